@@ -1,0 +1,95 @@
+import type { ApprovalRequest } from './approvals.ts'
+import type { ChatMeta, Checkpoint } from './chats.ts'
+import type { ModelDownload } from './local-models.ts'
+import type { AnswerStatus, ChatMessage, Feedback, MessageBookmark, MessagePart } from './messages.ts'
+import type { ModelRef, Usage } from './models.ts'
+import type { OutboxItem } from './outbox.ts'
+import type { RecoveryCard } from './recovery.ts'
+import type { Settings } from './settings.ts'
+import type { AppStatus, ConnectorStatus } from './state.ts'
+import type { UsageSnapshot } from './usage.ts'
+
+/**
+ * Every event of the stream with its payload. `emit` and the interface's handlers are both checked
+ * against it. A feature adds its own from a file in `common/`:
+ *
+ *     declare module './events.ts' {
+ *       interface ServerEvents {
+ *         'agent.created': Agent
+ *       }
+ *     }
+ */
+export interface ServerEvents {
+  'chat.message': { chatId: string; message: ChatMessage; meta?: ChatMeta }
+  'chat.busy': { chatId: string; busy: boolean }
+  'chat.meta': ChatMeta | null
+  'chat.private': { chatId: string; owner?: string }
+  'chat.deleted': { chatId: string; owner?: string }
+  'chats.bulk': { metas: ChatMeta[]; deleted: string[]; owner?: string }
+  'chat.reload': { chatId: string }
+  'chat.feedback': { chatId: string; msgId: string; feedback: Feedback | null }
+  'chat.structured': { chatId: string; msgId: string; partIndex: number; blockId: string; state: unknown }
+  'chat.compacted': {
+    chatId: string
+    checkpoint: Checkpoint | null
+    used?: number
+    limit?: number
+    pct?: number
+    checkpointCount?: number
+  }
+  'bookmark.updated': { chatId: string; msgId: string; bookmark: MessageBookmark | null }
+
+  'msg.part': { chatId: string; msgId: string; index: number; part: MessagePart }
+  /** `at` is the length of the part's text before this piece. */
+  'msg.delta': { chatId: string; msgId: string; index: number; text: string; at: number }
+  'msg.update': { chatId: string; msgId: string; index: number; patch: Record<string, unknown> }
+  'msg.done': {
+    chatId: string
+    msgId: string
+    status: AnswerStatus
+    error?: string | null
+    usage?: Usage
+    endedAt: number
+  }
+
+  'approval.request': ApprovalRequest
+  'approval.resolved': { id: string; decision: 'allow' | 'deny'; owner?: string }
+  'recovery.explained': {
+    recovery: RecoveryCard
+    chatId?: string
+    msgId?: string
+    tool?: string
+    partId?: string
+    ref?: ModelRef
+  }
+  toast: { kind?: 'info' | 'ok' | 'bad'; text: string; owner?: string | null }
+
+  status: AppStatus
+  settings: Settings
+  secrets: Record<string, boolean>
+  'mcp.status': ConnectorStatus
+  'auth.github': { stage: 'code' | 'done' | 'error'; code?: string; url?: string; error?: string }
+  localmodels: {
+    job?: ModelDownload
+    jobs?: ModelDownload[]
+    action?: 'deleted' | 'unloaded'
+    name?: string
+    model?: string
+  }
+  outbox: { items: OutboxItem[]; online: boolean }
+  'dashboard.update': { type: string; at: number }
+
+  /** The changed entries only, or everything after a reset. */
+  usage: Partial<UsageSnapshot> & { reset?: boolean }
+  'usage.budget': {
+    type: 'cost' | 'tokens'
+    threshold: 80 | 100
+    pct: number
+    spent: number
+    budget: number
+    month: string
+  }
+}
+
+export type EventName = keyof ServerEvents
+export type ServerEvent = { [Name in EventName]: { type: Name; data: ServerEvents[Name] } }[EventName]

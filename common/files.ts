@@ -1,0 +1,86 @@
+export type FileKind = 'image' | 'audio' | 'video' | 'pdf' | 'docx' | 'text' | 'binary'
+
+/** Where an AI-made file comes from. */
+export interface Provenance {
+  madeBy: string
+  /** ISO 8601. */
+  madeAt: string
+  model?: string
+  prompt?: string
+  pc?: string
+  via?: string
+  voice?: string
+  sourceFileId?: string
+  parentFileId?: string
+  editOf?: string
+}
+
+export interface ScreenUnderstanding {
+  summary: string
+  /** Boxes on a grid of 0 to 1000. */
+  items: { label: string; text: string; x: number; y: number; w: number; h: number }[]
+  at: number
+}
+
+/** The record of one upload. */
+export interface FileMeta {
+  id: string
+  name: string
+  mime: string
+  size: number
+  kind: FileKind
+  createdAt: number
+  /** Length of the extracted text; absent when there is none. */
+  chars?: number
+  extractError?: string
+  ai?: Provenance
+  owner?: string
+  /** It belongs to a private chat and lives in memory only. */
+  private?: boolean
+  screenUnderstanding?: ScreenUnderstanding
+}
+
+const MIME_BY_EXTENSION: Record<string, string> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  bmp: 'image/bmp',
+  pdf: 'application/pdf',
+  mp3: 'audio/mpeg',
+  wav: 'audio/wav',
+  m4a: 'audio/mp4',
+  ogg: 'audio/ogg',
+  flac: 'audio/flac',
+  mp4: 'video/mp4',
+  webm: 'video/webm',
+  mov: 'video/quicktime',
+  mkv: 'video/x-matroska',
+  docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  json: 'application/json',
+  md: 'text/markdown',
+  txt: 'text/plain',
+  csv: 'text/csv',
+  html: 'text/html',
+}
+
+/** What follows the last dot, in lower case; a name without a dot is its own extension. */
+export function extensionOf(name: string): string {
+  const lower = name.toLowerCase()
+  return lower.slice(lower.lastIndexOf('.') + 1)
+}
+
+export function guessMime(name = ''): string {
+  const extension = extensionOf(name)
+  return Object.hasOwn(MIME_BY_EXTENSION, extension)
+    ? MIME_BY_EXTENSION[extension]
+    : 'application/octet-stream'
+}
+
+export function mimeKind(mime = '', name = ''): Exclude<FileKind, 'binary'> {
+  const extension = extensionOf(name)
+  for (const kind of ['image', 'audio', 'video'] as const) if (mime.startsWith(`${kind}/`)) return kind
+  if (mime === 'application/pdf' || extension === 'pdf') return 'pdf'
+  return extension === 'docx' ? 'docx' : 'text'
+}

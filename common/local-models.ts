@@ -1,0 +1,34 @@
+import type { LocalServer } from './models.ts'
+
+/** One download of a model to a local server. */
+export interface ModelDownload {
+  id: string
+  server: string
+  model: string
+  received: number
+  total: number
+  status: 'downloading' | 'done' | 'error' | 'cancelled'
+  message: string
+}
+
+export interface InstalledModel {
+  name: string
+  sizeGb: number | null
+  size?: number
+  digest?: string
+  modified?: string | null
+  loaded: boolean
+  managed: boolean
+}
+
+/** What one local server reports. */
+export interface LocalServerListing {
+  server: (Pick<LocalServer, 'id' | 'name' | 'url'> & { ollama: boolean }) | null
+  managed: boolean
+  installed: InstalledModel[]
+  totalGb: number
+  running: string[]
+  down?: boolean
+  error?: string
+  totalMemGb: number
+}

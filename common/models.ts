@@ -1,0 +1,99 @@
+export type ProviderName = 'openrouter' | 'local' | 'hermes'
+
+/** Names one model. Stored in settings, on chats, on answers and on agents. */
+export interface ModelRef {
+  provider: ProviderName
+  id: string
+  /** Local models: the id of the server that has it; absent means the first that fits. */
+  server?: string
+}
+
+export type InputKind = 'text' | 'image' | 'file' | 'audio' | 'video'
+export type ReasoningEffort = 'minimal' | 'low' | 'medium' | 'high' | 'xhigh' | 'max'
+
+/** What is known of a model. */
+export interface ModelInfo {
+  provider: ProviderName
+  id: string
+  name: string
+  server?: string
+  serverName?: string
+  /** Local models: what the server says of its load state, such as "loaded". */
+  status?: string | null
+  /** Context window in tokens. */
+  context?: number
+  free: boolean
+  vision: boolean
+  inputs?: InputKind[]
+  tools?: boolean
+  reasoning?: Record<string, unknown> | null
+  description?: string
+}
+
+export interface LocalServer {
+  id: string
+  name: string
+  /** Its OpenAI-compatible address, usually ending in `/v1`. */
+  url: string
+  context: number
+  inputs?: InputKind[]
+  start?: string
+  /** It wants a key, kept in the secret slot `serverKey:<id>`. */
+  key?: boolean
+  ollama?: boolean
+}
+
+export interface ModelLists {
+  local: ModelInfo[]
+  openrouter: ModelInfo[]
+  hermes: ModelInfo[]
+}
+
+export type ContentPart =
+  | { type: 'text'; text: string }
+  | { type: 'image_url'; image_url: { url: string } }
+  | { type: 'file'; file: { filename: string; file_data: string } }
+  | { type: 'input_audio'; input_audio: { data: string; format: string } }
+  | { type: 'video_url'; video_url: { url: string } }
+
+export interface ModelToolCall {
+  id: string
+  type: 'function'
+  /** `arguments` is JSON text, as the model wrote it. */
+  function: { name: string; arguments: string }
+}
+
+/** One message in the form that models read. */
+export interface ModelMessage {
+  role: 'system' | 'user' | 'assistant' | 'tool'
+  content: string | ContentPart[]
+  tool_calls?: ModelToolCall[]
+  tool_call_id?: string
+  /** What the model thought before these tool calls, handed back so that it can go on from there. */
+  reasoning_details?: unknown[]
+}
+
+/** The figures of one model call, or the sums of a whole run. */
+export interface Usage {
+  prompt: number
+  completion: number
+  reasoning: number
+  cost: number
+  /** Output tokens per second. */
+  tps: number | null
+  durationMs: number
+  /** Time to the first text or reasoning. */
+  ttftMs: number | null
+  /** Runs only: how many model calls it took. */
+  steps?: number
+}
+
+export interface CompletionResult {
+  content: string
+  reasoning: string
+  reasoningDetails: unknown[]
+  /** `args` is JSON text, as streamed. */
+  toolCalls: { id: string; name: string; args: string }[]
+  usage: Usage
+  finishReason: string | null
+}

@@ -1,0 +1,138 @@
+import type { LocalServer, ModelRef, ReasoningEffort } from './models.ts'
+import type { RiskName } from './tools.ts'
+
+export interface Appearance {
+  accent: string
+  contrast: boolean
+  font: string
+  density: string
+  motion: string
+}
+
+export interface ConnectorConfig {
+  id: string
+  name: string
+  type: 'http' | 'stdio'
+  url?: string
+  enabled: boolean
+  builtin?: boolean
+  [field: string]: unknown
+}
+
+export type MemoryStatus = 'draft' | 'active' | 'paused'
+
+/** One remembered fact. */
+export interface MemoryEntry {
+  id: string
+  text: string
+  createdAt: number
+  updatedAt: number
+  scope: 'global' | 'project'
+  projectId: string | null
+  status: MemoryStatus
+  proposedBy: 'user' | 'assistant'
+  sourceChatId: string | null
+  sourceChatTitle: string
+  pinned: boolean
+  lastUsedAt: number | null
+  useCount: number
+  owner: string | null
+}
+
+export interface DashboardLayout {
+  version: 1
+  order: string[]
+  sizes: Record<string, 1 | 2>
+  hidden: string[]
+}
+
+export interface SplitView {
+  chatIds: string[]
+  ratio: number
+  focused: number
+}
+
+export interface ShortcutSettings {
+  enabled: boolean
+  bindings: Record<string, string>
+  recent: string[]
+}
+
+export interface OnboardingState {
+  v: 1
+  startedAt: number | null
+  dismissedAt: number | null
+  completedAt: number | null
+  steps: Record<string, unknown>
+}
+
+/**
+ * The settings record, as `settings.json` holds it. The record is open: a feature adds the keys that it
+ * keeps here from its own file in `common/` (`declare module './settings.ts'`).
+ */
+export interface Settings {
+  localServers: LocalServer[]
+  chatModel: ModelRef
+  agentModel: ModelRef
+  titleModel: ModelRef
+  reasoningEffort: ReasoningEffort
+  agentReasoningEffort: ReasoningEffort
+  allowPaidModels: boolean
+  toolsEnabled: boolean
+  presence: { orb: boolean; reduceMotion: boolean }
+  numberDesktopControls: boolean
+  selectionToolbar: boolean
+  maxSteps: number
+  agentMaxSteps: number
+  /** 0 is no limit, here and in the next one. */
+  maxParallelAgents: number
+  maxModelRequests: number
+  diagrams: { enabled: boolean }
+  usageBudget: { monthlyCost: number; monthlyTokens: number }
+  settingsVersion: number
+  onboarding: OnboardingState
+  approvalPolicy: Partial<Record<RiskName, 'auto' | 'ask'>>
+  /** Names of tools that never ask. */
+  alwaysAllow: string[]
+  hermes: { baseUrl: string; model: string; configured?: boolean }
+  mcpServers: ConnectorConfig[]
+  systemPrompt: string
+  compaction: { auto: boolean; threshold: number; keepTurns: number; spillThreshold: number }
+  memory: MemoryEntry[]
+  keyboardShortcuts: ShortcutSettings
+  /** Absent in an organisation, like `web`. */
+  windowsTaskbar?: { enabled: boolean }
+  split: SplitView
+  theme: 'dark' | 'light' | 'system'
+  fontScale: number
+  appearance: Appearance
+  speakReplies: boolean
+  sendOnEnter: boolean
+  verifyDefault: boolean
+  language: string
+  replyLanguage: string
+  closeToTaskbar: boolean
+  startWithWindows: boolean
+  notifications: { enabled: boolean; finished: boolean; approval: boolean; errors: boolean }
+  web?: {
+    enabled: boolean
+    port: number
+    tenants: { id: string; name: string }[]
+    link: { enabled: boolean; url: string }
+    publicUrl?: string
+  }
+  dashboard: DashboardLayout & { layoutsByOwner?: Record<string, DashboardLayout> }
+  quickAsk: {
+    enabled: boolean
+    shortcut: string
+    openOnStartup: boolean
+    lastDraft: string
+    lastChatId: string | null
+    recentChatIds: string[]
+  }
+  accessibility?: {
+    announcements?: boolean
+    contrast?: 'system' | 'high'
+    reduceMotion?: 'system' | 'on' | 'off'
+  }
+}

@@ -1,0 +1,78 @@
+import type { ApprovalRequest } from './approvals.ts'
+import type { ChatMeta } from './chats.ts'
+import type { ModelInfo } from './models.ts'
+import type { Settings } from './settings.ts'
+import type { ToolSummary } from './tools.ts'
+import type { UsageSnapshot } from './usage.ts'
+
+/** The person behind one verified web request; the local window has none. */
+export interface WebUser {
+  /** E-mail address in lower case: the owner of everything the person makes. */
+  user: string
+  name: string
+  org: string
+  role: 'super_admin' | 'org_admin'
+  orgName: string
+  /** Narrowed to what is theirs; false for the super administrator. */
+  scoped: boolean
+}
+
+export interface OpenRouterStatus {
+  connected: boolean
+  shared?: boolean
+  label?: string
+  usage?: number
+  limit?: number | null
+  freeTier?: boolean
+  error?: string
+}
+
+export interface AccountStatus {
+  connected: boolean
+  login?: string
+  source?: string
+  error?: string
+}
+
+/** Which services answer. */
+export interface AppStatus {
+  local: {
+    up: boolean
+    models: ModelInfo[]
+    /** Why a server adds no models, by server id. */
+    errors?: Record<string, string>
+  }
+  openrouter: OpenRouterStatus
+  github: AccountStatus
+  cloudflare: AccountStatus
+  mcp: ConnectorStatus[]
+  hermes: { installed: boolean; up: boolean; starting: boolean; configured: boolean }
+}
+
+export interface ConnectorStatus {
+  id: string
+  name: string
+  state?: string
+  enabled: boolean
+  [field: string]: unknown
+}
+
+/**
+ * Everything a starting interface needs, in one reply. A feature that puts more into it adds its field
+ * from its own file in `common/`.
+ */
+export interface StatePayload {
+  settings: Settings
+  /** Which secret slots are set; never a value. */
+  secrets: Record<string, boolean>
+  chats: ChatMeta[]
+  /** The caller's private chats that are still in memory, newest first. */
+  privateChats: string[]
+  approvals: ApprovalRequest[]
+  /** Chats with an answer running now. */
+  busy: string[]
+  tools: ToolSummary[]
+  mcp: ConnectorStatus[]
+  usage: UsageSnapshot
+  web?: Pick<WebUser, 'user' | 'name' | 'org' | 'orgName' | 'role'>
+}

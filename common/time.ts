@@ -1,0 +1,28 @@
+export const now = () => Date.now()
+
+/** Fails with "aborted" when the signal fires first. */
+export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const stop = () => {
+      clearTimeout(timer)
+      reject(new Error('aborted'))
+    }
+    const timer = setTimeout(() => {
+      signal?.removeEventListener('abort', stop)
+      resolve()
+    }, ms)
+    if (signal?.aborted) stop()
+    else signal?.addEventListener('abort', stop, { once: true })
+  })
+}
+
+/** Stops waiting after `ms`; the operation itself goes on. */
+export function withTimeout<T>(operation: Promise<T>, ms: number, label = 'operation'): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(
+      () => reject(new Error(`${label} timed out after ${Math.round(ms / 1000)} s`)),
+      ms,
+    )
+    operation.then(resolve, reject).finally(() => clearTimeout(timer))
+  })
+}
