@@ -23,7 +23,8 @@ export interface ServerEvents {
   'chat.message': { chatId: string; message: ChatMessage; meta?: ChatMeta }
   'chat.busy': { chatId: string; busy: boolean }
   'chat.meta': ChatMeta | null
-  'chat.private': { chatId: string; owner?: string }
+  /** `private` is false once the chat has been saved to the history. */
+  'chat.private': { chatId: string; private: boolean; owner?: string }
   'chat.deleted': { chatId: string; owner?: string }
   'chats.bulk': { metas: ChatMeta[]; deleted: string[]; owner?: string }
   'chat.reload': { chatId: string }
@@ -37,7 +38,12 @@ export interface ServerEvents {
     pct?: number
     checkpointCount?: number
   }
-  'bookmark.updated': { chatId: string; msgId: string; bookmark: MessageBookmark | null }
+  'bookmark.updated': {
+    chatId: string
+    msgId: string
+    bookmark: MessageBookmark | null
+    owner?: string
+  }
 
   'msg.part': { chatId: string; msgId: string; index: number; part: MessagePart }
   /** `at` is the length of the part's text before this piece. */

@@ -44,3 +44,75 @@ export interface UsageSnapshot {
   days?: Record<string, Record<string, UsageDay>>
   budgetNotified?: Record<string, Record<string, boolean>>
 }
+
+export interface TokenLatency {
+  count: number
+  avgMs: number | null
+  p95Ms: number | null
+  maxMs: number | null
+}
+
+/** The summary of a histogram; null wherever nothing was measured. */
+export interface LatencyStats {
+  count: number
+  avgMs: number | null
+  p95Ms: number | null
+  maxMs: number | null
+  ttftCount: number
+  ttftAvgMs: number | null
+  ttftP95Ms: number | null
+  ttftMaxMs: number | null
+  /** Output tokens per second. */
+  tps: number | null
+  sumDurationMs: number
+}
+
+export interface UsageFigures {
+  requests: number
+  prompt: number
+  completion: number
+  reasoning: number
+  cost: number
+  tokens: number
+}
+
+export interface UsageTotals extends UsageFigures {
+  latency: LatencyStats
+  ttft: TokenLatency
+  tps: number | null
+  durationMs: number
+}
+
+export interface UsageRangeDay extends UsageFigures {
+  date: string
+  tps: number | null
+  p95Ms: number | null
+  avgMs: number | null
+  ttftP95Ms: number | null
+  chatTokens: number
+  agentsTokens: number
+  tournamentsTokens: number
+  otherTokens: number
+  bySource: Record<string, UsageBucket>
+}
+
+/** What was used in a range of days. */
+export interface UsageRange {
+  days: number
+  /** `YYYY-MM-DD`, like all dates here. */
+  start: string
+  end: string
+  totals: UsageTotals
+  byModel: (UsageTotals & { provider: string; id: string })[]
+  bySource: (UsageFigures & {
+    source: string
+    group: SourceGroup
+    latency: LatencyStats
+    tps: number | null
+  })[]
+  daily: UsageRangeDay[]
+  /** Of the range's days that lie in the month of `end`. */
+  monthTotals: { cost: number; tokens: number }
+}
+
+export type SourceGroup = 'chat' | 'agents' | 'tournaments' | 'other'

@@ -1,0 +1,220 @@
+import type { RecoveryCard } from './recovery.ts'
+
+/** The computer that makes photos, videos and voices, by its name in the local network. */
+export const MEDIA_PC = 'media-pc'
+
+/** After these a retry could do something twice, so it asks first. */
+export const WRITE_RISKS = new Set(['write', 'exec', 'remote', 'publish', 'submit', 'handoff'])
+
+const TOO_MANY_REQUESTS = 429
+
+/** What the rules look at. */
+export interface Facts {
+  /** The failure text in lower case. */
+  text: string
+  /** 0 when there is none. */
+  status: number
+  /** The status alone says that a later try may succeed. */
+  transient: boolean
+  risk: string
+}
+
+type Verdict = Pick<
+  RecoveryCard,
+  'kind' | 'headline' | 'plain' | 'safeToRetry' | 'retryAction' | 'deepLink' | 'retryText'
+>
+
+/** A fragment to look for, or two of which the second follows later on the same line. */
+type Clue = string | [first: string, later: string]
+
+const PERSON = [
+  'captcha',
+  'are you a robot',
+  'bot check',
+  'bot anomaly',
+  'needs you',
+  'your turn',
+  'verification code',
+  'phone code',
+  'email code',
+  'identity check',
+  'human check',
+]
+// "Permission denied" comes from the system, not from the person.
+const DENIAL = ['user denied', 'denied by the user', 'denied this action', 'you said no']
+const PC_LINK = ['link this pc', 'this pc was unlinked', 'link it again', 'weblink']
+/** Other links and tokens expire too, so these count only where a PC is spoken of. */
+const ANY_LINK: Clue[] = ['link expired', 'not linked', 'device token', ['expired', 'link']]
+const LOGIN = ['no credential', 'no password saved', 'no secret']
+/** Folders and files may bear these names, so they count only in a step that fills in a login. */
+const ANY_SECRET: Clue[] = ['vault', ['missing', 'secret'], ['secret', 'not found']]
+const MEDIA: Clue[] = [
+  'media pc',
+  'comfyui isn',
+  'media runner',
+  'not on this network',
+  `${MEDIA_PC.toLowerCase()} is off`,
+  ['media', 'off'],
+]
+const FROZEN_PAGE = [
+  'browser_open',
+  'empty tab',
+  'frozen',
+  'did not answer within',
+  'page did not answer',
+  'blank tab',
+]
+const BUSY = [
+  'rate limit',
+  '429',
+  '503',
+  'overloaded',
+  'capacity',
+  'timeout',
+  'timed out',
+  'try again',
+  'empty reply',
+  'returned an empty',
+  'stream failed',
+  'network',
+  'econnreset',
+  'fetch failed',
+  'did not answer in time',
+  'no response',
+  'unavailable',
+]
+
+function says(text: string, clues: Clue[]): boolean {
+  return clues.some((clue) => {
+    if (typeof clue === 'string') return text.includes(clue)
+    const [first, later] = clue
+    return text.split('\n').some((line) => {
+      const at = line.indexOf(first)
+      return at >= 0 && line.includes(later, at + first.length)
+    })
+  })
+}
+
+const isBusy = ({ text, transient }: Facts) => transient || says(text, BUSY)
+const isWrite = ({ risk }: Facts) => WRITE_RISKS.has(risk)
+
+const SAME_STEP = 'If you retry: same prompt and files, only this step. It will not re-run'
+
+/** The first rule that applies makes the card. */
+const RULES: (Verdict & { applies(facts: Facts): boolean })[] = [
+  {
+    applies: ({ text }) => says(text, PERSON),
+    kind: 'needs-you',
+    headline: 'We need you for this step',
+    plain: 'This step needs a person: a CAPTCHA, a code, or a check only you can do. Nothing was submitted.',
+    safeToRetry: false,
+    retryAction: { type: 'resume', label: 'Resume' },
+    deepLink: { label: 'Open Browser panel', action: 'open-browser' },
+    retryText: 'If you resume: it continues from here. It will not re-submit anything you already approved.',
+  },
+  {
+    applies: ({ text }) => says(text, DENIAL),
+    kind: 'permanent',
+    headline: 'You said no to this step',
+    plain: 'This step was not run because it was denied. Nothing was changed.',
+    safeToRetry: false,
+    retryAction: { type: 'retry-tool', label: 'Retry this step' },
+    deepLink: null,
+    retryText: 'If you retry: it will ask again first. It will not run until you allow it.',
+  },
+  {
+    applies: ({ text }) => says(text, PC_LINK) || (/\bpc\b/.test(text) && says(text, ANY_LINK)),
+    kind: 'permanent',
+    headline: 'This PC link has expired',
+    plain:
+      'The link between this PC and Brennic AI web expired or was unlinked, so web chats cannot reach this PC right now.',
+    safeToRetry: false,
+    retryAction: { type: 'resume', label: 'Resume' },
+    deepLink: { label: 'Link this PC', action: 'open-weblink' },
+    retryText:
+      'If you retry after linking: it will use the same prompt and files. It will not re-run finished steps.',
+  },
+  {
+    applies: ({ text, risk }) => says(text, LOGIN) || (risk === 'secret' && says(text, ANY_SECRET)),
+    kind: 'permanent',
+    headline: 'A saved login is missing',
+    plain: 'Brennic AI could not find the saved login for this step, so it stopped before typing anything.',
+    safeToRetry: false,
+    retryAction: { type: 'resume', label: 'Resume' },
+    deepLink: { label: 'Open Vault', action: 'open-vault' },
+    retryText:
+      'If you retry after saving the login: it will fill from the vault. It will not guess a password.',
+  },
+  {
+    applies: ({ text }) => says(text, MEDIA),
+    kind: 'permanent',
+    headline: 'The media PC is off',
+    plain: `The PC that makes photos and videos (${MEDIA_PC}) is off or not on this network, so the media step did not run.`,
+    safeToRetry: false,
+    retryAction: { type: 'retry-media', label: 'Retry this step' },
+    deepLink: { label: 'Open Media settings', action: 'open-media' },
+    retryText:
+      'If you retry: same prompt and settings. It will not make a duplicate while one is already running.',
+  },
+  {
+    applies: (facts) => isWrite(facts) && isBusy(facts),
+    kind: 'unsafe-to-retry',
+    headline: 'Retry needs your OK first',
+    plain:
+      'This step changes files, runs a command, or sends something, and the first try did not finish cleanly. Retrying without asking could duplicate it.',
+    safeToRetry: false,
+    retryAction: { type: 'retry-tool', label: 'Retry this step' },
+    deepLink: null,
+    retryText:
+      'If you retry: it will ask first, use the same prompt and files, and carry a one-time key so a double-click cannot run it twice. It will not re-post or re-submit.',
+  },
+  {
+    applies: ({ status }) => status === TOO_MANY_REQUESTS,
+    kind: 'transient',
+    headline: 'Rate limited',
+    plain: 'The model service is busy. Your prompt and files are kept.',
+    safeToRetry: true,
+    retryAction: { type: 'retry', label: 'Retry this step' },
+    deepLink: null,
+    retryText: `${SAME_STEP} steps that already finished.`,
+  },
+  {
+    applies: (facts) => isBusy(facts) || says(facts.text, FROZEN_PAGE),
+    kind: 'transient',
+    headline: 'Temporarily unavailable',
+    plain: 'A service did not answer in time. Your prompt and files are kept.',
+    safeToRetry: true,
+    retryAction: { type: 'retry', label: 'Retry this step' },
+    deepLink: null,
+    retryText: `${SAME_STEP} steps that already finished.`,
+  },
+  {
+    applies: isWrite,
+    kind: 'unsafe-to-retry',
+    headline: 'Retry needs your OK first',
+    plain: 'This step changes something and did not finish. Retrying without asking could duplicate it.',
+    safeToRetry: false,
+    retryAction: { type: 'retry-tool', label: 'Retry this step' },
+    deepLink: null,
+    retryText: 'If you retry: it will ask first and use a one-time key so it cannot run twice.',
+  },
+]
+
+/** `said` is what went wrong in the failure's own words, for when no rule knows better. */
+export function judge(facts: Facts, said: string): Verdict {
+  const rule = RULES.find(({ applies }) => applies(facts))
+  if (rule) {
+    const { applies, ...verdict } = rule
+    return structuredClone(verdict)
+  }
+  const safeToRetry = facts.risk === 'read' || facts.risk === 'web'
+  return {
+    kind: 'permanent',
+    headline: 'This step could not finish',
+    plain: said || 'This step did not finish.',
+    safeToRetry,
+    retryAction: { type: safeToRetry ? 'retry' : 'retry-tool', label: 'Retry this step' },
+    deepLink: { label: 'Open Accounts', action: 'open-accounts' },
+    retryText: `${SAME_STEP} finished steps.`,
+  }
+}

@@ -1,0 +1,105 @@
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { notFound } from '../../common/errors.ts'
+import { isId } from '../../common/ids.ts'
+import { safeJson } from '../../common/text.ts'
+import { tellSearch } from './files.ts'
+import { writeJsonAtomic } from './json.ts'
+import { dropResults } from './results.ts'
+import type { Store } from './store.ts'
+
+/** What the store needs to know of a background agent; its record holds much more. */
+export interface AgentRecord {
+  id: string
+  status: string
+  createdAt: number
+  swarmId?: string | null
+  parts?: unknown[]
+}
+
+export interface LoadOptions {
+  /** Swarms that still need their agents. */
+  swarmIds?: Set<string>
+  /** How many of the newest files are never archived. */
+  archiveAfter?: number
+  archiveDays?: number
+}
+
+const DAY = 86_400_000
+const UNFINISHED = /"status"\s*:\s*"(?:running|queued|waiting)"|"resume"\s*:\s*true/
+const SWARM = /"swarmId"\s*:\s*"([^"]+)"/
+
+const agentFile = (store: Store, id: string) => {
+  if (!isId(id)) throw notFound()
+  return join(store.agentsDir, `${id}.json`)
+}
+
+export function saveAgent(store: Store, agent: AgentRecord) {
+  if (store.closed) return
+  writeJsonAtomic(agentFile(store, agent.id), agent)
+  tellSearch(store, 'agent', agent.id)
+}
+
+export function deleteAgent(store: Store, id: string) {
+  if (!isId(id)) return
+  const file = agentFile(store, id)
+  dropResults(store, safeJson<AgentRecord | null>(readText(file), null)?.parts ?? [])
+  try {
+    rmSync(file, { force: true })
+  } catch {}
+  tellSearch(store, 'agent', id)
+}
+
+/**
+ * Reads the newest files whole, by the time of their last change. Older ones are judged by their text and
+ * parsed only when they may still be needed, so that memory does not grow with the folder.
+ */
+export function loadAgents<T extends AgentRecord>(
+  store: Store,
+  limit = 60,
+  keep?: (agent: T) => boolean,
+  { swarmIds, archiveAfter = Math.max(limit * 5, 2000), archiveDays = 7 }: LoadOptions = {},
+): T[] {
+  const cutoff = Date.now() - archiveDays * DAY
+  const needed = (text: string) =>
+    UNFINISHED.test(text) || swarmIds?.has(SWARM.exec(text)?.[1] ?? '') === true
+  const agents: T[] = []
+  for (const [place, { file, changedAt }] of newestFiles(store.agentsDir).entries()) {
+    const text = readText(file)
+    if (!text) continue
+    const isNew = place < 2 * limit
+    const agent = isNew || needed(text) ? safeJson<T | null>(text, null) : null
+    if (agent && (isNew || !keep || keep(agent))) agents.push(agent)
+    else if (place >= archiveAfter && changedAt < cutoff) archive(store, file, new Date(changedAt))
+  }
+  agents.sort((a, b) => b.createdAt - a.createdAt)
+  return agents.filter((agent, place) => place < limit || keep?.(agent))
+}
+
+function newestFiles(folder: string) {
+  return readdirSync(folder)
+    .filter((name) => name.endsWith('.json'))
+    .flatMap((name) => {
+      const file = join(folder, name)
+      const stat = statSync(file, { throwIfNoEntry: false })
+      return stat ? { file, changedAt: stat.mtimeMs } : []
+    })
+    .sort((a, b) => b.changedAt - a.changedAt)
+}
+
+function readText(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return undefined
+  }
+}
+
+function archive(store: Store, file: string, changed: Date) {
+  const month = `${changed.getFullYear()}-${String(changed.getMonth() + 1).padStart(2, '0')}`
+  const folder = join(store.dir, 'agents-archive', month)
+  try {
+    mkdirSync(folder, { recursive: true })
+    renameSync(file, join(folder, basename(file)))
+  } catch {}
+}

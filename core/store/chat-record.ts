@@ -1,0 +1,75 @@
+import type { Chat, ChatMeta } from '../../common/chats.ts'
+import type { ChatMessage } from '../../common/messages.ts'
+
+const PREVIEW_LENGTH = 140
+const TAG_LENGTH = 40
+const MAX_TAGS = 12
+
+/** A list, or a text with commas, as lower-case words with hyphens. */
+export function normalizeTags(tags: unknown): string[] {
+  const given = Array.isArray(tags) ? tags : String(tags ?? '').split(',')
+  const clean = given.map((tag) =>
+    String(tag ?? '')
+      .trim()
+      .toLowerCase()
+      .replace(/[\s_]+/g, '-')
+      .replace(/[^a-z0-9-]/g, '')
+      .replace(/-+/g, '-')
+      .replace(/^-|-$/g, '')
+      .slice(0, TAG_LENGTH),
+  )
+  return [...new Set(clean.filter(Boolean))].slice(0, MAX_TAGS)
+}
+
+/** Fills what older files lack, in place. */
+export function chatDefaults(chat: Chat): Chat {
+  chat.folderId ??= null
+  chat.tags = normalizeTags(chat.tags)
+  chat.archived = Boolean(chat.archived)
+  chat.archivedAt = archivedAt(chat) ?? (chat.archived ? chat.updatedAt || Date.now() : null)
+  chat.language ||= null
+  chat.tutorId ||= null
+  chat.personaId ||= null
+  return chat
+}
+
+const archivedAt = (chat: Chat) =>
+  chat.archived && typeof chat.archivedAt === 'number' ? chat.archivedAt : null
+
+export function chatMeta(chat: Chat): ChatMeta {
+  const messages = chat.messages ?? []
+  const bookmarks = messages.flatMap((message) => message.bookmark ?? [])
+  const lastAnswer = messages.findLast((message) => message.role === 'assistant')
+  return {
+    id: chat.id,
+    title: chat.title,
+    createdAt: chat.createdAt,
+    updatedAt: chat.updatedAt,
+    model: chat.model,
+    pinned: Boolean(chat.pinned),
+    count: messages.length,
+    preview: preview(messages.at(-1)),
+    projectId: chat.projectId || null,
+    tutorId: chat.tutorId || null,
+    personaId: chat.personaId || null,
+    parentChatId: chat.parentChatId || null,
+    forkedFromMessageId: chat.forkedFromMessageId || null,
+    forkedAt: chat.forkedAt || null,
+    language: chat.language || null,
+    folderId: chat.folderId ?? null,
+    tags: normalizeTags(chat.tags),
+    archived: Boolean(chat.archived),
+    archivedAt: archivedAt(chat),
+    bookmarkCount: bookmarks.length,
+    pinnedCount: bookmarks.filter((bookmark) => bookmark.pinned).length,
+    ...(lastAnswer?.status === 'interrupted' && { status: 'interrupted' }),
+    ...(chat.owner && { owner: chat.owner }),
+  }
+}
+
+function preview(message: ChatMessage | undefined): string {
+  if (!message) return ''
+  const part = message.role === 'assistant' && message.parts?.find((part) => part.type === 'text')
+  const text = part ? part.text : message.text
+  return typeof text === 'string' ? text.slice(0, PREVIEW_LENGTH) : ''
+}

@@ -1,0 +1,85 @@
+import type { Chat } from '../../common/chats.ts'
+import { uid } from '../../common/ids.ts'
+import type { ModelRef } from '../../common/models.ts'
+import { isRecord } from '../../common/records.ts'
+import { normalizeTags } from './chat-record.ts'
+import type { Store } from './store.ts'
+
+export interface ChatOptions {
+  language?: string | null
+  tutorId?: string | null
+  personaId?: string | null
+  folderId?: string | null
+  tags?: unknown
+  archived?: boolean
+  private?: boolean
+}
+
+/** Callers of every age pass options, or bare texts whose meaning has to be guessed. */
+export type ChatOption = ChatOptions | string | null | undefined
+
+const LANGUAGES = new Set(
+  (
+    'auto en fr de es it pt ru zh ja ko ar hi nl sv da no fi pl tr uk cs el he id ms th vi bn ta te mr pa ur fa ' +
+    'english spanish french german italian portuguese russian chinese japanese korean arabic hindi dutch ' +
+    'swedish danish norwegian finnish polish turkish ukrainian'
+  ).split(' '),
+)
+
+function isLanguage(text: string) {
+  const lower = text.toLowerCase()
+  return LANGUAGES.has(lower) || LANGUAGES.has(lower.split('-')[0]) || /^[a-z]{2,3}(-[a-z]{2})?$/.test(lower)
+}
+
+const says = (text: string, word: string) => text.toLowerCase().includes(word)
+
+function readOptions(rest: ChatOption[]): ChatOptions {
+  const [first, second, third] = rest.map((option) => (typeof option === 'string' ? option : ''))
+  const named: ChatOptions = {}
+  if (second) named[says(second, 'persona') && !says(second, 'tutor') ? 'personaId' : 'tutorId'] = second
+  if (third) named[says(third, 'tutor') && !says(third, 'persona') ? 'tutorId' : 'personaId'] = third
+
+  const options: ChatOptions = Object.assign({}, ...rest.filter(isRecord), named)
+  if (!first) return options
+  if (isLanguage(first)) options.language = first
+  else if (named.tutorId) options.personaId ||= first
+  else if (named.personaId) options.tutorId ||= first
+  else {
+    if (says(first, 'persona') || !says(first, 'tutor')) options.personaId = first
+    if (!says(first, 'persona')) options.tutorId = first
+  }
+  return options
+}
+
+export function createChat(
+  store: Store,
+  model: ModelRef,
+  owner: string | null | undefined,
+  projectId: string | null | undefined,
+  rest: ChatOption[],
+): Chat {
+  const options = readOptions(rest)
+  const isPrivate = options.private === true
+  const now = Date.now()
+  const chat: Chat = {
+    id: uid('c_'),
+    title: isPrivate ? 'Private chat' : 'New chat',
+    createdAt: now,
+    updatedAt: now,
+    pinned: false,
+    model,
+    projectId: (!isPrivate && projectId) || null,
+    tutorId: options.tutorId || null,
+    personaId: options.personaId || null,
+    language: options.language || null,
+    folderId: options.folderId || null,
+    tags: normalizeTags(options.tags),
+    archived: Boolean(options.archived),
+    archivedAt: options.archived ? now : null,
+    messages: [],
+    ...(owner && { owner }),
+    ...(isPrivate && { private: true }),
+  }
+  store.saveChat(chat, true)
+  return chat
+}

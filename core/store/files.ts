@@ -1,0 +1,47 @@
+import { join } from 'node:path'
+import { notFound } from '../../common/errors.ts'
+import type { FileMeta } from '../../common/files.ts'
+import { isId } from '../../common/ids.ts'
+import { readJson, writeJsonAtomic } from './json.ts'
+import type { Store } from './store.ts'
+
+/** An upload that lives in memory only. */
+export interface PrivateFile {
+  meta: FileMeta
+  buffer: Uint8Array
+}
+
+/** The search index may fail without harm to what was saved. */
+export function tellSearch(store: Store, kind: 'chat' | 'file' | 'agent', id: string) {
+  try {
+    store.searchHook?.(kind, id)
+  } catch {}
+}
+
+export function filePath(store: Store, id: string): string {
+  if (!isId(id)) throw notFound()
+  return join(store.filesDir, id)
+}
+
+const metaPath = (store: Store, id: string) => `${filePath(store, id)}.meta.json`
+
+export function fileMeta(store: Store, id: string): FileMeta | undefined {
+  const own = store.privateFiles.get(id)
+  if (own) return own.meta
+  return isId(id) ? (readJson<FileMeta | null>(metaPath(store, id), null) ?? undefined) : undefined
+}
+
+export function saveFileMeta(store: Store, meta: FileMeta) {
+  const own = store.privateFiles.get(meta.id)
+  if (own) own.meta = meta
+  else if (meta.private) addPrivateFile(store, meta, new Uint8Array())
+  else {
+    writeJsonAtomic(metaPath(store, meta.id), meta)
+    tellSearch(store, 'file', meta.id)
+  }
+}
+
+export function addPrivateFile(store: Store, meta: FileMeta, buffer: Uint8Array): FileMeta {
+  store.privateFiles.set(meta.id, { meta, buffer })
+  return meta
+}

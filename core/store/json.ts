@@ -1,0 +1,73 @@
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { IS_WIN } from '../system/platform.ts'
+
+/** How long a virus scanner may hold a file that is to be replaced. */
+const RENAME_PATIENCE = 500
+const RENAME_PAUSE = 20
+
+/**
+ * The content of a JSON file, or the fallback when there is no such file.
+ *
+ * A file that does not parse is set aside first, because the next save would wipe what is in it. One
+ * that exists and cannot be read is a failure, for the same reason.
+ */
+export function readJson<T>(file: string, fallback: T): T {
+  let text: string
+  try {
+    text = readFileSync(file, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return fallback
+    throw error
+  }
+  try {
+    return JSON.parse(text)
+  } catch {
+    const aside = `${file}.broken-${Date.now()}`
+    renameSync(file, aside)
+    console.error(`${file} is damaged. It was set aside as ${aside}.`)
+    return fallback
+  }
+}
+
+export interface WriteOptions {
+  /** File mode, from the first byte on. */
+  mode?: number
+  /** Waits until the content has reached the disk itself. */
+  flush?: boolean
+}
+
+export interface JsonOptions extends WriteOptions {
+  /** Spaces for each level; 0 puts everything on one line. */
+  indent?: number
+}
+
+/** Replaces a data file: whoever reads it, and whenever the program ends, sees the old content or the new. */
+export function writeJsonAtomic(file: string, value: unknown, { indent = 1, ...options }: JsonOptions = {}) {
+  writeAtomic(file, JSON.stringify(value, null, indent), options)
+}
+
+export function writeAtomic(file: string, content: string | Uint8Array, options: WriteOptions = {}) {
+  const temporary = temporaryName(file)
+  try {
+    writeFileSync(temporary, content, options)
+    replaceFile(temporary, file)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+}
+
+/** Two processes that write into one folder never share a temporary file. */
+export const temporaryName = (file: string) => `${file}.${process.pid}.tmp`
+
+export function replaceFile(from: string, to: string) {
+  const end = Date.now() + RENAME_PATIENCE
+  for (;;) {
+    try {
+      return renameSync(from, to)
+    } catch (error) {
+      if (!IS_WIN || Date.now() > end) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, RENAME_PAUSE)
+    }
+  }
+}

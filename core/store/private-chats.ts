@@ -1,0 +1,73 @@
+import { rmSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Chat } from '../../common/chats.ts'
+import { filePath, type PrivateFile, saveFileMeta } from './files.ts'
+import { partsOf, resultFiles } from './results.ts'
+import type { Store } from './store.ts'
+
+/** The memory-only uploads that a chat names anywhere: attachments, pictures of its tools, made media. */
+function privateFilesOf(store: Store, chat: Chat): PrivateFile[] {
+  const text = JSON.stringify(chat.messages)
+  return [...store.privateFiles.values()].filter(({ meta }) => text.includes(meta.id))
+}
+
+/** Forgets a deleted chat's uploads, but for those that a branch of it still names. */
+export function dropPrivateFiles(store: Store, chat: Chat) {
+  const named = new Set([...store.privateChats.values()].flatMap((other) => privateFilesOf(store, other)))
+  for (const file of privateFilesOf(store, chat))
+    if (!named.has(file)) store.privateFiles.delete(file.meta.id)
+}
+
+/** All of a chat that only the memory holds, by the path that it will have. */
+function contentOf(store: Store, chat: Chat): Map<string, Uint8Array | string> {
+  const content = new Map<string, Uint8Array | string>()
+  for (const { meta, buffer } of privateFilesOf(store, chat)) {
+    const path = filePath(store, meta.id)
+    content.set(path, buffer)
+    if (meta.chars !== undefined) content.set(`${path}.txt`, buffer)
+  }
+  for (const file of resultFiles(partsOf(chat))) {
+    const text = store.privateResults.get(file)
+    if (text !== undefined) content.set(join(store.resultsDir, file), text)
+  }
+  return content
+}
+
+export async function persistPrivateChat(store: Store, id: string): Promise<Chat | undefined> {
+  const chat = store.privateChats.get(id)
+  return chat && (await saveWithContent(store, chat))
+}
+
+/** Saves a chat together with all that only the memory holds. Nothing when it is deleted meanwhile. */
+export async function saveWithContent(store: Store, chat: Chat): Promise<Chat | undefined> {
+  const written = new Set<string>()
+  const left = () => [...contentOf(store, chat)].filter(([path]) => !written.has(path))
+  try {
+    await mkdir(store.resultsDir, { recursive: true })
+    // A running answer may add more while this is written.
+    for (let files = left(); files.length; files = left())
+      for (const [path, content] of files) {
+        written.add(path)
+        await writeFile(path, content)
+      }
+    if (store.deletedChats.has(chat.id)) return
+    joinHistory(store, chat)
+    return chat
+  } finally {
+    // It was deleted, or something failed: a chat that stays private leaves nothing behind.
+    if (chat.private) for (const path of written) rmSync(path, { force: true })
+  }
+}
+
+function joinHistory(store: Store, chat: Chat) {
+  for (const { meta } of privateFilesOf(store, chat)) {
+    delete meta.private
+    store.privateFiles.delete(meta.id)
+    saveFileMeta(store, meta)
+  }
+  for (const file of resultFiles(partsOf(chat))) store.privateResults.delete(file)
+  delete chat.private
+  store.privateChats.delete(chat.id)
+  store.saveChat(chat, true)
+}

@@ -1,0 +1,64 @@
+import { join } from 'node:path'
+import { isRecord } from '../../common/records.ts'
+import { IS_WIN } from '../system/platform.ts'
+import { readJson, writeJsonAtomic } from './json.ts'
+import type { Store } from './store.ts'
+
+/** The system's secure storage, as the shell lends it. Absent while there is none to use. */
+export interface Crypt {
+  encrypt(text: string): string
+  /** Fails for what was not encrypted here. */
+  decrypt(text: string): string
+}
+
+/** Slots whose value is lost at the end rather than written in plain text. */
+const ENCRYPTED_ONLY = ['webLinkToken']
+
+/** Slots that the interface always hears of. */
+const SHOWN = ['openrouterKey', 'cloudflareToken', 'githubToken', 'braveKey', 'hermesKey']
+const SERVER_KEY = 'serverKey:'
+
+const OWNER_ONLY = 0o600
+
+const secretsFile = (store: Store) => join(store.dir, 'secrets.json')
+
+export function loadSecrets(store: Store, onWindows = IS_WIN) {
+  const content = readJson<unknown>(secretsFile(store), {})
+  for (const [name, entry] of Object.entries(isRecord(content) ? content : {})) {
+    if (!isRecord(entry)) continue
+    const value = store.crypt && entry.enc ? decrypt(store.crypt, entry.enc) : entry.plain
+    if (value && typeof value === 'string') store.secrets.set(name, value)
+    // A locked keyring may open next time. On Windows, what the storage refuses is lost for good.
+    else if (entry.enc && !(onWindows && store.crypt)) store.unreadable.set(name, entry)
+  }
+}
+
+function decrypt(crypt: Crypt, text: unknown) {
+  try {
+    return crypt.decrypt(String(text))
+  } catch {
+    return undefined
+  }
+}
+
+export function setSecret(store: Store, name: string, value: unknown) {
+  store.unreadable.delete(name)
+  const text = typeof value === 'string' ? value : value == null ? '' : JSON.stringify(value)
+  if (text) store.secrets.set(name, text)
+  else store.secrets.delete(name)
+  saveSecrets(store)
+}
+
+function saveSecrets(store: Store) {
+  const entries = new Map(store.unreadable)
+  for (const [name, value] of store.secrets) {
+    if (store.crypt) entries.set(name, { enc: store.crypt.encrypt(value) })
+    else if (!ENCRYPTED_ONLY.includes(name)) entries.set(name, { plain: value })
+  }
+  writeJsonAtomic(secretsFile(store), Object.fromEntries(entries), { mode: OWNER_ONLY })
+}
+
+export function secretsPresent(store: Store): Record<string, boolean> {
+  const servers = [...store.secrets.keys()].filter((name) => name.startsWith(SERVER_KEY))
+  return Object.fromEntries([...SHOWN, ...servers].map((name) => [name, store.secrets.has(name)]))
+}

@@ -1,0 +1,156 @@
+import { describe, expect, it, vi } from 'vitest'
+import {
+  claimIdempotencyKey,
+  explainError,
+  explainForPart,
+  type Failure,
+  makeIdempotencyKey,
+  redactText,
+  retryDelayMs,
+} from '../../common/recovery.ts'
+
+describe('a recovery card', () => {
+  it.each<[why: string, failure: string | Failure, expected: object]>([
+    [
+      'a check that only a person can pass, even after a denial',
+      'Denied by the user: solve the CAPTCHA',
+      { headline: 'We need you for this step', kind: 'needs-you', workSafe: 'saved' },
+    ],
+    [
+      'the person said no',
+      { message: 'The user denied this action. Do not retry it', tool: 'write_file' },
+      { headline: 'You said no to this step', kind: 'permanent', retryAction: { type: 'retry-tool' } },
+    ],
+    [
+      'the system said no, which is not the person',
+      { message: 'EACCES: permission denied, open notes.txt', tool: 'write_file' },
+      { headline: 'Retry needs your OK first', workSafe: 'unknown', countdownMs: 0 },
+    ],
+    [
+      'the link of this PC is gone',
+      'This PC was unlinked.',
+      { headline: 'This PC link has expired', deepLink: { action: 'open-weblink' } },
+    ],
+    ['its token has expired', 'PC: device token refused', { headline: 'This PC link has expired' }],
+    [
+      'a model refused its key',
+      { message: 'Invalid token', status: 401, provider: 'openrouter' },
+      { headline: 'This step could not finish', deepLink: { action: 'open-accounts' } },
+    ],
+    [
+      'a login is missing',
+      { message: 'Nothing in the vault for this site', tool: 'browser_fill_secret' },
+      { headline: 'A saved login is missing', deepLink: { action: 'open-vault' } },
+    ],
+    [
+      'a file is missing in a folder that is named Vault',
+      { message: 'ENOENT: C:\\Vault\\secret.txt not found', tool: 'read_file' },
+      { headline: 'This step could not finish', safeToRetry: true },
+    ],
+    [
+      'the media PC',
+      'The media runner does not answer',
+      { headline: 'The media PC is off', retryAction: { type: 'retry-media' } },
+    ],
+    [
+      'a change that timed out',
+      { message: 'timed out', tool: { name: 'write_file' } },
+      { kind: 'unsafe-to-retry', plain: expect.stringContaining('did not finish cleanly') },
+    ],
+    [
+      'too many requests',
+      { message: 'Rate limit exceeded', status: '429', provider: 'openrouter' },
+      {
+        headline: 'Rate limited',
+        kind: 'transient',
+        safeToRetry: true,
+        redacted: '[openrouter] status 429 Rate limit exceeded',
+        countdownMs: 2000,
+        attempt: 1,
+        attempts: 5,
+      },
+    ],
+    ['a text that only mentions the status', 'HTTP 429', { headline: 'Temporarily unavailable' }],
+    [
+      'the third attempt, told by the context',
+      { message: 'overloaded', context: { attempt: 3, workSaved: false } },
+      { retryAfterMs: 8000, attempt: 3, workSafe: 'not-saved' },
+    ],
+    ['a wait that the service asked for', { status: 503, retryAfter: 5000 }, { countdownMs: 5000 }],
+    [
+      'a click that failed for no known reason',
+      { message: 'No such element', tool: 'browser_click' },
+      { kind: 'permanent', safeToRetry: false, retryAction: { type: 'retry-tool' } },
+    ],
+    [
+      'nothing is known',
+      {},
+      {
+        plain: 'Something failed.',
+        risk: 'read',
+        status: null,
+        provider: null,
+        tool: null,
+        safeToRetry: true,
+      },
+    ],
+    ['fields of any type', { message: { toString: 1 }, tool: [], attempt: 'x', context: 5 }, { attempt: 1 }],
+  ])('explains: %s', (_, failure, expected) => {
+    expect(explainError(failure)).toMatchObject(expected)
+  })
+
+  it('is made for failed and denied steps only, and never twice', () => {
+    const recovery = explainError('stored')
+    expect(explainForPart({ status: 'error', result: 'x', meta: { recovery } })).toBe(recovery)
+    expect(explainForPart({ status: 'done', result: 'It timed out.' })).toBeNull()
+    expect(explainForPart({ status: 'running' })).toBeNull()
+    expect(explainForPart({ status: 'denied' })).toMatchObject({ plain: 'Something failed.' })
+  })
+
+  it('has one key for one step, and another for the next', () => {
+    const key = (failure: Failure) => explainError({ message: 'timeout', ...failure }).idempotencyKey
+    const context = { agentId: 'a' }
+    expect(key({ context })).toBe(key({ context }))
+    expect(key({ context })).not.toBe(key({ context: { agentId: 'b' } }))
+    expect(key({ idempotencyKey: 'abc' })).toBe('idem-7aigaz-3')
+    expect(makeIdempotencyKey('')).toBe('idem-ztntfp-0')
+    expect(makeIdempotencyKey('é')).not.toBe(makeIdempotencyKey('Ĩ'))
+  })
+})
+
+it('a key runs once in ten minutes', () => {
+  vi.useFakeTimers()
+  const seen = new Map<string, number>()
+  expect(claimIdempotencyKey('k', seen)).toBe(true)
+  vi.advanceTimersByTime(600_000)
+  expect(claimIdempotencyKey('k', seen)).toBe(false)
+  vi.advanceTimersByTime(1)
+  expect(claimIdempotencyKey('k', seen)).toBe(true)
+  vi.useRealTimers()
+})
+
+it('waits double each time, unless the service says how long', () => {
+  expect([0, 1, 2, 5, 6, 50].map((attempt) => retryDelayMs(attempt))).toEqual([
+    2000, 4000, 8000, 64_000, 90_000, 90_000,
+  ])
+  expect(retryDelayMs(3, 500_000)).toBe(120_000)
+})
+
+describe('secrets in a text', () => {
+  const jwt = ['eyJhbGciOi', 'eyJzdWIiOi', 'c2lnbmF0dXJl'].join('.')
+  it.each([
+    ['a pair', 'failed: token=abc, rest', 'failed: token: [redacted] rest'],
+    ['a field of JSON', '{"api_key": "a \\" b", "n": 1}', '{"api_key": [redacted], "n": 1}'],
+    ['a header', 'Authorization: Bearer abc.def rest', 'Authorization: [redacted] rest'],
+    ['a header of the plain kind', 'authorization: Basic dXNlcjpw rest', 'authorization: [redacted] rest'],
+    ['a credential alone', 'sent Bearer abc rest', 'sent Bearer [redacted] rest'],
+    ['a key of the model router', `no sk-or-${'v1-0123456789'} here`, 'no [redacted] here'],
+    ['a key of the code host', `no ghp_${'0123456789'} here`, 'no [redacted] here'],
+    ['a signed token', `no ${jwt} here`, 'no [redacted] here'],
+    ['a long word', `${'a'.repeat(39)} ${'b'.repeat(40)}`, `${'a'.repeat(39)} [redacted]`],
+    ['nothing secret', 'passwordless: no, 512 tokens: fine', 'passwordless: no, 512 tokens: fine'],
+    ['nothing at all', undefined, ''],
+  ])('hides %s', (_, text, expected) => {
+    expect(redactText(text)).toBe(expected)
+  })
+})

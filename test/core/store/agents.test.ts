@@ -1,0 +1,72 @@
+import { existsSync, utimesSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import type { AgentRecord } from '../../../core/store/agents.ts'
+import { Store } from '../../../core/store/store.ts'
+import { allFiles, dataFolder } from './folder.ts'
+
+const DAY = 86_400_000
+
+/** Agents whose files were last changed that many days ago. */
+function storeWith(agents: Record<string, [daysAgo: number, more?: object]>) {
+  const store = new Store(dataFolder({ 'agents/a_damaged.json': '{' }))
+  for (const [id, [daysAgo, more]] of Object.entries(agents)) {
+    const createdAt = Date.now() - daysAgo * DAY
+    store.saveAgent({ id, status: 'done', createdAt, ...more })
+    utimesSync(join(store.agentsDir, `${id}.json`), createdAt / 1000, createdAt / 1000)
+  }
+  return store
+}
+const ids = (agents: AgentRecord[]) => agents.map(({ id }) => id)
+
+test('the newest agents come back, and every older one that is still needed', () => {
+  const store = storeWith({
+    a_new: [1],
+    a_second: [2],
+    a_third: [3],
+    a_running: [20, { status: 'running' }],
+    a_merging: [21, { swarmId: 's_due' }],
+    a_recent: [4],
+    a_old: [22, { swarmId: 's_over' }],
+    a_refused: [23, { resume: true, status: 'failed' }],
+  })
+  const keep = (agent: AgentRecord) => agent.status === 'running' || agent.swarmId === 's_due'
+  const loaded = store.loadAgents(1, keep, { swarmIds: new Set(['s_due']), archiveAfter: 3 })
+  expect(ids(loaded)).toEqual(['a_new', 'a_running', 'a_merging'])
+
+  const month = new Date(Date.now() - 22 * DAY)
+  const folder = `agents-archive/${month.getFullYear()}-${String(month.getMonth() + 1).padStart(2, '0')}`
+  expect(existsSync(join(store.dir, folder, 'a_old.json'))).toBe(true)
+  expect(Object.keys(allFiles(store.agentsDir)).sort()).toEqual(
+    ['a_damaged', 'a_merging', 'a_new', 'a_recent', 'a_running', 'a_second', 'a_third'].map(
+      (id) => `${id}.json`,
+    ),
+  )
+  expect(ids(store.loadAgents())).toEqual([
+    'a_new',
+    'a_second',
+    'a_third',
+    'a_recent',
+    'a_running',
+    'a_merging',
+  ])
+})
+
+test('a deleted agent takes its long results along', async () => {
+  const store = storeWith({})
+  const searched = vi.fn()
+  store.setSearchHook(searched)
+  const files = [
+    await store.saveResult('call/0', 'one', false),
+    await store.saveResult('call/0', 'two', false),
+  ]
+  expect(files[0]).toBe('call_0.txt')
+  expect(await store.readResult(files[1])).toBe('two')
+  store.saveAgent({ id: 'a_1', status: 'done', createdAt: 1, parts: [{ resultFile: files[0] }] })
+  store.deleteAgent('a_1')
+  store.deleteAgent('a_1')
+  expect(searched).toHaveBeenCalledTimes(3)
+  expect(await store.readResult(files[0])).toBeUndefined()
+  expect(await store.readResult(files[1])).toBe('two')
+  expect(ids(store.loadAgents())).toEqual([])
+})
