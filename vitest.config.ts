@@ -4,6 +4,7 @@ export default defineConfig({
   test: {
     include: ['test/**/*.test.{ts,tsx}'],
     pool: 'forks',
+    globalSetup: ['test/browser.ts'],
     testTimeout: 20_000,
     hookTimeout: 30_000,
   },

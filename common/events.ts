@@ -28,7 +28,7 @@ export interface ServerEvents {
   'chat.deleted': { chatId: string; owner?: string }
   'chats.bulk': { metas: ChatMeta[]; deleted: string[]; owner?: string }
   'chat.reload': { chatId: string }
-  'chat.feedback': { chatId: string; msgId: string; feedback: Feedback | null }
+  'chat.feedback': { chatId: string; msgId: string; feedback: Feedback | null; meta?: ChatMeta | null }
   'chat.structured': { chatId: string; msgId: string; partIndex: number; blockId: string; state: unknown }
   'chat.compacted': {
     chatId: string
@@ -37,6 +37,7 @@ export interface ServerEvents {
     limit?: number
     pct?: number
     checkpointCount?: number
+    undone?: boolean
   }
   'bookmark.updated': {
     chatId: string

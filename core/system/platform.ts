@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { accessSync, constants, existsSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -132,16 +132,22 @@ function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
 }
 
 /** Runs one shell command on Linux or macOS. Never fails: the result tells what went wrong. */
-export function runPosixShell(command: string, options: ShellOptions = {}): Promise<ShellResult> {
+export const runPosixShell = (command: string, options: ShellOptions = {}): Promise<ShellResult> =>
+  runProgram(posixShell(), ['-c', command], options)
+
+/** Runs a program to its end, or ends it with everything that it started. Never fails, like the shells above it. */
+export function runProgram(file: string, args: string[], options: ShellOptions = {}): Promise<ShellResult> {
   return new Promise((resolve) => {
     const { cwd, timeoutMs = TIMEOUT, signal, env = childEnv() } = options
     const result: ShellResult = { code: null, out: '', err: '', killed: '' }
     let child: ChildProcess
     try {
-      child = spawn(posixShell(), ['-c', command], {
+      child = spawn(file, args, {
         cwd: cwd && existsSync(cwd) ? cwd : homedir(),
         env,
-        detached: true,
+        // On Windows that would open a console window.
+        detached: !IS_WIN,
+        windowsHide: true,
         stdio: ['ignore', 'pipe', 'pipe'],
       })
     } catch (error) {
@@ -161,7 +167,7 @@ export function runPosixShell(command: string, options: ShellOptions = {}): Prom
     let drain: NodeJS.Timeout | undefined
     const end = (reason: string) => {
       result.killed = reason
-      signalGroup(child, 'SIGKILL')
+      endNow(child)
       // Whoever left the group may hold the streams open for ever.
       drain = setTimeout(() => {
         child.stdout?.destroy()
@@ -182,4 +188,10 @@ export function runPosixShell(command: string, options: ShellOptions = {}): Prom
     child.on('error', (error) => finish({ code: -1, err: errorText(error) }))
     child.on('close', (code) => finish({ code }))
   })
+}
+
+/** Ends a program and everything that it started, whatever they are doing. */
+function endNow(child: ChildProcess): void {
+  if (IS_WIN) execFile('taskkill', ['/PID', String(child.pid), '/T', '/F'], { windowsHide: true }, () => {})
+  else signalGroup(child, 'SIGKILL')
 }

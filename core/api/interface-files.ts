@@ -1,0 +1,56 @@
+import { stat } from 'node:fs/promises'
+import type { ServerResponse } from 'node:http'
+import { extname, join, normalize, sep } from 'node:path'
+import { send, stream } from './reply.ts'
+
+export const STATIC_TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.woff': 'font/woff',
+  '.ttf': 'font/ttf',
+  '.json': 'application/json',
+}
+
+const INDEX = 'index.html'
+const PAGE_POLICY = [
+  "default-src 'self'",
+  "img-src 'self' data: blob: https:",
+  "media-src 'self' data: blob:",
+  "style-src 'self' 'unsafe-inline'",
+  "script-src 'self'",
+  "connect-src 'self'",
+  "font-src 'self' data:",
+].join('; ')
+const YEAR = 31_536_000
+
+/** Sends a file of the built interface; any other path is a place in it and gets its page. */
+export async function sendInterface(
+  res: ServerResponse,
+  distDir: string | undefined,
+  path: string,
+): Promise<void> {
+  if (!distDir) return send(res, 404, 'no UI', 'text/plain')
+  const wanted = normalize(join(distDir, decodeURIComponent(path)))
+  const inside = wanted.startsWith(normalize(distDir + sep)) && (await isFile(wanted))
+  const file = inside ? wanted : join(distDir, INDEX)
+  res.writeHead(200, {
+    'Content-Type': STATIC_TYPES[extname(file)] ?? 'application/octet-stream',
+    ...(file === join(distDir, INDEX)
+      ? { 'Cache-Control': 'no-store', 'Content-Security-Policy': PAGE_POLICY }
+      : {
+          'Cache-Control': wanted.startsWith(join(distDir, 'assets', sep)) ? `max-age=${YEAR}` : 'no-cache',
+        }),
+  })
+  await stream(res, file)
+}
+
+const isFile = (path: string) =>
+  stat(path).then(
+    (stats) => stats.isFile(),
+    () => false,
+  )

@@ -1,0 +1,35 @@
+import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
+
+const secret = randomBytes(32)
+
+const digest = (path: string) => createHmac('sha256', secret).update(path).digest()
+
+/**
+ * Opens one address to GET requests without the launch token, until the program ends. Whatever leaves the
+ * program (a file shown in the system's browser, the frame of a site) carries this in place of the token.
+ */
+export const addressKey = (path: string) => digest(path).toString('base64url')
+
+const SITE = /^(\/api\/sites\/[\w-]+\/preview)\/([\w-]+)\//
+export const isFileAddress = (url: URL) => /^\/api\/files\/[\w-]+$/.test(url.pathname)
+
+/** The address of a stored file with its key in place of the launch token. */
+export function keyedAddress(url: URL): URL {
+  const address = new URL(url)
+  address.searchParams.delete('t')
+  address.searchParams.set('key', addressKey(url.pathname))
+  return address
+}
+
+/** Whether the address carries the key that belongs to it. */
+export function hasAddressKey(url: URL): boolean {
+  const site = SITE.exec(url.pathname)
+  if (site) return fits(site[1], site[2])
+  return isFileAddress(url) && fits(url.pathname, url.searchParams.get('key') ?? '')
+}
+
+function fits(path: string, key: string): boolean {
+  const given = Buffer.from(key, 'base64url')
+  const right = digest(path)
+  return given.length === right.length && timingSafeEqual(given, right)
+}

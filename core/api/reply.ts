@@ -1,0 +1,111 @@
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { pipeline } from 'node:stream/promises'
+import { StatusError } from '../../common/errors.ts'
+import type { FileReply, RawReply } from './route.ts'
+
+const PLAYED = /^(audio|video)\//
+
+export function send(
+  res: ServerResponse,
+  status: number,
+  body: unknown,
+  type = 'application/json',
+  headers: Record<string, string> = {},
+): void {
+  res.writeHead(status, { 'Content-Type': type, 'Cache-Control': 'no-store', ...headers })
+  res.end(type === 'application/json' ? JSON.stringify(body) : body)
+}
+
+/**
+ * Nothing that a model or a stranger wrote may run with the rights of this origin, so every reply under
+ * `/api/` is shut in, whichever route sends it. A route that knows better names a policy of its own.
+ */
+export function shutIn(res: ServerResponse): void {
+  res.setHeader('X-Content-Type-Options', 'nosniff')
+  res.setHeader('Content-Security-Policy', 'sandbox')
+}
+
+/** Sends what a route returned: a file, text or bytes, else JSON. */
+export async function reply(req: IncomingMessage, res: ServerResponse, result: any): Promise<void> {
+  if (result?.file) return sendFile(req, res, result)
+  if (result?.raw != null && !result.__json) return sendRaw(req, res, result)
+  send(res, 200, result ?? {})
+}
+
+async function sendFile(req: IncomingMessage, res: ServerResponse, reply: FileReply): Promise<void> {
+  const { size } = await stat(reply.file)
+  const range = begin(req, res, size, reply.type, {
+    'Content-Disposition': disposition(reply.name),
+    'Cache-Control': 'private, max-age=3600',
+    ...reply.headers,
+  })
+  if (range) await stream(res, reply.file, range)
+}
+
+function sendRaw(req: IncomingMessage, res: ServerResponse, { raw, type, headers }: RawReply): void {
+  const bytes = typeof raw === 'string' ? Buffer.from(raw) : raw
+  const range = begin(req, res, bytes.length, type, { 'Cache-Control': 'no-store', ...headers })
+  if (range) res.end(bytes.subarray(range.start, range.end + 1))
+}
+
+/** Ends the file as soon as the client has gone. */
+export async function stream(
+  res: ServerResponse,
+  file: string,
+  range?: { start: number; end: number },
+): Promise<void> {
+  if (range && range.end < range.start) return void res.end()
+  try {
+    await pipeline(createReadStream(file, range), res)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ERR_STREAM_PREMATURE_CLOSE') throw error
+  }
+}
+
+/** Writes the head and returns which bytes to send; none when that was the whole reply. */
+function begin(
+  req: IncomingMessage,
+  res: ServerResponse,
+  size: number,
+  type: string,
+  headers: Record<string, string>,
+): { start: number; end: number } | undefined {
+  // A sandboxed player plays nothing.
+  if (PLAYED.test(type)) res.removeHeader('Content-Security-Policy')
+  const range = byteRange(req.headers.range, size)
+  if (range === 'unsatisfiable') {
+    res.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
+    return
+  }
+  const { start, end } = range ?? { start: 0, end: size - 1 }
+  res.writeHead(range ? 206 : 200, {
+    'Content-Type': type,
+    'Content-Length': end - start + 1,
+    'Accept-Ranges': 'bytes',
+    ...(range && { 'Content-Range': `bytes ${start}-${end}/${size}` }),
+    ...headers,
+  })
+  return { start, end }
+}
+
+/** One range as players ask for it; any other header means the whole. */
+function byteRange(header: string | undefined, size: number) {
+  const match = header?.match(/^bytes=(\d*)-(\d*)$/)
+  if (!match || (!match[1] && !match[2])) return
+  const [, first, last] = match
+  const start = first ? Number(first) : Math.max(0, size - Number(last))
+  const end = first && last ? Math.min(Number(last), size - 1) : size - 1
+  return start > end ? ('unsatisfiable' as const) : { start, end }
+}
+
+/** `filename*` is for browsers that take `filename` to the letter. */
+function disposition(name: string): string {
+  const encoded = encodeURIComponent(name)
+  return `inline; filename="${encoded}"; filename*=UTF-8''${encoded.replace(/['()*]/g, escapeCharacter)}`
+}
+
+const escapeCharacter = (character: string) => `%${character.charCodeAt(0).toString(16).toUpperCase()}`
+
+export const errorStatus = (error: unknown) => (error instanceof StatusError ? error.status : 500)

@@ -1,0 +1,9 @@
+import type { App } from '../../../common/app.ts'
+import type { Route } from '../route.ts'
+
+/** Signing in to the model router and the code host. */
+export function registerAccountRoutes(route: Route, app: App): void {
+  route('POST', '/api/auth/openrouter', () => app.openrouter.start())
+  route('POST', '/api/openrouter/limit-test', ({ body }) => app.openrouter.limitTest(body))
+  route('POST', '/api/auth/github', () => app.github.start())
+}

@@ -1,0 +1,72 @@
+import type { App } from '../../../common/app.ts'
+import type { BookmarkRow } from '../../../common/chats.ts'
+import { notFound } from '../../../common/errors.ts'
+import type { ServerEvents } from '../../../common/events.ts'
+import type { Route } from '../route.ts'
+
+declare module '../../../common/events.ts' {
+  interface ServerEvents {
+    'chat.bookmark': ServerEvents['bookmark.updated']
+  }
+}
+
+export function registerBookmarkRoutes(route: Route, app: App): void {
+  const { store, events } = app
+
+  const changed = (chatId: string, msgId: string, bookmark: ServerEvents['bookmark.updated']['bookmark']) => {
+    const owner = store.chatOwner(chatId)
+    return { chatId, msgId, bookmark, ...(owner && { owner }) }
+  }
+
+  route('PATCH', '/api/chats/:id/message/:msgId/bookmark', ({ params: { id, msgId }, body }) => {
+    const done = store.setMessageBookmark(id, msgId, body)
+    if (!done) throw notFound()
+    const change = changed(id, msgId, done.bookmark)
+    events.emit('bookmark.updated', change)
+    events.emit('chat.bookmark', change)
+    return { bookmark: done.bookmark }
+  })
+
+  route('POST', '/api/chats/:id/message/:msgId/highlight', ({ params: { id, msgId }, body }) => {
+    const done = store.addMessageHighlight(id, msgId, body.text)
+    if (!done) throw notFound()
+    events.emit('bookmark.updated', changed(id, msgId, done.bookmark))
+    return { bookmark: done.bookmark, highlight: done.highlight }
+  })
+
+  route('GET', '/api/bookmarks', async ({ query, owner }) => {
+    const words = (query.get('q') ?? '').toLowerCase()
+    const tag = (query.get('tag') ?? '').toLowerCase()
+    const rows = await store.listBookmarks({ owner })
+    return { bookmarks: rows.filter((row) => holds(row, words) && (!tag || hasTag(row, tag))) }
+  })
+
+  route('POST', '/api/bookmarks/export', async ({ body, owner }) => {
+    const rows = await store.listBookmarks({ owner })
+    const chosen = body.chatId ? rows.filter((row) => row.chatId === body.chatId) : rows
+    return { raw: bookmarksMarkdown(chosen), type: 'text/markdown; charset=utf-8', __json: true }
+  })
+}
+
+function holds({ text, chatTitle, bookmark }: BookmarkRow, words: string): boolean {
+  return [text, chatTitle, bookmark.note, ...bookmark.tags].join('\n').toLowerCase().includes(words)
+}
+
+const hasTag = ({ bookmark }: BookmarkRow, tag: string) =>
+  bookmark.tags.some((own) => own.toLowerCase() === tag)
+
+function bookmarksMarkdown(rows: BookmarkRow[]): string {
+  const lines = ['# Saved messages', '', `Exported from Brennic AI, ${new Date().toLocaleString()}`, '']
+  rows.forEach((row, index) => {
+    const { chatId, chatTitle, role, text, bookmark } = row
+    if (chatId !== rows[index - 1]?.chatId) lines.push(`## ${chatTitle}`, '')
+    const author = role === 'user' ? 'You' : 'Assistant'
+    lines.push(`### ${author}${bookmark.pinned ? ' (pinned)' : ''}`, '', text, '')
+    if (bookmark.note) lines.push(`> Note: ${bookmark.note}`, '')
+    if (bookmark.tags.length) lines.push(`Tags: ${bookmark.tags.join(', ')}`, '')
+    if (bookmark.highlights.length) {
+      lines.push(`Highlights: ${bookmark.highlights.map(({ text }) => `"${text}"`).join('; ')}`, '')
+    }
+  })
+  return lines.join('\n')
+}

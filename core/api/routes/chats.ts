@@ -1,0 +1,182 @@
+import type { App } from '../../../common/app.ts'
+import type { Chat, ChatMeta } from '../../../common/chats.ts'
+import { DEFAULT_AGENT_MODEL } from '../../../common/default-model.ts'
+import { notFound, StatusError } from '../../../common/errors.ts'
+import { normalizeReplyLanguage } from '../../../common/languages.ts'
+import type { WebUser } from '../../../common/state.ts'
+import { chatMeta, normalizeTags } from '../../store/chat-record.ts'
+import type { Route } from '../route.ts'
+
+const SUGGESTED_TAGS = 3
+const SAMPLE_MESSAGES = 3
+const SAMPLE_LENGTH = 500
+
+export function registerChatRoutes(route: Route, app: App): void {
+  const { store, events, chats } = app
+
+  route('POST', '/api/chats', ({ body, who }) => createChat(app, body, who))
+
+  route('POST', '/api/chats/:id/save', async ({ params }) => {
+    const chat = await store.persistPrivateChat(params.id)
+    if (!chat) throw new StatusError(404, 'Not a private chat')
+    events.emit('chat.meta', chatMeta(chat))
+    emitPrivate(app, chat, false)
+    return chat
+  })
+
+  route('GET', '/api/chats/:id', ({ params }) => {
+    // Text that is still being gathered stands in the chat already; it must not arrive after this reply.
+    events.flush()
+    return findChat(app, params.id)
+  })
+
+  route('PATCH', '/api/chats/:id', ({ params, body, who }) =>
+    changeChat(app, findChat(app, params.id), body, who),
+  )
+
+  route('DELETE', '/api/chats/:id', ({ params }) => {
+    const owner = store.chatOwner(params.id)
+    chats.stop(params.id)
+    store.deleteChat(params.id)
+    events.emit('chat.deleted', { chatId: params.id, ...(owner && { owner }) })
+    return { ok: true }
+  })
+
+  route('POST', '/api/chats/bulk', ({ body, who }) => changeMany(app, body, who))
+
+  route('POST', '/api/chats/:id/suggest-tags', async ({ params }) => ({
+    tags: await suggestTags(app, findChat(app, params.id)),
+  }))
+}
+
+export function findChat(app: App, id: string): Chat {
+  const chat = app.store.getChat(id)
+  if (!chat) throw notFound()
+  return chat
+}
+
+function emitPrivate(app: App, { id, owner }: Chat, isPrivate: boolean): void {
+  const change = { chatId: id, private: isPrivate, ...(owner && { owner }) }
+  app.events.emit('chat.private', change)
+}
+
+/** What a chat can belong to, and the manager that knows who may see it. */
+const BELONGS_TO = { projectId: 'projects', tutorId: 'tutor', folderId: 'folders' } as const
+type Holder = { assertVisible(id: string, who?: WebUser): unknown }
+
+function assertVisible(app: App, key: keyof typeof BELONGS_TO, id: string, who?: WebUser): void {
+  const holder = (app as unknown as Record<string, Holder | undefined>)[BELONGS_TO[key]]
+  if (!holder) throw notFound()
+  holder.assertVisible(id, who)
+}
+
+function assertPersona(app: App, id: string, who?: WebUser): void {
+  const scope = { owner: who?.user ?? null, org: who?.org ?? app.tenant?.id ?? null }
+  if (app.gallery?.get(id, scope)?.kind !== 'persona') throw notFound()
+}
+
+/** A chat's own reply language; null follows the settings. */
+function readLanguage(value: unknown): string | null {
+  if (!value || value === 'auto') return null
+  const language = normalizeReplyLanguage(value)
+  if (!language) throw new StatusError(400, 'Unsupported language.')
+  return language
+}
+
+function createChat(app: App, body: any, who?: WebUser): Chat {
+  const isPrivate = body.private === true
+  const projectId = !isPrivate && body.projectId ? String(body.projectId) : null
+  if (projectId) assertVisible(app, 'projectId', projectId, who)
+  if (body.personaId) assertPersona(app, String(body.personaId), who)
+  for (const key of ['tutorId', 'folderId'] as const) {
+    if (body[key]) assertVisible(app, key, String(body[key]), who)
+  }
+  const { folderId, tags, tutorId, personaId, model } = body
+  const language = readLanguage(body.language)
+  const options = { folderId, tags, language, tutorId, personaId, private: isPrivate }
+  const chat = app.store.createChat(model || app.store.settings.chatModel, who?.user, projectId, options)
+  if (isPrivate) emitPrivate(app, chat, true)
+  else app.events.emit('chat.meta', chatMeta(chat))
+  return chat
+}
+
+/** Checks every key first, so that a refused change leaves the chat as it was. */
+function changeChat(app: App, chat: Chat, body: any, who?: WebUser): ChatMeta | null {
+  const change: Partial<Chat> = {}
+  for (const key of ['title', 'pinned', 'model'] as const) if (key in body) change[key] = body[key]
+  if ('title' in body) change.titled = true
+  if ('language' in body) change.language = readLanguage(body.language)
+  for (const key of ['projectId', 'tutorId', 'folderId'] as const) {
+    if (!(key in body)) continue
+    change[key] = body[key] ? String(body[key]) : null
+    if (change[key]) assertVisible(app, key, change[key], who)
+  }
+  if ('tags' in body) change.tags = normalizeTags(body.tags)
+  if ('archived' in body) {
+    change.archived = Boolean(body.archived)
+    change.archivedAt = change.archived ? Date.now() : null
+  }
+  if ('libraryIds' in body) change.libraryIds = readLibraries(app, body.libraryIds, who)
+
+  const meta = app.store.saveChat(Object.assign(chat, change), true)
+  // The lists never hear of a private chat.
+  if (!chat.private) app.events.emit('chat.meta', meta)
+  return meta
+}
+
+type Libraries = { get(id: string, who?: WebUser): unknown }
+
+/** No library chosen means all that are switched on. */
+function readLibraries(app: App, value: unknown, who?: WebUser): string[] {
+  const ids = Array.isArray(value) ? value.map(String) : []
+  const libraries = app.knowledge as unknown as Libraries | undefined
+  if (!ids.every((id) => libraries?.get(id, who))) throw notFound()
+  return ids
+}
+
+async function changeMany(app: App, { ids, action, value }: any, who?: WebUser) {
+  const given = Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : []
+  if (!given.length) throw new StatusError(400, 'ids are required')
+  if (action === 'move' && value) assertVisible(app, 'folderId', String(value), who)
+  if (action === 'tag' && !normalizeTags(value).length) throw new StatusError(400, 'tags are required')
+
+  if (action === 'delete') for (const id of given) app.chats.stop(id)
+  const { metas, deleted } = await app.store.bulkPatchChats(given, action, value)
+  const owner = who?.user ?? metas[0]?.owner
+  app.events.emit('chats.bulk', { metas, deleted, ...(owner && { owner }) })
+  return { metas, deleted }
+}
+
+/** Three tags from a small model; none when it cannot be asked. */
+async function suggestTags(app: App, chat: Chat): Promise<string[]> {
+  const sample = chat.messages
+    .flatMap((message) => (message.role === 'user' ? message.text.slice(0, SAMPLE_LENGTH) : []))
+    .slice(0, SAMPLE_MESSAGES)
+  const prompt = `Suggest exactly 3 short tags for this chat: lower case, single words or hyphenated, no spaces.
+Answer with nothing but a JSON array of strings.
+
+Title: ${chat.title}
+${sample.join('\n')}`
+  try {
+    const { content } = await app.models.complete({
+      ref: { provider: 'openrouter', id: DEFAULT_AGENT_MODEL },
+      messages: [{ role: 'user', content: prompt }],
+      maxTokens: 200,
+      reasoningEffort: 'minimal',
+      meta: { chatId: chat.id, kind: 'suggest-tags' },
+    })
+    return readTags(content)
+  } catch {
+    return []
+  }
+}
+
+function readTags(answer: string): string[] {
+  const text = answer.replace(/```(json)?/g, '')
+  let tags: string[] = []
+  try {
+    const list = JSON.parse(text.slice(text.indexOf('['), text.lastIndexOf(']') + 1))
+    if (Array.isArray(list)) tags = normalizeTags(list)
+  } catch {}
+  return (tags.length ? tags : normalizeTags(text.split(/[\s,]+/))).slice(0, SUGGESTED_TAGS)
+}

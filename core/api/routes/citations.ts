@@ -1,0 +1,59 @@
+import type { App } from '../../../common/app.ts'
+import { errorText } from '../../../common/text.ts'
+import { assertPublicUrl, guardedFetch } from '../../system/addresses.ts'
+import { readInWorker } from '../../system/reader.ts'
+import type { Route } from '../route.ts'
+
+const TIMEOUT_MS = 20_000
+const MAX_PAGE = 2 * 1024 * 1024
+const MAX_SNIPPET = 2000
+const MAX_ERROR = 500
+const HEADERS = { 'User-Agent': 'Mozilla/5.0', Accept: 'text/html,text/plain,*/*' }
+
+export function registerCitationRoutes(route: Route, app: App): void {
+  // A page that cannot be had is an answer, not a failure.
+  route('POST', '/api/citations/refetch', async ({ body, who }) => {
+    try {
+      const url = readAddress(body.url)
+      if (who?.scoped || app.tenant) await assertPublicUrl(url)
+      return { ok: true, ...(await fetchExcerpt(url)), seenAt: Date.now() }
+    } catch (error) {
+      return { ok: false, error: errorText(error).slice(0, MAX_ERROR) }
+    }
+  })
+}
+
+function readAddress(value: unknown): string {
+  const text = String(value ?? '').trim()
+  if (!text) throw new Error('url is required')
+  const url = URL.parse(text)
+  if (!url) throw new Error('Not a valid address')
+  if (!/^https?:$/.test(url.protocol)) {
+    throw new Error('Only http and https addresses can be reached from here.')
+  }
+  return url.href
+}
+
+async function fetchExcerpt(url: string): Promise<{ title: string; snippet: string }> {
+  const response = await guardedFetch(url, { headers: HEADERS, signal: AbortSignal.timeout(TIMEOUT_MS) })
+  if (!response.ok) {
+    await response.body?.cancel()
+    throw new Error(`Fetch answered HTTP ${response.status}`)
+  }
+  const text = await firstText(response)
+  if (!response.headers.get('content-type')?.includes('html')) {
+    return { title: '', snippet: text.slice(0, MAX_SNIPPET) }
+  }
+  return readInWorker('excerpt', text)
+}
+
+/** As much of the body as an excerpt can need. */
+async function firstText(response: Response): Promise<string> {
+  const decoder = new TextDecoder()
+  let text = ''
+  for await (const chunk of response.body ?? []) {
+    text += decoder.decode(chunk, { stream: true })
+    if (text.length >= MAX_PAGE) break
+  }
+  return text
+}

@@ -1,0 +1,24 @@
+import type { App } from '../../../common/app.ts'
+import {
+  CATALOG,
+  cancelPull,
+  deleteModel,
+  listAll,
+  startPull,
+  unloadModel,
+} from '../../models/local-models.ts'
+import type { Route } from '../route.ts'
+
+const DEFAULT_SERVER = 'heron'
+
+/** The models that the servers on this PC have installed. */
+export function registerLocalModelRoutes(route: Route, app: App): void {
+  route('GET', '/api/localmodels', () => listAll(app))
+  route('GET', '/api/localmodels/catalog', () => ({ catalog: CATALOG }))
+  route('POST', '/api/localmodels/pull', ({ body }) => startPull(app, body))
+  route('POST', '/api/localmodels/cancel', ({ body }) => ({ ok: cancelPull(app, body) }))
+  route('POST', '/api/localmodels/unload', ({ body }) => unloadModel(app, body))
+  route('DELETE', '/api/localmodels/:name', ({ params, query, body }) =>
+    deleteModel(app, { name: params.name, server: query.get('server') || body.server || DEFAULT_SERVER }),
+  )
+}

@@ -1,0 +1,55 @@
+import type { App } from '../../../common/app.ts'
+import type { StatePayload, WebUser } from '../../../common/state.ts'
+import type { Route } from '../route.ts'
+import { webScope } from '../scope.ts'
+import { personalSettings } from '../settings-view.ts'
+
+const DEFAULT_DAYS = 30
+const MAX_DAYS = 90
+
+export function registerStateRoutes(route: Route, app: App): void {
+  const { usage, models } = app
+
+  route('GET', '/api/state', ({ who }) => statePayload(app, who))
+
+  route('GET', '/api/usage', ({ query, who, owner }) => {
+    const days = Math.min(MAX_DAYS, Math.max(1, Number(query.get('days')) || DEFAULT_DAYS))
+    const { days: _, ...snapshot } = webScope(app, who).usage(usage.snapshot())
+    return { ...snapshot, range: usage.snapshotRange(days, owner), days }
+  })
+  route('POST', '/api/usage/reset', () => usage.reset())
+
+  route('GET', '/api/status', () => app.status())
+
+  route('GET', '/api/models', async ({ query }) => {
+    const [local, openrouter, hermes] = await Promise.all([
+      models.listLocal(),
+      models.listOpenRouter(query.get('refresh') === '1'),
+      models.listHermes(),
+    ])
+    return { local, openrouter, hermes }
+  })
+}
+
+/** Read in one pass without waiting, so that it is one moment of the application. */
+function statePayload(app: App, who?: WebUser): StatePayload {
+  const { store } = app
+  const scope = webScope(app, who)
+  return {
+    settings: who?.scoped ? personalSettings(app, who.user) : store.settings,
+    secrets: store.secretsPresent(),
+    chats: store.listChats(true).filter(scope.chat),
+    privateChats: [...store.privateChats.values()]
+      .filter(({ owner }) => owner === who?.user)
+      .sort((a, b) => b.createdAt - a.createdAt)
+      .map(({ id }) => id),
+    approvals: app.approvals.list().filter(scope.approval),
+    busy: app.chats.activeIds().filter(scope.chatId),
+    tools: app.tools.catalog(),
+    mcp: [],
+    usage: scope.usage(app.usage.snapshot()),
+    ...(who && { web: webIdentity(who) }),
+  }
+}
+
+const webIdentity = ({ user, name, org, orgName, role }: WebUser) => ({ user, name, org, orgName, role })

@@ -1,0 +1,56 @@
+import { getHeapStatistics } from 'node:v8'
+import type { App } from '../../../common/app.ts'
+import { StatusError } from '../../../common/errors.ts'
+import { keyedAddress } from '../keys.ts'
+import { isOwnAddress } from '../own.ts'
+import type { Route } from '../route.ts'
+import { agentsOf } from '../scope.ts'
+
+const MB = 1024 * 1024
+
+export function registerLoadRoute(route: Route, app: App): void {
+  route('GET', '/api/agent-stats', () => {
+    const { orGate, retries } = app.models
+    const { heapUsed, rss } = process.memoryUsage()
+    const agents = [...(agentsOf(app)?.values() ?? [])]
+    return {
+      running: agents.filter(({ status }) => status === 'running').length,
+      queued: agents.filter(({ status }) => status === 'queued').length,
+      modelRequestsInFlight: orGate.active,
+      modelRequestsWaiting: orGate.queue.length,
+      retries,
+      heapMB: Math.round(heapUsed / MB),
+      heapLimitMB: Math.round(getHeapStatistics().heap_size_limit / MB),
+      rssMB: Math.round(rss / MB),
+      heldForMemory: orGate.heldForMemory,
+    }
+  })
+}
+
+export function registerOpenRoute(route: Route, app: App): void {
+  route('POST', '/api/open', async ({ body: { url, path } }) => {
+    if (url) await app.bridge.openExternal(withoutToken(app, String(url)))
+    const refusal = path && (await app.bridge.openPath(String(path)))
+    if (refusal) throw new Error(refusal)
+    return { ok: true }
+  })
+}
+
+const STORED_FILE = /^\/api\/files\/([\w-]+)$/
+
+/**
+ * Other programs never get the launch token. Where the system's browser is to show a stored file, the
+ * address carries the key of that one file.
+ */
+function withoutToken(app: App, url: string): string {
+  const address = URL.parse(url, app.baseUrl)
+  if (!address || !isOwnAddress(app, address.href)) {
+    if (url.includes(app.token)) throw new StatusError(400, 'That address cannot be opened elsewhere.')
+    return url
+  }
+  const id = STORED_FILE.exec(address.pathname)?.[1]
+  if (!id || app.store.getPrivateFile(id)) {
+    throw new StatusError(400, 'That page is only shown inside the program.')
+  }
+  return keyedAddress(address).href
+}

@@ -1,0 +1,26 @@
+import type { App } from '../../../common/app.ts'
+import { StatusError } from '../../../common/errors.ts'
+import { runTool } from '../../chats/run-tool.ts'
+import type { Route } from '../route.ts'
+
+/** Tools that are run directly, and the questions that tools ask. */
+export function registerToolRoutes(route: Route, app: App): void {
+  const { approvals } = app
+
+  // Open for as long as the person takes to answer.
+  route('POST', '/api/tools/run', async ({ body, who }) => {
+    const tool = app.tools.forMain().find(({ name }) => name === body.name)
+    if (!tool) throw new StatusError(404, `No tool ${body.name}`)
+    const caller = { chatId: null, agentName: body.caller || 'Direct tool call', owner: who?.user }
+    const result = await runTool(app, tool, body.args ?? {}, caller)
+    if (!result) throw new StatusError(403, 'Denied by the user')
+    return { text: result.text, images: result.images?.length ?? 0 }
+  })
+
+  route('POST', '/api/approvals/:id', ({ params, body }) => ({
+    ok: approvals.resolve(params.id, body.decision),
+  }))
+
+  route('GET', '/api/pc-grant', ({ who }) => ({ grant: approvals.grantOf(who?.user) }))
+  route('POST', '/api/pc-grant/remove', ({ who }) => ({ removed: approvals.removeGrant(who?.user) }))
+}

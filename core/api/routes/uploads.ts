@@ -1,0 +1,73 @@
+import { mkdirSync, rmSync } from 'node:fs'
+import { copyFile, open, readFile, rm, stat } from 'node:fs/promises'
+import type { IncomingMessage } from 'node:http'
+import { basename, join } from 'node:path'
+import type { App } from '../../../common/app.ts'
+import { notFound } from '../../../common/errors.ts'
+import type { FileMeta } from '../../../common/files.ts'
+import { uid } from '../../../common/ids.ts'
+import { savePrivateUpload, saveUpload } from '../../chats/uploads.ts'
+import { eachChunk, readBody, UPLOAD_LIMIT } from '../body.ts'
+import type { Route } from '../route.ts'
+
+const ATTACH_LIMIT = 50 * 1024 * 1024
+
+export function registerUploadRoutes(route: Route, app: App): void {
+  const { store } = app
+  const arriving = join(store.dir, 'arriving')
+  // What an earlier run left half way.
+  rmSync(arriving, { recursive: true, force: true })
+  mkdirSync(arriving)
+
+  /** Hands over a file that `fill` writes, and leaves nothing behind when that fails. */
+  async function arrive(fill: (path: string) => Promise<unknown>, name: string, mime?: string) {
+    const path = join(arriving, uid())
+    try {
+      await fill(path)
+      return await saveUpload(store, name, mime, { path })
+    } catch (error) {
+      await rm(path, { force: true })
+      throw error
+    }
+  }
+
+  route('POST', '/api/upload', async ({ query, req, who }) => {
+    const name = query.get('name') || 'file'
+    const mime = query.get('mime') || undefined
+    if (query.get('private') === '1') {
+      return savePrivateUpload(store, name, mime, await readBody(req), who?.user)
+    }
+    const meta = await arrive((path) => writeBody(req, path), name, mime)
+    if (who) store.saveFileMeta(Object.assign(meta, { owner: who.user }))
+    return meta
+  })
+
+  route('POST', '/api/files/attach', async ({ body }): Promise<FileMeta> => {
+    if (!body.path) throw new Error('path is required')
+    const path = String(body.path)
+    const stats = await stat(path).catch(() => undefined)
+    if (!stats?.isFile()) throw new Error('That file no longer exists.')
+    if (stats.size > ATTACH_LIMIT) throw new Error('That file is larger than 50 MB and cannot be attached.')
+    const name = basename(path)
+    if (body.private === true) return savePrivateUpload(store, name, undefined, await readFile(path))
+    return arrive((copy) => copyFile(path, copy), name)
+  })
+
+  route('GET', '/api/files/:id', ({ params, query }) => {
+    const meta = store.fileMeta(params.id)
+    if (!meta) throw notFound()
+    const held = store.getPrivateFile(params.id)
+    if (held) return { raw: held.buffer, type: meta.mime }
+    return { file: store.filePath(params.id), type: meta.mime, name: query.get('name') || meta.name }
+  })
+}
+
+/** Straight to the disk: gathered in memory, 400 MB hold the whole program for a second. */
+async function writeBody(req: IncomingMessage, path: string): Promise<void> {
+  const file = await open(path, 'wx')
+  try {
+    await eachChunk(req, UPLOAD_LIMIT, (chunk) => file.write(chunk))
+  } finally {
+    await file.close()
+  }
+}

@@ -1,0 +1,158 @@
+import type { App } from '../../common/app.ts'
+import type { ApprovalRequest } from '../../common/approvals.ts'
+import type { ChatMeta } from '../../common/chats.ts'
+import { notFound } from '../../common/errors.ts'
+import { isId } from '../../common/ids.ts'
+import type { WebUser } from '../../common/state.ts'
+import type { UsageSnapshot } from '../../common/usage.ts'
+import type { EventFilter } from '../events/hub.ts'
+import { personalSettings } from './settings-view.ts'
+
+type Owned = { owner?: string | null }
+/** Agents come with their own manager; until then nobody owns any. */
+type WithAgents = {
+  agents?: { agents: Map<string, Owned & { swarmId?: string | null; status?: string }> }
+}
+export const agentsOf = (app: App) => (app as App & WithAgents).agents?.agents
+
+/** Whose swarm each is: the owner of its first agent. */
+export function swarmOwners(app: App): Map<string, string | undefined> {
+  const owners = new Map<string, string | undefined>()
+  for (const { swarmId, owner } of agentsOf(app)?.values() ?? []) {
+    if (swarmId && !owners.has(swarmId)) owners.set(swarmId, owner ?? undefined)
+  }
+  return owners
+}
+
+type OwnerTest = (app: App, id: string, who: WebUser) => boolean
+
+/** What the `id` in a path must name, by the path's first word after `/api/`. */
+const OWNED: Record<string, OwnerTest> = {
+  chats: (app, id, { user }) => app.store.chatOwner(id) === user,
+  files: (app, id, { user }) => app.store.fileMeta(id)?.owner === user,
+  approvals: (app, id, { user }) => app.approvals.get(id)?.owner === user,
+}
+
+/** Families whose routes look after their owners themselves. Any other one is closed until it says how. */
+const SELF_SCOPED = new Set([
+  'verifications',
+  'bids',
+  'outbox',
+  'mcp',
+  'research',
+  'workflows',
+  'memory',
+  'inline',
+  'playbooks',
+  'github',
+])
+
+/** Takes out of the body what names somebody else's things, or says whose the new thing is. */
+const HOST_FIELDS = ['owner', 'attachments', 'createdBy', 'swarmId', 'swarmName', 'contextPaths']
+/** Elsewhere a role is a field like any other, such as a remembered person's. */
+const WITH_AGENT_ROLES = new Set(['agents', 'swarms'])
+
+/** Ends a request for what is not the web user's own, and narrows its body to what is. */
+export function guard(
+  app: App,
+  pathname: string,
+  params: Record<string, string>,
+  body: unknown,
+  who: WebUser,
+): void {
+  const family = pathname.split('/')[2]
+  if (params.id !== undefined && !SELF_SCOPED.has(family) && !OWNED[family]?.(app, params.id, who)) {
+    throw notFound()
+  }
+  if (typeof body === 'object' && body !== null) {
+    narrowBody(app, body as Record<string, any>, who, WITH_AGENT_ROLES.has(family))
+  }
+}
+
+/** Also for what travels deeper inside a body, such as an action kept for later. */
+export function narrowBody(app: App, body: Record<string, any>, { user }: WebUser, agents = true): void {
+  const ownsChat = (id: unknown) => isId(id) && app.store.chatOwner(id) === user
+  const ownsFile = (id: unknown) => isId(id) && app.store.fileMeta(id)?.owner === user
+
+  for (const holder of [body, ...(Array.isArray(body.agents) ? body.agents : [])]) {
+    if (Array.isArray(holder?.attachmentIds)) holder.attachmentIds = holder.attachmentIds.filter(ownsFile)
+  }
+  if (Array.isArray(body.ids)) body.ids = body.ids.filter(ownsChat)
+  for (const key of ['parentChatId', 'chatId']) if (body[key] && !ownsChat(body[key])) body[key] = null
+  for (const key of HOST_FIELDS) delete body[key]
+  if (agents) delete body.role
+}
+
+/** What one caller may see in lists; everything, but for a member of an organisation. */
+export function webScope(app: App, who?: WebUser) {
+  const user = who?.scoped ? who.user : undefined
+  const owns = ({ owner }: Owned) => !user || owner === user
+  return {
+    chat: (meta: ChatMeta) => owns(meta),
+    chatId: (id: string) => !user || app.store.chatOwner(id) === user,
+    agent: (agent: Owned) => owns(agent),
+    approval: (request: ApprovalRequest) => owns(request),
+    usage: (snapshot: UsageSnapshot): UsageSnapshot => {
+      if (!user) return snapshot
+      return {
+        ...ownUsage(app, snapshot, user, swarmOwners(app)),
+        ...(snapshot.days && { days: { [user]: snapshot.days[user] ?? {} } }),
+      }
+    },
+  }
+}
+
+function ownUsage<T extends Partial<UsageSnapshot>>(
+  app: App,
+  usage: T,
+  user: string,
+  swarms: Map<string, string | undefined>,
+): T {
+  const keep = <V>(record: Record<string, V> = {}, isOwn: (id: string) => boolean) =>
+    Object.fromEntries(Object.entries(record).filter(([id]) => isOwn(id)))
+  return {
+    ...usage,
+    chats: keep(usage.chats, (id) => app.store.chatOwner(id) === user),
+    swarms: keep(usage.swarms, (id) => swarms.get(id) === user),
+  }
+}
+
+/** What one member of an organisation gets of its event stream; the first rule that fits decides. */
+export function eventFilter(app: App, user: string): EventFilter {
+  const swarms = new Map<string, string | undefined>()
+  const ownsSwarm = (id: string) => {
+    if (!swarms.has(id)) {
+      const owners = swarmOwners(app)
+      if (owners.has(id)) swarms.set(id, owners.get(id))
+    }
+    return swarms.get(id) === user
+  }
+  const byOwner = (payload: Owned) => payload.owner === user
+  const byChat = (payload: { chatId?: string }) =>
+    !!payload.chatId && app.store.chatOwner(payload.chatId) === user
+
+  const rules: [types: RegExp, verdict: (payload: any) => boolean | object][] = [
+    [/^compare\./, byOwner],
+    [/^(chat\.(meta|private|deleted)|agent\.(created|removed)|approval\.(request|resolved))$/, byOwner],
+    [/^(folders|chats\.bulk)$/, byOwner],
+    [/^(chat\.|msg\.|verification\.|bookmark\.updated$)/, byChat],
+    [/^agent\./, (payload) => agentsOf(app)?.get(payload.agentId)?.owner === user],
+    [/^swarm\.steered$/, (payload) => ownsSwarm(payload.swarmId)],
+    [/^(bid$|story\.update$|schedule\.|calendar\.changed$|workflow\.|tasks\.)/, byOwner],
+    [/^(toast|research)$/, (payload) => !payload.owner || byOwner(payload)],
+    [
+      /^usage$/,
+      (payload) => {
+        for (const id of Object.keys(payload.swarms ?? {})) ownsSwarm(id)
+        return ownUsage(app, payload, user, swarms)
+      },
+    ],
+    [/^settings$/, () => personalSettings(app, user)],
+    [/^(secrets|status|mcp\.status)$/, () => true],
+  ]
+
+  return (type, payload) => {
+    if (typeof payload !== 'object' || payload === null) return false
+    return rules.find(([types]) => types.test(type))?.[1](payload) ?? false
+  }
+}

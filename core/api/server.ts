@@ -1,0 +1,77 @@
+import { randomBytes } from 'node:crypto'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { App } from '../../common/app.ts'
+import { createHandler } from './handler.ts'
+import { hasAddressKey, isFileAddress, keyedAddress } from './keys.ts'
+import { send, shutIn } from './reply.ts'
+
+const HOST = '127.0.0.1'
+const DEV_HOSTS = ['localhost:5173', '127.0.0.1:5173']
+const QUIT_DELAY = 200
+
+/** Where the program answers; a page at one of these may hold the launch token. */
+export const ownHosts = (app: App) => [
+  `${HOST}:${app.port}`,
+  `localhost:${app.port}`,
+  ...(app.dev ? DEV_HOSTS : []),
+]
+
+/** Opens the local API on this PC's loopback address and sets `port`, `token` and `handle`. */
+export async function startServer(app: App, preferredPort: number): Promise<Server> {
+  app.handle ??= createHandler(app)
+  app.token = randomBytes(24).toString('base64url')
+  const server = createServer((req, res) => void answer(app, req, res))
+  await listen(server, preferredPort).catch((error) => {
+    if (error.code !== 'EADDRINUSE') throw error
+    return listen(server, 0)
+  })
+  app.port = (server.address() as AddressInfo).port
+  return server
+}
+
+const listen = (server: Server, port: number) =>
+  new Promise<void>((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(port, HOST, () => {
+      server.off('error', reject)
+      resolve()
+    })
+  })
+
+async function answer(app: App, req: IncomingMessage, res: ServerResponse): Promise<void> {
+  shutIn(res)
+  const url = URL.parse(req.url ?? '', `http://${HOST}`)
+  if (!url) return send(res, 400, { error: 'bad address' })
+  if (!ownHosts(app).includes(req.headers.host?.toLowerCase() ?? ''))
+    return send(res, 403, { error: 'bad host' })
+  if (url.pathname.startsWith('/api/') && !mayEnter(app, req, url)) {
+    return send(res, 401, { error: 'unauthorized' })
+  }
+  if (req.method === 'POST' && url.pathname === '/api/app/quit') return quit(app, res)
+  if (showsFile(req, url)) return void res.writeHead(302, { Location: keyedAddress(url).href }).end()
+  await app.handle(req, res, url)
+}
+
+function mayEnter(app: App, req: IncomingMessage, url: URL): boolean {
+  const token = req.headers['x-brennic-token'] || url.searchParams.get('t')
+  return token === app.token || (req.method === 'GET' && hasAddressKey(url))
+}
+
+const FRAMES = new Set<unknown>(['document', 'iframe', 'frame', 'embed', 'object'])
+
+/** A script in a PDF can read the address that shows it: the launch token must not stand there. */
+const showsFile = (req: IncomingMessage, url: URL) =>
+  req.method === 'GET' &&
+  isFileAddress(url) &&
+  url.searchParams.has('t') &&
+  FRAMES.has(req.headers['sec-fetch-dest'])
+
+function quit(app: App, res: ServerResponse): void {
+  const { quit } = app.bridge
+  if (quit) {
+    send(res, 200, { ok: true })
+    // The reply leaves first.
+    setTimeout(quit, QUIT_DELAY)
+  } else send(res, 501, { error: 'Quitting is only available in the desktop app.' })
+}

@@ -1,0 +1,73 @@
+import type { ToolImage } from '../common/tools.ts'
+
+export interface PageOptions {
+  timeoutMs?: number
+  /** Opens the page in a browser context of its own whose every connection, loopback ones too, takes this proxy. */
+  proxy?: string
+}
+
+export interface RenderOptions extends PageOptions {
+  screenshot?: boolean
+  fullPage?: boolean
+  width?: number
+  /** How long the page may settle after it has loaded. */
+  waitMs?: number
+}
+
+/** A page as the hidden browser saw it. */
+export interface RenderedPage {
+  title: string
+  /** The address that it ended on. */
+  url: string
+  html: string
+  text: string
+  image?: ToolImage
+}
+
+/** The picture of one display. */
+export interface ScreenImage extends ToolImage {
+  name: string
+  width: number
+  height: number
+  /** Nearly black: usually a full-screen program that captures cannot see. */
+  black: boolean
+  /** Where it lies on the desktop, in device-independent units. */
+  display: { x: number; y: number; width: number; height: number; scaleFactor: number }
+}
+
+export interface Notice {
+  title?: string
+  body?: string
+  /** Handed to the interface when the person clicks the notice. */
+  data?: Record<string, unknown>
+}
+
+/** Encrypts with the system's own secure storage; the encrypted side is base64. */
+export interface Crypt {
+  encrypt(text: string): string
+  decrypt(encrypted: string): string
+}
+
+/**
+ * The desktop's services, lent to the core. Whoever uses an optional one tests for it and falls back, or
+ * fails with a plain sentence. A feature that needs more of the desktop adds its member from its own file.
+ */
+export interface Bridge {
+  /** One picture per display. */
+  captureScreen(): Promise<ScreenImage[]>
+  clipboardRead(): Promise<string> | string
+  clipboardWrite(text: string): Promise<void> | void
+  /** Opens an address with the system's default program. */
+  openExternal(url: string): Promise<void>
+  /** Opens a file or folder; the text says what went wrong and is empty when nothing did. */
+  openPath(path: string): Promise<string>
+  renderPage?(url: string, options?: RenderOptions): Promise<RenderedPage>
+  printPdf?(html: string, options?: PageOptions): Promise<Uint8Array>
+  quit?(): void
+  isOnline?(): boolean
+  /** The main window is on the screen and has the focus. */
+  isWindowActive?(): boolean
+  /** Whether a native notice was shown; never throws. */
+  notify?(notice: Notice | string, body?: string): boolean
+  crypt?: Crypt | null
+}

@@ -1,0 +1,154 @@
+import type { App } from '../../common/app.ts'
+import type { Chat, Checkpoint, Compaction, ContextEstimate } from '../../common/chats.ts'
+import type { AssistantMessage, Feedback, TurnOptions, UserMessage } from '../../common/messages.ts'
+import type { ModelRef } from '../../common/models.ts'
+import type { CompactionOptions } from './compaction.ts'
+import { compactNow, editCheckpoint, getCheckpoints, getContext, undoCompaction } from './context.ts'
+import { type FeedbackSummary, feedbackSummary, setFeedback } from './feedback.ts'
+import { fork } from './fork.ts'
+import type { AgentRecord } from './neighbours.ts'
+import { type NoteOptions, postNote } from './notes.ts'
+import { type BlockState, edit, regenerate, setStructuredState } from './operations.ts'
+import { send, unqueue } from './queue.ts'
+import { continueAfterRestart, markInterrupted, pauseForRestart } from './resume.ts'
+import { exportMarkdown } from './saved-messages.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    chats: ChatManager
+    /** Work is paused for an update, or the program quits: nothing new starts. */
+    restarting?: boolean
+  }
+}
+
+export interface SendOptions extends TurnOptions {
+  text?: string
+  attachmentIds?: string[]
+  /** Becomes the chat's model. */
+  model?: ModelRef
+  /** The sender's own id: a message that is already there is returned, and nothing else happens. */
+  clientId?: string
+}
+
+/** Turns what a person sends into streamed answers, one at a time in each chat. */
+export class ChatManager {
+  app: App
+  /** The answer in progress of each busy chat; it keeps a second one from starting. */
+  active = new Map<string, { stop: AbortController; msgId: string }>()
+  /** Chats whose answers an update pause stopped. */
+  pausing = new Set<string>()
+
+  constructor(app: App) {
+    this.app = app
+  }
+
+  chatOf(chatId: string): Chat {
+    const chat = this.app.store.getChat(chatId)
+    if (!chat) throw new Error('Chat not found')
+    return chat
+  }
+
+  /** Stores a message and starts its answer; while another answer runs, the message waits for it. */
+  send(chatId: string, options: SendOptions): UserMessage {
+    return send(this, chatId, options)
+  }
+
+  /** Takes a waiting message back. */
+  unqueue(chatId: string, msgId: string): { ok: true } {
+    return unqueue(this, chatId, msgId)
+  }
+
+  /** Whether an answer was running. */
+  stop(chatId: string): boolean {
+    const answer = this.active.get(chatId)
+    answer?.stop.abort()
+    return !!answer
+  }
+
+  isBusy(chatId: string): boolean {
+    return this.active.has(chatId)
+  }
+
+  activeIds(): string[] {
+    return [...this.active.keys()]
+  }
+
+  /** Posts the result of background work, once no answer is running in the chat. */
+  postNote(
+    chatId: string | null | undefined,
+    text: string,
+    options?: NoteOptions,
+  ): Promise<AssistantMessage | null> {
+    return postNote(this, chatId, text, options)
+  }
+
+  /** Stops the answers for an update, and gives the chats that are to go on after it. */
+  pauseForRestart(): string[] {
+    return pauseForRestart(this)
+  }
+
+  markInterrupted(): void {
+    markInterrupted(this)
+  }
+
+  /** Goes on with what a restart cut off, once the agents that the chat was waiting for have finished. */
+  continueAfterRestart(chatId: string, waitFor: AgentRecord[] = []): void {
+    continueAfterRestart(this, chatId, waitFor)
+  }
+
+  /** Answers again. The note reaches the model once. */
+  regenerate(chatId: string, msgId: string, { note }: { note?: unknown } = {}): void {
+    regenerate(this, chatId, msgId, note)
+  }
+
+  edit(chatId: string, msgId: string, text: unknown, options: TurnOptions = {}): void {
+    edit(this, chatId, msgId, text, options)
+  }
+
+  /** A new chat that begins as a copy of this one, up to a message or whole. */
+  fork(chatId: string, msgId?: string): Promise<Chat> {
+    return fork(this, chatId, msgId)
+  }
+
+  /** `rating` is "up", "down" or null, which takes it back. */
+  setFeedback(
+    chatId: string,
+    msgId: string,
+    rating: unknown,
+    note?: unknown,
+  ): { ok: true; feedback: Feedback | null } {
+    return setFeedback(this, chatId, msgId, rating, note)
+  }
+
+  feedbackSummary(owner?: string | null): Promise<FeedbackSummary> {
+    return feedbackSummary(this, owner)
+  }
+
+  compactNow(chatId: string, options: CompactionOptions = {}): ReturnType<typeof compactNow> {
+    return compactNow(this, chatId, options)
+  }
+
+  getCheckpoints(chatId: string): { checkpoints: Checkpoint[]; compaction: Compaction | null } {
+    return getCheckpoints(this, chatId)
+  }
+
+  getContext(chatId: string): Promise<ContextEstimate> {
+    return getContext(this, chatId)
+  }
+
+  undoCompaction(chatId: string): { ok: true; checkpoints: [] } {
+    return undoCompaction(this, chatId)
+  }
+
+  editCheckpoint(chatId: string, summaryText: unknown): { ok: true; checkpoint: Checkpoint } {
+    return editCheckpoint(this, chatId, summaryText)
+  }
+
+  setStructuredState(chatId: string, change: BlockState): { ok: true } {
+    return setStructuredState(this, chatId, change)
+  }
+
+  exportMarkdown(chatId: string): string {
+    return exportMarkdown(this, chatId)
+  }
+}

@@ -1,0 +1,98 @@
+import { lstat, readdir, readFile, stat } from 'node:fs/promises'
+import { basename, join, resolve } from 'node:path'
+import { extensionOf, type FileMeta } from '../../common/files.ts'
+import type { Store } from '../store/store.ts'
+import { TEXT_EXT } from './text-extensions.ts'
+import { saveUpload } from './uploads.ts'
+
+/** Sized to a window of a million tokens. */
+const MAX_CHARACTERS = 2_400_000
+const MAX_DEPTH = 12
+const MAX_FILE_BYTES = 1_500_000
+
+const MORE_TEXT_EXT = new Set('jsonc mdx rst adoc gradle vb fs dart ex exs scala clj'.split(' '))
+const SKIPPED_FOLDERS = new Set(
+  (
+    'node_modules .git dist build out .next .nuxt .wrangler .venv venv __pycache__ coverage .cache release ' +
+    'target bin obj .turbo .vercel .idea .vs'
+  ).split(' '),
+)
+const LOCK_FILES =
+  /(package-lock\.json|yarn\.lock|pnpm-lock\.yaml|bun\.lockb|Cargo\.lock|poetry\.lock|composer\.lock)$/i
+/** Each may reach across separators: everything below a folder "credentials…" is secret too. */
+const SECRET_FILES =
+  /(^|[\\/])(\.env(\..*)?|\.dev\.vars|.*\.(pem|key|pfx|p12|kdbx)|id_(rsa|ed25519).*|secrets?\.(json|ya?ml|txt)|credentials.*|.*token.*\.txt)$/is
+
+const DOCUMENTS = /readme|handoff|claude\.md|contributing|architecture|docs?[\\/]/i
+const TESTS = /test|spec|fixture|mock/i
+
+/** Packs the texts of whole folders into one upload, for work that needs a codebase in its context. */
+export async function packPaths(
+  store: Store,
+  paths: string[],
+  { maxChars = MAX_CHARACTERS, name = 'context-pack.txt' } = {},
+): Promise<{ meta: FileMeta; included: number; skipped: number; chars: number }> {
+  const found: string[] = []
+  for (const path of paths) await collect(resolve(path), 0, found)
+  const files = [...new Set(found)].sort((a, b) => rank(a) - rank(b) || a.localeCompare(b))
+
+  const included: string[] = []
+  const leftOut: string[] = []
+  const texts: string[] = []
+  let chars = 0
+  for (const file of files) {
+    const content = await readFile(file, 'utf8').catch(() => undefined)
+    if (content === undefined || content.includes('\0')) continue
+    const text = content.replace(/(?<![ \t])[ \t]+(?=\r?\n)/g, '')
+    if (chars + text.length > maxChars) {
+      leftOut.push(file)
+      continue
+    }
+    included.push(file)
+    texts.push(`\n\n===== FILE: ${file} =====\n${text}`)
+    chars += texts.at(-1)!.length
+  }
+
+  const pack = [header(paths, included, leftOut), ...texts].join('')
+  const meta = await saveUpload(store, name, 'text/plain', Buffer.from(pack))
+  return { meta, included: included.length, skipped: leftOut.length, chars: pack.length }
+}
+
+function header(paths: string[], included: string[], leftOut: string[]): string {
+  const missing = leftOut.length ? `; ${leftOut.length} left out to fit the 1M-token window` : ''
+  const lines = [
+    `CONTEXT PACK from ${paths.join(', ')}`,
+    `${included.length} files included${missing}. Dependencies, build output, lockfiles, binaries and secret files are never included.`,
+    '',
+    'FILES',
+    ...included,
+  ]
+  if (leftOut.length) lines.push('', 'LEFT OUT (ask for them by path if needed)', ...leftOut)
+  return lines.join('\n')
+}
+
+async function collect(path: string, depth: number, found: string[]): Promise<void> {
+  // Links inside a folder are not followed: they may lead round in circles.
+  const info = await (depth ? lstat : stat)(path).catch(() => undefined)
+  if (info?.isFile()) {
+    if (isWanted(path) && (!depth || info.size <= MAX_FILE_BYTES)) found.push(path)
+    return
+  }
+  if (!info?.isDirectory() || depth > MAX_DEPTH) return
+  if (depth && isSkippedFolder(basename(path))) return
+  for (const name of await readdir(path).catch(() => [])) await collect(join(path, name), depth + 1, found)
+}
+
+const isSkippedFolder = (name: string) =>
+  SKIPPED_FOLDERS.has(name) || (name.startsWith('.') && name !== '.github')
+
+function isWanted(path: string): boolean {
+  const extension = extensionOf(basename(path))
+  const text = TEXT_EXT.has(extension) || MORE_TEXT_EXT.has(extension)
+  return text && !SECRET_FILES.test(path) && !LOCK_FILES.test(path)
+}
+
+function rank(path: string): number {
+  if (DOCUMENTS.test(path)) return 0
+  return TESTS.test(path) ? 2 : 1
+}

@@ -1,0 +1,81 @@
+import type { Chat } from '../../common/chats.ts'
+import { notFound, StatusError } from '../../common/errors.ts'
+import type { ChatMessage, TurnOptions } from '../../common/messages.ts'
+import type { ChatManager } from './chat-manager.ts'
+import { MAX_NOTE, noteTooLong } from './feedback.ts'
+import { startTurn } from './turn.ts'
+import { isDirectMedia } from './write-answer.ts'
+
+const DIRECT_MEDIA =
+  'That came from Direct to media, which never goes to the chat model. Send it again with Direct on, or press Try again on its reply.'
+
+/** A chat that may be changed now: nothing answers in it. */
+export function idleChat(manager: ChatManager, chatId: string): Chat {
+  const chat = manager.chatOf(chatId)
+  if (manager.isBusy(chatId)) throw new Error('Stop the current answer first.')
+  return chat
+}
+
+export function messageAt(chat: Chat, at: number, refusal = DIRECT_MEDIA): ChatMessage {
+  const message = chat.messages[at]
+  if (!message) throw new Error('Message not found')
+  if (isDirectMedia(message)) throw new Error(refusal)
+  return message
+}
+
+/** Answers again: an answer is replaced with all that follows it, a question is kept. */
+export function regenerate(manager: ChatManager, chatId: string, msgId: string, note: unknown): void {
+  const chat = idleChat(manager, chatId)
+  const at = chat.messages.findIndex((message) => message.id === msgId)
+  const message = messageAt(chat, at)
+  const feedback = String(note ?? '')
+  if (feedback.length > MAX_NOTE) throw noteTooLong()
+  if (feedback) chat.pendingFeedbackNote = feedback
+  restartFrom(manager, chat, message.role === 'user' ? at + 1 : at)
+}
+
+/** Puts another text in a sent message and answers that. */
+export function edit(
+  manager: ChatManager,
+  chatId: string,
+  msgId: string,
+  text: unknown,
+  { reasoningEffort, toolsOn, verify }: TurnOptions,
+): void {
+  const chat = idleChat(manager, chatId)
+  const at = chat.messages.findIndex((message) => message.id === msgId && message.role === 'user')
+  const message = messageAt(chat, at)
+  if (message.role === 'user') message.text = String(text ?? '')
+  restartFrom(manager, chat, at + 1, { reasoningEffort, toolsOn, verify })
+}
+
+function restartFrom(manager: ChatManager, chat: Chat, end: number, options?: TurnOptions) {
+  const { app } = manager
+  chat.messages.length = end
+  app.store.saveChat(chat, true)
+  app.events.emit('chat.reload', { chatId: chat.id })
+  startTurn(manager, chat, options)
+}
+
+export interface BlockState {
+  msgId: string
+  partIndex: number
+  blockId: string
+  state: Record<string, unknown>
+}
+
+/** Keeps what the person did in an interactive block of an answer. */
+export function setStructuredState(manager: ChatManager, chatId: string, change: BlockState): { ok: true } {
+  const { store, events } = manager.app
+  const { msgId, partIndex, blockId, state } = change
+  const chat = store.getChat(chatId)
+  const message = chat?.messages.find((message) => message.id === msgId)
+  if (!chat || message?.role !== 'assistant') throw notFound()
+  const part = Number.isInteger(partIndex) ? message.parts[partIndex] : undefined
+  if (!part) throw new StatusError(400, 'Bad partIndex')
+  const holder = part as { structuredState?: Record<string, unknown> }
+  holder.structuredState = { ...holder.structuredState, [blockId]: state }
+  store.saveChat(chat, true)
+  events.emit('chat.structured', { chatId, msgId, partIndex, blockId, state })
+  return { ok: true }
+}

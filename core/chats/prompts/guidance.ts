@@ -1,0 +1,34 @@
+/** What the system prompt says about one family of tools. */
+export interface Guidance {
+  label: string
+  /** Named behind the label as far as a request carries them. "daduv__" stands for all that begin so. */
+  tools?: string
+  /** Sentences. One that names a tool in braces is left out when the request lacks that tool. */
+  text: string[]
+}
+
+const TOOL = /\{(\w+)\}/g
+
+/** One line for each family that the request carries, naming only tools that it carries. */
+export function guidanceLines(guidance: Guidance[], tools: Set<string>): string[] {
+  return guidance.flatMap(({ label, tools: family = '', text }) => {
+    const carried = family.split(' ').filter((name) => name && isCarried(name, tools))
+    if (family && !carried.length) return []
+    const names = carried.length ? ` (${carried.map((name) => `\`${name}\``).join(', ')})` : ''
+    return `- ${label}${names}: ${carriedText(text, tools)}`
+  })
+}
+
+/** The sentences that name no tool which the request lacks. */
+export function carriedText(sentences: string[], tools: Set<string>): string {
+  return sentences
+    .filter((sentence) => [...sentence.matchAll(TOOL)].every(([, name]) => isCarried(name, tools)))
+    .join(' ')
+    .replace(TOOL, '`$1`')
+}
+
+function isCarried(name: string, tools: Set<string>): boolean {
+  if (!name.endsWith('__')) return tools.has(name)
+  for (const tool of tools) if (tool.startsWith(name)) return true
+  return false
+}

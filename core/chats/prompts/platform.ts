@@ -1,0 +1,38 @@
+interface PlatformFacts {
+  pc: string
+  voice: string
+  launch: string
+  /** Where the shell tool's name would mislead. */
+  shell: string[]
+}
+
+const LAUNCHER_LINKS =
+  "a game launcher's link (`com.epicgames.launcher://apps/<id>?action=launch&silent=true`, `steam://rungameid/<id>`)"
+
+const WINDOWS: PlatformFacts = {
+  pc: 'Windows PC',
+  voice: 'Windows Voice Access and dictation; give steps as Voice Access steps',
+  launch: `\`Start-Process\`, ${LAUNCHER_LINKS} or \`open_target\``,
+  shell: [],
+}
+
+const MAC: PlatformFacts = {
+  pc: 'Mac',
+  voice: 'macOS Voice Control and dictation; give steps as Voice Control steps',
+  launch: `\`open -a "App Name"\`, ${LAUNCHER_LINKS} or \`open_target\``,
+  shell: ['{run_powershell} runs zsh on this Mac, not PowerShell.', 'The Win key of {pc_input} is Command.'],
+}
+
+const LINUX: PlatformFacts = {
+  pc: 'Linux PC',
+  voice: 'the Dictate button of Brennic AI and voice control; give plain spoken steps',
+  launch:
+    '`setsid -f <command>`, `gtk-launch <app>.desktop`, a launcher link such as `steam://rungameid/<id>` through `xdg-open`, or {open_target}',
+  shell: ['{run_powershell} runs bash on this Linux PC, not PowerShell.'],
+}
+
+/** What the prompts say of the operating system that the program runs on. */
+export const platform = { win32: WINDOWS, darwin: MAC }[process.platform as string] ?? LINUX
+
+/** Linked PCs of an organisation's people run Windows. */
+export const WINDOWS_LAUNCH = WINDOWS.launch

@@ -1,0 +1,46 @@
+import type { Chat } from '../../common/chats.ts'
+import { StatusError } from '../../common/errors.ts'
+import type { ChatMessage, MessageBookmark } from '../../common/messages.ts'
+import type { ChatManager } from './chat-manager.ts'
+
+const SNIPPET = 240
+
+/** A chat as Markdown, with its saved messages behind it. */
+export function exportMarkdown({ app }: ChatManager, chatId: string): string {
+  const chat = app.store.getChat(chatId)
+  if (!chat) return ''
+  if (chat.private) throw new StatusError(403, 'Private chats cannot be exported. Save it to history first.')
+  return withSavedMessages(app.exportChat?.(chat).markdown ?? '', chat)
+}
+
+function withSavedMessages(markdown: string, chat: Chat): string {
+  const saved = chat.messages.filter((message) => message.bookmark)
+  if (!saved.length || (markdown.includes('## Saved messages') && markdown.includes('> Bookmark')))
+    return markdown
+  return [
+    markdown,
+    ...saved.flatMap((message) => bookmarkLines(message.bookmark!)),
+    '## Saved messages',
+    '',
+    ...saved.flatMap(messageLines),
+    '',
+  ].join('\n')
+}
+
+function bookmarkLines({ pinned, note, tags, highlights }: MessageBookmark): string[] {
+  const lines = ['', `> Bookmark${pinned ? ' (pinned)' : ''}${note ? `: ${note}` : ''}`]
+  if (tags.length) lines.push(`> Tags: ${tags.join(', ')}`)
+  if (highlights.length) lines.push(`> Highlights: ${highlights.map(({ text }) => `"${text}"`).join('; ')}`)
+  return lines
+}
+
+function messageLines(message: ChatMessage): string[] {
+  const { pinned, note } = message.bookmark!
+  const text =
+    message.role === 'user'
+      ? message.text
+      : message.parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n')
+  const who = message.role === 'user' ? 'You' : 'Assistant'
+  const line = `- ${who}${pinned ? ' (pinned)' : ''}: ${text.replace(/\s+/g, ' ').slice(0, SNIPPET)}`
+  return note ? [line, `  Note: ${note}`] : [line]
+}

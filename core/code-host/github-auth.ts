@@ -1,0 +1,108 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import type { App } from '../../common/app.ts'
+import type { AccountStatus } from '../../common/state.ts'
+import { errorText } from '../../common/text.ts'
+import { config } from '../config.ts'
+import { announceStatus } from '../models/announce.ts'
+import { childEnv, endWithUs, IS_WIN } from '../system/platform.ts'
+import { forgetClientToken, githubAuth } from './github-token.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    github: GitHubAuth
+  }
+}
+
+const HOST = 'github.com'
+const REPORT_AGE = 300_000
+const REPORT_TIMEOUT = 8000
+const ONE_TIME_CODE = /one-time code:\s*([a-z0-9]{4}-[a-z0-9]{4})/i
+
+const SIGN_IN = `auth login --hostname ${HOST} --git-protocol https --web --clipboard --skip-ssh-key`
+
+/** Signs this PC in to the code host with a one-time code, and knows who is signed in. */
+export class GitHubAuth {
+  app: App
+  /** The sign-in under way. */
+  proc: ChildProcess | null = null
+  code = ''
+  /** The last answer of `whoami`; whoever changes a secret drops it. */
+  user: { at: number; v: Promise<AccountStatus> } | null = null
+
+  constructor(app: App) {
+    this.app = app
+  }
+
+  /** The code and the outcome come as `auth.github` events. */
+  start(): { started: true } | { running: true } {
+    if (this.proc) return { running: true }
+    // It must not ask anything: nobody sees its terminal.
+    const env = childEnv({ GH_PROMPT_DISABLED: '' })
+    const proc = spawn('gh', SIGN_IN.split(' '), { env, windowsHide: true, detached: !IS_WIN })
+    this.proc = proc
+    endWithUs(proc)
+
+    let output = ''
+    const listen = (text: string) => {
+      output += text
+      if (!this.code) this.showCode(proc, output)
+    }
+    proc.stdout.setEncoding('utf8').on('data', listen)
+    proc.stderr.setEncoding('utf8').on('data', listen)
+    // It may end before it has read the line break.
+    proc.stdin.on('error', () => {})
+    proc.on('error', (error) => this.finish(whyNotStarted(error)))
+    proc.on('close', (code) => this.finish(code === 0 ? undefined : lastLines(output)))
+    return { started: true }
+  }
+
+  showCode(proc: ChildProcess, output: string): void {
+    const code = ONE_TIME_CODE.exec(output)?.[1]
+    if (!code) return
+    this.code = code
+    this.app.events.emit('auth.github', { stage: 'code', code, url: `https://${HOST}/login/device` })
+    proc.stdin?.write('\n')
+  }
+
+  finish(error?: string): void {
+    // A client that could not be started reports both an error and its end.
+    if (!this.proc) return
+    this.proc = null
+    this.code = ''
+    this.user = null
+    forgetClientToken()
+    this.app.events.emit('auth.github', error === undefined ? { stage: 'done' } : { stage: 'error', error })
+    announceStatus(this.app)
+  }
+
+  /** Never fails. */
+  whoami(): Promise<AccountStatus> {
+    if (!this.user || Date.now() - this.user.at >= REPORT_AGE) {
+      this.user = { at: Date.now(), v: askWho(this.app) }
+    }
+    return this.user.v
+  }
+}
+
+function whyNotStarted(error: NodeJS.ErrnoException): string {
+  return error.code === 'ENOENT' ? 'The GitHub client "gh" is not installed on this PC.' : error.message
+}
+
+function lastLines(output: string): string {
+  const lines = output.split(/\r?\n/).filter((line) => line.trim())
+  return lines.slice(-2).join(' ')
+}
+
+async function askWho(app: App): Promise<AccountStatus> {
+  try {
+    const { token, source } = await githubAuth(app)
+    const reply = await fetch(`${config.githubApi}/user`, {
+      headers: { Authorization: `Bearer ${token}`, 'User-Agent': 'Brennic-AI' },
+      signal: AbortSignal.timeout(REPORT_TIMEOUT),
+    })
+    const { login, message } = (await reply.json()) as { login?: string; message?: string }
+    return reply.ok ? { connected: true, login, source } : { connected: false, error: message }
+  } catch (error) {
+    return { connected: false, error: errorText(error) }
+  }
+}

@@ -1,0 +1,37 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+import type { App } from '../../common/app.ts'
+import { childEnv } from '../system/platform.ts'
+
+const TOKEN_AGE = 300_000
+const CLIENT_TIMEOUT = 15_000
+
+/** The token of the code host's command-line client on this PC. */
+let remembered: { at: number; token: string } | null = null
+
+/** After a sign-in the client has another one. */
+export function forgetClientToken(): void {
+  remembered = null
+}
+
+/** The token for the code host's API and where it comes from; fails when there is none. */
+export async function githubAuth(app: App): Promise<{ token: string; source: string }> {
+  const saved = app.store.getSecret('githubToken')
+  if (saved) return { token: saved, source: 'saved token' }
+  if (app.tenant) {
+    throw new Error('GitHub is not connected. Save a personal access token in Settings > Accounts.')
+  }
+  const token = await clientToken()
+  if (token) return { token, source: 'gh CLI' }
+  throw new Error('GitHub is not connected. Open Settings > Accounts and choose "Connect GitHub".')
+}
+
+async function clientToken(): Promise<string> {
+  if (remembered && Date.now() - remembered.at < TOKEN_AGE) return remembered.token
+  const options = { timeout: CLIENT_TIMEOUT, windowsHide: true, env: childEnv() }
+  // Not installed, not signed in, too slow: all the same.
+  const { stdout } = await promisify(execFile)('gh', ['auth', 'token'], options).catch(() => ({ stdout: '' }))
+  const token = stdout.trim()
+  if (token) remembered = { at: Date.now(), token }
+  return token
+}

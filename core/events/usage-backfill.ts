@@ -1,0 +1,53 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Chat } from '../../common/chats.ts'
+import type { ModelRef, Usage } from '../../common/models.ts'
+import type { Store } from '../store/store.ts'
+import type { CallMeta } from './usage.ts'
+
+/** A run that was saved before there was a ledger. */
+export interface SavedRun {
+  ref: Partial<ModelRef>
+  usage: Partial<Usage>
+  meta: CallMeta
+}
+
+interface SavedAgent {
+  id: string
+  createdAt?: number
+  model?: ModelRef
+  usage?: Usage
+  parentChatId?: string | null
+  swarmId?: string | null
+  owner?: string
+}
+
+/** The figures that saved chats and agents carry. */
+export function* savedRuns({ chatsDir, agentsDir }: Store): Generator<SavedRun> {
+  for (const { id, owner, messages } of records<Chat>(chatsDir)) {
+    if (!Array.isArray(messages)) continue
+    for (const message of messages) {
+      if (message.role !== 'assistant' || !message.usage) continue
+      const { model, usage, createdAt } = message
+      yield { ref: model ?? {}, usage, meta: { kind: 'chat', chatId: id, owner, at: createdAt } }
+    }
+  }
+  for (const agent of records<SavedAgent>(agentsDir)) {
+    if (!agent.usage) continue
+    const { id, model, usage, parentChatId, swarmId, owner, createdAt } = agent
+    const meta = { kind: 'agents', chatId: parentChatId, agentId: id, swarmId, owner, at: createdAt }
+    yield { ref: model ?? {}, usage, meta }
+  }
+}
+
+/** One at a time, so that a large history is never in memory whole. */
+function* records<T>(folder: string): Generator<T> {
+  for (const name of readdirSync(folder)) {
+    if (!name.endsWith('.json')) continue
+    let record: T | null = null
+    try {
+      record = JSON.parse(readFileSync(join(folder, name), 'utf8'))
+    } catch {}
+    if (record) yield record
+  }
+}

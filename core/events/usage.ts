@@ -1,0 +1,242 @@
+import { join } from 'node:path'
+import { addDays, localDate, monthOf } from '../../common/dates.ts'
+import type { ModelRef, Usage } from '../../common/models.ts'
+import type { UsageBucket, UsageRange, UsageSnapshot } from '../../common/usage.ts'
+import { readJson, writeJsonAtomic } from '../store/json.ts'
+import type { Store } from '../store/store.ts'
+import type { EventHub } from './hub.ts'
+import { savedRuns } from './usage-backfill.ts'
+import { latestDate, MAX_DAYS, usageCsv, usageRange } from './usage-range.ts'
+import { addBucket, addDay, emptyBucket, emptyDay, latencyOf, oneDecimal } from './usage-records.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    usage: UsageLedger
+  }
+}
+
+const FLUSH_DELAY = 2000
+const WARN_AT = [80, 100] as const
+/** Under this name stand the days of the host's own calls. */
+const HOST = '__host__'
+
+/** Who made a model call. */
+export interface CallMeta {
+  /** Names the feature; without one it is "agents", "chat" or "other", by the ids given. */
+  kind?: string
+  chatId?: string | null
+  agentId?: string | null
+  swarmId?: string | null
+  owner?: string | null
+  /** The local date (`YYYY-MM-DD`) or else the time to count it under; now when absent. */
+  date?: string
+  at?: number
+  ts?: number
+  /** For calls whose usage does not say. */
+  durationMs?: number
+  ttftMs?: number | null
+}
+
+/** A snapshot with the maps that older files lack. */
+type Ledger = UsageSnapshot & Required<Pick<UsageSnapshot, 'days' | 'budgetNotified'>>
+
+const emptyLedger = (): Ledger => ({
+  since: Date.now(),
+  backfilled: false,
+  total: emptyBucket(),
+  models: {},
+  chats: {},
+  swarms: {},
+  days: {},
+  budgetNotified: {},
+})
+
+const nothingChanged = () => ({
+  models: new Set<string>(),
+  chats: new Set<string>(),
+  swarms: new Set<string>(),
+})
+
+/** Counts the tokens, cost and latency of every model call. */
+export class UsageLedger {
+  store: Store
+  events: EventHub
+  file: string
+  data: Ledger
+  /** What the next `usage` event has to tell. */
+  changed = nothingChanged()
+  timer: NodeJS.Timeout | undefined
+
+  constructor(store: Store, events: EventHub) {
+    this.store = store
+    this.events = events
+    this.file = join(store.dir, 'usage.json')
+    this.data = emptyLedger()
+    const saved = readJson<Partial<UsageSnapshot> | null>(this.file, null)
+    if (saved?.models) {
+      Object.assign(this.data, saved)
+      this.#prune()
+    } else {
+      this.#buildFromHistory()
+    }
+  }
+
+  /** Counts one model call. */
+  record(ref: Partial<ModelRef>, usage: Partial<Usage>, meta: CallMeta = {}): void {
+    const call = bucketOf(usage)
+    const isFree = !call.prompt && !call.completion && !call.reasoning && !call.cost
+    if (isFree && !(durationOf(usage, meta) > 0)) return
+    if (!isFree) this.#addToTotals(ref, call, meta)
+    this.#addToDay(ref, usage, call, meta)
+    if (!isFree) this.timer ??= setTimeout(() => this.flushNow(), FLUSH_DELAY)
+  }
+
+  /** The live record; who trims it copies it first. */
+  snapshot(): UsageSnapshot {
+    return this.data
+  }
+
+  /** The last days (30 unless said otherwise, at most 90), of one owner or of all. */
+  snapshotRange(days?: unknown, owner?: string | null): UsageRange {
+    return usageRange(this.data, days, owner)
+  }
+
+  toCsv(days?: unknown, owner?: string | null): string {
+    return usageCsv(this.snapshotRange(days, owner))
+  }
+
+  reset(): UsageSnapshot {
+    this.data = emptyLedger()
+    this.changed = nothingChanged()
+    this.#save()
+    this.events.emit('usage', { reset: true, ...this.data })
+    return this.data
+  }
+
+  /** Tells the interface what changed, saves, and warns when a budget runs out. */
+  flushNow(): void {
+    clearTimeout(this.timer)
+    this.timer = undefined
+    const { total, models, chats, swarms } = this.data
+    const changed = this.changed
+    this.changed = nothingChanged()
+    this.events.emit('usage', {
+      total,
+      models: pick(models, changed.models),
+      chats: pick(chats, changed.chats),
+      swarms: pick(swarms, changed.swarms),
+    })
+    this.#save()
+    this.#checkBudgets()
+  }
+
+  #addToTotals(ref: Partial<ModelRef>, call: UsageBucket, meta: CallMeta): void {
+    const { models, chats, swarms, total } = this.data
+    const { chatId, swarmId } = meta
+    const key = modelKey(ref)
+    models[key] ??= { provider: ref.provider ?? 'openrouter', id: ref.id ?? 'unknown', ...emptyBucket() }
+    addBucket(models[key], call)
+    addBucket(total, call)
+    this.changed.models.add(key)
+    if (chatId && !this.store.leavesNoTrace(chatId)) {
+      chats[chatId] ??= { self: emptyBucket(), agents: emptyBucket() }
+      addBucket(chats[chatId][meta.agentId || meta.kind === 'planner' ? 'agents' : 'self'], call)
+      this.changed.chats.add(chatId)
+    }
+    if (swarmId) {
+      swarms[swarmId] ??= emptyBucket()
+      addBucket(swarms[swarmId], call)
+      this.changed.swarms.add(swarmId)
+    }
+  }
+
+  #addToDay(ref: Partial<ModelRef>, usage: Partial<Usage>, call: UsageBucket, meta: CallMeta): void {
+    const owner = meta.owner || (meta.chatId && this.store.chatOwner(meta.chatId)) || HOST
+    const date = meta.date || localDate(meta.at || meta.ts)
+    const kind = meta.kind || (meta.agentId ? 'agents' : meta.chatId ? 'chat' : 'other')
+    const { provider = 'openrouter', id = 'unknown' } = ref
+    const latency = latencyOf(call.completion, durationOf(usage, meta), usage.ttftMs ?? meta.ttftMs)
+
+    const days = (this.data.days[owner] ??= {})
+    const isNew = !days[date]
+    addDay((days[date] ??= emptyDay()), {
+      ...call,
+      latency,
+      bySource: { [kind]: { ...call, latency } },
+      byModel: { [modelKey(ref)]: { provider, id, ...call, latency } },
+    })
+    if (isNew) this.#prune()
+  }
+
+  /** Keeps 90 dates, counted back from the newest one on record. */
+  #prune(): void {
+    const owners = Object.values(this.data.days)
+    const latest = latestDate(owners)
+    if (!latest) return
+    const oldest = addDays(latest, 1 - MAX_DAYS)
+    for (const days of owners) for (const date in days) if (date < oldest) delete days[date]
+  }
+
+  #buildFromHistory(): void {
+    this.data.backfilled = true
+    for (const { ref, usage, meta } of savedRuns(this.store)) {
+      const run = bucketOf(usage)
+      this.#addToTotals(ref, { ...run, requests: usage.steps || 1 }, meta)
+      this.#addToDay(ref, usage, run, meta)
+      this.data.since = Math.min(this.data.since, meta.at || Infinity)
+    }
+    this.changed = nothingChanged()
+    this.#save()
+  }
+
+  #save(): void {
+    try {
+      writeJsonAtomic(this.file, this.data, { indent: 0 })
+    } catch {
+      // The next flush writes all of it again.
+    }
+  }
+
+  #checkBudgets(): void {
+    const month = monthOf(localDate())
+    const spent = { cost: 0, tokens: 0 }
+    for (const days of Object.values(this.data.days))
+      for (const [date, day] of Object.entries(days)) {
+        if (monthOf(date) !== month) continue
+        spent.cost += day.cost
+        spent.tokens += day.prompt + day.completion
+      }
+    const { monthlyCost = 0, monthlyTokens = 0 } = this.store.settings.usageBudget ?? {}
+    const warned = this.#warn('cost', spent.cost, monthlyCost, month)
+    if (this.#warn('tokens', spent.tokens, monthlyTokens, month) || warned) this.#save()
+  }
+
+  /** Each warning comes once a month. */
+  #warn(type: 'cost' | 'tokens', spent: number, budget: number, month: string): boolean {
+    if (!(budget > 0)) return false
+    const share = (spent / budget) * 100
+    const given = (this.data.budgetNotified[month] ??= {})
+    const due = WARN_AT.filter((threshold) => share >= threshold && !given[type + threshold])
+    for (const threshold of due) {
+      given[type + threshold] = true
+      this.events.emit('usage.budget', { type, threshold, pct: oneDecimal(share), spent, budget, month })
+    }
+    return due.length > 0
+  }
+}
+
+const modelKey = ({ provider, id }: Partial<ModelRef>) => `${provider || 'openrouter'}:${id || 'unknown'}`
+
+const durationOf = (usage: Partial<Usage>, meta: CallMeta) => usage.durationMs || meta.durationMs || 0
+
+const bucketOf = ({ prompt, completion, reasoning, cost }: Partial<Usage>): UsageBucket => ({
+  requests: 1,
+  prompt: prompt || 0,
+  completion: completion || 0,
+  reasoning: reasoning || 0,
+  cost: cost || 0,
+  lastAt: Date.now(),
+})
+
+const pick = <T>(map: Record<string, T>, keys: Set<string>): Record<string, T> =>
+  Object.fromEntries(Array.from(keys, (key) => [key, map[key]]))

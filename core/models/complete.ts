@@ -1,0 +1,140 @@
+import type { CompletionResult, ModelMessage, ModelRef, ReasoningEffort, Usage } from '../../common/models.ts'
+import { explainError, type RecoveryCard } from '../../common/recovery.ts'
+import { errorText } from '../../common/text.ts'
+import { sleep } from '../../common/time.ts'
+import type { CallMeta } from '../events/usage.ts'
+import type { ModelError } from './model-error.ts'
+import type { Models } from './models.ts'
+import { requestAnswer } from './request.ts'
+
+/** A tool definition in the form that models read. */
+export interface ModelTool {
+  type: 'function'
+  function: { name: string; description: string; parameters: Record<string, unknown> }
+}
+
+/** What the local agent server reports of a tool that it runs itself. */
+export interface ToolProgress {
+  toolCallId?: string
+  tool?: string
+  label?: string
+  emoji?: string
+  /** "completed" when the tool has finished. */
+  status?: string
+}
+
+/** Each gets the new piece only. */
+export interface AnswerCallbacks {
+  onText?(text: string): void
+  onReasoning?(text: string): void
+  onToolProgress?(event: ToolProgress): void
+}
+
+export interface CompleteOptions {
+  ref: ModelRef
+  messages: ModelMessage[]
+  tools?: ModelTool[]
+  maxTokens?: number
+  reasoningEffort?: ReasoningEffort
+  signal?: AbortSignal
+  /** Who makes the call. */
+  meta?: CallMeta
+  callbacks?: AnswerCallbacks
+  /** More fields of the request, such as `temperature` or `response_format`. */
+  extraBody?: Record<string, unknown>
+  /** Called before each wait for another attempt. */
+  onRetry?(card: RecoveryCard): void
+}
+
+const ATTEMPTS = 8
+/** Calls that failed together do not come back together. */
+const SPREAD = { from: 0.7, to: 1.3 }
+
+/** One answer, in as many attempts as it takes; once a caller has heard a word, there is no other attempt. */
+export async function complete(models: Models, options: CompleteOptions): Promise<CompletionResult> {
+  const { ref, signal } = options
+  await models.assertAllowed(ref)
+  for (let attempt = 1; ; attempt++) {
+    const watch = new Stopwatch()
+    const run = () => requestAnswer(models, { ...options, callbacks: watch.listen(options.callbacks) })
+    try {
+      const answer = await (ref.provider === 'openrouter' ? models.orGate.run(run, signal) : run())
+      record(models, options, watch.measure(answer.usage))
+      return answer
+    } catch (error) {
+      const { retryable, retryAfter, usage } = error as Partial<ModelError>
+      if (usage) record(models, options, watch.measure(usage))
+      const recovery = explain(models, ref, error, attempt)
+      if (signal?.aborted || watch.heard || !retryable || attempt === ATTEMPTS) throw error
+
+      const spread = SPREAD.from + (SPREAD.to - SPREAD.from) * Math.random()
+      const wait = retryAfter ?? models.retryDelay(attempt - 1) * spread
+      recovery.retryAfterMs = recovery.countdownMs = wait
+      quietly(() => options.onRetry?.(recovery))
+      models.retries++
+      await sleep(wait, signal)
+    }
+  }
+}
+
+/** Times one attempt and notices whether the caller has heard anything of it. */
+class Stopwatch {
+  startedAt = Date.now()
+  firstWordAt = 0
+  heard = false
+
+  listen({ onText, onReasoning, onToolProgress }: AnswerCallbacks = {}): AnswerCallbacks {
+    const word = (callback?: (text: string) => void) => {
+      return (text: string) => {
+        this.firstWordAt ||= Date.now()
+        if (!callback) return
+        this.heard = true
+        callback(text)
+      }
+    }
+    return {
+      onText: word(onText),
+      onReasoning: word(onReasoning),
+      onToolProgress: (event) => {
+        if (!onToolProgress) return
+        this.heard = true
+        onToolProgress(event)
+      },
+    }
+  }
+
+  measure(usage: Usage): Usage {
+    usage.durationMs = Math.max(1, Date.now() - this.startedAt)
+    usage.ttftMs = this.firstWordAt ? Math.max(0, this.firstWordAt - this.startedAt) : usage.durationMs
+    if (usage.completion) usage.tps = Math.round((usage.completion / usage.durationMs) * 10_000) / 10
+    return usage
+  }
+}
+
+function record({ app }: Models, { ref, meta }: CompleteOptions, usage: Usage): void {
+  quietly(() => app.usage.record(ref, usage, meta))
+}
+
+function explain({ app }: Models, ref: ModelRef, error: unknown, attempt: number): RecoveryCard {
+  const { retryAfter } = error as Partial<ModelError>
+  const { provider } = ref
+  const recovery = explainError({
+    message: errorText(error),
+    provider,
+    attempt,
+    attempts: ATTEMPTS,
+    retryAfter,
+  })
+  if (error instanceof Error) Object.assign(error, { recovery })
+  quietly(() => app.events.emit('recovery.explained', { recovery, ref }))
+  return recovery
+}
+
+/** Whoever only looks on never makes a call fail. */
+function quietly(task: () => void): void {
+  try {
+    task()
+  } catch (error) {
+    console.error('A model call could not be reported:', error)
+  }
+}

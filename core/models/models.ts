@@ -1,0 +1,70 @@
+import type { App } from '../../common/app.ts'
+import type { CompletionResult, LocalServer, ModelInfo, ModelRef } from '../../common/models.ts'
+import { retryDelayMs } from '../../common/recovery.ts'
+import type { CallMeta } from '../events/usage.ts'
+import { info, listHermes, listLocal, listOpenRouter } from './catalog.ts'
+import { type CompleteOptions, complete } from './complete.ts'
+import { Gate } from './gate.ts'
+import { assertAllowed, baseFor, headersFor, localServer, orKey } from './providers.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    models: Models
+  }
+}
+
+export interface QuickOptions {
+  maxTokens?: number
+  signal?: AbortSignal
+  meta?: CallMeta
+}
+
+const QUICK_TOKENS = 60
+
+/** The one door to every model: what there is, which may be called, and the calls themselves. */
+export class Models {
+  app: App
+  /** The last list of the local servers' models, and why a server adds nothing to it, by its id. */
+  local: ModelInfo[] = []
+  localErrors: Record<string, string> = {}
+  /** The model router's catalog, and the request for a newer one. */
+  catalog: { at: number; list: ModelInfo[]; request?: Promise<ModelInfo[]> } = { at: 0, list: [] }
+  /** How many calls have been tried again since the start. */
+  retries = 0
+  /** Milliseconds before another attempt where the provider names none, by the attempts repeated so far. */
+  retryDelay: (repeated: number) => number = retryDelayMs
+  /** Every request to the model router passes it. */
+  orGate = new Gate(() => Number(this.app.store.settings.maxModelRequests))
+
+  constructor(app: App) {
+    this.app = app
+  }
+
+  /** None of the lists ever fails: a provider that does not answer adds nothing. */
+  listLocal = (): Promise<ModelInfo[]> => listLocal(this)
+  refreshLocal = this.listLocal
+  listOpenRouter = (force = false): Promise<ModelInfo[]> => listOpenRouter(this, force)
+  listHermes = (): Promise<ModelInfo[]> => listHermes(this)
+  info = (ref: ModelRef): Promise<ModelInfo> => info(this, ref)
+
+  localServer = (ref: ModelRef): LocalServer | undefined => localServer(this, ref)
+  baseFor = (provider: string, ref: ModelRef): string => baseFor(this, provider, ref)
+  headersFor = (provider: string, ref: ModelRef): Record<string, string> => headersFor(this, provider, ref)
+  orKey = (): { key: string; shared: boolean } => orKey(this)
+  assertAllowed = (ref: ModelRef): Promise<void> => assertAllowed(this, ref)
+
+  /** Streams one answer; a failure comes as a `ModelError`. */
+  complete = (options: CompleteOptions): Promise<CompletionResult> => complete(this, options)
+
+  /** One question, one short answer. */
+  async quick(ref: ModelRef, prompt: string, options: QuickOptions = {}): Promise<string> {
+    const { content } = await this.complete({
+      maxTokens: QUICK_TOKENS,
+      ...options,
+      ref,
+      messages: [{ role: 'user', content: prompt }],
+      reasoningEffort: ref.provider === 'openrouter' ? 'minimal' : 'low',
+    })
+    return content.trim()
+  }
+}

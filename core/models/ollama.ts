@@ -1,0 +1,55 @@
+import type { App } from '../../common/app.ts'
+import type { LocalServer } from '../../common/models.ts'
+import { bearer, serverUrl } from './providers.ts'
+
+const READ_TIMEOUT = 8000
+const CHANGE_TIMEOUT = 15_000
+
+/** Only such servers install and delete models; the others are lists to read. */
+export function isOllamaServer(server: LocalServer): boolean {
+  return !!server.ollama || server.id === 'heron' || server.url.includes('11434')
+}
+
+/** The server of that id, else the first that can install models, else the first. */
+export function chooseServer(app: App, id?: string): LocalServer | undefined {
+  const servers = app.store.settings.localServers
+  return servers.find((server) => server.id === id) ?? servers.find(isOllamaServer) ?? servers[0]
+}
+
+export function requireOllama(app: App, id: string | undefined, refusal: string): LocalServer {
+  const server = chooseServer(app, id)
+  if (!server || !isOllamaServer(server)) throw new Error(refusal)
+  return server
+}
+
+export function serverHeaders(app: App, server: LocalServer): Record<string, string> {
+  return { 'Content-Type': 'application/json', ...bearer(app.store.getSecret(`serverKey:${server.id}`)) }
+}
+
+/** The server's own routes stand beside its `/v1`. */
+export const nativeBase = (server: LocalServer) => serverUrl(server).replace(/\/v1$/, '')
+
+/** Reads one of its lists. */
+export async function readFrom(app: App, server: LocalServer, url: string): Promise<any> {
+  const headers = serverHeaders(app, server)
+  const reply = await fetch(url, { headers, signal: AbortSignal.timeout(READ_TIMEOUT) })
+  if (!reply.ok) throw new Error(`HTTP ${reply.status}`)
+  return reply.json()
+}
+
+/** Has it change something; `what` names that in the failure. */
+export async function change(
+  app: App,
+  server: LocalServer,
+  what: string,
+  [method, path]: [method: string, path: string],
+  body: Record<string, unknown>,
+): Promise<void> {
+  const reply = await fetch(nativeBase(server) + path, {
+    method,
+    headers: serverHeaders(app, server),
+    body: JSON.stringify(body),
+    signal: AbortSignal.timeout(CHANGE_TIMEOUT),
+  })
+  if (!reply.ok) throw new Error(`${what} failed (${reply.status})`)
+}

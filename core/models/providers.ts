@@ -1,0 +1,86 @@
+import { DEFAULT_AGENT_MODEL } from '../../common/default-model.ts'
+import type { LocalServer, ModelRef } from '../../common/models.ts'
+import { config } from '../config.ts'
+import type { Models } from './models.ts'
+
+const NOT_CONNECTED =
+  'OpenRouter is not connected. Open Settings > Accounts and choose "Sign in with OpenRouter".'
+
+/** A server's address without a trailing slash; empty for the organisation's gateway while there is none. */
+export function serverUrl(server: LocalServer): string {
+  return (server.url || (server.id === 'gateway' ? config.modelGateway : '')).replace(/\/$/, '')
+}
+
+/** The server that a reference names, else the first that has its model, else the first that has any. */
+export function localServer(models: Models, ref: ModelRef): LocalServer | undefined {
+  const servers = models.app.store.settings.localServers
+  const byId = (id?: string) => servers.find((server) => server.id === id)
+  return (
+    byId(ref.server) ??
+    byId(models.local.find((model) => model.id === ref.id)?.server) ??
+    servers.find((server) => models.local.some((model) => model.server === server.id)) ??
+    servers[0]
+  )
+}
+
+/** The same where the call cannot go on without one. */
+export function requireServer(models: Models, ref: ModelRef): LocalServer {
+  const server = localServer(models, ref)
+  if (!server) throw new Error('No local model server is set up. Add one in Settings > Models.')
+  return server
+}
+
+export function baseFor(models: Models, provider: string, ref: ModelRef): string {
+  if (provider === 'local') return serverUrl(requireServer(models, ref))
+  if (provider === 'openrouter') return config.openrouterApi
+  if (provider === 'hermes') return models.app.store.settings.hermes.baseUrl.replace(/\/$/, '')
+  throw new Error(`Unknown provider ${provider}`)
+}
+
+export function headersFor(models: Models, provider: string, ref: ModelRef): Record<string, string> {
+  const { store } = models.app
+  if (provider === 'openrouter') {
+    const { key } = models.orKey()
+    if (!key) throw new Error(NOT_CONNECTED)
+    return routerHeaders(key)
+  }
+  const slot = provider === 'hermes' ? 'hermesKey' : `serverKey:${localServer(models, ref)?.id}`
+  return { 'Content-Type': 'application/json', ...bearer(store.getSecret(slot)) }
+}
+
+export function bearer(key: string): Record<string, string> {
+  return key ? { Authorization: `Bearer ${key}` } : {}
+}
+
+export function routerHeaders(key: string): Record<string, string> {
+  return {
+    'Content-Type': 'application/json',
+    ...bearer(key),
+    ...(config.repository && { 'HTTP-Referer': config.repository }),
+    'X-Title': 'Brennic AI',
+  }
+}
+
+/** The own key, else the one that the host shares with its organisations. */
+export function orKey({ app }: Models): { key: string; shared: boolean } {
+  const own = app.store.getSecret('openrouterKey')
+  const lent = own ? '' : ((app.tenant && app.hostOpenRouterKey?.()) ?? '')
+  return { key: own || lent, shared: !!lent }
+}
+
+/** Fails for a model that costs money while that is not wanted. */
+export async function assertAllowed(models: Models, ref: ModelRef): Promise<void> {
+  const { app } = models
+  if (ref.provider !== 'openrouter') {
+    if (app.tenant) throw new Error('Only OpenRouter models are available here.')
+    return
+  }
+  const { shared } = models.orKey()
+  if (app.store.settings.allowPaidModels && !shared) return
+  if ((await models.info(ref)).free) return
+  throw new Error(
+    shared
+      ? `${ref.id} is a paid model. This organization uses the shared key, which runs free models only (${DEFAULT_AGENT_MODEL} is free). Save your own OpenRouter key in Settings > Accounts to use paid models.`
+      : `${ref.id} is a paid OpenRouter model and paid models are turned off (Settings > Models). Use ${DEFAULT_AGENT_MODEL} or turn paid models on.`,
+  )
+}

@@ -1,0 +1,145 @@
+import { Readable } from 'node:stream'
+import { setImmediate } from 'node:timers/promises'
+import type { Agent, Dispatcher } from 'undici'
+import type { CompletionResult, ProviderName } from '../../common/models.ts'
+import { isTransientStatus } from '../../common/recovery.ts'
+import { safeJson } from '../../common/text.ts'
+import { readAnswer } from './answer.ts'
+import type { CompleteOptions } from './complete.ts'
+import { encodeBody } from './encode.ts'
+import { ModelError } from './model-error.ts'
+import type { Models } from './models.ts'
+import { normalizeUsage } from './usage.ts'
+
+/** How long a provider may stay silent, before its answer and within it. A local one may have to load a model. */
+const SILENCE: Record<ProviderName, number> = { openrouter: 300_000, local: 1_800_000, hermes: 1_800_000 }
+const MAX_DETAIL = 600
+const MAX_RETRY_AFTER = 120_000
+const END_WAIT = 1000
+/** Big texts leave in slices: a connection would otherwise keep an encrypted copy of the whole. */
+const SLICE = 64 * 1024
+
+/** One attempt: sends the request and reads its answer to the end. */
+export async function requestAnswer(models: Models, options: CompleteOptions): Promise<CompletionResult> {
+  const { ref, signal, callbacks = {} } = options
+  const { provider } = ref
+  const reply = await post(models, options)
+  if (reply.statusCode < 200 || reply.statusCode > 299) throw await refusal(provider, reply)
+  try {
+    const stream = reply.body.iterator({ destroyOnReturn: false })
+    const answer = await readAnswer(provider, stream, callbacks, signal)
+    readAway(reply.body)
+    return answer
+  } catch (error) {
+    reply.body.destroy()
+    throw error
+  }
+}
+
+/** Nothing of worth follows an answer, but a connection that is read to its end serves the next call too. */
+function readAway(body: Readable): void {
+  const timer = setTimeout(() => body.destroy(), END_WAIT)
+  body.on('error', () => {}).on('close', () => clearTimeout(timer))
+  body.resume()
+}
+
+async function post(models: Models, options: CompleteOptions): Promise<Dispatcher.ResponseData> {
+  const { ref, signal } = options
+  const { provider } = ref
+  const url = `${models.baseFor(provider, ref)}/chat/completions`
+  const body = encodeBody(requestBody(options))
+  const length = body.reduce((sum, piece) => sum + piece.length, 0)
+  const headers = { ...models.headersFor(provider, ref), 'Content-Length': String(length) }
+  const { request } = await import('undici')
+  const dispatcher = await agentFor(provider)
+  try {
+    return await request(url, {
+      method: 'POST',
+      headers,
+      body: Readable.from(slices(body)),
+      signal,
+      dispatcher,
+    })
+  } catch (error) {
+    if (signal?.aborted) throw error
+    throw unreachable(models, options, error)
+  }
+}
+
+async function* slices(pieces: Buffer[]): AsyncGenerator<Buffer> {
+  for (const piece of pieces) {
+    for (let at = 0; at < piece.length; at += SLICE) {
+      yield piece.subarray(at, at + SLICE)
+      // A fast receiver would otherwise take everything before anyone else has a turn.
+      if (piece.length > SLICE) await setImmediate()
+    }
+  }
+}
+
+const agents: Partial<Record<ProviderName, Agent>> = {}
+
+async function agentFor(provider: ProviderName): Promise<Agent> {
+  const { Agent } = await import('undici')
+  const silence = SILENCE[provider]
+  return (agents[provider] ??= new Agent({
+    headersTimeout: silence,
+    bodyTimeout: silence,
+    allowH2: false,
+    // A local server may have closed a kept connection in the meantime, and its calls are not repeated.
+    pipelining: provider === 'openrouter' ? 1 : 0,
+  }))
+}
+
+function requestBody(options: CompleteOptions) {
+  const { ref, messages, tools, maxTokens, reasoningEffort: effort, extraBody } = options
+  const { provider } = ref
+  const withFiles = messages.some(
+    ({ content }) => Array.isArray(content) && content.some((part) => part.type === 'file'),
+  )
+  return {
+    model: ref.id,
+    messages,
+    stream: true,
+    ...extraBody,
+    // The local agent server runs tools of its own.
+    ...(tools?.length && provider !== 'hermes' && { tools, tool_choice: 'auto' }),
+    ...(maxTokens !== undefined && { max_tokens: maxTokens }),
+    ...(provider === 'openrouter' && {
+      ...(effort && { reasoning: { effort } }),
+      usage: { include: true },
+      // The model reads PDF files itself.
+      ...(withFiles && { plugins: [{ id: 'file-parser', pdf: { engine: 'native' } }] }),
+    }),
+    ...(provider === 'local' && {
+      stream_options: { include_usage: true },
+      ...(effort && { reasoning_effort: effort === 'minimal' ? 'low' : effort }),
+    }),
+  }
+}
+
+function unreachable(models: Models, { ref }: CompleteOptions, error: unknown): ModelError {
+  if (ref.provider === 'local') {
+    const place = `${models.localServer(ref)?.name}, ${models.baseFor('local', ref)}`
+    return new ModelError(
+      `The local model server (${place}) is not answering. Use "Start local AI" in the status bar, or pick another model.`,
+    )
+  }
+  if (ref.provider === 'hermes') {
+    return new ModelError('The Hermes API server is not running. Start it in Settings > Hermes.')
+  }
+  // A host with several addresses fails without a message of its own.
+  const { message, code } = error as NodeJS.ErrnoException
+  return new ModelError(`Could not reach ${ref.provider}: ${message || code}`, { retryable: true })
+}
+
+async function refusal(provider: ProviderName, reply: Dispatcher.ResponseData): Promise<ModelError> {
+  const text = await reply.body.text()
+  const { error, message, usage } = safeJson(text) ?? {}
+  const detail = error?.metadata?.raw ?? error?.message ?? message ?? text
+  const seconds = Number(reply.headers['retry-after'])
+  return new ModelError(`${provider} error ${reply.statusCode}: ${String(detail).slice(0, MAX_DETAIL)}`, {
+    retryable: isTransientStatus(reply.statusCode),
+    retryAfter: seconds > 0 ? Math.min(seconds * 1000, MAX_RETRY_AFTER) : undefined,
+    usage: usage && normalizeUsage(usage),
+  })
+}

@@ -1,0 +1,80 @@
+import { join } from 'node:path'
+import type { App } from '../common/app.ts'
+import { createHandler } from './api/handler.ts'
+import { resumeWork, saveWork } from './app.ts'
+import type { Bridge } from './bridge.ts'
+import { resumeChats } from './chats/resume.ts'
+import { config } from './config.ts'
+import { addManagers } from './managers.ts'
+import { organisationStatus } from './status.ts'
+import { Store } from './store/store.ts'
+import { assertPublicUrl, guardProxy } from './system/addresses.ts'
+
+declare module '../common/app.ts' {
+  interface App {
+    /** An organisation's application; absent on the host's own. */
+    tenant?: { id: string; name: string }
+    /** The host's application, which holds what a whole organisation shares. */
+    host?: App
+    /** Where exports go instead of the Downloads folder. */
+    downloadsDir?: string
+    /** The host's key of the model router, for free models only; it never leaves this process. */
+    hostOpenRouterKey?(): string
+  }
+}
+
+const ID = /^[a-z0-9][a-z0-9-]{0,40}$/
+
+/** Builds the restricted application of one organisation; web mode hands it requests. */
+export function createTenantApp(host: App, { id, name }: { id: string; name?: string }): App {
+  // The id becomes a folder.
+  if (!ID.test(id)) throw new Error(`Bad organization id: ${id}`)
+  const dir = join(host.store.dir, 'tenants', id)
+  const { distDir, dev } = host
+  const app = {
+    bridge: restrictedBridge(host.bridge),
+    distDir,
+    dev,
+    tenant: { id, name: name || id },
+    host,
+  } as App
+  app.store = new Store(dir, host.bridge.crypt, { tenant: true })
+  addManagers(app)
+  app.hostOpenRouterKey = () => host.store.getSecret('openrouterKey')
+  app.downloadsDir = join(dir, 'exports')
+  app.baseUrl = (host.store.settings.web?.publicUrl || config.webFrontEnd).replace(/\/$/, '')
+  app.status = () => organisationStatus(app)
+  app.handle = createHandler(app)
+  app.shutdown = async () => {
+    await saveWork(app)
+    app.store.close()
+  }
+  setTimeout(() => resumeWork(app, [['chats', resumeChats]]), config.resumeDelay)
+  return app
+}
+
+const refuse = (text: string) => async () => {
+  throw new Error(text)
+}
+
+/** Pages open only at public addresses, and nothing of this PC's desktop is lent. */
+function restrictedBridge({ renderPage, printPdf, crypt }: Bridge): Bridge {
+  return {
+    renderPage:
+      renderPage &&
+      (async (url, options) => {
+        await assertPublicUrl(url)
+        // The first address is not the last: redirects, frames and scripts take the proxy too.
+        return renderPage(url, { ...options, proxy: await guardProxy() })
+      }),
+    printPdf: printPdf
+      ? async (html, options) => printPdf(html, { ...options, proxy: await guardProxy() })
+      : refuse('PDF is not available here.'),
+    captureScreen: refuse('Screen capture is not available here.'),
+    clipboardRead: refuse('The clipboard is not available here.'),
+    clipboardWrite: refuse('The clipboard is not available here.'),
+    openExternal: async () => {},
+    openPath: async () => 'Opening files is not available here.',
+    crypt,
+  }
+}

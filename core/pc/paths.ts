@@ -1,0 +1,35 @@
+import { homedir } from 'node:os'
+import { resolve } from 'node:path'
+import { IS_MAC, IS_WIN } from '../system/platform.ts'
+
+/** Where programs keep their own data; searches pass over it. */
+export const APPDATA_NAME = IS_WIN ? 'AppData' : IS_MAC ? 'Library' : '.cache'
+
+/** Folders that the tools never walk into. */
+export const PC_SKIP_DIRS: ReadonlySet<string> = new Set([
+  'node_modules',
+  '.git',
+  '$Recycle.Bin',
+  'System Volume Information',
+  'AppData',
+  'Windows',
+  '.venv',
+  '__pycache__',
+  ...(IS_MAC ? ['Library', '.Trash', '.cache'] : IS_WIN ? [] : ['.cache', 'snap']),
+])
+
+/** The absolute path that a model means. Variables that are not set stay as they are written. */
+export function resolvePath(text?: string | null): string {
+  if (!text) return homedir()
+  let path = String(text)
+    .replace(/^~(?=$|[\\/])/, () => homedir())
+    .replace(/%([^%\\/]+)%/g, variable)
+  if (!IS_WIN) path = path.replace(/\$(\w+)|\$\{(\w+)\}/g, (whole, bare, braced) => variable(whole, bare ?? braced))
+  return resolve(path)
+}
+
+/** A name like "toString" is no variable. */
+function variable(whole: string, name: string): string {
+  const value: unknown = process.env[name]
+  return typeof value === 'string' ? value : whole
+}

@@ -1,0 +1,49 @@
+import { execFile } from 'node:child_process'
+import { rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { uid } from '../../common/ids.ts'
+import { errorText } from '../../common/text.ts'
+import { IS_WIN, runPosixShell, runProgram, type ShellOptions, type ShellResult } from '../system/platform.ts'
+
+/** A command line on Windows ends at 32,767 characters. */
+const MAX_ENCODED = 30_000
+
+const START = ['-NoLogo', '-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass']
+const SETUP =
+  "$ProgressPreference = 'SilentlyContinue'; [Console]::OutputEncoding = $OutputEncoding = [Text.UTF8Encoding]::new($false)"
+/** A script file reports 0 when only its last command failed; an encoded one does not. */
+const EXIT_CODE = 'exit [int](-not $?)'
+const BYTE_ORDER_MARK = '\uFEFF'
+
+/** The shell behind the tool `run_powershell` on this system. */
+export const runShell = IS_WIN ? runPowerShell : runPosixShell
+
+/** Runs a PowerShell script on Windows. Never fails: the result tells what went wrong. */
+export async function runPowerShell(command: string, options: ShellOptions = {}): Promise<ShellResult> {
+  const program = await (powerShell ??= findPowerShell())
+  const script = `${SETUP}\n${command}`
+  const encoded = Buffer.from(script, 'utf16le').toString('base64')
+  if (encoded.length <= MAX_ENCODED) return runProgram(program, [...START, '-EncodedCommand', encoded], options)
+
+  const file = join(tmpdir(), `${uid('brennic_')}.ps1`)
+  try {
+    await writeFile(file, `${BYTE_ORDER_MARK}${script}\n${EXIT_CODE}\n`, { mode: 0o600 })
+    return await runProgram(program, [...START, '-File', file], options)
+  } catch (error) {
+    return { code: -1, out: '', err: errorText(error), killed: '' }
+  } finally {
+    await rm(file, { force: true })
+  }
+}
+
+let powerShell: Promise<string> | undefined
+
+/** PowerShell 7 where it is installed, else the one that Windows brings. */
+function findPowerShell(): Promise<string> {
+  return new Promise((resolve) => {
+    execFile('where.exe', ['pwsh'], { windowsHide: true }, (error) =>
+      resolve(error ? 'powershell.exe' : 'pwsh.exe'),
+    )
+  })
+}

@@ -1,0 +1,45 @@
+import type { App } from '../common/app.ts'
+import type { AppStatus } from '../common/state.ts'
+
+declare module '../common/app.ts' {
+  interface App {
+    /** Asks every service whether it answers; never fails. */
+    status(): Promise<AppStatus>
+  }
+}
+
+export async function hostStatus(app: App): Promise<AppStatus> {
+  const [models, openrouter, github, up] = await Promise.all([
+    app.models.listLocal(),
+    app.openrouter.info(),
+    app.github.whoami(),
+    app.hermes!.health(),
+  ])
+  return {
+    local: { up: models.length > 0, models, errors: app.models.localErrors },
+    openrouter,
+    github,
+    cloudflare: { connected: false },
+    mcp: [],
+    hermes: {
+      installed: app.hermes!.installed(),
+      up,
+      starting: !!app.hermes!.proc && !up,
+      configured: !!app.store.settings.hermes.configured,
+    },
+  }
+}
+
+/** An organisation has no services on this PC, and may share the host's key for free models. */
+export async function organisationStatus(app: App): Promise<AppStatus> {
+  const [own, github] = await Promise.all([app.openrouter.info(), app.github.whoami()])
+  const shares = !own.connected && app.models.orKey().shared
+  return {
+    local: { up: false, models: [] },
+    openrouter: shares ? { connected: true, shared: true, label: 'Shared key, free models only' } : own,
+    github,
+    cloudflare: { connected: false },
+    mcp: [],
+    hermes: { installed: false, up: false, starting: false, configured: false },
+  }
+}

@@ -1,0 +1,19 @@
+import type { ToolDefinition } from '../../common/tools.ts'
+import { readSpilledResult } from '../chats/spill.ts'
+
+export const compactionTools: ToolDefinition[] = [
+  {
+    name: 'recall_tool_result',
+    category: 'web',
+    risk: 'read',
+    description:
+      'Read back a large tool result that was spilled to disk. Its id stands in the details of the tool step; the full text comes back.',
+    parameters: {
+      type: 'object',
+      properties: { id: { type: 'string', description: 'Tool call id or spilled file name' } },
+      required: ['id'],
+    },
+    label: ({ id }) => `Recall tool result ${id ?? ''}`.trim(),
+    run: ({ id }, ctx) => readSpilledResult(ctx.app, id, ctx),
+  },
+]

@@ -1,0 +1,35 @@
+import type { ModelInfo, ModelMessage } from '../../common/models.ts'
+import { estimateTokens } from '../../common/tokens.ts'
+import type { ToolDefinition } from '../../common/tools.ts'
+import { windowOf } from '../chats/fit-context.ts'
+import { toModelTool } from '../chats/loop.ts'
+import { FAMILIES, USES } from './registry.ts'
+
+const ranked = FAMILIES.toSorted((a, b) => USES.indexOf(a.use) - USES.indexOf(b.use))
+const rankOf = new Map(ranked.flatMap(({ tools }, rank) => tools.map(({ name }) => [name, rank])))
+
+/**
+ * The tools whose definitions a model's window has room for beside `newest`, the message that it is to
+ * answer. Whole families drop out, the least needed first; connectors count as one, the last.
+ */
+export function fitTools(tools: ToolDefinition[], info: ModelInfo, newest?: ModelMessage): ToolDefinition[] {
+  let room = roomFor(info, newest)
+  const kept = new Set<ToolDefinition>()
+  const families = Map.groupBy(tools, ({ name }) => rankOf.get(name) ?? ranked.length)
+  for (const [, family] of [...families].sort(([a], [b]) => a - b)) {
+    room -= estimateTokens(JSON.stringify(family.map(toModelTool)))
+    if (room < 0) break
+    for (const tool of family) kept.add(tool)
+  }
+  return tools.filter((tool) => kept.has(tool))
+}
+
+/** Half of the window at most, and less where the message needs it. */
+function roomFor(info: ModelInfo, newest?: ModelMessage): number {
+  const { window, reserve } = windowOf(info)
+  const half = window / 2
+  // As much as for the answer is kept for the system prompt and the first results.
+  const beside = window - 2 * reserve - estimateTokens(newest)
+  // A message that is too long by itself gets shortened anyway, and tools help to read the rest of it.
+  return beside > 0 ? Math.min(half, beside) : half
+}

@@ -1,0 +1,163 @@
+import { EventEmitter } from 'node:events'
+import type { DesktopWindow, Rect, ShowOptions, WindowEvents, WindowOptions } from '../desktop.ts'
+import type { Frame } from './frame.ts'
+import { bridgePage, type Message } from './page-bridge.ts'
+import type { Connection, Session } from './protocol.ts'
+
+/** What a load from this computer can fail with, and the numbers that people look these up by. */
+const NET_ERRORS: Record<string, number> = {
+  ERR_FAILED: -2,
+  ERR_TIMED_OUT: -7,
+  ERR_NETWORK_CHANGED: -21,
+  ERR_CONNECTION_CLOSED: -100,
+  ERR_CONNECTION_RESET: -101,
+  ERR_CONNECTION_REFUSED: -102,
+  ERR_CONNECTION_FAILED: -104,
+  ERR_ADDRESS_UNREACHABLE: -109,
+  ERR_EMPTY_RESPONSE: -324,
+}
+/** What stands in the window until a failed page is loaded again. */
+const COVER = `data:text/html,${encodeURIComponent(`<!doctype html>
+<title>Brennic AI</title>
+<meta name="color-scheme" content="dark light">
+<style>
+  html { height: 100%; display: grid; place-content: center; font: 14px system-ui; -webkit-app-region: drag }
+</style>
+One moment, the window is coming back.`)}`
+
+/** Another load took its place. */
+const REPLACED = 'ERR_ABORTED'
+
+/** A page of the engine, with its window still hidden. */
+export interface OpenedPage {
+  connection: Connection
+  session: Session
+  targetId: string
+  frame: Frame
+}
+
+/** Opens a page for an origin. `changed` is told when its window moves or changes its state. */
+export type OpenPage = (options: WindowOptions, changed: () => void) => Promise<OpenedPage>
+
+/** A window of the program: a page of the engine that is not allowed to be a browser. */
+export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWindow {
+  private readonly options: WindowOptions
+  private readonly openPage: OpenPage
+  private page!: OpenedPage
+  private sendMessage: (message: Message) => void = () => {}
+  private loads = 0
+  /** The page may go: the program itself loads another, or closes the window. */
+  private leaving = false
+
+  private constructor(options: WindowOptions, openPage: OpenPage) {
+    super()
+    this.options = options
+    this.openPage = openPage
+  }
+
+  static async open(options: WindowOptions, openPage: OpenPage): Promise<AppWindow> {
+    const window = new AppWindow(options, openPage)
+    await window.connect()
+    return window
+  }
+
+  get state() {
+    return this.page.frame.state
+  }
+
+  readState = () => this.page.frame.look()
+  place = (bounds: Rect) => this.page.frame.place(bounds)
+  show = (options: ShowOptions) => this.page.frame.show(options)
+  hide = () => this.page.frame.hide()
+  minimize = () => this.page.frame.minimize()
+  send = (listener: string, value?: unknown) => this.sendMessage({ listener, value })
+  fire = (event: string, value: unknown) => this.sendMessage({ event, value })
+
+  private async connect(): Promise<void> {
+    const { options } = this
+    this.page = await this.openPage(options, () => this.emit('changed'))
+    const { connection, session, targetId, frame } = this.page
+
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return
+      session.send('Page.handleJavaScriptDialog', { accept: this.leaving }).catch(() => {})
+      if (!this.leaving) this.emit('closing')
+    })
+    connection.on('Target.targetCrashed', ({ targetId: crashed, status, errorCode }) => {
+      if (crashed === targetId) this.fail(`page process ended: ${status} (exit ${errorCode})`)
+    })
+    session.once('closed', () => {
+      frame.release()
+      if (connection.closed && !this.leaving) this.emit('failed', 'page process ended: engine gone')
+      else this.emit('closed')
+    })
+
+    this.sendMessage = await bridgePage(session, {
+      ...options,
+      connection,
+      targetId,
+      reports: {
+        key: (key) => this.emit('key', key),
+        link: (url) => this.emit('link', url),
+      },
+    })
+  }
+
+  /** After the engine itself has gone: the window comes back where it was. */
+  private async reopen(): Promise<void> {
+    const { bounds, hidden, minimized, maximized } = this.state
+    await this.connect()
+    await this.place(bounds)
+    if (!hidden) await this.show({ focus: false, minimized, maximized })
+  }
+
+  async load(url: string): Promise<void> {
+    if (this.page.connection.closed) await this.reopen()
+    const { session } = this.page
+    const turn = ++this.loads
+    if (!(await this.navigate(url)) || turn !== this.loads) return
+    // The engine asks before it closes a window only once the person has done something in it.
+    await session.send('Runtime.evaluate', { expression: '0', userGesture: true })
+    await session.send('Page.resetNavigationHistory')
+    this.emit('loaded')
+  }
+
+  /** Whether the page has loaded; a failure is reported. */
+  private async navigate(url: string): Promise<boolean> {
+    const { session } = this.page
+    const loaded = new Promise((resolve) => {
+      session.once('Page.loadEventFired', resolve)
+    })
+    this.leaving = true
+    const { errorText } = await session.send('Page.navigate', { url })
+    this.leaving = false
+    if (!errorText) return loaded.then(() => true)
+    // The rest of the text may hold the address, and with it the launch token.
+    const [reason] = errorText.replace(/^net::/, '').split(' ')
+    const code = NET_ERRORS[reason]
+    if (reason !== REPLACED) this.fail(`page failed to load: ${reason}${code ? ` (${code})` : ''}`)
+    return false
+  }
+
+  /** Covers the engine's own words about the failure until the page is loaded again. */
+  private fail(reason: string): void {
+    this.emit('failed', reason)
+    this.page.session.send('Page.navigate', { url: COVER }).catch(() => {})
+  }
+
+  async setTitleBar(color: string): Promise<void> {
+    const expression = `{
+      const bar = document.querySelector('meta[name=theme-color]') ?? document.createElement('meta')
+      bar.name = 'theme-color'
+      bar.content = ${JSON.stringify(color)}
+      document.head.append(bar)
+    }`
+    await this.page.session.send('Runtime.evaluate', { expression })
+  }
+
+  async close(): Promise<void> {
+    this.leaving = true
+    const { connection, targetId } = this.page
+    await connection.send('Target.closeTarget', { targetId }).catch(() => {})
+  }
+}

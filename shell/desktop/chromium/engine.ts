@@ -1,0 +1,107 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { readFileSync, readlinkSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { sleep } from '../../../common/time.ts'
+import { childEnv, endWithUs } from '../../../core/system/platform.ts'
+import { Connection } from './protocol.ts'
+import { noSandboxArgs, sandboxRefused } from './sandbox.ts'
+
+/** How long an engine may take to write its profile when it ends. */
+const END_PATIENCE = 3000
+const STEP = 50
+/** Of what the engine says on its error output, enough to tell why it did not start. */
+const KEPT_WORDS = 4000
+
+/** Nothing of a browser: no questions, no promotions, no accounts, no traffic of its own. */
+const SWITCHES = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-search-engine-choice-screen',
+  '--disable-component-update',
+  '--disable-background-networking',
+  '--disable-sync',
+  '--disable-default-apps',
+  '--hide-crash-restore-bubble',
+]
+
+export interface EngineOptions {
+  program: string
+  /** The folder of its profile, for one engine at a time. */
+  profile: string
+  switches: string[]
+}
+
+/** A running web engine. */
+export interface Engine {
+  connection: Connection
+  process: ChildProcess
+  end(): Promise<void>
+}
+
+export async function startEngine(options: EngineOptions): Promise<Engine> {
+  await leaveProfile(options.profile)
+  try {
+    return await launch(options)
+  } catch (error) {
+    if (!sandboxRefused(String(error))) throw error
+    console.warn('The web engine cannot have its sandbox here and runs without it.')
+    return launch(options)
+  }
+}
+
+async function launch({ program, profile, switches }: EngineOptions): Promise<Engine> {
+  const sandbox = noSandboxArgs()
+  // As a test, it puts no warning about the missing sandbox into the window.
+  if (sandbox.length) sandbox.push('--test-type')
+  const child = spawn(program, [`--user-data-dir=${profile}`, ...SWITCHES, ...switches, ...sandbox], {
+    env: childEnv(),
+    // A group of its own: Control+C in a terminal ends this program, and it ends the engine in order.
+    detached: true,
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+  })
+  endWithUs(child)
+  let words = ''
+  child.stderr!.setEncoding('utf8').on('data', (text: string) => {
+    words = (words + text).slice(-KEPT_WORDS)
+  })
+  const [, , , input, output] = child.stdio as unknown as [null, null, Readable, Writable, Readable]
+  const connection = new Connection(input, output)
+  const exit = once(child, 'exit')
+
+  await connection.send('Browser.getVersion').catch(async () => {
+    const [code] = await exit
+    throw new Error(`The web engine did not start (exit ${code}). ${words.trim()}`)
+  })
+
+  async function end(): Promise<void> {
+    if (child.exitCode !== null || child.signalCode) return
+    connection.send('Browser.close').catch(() => {})
+    const timer = setTimeout(() => process.kill(-child.pid!, 'SIGKILL'), END_PATIENCE)
+    await exit
+    clearTimeout(timer)
+  }
+  return { connection, process: child, end }
+}
+
+/**
+ * Waits until an engine that lost its program has left the profile, then clears its lock away: a new
+ * engine would hand its windows to the old one, or refuse to start once the computer has another name.
+ */
+async function leaveProfile(profile: string): Promise<void> {
+  const lock = join(profile, 'SingletonLock')
+  for (let waited = 0; waited < END_PATIENCE && isAtWork(lock, profile); waited += STEP) await sleep(STEP)
+  rmSync(lock, { force: true })
+}
+
+/** The lock is a link to the name of the computer and the number of the process. */
+function isAtWork(lock: string, profile: string): boolean {
+  try {
+    const pid = readlinkSync(lock).split('-').at(-1)
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile)
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,27 @@
+import type { Rect, ShowOptions, Size, WindowState } from '../desktop.ts'
+import type { Connection } from './protocol.ts'
+
+/** A window around a page, as the window system handles it. */
+export interface Frame {
+  /** As last seen. */
+  readonly state: WindowState
+  /** Looks again. */
+  look(): Promise<WindowState>
+  place(bounds: Rect): Promise<void>
+  show(options: ShowOptions): Promise<void>
+  hide(): Promise<void>
+  minimize(): Promise<void>
+  /** The window has gone. */
+  release(): void
+}
+
+export interface FrameOptions {
+  connection: Connection
+  /** Makes the engine open the page in a new window; gives the page's id. */
+  launch(): Promise<string>
+  minimum: Size
+  changed(): void
+}
+
+/** What stands between the engine and the screen; each window system has its own. */
+export type WindowSystem = (options: FrameOptions) => Promise<{ targetId: string; frame: Frame }>

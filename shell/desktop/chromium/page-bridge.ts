@@ -1,0 +1,108 @@
+import { randomBytes } from 'node:crypto'
+import { errorText } from '../../../common/text.ts'
+import type { PageBridge } from '../desktop.ts'
+import { pageScript } from './page-script.js'
+import type { Connection, Session } from './protocol.ts'
+
+/** What the engine does on these keys has no place in a program's window. The page may use any of them. */
+const BROWSER_KEYS = [
+  ...[...'DEHJKLNOPSTU'].map((letter) => `Control+${letter}`),
+  ...[...'ABCDJMNOPQRT'].map((letter) => `Control+Shift+${letter}`),
+  ...['Control+Shift+Delete', 'Control+F5', 'Shift+F5'],
+  ...['Alt+D', 'Alt+E', 'Alt+F', 'Alt+Home', 'Alt+ArrowLeft', 'Alt+ArrowRight'],
+  ...['F1', 'F3', 'F6', 'F7', 'F10'],
+]
+
+/** A call from the page, with the number that its answer carries; a report has none. */
+type Call = [id: number, name: string, args: unknown[]]
+
+/** What goes to the page: an answer, news for a listener of `brennicShell`, or an event of its window. */
+export type Message =
+  | { id: number; value?: unknown; error?: string }
+  | { listener: string; value: unknown }
+  | { event: string; value: unknown }
+
+const secretName = () => `_${randomBytes(9).toString('hex')}`
+
+interface Options {
+  connection: Connection
+  targetId: string
+  origin: string
+  /** Without one the page gets no `brennicShell`. */
+  bridge?: PageBridge
+  /** What the page script itself reports. */
+  reports: { key(key: 'quit' | 'reload'): void; link(url: string): void }
+}
+
+/**
+ * Puts the page script into every document of the page and answers the interface: the top frame, at its
+ * own origin. Returns what sends it a message.
+ */
+export async function bridgePage(session: Session, options: Options): Promise<(message: Message) => void> {
+  const { targetId, origin, bridge, reports } = options
+  const wire = secretName()
+  const inlet = secretName()
+  const source = `(${pageScript})(${JSON.stringify({
+    origin,
+    wire,
+    inlet,
+    browserKeys: BROWSER_KEYS,
+    bridge: bridge && { ...bridge, calls: Object.keys(bridge.calls) },
+  })})`
+
+  /** The only place that is listened to, and the function in it that takes messages. */
+  let context: number | undefined
+  let receiver: string | undefined
+
+  const send = (message: Message) => {
+    if (!receiver) return
+    const call = { objectId: receiver, functionDeclaration: 'function (message) { this(message) }' }
+    session.send('Runtime.callFunctionOn', { ...call, arguments: [{ value: message }] }).catch(() => {})
+  }
+
+  session.on('Runtime.executionContextCreated', async ({ context: { id, origin: from, auxData } }) => {
+    if (!auxData.isDefault || auxData.frameId !== targetId) return
+    context = receiver = undefined
+    if (from !== origin) return
+    context = id
+    const expression = `((receive) => (delete globalThis.${inlet}, receive))(globalThis.${inlet})`
+    const found = await session.send('Runtime.evaluate', { contextId: id, expression }).catch(() => null)
+    if (context === id) receiver = found?.result.objectId
+  })
+
+  session.on('Runtime.bindingCalled', async ({ name, payload, executionContextId }) => {
+    if (name !== wire || executionContextId !== context) return
+    const [id, called, args]: Call = JSON.parse(payload)
+    if (!id) return reports[called as keyof typeof reports](args[0] as never)
+    try {
+      send({ id, value: await bridge!.calls[called](...args) })
+    } catch (error) {
+      send({ id, error: errorText(error) })
+    }
+  })
+
+  await session.send('Runtime.addBinding', { name: wire })
+  await watchDocuments(options, session, source)
+  await session.send('Runtime.enable')
+  return send
+}
+
+/** Frames of strangers live in processes of their own, each a conversation of its own. */
+async function watchDocuments(options: Options, session: Session, source: string): Promise<void> {
+  session.on('Page.windowOpen', ({ url }) => options.reports.link(url))
+  session.on('Target.attachedToTarget', ({ sessionId }) => {
+    const frame = options.connection.session(sessionId)
+    const ready = watchDocuments(options, frame, source)
+    void ready.then(() => frame.send('Runtime.runIfWaitingForDebugger')).catch(() => {})
+  })
+  await Promise.all([
+    session.send('Page.enable'),
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+    session.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'iframe' }],
+    }),
+  ])
+}

@@ -1,0 +1,117 @@
+/**
+ * Runs in every document of a window before any script of its own. It keeps the browser out of sight, and
+ * it gives the interface (the top frame at its own origin, nothing else) its way to the program. It travels
+ * as text, so it refers to nothing outside itself.
+ */
+export function pageScript({ origin, wire, inlet, browserKeys, bridge }) {
+  const send = globalThis[wire]
+  delete globalThis[wire]
+  // What the program shows of strangers is shut in: its address may be ours, its origin is not.
+  const isInterface = top === self && self.origin === origin && !!send
+  const tell = (name, ...args) => {
+    if (isInterface) send(JSON.stringify([0, name, args]))
+  }
+
+  const nameOf = (event) =>
+    [
+      event.ctrlKey && 'Control',
+      event.altKey && 'Alt',
+      event.shiftKey && 'Shift',
+      event.key.length === 1 ? event.key.toUpperCase() : event.key,
+    ]
+      .filter(Boolean)
+      .join('+')
+
+  const dropBrowserKey = (event) => {
+    if (!event.defaultPrevented && browserKeys.includes(nameOf(event))) event.preventDefault()
+  }
+  const ownKeys = { 'Control+Q': 'quit', F5: 'reload', 'Control+R': 'reload' }
+  addEventListener(
+    'keydown',
+    (event) => {
+      const key = ownKeys[nameOf(event)]
+      if (key) {
+        event.preventDefault()
+        tell('key', key)
+      }
+      // Added anew for each key, it comes after every listener of the page.
+      removeEventListener('keydown', dropBrowserKey)
+      addEventListener('keydown', dropBrowserKey)
+    },
+    true,
+  )
+
+  // The engine's menu is useful on text and pictures; elsewhere it offers what browsers do.
+  addEventListener('contextmenu', (event) => {
+    const isUseful =
+      String(getSelection()) || event.target.closest?.('input, textarea, img, video, [contenteditable]')
+    if (!isUseful) event.preventDefault()
+  })
+
+  if (!isInterface) return
+
+  const link = (address) => {
+    const url = URL.parse(address, document.baseURI)
+    if (url) tell('link', url.href)
+  }
+  window.open = (address) => {
+    link(address)
+    return null
+  }
+  const followLink = (event) => {
+    const anchor = event.composedPath().find((node) => node.href && node.localName === 'a')
+    const opensNew = event.button === 1 || event.ctrlKey || event.shiftKey || event.metaKey
+    if (!anchor || anchor.download || event.defaultPrevented || event.button > 1) return
+    if (!opensNew && (!anchor.target || anchor.target === '_self')) return
+    event.preventDefault()
+    link(anchor.href)
+  }
+  addEventListener('click', followLink)
+  addEventListener('auxclick', followLink)
+
+  // The page itself never leaves: the program loads it, and shows elsewhere what does not belong here.
+  navigation.addEventListener('navigate', (event) => {
+    if (event.destination.sameDocument || event.downloadRequest !== null) return
+    event.preventDefault()
+    if (event.navigationType === 'reload') tell('key', 'reload')
+    else link(event.destination.url)
+  })
+  // With that, only a window that is about to close asks; the program answers.
+  addEventListener('beforeunload', (event) => event.preventDefault())
+
+  if (!bridge) return
+  const waiting = new Map()
+  const listeners = new Map()
+  let last = 0
+  const call =
+    (name) =>
+    (...args) =>
+      new Promise((resolve, reject) => {
+        waiting.set(++last, { resolve, reject })
+        send(JSON.stringify([last, name, args]))
+      })
+  const listen = (name) => (listener) => {
+    const own = listeners.get(name) ?? listeners.set(name, new Set()).get(name)
+    own.add(listener)
+    return () => own.delete(listener)
+  }
+  const receive = ({ id, value, error, listener, event }) => {
+    if (event) dispatchEvent(new CustomEvent(event, { detail: value }))
+    else if (listener) for (const tell of listeners.get(listener) ?? []) tell(value)
+    else {
+      const { resolve, reject } = waiting.get(id)
+      waiting.delete(id)
+      if (error === undefined) resolve(value)
+      else reject(new Error(error))
+    }
+  }
+  // The program takes this away within milliseconds and keeps the only reference.
+  Object.defineProperty(globalThis, inlet, { value: receive, configurable: true })
+  const members = [
+    ...Object.entries(bridge.values),
+    ['locale', navigator.language || 'en'],
+    ...bridge.calls.map((name) => [name, call(name)]),
+    ...bridge.listeners.map((name) => [name, listen(name)]),
+  ]
+  Object.defineProperty(globalThis, 'brennicShell', { value: Object.freeze(Object.fromEntries(members)) })
+}

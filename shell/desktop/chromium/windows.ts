@@ -1,0 +1,93 @@
+import { createHash } from 'node:crypto'
+import { globSync, rmSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { Limiter } from '../../../common/limits.ts'
+import type { DesktopWindow, WindowOptions } from '../desktop.ts'
+import { AppWindow, type OpenedPage } from './app-window.ts'
+import { type Engine, type EngineOptions, startEngine } from './engine.ts'
+import type { WindowSystem } from './frame.ts'
+import type { Connection } from './protocol.ts'
+
+/** By this name window managers know the program's windows. */
+export const WINDOW_CLASS = 'brennic-ai'
+/** A page of ours without content. What a window opens with may be seen by others; its real address not. */
+const EMPTY_PAGE = '/window.html'
+const DEVELOPER_TOOLS = 'devtools:'
+
+const SWITCHES = [
+  '--no-startup-window',
+  `--class=${WINDOW_CLASS}`,
+  // The interface draws its own title bar from the start, without a click on the engine's button for it.
+  '--enable-features=DesktopPWAsWindowControlsOverlayWithNoToggle',
+]
+
+export interface Windows {
+  open(options: WindowOptions): Promise<DesktopWindow>
+  end(): Promise<void>
+}
+
+/** The program's windows: all of them belong to one engine, which starts with the first. */
+export function chromiumWindows(options: EngineOptions, system: WindowSystem): Windows {
+  let engine: Promise<Engine> | undefined
+  let opened = 0
+  // The window system matches each new window with its page by their order.
+  const oneByOne = new Limiter(1)
+
+  async function running(): Promise<Engine> {
+    const current = await engine
+    if (current && !current.connection.closed) return current
+    engine = startEngine({ ...options, switches: [...SWITCHES, ...options.switches] })
+    const started = await engine
+    const { connection } = started
+    connection.on('Target.targetCreated', ({ targetInfo: { targetId, type, url } }) => {
+      if (type !== 'page' || url.startsWith(DEVELOPER_TOOLS) || url.includes(EMPTY_PAGE)) return
+      // A bare browser window: what it was to show has been reported by the page that asked for it.
+      connection.send('Target.closeTarget', { targetId }).catch(() => {})
+    })
+    await connection.send('Target.setDiscoverTargets', { discover: true })
+    return started
+  }
+
+  async function openPage({ origin, minimum }: WindowOptions, changed: () => void): Promise<OpenedPage> {
+    const { connection } = await running()
+    const page = `${origin}${EMPTY_PAGE}#${++opened}`
+    const launch = async () => {
+      await launchApp(connection, origin, page)
+      const { targetInfos } = await connection.send('Target.getTargets')
+      return targetInfos.find(({ type, url }) => type === 'page' && url === page)!.targetId
+    }
+    const { targetId, frame } = await oneByOne.run(() => system({ connection, launch, minimum, changed }))
+    return { connection, targetId, frame, session: await connection.attach(targetId) }
+  }
+
+  return {
+    open: (options) => AppWindow.open(options, openPage),
+    end: async () => (await engine?.catch(() => null))?.end(),
+  }
+}
+
+/** Opens a window of the interface, which the engine knows as an installed app; the first time it is not. */
+async function launchApp(connection: Connection, origin: string, url: string): Promise<void> {
+  const manifestId = `${origin}/`
+  try {
+    await connection.send('PWA.launch', { manifestId, url })
+  } catch {
+    await connection.send('PWA.install', { manifestId, installUrlOrBundleUrl: `${origin}${EMPTY_PAGE}` })
+    removeMenuEntry(manifestId)
+    await connection.send('PWA.changeAppUserSettings', { manifestId, displayMode: 'standalone' })
+    await connection.send('PWA.launch', { manifestId, url })
+  }
+}
+
+/** The engine puts what it installs into the person's menu, where it would start without the program. */
+function removeMenuEntry(manifestId: string): void {
+  const sha256 = (value: string | Buffer) => createHash('sha256').update(value).digest()
+  const id = sha256(sha256(manifestId))
+    .toString('hex')
+    .slice(0, 32)
+    .replace(/./g, (digit) => String.fromCharCode('a'.charCodeAt(0) + Number.parseInt(digit, 16)))
+  const folder = process.env.XDG_DATA_HOME || join(homedir(), '.local/share')
+  const files = [`applications/chrome-${id}-*.desktop`, `icons/hicolor/*/apps/chrome-${id}-*.png`]
+  for (const file of globSync(files, { cwd: folder })) rmSync(join(folder, file), { force: true })
+}

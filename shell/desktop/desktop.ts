@@ -1,0 +1,154 @@
+import type { EventEmitter } from 'node:events'
+import type { Crypt } from '../../core/bridge.ts'
+
+/** In device-independent units, from the upper left corner of the desktop. */
+export interface Rect {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface Size {
+  width: number
+  height: number
+}
+
+export interface Display {
+  name: string
+  bounds: Rect
+  /** What bars and docks leave free. */
+  workArea: Rect
+  scaleFactor: number
+}
+
+/** What a display shows, as raw pixels of four bytes: red, green, blue and one unused. */
+export interface DisplayPicture {
+  display: Display
+  width: number
+  height: number
+  pixels: Buffer
+}
+
+/** How a window stands. */
+export interface WindowState {
+  /** Its place while it is neither maximised nor minimised. */
+  bounds: Rect
+  maximized: boolean
+  minimized: boolean
+  /** Neither on the screen nor in the taskbar. */
+  hidden: boolean
+  focused: boolean
+}
+
+export interface ShowOptions {
+  /** Brings the window forward and gives it the keyboard; else the person's program keeps it. */
+  focus: boolean
+  /** How it stands when it was hidden before. */
+  maximized?: boolean
+  minimized?: boolean
+}
+
+/** What the page of a window finds as `brennicShell`, in its top frame and at the window's origin only. */
+export interface PageBridge {
+  values: Record<string, unknown>
+  /** Each call resolves in the page with what it returns here, or fails with its message. */
+  calls: Record<string, (...args: any[]) => unknown>
+  /** Names of members that take a listener; `send` reaches it under the same name. */
+  listeners: string[]
+}
+
+export interface WindowOptions {
+  /** The address at which the interface is served; the window shows no other. */
+  origin: string
+  minimum: Size
+  bridge?: PageBridge
+}
+
+export interface WindowEvents {
+  /** It moved, or changed its state or its focus. */
+  changed: []
+  /** The page has finished loading. */
+  loaded: []
+  /** The page could not be loaded, or its process ended; the text says which. */
+  failed: [reason: string]
+  /** The person wants to close the window. It stays until `close` is called. */
+  closing: []
+  closed: []
+  /** The page wants something shown that does not belong into this window. */
+  link: [url: string]
+  key: [key: 'quit' | 'reload']
+}
+
+export interface DesktopWindow extends EventEmitter<WindowEvents> {
+  /** As last seen; `readState` looks again. */
+  readonly state: WindowState
+  readState(): Promise<WindowState>
+  /** Resolves when the page has loaded or failed; a failure is told by the event. */
+  load(url: string): Promise<void>
+  place(bounds: Rect): void
+  show(options: ShowOptions): Promise<void>
+  /** Takes it off the screen and out of the taskbar, or minimises it where that cannot be had. */
+  hide(): Promise<void>
+  minimize(): Promise<void>
+  setTitleBar(color: string): void
+  /** Calls the page's listeners of this name. */
+  send(listener: string, data?: unknown): void
+  /** Fires an event at the page's `window`. */
+  fire(event: string, detail: unknown): void
+  close(): Promise<void>
+}
+
+/** A page that nobody sees. Close it when done. */
+export interface HiddenPage {
+  /** Fails when the page cannot be loaded; one that is slow or moves on keeps what it has. */
+  load(url: string, timeoutMs: number): Promise<void>
+  setContent(html: string): Promise<void>
+  /** Runs an expression in the page. */
+  read<T>(expression: string): Promise<T>
+  resize(width: number, height: number): Promise<void>
+  /** A PNG of what fits into its size. */
+  picture(): Promise<Buffer>
+  /** An A4 document with the title at the head and the page numbers at the foot. */
+  print(): Promise<Buffer>
+  close(): Promise<void>
+}
+
+export interface HiddenPageOptions {
+  width: number
+  height: number
+  /** Every connection of the page goes through it, loopback ones too. */
+  proxy?: string
+  /** The page is a stranger's: it gets no way to other programs, passkeys or permissions. */
+  foreign?: boolean
+}
+
+export interface DesktopEvents {
+  /** The computer woke up, or the person unlocked the screen. */
+  wake: []
+  /** The person's session ends, and the program with it. */
+  sessionEnd: []
+}
+
+/** What the program asks of the desktop it runs on. */
+export interface Desktop extends EventEmitter<DesktopEvents> {
+  /** Opens a hidden window. Absent where no window can be shown. */
+  openWindow?(options: WindowOptions): Promise<DesktopWindow>
+  openHiddenPage?(options: HiddenPageOptions): Promise<HiddenPage>
+  displays(): Promise<Display[]>
+  captureDisplays(): Promise<DisplayPicture[]>
+  /** Binds a key combination such as "CommandOrControl+Shift+Space" everywhere; false when it is taken. */
+  bindShortcut(combination: string, pressed: () => void): Promise<boolean>
+  releaseShortcuts(): void
+  readClipboard(): Promise<string>
+  writeClipboard(text: string): Promise<void>
+  /** Hands an address, file or folder to the system's program for it; fails when there is none. */
+  open(target: string): Promise<void>
+  /** Whether the system shows the notice. */
+  notify(title: string, body: string, clicked: () => void): boolean
+  /** None when the system's keyring is missing or locked. */
+  crypt(): Promise<Crypt | null>
+  isOnline(): boolean
+  /** Ends every window, page and helper process. */
+  end(): Promise<void>
+}

@@ -1,0 +1,194 @@
+import type { Frame } from '../chromium/frame.ts'
+import type { Rect, ShowOptions, Size, WindowState } from '../desktop.ts'
+import { answer, eventMask, type XServer } from './server.ts'
+
+/** The window manager is waited for in steps, and no longer than the patience. */
+const STEP = 5
+const PATIENCE = 500
+
+/** WM_STATE: what the window manager says of a window. */
+const WITHDRAWN = 0
+const NORMAL = 1
+const ICONIC = 3
+
+const STATE = '_NET_WM_STATE'
+const MAXIMIZED = ['_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ']
+const HIDDEN = '_NET_WM_STATE_HIDDEN'
+
+/** WM_HINTS begins with its flags, whether the window takes the keyboard, and its first state. */
+const HAS_INPUT = 1
+const HAS_STATE = 2
+const hints = (input: boolean, state = NORMAL) => [
+  HAS_INPUT | HAS_STATE,
+  input ? 1 : 0,
+  state,
+  0,
+  0,
+  0,
+  0,
+  0,
+  0,
+]
+
+/** WM_NORMAL_HINTS begins with its flags; the smallest size follows the place and the size. */
+const PLACED_BY_PERSON = 1
+const HAS_MINIMUM = 16
+const MINIMUM = 5
+
+/** Who asks for a window to become the active one; a program's own wish may be refused. */
+const THE_PERSON = 2
+
+/** Where an engine's window is drawn: each screen pixel is 1 / `scale` units. */
+export interface XWindow {
+  id: number
+  scale: number
+  minimum: Size
+}
+
+/**
+ * Handles a window of the engine that the window manager has not seen yet, so that it has its place and
+ * state before it is on the screen.
+ */
+export function xFrame(server: XServer, { id, scale, minimum }: XWindow, changed: () => void): Frame {
+  const { X, root } = server
+  let state: WindowState = {
+    bounds: { x: 0, y: 0, width: 0, height: 0 },
+    maximized: false,
+    minimized: false,
+    hidden: true,
+    focused: false,
+  }
+  let looking: Promise<WindowState> | undefined
+  let stale = false
+
+  X.ChangeWindowAttributes(id, { eventMask: eventMask.StructureNotify | eventMask.PropertyChange })
+  const stopWatching = server.watch((event) => {
+    if (event.wid === id || server.isActiveWindowChange(event)) void look()
+  })
+
+  /** Requests that come while one is under way share the round after it. */
+  function look(): Promise<WindowState> {
+    stale = true
+    looking ??= (async () => {
+      while (stale) {
+        stale = false
+        const seen = await read().catch(() => state)
+        const isNews = JSON.stringify(seen) !== JSON.stringify(state)
+        state = seen
+        if (isNews) changed()
+      }
+      looking = undefined
+      return state
+    })()
+    return looking
+  }
+
+  async function read(): Promise<WindowState> {
+    const [[managed = WITHDRAWN], states, [active], maximizedAtoms, room, size, corner] = await Promise.all([
+      server.read(id, 'WM_STATE'),
+      server.read(id, STATE),
+      server.read(root, '_NET_ACTIVE_WINDOW'),
+      server.atoms(MAXIMIZED),
+      shadow(),
+      answer<Size>((done) => X.GetGeometry(id, done)),
+      answer<{ destX: number; destY: number }>((done) => X.TranslateCoordinates(id, root, 0, 0, done)),
+    ])
+    const maximized = maximizedAtoms.every((atom) => states.includes(atom))
+    const isFree = managed === NORMAL && !maximized
+    return {
+      bounds: isFree
+        ? {
+            x: Math.round((corner.destX + room.left) / scale),
+            y: Math.round((corner.destY + room.top) / scale),
+            width: Math.round((size.width - room.left - room.right) / scale),
+            height: Math.round((size.height - room.top - room.bottom) / scale),
+          }
+        : state.bounds,
+      maximized,
+      minimized: managed === ICONIC,
+      hidden: managed === WITHDRAWN,
+      focused: managed === NORMAL && active === id,
+    }
+  }
+
+  /** The engine leaves room for a shadow around the window, except while it is maximised. */
+  async function shadow() {
+    const [left = 0, right = 0, top = 0, bottom = 0] = await server.read(id, '_GTK_FRAME_EXTENTS')
+    return { left, right, top, bottom }
+  }
+
+  async function place(bounds: Rect): Promise<void> {
+    const { left, right, top, bottom } = await shadow()
+    state = { ...state, bounds }
+    X.ConfigureWindow(id, {
+      x: Math.round(bounds.x * scale) - left,
+      y: Math.round(bounds.y * scale) - top,
+      width: Math.round(bounds.width * scale) + left + right,
+      height: Math.round(bounds.height * scale) + top + bottom,
+    })
+  }
+
+  async function show({ focus, maximized = state.maximized, minimized }: ShowOptions): Promise<void> {
+    if (state.hidden) {
+      await server.write(id, STATE, 'ATOM', maximized ? await server.atoms(MAXIMIZED) : [])
+      await server.write(id, 'WM_HINTS', 'WM_HINTS', hints(focus, minimized ? ICONIC : NORMAL))
+      await setMinimum()
+      X.MapWindow(id)
+      await managed((now) => now !== WITHDRAWN)
+      // Only now: a window that takes the keyboard is given it when it appears.
+      if (!focus) await server.write(id, 'WM_HINTS', 'WM_HINTS', hints(true))
+    }
+    if (focus) {
+      X.MapWindow(id)
+      await server.tellManager(id, '_NET_ACTIVE_WINDOW', [THE_PERSON, 0, 0])
+    }
+    await look()
+  }
+
+  async function hide(): Promise<void> {
+    const states = await server.read(id, STATE)
+    X.UnmapWindow(id)
+    // Window managers let go of a window only when they are told so, too.
+    const gone = { name: 'UnmapNotify', event: root, wid: id, fromConfigure: false }
+    X.SendEvent(root, 0, eventMask.SubstructureNotify | eventMask.SubstructureRedirect, gone)
+    await managed((now) => now === WITHDRAWN)
+    // Without this the page draws on, unseen.
+    await server.write(id, STATE, 'ATOM', [...new Set([...states, await server.atom(HIDDEN)])])
+    await look()
+  }
+
+  async function minimize(): Promise<void> {
+    await server.tellManager(id, 'WM_CHANGE_STATE', [ICONIC])
+    await managed((now) => now === ICONIC)
+    await look()
+  }
+
+  async function managed(isDone: (state: number) => boolean): Promise<void> {
+    for (let waited = 0; waited < PATIENCE; waited += STEP) {
+      const [now = WITHDRAWN] = await server.read(id, 'WM_STATE')
+      if (isDone(now)) return
+      await new Promise((resolve) => setTimeout(resolve, STEP))
+    }
+  }
+
+  async function setMinimum(): Promise<void> {
+    const { left, right, top, bottom } = await shadow()
+    const words = await server.read(id, 'WM_NORMAL_HINTS')
+    words[0] |= HAS_MINIMUM | PLACED_BY_PERSON
+    words[MINIMUM] = Math.round(minimum.width * scale) + left + right
+    words[MINIMUM + 1] = Math.round(minimum.height * scale) + top + bottom
+    await server.write(id, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', words)
+  }
+
+  return {
+    get state() {
+      return state
+    },
+    look,
+    place,
+    show,
+    hide,
+    minimize,
+    release: stopWatching,
+  }
+}

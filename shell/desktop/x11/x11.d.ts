@@ -1,0 +1,106 @@
+/** The part of the X client library that the desktop layer uses; the library ships no types. */
+declare module 'x11' {
+  import type { EventEmitter } from 'node:events'
+
+  export interface XEvent {
+    name: string
+    wid: number
+    parent?: number
+    event?: number
+    overrideRedirect?: boolean
+    /** Key events: the key's number and the modifiers held. */
+    keycode?: number
+    buttons?: number
+    atom?: number
+  }
+
+  export type Callback<T> = (error: Error | null, result: T) => void
+
+  export interface XClient extends EventEmitter {
+    AllocID(): number
+    CreateWindow(
+      id: number,
+      parent: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      borderWidth?: number,
+      depth?: number,
+      windowClass?: number,
+      visual?: number,
+      values?: Record<string, unknown>,
+    ): void
+    ChangeWindowAttributes(id: number, values: { eventMask?: number; overrideRedirect?: boolean }): void
+    ReparentWindow(id: number, parent: number, x: number, y: number): void
+    ConfigureWindow(id: number, values: { x?: number; y?: number; width?: number; height?: number }): void
+    DestroyWindow(id: number): void
+    MapWindow(id: number): void
+    UnmapWindow(id: number): void
+    ChangeProperty(
+      mode: number,
+      id: number,
+      name: number,
+      type: number,
+      units: 8 | 16 | 32,
+      values: number[] | string | Buffer,
+    ): void
+    SendEvent(destination: number, propagate: number, eventMask: number, event: object): void
+    SendClientMessage(destination: number, id: number, type: number, format: 32, data: number[]): void
+    GrabKey(
+      id: number,
+      ownerEvents: number,
+      modifiers: number,
+      key: number,
+      pointerMode: number,
+      keyboardMode: number,
+      done: (error: Error | null) => void,
+    ): void
+    UngrabKey(id: number, key: number, modifiers: number): void
+    InternAtom(onlyIfExists: boolean, name: string, done: Callback<number>): void
+    GetProperty(
+      remove: 0 | 1,
+      id: number,
+      name: number,
+      type: number,
+      offset: number,
+      length: number,
+      done: Callback<{ data: Buffer }>,
+    ): void
+    GetGeometry(id: number, done: Callback<{ width: number; height: number }>): void
+    TranslateCoordinates(
+      from: number,
+      to: number,
+      x: number,
+      y: number,
+      done: Callback<{ destX: number; destY: number }>,
+    ): void
+    GetImage(
+      format: 2,
+      id: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      planes: number,
+      done: Callback<{ data: Buffer }>,
+    ): void
+    GetKeyboardMapping(first: number, count: number, done: Callback<number[][]>): void
+    require(extension: string, done: Callback<any>): void
+    terminate(): void
+  }
+
+  export interface XDisplay {
+    client: XClient
+    screen: { root: number; pixel_width: number; pixel_height: number }[]
+    min_keycode: number
+    max_keycode: number
+  }
+
+  const x11: {
+    createClient(done: Callback<XDisplay>): void
+    eventMask: Record<string, number>
+    keySyms: Record<string, number | { code: number; description: string | null }>
+  }
+  export default x11
+}

@@ -1,0 +1,137 @@
+import { StatusError } from '../../common/errors.ts'
+import type { FileMeta } from '../../common/files.ts'
+import { isRecord } from '../../common/records.ts'
+import { launchToken } from './launch.ts'
+
+export interface RequestOptions {
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  /** Sent as JSON. */
+  body?: unknown
+  signal?: AbortSignal
+}
+
+/** Requests that stay open until a person has answered a card or a model has written something. */
+const LONG = new RegExp(
+  `^/api/(${[
+    'tools/run',
+    'recovery/retry',
+    'dictate',
+    'writing/rewrite',
+    'diagnostics/run',
+    'local/start',
+    'chats/[^/]+/(compact|suggest-tags)',
+  ].join('|')})$`,
+)
+
+/**
+ * Asks the local API. Returns the reply, parsed when it is JSON and as text otherwise, or fails with the
+ * server's own sentence for the person.
+ */
+export const api = <Reply = any>(url: string, options: RequestOptions = {}): Promise<Reply> =>
+  LONG.test(url) ? waitInLine(() => request(url, options)) : request(url, options)
+
+async function request(url: string, { method = 'GET', body, signal }: RequestOptions) {
+  const response = await fetch(url, {
+    method,
+    headers: { ...tokenHeader(), ...(body !== undefined && { 'Content-Type': 'application/json' }) },
+    body: body === undefined ? undefined : JSON.stringify(body),
+    signal,
+  })
+  const isJson = response.headers.get('content-type')?.includes('json')
+  const reply = isJson ? await response.json() : await response.text()
+  if (!response.ok) throw refusal(response.status, reply)
+  return reply
+}
+
+const tokenHeader = (): Record<string, string> => (launchToken ? { 'x-brennic-token': launchToken } : {})
+
+function refusal(status: number, reply: unknown): StatusError {
+  const error = isRecord(reply) && reply.error
+  return new StatusError(status, error ? String(error) : `HTTP ${status}`)
+}
+
+/**
+ * A browser opens six connections to one address, for all its windows together. Long requests get two of
+ * them, so that the click on Allow always finds one free.
+ */
+const PLACES = ['brennic-long-1', 'brennic-long-2']
+
+function waitInLine<T>(run: () => Promise<T>): Promise<T> {
+  const { locks } = navigator
+  if (!locks) return run()
+  return new Promise((resolve, reject) => {
+    const served = new AbortController()
+    for (const place of PLACES) {
+      const take = async () => {
+        if (served.signal.aborted) return
+        served.abort()
+        await run().then(resolve, reject)
+      }
+      locks.request(place, { signal: served.signal }, take).catch(() => {})
+    }
+  })
+}
+
+export interface UploadOptions {
+  /** It belongs to a private chat and never reaches the disk. */
+  private?: boolean
+}
+
+/** Stores a file; `onProgress` hears which part of it, from 0 to 1, has gone out. */
+export function uploadToServer(
+  file: File,
+  onProgress?: (sent: number) => void,
+  options: UploadOptions = {},
+): Promise<FileMeta> {
+  return new Promise((resolve, reject) => {
+    // Only this kind of request tells how much has been sent.
+    const upload = new XMLHttpRequest()
+    const name = encodeURIComponent(file.name)
+    const mime = encodeURIComponent(file.type)
+    upload.open('POST', `/api/upload?name=${name}&mime=${mime}${options.private ? '&private=1' : ''}`)
+    for (const [header, value] of Object.entries(tokenHeader())) upload.setRequestHeader(header, value)
+    upload.upload.onprogress = ({ lengthComputable, loaded, total }) => {
+      if (lengthComputable) onProgress?.(loaded / total)
+    }
+    upload.onerror = () => reject(new Error('Upload failed'))
+    upload.onload = () => {
+      try {
+        const reply = JSON.parse(upload.responseText)
+        if (upload.status < 300) resolve(reply)
+        else reject(refusal(upload.status, reply))
+      } catch (error) {
+        reject(error)
+      }
+    }
+    upload.send(file)
+  })
+}
+
+/** Opens a sign-in page whose address is still to be asked for; a tab opened later would be blocked. */
+export async function openAfter<Address extends string | null | undefined>(
+  getUrl: () => Promise<Address>,
+): Promise<Address> {
+  const tab = window.open('', '_blank')
+  if (tab) tab.opener = null
+  try {
+    const url = await getUrl()
+    if (url && tab) tab.location.href = url
+    else tab?.close()
+    return url
+  } catch (error) {
+    tab?.close()
+    throw error
+  }
+}
+
+const RELEASE_AFTER = 10_000
+
+/** Saves a text as a file, the way the browser saves downloads. */
+export function download(fileName: string, text: string, type = 'text/markdown;charset=utf-8'): void {
+  const url = URL.createObjectURL(new Blob([text], { type }))
+  const link = Object.assign(document.createElement('a'), { href: url, download: fileName })
+  document.body.append(link)
+  link.click()
+  link.remove()
+  setTimeout(() => URL.revokeObjectURL(url), RELEASE_AFTER)
+}

@@ -1,0 +1,55 @@
+/**
+ * Holds the one event stream of all windows of a browser, which opens only six connections to an address.
+ * Its name is the launch token, so no page joins the stream of an earlier start.
+ */
+import { followEvents, type StreamState } from './event-stream.ts'
+
+export type FromWorker = StreamState | [name: string, data: string]
+/** How many characters of events the page has read since it last said so. */
+export type FromPage = number
+
+interface Page {
+  port: MessagePort
+  unread: number
+  /** It has frozen; it gets no events until it has read what it has, and then loads the state anew. */
+  behind: boolean
+}
+
+const MAX_UNREAD = 8 * 1024 * 1024
+
+const worker = globalThis as unknown as { name: string; onconnect: (event: MessageEvent) => void }
+const pages = new Set<Page>()
+let isFollowing = false
+let state: StreamState | undefined
+
+worker.onconnect = ({ ports: [port] }) => {
+  const page: Page = { port, unread: 0, behind: false }
+  pages.add(page)
+  port.addEventListener('close', () => pages.delete(page))
+  port.onmessage = ({ data }: MessageEvent<FromPage>) => {
+    page.unread -= data
+    if (!page.behind || page.unread > 0) return
+    page.behind = false
+    tell(page, 'reconnected')
+  }
+  if (state) tell(page, state)
+  if (!isFollowing) followEvents(worker.name, { state: passState, event: passEvent })
+  isFollowing = true
+}
+
+const tell = ({ port }: Page, message: FromWorker) => port.postMessage(message)
+
+function passState(fresh: StreamState): void {
+  // A page that comes later has missed nothing.
+  if (fresh !== 'reconnected') state = fresh
+  for (const page of pages) tell(page, fresh)
+}
+
+function passEvent(name: string, data: string): void {
+  for (const page of pages) {
+    page.behind ||= page.unread > MAX_UNREAD
+    if (page.behind) continue
+    page.unread += data.length
+    tell(page, [name, data])
+  }
+}

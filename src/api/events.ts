@@ -1,0 +1,52 @@
+import type { EventName, ServerEvents } from '../../common/events.ts'
+import { followEvents, type StreamListener, type StreamState } from './event-stream.ts'
+import type { FromWorker } from './event-worker.ts'
+import { launchToken } from './launch.ts'
+
+export type EventHandlers = { [Name in EventName]?: (data: ServerEvents[Name]) => void }
+
+/**
+ * Opens the event stream and opens it again after every failure; returns what closes it. Every event goes
+ * to the handler of its name.
+ */
+export function connectEvents(handlers: EventHandlers, onState?: (state: StreamState) => void): () => void {
+  const listener: StreamListener = {
+    state: (state) => onState?.(state),
+    event(name, data) {
+      const handler = handlers[name as EventName] as ((data: unknown) => void) | undefined
+      if (handler) attempt(name, () => handler(JSON.parse(data)))
+    },
+  }
+  // In web mode another person may sign in while a window of the last one is still open: nothing is shared.
+  return launchToken && globalThis.SharedWorker
+    ? joinStream(launchToken, listener)
+    : followEvents(launchToken, listener)
+}
+
+/** A handler that fails stops neither the stream nor the others. */
+export function attempt(name: string, handle: () => void): void {
+  try {
+    handle()
+  } catch (error) {
+    console.error(`The event "${name}" could not be handled:`, error)
+  }
+}
+
+function joinStream(token: string, listener: StreamListener): () => void {
+  // In one expression, or the build takes the worker for a picture.
+  const worker = new SharedWorker(new URL('./event-worker.ts', import.meta.url), {
+    name: token,
+    type: 'module',
+  })
+  const { port } = worker
+  let close = () => port.close()
+  worker.onerror = () => {
+    close = followEvents(token, listener)
+  }
+  port.onmessage = ({ data }: MessageEvent<FromWorker>) => {
+    if (typeof data === 'string') return listener.state(data)
+    listener.event(...data)
+    port.postMessage(data[1].length)
+  }
+  return () => close()
+}

@@ -1,0 +1,49 @@
+/** What a clicked notice or a tray item wants to be shown. */
+export interface OpenTarget {
+  chatId?: string
+  agentId?: string
+  approvalId?: string
+  kind?: string
+}
+
+/** Where the browser panel's page lies in the window, in pixels. */
+export interface PanelBounds {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+/** Takes the listener off again. */
+export type Unsubscribe = () => void
+
+/**
+ * The desktop program's side of the page. It exists in the main window and in the Quick Ask window, never
+ * in an ordinary browser: test for it, and for the member that you need.
+ */
+export interface BrennicShell {
+  isDesktop: true
+  platform: 'win32' | 'linux' | 'darwin'
+  locale: string
+  /** Colours of the window's own buttons and their symbols. */
+  setTitleBar(color: string, symbolColor: string): void
+  setBrowserBounds(bounds: PanelBounds | null): void
+  onOpen(callback: (target: OpenTarget) => void): Unsubscribe
+  quickAskClose(): void
+  quickAskToggle(): void
+  quickAskAsk(payload: Record<string, unknown>): Promise<{ chatId: string; ok: boolean }>
+  quickAskCapture(): Promise<{ screenshotId?: string; file?: unknown }>
+  quickAskOpenChat(chatId: string): Promise<{ ok: boolean }>
+  quickAskState(): Promise<Record<string, unknown> | null>
+  onQuickAskOpenChat(callback: (chatId: string) => void): Unsubscribe
+  /** False when the clipboard refused. */
+  copyText(text: string): Promise<boolean>
+  onOpenChat(callback: (chatId: string) => void): Unsubscribe
+  onNewChat(callback: () => void): Unsubscribe
+  onShowBrowser(callback: () => void): Unsubscribe
+  onShowAgents(callback: () => void): Unsubscribe
+  onStopCurrent(callback: () => void): Unsubscribe
+}
+
+/** The desktop program around this page, if there is one. */
+export const shell = () => (globalThis as { brennicShell?: Partial<BrennicShell> }).brennicShell

@@ -1,0 +1,96 @@
+import { type CSSProperties, useState } from 'react'
+import { useAppStore } from '../../store/store.ts'
+import { useIsMobile } from '../widgets/hooks.ts'
+import { Guarded } from './Guarded.tsx'
+import { LiveRegion } from './LiveRegion.tsx'
+import { dialogs } from './registry/dialogs.ts'
+import { canOpen } from './registry/entry.ts'
+import { overlays, places } from './registry/window.ts'
+import { useDrawer, usePanel, useSidebar } from './shown.ts'
+import { TopBar } from './TopBar.tsx'
+
+/** The whole window once the state has loaded: the desk with the sheet in its middle, and what lies above. */
+export function Layout() {
+  useDrawer()
+  return (
+    <>
+      <div id="window" className="window">
+        {places.first && <Guarded view={places.first} />}
+        <TopBar />
+        <div className="desk">
+          <Sidebar />
+          <Main />
+          <Canvas />
+          <RightPanel />
+        </div>
+        {places.statusBar && <Guarded view={places.statusBar} />}
+      </div>
+      {Object.keys(dialogs).map((name) => (
+        <OpenDialog key={name} name={name} />
+      ))}
+      <div className="overlays">
+        {overlays.map((overlay) => (
+          <Guarded key={overlay.displayName ?? overlay.name} view={overlay} />
+        ))}
+      </div>
+      <LiveRegion />
+    </>
+  )
+}
+
+function Sidebar() {
+  const [isShown, toggle] = useSidebar()
+  const isNarrow = useIsMobile()
+  if (!isShown || !places.sidebar) return null
+  return (
+    <>
+      {isNarrow && <div className="drawer-shade" aria-hidden="true" onClick={toggle} />}
+      <Guarded view={places.sidebar} />
+    </>
+  )
+}
+
+/** Two panes show while the open chat is one of them; a new chat beside them shows alone. */
+function Main() {
+  const isSplit = useAppStore(
+    ({ split, chatId }) => split.chatIds.length > 1 && !!chatId && split.chatIds.includes(chatId),
+  )
+  const view = isSplit ? places.split : places.chat
+  return (
+    <main className="sheet" aria-label="Chat">
+      {view && <Guarded key={isSplit ? 'split' : 'chat'} view={view} />}
+    </main>
+  )
+}
+
+/** The board of the open chat; it stays open across chats. */
+function Canvas() {
+  const chatId = useAppStore((state) => state.chatId)
+  const [isOpen, setOpen] = useState(false)
+  const Board = places.canvas
+  if (!chatId || !Board) return null
+  if (isOpen) return <Board chatId={chatId} onClose={() => setOpen(false)} />
+  return (
+    <button type="button" className="canvas-tab" aria-label="Open canvas board" onClick={() => setOpen(true)}>
+      <span>Canvas board</span>
+    </button>
+  )
+}
+
+function RightPanel() {
+  const panel = usePanel()
+  const name = useAppStore((state) => state.ui.right)
+  if (!panel) return null
+  return (
+    <div className="panel" style={{ '--panel-width': `${panel.width ?? 420}px` } as CSSProperties}>
+      <Guarded key={name} view={panel.view} />
+    </div>
+  )
+}
+
+function OpenDialog({ name }: { name: string }) {
+  const dialog = dialogs[name]!
+  const isOpen = useAppStore(dialog.isOpen)
+  const web = useAppStore((state) => state.web)
+  return isOpen && canOpen(dialog, web) ? <Guarded view={dialog.view} /> : null
+}

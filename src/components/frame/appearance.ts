@@ -1,0 +1,61 @@
+import { useLayoutEffect } from 'react'
+import { sanitizeAppearance } from '../../../common/appearance.ts'
+import type { Settings } from '../../../common/settings.ts'
+import { shell } from '../../api/shell.ts'
+import { remember } from '../../store/storage.ts'
+import { useMedia } from '../widgets/hooks.ts'
+
+type Chosen = Partial<Pick<Settings, 'theme' | 'fontScale' | 'appearance' | 'accessibility'>>
+
+/** What the stylesheet reads from the root element. */
+export interface Look {
+  theme: 'dark' | 'light'
+  accent: string
+  contrast: 'high' | 'system' | 'normal'
+  font: string
+  density: string
+  motion: string
+}
+
+const REDUCE_MOTION: Record<string, string> = { on: 'reduce', off: 'full' }
+
+/** Choices made for accessibility win over those of taste. */
+export function lookOf({ theme, appearance, accessibility = {} }: Chosen, systemIsDark: boolean): Look {
+  const taste = sanitizeAppearance(appearance)
+  const { contrast, reduceMotion } = accessibility
+  return {
+    theme: theme === 'dark' || (theme === 'system' && systemIsDark) ? 'dark' : 'light',
+    accent: taste.accent,
+    contrast: contrast ? (contrast === 'high' ? 'high' : 'system') : taste.contrast ? 'high' : 'normal',
+    font: taste.font,
+    density: taste.density,
+    motion: reduceMotion ? (REDUCE_MOTION[reduceMotion] ?? 'system') : taste.motion,
+  }
+}
+
+/** Read by public/first-paint.js, so that the window opens in its colours. */
+const FIRST_PAINT = 'brennic-look'
+
+/** Dresses the page, and the window around it, in the colours and sizes that the person chose. */
+export function useAppearance(settings: Chosen | null): void {
+  const systemIsDark = useMedia('(prefers-color-scheme: dark)')
+  const { theme, fontScale, appearance, accessibility } = settings ?? {}
+  const isLoaded = !!settings
+
+  useLayoutEffect(() => {
+    if (!isLoaded) return
+    const root = document.documentElement
+    const look = lookOf({ theme, appearance, accessibility }, systemIsDark)
+    const scale = String(fontScale || 1)
+    Object.assign(root.dataset, look)
+    root.style.setProperty('--font-scale', scale)
+    remember(FIRST_PAINT, JSON.stringify({ look, scale, followsSystem: theme === 'system' }))
+    colourTitleBar(getComputedStyle(root))
+  }, [isLoaded, theme, fontScale, appearance, accessibility, systemIsDark])
+}
+
+function colourTitleBar(style: CSSStyleDeclaration): void {
+  const [panel, symbols] = ['--panel', '--muted'].map((name) => style.getPropertyValue(name).trim())
+  document.querySelector('meta[name=theme-color]')?.setAttribute('content', panel)
+  shell()?.setTitleBar?.(panel, symbols)
+}

@@ -1,0 +1,29 @@
+import { useEffect } from 'react'
+import { api } from '../../api/client.ts'
+import { shell } from '../../api/shell.ts'
+import { useAppStore } from '../../store/store.ts'
+
+const report = (error: unknown) => console.error(error)
+
+/** Does what the person picked outside of the page: in the tray, the dock, the taskbar or Quick Ask. */
+export function useDesktop(): void {
+  useEffect(() => {
+    const desktop = shell()
+    const { openChat, newChat, setUi } = useAppStore.getState()
+    const open = (chatId: string) => void openChat(chatId).catch(report)
+    const stopListening = [
+      desktop?.onOpenChat?.(open),
+      desktop?.onQuickAskOpenChat?.(open),
+      desktop?.onNewChat?.(() => void newChat().catch(report)),
+      desktop?.onShowBrowser?.(() => setUi({ right: 'browser' })),
+      desktop?.onShowAgents?.(() => setUi({ right: 'agents' })),
+      desktop?.onStopCurrent?.(() => {
+        const { chatId } = useAppStore.getState()
+        if (chatId) api(`/api/chats/${chatId}/stop`, { method: 'POST' }).catch(report)
+      }),
+    ]
+    return () => {
+      for (const stop of stopListening) stop?.()
+    }
+  }, [])
+}

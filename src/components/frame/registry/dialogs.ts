@@ -1,0 +1,21 @@
+/**
+ * The dialogs that can be opened from anywhere. To add one, write a component without props that draws a
+ * `ModalDialog` (components/widgets/ModalDialog.tsx) and enter it here with the flag in the store that
+ * opens it. It exists only while it is open, so every opening starts afresh. Buttons that lead to it ask
+ * `canOpen(dialogs.settings, web)`.
+ *
+ * A dialog that belongs to one place only ("Delete this chat?") needs no entry: that place draws it.
+ */
+import type { AppState } from '../../../store/state.ts'
+import type { Openable } from './entry.ts'
+
+export interface Dialog extends Openable {
+  isOpen(state: AppState): boolean
+}
+
+export const dialogs: Record<string, Dialog | undefined> = {
+  // settings: {
+  //   isOpen: ({ ui }) => ui.settings,
+  //   view: later(() => import('../../settings/SettingsDialog.tsx'), 'SettingsDialog'),
+  // },
+}

@@ -1,0 +1,14 @@
+/**
+ * Keys that hold in the whole window, in the order in which they are asked. Each sees what was handled
+ * before it (`event.defaultPrevented`), and marks what it handles. A listener of one's own on `window`
+ * would come at a random place in this order.
+ *
+ * Escape has its owner already: see `useEscape` in components/widgets/layers.ts.
+ */
+import { closeTopLayer } from '../../widgets/layers.ts'
+
+export type KeyHandler = (event: KeyboardEvent) => void
+
+export const windowKeys: KeyHandler[] = [
+  closeTopLayer, // before everything that Escape does elsewhere
+]

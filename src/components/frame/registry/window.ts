@@ -1,0 +1,31 @@
+/**
+ * What always stands in the window. A place whose component is not entered stays out, with everything that
+ * would lead to it.
+ */
+import type { ComponentType } from 'react'
+import type { Place } from './entry.ts'
+
+export interface CanvasProps {
+  chatId: string
+  onClose(): void
+}
+
+interface Places {
+  /** Skip links: first in the tab order. */
+  first?: Place
+  sidebar?: Place
+  /** The open chat, or a new one. */
+  chat?: Place
+  /** Two chats side by side. */
+  split?: Place
+  canvas?: ComponentType<CanvasProps>
+  statusBar?: Place
+}
+
+export const places: Places = {}
+
+/** What floats over the window, also over dialogs: approval cards, toasts, the drop overlay. Later ones lie above. */
+export const overlays: Place[] = []
+
+/** Pages that show one thing alone, by the query parameter that asks for them (`?quickask=1`). */
+export const pages: Record<string, Place | undefined> = {}

@@ -1,0 +1,34 @@
+import { LampDesk } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { RESTARTED } from '../../constants.ts'
+import { useAppStore } from '../../store/store.ts'
+import { Spinner } from '../widgets/marks.tsx'
+
+/** The whole window while there is nothing else to show. */
+function Screen({ children }: { children: ReactNode }) {
+  return (
+    <main className="screen" role="status">
+      {children}
+    </main>
+  )
+}
+
+export function StartScreen() {
+  const isCut = useAppStore((state) => state.connection === 'closed')
+  return (
+    <Screen>
+      <Spinner size={18} />
+      {isCut ? 'Brennic AI does not answer yet. Trying again…' : 'Starting Brennic AI…'}
+    </Screen>
+  )
+}
+
+/** This page belongs to an earlier start of the program; its token opens nothing any more. */
+export function RestartedScreen() {
+  return (
+    <Screen>
+      <LampDesk />
+      {RESTARTED}
+    </Screen>
+  )
+}

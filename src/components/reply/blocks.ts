@@ -1,0 +1,42 @@
+/**
+ * Cuts a reply into its blocks: headings, paragraphs, lists, tables, code. A block that is followed by another
+ * one is finished and never changes again, however much text still arrives; only the last one is open.
+ */
+import remarkParse from 'remark-parse'
+import { unified } from 'unified'
+import { openSyntax } from './syntax.ts'
+
+const markdown = unified().use(remarkParse).use(openSyntax).freeze()
+
+/** Only here can a block have ended. */
+const BREAK = /\n[ \t]*\n|\n#/
+/** A last line that may still become something else: "2" the next item of the list above, "#" a word. */
+const UNDECIDED = /\n[ \t]*(\d+|#+)$/
+
+/** Takes the text as it grows and gives its blocks; put together again they are the text. */
+export function blockCutter(): (text: string) => readonly string[] {
+  let finished: readonly string[] = []
+  /** The text of the finished blocks. */
+  let read = ''
+  return (text) => {
+    if (!text.startsWith(read)) {
+      finished = []
+      read = ''
+    }
+    const tail = text.slice(read.length).replace(UNDECIDED, '\n')
+    if (BREAK.test(tail)) {
+      const ended = blocksOf(tail).slice(0, -1)
+      finished = [...finished, ...ended]
+      read += ended.join('')
+    }
+    return read.length < text.length ? [...finished, text.slice(read.length)] : finished
+  }
+}
+
+function blocksOf(text: string): string[] {
+  const starts = markdown
+    .parse(text)
+    .children.slice(1)
+    .map(({ position }) => position!.start.offset! - position!.start.column + 1)
+  return [0, ...starts].map((start, index) => text.slice(start, starts[index]))
+}

@@ -1,0 +1,80 @@
+/**
+ * Draws what is near the window and leaves the rest for later, so that a chat of any length opens at once.
+ *
+ *     const [drawn, place] = useDrawn(isLast)
+ *     return <article ref={place}>{drawn ? <Answer … /> : plainText}</article>
+ *
+ * The element stands there from the start, with `content-visibility: auto` and an estimated size
+ * (`contain-intrinsic-size`), and is drawn for good when it comes near.
+ */
+import { type RefObject, useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+
+/** How far outside of what scrolls an element is drawn already. */
+const NEAR = '600px'
+/** Milliseconds of one frame. */
+const SLICE = 8
+
+/** What draws the elements that are still to come. */
+const waiting = new Map<Element, () => void>()
+const near = new Set<Element>()
+let observer: IntersectionObserver | undefined
+let isPlanned = false
+
+/**
+ * `now` draws at once; `wait` puts it off, however near the element is. `place` belongs on the element that
+ * stands in for what will be drawn.
+ */
+export function useDrawn<Place extends Element = HTMLElement>(
+  now: boolean,
+  wait = false,
+): [drawn: boolean, place: RefObject<Place | null>] {
+  const [drawn, setDrawn] = useState(now)
+  const place = useRef<Place>(null)
+  if (now && !drawn) setDrawn(true)
+
+  useEffect(() => {
+    const element = place.current
+    if (drawn || wait || !element) return
+    waiting.set(element, () => setDrawn(true))
+    observer ??= new IntersectionObserver(noteNear, { scrollMargin: NEAR } as IntersectionObserverInit)
+    observer.observe(element)
+    return () => {
+      waiting.delete(element)
+      near.delete(element)
+      observer?.unobserve(element)
+    }
+  }, [drawn, wait])
+
+  return [drawn || now, place]
+}
+
+function noteNear(entries: IntersectionObserverEntry[]): void {
+  for (const { isIntersecting, target } of entries) {
+    if (isIntersecting) near.add(target)
+    else near.delete(target)
+  }
+  plan()
+}
+
+function plan(): void {
+  if (isPlanned || !near.size) return
+  isPlanned = true
+  requestAnimationFrame(drawSome)
+}
+
+/** The nearest first, as many as one frame has time for. */
+function drawSome(): void {
+  isPlanned = false
+  const start = performance.now()
+  const distances = new Map([...near].map((element) => [element, distance(element)]))
+  for (const element of [...near].sort((a, b) => distances.get(a)! - distances.get(b)!)) {
+    near.delete(element)
+    const draw = waiting.get(element)
+    if (draw) flushSync(draw)
+    if (performance.now() - start > SLICE) break
+  }
+  plan()
+}
+
+const distance = (element: Element) => Math.abs(element.getBoundingClientRect().top - innerHeight / 2)

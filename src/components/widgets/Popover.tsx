@@ -1,0 +1,43 @@
+import {
+  type ComponentProps,
+  cloneElement,
+  type ReactElement,
+  type ReactNode,
+  useId,
+  useRef,
+  useState,
+} from 'react'
+
+export interface PopoverProps {
+  /** Opens and closes it. */
+  button: ReactElement<ComponentProps<'button'>>
+  label: string
+  /** Drawn anew at every opening; gets what closes it. */
+  children(close: () => void): ReactNode
+}
+
+/**
+ * A small surface at the button that opens it: a list of `row` buttons, or a few fields. The browser closes
+ * it on Escape and on a press elsewhere, and gives the focus back.
+ */
+export function Popover({ button, label, children }: PopoverProps) {
+  const id = useId()
+  const surface = useRef<HTMLDivElement>(null)
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <>
+      {cloneElement(button, { popoverTarget: id, 'aria-expanded': isOpen })}
+      <div
+        ref={surface}
+        id={id}
+        className="popover float"
+        popover="auto"
+        role="dialog"
+        aria-label={label}
+        onToggle={(event) => setOpen(event.newState === 'open')}
+      >
+        {isOpen && children(() => surface.current?.hidePopover())}
+      </div>
+    </>
+  )
+}

@@ -1,0 +1,113 @@
+import { type ComponentProps, cloneElement, type ReactElement, type ReactNode, useId } from 'react'
+
+/** The one look of text inputs, text areas and selects. */
+export const inputClass = 'input'
+
+export interface FieldProps {
+  label: ReactNode
+  hint?: ReactNode
+  /** The control. */
+  children: ReactElement<{ 'aria-describedby'?: string }>
+}
+
+export function Field({ label, hint, children }: FieldProps) {
+  const hintId = useId()
+  return (
+    <div className="field">
+      {/* biome-ignore lint/a11y/noLabelWithoutControl: the control is the child */}
+      <label>
+        {label}
+        {hint ? cloneElement(children, { 'aria-describedby': hintId }) : children}
+      </label>
+      {hint && <small id={hintId}>{hint}</small>}
+    </div>
+  )
+}
+
+export interface Option {
+  value: string
+  label: string
+}
+
+export interface SelectProps extends Omit<ComponentProps<'select'>, 'onChange' | 'value'> {
+  value: string
+  onChange(value: string): void
+  options: Option[]
+  /** Its accessible name; inside a `Field` the field's label is enough. */
+  label?: string
+}
+
+export function Select({ value, onChange, options, label, className = '', ...rest }: SelectProps) {
+  return (
+    <select
+      className={`${inputClass} ${className}`}
+      aria-label={label}
+      value={value}
+      onChange={(event) => onChange(event.target.value)}
+      {...rest}
+    >
+      {options.map((option) => (
+        <option key={option.value} value={option.value}>
+          {option.label}
+        </option>
+      ))}
+    </select>
+  )
+}
+
+export interface SwitchRowProps {
+  checked?: boolean
+  onChange(checked: boolean): void
+  label: string
+  description?: string
+  disabled?: boolean
+}
+
+/** Takes effect at once; for a choice that is sent with others, use a checkbox. */
+export function SwitchRow({ checked = false, onChange, label, description, disabled }: SwitchRowProps) {
+  return (
+    <label className="option">
+      <span>
+        {label}
+        {description && <small>{description}</small>}
+      </span>
+      <input
+        type="checkbox"
+        role="switch"
+        className="switch"
+        aria-label={label}
+        aria-description={description}
+        aria-checked={checked}
+        checked={checked}
+        disabled={disabled}
+        onChange={() => onChange(!checked)}
+      />
+    </label>
+  )
+}
+
+export interface SwitcherProps {
+  value: string
+  onChange(value: string): void
+  options: Option[]
+  /** Names the group ("Swarm view"). */
+  label: string
+}
+
+/** A few ways to see the same thing, side by side. */
+export function Switcher({ value, onChange, options, label }: SwitcherProps) {
+  return (
+    <span className="switcher" role="group" aria-label={label}>
+      {options.map((option) => (
+        <button
+          key={option.value}
+          type="button"
+          aria-pressed={option.value === value}
+          onClick={() => onChange(option.value)}
+        >
+          {option.label}
+        </button>
+      ))}
+    </span>
+  )
+}

@@ -1,0 +1,42 @@
+import type { ModelLists, ModelRef } from '../../../common/models.ts'
+
+/** "12s", "3m 5s", "2h 10m"; empty for what is not known. */
+export function formatDuration(ms: number | null | undefined): string {
+  if (ms == null || ms < 0) return ''
+  const seconds = Math.round(ms / 1000)
+  if (seconds < 60) return `${seconds}s`
+  const minutes = Math.floor(seconds / 60)
+  return minutes < 60 ? `${minutes}m ${seconds % 60}s` : `${Math.floor(minutes / 60)}h ${minutes % 60}m`
+}
+
+const UNITS = [
+  [1e9, 'B'],
+  [1e6, 'M'],
+  [1e3, 'k'],
+] as const
+
+/** "950", "12.3k", "123k", "2.5M". */
+export function formatTokens(count: number | null | undefined): string {
+  if (!count) return '0'
+  const [size, unit] = UNITS.find(([least]) => count >= least) ?? [1, '']
+  if (!unit) return String(count)
+  if (count / size >= 100) return Math.round(count / size) + unit
+  // Halves go up, which `toFixed` alone does not promise.
+  return (Math.round(count / (size / 10)) / 10).toFixed(1) + unit
+}
+
+export const totalTokens = (usage: { prompt?: number; completion?: number } | null | undefined): number =>
+  (usage?.prompt ?? 0) + (usage?.completion ?? 0)
+
+const VENDOR = /^[^:]*:\s*/
+
+/** The name shown for a model. */
+export function modelLabel(ref: ModelRef | null | undefined, models: ModelLists): string {
+  if (!ref) return 'Choose a model'
+  const { provider, id } = ref
+  const known = [...models.local, ...models.openrouter, ...models.hermes].find(
+    (model) => model.provider === provider && model.id === id,
+  )
+  if (known?.name) return provider === 'openrouter' ? known.name.replace(VENDOR, '') : known.name
+  return provider === 'local' ? id : id.split('/').at(-1)!
+}

@@ -1,0 +1,32 @@
+/**
+ * What lies on top of something else. Escape closes one layer at a time, the newest first: an open menu or
+ * text edit, then the dialog around it, then the dialog below that one.
+ *
+ *     useEscape(editing, () => setEditing(false))
+ *
+ * Popovers and open selects are closed by the browser itself.
+ */
+import { useEffect, useEffectEvent } from 'react'
+
+const layers: (() => void)[] = []
+
+export function useEscape(isOpen: boolean, close: () => void): void {
+  const closeNow = useEffectEvent(close)
+  useEffect(() => {
+    if (!isOpen) return
+    const layer = () => closeNow()
+    layers.push(layer)
+    return () => void layers.splice(layers.indexOf(layer), 1)
+  }, [isOpen])
+}
+
+const CLOSED_BY_BROWSER = ':is([popover=auto]:popover-open, select:open)'
+
+/** The first of the window's keys. */
+export function closeTopLayer(event: KeyboardEvent): void {
+  const top = layers.at(-1)
+  if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing || !top) return
+  if (document.querySelector(CLOSED_BY_BROWSER)) return
+  event.preventDefault()
+  top()
+}

@@ -1,0 +1,38 @@
+import { LoaderCircle } from 'lucide-react'
+import type { CSSProperties, ReactNode } from 'react'
+
+export type BadgeTone = 'muted' | 'accent' | 'ok' | 'warn' | 'bad' | 'cyan'
+
+/** A word of state. Colour never stands alone: the word says the same. */
+export function Badge({ tone = 'muted', children }: { tone?: BadgeTone; children: ReactNode }) {
+  return (
+    <span className="badge" data-tone={tone}>
+      {children}
+    </span>
+  )
+}
+
+export type DotTone = 'ok' | 'warn' | 'bad' | 'off' | 'busy'
+
+export function StatusDot({ tone = 'off', pulse = false }: { tone?: DotTone; pulse?: boolean }) {
+  return <i className={`dot ${pulse ? 'pulse' : ''}`} data-tone={tone} />
+}
+
+/** Something is at work; a verb stands beside it ("Saving…"). */
+export function Spinner({ size = 14 }: { size?: number }) {
+  return <LoaderCircle className="spinner" style={{ '--icon': `${size / 16}rem` } as CSSProperties} />
+}
+
+export function Kbd({ children }: { children: ReactNode }) {
+  return <kbd className="key">{children}</kbd>
+}
+
+/** How far something has come, from 0 to 1; `label` says the same in words. */
+export function Meter({ value, label, tone = 'accent' }: { value: number; label: string; tone?: BadgeTone }) {
+  const percent = Math.round(Math.min(1, Math.max(0, value)) * 100)
+  return (
+    <div className="meter" data-tone={tone} role="progressbar" aria-label={label} aria-valuenow={percent}>
+      <i style={{ width: `${percent}%` }} />
+    </div>
+  )
+}

@@ -1,0 +1,61 @@
+/**
+ * Names by which places on the screen find each other: element ids, accessible names, window events.
+ * Whoever draws such an element and whoever looks for it both take the name from here.
+ */
+
+/** Elements that skip links and keys move the focus to; each can take the focus from script. */
+export const ELEMENT_IDS = {
+  chatList: 'chat-list',
+  messages: 'messages',
+  /** The message box of the focused chat. */
+  composer: 'composer',
+  agentsPanel: 'agents-panel',
+  browserPanel: 'browser-panel',
+  newChatButton: 'new-chat-button',
+} as const
+
+/** The element id of a drawn message. */
+export const messageElementId = (msgId: string) => `msg-${msgId}`
+
+/** The accessible name of the message box; in split view each pane's box has a name of its own. */
+export const MESSAGE_BOX = 'Message'
+export const paneMessageBox = (pane: number) => `Pane ${pane + 1} message box`
+
+/** Sent on `window`; none but push-to-talk carries data. */
+export const WINDOW_EVENTS = {
+  /** Shows or hides Quick Ask in the page. */
+  toggleQuickAsk: 'brennic:quickask-toggle',
+  /** For the composer of the focused chat. */
+  toggleMedia: 'brennic:toggle-media',
+  dictate: 'brennic:dictate',
+  /** The selection toolbar and the bookmark popover never show together. */
+  selectionOpen: 'brennic:selection-open',
+  bookmarkOpen: 'brennic:bookmark-open',
+  bookmarkClose: 'brennic:bookmark-close',
+  /** From the desktop, with a detail `{ action: 'start' | 'stop' }`. */
+  pushToTalk: 'push-to-talk',
+} as const
+
+/** In a window of at most this width, in pixels, panels cover the chat. */
+export const NARROW_WIDTH = 767
+/** From this width on, sidebar, chat and a side panel stand beside each other. */
+export const PANELS_FIT_WIDTH = 1080
+
+/** Shown when the launch token of this page belongs to an earlier start. */
+export const RESTARTED = 'Brennic AI was restarted. Open the address that it printed at its start.'
+
+/** The bindable commands and their keys until the person changes them; the first match in this order wins. */
+export const defaultKeyBindings: Record<string, string> = {
+  'toggle-palette': 'ctrl+k',
+  'open-shortcuts': 'ctrl+/',
+  'new-chat': 'ctrl+shift+o',
+  'toggle-agents': 'ctrl+shift+a',
+  'toggle-browser': 'ctrl+shift+b',
+  'open-settings': 'ctrl+shift+s',
+  'toggle-tools': 'ctrl+shift+t',
+  stop: 'ctrl+shift+x',
+  regenerate: 'ctrl+shift+r',
+  'export-chat': 'ctrl+shift+e',
+  'toggle-media': 'ctrl+shift+m',
+  dictate: 'ctrl+shift+d',
+}

@@ -1,0 +1,26 @@
+import { useCallback, useLayoutEffect } from 'react'
+import { dirFor, resolveUiLocale } from '../../common/languages.ts'
+import { shellLocale } from '../components/widgets/platform.ts'
+import { useAppStore } from '../store/store.ts'
+import { type TextKey, uiText } from './texts.ts'
+
+export const deviceLanguage = (): string =>
+  navigator.languages?.[0] || navigator.language || shellLocale || 'en'
+
+/** The language of the interface: the setting, else the device's, else English. */
+export const useUiLanguage = (): string =>
+  useAppStore((state) => resolveUiLocale(state.settings?.language, deviceLanguage()))
+
+/** `const t = useUiText()`; it stays the same function until the language changes. */
+export function useUiText(): (key: TextKey) => string {
+  const language = useUiLanguage()
+  return useCallback((key: TextKey) => uiText(language, key), [language])
+}
+
+/** Tells the page its language and direction, live. */
+export function usePageLanguage(): void {
+  const language = useUiLanguage()
+  useLayoutEffect(() => {
+    Object.assign(document.documentElement, { lang: language, dir: dirFor(language) })
+  }, [language])
+}

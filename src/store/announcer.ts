@@ -1,0 +1,84 @@
+/** Spoken messages for screen readers: one at a time, so that none cuts another off. */
+const SPACING = 2000
+
+export interface AnnouncerOptions {
+  intervalMs?: number
+  write(text: string): void
+  now?(): number
+}
+
+export interface Announcer {
+  /** False when the text is empty, was said last or waits already. */
+  announce(text: string, at?: number): boolean
+  /** Says the oldest waiting text now and returns it. */
+  flush(at?: number): string | undefined
+  pending(): number
+  lastMessage: string
+  lastSentAt: number
+}
+
+export function createAnnouncer({
+  intervalMs = SPACING,
+  write,
+  now = Date.now,
+}: AnnouncerOptions): Announcer {
+  const waiting: string[] = []
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function say(text: string, at: number): void {
+    announcer.lastSentAt = at
+    announcer.lastMessage = text
+    try {
+      write(text)
+    } catch {}
+  }
+
+  const announcer: Announcer = {
+    lastMessage: '',
+    lastSentAt: Number.NEGATIVE_INFINITY,
+    pending: () => waiting.length,
+
+    announce(given, at = now()) {
+      const text = given.trim()
+      if (!text || text === announcer.lastMessage || waiting.includes(text)) return false
+      const since = at - announcer.lastSentAt
+      if (since >= intervalMs && !waiting.length) say(text, at)
+      else {
+        waiting.push(text)
+        timer ??= setTimeout(() => announcer.flush(), Math.max(0, intervalMs - since))
+      }
+      return true
+    },
+
+    flush(at = now()) {
+      clearTimeout(timer)
+      timer = undefined
+      const text = waiting.shift()
+      if (text === undefined) return
+      say(text, at)
+      if (waiting.length) timer = setTimeout(() => announcer.flush(), intervalMs)
+      return text
+    },
+  }
+  return announcer
+}
+
+const listeners = new Set<(text: string) => void>()
+
+export const appAnnouncer = createAnnouncer({
+  write(text) {
+    for (const listener of listeners) {
+      try {
+        listener(text)
+      } catch {}
+    }
+  },
+})
+
+/** The page's live region listens here. */
+export function onAnnouncement(listener: (text: string) => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+export const announceText = (text: string) => appAnnouncer.announce(text)

@@ -1,0 +1,15 @@
+import type { ApprovalRequest } from '../../common/approvals.ts'
+import { atStart, type Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends ApprovalsSlice {}
+}
+
+export interface ApprovalsSlice {
+  /** Questions that wait for the person, the newest last. They go when the event says that they are answered. */
+  approvals: ApprovalRequest[]
+}
+
+atStart({ take: ({ approvals }) => ({ approvals }) })
+
+export const approvals: Slice<ApprovalsSlice> = () => ({ approvals: [] })

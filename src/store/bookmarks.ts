@@ -1,0 +1,85 @@
+import type { BookmarkRow } from '../../common/chats.ts'
+import type { Highlight, MessageBookmark } from '../../common/messages.ts'
+import { api } from '../api/client.ts'
+import { refresher } from './joined.ts'
+import { keepSame, withField } from './lists.ts'
+import { changeChat } from './shown-chats.ts'
+import { atStart, type Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends BookmarksSlice {}
+}
+
+type Saved = MessageBookmark | null
+
+export interface BookmarksSlice {
+  /** Saved messages of all chats, pinned ones first. */
+  bookmarks: BookmarkRow[]
+  refreshBookmarks(): Promise<void>
+  /** Saves the message, or removes its bookmark. */
+  toggleBookmark(chatId: string, msgId: string): Promise<Saved>
+  setBookmarkPinned(chatId: string, msgId: string, pinned: boolean): Promise<Saved>
+  updateBookmark(
+    chatId: string,
+    msgId: string,
+    fields: Partial<Pick<MessageBookmark, 'note' | 'tags'>>,
+  ): Promise<Saved>
+  removeBookmark(chatId: string, msgId: string): Promise<null>
+  addHighlight(chatId: string, msgId: string, text: string): Promise<Highlight>
+  /** All saved messages as Markdown. */
+  exportBookmarks(): Promise<string>
+}
+
+atStart({ load: (state) => state.refreshBookmarks() })
+
+export const bookmarks: Slice<BookmarksSlice> = (set, get) => {
+  function take(chatId: string, msgId: string, bookmark: Saved): void {
+    changeChat(set, chatId, (chat) => withField(chat, msgId, 'bookmark', bookmark))
+    void get().refreshBookmarks()
+  }
+
+  async function save(chatId: string, msgId: string, body: Record<string, unknown>): Promise<Saved> {
+    const url = `/api/chats/${chatId}/message/${msgId}/bookmark`
+    const { bookmark } = await api<{ bookmark: Saved }>(url, { method: 'PATCH', body })
+    take(chatId, msgId, bookmark)
+    return bookmark
+  }
+
+  return {
+    bookmarks: [],
+
+    refreshBookmarks: refresher(async () => {
+      const reply = await api<{ bookmarks?: BookmarkRow[] }>('/api/bookmarks')
+      set(({ bookmarks }) => ({ bookmarks: keepSame(bookmarks, reply.bookmarks ?? []) }))
+    }),
+
+    toggleBookmark(chatId, msgId) {
+      const message = get().paneChats[chatId]?.messages.find(({ id }) => id === msgId)
+      return save(chatId, msgId, { saved: !message?.bookmark })
+    },
+    setBookmarkPinned: (chatId, msgId, pinned) => save(chatId, msgId, { saved: true, pinned }),
+    updateBookmark: (chatId, msgId, fields) => save(chatId, msgId, { saved: true, ...fields }),
+    async removeBookmark(chatId, msgId) {
+      await save(chatId, msgId, { saved: false })
+      return null
+    },
+
+    async addHighlight(chatId, msgId, text) {
+      const url = `/api/chats/${chatId}/message/${msgId}/highlight`
+      const { bookmark, highlight } = await api<{ bookmark: MessageBookmark; highlight: Highlight }>(url, {
+        method: 'POST',
+        body: { text },
+      })
+      take(chatId, msgId, bookmark)
+      return highlight
+    },
+
+    async exportBookmarks() {
+      const reply = await api<string | { raw?: string }>('/api/bookmarks/export', {
+        method: 'POST',
+        body: {},
+      })
+      return typeof reply === 'string' ? reply : (reply.raw ?? '')
+    },
+  }
+}

@@ -1,0 +1,122 @@
+import type { Chat, ChatMeta } from '../../common/chats.ts'
+import type { ServerEvents } from '../../common/events.ts'
+import type { ModelRef } from '../../common/models.ts'
+import { keepSame, sortChats } from './lists.ts'
+import { createChat, discardPrivate, splitWithOpened, takeTurn } from './opening.ts'
+import { isChatShown, readChat, show } from './shown-chats.ts'
+import { atStart, type Slice } from './state.ts'
+import { LAST_CHAT, remember } from './storage.ts'
+
+declare module './state.ts' {
+  interface AppState extends ChatsSlice {}
+}
+
+export interface ChatsSlice {
+  /** Every saved chat, pinned ones first, then the latest. */
+  chats: ChatMeta[]
+  /** The open chat; focusing a pane opens its chat. While it is being read, `chat` is still null. */
+  chatId: string | null
+  chat: Chat | null
+  /** The chats that are shown, with their messages. */
+  paneChats: Record<string, Chat>
+  /** Chats with an answer running. */
+  busy: Record<string, boolean>
+  /** What each chat's last compaction reported. */
+  contextByChat: Record<string, ServerEvents['chat.compacted']>
+  /** The model chosen while no chat is open. */
+  draftModel: ModelRef | null
+  /** The project whose chats the sidebar shows. */
+  selectedProjectId: string | null
+
+  /** Fails when the chat cannot be read, and then changes nothing. The newest of several calls wins. */
+  openChat(id: string | null, pane?: number | 'right'): Promise<void>
+  /** The open chat's id, or that of a new chat. */
+  ensureChat(model?: ModelRef | null, projectId?: string | null): Promise<string>
+  /** The messages of a chat in a pane. */
+  loadPaneChat(id: string | null): Promise<Chat | null>
+  /** The model that the next message to this chat, or to the open one, would use. */
+  currentModel(chatId?: string | null): ModelRef | null
+  setSelectedProject(id: string | null): void
+}
+
+atStart({
+  take: ({ chats, busy }, state) => ({
+    chats: keepSame(state.chats, sortChats(chats)),
+    busy: Object.fromEntries(busy.map((id) => [id, true])),
+  }),
+})
+
+/** The chat that is being made for a message; a second message waits for the same one. */
+let creating: Promise<Chat> | undefined
+
+export const chats: Slice<ChatsSlice> = (set, get) => ({
+  chats: [],
+  chatId: null,
+  chat: null,
+  paneChats: {},
+  busy: {},
+  contextByChat: {},
+  draftModel: null,
+  selectedProjectId: null,
+
+  async openChat(id, pane) {
+    const isNewest = takeTurn()
+    const left = get().chat
+    if (!id) {
+      const { split, chatId } = get()
+      if (split.chatIds.length > 1 && split.chatIds.includes(chatId ?? '')) return
+      set((state) => show(state, { chatId: null }))
+      return discardPrivate(left)
+    }
+    try {
+      await readChat(id, (chat) => {
+        if (!isNewest()) return
+        set((state) => ({
+          ...show(state, {
+            chatId: id,
+            // A private chat is remembered nowhere.
+            split: chat.private ? state.split : splitWithOpened(state.split, id, pane),
+            loaded: [chat],
+          }),
+          selectedProjectId: chat.projectId ?? state.selectedProjectId,
+        }))
+        if (!chat.private) remember(LAST_CHAT, id)
+      })
+    } catch (error) {
+      if (isNewest()) throw error
+    }
+    if (!isNewest()) return
+    get().saveSplit()
+    if (left?.id !== id) await discardPrivate(left)
+  },
+
+  async ensureChat(model, projectId) {
+    const { chatId } = get()
+    if (chatId) return chatId
+    creating ??= createChat(set, get, { model, projectId, keepDraft: true }).finally(() => {
+      creating = undefined
+    })
+    return (await creating).id
+  },
+
+  async loadPaneChat(id) {
+    if (!id) return null
+    const known = get().paneChats[id]
+    if (known) return known
+    let loaded: Chat | null = null
+    await readChat(id, (chat) => {
+      loaded = chat
+      set((state) => (isChatShown(state, id) ? show(state, { loaded: [chat] }) : state))
+    })
+    return loaded
+  },
+
+  currentModel(chatId) {
+    const { chatId: open, paneChats, chats, draftModel, settings } = get()
+    const id = chatId ?? open
+    const chat = id ? (paneChats[id] ?? chats.find((chat) => chat.id === id)) : null
+    return chat?.model ?? draftModel ?? settings?.chatModel ?? null
+  },
+
+  setSelectedProject: (id) => set({ selectedProjectId: id }),
+})

@@ -1,0 +1,27 @@
+import { withMeta, withSummaries } from '../lists.ts'
+import { changeChat, dropChats, rereadChat } from '../shown-chats.ts'
+import type { StoreHandlers } from '../state.ts'
+
+/** The chat list, and what happens to a chat as a whole. */
+export const chatEvents: StoreHandlers = {
+  'chat.busy': ({ chatId, busy }, set) => set((state) => ({ busy: { ...state.busy, [chatId]: busy } })),
+
+  'chat.meta'(meta, set) {
+    if (!meta) return
+    set(({ chats }) => ({ chats: withSummaries(chats, [meta]) }))
+    changeChat(set, meta.id, (chat) => withMeta(chat, meta))
+  },
+
+  'chat.deleted': ({ chatId }, set, get) => dropChats(set, get, [chatId]),
+
+  'chats.bulk'({ metas, deleted }, set, get) {
+    dropChats(set, get, deleted)
+    set(({ chats }) => ({ chats: withSummaries(chats, metas) }))
+    for (const meta of metas) changeChat(set, meta.id, (chat) => withMeta(chat, meta))
+  },
+
+  'chat.reload': ({ chatId }, set, get) => void rereadChat(set, get, chatId),
+
+  'chat.compacted': (payload, set) =>
+    set(({ contextByChat }) => ({ contextByChat: { ...contextByChat, [payload.chatId]: payload } })),
+}

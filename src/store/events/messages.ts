@@ -1,0 +1,113 @@
+import type { Chat } from '../../../common/chats.ts'
+import { messageText } from '../../../common/message-text.ts'
+import type { AssistantMessage, ChatMessage, MessagePart } from '../../../common/messages.ts'
+import { announceText } from '../announcer.ts'
+import { patchMessage, patchPart, withField, withSummaries } from '../lists.ts'
+import { notify } from '../notices.ts'
+import { changeChat, isChatShown, rereadChat, wasMidway } from '../shown-chats.ts'
+import { speakOnce } from '../speech.ts'
+import type { AppState, StoreHandlers } from '../state.ts'
+
+/** Features whose background work ends with a message in a chat. */
+const BACKGROUND = ['swarm', 'fan-out', 'focus-group', 'tournament']
+
+/** What happens inside a chat. Only shown chats have messages here. */
+export const messageEvents: StoreHandlers = {
+  'chat.message'({ chatId, message, meta }, set, get) {
+    if (BACKGROUND.includes(message.source ?? '')) {
+      const body = messageText(message) || 'A swarm finished'
+      notify(get(), { kind: 'finished', title: 'Background work finished', body, target: { chatId } })
+    }
+    if (meta) set(({ chats }) => ({ chats: withSummaries(chats, [meta]) }))
+    changeChat(set, chatId, (chat) => placeMessage(chat, message))
+    if (message.role === 'assistant' && message.status === 'done') announceReply(get(), chatId)
+  },
+
+  'msg.part': ({ chatId, msgId, index, part }, set) =>
+    changeChat(set, chatId, (chat) => changePart(chat, msgId, index, () => part)),
+
+  'msg.delta'({ chatId, msgId, index, text, at }, set, get) {
+    const missed = () => queueMicrotask(() => void rereadChat(set, get, chatId))
+    changeChat(set, chatId, (chat) =>
+      changePart(chat, msgId, index, (part) => {
+        const before = 'text' in part ? part.text : ''
+        if (at > before.length) missed()
+        return at > before.length || at + text.length <= before.length
+          ? part
+          : ({ ...part, text: before + text.slice(before.length - at) } as MessagePart)
+      }),
+    )
+  },
+
+  'msg.update': ({ chatId, msgId, index, patch }, set) =>
+    changeChat(set, chatId, (chat) =>
+      changePart(chat, msgId, index, (part) => ({ ...part, ...patch }) as MessagePart),
+    ),
+
+  'msg.done'({ chatId, msgId, ...end }, set, get) {
+    const target = { chatId }
+    if (end.status === 'done') {
+      const body = 'Your chat answer is ready.'
+      notify(get(), { kind: 'finished', title: 'Chat answer finished', body, target })
+    }
+    if (end.status === 'error') {
+      const body = end.error || 'Something went wrong'
+      notify(get(), { kind: 'error', title: 'Chat answer failed', body, target })
+    }
+    changeChat(set, chatId, (chat) =>
+      patchMessage(chat, msgId, (message) => ({ ...message, ...end }) as AssistantMessage),
+    )
+    if (wasMidway(msgId)) void rereadChat(set, get, chatId)
+    if (end.status !== 'done' || !isChatShown(get(), chatId)) return
+    if (chatId === get().chatId && get().settings?.speakReplies) {
+      const message = get().chat?.messages.find(({ id }) => id === msgId)
+      void speakOnce(msgId, messageText(message))
+    }
+    announceReply(get(), chatId)
+  },
+
+  'chat.feedback': ({ chatId, msgId, feedback }, set) =>
+    changeChat(set, chatId, (chat) => withField(chat, msgId, 'feedback', feedback)),
+
+  'chat.structured': ({ chatId, msgId, partIndex, blockId, state }, set) =>
+    changeChat(set, chatId, (chat) =>
+      patchMessage(chat, msgId, (message) => {
+        const part = message.role === 'assistant' && message.parts[partIndex]
+        if (!part) return message
+        return patchPart(message, partIndex, (part) => {
+          const structuredState = 'structuredState' in part ? part.structuredState : {}
+          return { ...part, structuredState: { ...structuredState, [blockId]: state } } as MessagePart
+        })
+      }),
+    ),
+
+  'bookmark.updated'({ chatId, msgId, bookmark }, set, get) {
+    changeChat(set, chatId, (chat) => withField(chat, msgId, 'bookmark', bookmark))
+    void get().refreshBookmarks()
+  },
+}
+
+const changePart = (chat: Chat, msgId: string, index: number, change: (part: MessagePart) => MessagePart) =>
+  patchMessage(chat, msgId, (message) =>
+    message.role === 'assistant' ? patchPart(message, index, change) : message,
+  )
+
+/** A known message stays in its place, but for one that waited: it is sent now, after what came before. */
+function placeMessage(chat: Chat, message: ChatMessage): Chat {
+  const { messages } = chat
+  const at = messages.findLastIndex(({ id }) => id === message.id)
+  if (at < 0) return { ...chat, messages: [...messages, message] }
+  const isSent = isQueued(messages[at]) && !isQueued(message)
+  return {
+    ...chat,
+    messages: isSent ? [...messages.toSpliced(at, 1), message] : messages.with(at, message),
+  }
+}
+
+const isQueued = (message: ChatMessage) => message.role === 'user' && !!message.queued
+
+function announceReply({ settings, paneChats, chats }: AppState, chatId: string): void {
+  if (settings?.accessibility?.announcements === false) return
+  const { title } = paneChats[chatId] ?? chats.find(({ id }) => id === chatId) ?? {}
+  announceText(`Reply finished in ${title || 'chat'}`)
+}

@@ -1,0 +1,41 @@
+import { keepSame, upsertById } from '../lists.ts'
+import { takeSettings } from '../settings.ts'
+import type { StoreHandlers } from '../state.ts'
+
+/** Services, settings, approvals and the outbox. */
+export const serviceEvents: StoreHandlers = {
+  status: (status, set) =>
+    set((state) => ({ status: keepSame(state.status, status), mcp: keepSame(state.mcp, status.mcp) })),
+  settings: (settings, set) => set((state) => ({ settings: takeSettings(state, settings) })),
+  secrets: (secrets, set) => set({ secrets }),
+  'mcp.status': (connector, set) => set(({ mcp }) => ({ mcp: upsertById(mcp, connector) })),
+  outbox: ({ items, online }, set) => set({ outbox: items ?? [], online: online !== false }),
+
+  usage: ({ reset, ...fresh }, set) =>
+    set(({ usage }) => ({
+      usage: {
+        ...usage,
+        ...fresh,
+        ...(!reset && {
+          models: { ...usage.models, ...fresh.models },
+          chats: { ...usage.chats, ...fresh.chats },
+          swarms: { ...usage.swarms, ...fresh.swarms },
+        }),
+      },
+    })),
+
+  'approval.request': (request, set) =>
+    set(({ approvals }) => ({ approvals: [...approvals.filter(({ id }) => id !== request.id), request] })),
+  'approval.resolved': ({ id }, set) =>
+    set(({ approvals }) => ({ approvals: approvals.filter((request) => request.id !== id) })),
+
+  toast: ({ text, kind }, _set, get) => get().toast(text, kind),
+
+  'auth.github'(step, _set, get) {
+    const { setUi, toast, refreshStatus } = get()
+    setUi({ github: step.stage === 'done' ? null : step })
+    if (step.stage === 'done') toast('GitHub connected', 'ok')
+    if (step.stage === 'error') toast(`GitHub sign-in did not finish: ${step.error ?? ''}`, 'bad')
+    void refreshStatus()
+  },
+}

@@ -1,0 +1,85 @@
+import type { Feedback } from '../../common/messages.ts'
+import type { ModelRef, ReasoningEffort } from '../../common/models.ts'
+import { api } from '../api/client.ts'
+import { withField } from './lists.ts'
+import { changeChat } from './shown-chats.ts'
+import type { Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends MessagesSlice {}
+}
+
+export interface SendOptions {
+  /** The chat to send to, where it is not the open one. */
+  chatId?: string | null
+  model?: ModelRef | null
+  /** For a chat that has to be made first. */
+  projectId?: string | null
+  toolsOn?: boolean
+  reasoningEffort?: ReasoningEffort
+  verify?: boolean
+  /** The sender's own id: a message sent twice arrives once. */
+  clientId?: string
+}
+
+/** A sent message shows when its event arrives. */
+export interface MessagesSlice {
+  /** Sends to the open chat or to a new one; gives the chat's id. */
+  send(text: string, attachmentIds?: string[], options?: SendOptions): Promise<string>
+  sendToChat(
+    chatId: string | null,
+    text: string,
+    attachmentIds?: string[],
+    options?: SendOptions,
+  ): Promise<string>
+  /** To both panes at once; fails as soon as one fails. */
+  sendToAllMessages(text: string, attachmentIds?: string[], options?: SendOptions): Promise<void>
+  /** Without a chat: the model of the next new one. */
+  setModelForChat(chatId: string | null, model: ModelRef): Promise<void>
+  setModel(model: ModelRef, chatId?: string | null): Promise<void>
+  /** Null takes the rating back. */
+  setFeedback(
+    chatId: string,
+    msgId: string,
+    rating: Feedback['rating'] | null,
+    note?: string,
+  ): Promise<Feedback | null>
+}
+
+export const messages: Slice<MessagesSlice> = (set, get) => ({
+  send: (text, attachmentIds = [], options = {}) =>
+    get().sendToChat(options.chatId ?? get().chatId, text, attachmentIds, options),
+
+  async sendToChat(chatId, text, attachmentIds = [], options = {}) {
+    const { chatId: _, projectId, model, ...wishes } = options
+    const { ensureChat, currentModel } = get()
+    const id = chatId ?? (await ensureChat(model ?? currentModel(), projectId))
+    const body = { ...wishes, text, attachmentIds, model: model ?? get().currentModel(id) }
+    await api(`/api/chats/${id}/send`, { method: 'POST', body })
+    return id
+  },
+
+  async sendToAllMessages(text, attachmentIds, options) {
+    const { split, sendToChat } = get()
+    const chatIds = split.chatIds.length ? split.chatIds : [null]
+    await Promise.all(chatIds.map((id) => sendToChat(id, text, attachmentIds, options)))
+  },
+
+  async setModelForChat(chatId, model) {
+    if (!chatId) return set({ draftModel: model })
+    await api(`/api/chats/${chatId}`, { method: 'PATCH', body: { model } })
+    changeChat(set, chatId, (chat) => ({ ...chat, model }))
+  },
+
+  setModel: (model, chatId) => get().setModelForChat(chatId ?? get().chatId, model),
+
+  async setFeedback(chatId, msgId, rating, note = '') {
+    const url = `/api/chats/${chatId}/messages/${msgId}/feedback`
+    const { feedback } = await api<{ feedback?: Feedback | null }>(url, {
+      method: 'POST',
+      body: { rating, note },
+    })
+    changeChat(set, chatId, (chat) => withField(chat, msgId, 'feedback', feedback))
+    return feedback ?? null
+  },
+})

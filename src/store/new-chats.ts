@@ -1,0 +1,115 @@
+import type { Chat } from '../../common/chats.ts'
+import type { FileMeta } from '../../common/files.ts'
+import { errorText } from '../../common/text.ts'
+import { api } from '../api/client.ts'
+import { withChatAttachments } from './composer.ts'
+import { saveDraft } from './drafts.ts'
+import { addSummary, createChat, discardPrivate, splitWithOpened, takeTurn } from './opening.ts'
+import { show } from './shown-chats.ts'
+import type { Slice } from './state.ts'
+import { LAST_CHAT, remember } from './storage.ts'
+
+declare module './state.ts' {
+  interface AppState extends NewChatsSlice {}
+}
+
+export interface NewChatsSlice {
+  /** Shows an empty chat; it is made with its first message. */
+  newChat(): Promise<void>
+  newPrivateChat(): Promise<string>
+  closePrivateChat(): Promise<void>
+  /** Moves the open private chat to the history; null when the open chat is not private. */
+  savePrivateChat(): Promise<Chat | null>
+  newChatWithFiles(projectId: string | null, files: (File | FileMeta)[]): Promise<string>
+  newChatWithText(text?: string | null, projectId?: string | null): Promise<string>
+  newChatInProject(projectId: string): Promise<string>
+  /** A copy up to and including that message. Shows its own failures and then gives null. */
+  forkChat(chatId?: string | null, msgId?: string): Promise<Chat | null>
+}
+
+export const newChats: Slice<NewChatsSlice> = (set, get) => ({
+  async newChat() {
+    takeTurn()
+    const left = get().chat
+    set((state) => show(state, { chatId: null }))
+    remember(LAST_CHAT, null)
+    await discardPrivate(left)
+  },
+
+  async newPrivateChat() {
+    const isNewest = takeTurn()
+    const left = get().chat
+    const body = { model: get().currentModel(), private: true }
+    const chat = await api<Chat>('/api/chats', { method: 'POST', body })
+    if (!isNewest()) {
+      await discardPrivate(chat)
+      return chat.id
+    }
+    set((state) => show(state, { chatId: chat.id, loaded: [chat] }))
+    remember(LAST_CHAT, null)
+    await discardPrivate(left)
+    return chat.id
+  },
+
+  async closePrivateChat() {
+    if (get().chat?.private) await get().newChat()
+  },
+
+  async savePrivateChat() {
+    const { chat, drafts } = get()
+    if (!chat?.private) return null
+    const saved = await api<Chat>(`/api/chats/${chat.id}/save`, { method: 'POST', body: {} })
+    addSummary(set, saved)
+    saveDraft(saved.id, drafts[saved.id] ?? '')
+    if (get().chatId !== saved.id) return saved
+    set((state) => {
+      const isSplit = state.split.chatIds.length > 1
+      return show(state, {
+        split: isSplit ? state.split : splitWithOpened(state.split, saved.id),
+        loaded: [saved],
+      })
+    })
+    get().saveSplit()
+    remember(LAST_CHAT, saved.id)
+    return saved
+  },
+
+  async newChatWithFiles(projectId, files) {
+    const { id } = await createChat(set, get, { projectId })
+    const records = await get()._uploadFiles(files)
+    if (records.length) {
+      set(({ pendingAttachments }) => ({
+        pendingAttachments: withChatAttachments(pendingAttachments, id, records),
+      }))
+    }
+    return id
+  },
+
+  async newChatWithText(text, projectId) {
+    const { id } = await createChat(set, get, {
+      projectId,
+      also: ({ externalDraftNonce }) => ({
+        externalDraft: text ?? '',
+        externalDraftNonce: externalDraftNonce + 1,
+      }),
+    })
+    return id
+  },
+
+  newChatInProject: async (projectId) => (await createChat(set, get, { projectId })).id,
+
+  async forkChat(chatId, msgId) {
+    const id = chatId ?? get().chatId
+    if (!id) return null
+    try {
+      const fork = await api<Chat>(`/api/chats/${id}/fork`, { method: 'POST', body: { msgId } })
+      addSummary(set, fork)
+      await get().openChat(fork.id)
+      get().toast('Branched. Original unchanged.', 'ok')
+      return fork
+    } catch (error) {
+      get().toast(errorText(error), 'bad')
+      return null
+    }
+  },
+})

@@ -1,0 +1,110 @@
+import type { Chat, ChatMeta } from '../../common/chats.ts'
+import type { ModelRef } from '../../common/models.ts'
+import type { SplitView } from '../../common/settings.ts'
+import { api } from '../api/client.ts'
+import { NO_CHAT, saveDraft, withDraft } from './drafts.ts'
+import { sortChats } from './lists.ts'
+import { show } from './shown-chats.ts'
+import { focusSplitPane, placeChatInSplit, putChatInPane, splitHasChat } from './split.ts'
+import type { AppState, GetState, Patch, SetState } from './state.ts'
+import { LAST_CHAT, remember } from './storage.ts'
+
+/** What opens and makes chats has in common. */
+
+let turns = 0
+
+/**
+ * Called by everything with which the person brings another chat on the screen. The returned function tells
+ * whether that is still their latest wish, so that a late reply does not take them away from it.
+ */
+export function takeTurn(): () => boolean {
+  const turn = ++turns
+  return () => turn === turns
+}
+
+/** A private chat ends when the person leaves it. */
+export async function discardPrivate(chat: Chat | null): Promise<void> {
+  if (chat?.private) await api(`/api/chats/${chat.id}`, { method: 'DELETE' }).catch(() => {})
+}
+
+/** The split view after a chat was opened, in a given pane or where it fits. */
+export function splitWithOpened(split: SplitView, id: string, pane?: number | 'right'): SplitView {
+  const { chatIds, ratio, focused } = split
+  if (chatIds.length > 1) {
+    if (pane !== undefined) return putChatInPane(split, paneNumber(pane), id)
+    return splitHasChat(split, id) ? focusSplitPane(split, id) : putChatInPane(split, focused, id)
+  }
+  if (pane !== undefined && chatIds.length) return placeChatInSplit(split, id)
+  return { chatIds: [id], ratio, focused: 0 }
+}
+
+const paneNumber = (pane: number | 'right') => (pane === 'right' || pane === 1 ? 1 : 0)
+
+export interface NewChat {
+  model?: ModelRef | null
+  projectId?: string | null
+  /** What was typed while no chat was open belongs to this one. */
+  keepDraft?: boolean
+  /** Further fields for the redraw that shows the chat. */
+  also?(state: AppState): Patch
+}
+
+/** Makes a chat and opens it, in the focused pane where there are panes. */
+export async function createChat(set: SetState, get: GetState, wanted: NewChat): Promise<Chat> {
+  const { model, projectId, keepDraft, also } = wanted
+  const isNewest = takeTurn()
+  const left = get().chat
+  const chat = await api<Chat>('/api/chats', {
+    method: 'POST',
+    body: { model: model ?? get().currentModel(), ...(projectId && { projectId }) },
+  })
+  addSummary(set, chat)
+  if (keepDraft) moveDraft(set, get, chat.id)
+  if (!isNewest()) return chat
+  set((state) => ({
+    ...show(state, { chatId: chat.id, split: splitWithNew(state.split, chat.id), loaded: [chat] }),
+    selectedProjectId: projectId ?? chat.projectId ?? state.selectedProjectId,
+    ...also?.(state),
+  }))
+  get().saveSplit()
+  remember(LAST_CHAT, chat.id)
+  await discardPrivate(left)
+  return chat
+}
+
+const splitWithNew = (split: SplitView, id: string): SplitView =>
+  split.chatIds.length ? putChatInPane(split, split.focused, id) : { chatIds: [id], ratio: 0.5, focused: 0 }
+
+function moveDraft(set: SetState, get: GetState, id: string): void {
+  const text = get().drafts[NO_CHAT]
+  if (!text) return
+  set(({ drafts }) => ({ drafts: withDraft(withDraft(drafts, id, text), NO_CHAT, '') }))
+  saveDraft(NO_CHAT, '')
+  saveDraft(id, text)
+}
+
+const PREVIEW_LENGTH = 140
+
+/** Lists a chat that a reply brought. When its event was quicker, that summary is at least as new. */
+export function addSummary(set: SetState, chat: Chat): void {
+  set((state) => {
+    const isListed = state.chats.some(({ id }) => id === chat.id)
+    return isListed ? state : { chats: sortChats([summaryOf(chat), ...state.chats]) }
+  })
+}
+
+function summaryOf(chat: Chat): ChatMeta {
+  const { messages, checkpoints, compaction, pendingFeedbackNote, titled, libraryIds, ...record } = chat
+  const last = messages.at(-1)
+  const text = last?.role === 'user' ? last.text : last?.parts.find((part) => part.type === 'text')?.text
+  return {
+    ...record,
+    parentChatId: chat.parentChatId ?? null,
+    forkedFromMessageId: chat.forkedFromMessageId ?? null,
+    forkedAt: chat.forkedAt ?? null,
+    count: messages.length,
+    preview: (text ?? '').slice(0, PREVIEW_LENGTH),
+    bookmarkCount: 0,
+    pinnedCount: 0,
+  }
+}

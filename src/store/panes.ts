@@ -1,0 +1,105 @@
+import type { SplitView } from '../../common/settings.ts'
+import { discardPrivate, takeTurn } from './opening.ts'
+import { readMissing, show } from './shown-chats.ts'
+import {
+  EMPTY_SPLIT,
+  focusSplitPane,
+  normalizeSplit,
+  type Pane,
+  removeSplitPane,
+  sameSplit,
+  swapSplitPanes,
+  withSplitRatio,
+} from './split.ts'
+import type { Slice } from './state.ts'
+import { LAST_CHAT, recall, remember, SEND_TO_ALL } from './storage.ts'
+
+declare module './state.ts' {
+  interface AppState extends PanesSlice {}
+}
+
+export interface PanesSlice {
+  /** The chats in panes. With two of them and one of them open, the window shows both. */
+  split: SplitView
+  /** With two panes, every message goes to both. */
+  sendToAll: boolean
+
+  /** Shows a chat, or the latest other one, beside the open one. */
+  splitWith(id?: string): Promise<void>
+  toggleSplit(): Promise<void>
+  openInPane(id: string, pane: number): Promise<void>
+  closePane(pane: Pane): void
+  swapPanes(): void
+  /** While the divider is dragged nothing is saved. */
+  setSplitRatio(ratio: number, save?: boolean): void
+  setFocusedPane(pane: Pane): void
+  setSendToAll(on: boolean): void
+  /** Keeps the split view for the next start, when it has changed. */
+  saveSplit(): void
+}
+
+export const panes: Slice<PanesSlice> = (set, get) => {
+  /** Changes the split view; its focused chat becomes the open one. */
+  function arrange(split: SplitView): void {
+    takeTurn()
+    const left = get().chat
+    const chatId = split.chatIds[split.focused] ?? null
+    set((state) => show(state, { split, chatId }))
+    readMissing(set, get)
+    get().saveSplit()
+    if (left?.id !== chatId) void discardPrivate(left)
+  }
+
+  return {
+    split: EMPTY_SPLIT,
+    sendToAll: recall(SEND_TO_ALL) === '1',
+
+    async splitWith(id) {
+      const { split, chat, chatId, chats, openInPane, openChat } = get()
+      if (split.chatIds.length > 1) return id ? openInPane(id, 1 - split.focused) : undefined
+      const first = (chat?.private ? null : chatId) ?? split.chatIds[0]
+      const second = id && id !== first ? id : chats.find((chat) => chat.id !== first)?.id
+      if (!first || !second) return id ? openChat(id) : undefined
+      set((state) => show(state, { split: { ...state.split, chatIds: [first], focused: 0 } }))
+      await openChat(second, 'right')
+    },
+
+    async toggleSplit() {
+      const { split, closePane, splitWith } = get()
+      if (split.chatIds.length > 1) closePane(1)
+      else await splitWith()
+    },
+
+    openInPane: (id, pane) => get().openChat(id, pane),
+
+    closePane(pane) {
+      const split = removeSplitPane(get().split, pane)
+      if (!sameSplit(split, get().split)) arrange(split)
+    },
+
+    swapPanes: () => arrange(swapSplitPanes(get().split)),
+
+    setSplitRatio(ratio, save = true) {
+      set(({ split }) => ({ split: withSplitRatio(split, ratio) }))
+      if (save) get().saveSplit()
+    },
+
+    setFocusedPane(pane) {
+      const split = focusSplitPane(get().split, pane)
+      const focused = split.chatIds[split.focused]
+      if (!focused || focused === get().chatId) return
+      arrange(split)
+      remember(LAST_CHAT, focused)
+    },
+
+    setSendToAll(on) {
+      set({ sendToAll: on })
+      remember(SEND_TO_ALL, on ? '1' : '0')
+    },
+
+    saveSplit() {
+      const { split, settings, saveSettings } = get()
+      if (!sameSplit(split, normalizeSplit(settings?.split))) saveSettings({ split }).catch(() => {})
+    },
+  }
+}

@@ -1,0 +1,94 @@
+import type { ServerEvents } from '../../common/events.ts'
+import { NARROW_WIDTH, PANELS_FIT_WIDTH } from '../constants.ts'
+import { onSpeaking } from './speech.ts'
+import type { Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends ScreenSlice {}
+}
+
+/** `good` is the core's word for `ok`. */
+export type ToastKind = 'info' | 'ok' | 'bad' | 'good'
+
+export interface Toast {
+  text: string
+  kind: ToastKind
+  at: number
+}
+
+/** Which panels and dialogs show. A feature adds its flags from its own file. */
+export interface Ui {
+  sidebar: boolean
+  /** The right-hand panel, by the name under which it is registered. */
+  right: string | null
+  settings: boolean
+  settingsTab: string
+  /** The agent that the agents panel shows. */
+  agentId: string | null
+  /** The searchable keyboard help. */
+  shortcuts: boolean
+  /** A sign-in to the code host that is under way. */
+  github: ServerEvents['auth.github'] | null
+  toast: Toast | null
+  exportOpen: boolean
+  searchOpen: boolean
+  speaking: boolean
+  dictating: boolean
+  /** A message to scroll to. */
+  jumpMsgId?: string
+}
+
+export interface ScreenSlice {
+  ui: Ui
+  paletteOpen: boolean
+  /** The list of key bindings. */
+  shortcutsOpen: boolean
+  /** A message to scroll to and tint; whoever has shown it clears it. */
+  highlight: { chatId: string; messageId: string; at: number } | null
+  setUi(patch: Partial<Ui>): void
+  toast(text: string, kind?: ToastKind): void
+  setPaletteOpen(open: boolean): void
+  togglePalette(): void
+  setShortcutsOpen(open: boolean): void
+}
+
+const TOAST_TIME = 4600
+
+const width = globalThis.innerWidth ?? Number.POSITIVE_INFINITY
+
+export const screen: Slice<ScreenSlice> = (set, get) => {
+  onSpeaking((speaking) => get().setUi({ speaking }))
+  return {
+    ui: {
+      sidebar: width > NARROW_WIDTH,
+      right: width >= PANELS_FIT_WIDTH ? 'agents' : null,
+      settings: false,
+      settingsTab: 'accounts',
+      agentId: null,
+      shortcuts: false,
+      github: null,
+      toast: null,
+      exportOpen: false,
+      searchOpen: false,
+      speaking: false,
+      dictating: false,
+    },
+    paletteOpen: false,
+    shortcutsOpen: false,
+    highlight: null,
+
+    setUi: (patch) => set(({ ui }) => ({ ui: { ...ui, ...patch } })),
+
+    toast(text, kind = 'info') {
+      const toast = { text, kind, at: Date.now() }
+      get().setUi({ toast })
+      setTimeout(() => {
+        if (get().ui.toast === toast) get().setUi({ toast: null })
+      }, TOAST_TIME)
+    },
+
+    setPaletteOpen: (open) => set({ paletteOpen: open }),
+    togglePalette: () => set(({ paletteOpen }) => ({ paletteOpen: !paletteOpen })),
+    setShortcutsOpen: (open) => set({ shortcutsOpen: open }),
+  }
+}

@@ -1,0 +1,81 @@
+import { sanitizeAppearance } from '../../common/appearance.ts'
+import type { OnboardingState, Settings, ShortcutSettings } from '../../common/settings.ts'
+import { api } from '../api/client.ts'
+import { defaultKeyBindings } from '../constants.ts'
+import { keepSame } from './lists.ts'
+import { type AppState, atStart, type Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends SettingsSlice {}
+}
+
+export interface SettingsSlice {
+  /** Null until the state has loaded. The shortcut settings live here too and have no copy elsewhere. */
+  settings: Settings | null
+  /** Which secret slots are set; never a value. */
+  secrets: Record<string, boolean>
+  /** Saves the given keys. Fails with the server's sentence. */
+  saveSettings(patch: Partial<Settings>): Promise<void>
+  /** Lays the given fields and bindings over the present ones. To reset them, save them with `saveSettings`. */
+  updateKeyboardShortcuts(patch: Partial<ShortcutSettings>): Promise<void>
+  /** Remembers a palette command as the latest one. */
+  recordCommand(id: string): void
+}
+
+const MAX_RECENT = 8
+
+atStart({
+  take: ({ settings, secrets }, state) => ({ settings: takeSettings(state, settings), secrets }),
+})
+
+export const settings: Slice<SettingsSlice> = (set, get) => {
+  /** Shows at once, saves then. */
+  function saveShortcuts(change: Partial<ShortcutSettings>): Promise<void> {
+    const { settings, saveSettings } = get()
+    const keyboardShortcuts = { ...DEFAULT_SHORTCUTS, ...settings?.keyboardShortcuts, ...change }
+    if (settings) set({ settings: { ...settings, keyboardShortcuts } })
+    return saveSettings({ keyboardShortcuts })
+  }
+
+  return {
+    settings: null,
+    secrets: {},
+
+    async saveSettings(patch) {
+      const saved = await api<Settings>('/api/settings', { method: 'PUT', body: patch })
+      set((state) => ({ settings: takeSettings(state, saved) }))
+    },
+
+    updateKeyboardShortcuts(patch) {
+      const { bindings } = get().settings?.keyboardShortcuts ?? DEFAULT_SHORTCUTS
+      return saveShortcuts({ ...patch, bindings: { ...defaultKeyBindings, ...bindings, ...patch.bindings } })
+    },
+
+    recordCommand(id) {
+      if (!id) return
+      const others = recentCommandIds(get()).filter((known) => known !== id)
+      saveShortcuts({ recent: [id, ...others].slice(0, MAX_RECENT) }).catch(() => {})
+    },
+  }
+}
+
+/** What did not change stays the same record, so that a saved pane width draws nothing else again. */
+export const takeSettings = (state: AppState, fresh: Settings): Settings =>
+  keepSame(state.settings, { ...fresh, appearance: sanitizeAppearance(fresh.appearance) })
+
+const DEFAULT_SHORTCUTS: ShortcutSettings = { enabled: true, bindings: defaultKeyBindings, recent: [] }
+
+/** The palette's last commands, newest first. */
+export const recentCommandIds = ({ settings }: Pick<AppState, 'settings'>): string[] =>
+  settings?.keyboardShortcuts?.recent ?? DEFAULT_SHORTCUTS.recent
+
+const emptyOnboarding: OnboardingState = {
+  v: 1,
+  startedAt: null,
+  dismissedAt: null,
+  completedAt: null,
+  steps: {},
+}
+
+export const currentOnboarding = ({ settings }: Pick<AppState, 'settings'>): OnboardingState =>
+  settings?.onboarding ?? emptyOnboarding

@@ -1,0 +1,148 @@
+import type { Chat } from '../../common/chats.ts'
+import { StatusError } from '../../common/errors.ts'
+import type { SplitView } from '../../common/settings.ts'
+import { api } from '../api/client.ts'
+import { NO_CHAT, saveDraft } from './drafts.ts'
+import { keepSame } from './lists.ts'
+import { removeSplitPane } from './split.ts'
+import type { AppState, GetState, Patch, SetState } from './state.ts'
+
+/**
+ * The store holds the messages of the chats that are shown: the open one and those in panes. `paneChats` has
+ * them by id, and `chat` is the open one's record out of it. Events of other chats are not followed, so a
+ * chat is read whole when it comes on the screen.
+ */
+
+type Shown = Pick<AppState, 'chatId' | 'split'>
+
+export const isChatShown = ({ chatId, split }: Shown, id: string | null | undefined) =>
+  !!id && (id === chatId || split.chatIds.includes(id))
+
+export interface Showing {
+  chatId?: string | null
+  split?: SplitView
+  /** Chats that were just read. */
+  loaded?: Chat[]
+}
+
+/** The patch that brings chats on the screen; the copies of those that left it are dropped. */
+export function show(state: AppState, showing: Showing): Patch {
+  const { chatId = state.chatId, split = state.split, loaded = [] } = showing
+  const known = { ...state.paneChats }
+  for (const chat of loaded) known[chat.id] = keepSame(known[chat.id], chat)
+  const ids = [...new Set([...split.chatIds, chatId])].filter((id) => id !== null && known[id])
+  const paneChats = Object.fromEntries(ids.map((id) => [id, known[id!]]))
+  return {
+    chatId,
+    split,
+    paneChats,
+    chat: (chatId && paneChats[chatId]) || null,
+    draft: state.drafts[chatId ?? NO_CHAT] ?? '',
+  }
+}
+
+/** Takes deleted chats off the screen and out of the lists. The open one gives way to the pane that is left. */
+function forget(state: AppState, ids: string[]): Patch {
+  const gone = new Set(ids)
+  const without = <T>(record: Record<string, T>) =>
+    ids.some((id) => id in record)
+      ? Object.fromEntries(Object.entries(record).filter(([id]) => !gone.has(id)))
+      : record
+  const drafts = without(state.drafts)
+  const split = ids.reduce<SplitView>(
+    (split, id) => (split.chatIds.includes(id) ? removeSplitPane(split, id) : split),
+    state.split,
+  )
+  const isOpenGone = gone.has(state.chatId ?? '')
+  const chatId = isOpenGone ? (split.chatIds[split.focused] ?? null) : state.chatId
+  return {
+    chats: state.chats.some(({ id }) => gone.has(id))
+      ? state.chats.filter(({ id }) => !gone.has(id))
+      : state.chats,
+    busy: without(state.busy),
+    contextByChat: without(state.contextByChat),
+    drafts,
+    ...show({ ...state, drafts }, { chatId, split }),
+  }
+}
+
+/** Chats that were deleted, here or elsewhere. */
+export function dropChats(set: SetState, get: GetState, ids: string[]): void {
+  for (const id of ids) if (get().drafts[id]) saveDraft(id, '')
+  set((state) => forget(state, ids))
+  readMissing(set, get)
+}
+
+/** The patch that changes a chat where it is shown. When nothing changes it is the state itself: nobody is told. */
+export function patchVisibleChat(state: AppState, id: string, change: (chat: Chat) => Chat): Patch {
+  const chat = state.paneChats[id]
+  const changed = chat && change(chat)
+  if (changed === chat) return state
+  return {
+    paneChats: { ...state.paneChats, [id]: changed },
+    ...(id === state.chatId && { chat: changed }),
+  }
+}
+
+/** Chats that are being read now, with what has happened to them since the request went out. */
+const reading = new Set<{ id: string; changes: ((chat: Chat) => Chat)[] }>()
+
+/**
+ * Changes a chat as an event or a reply says. A chat that is just being read gets the change too: the reply
+ * may be older than it. So a change must come out the same when the chat has it already.
+ */
+export function changeChat(set: SetState, id: string, change: (chat: Chat) => Chat): void {
+  for (const one of reading) if (one.id === id) one.changes.push(change)
+  set((state) => patchVisibleChat(state, id, change))
+}
+
+/**
+ * Reads a chat. `accept` gets it with everything that arrived meanwhile and must put it into the store at
+ * once, before the next event.
+ */
+export async function readChat(id: string, accept: (chat: Chat) => void): Promise<void> {
+  const one = { id, changes: [] as ((chat: Chat) => Chat)[] }
+  reading.add(one)
+  try {
+    const chat = await api<Chat>(`/api/chats/${id}`)
+    for (const message of chat.messages)
+      if (message.role === 'assistant' && message.status === 'streaming') midway.add(message.id)
+    accept(one.changes.reduce((chat, change) => change(chat), chat))
+  } finally {
+    reading.delete(one)
+  }
+}
+
+/** Answers that streamed already when their chat was read. */
+const midway = new Set<string>()
+
+/** Such an answer is read once more at its end, because events before the reading are unknown. */
+export const wasMidway = (msgId: string) => midway.delete(msgId)
+
+/** Reads the chats that came on the screen without a copy. */
+export function readMissing(set: SetState, get: GetState): void {
+  const { chatId, split, paneChats } = get()
+  for (const id of [chatId, ...split.chatIds]) if (id && !paneChats[id]) void rereadChat(set, get, id)
+}
+
+/** Chats that are being read anew; true when that must happen once more. */
+const rereading = new Map<string, boolean>()
+
+/** Reads a shown chat anew, in every place that shows it. */
+export async function rereadChat(set: SetState, get: GetState, id: string): Promise<void> {
+  if (!isChatShown(get(), id)) return
+  if (rereading.has(id)) return void rereading.set(id, true)
+  try {
+    do {
+      rereading.set(id, false)
+      await readChat(id, (chat) =>
+        set((state) => (isChatShown(state, id) ? show(state, { loaded: [chat] }) : state)),
+      )
+    } while (rereading.get(id))
+  } catch (error) {
+    // Its deletion was missed.
+    if (error instanceof StatusError && error.status === 404) dropChats(set, get, [id])
+  } finally {
+    rereading.delete(id)
+  }
+}

@@ -1,0 +1,70 @@
+const MAX_SPOKEN = 6000
+const DEFAULT_RATE = 1.05
+/** Long enough for every window to have heard that the reply is finished. */
+const CLAIM_TIME = 5000
+
+export interface SpeechOptions {
+  rate?: number
+  /** One of the platform's voices; its default voice otherwise. */
+  voiceName?: string
+}
+
+let setSpeaking = (_speaking: boolean) => {}
+
+/** The store keeps whether something is being read. */
+export function onSpeaking(report: (speaking: boolean) => void): void {
+  setSpeaking = report
+}
+
+/** Reads a text aloud in place of what is being read. Never fails. */
+export function speakText(text: string, { rate, voiceName }: SpeechOptions = {}): void {
+  const words = speakable(text)
+  if (!words) return
+  try {
+    speechSynthesis.cancel()
+    setSpeaking(true)
+    const utterance = new SpeechSynthesisUtterance(words.slice(0, MAX_SPOKEN))
+    utterance.rate = rate || DEFAULT_RATE
+    utterance.voice = speechSynthesis.getVoices().find(({ name }) => name === voiceName) ?? null
+    // The end of a cancelled text arrives late and says nothing about this one.
+    current = utterance
+    utterance.onend = utterance.onerror = () => {
+      if (current === utterance) setSpeaking(false)
+    }
+    speechSynthesis.speak(utterance)
+  } catch {
+    setSpeaking(false)
+  }
+}
+
+let current: SpeechSynthesisUtterance | undefined
+
+export function stopSpeaking(): void {
+  current = undefined
+  try {
+    speechSynthesis.cancel()
+  } catch {}
+  setSpeaking(false)
+}
+
+/** Several windows may show the chat of a finished reply: the first to ask reads it aloud. */
+export async function speakOnce(msgId: string, text: string): Promise<void> {
+  const { locks } = navigator
+  if (!locks) return speakText(text)
+  await locks.request(`brennic-speak-${msgId}`, { ifAvailable: true }, async (lock) => {
+    if (!lock) return
+    speakText(text)
+    await new Promise((resolve) => setTimeout(resolve, CLAIM_TIME))
+  })
+}
+
+/** The words of a Markdown text. */
+export const speakable = (text: string) =>
+  text
+    .replace(/```[\s\S]*?```/g, ' (code block) ')
+    .replace(/`([^`]*)`/g, '$1')
+    .replace(/!\[[^\]]*\]\([^)]*\)/g, '')
+    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/[#*_>|~-]+/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim()

@@ -1,0 +1,137 @@
+import type { Chat } from '../../common/chats.ts'
+import type { StatePayload } from '../../common/state.ts'
+import { api } from '../api/client.ts'
+import { connectEvents, type EventHandlers } from '../api/events.ts'
+import { launchQuery } from '../api/launch.ts'
+import { type OpenTarget, shell } from '../api/shell.ts'
+import { eventHandlers } from './events/handlers.ts'
+import { joined } from './joined.ts'
+import { readChat, rereadChat, type Showing, show } from './shown-chats.ts'
+import { normalizeSplit, removeSplitPane } from './split.ts'
+import { type Slice, starts } from './state.ts'
+import { LAST_CHAT, recall } from './storage.ts'
+
+declare module './state.ts' {
+  interface AppState extends StartSlice {}
+}
+
+export interface StartSlice {
+  /** The state has loaded; until then the start screen shows. */
+  ready: boolean
+  /**
+   * Of the event stream. "restarted": the page belongs to an earlier start of the program and is of no more
+   * use; `RESTARTED` says what to do.
+   */
+  connection: 'connecting' | 'open' | 'closed' | 'restarted'
+  /** The web-mode user; null on the desktop. */
+  web: StatePayload['web'] | null
+  /** Opens the event stream and returns what closes it. Called once, before `init`. */
+  connect(): () => void
+  /** Loads the state: at the start, and by itself after every break of the event stream. */
+  init(): Promise<void>
+  /** Shows what a clicked notice is about. */
+  openTarget(target: OpenTarget): void
+}
+
+const STATUS_EVERY = 20_000
+
+export const start: Slice<StartSlice> = (set, get) => {
+  /** Settles when the event stream is open or has failed: nothing may happen unheard before the state is read. */
+  let listening = Promise.resolve()
+  /** Events that arrive while the state is read, which may be older than they are. */
+  let held: (() => void)[] | undefined
+
+  function heldBack(handlers: EventHandlers): EventHandlers {
+    const entries = Object.entries(handlers) as [string, (data: unknown) => void][]
+    return Object.fromEntries(
+      entries.map(([name, handle]) => [
+        name,
+        (data: unknown) => (held ? void held.push(() => handle(data)) : handle(data)),
+      ]),
+    )
+  }
+
+  async function loadState(): Promise<void> {
+    await listening
+    held = []
+    try {
+      const payload = await api<StatePayload>('/api/state')
+      const showing = get().ready ? {} : await firstChats(payload)
+      set((state) => {
+        const taken = Object.assign({}, ...starts.map(({ take }) => take?.(payload, state)))
+        return { ...taken, ...show({ ...state, ...taken }, showing), ready: true, web: payload.web ?? null }
+      })
+    } finally {
+      const waiting = held
+      held = undefined
+      for (const handle of waiting) handle()
+    }
+  }
+
+  return {
+    ready: false,
+    connection: 'connecting',
+    web: null,
+
+    connect() {
+      const stopOpening = shell()?.onOpen?.((target) => get().openTarget(target))
+      let close = () => {}
+      listening = new Promise((resolve) => {
+        close = connectEvents(heldBack(eventHandlers(set, get)), (state) => {
+          resolve()
+          if (state === 'reconnected')
+            get()
+              .init()
+              .catch(() => {})
+          // The desktop program gives its windows their new address by itself.
+          else if (state === 'refused') set({ connection: shell() ? 'closed' : 'restarted' })
+          else set({ connection: state })
+        })
+      })
+      return () => {
+        stopOpening?.()
+        close()
+      }
+    },
+
+    init: joined(async () => {
+      const isFirst = !get().ready
+      await loadState()
+      if (isFirst) {
+        get().saveSplit()
+        setInterval(() => get().refreshStatus(), STATUS_EVERY)
+      } else for (const id in get().paneChats) void rereadChat(set, get, id)
+      for (const { load } of starts) load?.(get()).catch(() => {})
+    }),
+
+    openTarget({ chatId, agentId, approvalId }) {
+      const { setUi, openChat } = get()
+      if (agentId) setUi({ right: 'agents', agentId })
+      if (chatId) openChat(chatId).catch(() => {})
+      else if (approvalId && !agentId) setUi({ right: 'agents' })
+    },
+  }
+}
+
+/** The chats that a starting page shows: those of the last time, as far as they still exist. */
+async function firstChats({ settings, chats, privateChats }: StatePayload): Promise<Showing> {
+  const exists = (id: string | null | undefined) => chats.some((chat) => chat.id === id)
+  let split = normalizeSplit(settings.split)
+  for (const id of split.chatIds) if (!exists(id)) split = removeSplitPane(split, id)
+
+  const last = recall(LAST_CHAT)
+  if (!split.chatIds.length && exists(last)) split = { ...split, chatIds: [last!] }
+  const chatId = (isMainWindow() && privateChats?.[0]) || split.chatIds[split.focused]
+  if (!chatId) return { split }
+
+  const loaded: Chat[] = []
+  const read = (id: string) => readChat(id, (chat) => loaded.push(chat)).catch(() => {})
+  await Promise.all([...new Set([...split.chatIds, chatId])].map(read))
+  return { split, loaded, chatId: loaded.some(({ id }) => id === chatId) ? chatId : null }
+}
+
+/** Of the desktop program. Only there does a private chat survive a reload of the page. */
+const isMainWindow = () => !!shell() && !launchQuery.has('quickask') && !launchQuery.has('quick')
+
+/** Such a user has no access to this PC's features. */
+export const isLimitedWebUser = (web: StatePayload['web'] | null) => !!web && web.role !== 'super_admin'

@@ -1,0 +1,36 @@
+import type { EventName, ServerEvents } from '../../common/events.ts'
+import type { StatePayload } from '../../common/state.ts'
+
+/**
+ * Everything that the interface shows, and what can be done with it. Each slice adds its members from its
+ * own file:
+ *
+ *     declare module './state.ts' {
+ *       interface AppState extends OutboxSlice {}
+ *     }
+ */
+// biome-ignore lint/suspicious/noEmptyInterface: slices extend it
+export interface AppState {}
+
+export type Patch = Partial<AppState>
+/** Merges top-level fields; the state itself as patch changes nothing. Records are never changed in place. */
+export type SetState = (patch: Patch | ((state: AppState) => Patch)) => void
+export type GetState = () => AppState
+/** Makes the members of one slice. */
+export type Slice<Members> = (set: SetState, get: GetState) => Members
+
+/** What one slice does when the page starts and after every break of the event stream. */
+export interface Start {
+  /** Its fields out of the whole state; all slices' fields arrive in one redraw. */
+  take?(payload: StatePayload, state: AppState): Patch
+  /** Its own list, loaded afterwards beside the others'. A failure leaves the list as it was. */
+  load?(state: AppState): Promise<unknown>
+}
+
+export const starts: Start[] = []
+export const atStart = (start: Start) => void starts.push(start)
+
+/** What happens with events, by their names. The same event may have a handler in several files. */
+export type StoreHandlers = {
+  [Name in EventName]?: (data: ServerEvents[Name], set: SetState, get: GetState) => void
+}

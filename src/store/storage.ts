@@ -1,0 +1,20 @@
+/** Keys of the page's local storage. It may be switched off or full: then nothing is remembered. */
+export const LAST_CHAT = 'brennic-last-chat'
+export const SEND_TO_ALL = 'brennic-send-to-all'
+export const DRAFTS = 'brennic-drafts'
+
+export function recall(key: string): string | null {
+  try {
+    return localStorage.getItem(key)
+  } catch {
+    return null
+  }
+}
+
+/** Null removes the entry. */
+export function remember(key: string, value: string | null): void {
+  try {
+    if (value === null) localStorage.removeItem(key)
+    else localStorage.setItem(key, value)
+  } catch {}
+}

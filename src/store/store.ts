@@ -1,0 +1,56 @@
+/**
+ * The one store of the interface: everything on the screen is drawn from `useAppStore`, and every server
+ * event ends up in it.
+ *
+ *     const chats = useAppStore((state) => state.chats)     // draws again when `chats` changes
+ *     const { toast } = useAppStore.getState()              // actions and single looks, outside of drawing
+ *
+ * Select the smallest thing that you draw, and never build a new list or record in a selector (or wrap it
+ * in `useShallow`). No record is changed in place: what did not change stays the same record.
+ *
+ * **A slice** is a file here with an interface of its fields and actions, which it adds to `AppState`, and a
+ * function that makes them; its line stands below. With `atStart` it says what it takes out of the whole
+ * state and which list it loads. `outbox.ts` shows all of it in forty lines.
+ *
+ * **An action** is a member of its slice. When the person started it, a failure goes to the caller, who shows
+ * `toast(message, 'bad')`; loads in the background go through `refresher` and never fail. Local storage
+ * (`storage.ts`) never fails either.
+ *
+ * **An event handler** stands in `events/`, one file per subject, listed in `events/handlers.ts`. What changes
+ * a chat's messages goes through `changeChat`, which also reaches a chat that is just being read.
+ */
+import { create } from 'zustand'
+import { approvals } from './approvals.ts'
+import { bookmarks } from './bookmarks.ts'
+import { chats } from './chats.ts'
+import { composer } from './composer.ts'
+import { drafts } from './drafts.ts'
+import { messages } from './messages.ts'
+import { newChats } from './new-chats.ts'
+import { organize } from './organize.ts'
+import { outbox } from './outbox.ts'
+import { panes } from './panes.ts'
+import { screen } from './screen.ts'
+import { services } from './services.ts'
+import { settings } from './settings.ts'
+import { start } from './start.ts'
+import type { AppState } from './state.ts'
+import { writing } from './writing.ts'
+
+export const useAppStore = create<AppState>()((set, get) => ({
+  ...start(set, get),
+  ...services(set, get),
+  ...settings(set, get),
+  ...chats(set, get),
+  ...newChats(set, get),
+  ...organize(set, get),
+  ...panes(set, get),
+  ...messages(set, get),
+  ...bookmarks(set, get),
+  ...drafts(set, get),
+  ...composer(set, get),
+  ...writing(set, get),
+  ...approvals(set, get),
+  ...outbox(set, get),
+  ...screen(set, get),
+}))

@@ -1,0 +1,54 @@
+/**
+ * The core in a process of its own, for tests that kill it:
+ *
+ *     const core = await startProcess(dir)
+ *     …
+ *     await core.kill()
+ *     await using bench = await start({ dir })
+ */
+import { type ChildProcess, fork } from 'node:child_process'
+import { once } from 'node:events'
+import { config } from '../core/config.ts'
+import { Client } from './client.ts'
+
+export class CoreProcess extends Client {
+  child: ChildProcess
+
+  constructor(child: ChildProcess) {
+    super()
+    this.child = child
+  }
+
+  /** Ends it without a chance to save anything. */
+  async kill(): Promise<void> {
+    this.disconnect()
+    const gone = once(this.child, 'exit')
+    this.child.kill('SIGKILL')
+    await gone
+  }
+
+  [Symbol.asyncDispose](): Promise<void> | undefined {
+    if (this.child.exitCode === null && !this.child.killed) return this.kill()
+  }
+}
+
+/** Runs with the addresses that `core/config.ts` holds in the test. */
+export async function startProcess(dir: string): Promise<CoreProcess> {
+  const child = fork(import.meta.filename, [dir], {
+    execArgv: [],
+    env: { ...process.env, BRENNIC_CONFIG: JSON.stringify(config) },
+  })
+  const core = new CoreProcess(child)
+  const [{ url, token }] = await once(child, 'message')
+  await core.connect(url, token)
+  return core
+}
+
+if (import.meta.main) {
+  const { createApp } = await import('../core/app.ts')
+  const { fakeBridge } = await import('./fakes/bridge.ts')
+  const app = await createApp({ dataDir: process.argv[2], bridge: fakeBridge(), port: 0 })
+  process.send?.({ url: app.baseUrl, token: app.token })
+  // It never outlives the test.
+  process.once('disconnect', () => process.exit())
+}

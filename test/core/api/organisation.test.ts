@@ -1,0 +1,81 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { Chat } from '../../../common/chats.ts'
+import { createTenantApp } from '../../../core/organisation.ts'
+import { openWebDoor, webUser } from '../../fakes/web-door.ts'
+import { start } from '../../start.ts'
+
+test('two members of one organisation see nothing of each other', async () => {
+  await using bench = await start()
+  const acme = createTenantApp(bench.app, { id: 'acme', name: 'Acme' })
+  await using ann = await openWebDoor(acme, webUser('ann@acme.example'))
+  await using bob = await openWebDoor(acme, webUser('bob@acme.example'))
+
+  bench.model.answer = 'The safe opens with 1234.'
+  const { id }: Chat = await ann.post('/api/chats')
+  const answer = await ann.ask(id, 'How does the safe open?')
+  expect(answer.status).toBe('done')
+  const upload = await (
+    await ann.fetch('/api/upload?name=plan.txt', { method: 'POST', body: 'The plan' })
+  ).json()
+  await ann.put('/api/settings', { memory: [{ text: 'Ann likes tea' }], split: { chatIds: [id] } })
+  await bob.put('/api/settings', { memory: [{ text: 'Bob likes rum' }], theme: 'light' })
+
+  // Replies.
+  const mine = await ann.get('/api/state')
+  const theirs = await bob.get('/api/state')
+  expect(mine).toMatchObject({
+    chats: [{ id }],
+    settings: { theme: 'light', memory: [{ text: 'Ann likes tea' }], split: { chatIds: [id] } },
+    web: { user: 'ann@acme.example', org: 'acme' },
+  })
+  expect(theirs).toMatchObject({
+    chats: [],
+    settings: { memory: [{ text: 'Bob likes rum' }], split: { chatIds: [] } },
+    usage: { chats: {}, days: { 'bob@acme.example': {} } },
+  })
+  expect(JSON.stringify(theirs)).not.toMatch(/ann@|tea|safe/)
+  const requests: [string, string, unknown?][] = [
+    ['GET', `/api/chats/${id}`],
+    ['POST', `/api/chats/${id}/send`, { text: 'Hello' }],
+    ['DELETE', `/api/chats/${id}`],
+    ['GET', `/api/files/${upload.id}`],
+  ]
+  for (const [method, path, body] of requests) {
+    await expect(bob.request(method, path, body), path).rejects.toMatchObject({
+      status: 404,
+      message: 'Not found',
+    })
+  }
+  await expect(bob.post('/api/open', { url: 'x' })).rejects.toMatchObject({
+    status: 403,
+    message: 'This is only available on the host PC.',
+  })
+
+  // What a body names of somebody else's falls away.
+  const { id: own }: Chat = await bob.post('/api/chats')
+  await bob.ask(own, 'Look', { attachmentIds: [upload.id] })
+  expect((await bob.get(`/api/chats/${own}`)).messages[0].attachments).toEqual([])
+
+  // The stream.
+  expect(JSON.stringify(bob.events)).not.toMatch(new RegExp(`ann@|tea|1234|${id}`))
+  expect(ann.events.some(({ type }) => type === 'msg.delta')).toBe(true)
+
+  // Nothing of it stands in the host's own chats.
+  expect((await bench.get('/api/state')).chats).toEqual([])
+  expect(await readFile(join(bench.dir, 'tenants', 'acme', 'chats', `${id}.json`), 'utf8')).toContain('1234')
+  await acme.shutdown()
+})
+
+test('an organisation borrows no desktop, and its name stays one folder', async () => {
+  await using bench = await start()
+  for (const id of ['Acme', '../acme', '-a', '', 'a'.repeat(42)]) {
+    expect(() => createTenantApp(bench.app, { id }), id).toThrow(`Bad organization id: ${id}`)
+  }
+  const acme = createTenantApp(bench.app, { id: 'acme' })
+  await expect(acme.bridge.clipboardRead()).rejects.toThrow('The clipboard is not available here.')
+  expect(await acme.bridge.openPath('/')).toBe('Opening files is not available here.')
+  expect((await acme.status()).openrouter).toMatchObject({ connected: true, shared: true })
+  await acme.shutdown()
+})

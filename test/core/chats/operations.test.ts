@@ -1,0 +1,176 @@
+import { expect, test } from 'vitest'
+import type { Chat } from '../../../common/chats.ts'
+import type { AssistantMessage, ToolPart } from '../../../common/messages.ts'
+import type { ToolDefinition } from '../../../common/tools.ts'
+import { type Bench, start } from '../../start.ts'
+
+const read = (bench: Bench, id: string): Promise<Chat> => bench.get(`/api/chats/${id}`)
+const contents = (bench: Bench, call = -1): string[] =>
+  bench.model.calls
+    .at(call)!
+    .body.messages.map(({ content }: { content: string }) => content.split('\n\n[')[0])
+
+async function chatWith(bench: Bench, ...texts: string[]): Promise<Chat> {
+  const { id } = await bench.post('/api/chats')
+  for (const text of texts) await bench.ask(id, text)
+  return read(bench, id)
+}
+
+/** Waits for the turn that an operation has started. */
+async function nextAnswer(bench: Bench, operation: () => Promise<unknown>): Promise<void> {
+  const ended = () => bench.events.filter(({ type }) => type === 'msg.done').length
+  const before = ended()
+  await operation()
+  await bench.event('msg.done', () => ended() > before)
+}
+
+test('regenerating replaces an answer and tells the model once what was wrong with it', async () => {
+  await using bench = await start()
+  const { id, messages } = await chatWith(bench, 'One', 'Two')
+  const regenerate = (msgId: string, note?: string) =>
+    bench.post(`/api/chats/${id}/regenerate`, { msgId, note })
+  await expect(regenerate(messages[1].id, 'x'.repeat(501))).rejects.toMatchObject({ status: 400 })
+  expect((await read(bench, id)).messages).toHaveLength(4)
+
+  await nextAnswer(bench, () => regenerate(messages[3].id, 'Too long'))
+  expect(contents(bench).slice(1)).toEqual([
+    'One',
+    'You said: One',
+    'Two',
+    '[Feedback on the previous answer] Too long. Regenerate the answer incorporating this feedback.',
+  ])
+  await nextAnswer(bench, () => regenerate(messages[0].id))
+  expect(contents(bench).slice(1)).toEqual(['One'])
+  const after = await read(bench, id)
+  expect(after.messages.map(({ role }) => role)).toEqual(['user', 'assistant'])
+  expect(after.pendingFeedbackNote).toBeUndefined()
+})
+
+test('an edited message is answered afresh; while an answer runs nothing of this happens', async () => {
+  await using bench = await start()
+  const { id, messages } = await chatWith(bench, 'One', 'Two')
+  await nextAnswer(bench, () => bench.post(`/api/chats/${id}/edit`, { msgId: messages[0].id, text: 'Uno' }))
+  expect((await read(bench, id)).messages).toMatchObject([{ text: 'Uno' }, { status: 'done' }])
+  await expect(bench.post(`/api/chats/${id}/edit`, { msgId: messages[1].id, text: '' })).rejects.toThrow(
+    'Message not found',
+  )
+
+  bench.model.reply({ text: 'Half', ends: 'stalled' })
+  await bench.post(`/api/chats/${id}/send`, { text: 'Three' })
+  for (const operation of ['regenerate', 'edit', 'fork'])
+    await expect(bench.post(`/api/chats/${id}/${operation}`, { msgId: messages[0].id })).rejects.toThrow(
+      'Stop the current answer first.',
+    )
+  expect(await bench.post(`/api/chats/${id}/compact`)).toMatchObject({ compacted: false, reason: 'busy' })
+})
+
+const longReader: ToolDefinition = {
+  name: 'long_reader',
+  category: 'web',
+  risk: 'read',
+  description: 'Reads much.',
+  parameters: { type: 'object' },
+  run: async () => `${'long '.repeat(1000)}end`,
+}
+
+test.each([false, true])('a branch lives on without its origin (private: %s)', async (isPrivate) => {
+  await using bench = await start({ tools: [longReader] })
+  bench.model.reply({ tools: [{ name: 'long_reader', id: 'call_0' }] }, 'Read it.')
+  const { id } = await bench.post('/api/chats', { private: isPrivate })
+  await bench.ask(id, 'A rather long question that becomes the title of this chat, I think')
+  await bench.ask(id, 'Later')
+  const { messages } = await read(bench, id)
+
+  const branch: Chat = await bench.post(`/api/chats/${id}/fork`, { msgId: messages[1].id })
+  await bench.delete(`/api/chats/${id}`)
+  const copy = await read(bench, branch.id)
+  expect(copy.messages).toHaveLength(2)
+  expect(copy).toMatchObject({ parentChatId: id, forkedFromMessageId: messages[1].id })
+  expect(copy.title).toMatch(/ \(branch\)$/)
+  expect(copy.title.length).toBeLessThanOrEqual(60)
+  expect(copy.private ?? false).toBe(isPrivate)
+  const step = (copy.messages[1] as AssistantMessage).parts[0] as ToolPart
+  const named = /with id "(.*)" to read it/.exec(step.result!)![1]
+  expect(step.resultFile).toBe(`${named}.txt`)
+  expect(await bench.app.store.readResult(step.resultFile!)).toMatch(/end$/)
+})
+
+test('Direct to media stays out of the conversation', async () => {
+  await using bench = await start()
+  const { id, messages } = await chatWith(bench, 'One')
+  const direct = { id: 'm_direct', role: 'user' as const, text: 'A cat', attachments: [], createdAt: 1 }
+  bench.app.store.getChat(id)!.messages.push({ ...direct, source: 'media-direct' })
+  for (const operation of ['regenerate', 'edit', 'fork'])
+    await expect(bench.post(`/api/chats/${id}/${operation}`, { msgId: direct.id })).rejects.toThrow(
+      'That came from Direct to media',
+    )
+  await bench.ask(id, 'Two')
+  expect(contents(bench).slice(1)).toEqual(['One', 'You said: One', 'Two'])
+  expect(messages).toHaveLength(2)
+})
+
+test('ratings are kept on the answer and summed up by model', async () => {
+  await using bench = await start()
+  const { id, messages } = await chatWith(bench, 'One', 'Two')
+  const rate = (msgId: string, rating: unknown, note?: string) =>
+    bench.post(`/api/chats/${id}/messages/${msgId}/feedback`, { rating, note })
+  await rate(messages[1].id, 'up')
+  await rate(messages[3].id, 'down', 'Wrong')
+  await expect(rate(messages[0].id, 'up')).rejects.toMatchObject({ status: 400 })
+  expect(await bench.post('/api/feedback/summary')).toMatchObject({
+    total: 2,
+    helpfulPct: 50,
+    byModel: [{ model: 'stealth/crouton-alpha', up: 1, down: 1, pct: 50 }],
+    recentDown: [{ chatId: id, note: 'Wrong' }],
+  })
+  expect(await rate(messages[3].id, null)).toEqual({ ok: true, feedback: null })
+  expect(await bench.post('/api/feedback/summary')).toMatchObject({ total: 1, recentDown: [] })
+})
+
+test('compacted turns are summed up, the summary can be corrected, and undo brings everything back', async () => {
+  const compaction = { auto: false, threshold: 0.6, keepTurns: 2, spillThreshold: 2000 }
+  await using bench = await start({ settings: { compaction } })
+  const { id } = await chatWith(bench, 'One', 'Two', 'Three')
+  bench.model.reply(JSON.stringify({ goal: 'Count', decisions: ['English'] }))
+  expect(await bench.post(`/api/chats/${id}/compact`)).toMatchObject({ ok: true, compacted: true })
+  await bench.patch(`/api/chats/${id}/compact`, { summaryText: 'Counting in English' })
+  await bench.ask(id, 'Four')
+  expect(contents(bench)[1]).toMatch(/^\[Checkpoint summary .*\nCounting in English$/s)
+  expect(contents(bench).slice(2)).toEqual(['Two', 'You said: Two', 'Three', 'You said: Three', 'Four'])
+  expect(await bench.get(`/api/chats/${id}/context`)).toMatchObject({ checkpointCount: 1, limit: 1_000_000 })
+
+  expect(await bench.post(`/api/chats/${id}/compact/undo`)).toEqual({ ok: true, checkpoints: [] })
+  await bench.ask(id, 'Five')
+  expect(contents(bench).filter((_, i) => i % 2)).toEqual(['One', 'Two', 'Three', 'Four', 'Five'])
+  await expect(bench.patch(`/api/chats/${id}/compact`, { summaryText: '' })).rejects.toThrow('No checkpoint')
+})
+
+test('the state of an interactive block stays with its part', async () => {
+  await using bench = await start()
+  const { id, messages } = await chatWith(bench, 'One')
+  const keep = (partIndex: number) =>
+    bench.post(`/api/chats/${id}/structured`, {
+      msgId: messages[1].id,
+      partIndex,
+      blockId: 'b1',
+      state: { checked: [1] },
+    })
+  await keep(0)
+  expect((await read(bench, id)).messages[1]).toMatchObject({
+    parts: [{ structuredState: { b1: { checked: [1] } } }],
+  })
+  for (const bad of [1, 0.5]) await expect(keep(bad)).rejects.toMatchObject({ status: 400 })
+})
+
+test('saved messages stand behind the exported chat', async () => {
+  await using bench = await start()
+  const { id, messages } = await chatWith(bench, 'One  two')
+  const { chats, store } = bench.app
+  expect(chats.exportMarkdown(id)).toBe('')
+  store.setMessageBookmark(id, messages[0].id, { pinned: true, note: 'Keep', tags: ['a', 'b'] })
+  expect(chats.exportMarkdown(id)).toBe(
+    '\n\n> Bookmark (pinned): Keep\n> Tags: a, b\n## Saved messages\n\n- You (pinned): One two\n  Note: Keep\n',
+  )
+  const hidden = await bench.post('/api/chats', { private: true })
+  expect(() => chats.exportMarkdown(hidden.id)).toThrow('Private chats cannot be exported')
+})

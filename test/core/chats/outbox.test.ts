@@ -1,0 +1,137 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { App } from '../../../common/app.ts'
+import type { OutboxItem } from '../../../common/outbox.ts'
+import type { ToolDefinition } from '../../../common/tools.ts'
+import { Outbox, type OutboxHandler } from '../../../core/chats/outbox.ts'
+import { EventHub } from '../../../core/events/hub.ts'
+import { freshFolder, start } from '../../start.ts'
+
+let dir: string
+let sent: string[]
+let failing: Set<string>
+
+beforeEach(async () => {
+  dir = await freshFolder()
+  sent = []
+  failing = new Set()
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  await rm(dir, { recursive: true, force: true })
+})
+
+const file = () => join(dir, 'outbox.json')
+
+function open(handler?: OutboxHandler): Outbox {
+  const outbox = new Outbox({ events: new EventHub() } as Partial<App> as App, { file: file() })
+  outbox.handler =
+    handler ??
+    (async (item) => {
+      if (failing.has(item.id)) throw new Error('refused')
+      sent.push(item.id)
+    })
+  return outbox
+}
+
+const add = (outbox: Outbox, ...ids: string[]) =>
+  ids.map((id) => outbox.enqueue({ id, kind: 'chat-send', chatId: 'c1', payload: { text: id } }))
+
+test('what was queued offline goes out in the order that the person chose', async () => {
+  const outbox = open()
+  outbox.setOnline(false)
+  const [first] = add(outbox, 'a', 'b', 'c')
+  expect(add(outbox, 'a')).toEqual([first])
+  expect(outbox.move('c', 'up')).toBe(true)
+  expect(outbox.move('a', 'up')).toBe(true)
+  expect(outbox.cancel('b')).toBe(true)
+  expect(outbox.edit('c', 'changed')).toBe(true)
+  await outbox.drain()
+  expect(sent).toEqual([])
+
+  outbox.setOnline(true)
+  await vi.waitFor(() => expect(outbox.list()).toEqual([]))
+  expect(sent).toEqual(['a', 'c'])
+  expect(add(outbox, 'a')).toEqual([undefined])
+  expect(add(open(), 'a')).toEqual([undefined])
+})
+
+test('a failure ends the pass; later items overtake it, and it waits longer each time', async () => {
+  vi.useFakeTimers()
+  const outbox = open()
+  outbox.setOnline(false)
+  add(outbox, 'a', 'b', 'c')
+  failing.add('b')
+  outbox.online = true
+  await outbox.drain()
+  expect(sent).toEqual(['a'])
+  await outbox.drain()
+  expect(sent).toEqual(['a', 'c'])
+  for (const wait of [5000, 15_000, 60_000, 60_000]) {
+    expect(outbox.list()[0].nextAt - Date.now()).toBe(wait)
+    vi.advanceTimersByTime(wait)
+    await outbox.drain()
+  }
+})
+
+test('everybody has ids of their own', async () => {
+  const outbox = open()
+  outbox.setOnline(false)
+  for (const owner of ['ann', 'bob', null]) outbox.enqueue({ id: 'x', kind: 'chat-send', owner })
+  expect(outbox.list()).toHaveLength(3)
+  expect(outbox.move('x', 'up', 'eve')).toBe(false)
+  expect(outbox.cancel('x', 'bob')).toBe(true)
+  expect(outbox.list().map((item) => item.owner)).toEqual(['ann', null])
+  outbox.online = true
+  await outbox.drain()
+  expect(outbox.enqueue({ id: 'x', kind: 'chat-send', owner: 'ann' })).toBeUndefined()
+  expect(outbox.enqueue({ id: 'x', kind: 'chat-send', owner: 'bob' })).toBeDefined()
+})
+
+test('the queue outlasts a crash in the middle of sending, and a damaged file is set aside', () => {
+  const outbox = open(() => new Promise(() => {}))
+  add(outbox, 'a')
+  expect(JSON.parse(readFileSync(file(), 'utf8')).items[0].status).toBe('sending')
+  expect(open().list()).toMatchObject([
+    { id: 'a', status: 'waiting', nextAt: 0 } satisfies Partial<OutboxItem>,
+  ])
+
+  writeFileSync(file(), '{"items": [')
+  expect(open().list()).toEqual([])
+  expect(readdirSync(dir)).toEqual([expect.stringMatching(/^outbox\.corrupt-\d+\.json$/)])
+})
+
+test('a tool that asks keeps nobody waiting, and a no settles it', async () => {
+  const runs: unknown[] = []
+  const deploy: ToolDefinition = {
+    name: 'deploy',
+    category: 'pc',
+    risk: 'exec',
+    description: 'Deploys.',
+    parameters: {},
+    async run(args, { signal, progress }) {
+      progress(`${signal.aborted}`)
+      runs.push(args)
+      return 'Done.'
+    },
+  }
+  await using bench = await start({ tools: [deploy] })
+  const { id: chatId } = await bench.post('/api/chats')
+  const queue = (item: Record<string, unknown>) => bench.post('/api/outbox', { chatId, ...item })
+  await bench.post('/api/outbox/online', { online: false })
+  await queue({ id: 't1', kind: 'tool', payload: { name: 'deploy', args: { n: 1 } } })
+  await queue({ id: 't2', kind: 'tool', payload: { name: 'deploy', args: { n: 2 } } })
+  await queue({ id: 'm', kind: 'chat-send', payload: { text: 'Hello' } })
+  await bench.post('/api/outbox/online', { online: true })
+
+  await bench.event('msg.done')
+  const { approvals } = await bench.get('/api/state')
+  expect(approvals).toHaveLength(2)
+  await bench.post(`/api/approvals/${approvals[0].id}`, { decision: 'allow' })
+  await bench.post(`/api/approvals/${approvals[1].id}`, { decision: 'deny' })
+  await vi.waitFor(async () => expect((await bench.get('/api/outbox')).items).toEqual([]))
+  expect(runs).toEqual([{ n: 1 }])
+  expect(await queue({ id: 'm', kind: 'chat-send' })).toEqual({ ok: true, duplicate: true })
+})

@@ -1,0 +1,128 @@
+import { expect, test } from 'vitest'
+import type { LocalServer, ModelRef } from '../../../common/models.ts'
+import { describeModel, startModelServer } from '../../fakes/model-server.ts'
+import { modelApp } from './model-app.ts'
+
+const routed = (id: string): ModelRef => ({ provider: 'openrouter', id })
+const local = (id: string, server?: string): ModelRef => ({ provider: 'local', id, server })
+
+test('the router lists its default first, then what is free, and is asked once an hour', async () => {
+  await using it = await modelApp()
+  const { app, model } = it
+  model.models = [
+    describeModel('p/a', 'A paid one', { price: '0.0000001' }),
+    describeModel('f/z', 'Zebra'),
+    { id: 'f/plain', name: 'apple' },
+    describeModel('stealth/crouton-alpha', 'Zz'),
+  ]
+  const [list, same] = await Promise.all([app.models.listOpenRouter(), app.models.listOpenRouter()])
+  expect(list.map(({ id }) => id)).toEqual(['stealth/crouton-alpha', 'f/plain', 'f/z', 'p/a'])
+  expect(list[1]).toMatchObject({ free: true, vision: false, inputs: [], tools: false, reasoning: null })
+  expect(list[3]).toMatchObject({ free: false, vision: true, tools: true, context: 128_000 })
+  expect(await app.models.listOpenRouter()).toBe(same)
+  expect(model.requests).toHaveLength(1)
+  expect(model.requests[0].headers.authorization).toBeUndefined()
+
+  model.on('GET /models', () => 'down for repairs')
+  expect(await app.models.listOpenRouter(true)).toBe(list)
+  expect(model.requests).toHaveLength(2)
+})
+
+test('paid models are refused before anything is sent', async () => {
+  await using it = await modelApp()
+  const { app, model } = it
+  const ask = (id: string) => app.models.quick(routed(id), 'Hi')
+  await expect(ask('fake/paid')).rejects.toThrow(
+    'fake/paid is a paid OpenRouter model and paid models are turned off (Settings > Models). Use stealth/crouton-alpha or turn paid models on.',
+  )
+  await expect(ask('not/listed')).rejects.toThrow('not/listed is a paid OpenRouter model')
+  expect(model.calls).toHaveLength(0)
+  app.store.saveSettings({ allowPaidModels: true })
+  await ask('fake/paid')
+  expect(model.calls).toHaveLength(1)
+})
+
+test('an organisation runs free models on the shared key, and no others on this PC', async () => {
+  await using it = await modelApp({ allowPaidModels: true })
+  const { app, model } = it
+  app.tenant = { id: 'org', name: 'Org' }
+  app.hostOpenRouterKey = () => 'shared-key'
+  app.store.setSecret('openrouterKey', '')
+  await expect(app.models.quick(routed('fake/paid'), 'Hi')).rejects.toThrow(
+    'This organization uses the shared key, which runs free models only',
+  )
+  await expect(app.models.quick(local('any'), 'Hi')).rejects.toThrow(
+    'Only OpenRouter models are available here.',
+  )
+  expect([await app.models.listLocal(), await app.models.listHermes()]).toEqual([[], []])
+  await app.models.quick(routed('fake/small-free'), 'Hi')
+  app.store.setSecret('openrouterKey', 'own-key')
+  await app.models.quick(routed('fake/paid'), 'Hi')
+  expect(model.calls.map((call) => call.headers.authorization)).toEqual([
+    'Bearer shared-key',
+    'Bearer own-key',
+  ])
+})
+
+test('what the local servers list, which of them serves a model, and why one adds nothing', async () => {
+  await using it = await modelApp()
+  const [second, broken, gone] = await Promise.all([1, 2, 3].map(() => startModelServer()))
+  await gone.close()
+  const { models, store } = it.app
+  it.model.models = [{ id: 'shared', status: { value: 'idle' } }, { id: 'Flash-1' }]
+  second.models = [{ id: 'shared', meta: { n_ctx: 4096 } }, { id: 'own' }]
+  broken.on('GET /models', () => ({ error: 'starting' }))
+  const server = (id: string, url: string, more?: Partial<LocalServer>): LocalServer => {
+    return { id, name: id.toUpperCase(), url, context: 8192, ...more }
+  }
+  store.saveSettings({
+    localServers: [
+      server('gone', gone.url),
+      server('broken', broken.url),
+      server('router', it.model.url),
+      server('heron', `${second.url}/`, { inputs: ['text', 'image'] }),
+      server('gateway', ''),
+    ],
+  })
+  const seen = (await models.listLocal()).map(({ server, id, status, context, vision }) => {
+    return [server, id, status, context, vision]
+  })
+  expect(seen).toEqual([
+    ['router', 'shared', 'idle', 8192, false],
+    ['router', 'Flash-1', null, 16_384, false],
+    ['heron', 'shared', 'loaded', 4096, true],
+    ['heron', 'own', 'loaded', 8192, true],
+  ])
+  expect(models.localErrors).toEqual({
+    gone: 'It is not running.',
+    broken: 'It answered 200 without a list of models.',
+  })
+
+  for (const [ref, id] of [
+    [local('shared', 'heron'), 'heron'],
+    [local('shared'), 'router'],
+    [local('own', 'removed'), 'heron'],
+    [local('unknown'), 'router'],
+  ] as const)
+    expect(models.localServer(ref)?.id).toBe(id)
+  expect(await models.info(local('shared', 'heron'))).toMatchObject({
+    context: 4096,
+    vision: true,
+    tools: true,
+  })
+
+  store.saveSettings({ localServers: [] })
+  await expect(models.quick(local('own'), 'Hi')).rejects.toThrow('No local model server is set up.')
+  await Promise.all([second.close(), broken.close()])
+})
+
+test('without the catalog every routed model counts as paid', async () => {
+  await using it = await modelApp()
+  await it.model.close()
+  expect(await it.app.models.listOpenRouter()).toEqual([])
+  expect(await it.app.models.info(routed('stealth/crouton-alpha'))).toMatchObject({
+    free: false,
+    context: 128_000,
+  })
+  await expect(it.app.models.quick(routed('stealth/crouton-alpha'), 'Hi')).rejects.toThrow('is a paid')
+})

@@ -1,0 +1,77 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startModelServer } from '../../fakes/model-server.ts'
+import { fakeProgram } from '../../fakes/program.ts'
+import { modelApp } from './model-app.ts'
+
+const GATEWAY = `
+const { API_SERVER_KEY: key, API_SERVER_PORT: port, API_SERVER_HOST: host } = process.env
+if (process.argv[2] === 'config') {
+  console.log('set ' + process.argv.slice(4).join('='))
+} else if (process.env.OPENROUTER_API_KEY === 'bad-key') {
+  console.error('starting\\n\\nthe key was refused')
+  process.exit(3)
+} else {
+  console.log('listening on ' + port)
+  require('node:http')
+    .createServer((req, res) => {
+      res.writeHead(req.url === '/v1/health' && req.headers.authorization === 'Bearer ' + key ? 200 : 401).end()
+    })
+    .listen(port, host)
+}
+`
+
+/** An address that nobody listens on. */
+async function freeAddress(): Promise<string> {
+  const server = await startModelServer()
+  await server.close()
+  return server.url
+}
+
+test('the gateway is configured once, started, watched and stopped', async () => {
+  fakeProgram('hermes', GATEWAY)
+  const baseUrl = await freeAddress()
+  await using it = await modelApp({ hermes: { baseUrl, model: 'hermes-agent' } })
+  const { store } = it.app
+  const hermes = it.app.hermes!
+  hermes.checkEvery = 20
+  expect(hermes.installed()).toBe(true)
+
+  store.setSecret('openrouterKey', '')
+  await expect(hermes.start()).rejects.toThrow('Sign in with OpenRouter first')
+  expect(hermes.log).toEqual([])
+  store.setSecret('openrouterKey', 'router-key')
+
+  const start = hermes.start()
+  await expect.poll(() => hermes.starting).toBe(true)
+  expect(await hermes.start()).toEqual({ starting: true })
+  expect(await start).toEqual({ running: true })
+  expect(await hermes.start()).toEqual({ running: true })
+  expect(hermes.log).toEqual([
+    'config set model.default stealth/crouton-alpha: set model.default=stealth/crouton-alpha',
+    'config set model.provider openrouter: set model.provider=openrouter',
+    `listening on ${new URL(baseUrl).port}`,
+  ])
+  expect(hermes.key()).toMatch(/^[\w-]{32}$/)
+  expect(store.settings.hermes.configured).toBe(true)
+  expect(it.events.map((event) => event.type)).toContain('settings')
+  expect(readFileSync(join(it.dir, 'hermes-gateway.log'), 'utf8')).toContain('listening on')
+
+  hermes.stop()
+  await expect.poll(() => hermes.proc).toBeNull()
+  expect(await hermes.health()).toBe(false)
+  expect(hermes.log.at(-1)).toMatch(/^gateway exited/)
+})
+
+test('a gateway that gives up says its last words', async () => {
+  fakeProgram('hermes', GATEWAY)
+  await using it = await modelApp({
+    hermes: { baseUrl: await freeAddress(), model: 'hermes-agent', configured: true },
+  })
+  it.app.store.setSecret('openrouterKey', 'bad-key')
+  it.app.hermes!.checkEvery = 20
+  await expect(it.app.hermes!.start()).rejects.toThrow(
+    'Hermes gateway did not come up. Last log lines:\nstarting\nthe key was refused\ngateway exited (3)',
+  )
+})

@@ -1,0 +1,106 @@
+import { spawn, spawnSync } from 'node:child_process'
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
+import { childEnv, findProgram, IS_WIN, runPosixShell, shellName } from '../../../core/system/platform.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'brennic-platform-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+afterEach(() => vi.unstubAllEnvs())
+
+it('names the shell of each system', () => {
+  expect(['darwin', 'win32', 'linux', 'aix'].map(shellName)).toEqual(['zsh', 'PowerShell', 'bash', 'bash'])
+})
+
+/** A process that has ended may stay in the table until somebody asks for it. */
+const isAlive = (pid: number) =>
+  /^[^Z]/.test(spawnSync('ps', ['-o', 'stat=', '-p', String(pid)], { encoding: 'utf8' }).stdout)
+
+describe.skipIf(IS_WIN)('programs of the system', () => {
+  it('do not load what belongs to an AppImage', () => {
+    vi.stubEnv('APPDIR', '/tmp/.mount_x')
+    vi.stubEnv('APPIMAGE', '/home/me/Brennic.AppImage')
+    vi.stubEnv('PATH', '/tmp/.mount_x/usr/bin:/tmp/.mount_x')
+    vi.stubEnv('XDG_DATA_DIRS', '/tmp/.mount_x/share::/usr/share')
+    vi.stubEnv('LD_LIBRARY_PATH', '/tmp/.mount_x/lib')
+    vi.stubEnv('LANG', '')
+    const env = childEnv({ EXTRA: '1' })
+    expect(env.PATH).toMatch(/^\/usr\/local\/bin:\/usr\/bin:\/bin:/)
+    expect(env).toMatchObject({ XDG_DATA_DIRS: '/usr/share', LANG: 'C.UTF-8', EXTRA: '1' })
+    for (const name of ['APPDIR', 'APPIMAGE', 'LD_LIBRARY_PATH']) expect(env).not.toHaveProperty(name)
+  })
+
+  it('are found by name, the first name first', () => {
+    const [one, two] = ['one', 'two'].map((name) => join(folder, name))
+    for (const dir of [one, two]) mkdirSync(dir)
+    const program = (dir: string, name: string, mode = 0o755) => {
+      writeFileSync(join(dir, name), '')
+      chmodSync(join(dir, name), mode)
+      return join(dir, name)
+    }
+    const later = program(one, 'later')
+    const wanted = program(two, 'wanted')
+    const plain = program(one, 'plain', 0o644)
+    mkdirSync(join(one, 'wanted'))
+    expect(findProgram(['wanted', 'later'], [one, two])).toBe(wanted)
+    expect(findProgram(['plain', 'later'], [one])).toBe(later)
+    expect(findProgram([plain, 'later'], [one])).toBe(plain)
+    expect(findProgram(['no-such-program', '/no/such/path'])).toBeNull()
+  })
+})
+
+describe.skipIf(IS_WIN)('a shell command', () => {
+  it('runs where it is told, else at home, and tells all that came of it', async () => {
+    const gone = join(folder, 'gone')
+    expect(await runPosixShell('pwd; echo no >&2; exit 3', { cwd: folder })).toMatchObject({
+      code: 3,
+      out: expect.stringMatching(/brennic-platform-.*\n$/),
+      err: 'no\n',
+      killed: '',
+    })
+    expect((await runPosixShell('pwd', { cwd: gone })).out).toBe(`${homedir()}\n`)
+  })
+
+  it('keeps a limited amount of output, with every character whole', async () => {
+    const split = `printf '\\303'; sleep 0.05; printf '\\251'; head -c 3000000 /dev/zero | tr '\\0' x; exit 4`
+    const { code, out } = await runPosixShell(split)
+    expect(code).toBe(4)
+    expect(out.slice(0, 2)).toBe('éx')
+    expect(out.length).toBeGreaterThanOrEqual(400_000)
+    expect(out.length).toBeLessThan(600_000)
+  })
+
+  it('ends with everything that it started', async () => {
+    const sleepers = 'sleep 60 & echo $!; sleep 60'
+    const timedOut = await runPosixShell(sleepers, { timeoutMs: 600 })
+    expect(timedOut).toMatchObject({ code: null, killed: 'timed out after 1 s' })
+
+    const stop = new AbortController()
+    const run = runPosixShell(sleepers, { signal: stop.signal })
+    await pause(200)
+    stop.abort()
+    const stopped = await run
+    expect(stopped.killed).toBe('stopped')
+    for (const { out } of [timedOut, stopped]) await expect.poll(() => isAlive(Number(out))).toBe(false)
+  })
+
+  it('ends in time even when something that left its group holds the output', async () => {
+    const { out, killed } = await runPosixShell('set -m; echo kept; sleep 4 &', { timeoutMs: 300 })
+    expect([out, killed]).toEqual(['kept\n', 'timed out after 0 s'])
+  }, 3000)
+
+  it('does not outlive this program', async () => {
+    const module = JSON.stringify(new URL('../../../core/system/platform.ts', import.meta.url).href)
+    const file = join(folder, 'pid')
+    const script = `
+      import { statSync } from 'node:fs'
+      import { runPosixShell } from ${module}
+      runPosixShell('sleep 60 & echo $! > ${file}; sleep 60')
+      setInterval(() => statSync('${file}', { throwIfNoEntry: false })?.size && process.exit(), 20)`
+    const program = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'inherit' })
+    await new Promise((resolve) => program.on('exit', resolve))
+    await expect.poll(() => isAlive(Number(readFileSync(file)))).toBe(false)
+  })
+})

@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest'
+import type { App } from '../../../common/app.ts'
+import type { ModelInfo } from '../../../common/models.ts'
+import type { ToolCategory, ToolDefinition } from '../../../common/tools.ts'
+import { fitTools } from '../../../core/tools/fit-tools.ts'
+import { PC_TOOL_NAMES } from '../../../core/tools/pc-tool-names.ts'
+import { ToolRegistry } from '../../../core/tools/registry.ts'
+import { fakeTool } from '../chats/fake-tool.ts'
+
+const names = (tools: { name: string }[]) => tools.map(({ name }) => name)
+const connected = (...tools: ToolDefinition[]) => ({ tools: () => tools })
+
+test('an agent gets the tools of its groups, or exactly those that are named', () => {
+  const make = fakeTool('make_it', { category: 'agents' })
+  const registry = new ToolRegistry({ mcp: connected(fakeTool('mail__read', { category: 'mcp' })) } as App, [
+    make,
+  ])
+  expect(names(registry.forAgent(['web', 'mcp']))).toEqual(
+    expect.arrayContaining(['recall_tool_result', 'mail__read']),
+  )
+  expect(names(registry.forAgent(['web', 'mcp']))).not.toContain('make_it')
+  expect(names(registry.forAgent(['web'], ['mail__read', 'make_it', 'nothing']))).toEqual([
+    'make_it',
+    'mail__read',
+  ])
+  expect(registry.forAgent(['web'], [])).toEqual([])
+})
+
+test('connectors come and go with the next list', () => {
+  const app = { mcp: connected() } as Partial<App> as App
+  const registry = new ToolRegistry(app)
+  expect(names(registry.forMain())).not.toContain('mail__send')
+  app.mcp = connected(fakeTool('mail__send', { risk: () => 'remote' }))
+  expect(registry.catalog().at(-1)).toMatchObject({ name: 'mail__send', risk: 'varies' })
+})
+
+test("an organisation gets no tool of the host's PC, browser and vaults", () => {
+  const refused: [string, ToolCategory][] = [
+    ...PC_TOOL_NAMES.map((name): [string, ToolCategory] => [name, 'web']),
+    ['find_files', 'pc'],
+    ['browser_eval', 'web'],
+    ['signup_queue', 'memory'],
+    ['daduv__Vault_Read', 'daduv'],
+    ['ask_hermes', 'mcp'],
+  ]
+  const tools = [...refused.map(([name, category]) => fakeTool(name, { category })), fakeTool('web_look')]
+  const tenant = { id: 'acme', name: 'Acme' }
+  const own = new ToolRegistry({ tenant } as App, tools).forMain()
+  const theirs = new ToolRegistry({ tenant, mcp: connected(...tools) } as Partial<App> as App).forMain()
+  for (const list of [own, theirs]) {
+    expect(names(list)).toContain('web_look')
+    for (const [name] of refused) expect(names(list)).not.toContain(name)
+  }
+})
+
+test('a small window keeps the most needed tools, as many as the question leaves room for', () => {
+  const info = { provider: 'local', id: 'm', context: 32_768 } as ModelInfo
+  const connector = (tokens: number) => fakeTool('mail__read', { description: 'x'.repeat(tokens * 3.6) })
+  const recall = new ToolRegistry({} as App).forMain().filter(({ name }) => name === 'recall_tool_result')
+  const kept = (tokens: number, asked: number) =>
+    names(fitTools([connector(tokens), ...recall], info, { role: 'user', content: 'x'.repeat(asked * 3.6) }))
+
+  expect(kept(15_000, 10)).toEqual(['mail__read', 'recall_tool_result'])
+  expect(kept(17_000, 10)).toEqual(['recall_tool_result'])
+  expect(kept(6000, 11_000)).toEqual(['recall_tool_result'])
+  // Too long in any case: it will be shortened, and tools can read the rest.
+  expect(kept(15_000, 40_000)).toEqual(['mail__read', 'recall_tool_result'])
+})

@@ -1,0 +1,113 @@
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+
+export interface ReceivedRequest {
+  method: string
+  path: string
+  query: URLSearchParams
+  headers: IncomingHttpHeaders
+  /** Parsed when it is JSON, else the text. */
+  body: any
+  at: number
+  /** The client left before the reply was complete. */
+  dropped: boolean
+}
+
+/** What it returns is sent as JSON; nothing means that it has answered by itself. */
+export type Handler = (request: ReceivedRequest, response: ServerResponse) => unknown
+
+/** An outside service on a free port that records every request. */
+export class FakeServer {
+  origin = ''
+  requests: ReceivedRequest[] = []
+  /** Requests being answered now, and the most that there ever were at once. */
+  open = 0
+  mostOpen = 0
+  private routes = new Map<string, Handler>()
+  private server = createServer((req, res) => {
+    this.handle(req, res).catch((error) => {
+      if (!res.headersSent) sendJson(res, 500, { error: { message: String(error) } })
+      else res.destroy()
+    })
+  })
+
+  /** `route` is a method and the end of a path, such as `GET /models`; a later handler replaces an earlier one. */
+  on(route: string, handler: Handler): this {
+    this.routes.set(route, handler)
+    return this
+  }
+
+  async listen(port = 0): Promise<this> {
+    await new Promise<void>((resolve, reject) => {
+      this.server.once('error', reject).listen(port, '127.0.0.1', resolve)
+    })
+    this.origin = `http://127.0.0.1:${(this.server.address() as AddressInfo).port}`
+    return this
+  }
+
+  close(): Promise<void> {
+    return new Promise((resolve) => {
+      this.server.close(() => resolve())
+      this.server.closeAllConnections()
+    })
+  }
+
+  private async handle(req: IncomingMessage, res: ServerResponse): Promise<void> {
+    const at = Date.now()
+    this.mostOpen = Math.max(this.mostOpen, ++this.open)
+    let open = true
+    const end = () => {
+      if (open) this.open--
+      open = false
+    }
+    // Not only when it is closed: by then the client may have sent its next request.
+    res.once('finish', end).once('close', end)
+    const url = new URL(req.url ?? '/', 'http://fake')
+    const request: ReceivedRequest = {
+      method: req.method ?? 'GET',
+      path: url.pathname,
+      query: url.searchParams,
+      headers: req.headers,
+      body: await readBody(req),
+      at,
+      dropped: false,
+    }
+    this.requests.push(request)
+    res.once('close', () => {
+      request.dropped = !res.writableFinished
+    })
+    const handler = this.find(request)
+    if (!handler)
+      return sendJson(res, 404, { error: { message: `No ${request.method} ${request.path} here` } })
+    const reply = await handler(request, res)
+    if (reply !== undefined) sendJson(res, 200, reply)
+  }
+
+  private find({ method, path }: ReceivedRequest): Handler | undefined {
+    for (const [route, handler] of this.routes) {
+      const [verb, ending] = route.split(' ')
+      if (verb === method && path.endsWith(ending)) return handler
+    }
+  }
+}
+
+export function sendJson(
+  res: ServerResponse,
+  status: number,
+  body: unknown,
+  headers: Record<string, string> = {},
+): void {
+  res.writeHead(status, { 'content-type': 'application/json', ...headers })
+  res.end(JSON.stringify(body))
+}
+
+async function readBody(req: IncomingMessage): Promise<unknown> {
+  const pieces: Buffer[] = []
+  for await (const piece of req) pieces.push(piece)
+  const text = Buffer.concat(pieces).toString()
+  try {
+    return JSON.parse(text)
+  } catch {
+    return text
+  }
+}

@@ -1,0 +1,22 @@
+import { friendlyReply, friendlyTitle } from './friendly-replies.ts'
+import { startModelServer } from './model-server.ts'
+import { playOllama } from './ollama.ts'
+
+/** Where the default settings expect the first local model server. */
+const PORT = 11434
+
+try {
+  const model = await startModelServer(PORT)
+  model.answer = friendlyReply
+  model.title = friendlyTitle
+  model.models = [{ id: 'practice' }]
+  playOllama(model)
+  console.log(`A practice model answers at ${model.url}. Start Brennic AI and pick "practice" as the model.`)
+} catch (error) {
+  console.error(
+    (error as NodeJS.ErrnoException).code === 'EADDRINUSE'
+      ? `A model server is already running on port ${PORT}.`
+      : error,
+  )
+  process.exit(1)
+}

@@ -1,0 +1,48 @@
+import { once } from 'node:events'
+import { type FakeServer, sendJson } from './http-server.ts'
+
+export interface OllamaState {
+  installed: { name: string; size: number; digest?: string; modified_at?: string }[]
+  loaded: string[]
+  /** Lines of the next downloads' progress; nothing more comes while the last one is a promise. */
+  progress: (string | Record<string, unknown> | Promise<unknown>)[]
+}
+
+/** Adds the native routes by which local servers install, delete and unload models. */
+export function playOllama(server: FakeServer): OllamaState {
+  const state: OllamaState = {
+    installed: [
+      { name: 'practice', size: 4_000_000_000, digest: 'f00d', modified_at: '2026-01-05T10:00:00Z' },
+    ],
+    loaded: ['practice'],
+    progress: [
+      { status: 'pulling manifest' },
+      { status: 'pulling f00d', total: 1000, completed: 400 },
+      { status: 'pulling f00d', total: 1000, completed: 1000 },
+      { status: 'success' },
+    ],
+  }
+  const knows = (name: string) => state.installed.some((model) => model.name === name)
+
+  server.on('GET /api/tags', () => ({ models: state.installed }))
+  server.on('GET /api/ps', () => ({ models: state.loaded.map((name) => ({ name })) }))
+  server.on('POST /api/pull', async ({ body }, res) => {
+    res.writeHead(200, { 'content-type': 'application/x-ndjson' })
+    for (const line of state.progress) {
+      if (line instanceof Promise) await Promise.race([line, once(res, 'close')])
+      else res.write(typeof line === 'string' ? line : `${JSON.stringify(line)}\n`)
+    }
+    if (!res.destroyed && !knows(body.name)) state.installed.push({ name: body.name, size: 1_000_000_000 })
+    res.end()
+  })
+  server.on('DELETE /api/delete', ({ body }, res) => {
+    if (!knows(body.name)) return sendJson(res, 404, { error: 'model not found' })
+    state.installed = state.installed.filter((model) => model.name !== body.name)
+    return {}
+  })
+  server.on('POST /api/generate', ({ body }) => {
+    if (body.keep_alive === 0) state.loaded = state.loaded.filter((name) => name !== body.model)
+    return { done: true }
+  })
+  return state
+}

@@ -1,0 +1,151 @@
+import { expect, test, vi } from 'vitest'
+import type { Chat } from '../../../common/chats.ts'
+import { messageText } from '../../../common/message-text.ts'
+import { start } from '../../start.ts'
+import { openPage } from '../page.ts'
+
+/** A promise and what settles it. */
+const later = () => Promise.withResolvers<void>()
+
+test('the newest wish wins over a late reply', async () => {
+  await using bench = await start()
+  using page = await openPage(bench)
+  const [slow, quick] = [await bench.post('/api/chats'), await bench.post('/api/chats')]
+  const { openChat, newChat } = page.state
+  for (const [next, expected] of [
+    [() => openChat(quick.id), quick.id],
+    [newChat, null],
+  ] as const) {
+    const reply = later()
+    page.delays[`/api/chats/${slow.id}`] = reply.promise
+    const opening = openChat(slow.id)
+    await next()
+    reply.resolve()
+    await opening
+    expect(page.state.chatId).toBe(expected)
+  }
+})
+
+test('a private chat ends when another one has opened, and not before', async () => {
+  await using bench = await start()
+  using page = await openPage(bench)
+  const { id } = await bench.post('/api/chats')
+  const { newPrivateChat, openChat, savePrivateChat } = page.state
+  const secret = await newPrivateChat()
+  await expect(openChat('c_missing')).rejects.toThrow('Not found')
+  expect(page.state.chatId).toBe(secret)
+  expect(page.state.chats.map((chat) => chat.id)).toEqual([id])
+
+  await openChat(id)
+  await expect(bench.get(`/api/chats/${secret}`)).rejects.toThrow('Not found')
+
+  const kept = await newPrivateChat()
+  await savePrivateChat()
+  await openChat(id)
+  expect((await bench.get(`/api/chats/${kept}`)).private).toBeFalsy()
+  expect(page.state.chats).toHaveLength(2)
+})
+
+test('new chats take the focused pane; "New chat" leaves the panes until its first message', async () => {
+  await using bench = await start()
+  using page = await openPage(bench)
+  const [a, b] = [await bench.post('/api/chats'), await bench.post('/api/chats')]
+  const { openChat, newChat, send, newChatWithText, swapPanes, closePane } = page.state
+  await openChat(a.id)
+  await openChat(b.id, 'right')
+  await newChat()
+  expect(page.state).toMatchObject({ chatId: null, chat: null, split: { chatIds: [a.id, b.id], focused: 1 } })
+
+  page.state.setDraft('Hello')
+  const [first, second] = await Promise.all([send('Hello'), send('Again')])
+  expect(second).toBe(first)
+  expect(page.state).toMatchObject({
+    chatId: first,
+    draft: 'Hello',
+    split: { chatIds: [a.id, first], focused: 1 },
+  })
+  expect(Object.keys(page.state.paneChats)).toEqual([a.id, first])
+
+  const quoting = await newChatWithText('> quoted')
+  expect(page.state).toMatchObject({ externalDraft: '> quoted', externalDraftNonce: 1, draft: '' })
+  swapPanes()
+  expect(page.state).toMatchObject({ chatId: a.id, split: { chatIds: [quoting, a.id], focused: 1 } })
+  closePane(a.id)
+  expect(page.state.chat?.id).toBe(quoting)
+  await page.until(({ settings }) => settings?.split.chatIds.join() === quoting)
+})
+
+test('both panes get a message for all, each with its own model', async () => {
+  await using bench = await start()
+  using page = await openPage(bench)
+  const models = ['fake/small-free', 'stealth/crouton-alpha'].map((id) => ({
+    provider: 'openrouter' as const,
+    id,
+  }))
+  const ids: string[] = []
+  for (const model of models) ids.push((await bench.post('/api/chats', { model })).id)
+  await page.state.openChat(ids[0])
+  await page.state.splitWith()
+  await page.state.sendToAllMessages('To both')
+  await page.until(({ paneChats }) => ids.every((id) => messageText(paneChats[id].messages[1])))
+  expect(ids.map((id) => (page.state.paneChats[id].messages[1] as { model: unknown }).model)).toEqual(models)
+})
+
+test('a queued message moves to the end when its turn comes', async () => {
+  await using bench = await start()
+  using page = await openPage(bench)
+  bench.model.reply({ text: 'One two three four', pace: 40 }, 'Second.')
+  const id = await page.state.send('First question')
+  await page.state.send('Second question')
+  await page.until(({ chat, busy }) => chat?.messages.length === 4 && !busy[id])
+  const chat: Chat = await bench.get(`/api/chats/${id}`)
+  expect(page.state.chat?.messages).toEqual(chat.messages)
+})
+
+test('marks on messages reach the shown chat and the lists', async () => {
+  await using bench = await start()
+  using page = await openPage(bench)
+  const { send, toggleBookmark, addHighlight, setFeedback, exportBookmarks, forkChat, bulkChats } = page.state
+  const id = await send('Question')
+  await page.until(({ chat, busy }) => chat?.messages.length === 2 && !busy[id])
+  const answer = () => page.state.chat!.messages[1]
+  const msgId = answer().id
+  await toggleBookmark(id, msgId)
+  await addHighlight(id, msgId, 'said')
+  await setFeedback(id, msgId, 'up')
+  expect(answer()).toMatchObject({ bookmark: { highlights: [{ text: 'said' }] }, feedback: { rating: 'up' } })
+  await page.until(({ bookmarks }) => bookmarks[0]?.bookmark.highlights.length)
+  expect(await exportBookmarks()).toContain('Highlights: "said"')
+  expect(await toggleBookmark(id, msgId)).toBeNull()
+  expect('bookmark' in answer()).toBe(false)
+
+  const branch = await forkChat()
+  expect(page.state).toMatchObject({ chatId: branch!.id, ui: { toast: { kind: 'ok' } } })
+  await bulkChats([branch!.id], 'delete')
+  expect(page.state).toMatchObject({ chatId: null, chat: null, split: { chatIds: [] } })
+
+  await page.state.openChat(id)
+  bench.model.reply({ text: 'Slow words here', pace: 60 })
+  await send('More')
+  await page.until(({ busy }) => busy[id])
+  expect(await forkChat()).toBeNull()
+  expect(page.state).toMatchObject({
+    chatId: id,
+    ui: { toast: { text: 'Stop the current answer first.', kind: 'bad' } },
+  })
+  await page.until(({ busy }) => !busy[id])
+})
+
+test('a toast stays its full time, also when it follows another', async () => {
+  using page = await openPage({ url: '', token: 't' }, { idle: true })
+  vi.useFakeTimers()
+  const shown = () => page.state.ui.toast?.text
+  page.state.toast('One')
+  vi.advanceTimersByTime(2000)
+  page.state.toast('Two')
+  vi.advanceTimersByTime(4500)
+  expect(shown()).toBe('Two')
+  vi.advanceTimersByTime(200)
+  expect(shown()).toBeUndefined()
+  vi.useRealTimers()
+})

@@ -1,0 +1,117 @@
+/**
+ * The test bench: the real core on a fresh folder, with fakes in place of everything outside.
+ *
+ *     await using bench = await start()
+ *     bench.model.reply('Hello.')
+ *     const { id } = await bench.post('/api/chats')
+ *     const answer = await bench.ask(id, 'Say hello')
+ */
+import { existsSync } from 'node:fs'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Browser, Page } from 'puppeteer-core'
+import { inject } from 'vitest'
+import type { App } from '../common/app.ts'
+import type { Settings } from '../common/settings.ts'
+import type { ToolDefinition } from '../common/tools.ts'
+import { createApp } from '../core/app.ts'
+import { config } from '../core/config.ts'
+import { Client } from './client.ts'
+import { fakeBridge } from './fakes/bridge.ts'
+import { type ModelServer, startModelServer } from './fakes/model-server.ts'
+
+const DIST = join(import.meta.dirname, '..', 'dist')
+
+export interface StartOptions {
+  /** A data folder that stays; without one the bench makes its own and removes it at the end. */
+  dir?: string
+  /** Tools beside the program's own: slow, failing and asking ones. */
+  tools?: ToolDefinition[]
+  settings?: Partial<Settings>
+  /** Without a key the model router refuses; a test of just that says false. */
+  signedIn?: boolean
+}
+
+export const freshFolder = () => mkdtemp(join(tmpdir(), 'brennic-'))
+
+export async function start(options: StartOptions = {}): Promise<Bench> {
+  const dir = options.dir ?? (await freshFolder())
+  const bench = new Bench(dir, options, await startModelServer())
+  await bench.launch()
+  return bench
+}
+
+export class Bench extends Client {
+  dir: string
+  options: StartOptions
+  /** Plays the model router, the one local server and the local agent server. */
+  model: ModelServer
+  /** What the desktop was asked for. */
+  bridge = fakeBridge()
+  app!: App
+  #browser?: Browser
+  #pages: Page[] = []
+
+  constructor(dir: string, options: StartOptions, model: ModelServer) {
+    super()
+    this.dir = dir
+    this.options = options
+    this.model = model
+  }
+
+  async launch(): Promise<void> {
+    const { tools, settings, signedIn = true } = this.options
+    config.openrouterApi = this.model.url
+    config.resumeDelay = 20
+    this.app = await createApp({
+      dataDir: this.dir,
+      bridge: this.bridge,
+      distDir: existsSync(DIST) ? DIST : undefined,
+      port: 0,
+      tools,
+    })
+    const { store } = this.app
+    if (signedIn) store.setSecret('openrouterKey', 'test-key')
+    store.saveSettings({
+      localServers: [{ id: 'fake', name: 'Fake server', url: this.model.url, context: 32_768 }],
+      hermes: { ...store.settings.hermes, baseUrl: this.model.url },
+      ...settings,
+    })
+    await this.connect(this.app.baseUrl, this.app.token)
+  }
+
+  /** Ends the program as a person would. */
+  async quit(): Promise<void> {
+    this.disconnect()
+    await this.app.shutdown()
+  }
+
+  /** Quits and starts again on the same folder. */
+  async restart(): Promise<void> {
+    await this.quit()
+    await this.launch()
+  }
+
+  /** The interface, or another address of the core, in a browser context of its own. */
+  async page(path = `/?t=${this.token}`): Promise<Page> {
+    const { connect } = await import('puppeteer-core')
+    this.#browser ??= await connect({
+      browserWSEndpoint: await (await fetch(inject('browserDoor'))).text(),
+      defaultViewport: { width: 1440, height: 920 },
+    })
+    const context = await this.#browser.createBrowserContext()
+    const page = await context.newPage()
+    this.#pages.push(page)
+    await page.goto(new URL(path, this.url).href)
+    return page
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    for (const page of this.#pages) await page.browserContext().close()
+    await this.#browser?.disconnect()
+    await this.quit()
+    await this.model.close()
+    if (!this.options.dir) await rm(this.dir, { recursive: true, force: true })
+  }
+}
