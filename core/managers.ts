@@ -42,7 +42,7 @@ async function saveImage(app: App, image: ToolImage, name: string, context?: Cal
   const { store } = app
   const bytes = Buffer.from(image.data, 'base64')
   const owner = (app.tenant && (context?.owner || app.approvals.ownerOf(context))) || undefined
-  if (store.privateChats.has(context?.chatId ?? '')) {
+  if (store.leavesNoTrace(context?.chatId)) {
     return savePrivateUpload(store, name, image.mime, bytes, owner)
   }
   const meta = await saveUpload(store, name, image.mime, bytes)

@@ -43,3 +43,12 @@ export async function organisationStatus(app: App): Promise<AppStatus> {
     hermes: { installed: false, up: false, starting: false, configured: false },
   }
 }
+
+/** Asks every service again and tells the open interfaces which of them answer now. */
+export async function announceStatus(app: App): Promise<void> {
+  try {
+    app.events.emit('status', await app.status())
+  } catch (error) {
+    console.error('The services could not be asked for their status:', error)
+  }
+}

@@ -27,8 +27,8 @@ export class CoreProcess extends Client {
     await gone
   }
 
-  [Symbol.asyncDispose](): Promise<void> | undefined {
-    if (this.child.exitCode === null && !this.child.killed) return this.kill()
+  async [Symbol.asyncDispose](): Promise<void> {
+    if (this.child.exitCode === null && !this.child.killed) await this.kill()
   }
 }
 

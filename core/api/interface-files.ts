@@ -40,13 +40,16 @@ export async function sendInterface(
   const file = inside ? wanted : join(distDir, INDEX)
   res.writeHead(200, {
     'Content-Type': STATIC_TYPES[extname(file)] ?? 'application/octet-stream',
-    ...(file === join(distDir, INDEX)
-      ? { 'Cache-Control': 'no-store', 'Content-Security-Policy': PAGE_POLICY }
-      : {
-          'Cache-Control': wanted.startsWith(join(distDir, 'assets', sep)) ? `max-age=${YEAR}` : 'no-cache',
-        }),
+    // The worker that holds the event stream obeys its own file's policy, not the page's.
+    'Content-Security-Policy': PAGE_POLICY,
+    'Cache-Control': cacheControl(distDir, file),
   })
   await stream(res, file)
+}
+
+function cacheControl(distDir: string, file: string): string {
+  if (file === join(distDir, INDEX)) return 'no-store'
+  return file.startsWith(join(distDir, 'assets', sep)) ? `max-age=${YEAR}` : 'no-cache'
 }
 
 const isFile = (path: string) =>

@@ -1,11 +1,22 @@
 import type { App } from '../../common/app.ts'
-import { ownHosts } from './server.ts'
+import { hasAddressKey, isFileAddress } from './keys.ts'
 
-export { isClosedFile } from '../store/closed-file.ts'
+export const HOST = '127.0.0.1'
+const DEV_HOSTS = ['localhost:5173', '127.0.0.1:5173']
 
-/** Whether the address is the program's own. Whoever opens a page there may hold this PC: no tool does. */
+/** Where the program answers; a page at one of these may hold the launch token. */
+export const ownHosts = (app: App) => [
+  `${HOST}:${app.port}`,
+  `localhost:${app.port}`,
+  ...(app.dev ? DEV_HOSTS : []),
+]
+
+/**
+ * Whether the address is the program's own. Whoever opens a page there may hold this PC: no tool does.
+ * The preview of a site, under its own key, is a page like any other.
+ */
 export function isOwnAddress(app: App, url: string): boolean {
-  const host = app.host ?? app
   const address = URL.parse(url.replace(/^\s*((blob|view-source|filesystem):)+/i, ''))
-  return !!address && ownHosts(host).includes(address.host)
+  if (!address || !ownHosts(app.host ?? app).includes(address.host)) return false
+  return isFileAddress(address) || !hasAddressKey(address)
 }

@@ -6,6 +6,11 @@ import { StatusError } from '../../common/errors.ts'
 import type { FileReply, RawReply } from './route.ts'
 
 const PLAYED = /^(audio|video)\//
+/**
+ * A player that has enough keeps its connection open for many seconds, and a browser opens six to one
+ * address: six players would shut everything else out. In pieces, each connection is free again at once.
+ */
+const PLAYED_AT_ONCE = 2 * 1024 * 1024
 
 export function send(
   res: ServerResponse,
@@ -74,7 +79,7 @@ function begin(
 ): { start: number; end: number } | undefined {
   // A sandboxed player plays nothing.
   if (PLAYED.test(type)) res.removeHeader('Content-Security-Policy')
-  const range = byteRange(req.headers.range, size)
+  const range = byteRange(req.headers.range, size, PLAYED.test(type) ? PLAYED_AT_ONCE : size)
   if (range === 'unsatisfiable') {
     res.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
     return
@@ -91,12 +96,13 @@ function begin(
 }
 
 /** One range as players ask for it; any other header means the whole. */
-function byteRange(header: string | undefined, size: number) {
+function byteRange(header: string | undefined, size: number, longest: number) {
   const match = header?.match(/^bytes=(\d*)-(\d*)$/)
   if (!match || (!match[1] && !match[2])) return
   const [, first, last] = match
   const start = first ? Number(first) : Math.max(0, size - Number(last))
-  const end = first && last ? Math.min(Number(last), size - 1) : size - 1
+  const wanted = first && last ? Number(last) : size - 1
+  const end = Math.min(wanted, size - 1, start + longest - 1)
   return start > end ? ('unsatisfiable' as const) : { start, end }
 }
 

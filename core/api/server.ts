@@ -4,18 +4,10 @@ import type { AddressInfo } from 'node:net'
 import type { App } from '../../common/app.ts'
 import { createHandler } from './handler.ts'
 import { hasAddressKey, isFileAddress, keyedAddress } from './keys.ts'
+import { HOST, ownHosts } from './own.ts'
 import { send, shutIn } from './reply.ts'
 
-const HOST = '127.0.0.1'
-const DEV_HOSTS = ['localhost:5173', '127.0.0.1:5173']
 const QUIT_DELAY = 200
-
-/** Where the program answers; a page at one of these may hold the launch token. */
-export const ownHosts = (app: App) => [
-  `${HOST}:${app.port}`,
-  `localhost:${app.port}`,
-  ...(app.dev ? DEV_HOSTS : []),
-]
 
 /** Opens the local API on this PC's loopback address and sets `port`, `token` and `handle`. */
 export async function startServer(app: App, preferredPort: number): Promise<Server> {
@@ -49,7 +41,10 @@ async function answer(app: App, req: IncomingMessage, res: ServerResponse): Prom
     return send(res, 401, { error: 'unauthorized' })
   }
   if (req.method === 'POST' && url.pathname === '/api/app/quit') return quit(app, res)
-  if (showsFile(req, url)) return void res.writeHead(302, { Location: keyedAddress(url).href }).end()
+  if (showsFile(req, url)) {
+    const { pathname, search } = keyedAddress(url)
+    return void res.writeHead(302, { Location: pathname + search }).end()
+  }
   await app.handle(req, res, url)
 }
 

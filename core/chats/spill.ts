@@ -21,7 +21,7 @@ export async function spillToolResult(
   ctx: CallerContext,
 ): Promise<Spilled | undefined> {
   if (text.length <= getCompactionSettings(app).spillThreshold) return
-  const isPrivate = app.store.privateChats.has(ctx.chatId ?? '')
+  const isPrivate = app.store.leavesNoTrace(ctx.chatId)
   const file = await app.store.saveResult(toolCallId, text, isPrivate)
   return { file, preview: text.slice(0, PREVIEW), fullLength: text.length }
 }

@@ -3,7 +3,7 @@ import type { App } from '../../common/app.ts'
 import type { AccountStatus } from '../../common/state.ts'
 import { errorText } from '../../common/text.ts'
 import { config } from '../config.ts'
-import { announceStatus } from '../models/announce.ts'
+import { announceStatus } from '../status.ts'
 import { childEnv, endWithUs, IS_WIN } from '../system/platform.ts'
 import { forgetClientToken, githubAuth } from './github-token.ts'
 

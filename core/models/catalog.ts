@@ -50,7 +50,8 @@ async function askServer(server: LocalServer, key: string): Promise<ModelInfo[]>
   const near = /\/\/(127\.0\.0\.1|localhost)[:/]/.test(url)
   const reply = await fetchModels(url, bearer(key), near ? LOOPBACK_TIMEOUT : NETWORK_TIMEOUT)
   const data = safeJson(await reply.text())?.data
-  if (!Array.isArray(data)) throw new Error(`It answered ${reply.status} without a list of models.`)
+  if (!Array.isArray(data))
+    throw new Error(REFUSALS[reply.status] ?? `It answered ${reply.status} without a list of models.`)
   return data.map((model: unknown) => describeLocal(server, model))
 }
 
@@ -74,12 +75,27 @@ function inputsOf({ inputs = ['text'] }: LocalServer): { inputs: InputKind[]; vi
   return { inputs, vision: inputs.includes('image') }
 }
 
-/** `fetch` hides the reason of a refused connection in the cause. */
+const REFUSALS: Record<number, string> = {
+  401: 'It wants a key.',
+  403: 'It wants another key.',
+  404: 'It answers, but has no list of models at this address. Most addresses end in /v1.',
+}
+
+const NO_ADDRESS = 'This is not a web address. One looks like http://127.0.0.1:11434/v1.'
+
+const FAULTS: Record<string, string> = {
+  ECONNREFUSED: 'Nothing answers at this address. Start the server, or check the number after the colon.',
+  ENOTFOUND: 'No computer has this name. Check the address.',
+  ERR_INVALID_URL: NO_ADDRESS,
+  'unknown scheme': NO_ADDRESS,
+}
+
+/** `fetch` hides the reason in the cause. */
 function whyNot(error: unknown): string {
   const { name, cause } = error as Error
   if (name === 'TimeoutError') return 'It did not answer in time.'
-  if ((cause as { code?: string })?.code === 'ECONNREFUSED') return 'It is not running.'
-  return errorText(cause || error)
+  const { code, message } = (cause ?? {}) as { code?: string; message?: string }
+  return FAULTS[code ?? ''] ?? FAULTS[message ?? ''] ?? errorText(cause || error)
 }
 
 /** The router's catalog, at most an hour old; whoever comes while it is on its way waits for it too. */

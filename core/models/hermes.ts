@@ -7,8 +7,8 @@ import { promisify } from 'node:util'
 import type { App } from '../../common/app.ts'
 import { errorText } from '../../common/text.ts'
 import { sleep } from '../../common/time.ts'
+import { announceStatus } from '../status.ts'
 import { childEnv, endWithUs, findProgram, IS_WIN, killTree } from '../system/platform.ts'
-import { announceStatus } from './announce.ts'
 import { bearer } from './providers.ts'
 
 declare module '../../common/app.ts' {

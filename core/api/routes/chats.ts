@@ -4,6 +4,7 @@ import { DEFAULT_AGENT_MODEL } from '../../../common/default-model.ts'
 import { notFound, StatusError } from '../../../common/errors.ts'
 import { normalizeReplyLanguage } from '../../../common/languages.ts'
 import type { WebUser } from '../../../common/state.ts'
+import { searchChats } from '../../knowledge/chat-search.ts'
 import { chatMeta, normalizeTags } from '../../store/chat-record.ts'
 import type { Route } from '../route.ts'
 
@@ -23,6 +24,10 @@ export function registerChatRoutes(route: Route, app: App): void {
     emitPrivate(app, chat, false)
     return chat
   })
+
+  route('GET', '/api/chats/search', async ({ query, owner }) => ({
+    chats: await searchChats(store, query.get('q') ?? '', { owner }),
+  }))
 
   route('GET', '/api/chats/:id', ({ params }) => {
     // Text that is still being gathered stands in the chat already; it must not arrive after this reply.

@@ -2,7 +2,6 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { request } from 'node:http'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { createHandler } from '../../../core/api/handler.ts'
 import { isOwnAddress } from '../../../core/api/own.ts'
 import { type Bench, start } from '../../start.ts'
 
@@ -117,7 +116,7 @@ test('the interface: its page for every place in it, its files, and nothing outs
 })
 
 test('tools can tell what is closed to them', () => {
-  const { app, dir } = bench
+  const { app } = bench
   const own = (url: string) => isOwnAddress(app, url)
   const port = app.port
   expect(

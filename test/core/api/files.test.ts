@@ -123,12 +123,9 @@ test('400 MB arrive without holding the program, and a byte more is refused', as
   const large = await upload('name=film.bin', flood(400 * MB))
   delay.disable()
   expect(large).toMatchObject({ status: 200, size: 400 * MB })
-  console.log(
-    'max delay',
-    delay.max / 1e6,
-    delay.percentile(99) / 1e6,
-    (process.memoryUsage().rss - before) / MB,
-  )
+  // In memory it would be 400 MB, and a hold of a second; a busy machine adds some.
+  expect(delay.max / 1e6).toBeLessThan(200)
+  expect((process.memoryUsage().rss - before) / MB).toBeLessThan(250)
 
   const refused = await upload('name=film.bin', flood(400 * MB + 1))
   expect(refused).toMatchObject({ status: 500, error: 'Upload is larger than 400 MB' })

@@ -13,7 +13,7 @@ async function upload(name: string, mime: string, body: BodyInit): Promise<strin
 }
 
 /** Silence that lasts: as much data as a film. */
-function longRecording(minutes: number): Buffer {
+function longRecording(minutes: number): Buffer<ArrayBuffer> {
   const rate = 48_000
   const size = rate * 2 * 60 * minutes
   const file = Buffer.alloc(44 + size)
@@ -44,36 +44,31 @@ test('eight players can be wound on, and the interface stays quick beside them',
         document.body.append(player)
         return player
       })
-      const started = performance.now()
-      await fetch(`/api/state?t=${token}`)
-      const waited = performance.now() - started
       const happened = (player: HTMLVideoElement, name: string) =>
         new Promise((resolve, reject) => {
           player.addEventListener(name, resolve, { once: true })
           player.addEventListener('error', () => reject(new Error(player.error?.message)), { once: true })
         })
       await Promise.all(players.map((player) => player.readyState || happened(player, 'loadedmetadata')))
-      const wound = performance.now()
       await Promise.all(
         players.map((player, index) => {
           player.currentTime = 1000 + index
           return happened(player, 'seeked')
         }),
       )
-      const during = performance.now()
+      // A player that has enough may go on holding its connection.
+      const started = performance.now()
       await fetch(`/api/state?t=${token}`)
       return {
-        waited,
-        winding: during - wound,
-        waitedThen: performance.now() - during,
+        waited: performance.now() - started,
         places: players.map((player) => Math.round(player.currentTime)),
       }
     },
     id,
     bench.token,
   )
-  console.log(result)
   expect(result.places).toEqual([1000, 1001, 1002, 1003, 1004, 1005, 1006, 1007])
+  expect(result.waited).toBeLessThan(1000)
 })
 
 test('a page that a stranger wrote runs no script at this address', async () => {
@@ -81,7 +76,11 @@ test('a page that a stranger wrote runs no script at this address', async () => 
   const files = [
     await upload('a.html', 'text/html', script),
     await upload('a.svg', 'image/svg%2Bxml', `<svg xmlns="http://www.w3.org/2000/svg">${script}</svg>`),
-    await upload('a.xhtml', 'application/xhtml%2Bxml', `<html xmlns="http://www.w3.org/1999/xhtml">${script}</html>`),
+    await upload(
+      'a.xhtml',
+      'application/xhtml%2Bxml',
+      `<html xmlns="http://www.w3.org/1999/xhtml">${script}</html>`,
+    ),
     await upload('a.txt', 'text/plain', `<html>${script}</html>`),
   ]
   for (const id of files) {

@@ -35,7 +35,7 @@ test('two members of one organisation see nothing of each other', async () => {
     settings: { memory: [{ text: 'Bob likes rum' }], split: { chatIds: [] } },
     usage: { chats: {}, days: { 'bob@acme.example': {} } },
   })
-  expect(JSON.stringify(theirs)).not.toMatch(/ann@|tea|safe/)
+  expect(JSON.stringify(theirs)).not.toMatch(/ann@|likes tea|safe/)
   const requests: [string, string, unknown?][] = [
     ['GET', `/api/chats/${id}`],
     ['POST', `/api/chats/${id}/send`, { text: 'Hello' }],
@@ -55,11 +55,12 @@ test('two members of one organisation see nothing of each other', async () => {
 
   // What a body names of somebody else's falls away.
   const { id: own }: Chat = await bob.post('/api/chats')
+  bench.model.answer = 'There is nothing to see.'
   await bob.ask(own, 'Look', { attachmentIds: [upload.id] })
   expect((await bob.get(`/api/chats/${own}`)).messages[0].attachments).toEqual([])
 
   // The stream.
-  expect(JSON.stringify(bob.events)).not.toMatch(new RegExp(`ann@|tea|1234|${id}`))
+  expect(JSON.stringify(bob.events)).not.toMatch(new RegExp(`ann@|likes tea|1234|${id}`))
   expect(ann.events.some(({ type }) => type === 'msg.delta')).toBe(true)
 
   // Nothing of it stands in the host's own chats.

@@ -94,7 +94,7 @@ test('what the local servers list, which of them serves a model, and why one add
     ['heron', 'own', 'loaded', 8192, true],
   ])
   expect(models.localErrors).toEqual({
-    gone: 'It is not running.',
+    gone: 'Nothing answers at this address. Start the server, or check the number after the colon.',
     broken: 'It answered 200 without a list of models.',
   })
 

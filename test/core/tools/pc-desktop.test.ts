@@ -1,0 +1,66 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { IS_WIN } from '../../../core/system/platform.ts'
+import type { Bench } from '../../start.ts'
+import { call, startWithHands } from './pc-hands.ts'
+
+let bench: Bench
+beforeAll(async () => {
+  bench = await startWithHands()
+  return () => bench[Symbol.asyncDispose]()
+})
+beforeEach(() => {
+  bench.bridge.opened = []
+})
+
+test('addresses and paths open with the programs of this PC', async () => {
+  const open = (target: string) => call(bench, 'open_target', { target })
+  const targets = ['https://example.com/a', 'mailto:ann@example.com', 'C:/Users', 'C:\\Users', '~/Downloads']
+  for (const target of targets) expect(await open(target)).toBe(`Opened ${target}`)
+  expect(bench.bridge.opened).toEqual([
+    ...targets.slice(0, 3),
+    IS_WIN ? 'C:\\Users' : join(process.cwd(), 'C:\\Users'),
+    join(homedir(), 'Downloads'),
+  ])
+
+  bench.bridge.openPath = async () => 'No program opens that.'
+  expect(await open('~/odd.xyz')).toBe('Error: No program opens that.')
+  expect(await open(`${bench.url}/?t=x`)).toContain('open only in its own window')
+  expect(bench.bridge.opened).toHaveLength(targets.length)
+})
+
+test('the clipboard is read and written', async () => {
+  expect(await call(bench, 'clipboard_read', {})).toBe('(clipboard has no text)')
+  expect(await call(bench, 'clipboard_write', { text: 'größer' })).toBe(
+    'Copied 6 characters to the clipboard.',
+  )
+  expect(await call(bench, 'clipboard_read', {})).toBe('Clipboard:\ngrößer')
+  bench.bridge.clipboard = 'x'.repeat(80_000)
+  const { id } = await bench.post('/api/chats')
+  await bench.ask(id, JSON.stringify([{ name: 'clipboard_read', args: {} }]))
+  expect(bench.model.calls.at(-1)!.body.messages.at(-1).content).toBe(
+    `Clipboard:\n${'x'.repeat(35_000)}\n\n…[30000 characters cut]…\n\n${'x'.repeat(15_000)}`,
+  )
+  bench.bridge.clipboardWrite = async () => {
+    throw new Error('The clipboard is busy.')
+  }
+  expect(await call(bench, 'clipboard_write', { text: '' })).toBe('Error: The clipboard is busy.')
+})
+
+test('this PC describes itself', async () => {
+  const lines = (await call(bench, 'system_info', {})).split('\n')
+  expect(lines.map((line) => line.split(':')[0])).toEqual([
+    'Host',
+    'OS',
+    'CPU',
+    'RAM',
+    'Uptime',
+    'GPU',
+    'Disks',
+    'Listening',
+    'Local models',
+  ])
+  expect(lines[7]).toMatch(/^Listening: 11434=(True|False), 8080=\w+, 8642=\w+, 3000=\w+$/)
+  expect(lines[8]).toContain('fake/small-free')
+})
