@@ -21,6 +21,8 @@ export class Client {
   token = ''
   /** Everything that the stream has brought, oldest first. */
   events: ServerEvent[] = []
+  /** Hears every event as it comes. */
+  onEvent?: (event: ServerEvent) => void
   #waiting = new Set<() => void>()
   #stream?: AbortController
 
@@ -44,7 +46,9 @@ export class Client {
   async #record(body: ReadableStream<Uint8Array<ArrayBuffer>>): Promise<void> {
     const frames = body.pipeThrough(new TextDecoderStream()).pipeThrough(new EventSourceParserStream())
     for await (const { event, data } of frames) {
-      this.events.push({ type: event, data: JSON.parse(data) } as ServerEvent)
+      const one = { type: event, data: JSON.parse(data) } as ServerEvent
+      this.events.push(one)
+      this.onEvent?.(one)
       for (const look of this.#waiting) look()
     }
   }

@@ -27,6 +27,13 @@ export class CoreProcess extends Client {
     await gone
   }
 
+  /** What the process has used until now. */
+  async load(): Promise<{ cpuMs: number; memoryMb: number }> {
+    const answer = once(this.child, 'message')
+    this.child.send('load')
+    return (await answer)[0]
+  }
+
   async [Symbol.asyncDispose](): Promise<void> {
     if (this.child.exitCode === null && !this.child.killed) await this.kill()
   }
@@ -49,6 +56,10 @@ if (import.meta.main) {
   const { fakeBridge } = await import('./fakes/bridge.ts')
   const app = await createApp({ dataDir: process.argv[2], bridge: fakeBridge(), port: 0 })
   process.send?.({ url: app.baseUrl, token: app.token })
+  process.on('message', () => {
+    const { user, system } = process.cpuUsage()
+    process.send?.({ cpuMs: (user + system) / 1000, memoryMb: Math.round(process.memoryUsage().rss / 1e6) })
+  })
   // It never outlives the test.
   process.once('disconnect', () => process.exit())
 }

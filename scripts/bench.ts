@@ -1,0 +1,11 @@
+/**
+ * `npm run bench`: how quick the program is on this machine, beside what it should be. `npm run bench answers`
+ * runs one part. Close other work first: the figures are times.
+ */
+const parts: Record<string, () => Promise<void>> = {
+  answers: async () => (await import('./bench/answers.ts')).benchAnswers(),
+}
+
+const wanted = process.argv.slice(2)
+for (const [name, run] of Object.entries(parts)) if (!wanted.length || wanted.includes(name)) await run()
+process.exit()
