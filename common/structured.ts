@@ -35,11 +35,12 @@ export type StructuredBlockState =
       /** By row and column index, as in "2,0". */
       edits?: Record<string, string>
       addedRows?: string[][]
-      deletedRows?: number[]
+      /** "b2" is the third row as it was written, "a0" the first added one. */
+      deletedRows?: string[]
       sortCol?: number | null
       sortDir?: 'asc' | 'desc' | null
     }
-  | { kind: 'checklist'; checkedRows?: Record<string, boolean> | number[] }
+  | { kind: 'checklist'; checkedRows?: boolean[] }
   | { kind: 'form'; values?: Record<string, unknown> }
 
 type Refusal = { ok: false; error: string }

@@ -9,6 +9,9 @@ export const config = {
   openrouterSignIn: 'https://openrouter.ai/auth',
   githubApi: 'https://api.github.com',
   cloudflareApi: 'https://api.cloudflare.com/client/v4',
+  braveSearch: 'https://api.search.brave.com',
+  duckDuckGo: 'https://html.duckduckgo.com',
+  bing: 'https://www.bing.com',
 
   /** The organisation's own services. */
   repository: '',
@@ -22,6 +25,7 @@ export const config = {
   chatSaveDelay: 1500,
   resumeDelay: 3000,
   noteWait: 5000,
+  searchTime: 25_000,
 }
 
 Object.assign(config, JSON.parse(process.env.BRENNIC_CONFIG || '{}'))

@@ -4,5 +4,6 @@ try {
   const root = document.documentElement
   Object.assign(root.dataset, look)
   root.style.setProperty('--font-scale', scale)
-  if (followsSystem) root.dataset.theme = matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light'
+  if (followsSystem)
+    root.dataset.theme = matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light'
 } catch {}

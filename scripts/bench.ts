@@ -4,6 +4,7 @@
  */
 const parts: Record<string, () => Promise<void>> = {
   answers: async () => (await import('./bench/answers.ts')).benchAnswers(),
+  'long-answer': async () => (await import('./bench/long-answer.ts')).benchLongAnswer(),
 }
 
 const wanted = process.argv.slice(2)

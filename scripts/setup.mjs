@@ -2,7 +2,7 @@
 // It runs before any package is there, and under whatever Node the machine has: plain JavaScript only.
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findChromium } from './chromium.mjs'
@@ -42,21 +42,72 @@ export function ownNode() {
  * @param {{ tests?: boolean }} [options]
  */
 export function setUp({ tests = false } = {}) {
-  packages()
-  builtInterface()
+  if (!hasPackages()) alone(packages)
+  alone(builtInterface)
   programs(tests)
 }
 
-function packages() {
-  const lock = createHash('sha256')
-    .update(readFileSync(join(ROOT, 'package-lock.json')))
-    .digest('hex')
-  const stamp = join(ROOT, 'node_modules', '.installed')
-  if (read(stamp) === lock) return
-  say('Installing packages (once, about a minute)…')
-  run('npm', ['ci', '--no-audit', '--no-fund'], { shell: process.platform === 'win32' })
-  writeFileSync(stamp, lock)
+/** Two starts at once must not install over each other: the second waits, and finds the work done. */
+const LOCK = join(ROOT, '.setup')
+
+/** @param {() => void} work */
+function alone(work) {
+  let told = false
+  while (!take(LOCK)) {
+    if (!told) say('Another start is setting things up. Waiting for it…')
+    told = true
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300)
+  }
+  const leave = () => rmSync(LOCK, { force: true })
+  process.once('exit', leave)
+  work()
+  leave()
+  process.off('exit', leave)
 }
+
+/** @param {string} lock */
+function take(lock) {
+  try {
+    writeFileSync(lock, String(process.pid), { flag: 'wx' })
+    return true
+  } catch {
+    const owner = Number(read(lock))
+    if (owner && !isAlive(owner)) rmSync(lock, { force: true })
+    return false
+  }
+}
+
+/** @param {number} pid */
+function isAlive(pid) {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    return /** @type {NodeJS.ErrnoException} */ (error).code === 'EPERM'
+  }
+}
+
+function packages() {
+  if (hasPackages()) return
+  say('Installing packages (once, about a minute)…')
+  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { shell: process.platform === 'win32' })
+}
+
+/** npm notes what it has installed once it is through. */
+function hasPackages() {
+  const installed = lockedVersions(join(ROOT, 'node_modules', '.package-lock.json'))
+  const wanted = Object.entries(lockedVersions(join(ROOT, 'package-lock.json')))
+  return wanted.every(([path, { version, optional }]) => {
+    const found = installed[path]?.version
+    return !path || found === version || (!found && optional)
+  })
+}
+
+/**
+ * @param {string} file
+ * @returns {Record<string, { version?: string, optional?: boolean }>}
+ */
+const lockedVersions = (file) => JSON.parse(read(file) || '{}').packages ?? {}
 
 function builtInterface() {
   const sources = createHash('sha256')

@@ -12,6 +12,7 @@ import { registerAccountRoutes } from './routes/accounts.ts'
 import { registerBookmarkRoutes } from './routes/bookmarks.ts'
 import { registerChatRoutes } from './routes/chats.ts'
 import { registerCitationRoutes } from './routes/citations.ts'
+import { registerExportRoutes } from './routes/export.ts'
 import { registerFilePageRoutes } from './routes/file-pages.ts'
 import { registerOutboxRoutes } from './routes/outbox.ts'
 import { registerRecoveryRoutes } from './routes/recovery.ts'
@@ -44,6 +45,7 @@ const FAMILIES: ((route: Route, app: App) => void)[] = [
   registerSettingsRoutes,
   registerChatRoutes,
   registerBookmarkRoutes,
+  registerExportRoutes,
   registerTurnRoutes,
   registerUploadRoutes,
   registerFilePageRoutes,

@@ -148,7 +148,7 @@ export class ChatManager {
     return setStructuredState(this, chatId, change)
   }
 
-  exportMarkdown(chatId: string): string {
+  exportMarkdown(chatId: string): Promise<string> {
     return exportMarkdown(this, chatId)
   }
 }

@@ -28,7 +28,6 @@ declare module '../../common/app.ts' {
     /** Starts the claim-by-claim check of an answer. */
     verifyAnswer?(which: { chatId: string; msgId: string; owner?: string }): Promise<{ id: string }>
     retryMedia?(chatId: string, messageId: string): unknown
-    exportChat?(chat: Chat): { markdown: string }
   }
 }
 

@@ -1,16 +1,18 @@
 import type { Chat } from '../../common/chats.ts'
 import { StatusError } from '../../common/errors.ts'
 import type { ChatMessage, MessageBookmark } from '../../common/messages.ts'
+import { buildChatExport } from '../export/chat-export.ts'
 import type { ChatManager } from './chat-manager.ts'
 
 const SNIPPET = 240
 
 /** A chat as Markdown, with its saved messages behind it. */
-export function exportMarkdown({ app }: ChatManager, chatId: string): string {
+export async function exportMarkdown({ app }: ChatManager, chatId: string): Promise<string> {
   const chat = app.store.getChat(chatId)
   if (!chat) return ''
   if (chat.private) throw new StatusError(403, 'Private chats cannot be exported. Save it to history first.')
-  return withSavedMessages(app.exportChat?.(chat).markdown ?? '', chat)
+  const { markdown } = await buildChatExport(chat, app.store)
+  return withSavedMessages(markdown, chat)
 }
 
 function withSavedMessages(markdown: string, chat: Chat): string {

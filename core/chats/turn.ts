@@ -5,6 +5,7 @@ import type { AnswerStatus, AssistantMessage, TurnOptions } from '../../common/m
 import { explainError, redactText } from '../../common/recovery.ts'
 import { errorText } from '../../common/text.ts'
 import { now } from '../../common/time.ts'
+import type { ModelError } from '../models/model-error.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { drainQueue } from './queue.ts'
 import { saveListed } from './saving.ts'
@@ -61,6 +62,8 @@ function explainFailure(app: App, chat: Chat, answer: AssistantMessage, error: u
   answer.error = redactText(errorText(error))
   answer.recovery = explainError({
     message: answer.error,
+    // Named when it was the model's fault: then another model may help.
+    provider: (error as Partial<ModelError>)?.recovery?.provider,
     workSaved: true,
     context: { msgId: answer.id },
   })

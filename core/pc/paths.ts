@@ -24,7 +24,8 @@ export function resolvePath(text?: string | null): string {
   let path = String(text)
     .replace(/^~(?=$|[\\/])/, () => homedir())
     .replace(/%([^%\\/]+)%/g, variable)
-  if (!IS_WIN) path = path.replace(/\$(\w+)|\$\{(\w+)\}/g, (whole, bare, braced) => variable(whole, bare ?? braced))
+  if (!IS_WIN)
+    path = path.replace(/\$(\w+)|\$\{(\w+)\}/g, (whole, bare, braced) => variable(whole, bare ?? braced))
   return resolve(path)
 }
 

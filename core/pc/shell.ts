@@ -24,7 +24,8 @@ export async function runPowerShell(command: string, options: ShellOptions = {})
   const program = await (powerShell ??= findPowerShell())
   const script = `${SETUP}\n${command}`
   const encoded = Buffer.from(script, 'utf16le').toString('base64')
-  if (encoded.length <= MAX_ENCODED) return runProgram(program, [...START, '-EncodedCommand', encoded], options)
+  if (encoded.length <= MAX_ENCODED)
+    return runProgram(program, [...START, '-EncodedCommand', encoded], options)
 
   const file = join(tmpdir(), `${uid('brennic_')}.ps1`)
   try {

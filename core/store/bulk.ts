@@ -1,6 +1,6 @@
 import type { Chat, ChatMeta } from '../../common/chats.ts'
 import { StatusError } from '../../common/errors.ts'
-import { normalizeTags } from './chat-record.ts'
+import { normalizeTags } from '../../common/tags.ts'
 import { deleteChat, saveChange } from './chats.ts'
 import { breather } from './slices.ts'
 import type { Store } from './store.ts'

@@ -1,25 +1,8 @@
 import type { Chat, ChatMeta } from '../../common/chats.ts'
 import type { ChatMessage } from '../../common/messages.ts'
+import { normalizeTags } from '../../common/tags.ts'
 
 const PREVIEW_LENGTH = 140
-const TAG_LENGTH = 40
-const MAX_TAGS = 12
-
-/** A list, or a text with commas, as lower-case words with hyphens. */
-export function normalizeTags(tags: unknown): string[] {
-  const given = Array.isArray(tags) ? tags : String(tags ?? '').split(',')
-  const clean = given.map((tag) =>
-    String(tag ?? '')
-      .trim()
-      .toLowerCase()
-      .replace(/[\s_]+/g, '-')
-      .replace(/[^a-z0-9-]/g, '')
-      .replace(/-+/g, '-')
-      .replace(/^-|-$/g, '')
-      .slice(0, TAG_LENGTH),
-  )
-  return [...new Set(clean.filter(Boolean))].slice(0, MAX_TAGS)
-}
 
 /** Fills what older files lack, in place. */
 export function chatDefaults(chat: Chat): Chat {

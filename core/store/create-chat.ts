@@ -2,7 +2,7 @@ import type { Chat } from '../../common/chats.ts'
 import { uid } from '../../common/ids.ts'
 import type { ModelRef } from '../../common/models.ts'
 import { isRecord } from '../../common/records.ts'
-import { normalizeTags } from './chat-record.ts'
+import { normalizeTags } from '../../common/tags.ts'
 import type { Store } from './store.ts'
 
 export interface ChatOptions {

@@ -6,9 +6,12 @@ export type WorkerReply = { report: unknown } | { result: unknown } | { error: s
 // What a library forgot to wait for must not end the worker under its next task.
 process.on('unhandledRejection', () => {})
 
-const report = (item: unknown) => parentPort!.postMessage({ report: item })
+// It runs as a thread or as a process of its own.
+const post = (reply: WorkerReply) => (parentPort ? parentPort.postMessage(reply) : process.send!(reply))
+const report = (item: unknown) => post({ report: item })
 
-parentPort!.on('message', async ({ task, input }: { task: string; input: unknown }) => {
+const inbox = (parentPort ?? process) as NodeJS.Process
+inbox.on('message', async ({ task, input }: { task: string; input: unknown }) => {
   let reply: WorkerReply
   try {
     const { default: work } = await import(`./reader/${task}.ts`)
@@ -16,5 +19,5 @@ parentPort!.on('message', async ({ task, input }: { task: string; input: unknown
   } catch (error) {
     reply = { error: errorText(error), status: (error as { status?: number }).status }
   }
-  parentPort!.postMessage(reply)
+  post(reply)
 })

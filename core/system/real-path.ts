@@ -6,10 +6,12 @@ export async function realPath(path: string): Promise<string> {
   try {
     return await realpath(path)
   } catch (error) {
+    const folder = dirname(path)
+    if (folder === path) return path
     const missing = (error as NodeJS.ErrnoException).code === 'ENOENT'
     const link = missing ? await readlink(path).catch(() => undefined) : undefined
-    if (link !== undefined) return realPath(resolve(dirname(path), link))
-    const parent = dirname(path)
-    return parent === path ? path : join(await realPath(parent), basename(path))
+    // A link counts from the folder that holds it, not from the one that leads there.
+    const parent = await realPath(folder)
+    return link === undefined ? join(parent, basename(path)) : realPath(resolve(parent, link))
   }
 }

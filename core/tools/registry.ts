@@ -1,7 +1,9 @@
 import type { App } from '../../common/app.ts'
 import type { ToolCategory, ToolDefinition, ToolSummary } from '../../common/tools.ts'
 import { compactionTools } from './compaction.ts'
+import { pcTools } from './pc.ts'
 import { PC_TOOL_NAMES } from './pc-tool-names.ts'
+import { webTools } from './web.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -26,7 +28,11 @@ export const USES = ['web', 'pc', 'memory', 'documents', 'browser', 'agents', 'o
 export type Use = (typeof USES)[number]
 
 /** Every family of tools, in the order of the lists. */
-export const FAMILIES: ToolFamily[] = [{ tools: compactionTools, use: 'web' }]
+export const FAMILIES: ToolFamily[] = [
+  { tools: webTools, use: 'web' },
+  { tools: pcTools, use: 'pc' },
+  { tools: compactionTools, use: 'web' },
+]
 
 const BLOCKED_CATEGORIES: ToolCategory[] = ['pc', 'browser', 'signups']
 const BLOCKED_NAMES = /^(browser|signup)_|vault|hermes|clipboard/i

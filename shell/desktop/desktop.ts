@@ -49,7 +49,10 @@ export interface ShowOptions {
   minimized?: boolean
 }
 
-/** What the page of a window finds as `brennicShell`, in its top frame and at the window's origin only. */
+/**
+ * What the page of a window finds as `brennicShell`, in its top frame and at the window's origin only. The
+ * members `locale` and `setTitleBar` are always there.
+ */
 export interface PageBridge {
   values: Record<string, unknown>
   /** Each call resolves in the page with what it returns here, or fails with its message. */
@@ -91,7 +94,6 @@ export interface DesktopWindow extends EventEmitter<WindowEvents> {
   /** Takes it off the screen and out of the taskbar, or minimises it where that cannot be had. */
   hide(): Promise<void>
   minimize(): Promise<void>
-  setTitleBar(color: string): void
   /** Calls the page's listeners of this name. */
   send(listener: string, data?: unknown): void
   /** Fires an event at the page's `window`. */

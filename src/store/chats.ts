@@ -23,6 +23,8 @@ export interface ChatsSlice {
   busy: Record<string, boolean>
   /** What each chat's last compaction reported. */
   contextByChat: Record<string, ServerEvents['chat.compacted']>
+  /** The chat that the empty one on the screen became with its first message. */
+  startedChatId: string | null
   /** The model chosen while no chat is open. */
   draftModel: ModelRef | null
   /** The project whose chats the sidebar shows. */
@@ -56,6 +58,7 @@ export const chats: Slice<ChatsSlice> = (set, get) => ({
   paneChats: {},
   busy: {},
   contextByChat: {},
+  startedChatId: null,
   draftModel: null,
   selectedProjectId: null,
 

@@ -40,6 +40,8 @@ export interface ComposerSlice {
   _uploadFiles(files: (File | FileMeta)[], options?: { private?: boolean }): Promise<FileMeta[]>
   /** Uploads the files, hands them to that chat's composer and opens the chat. */
   attachFilesToChat(chatId: string | null, files: (File | FileMeta)[]): Promise<void>
+  /** Hands stored files to that chat's composer; `NO_CHAT` is the one of a new chat. */
+  holdAttachments(chatId: string, files: FileMeta[]): void
   setPendingAttachments(files?: PendingFile[] | null): void
   consumePendingAttachments(chatId: string): void
   stageAttachments(files: FileMeta[]): void
@@ -76,14 +78,17 @@ export const composer: Slice<ComposerSlice> = (set, get) => ({
     if (!chatId || !files.length) return
     const records = await get()._uploadFiles(files, { private: get().paneChats[chatId]?.private })
     if (!records.length) return
+    get().holdAttachments(chatId, records)
+    await get().openChat(chatId)
+  },
+
+  holdAttachments: (chatId, files) =>
     set(({ pendingAttachments }) => ({
       pendingAttachments: withChatAttachments(pendingAttachments, chatId, [
         ...(pendingAttachments.byChat[chatId] ?? []),
-        ...records,
+        ...files,
       ]),
-    }))
-    await get().openChat(chatId)
-  },
+    })),
 
   setPendingAttachments: (files) => set({ pendingAttachments: { shared: files ?? [], byChat: {} } }),
   consumePendingAttachments: (chatId) =>

@@ -64,6 +64,7 @@ export async function createChat(set: SetState, get: GetState, wanted: NewChat):
   set((state) => ({
     ...show(state, { chatId: chat.id, split: splitWithNew(state.split, chat.id), loaded: [chat] }),
     selectedProjectId: projectId ?? chat.projectId ?? state.selectedProjectId,
+    ...(keepDraft && { startedChatId: chat.id }),
     ...also?.(state),
   }))
   get().saveSplit()

@@ -30,8 +30,11 @@ export interface Ui {
   /** A sign-in to the code host that is under way. */
   github: ServerEvents['auth.github'] | null
   toast: Toast | null
-  exportOpen: boolean
   searchOpen: boolean
+  findFiles?: boolean
+  decks?: boolean
+  /** The agents panel shows its form for a new agent. */
+  newAgent?: boolean
   speaking: boolean
   dictating: boolean
   /** A message to scroll to. */
@@ -68,7 +71,6 @@ export const screen: Slice<ScreenSlice> = (set, get) => {
       shortcuts: false,
       github: null,
       toast: null,
-      exportOpen: false,
       searchOpen: false,
       speaking: false,
       dictating: false,
@@ -87,8 +89,9 @@ export const screen: Slice<ScreenSlice> = (set, get) => {
       }, TOAST_TIME)
     },
 
-    setPaletteOpen: (open) => set({ paletteOpen: open }),
-    togglePalette: () => set(({ paletteOpen }) => ({ paletteOpen: !paletteOpen })),
+    // The list that was opened over the palette goes with it.
+    setPaletteOpen: (open) => set({ paletteOpen: open, ...(!open && { shortcutsOpen: false }) }),
+    togglePalette: () => get().setPaletteOpen(!get().paletteOpen),
     setShortcutsOpen: (open) => set({ shortcutsOpen: open }),
   }
 }

@@ -4,8 +4,9 @@ import { DEFAULT_AGENT_MODEL } from '../../../common/default-model.ts'
 import { notFound, StatusError } from '../../../common/errors.ts'
 import { normalizeReplyLanguage } from '../../../common/languages.ts'
 import type { WebUser } from '../../../common/state.ts'
+import { normalizeTags } from '../../../common/tags.ts'
 import { searchChats } from '../../knowledge/chat-search.ts'
-import { chatMeta, normalizeTags } from '../../store/chat-record.ts'
+import { chatMeta } from '../../store/chat-record.ts'
 import type { Route } from '../route.ts'
 
 const SUGGESTED_TAGS = 3

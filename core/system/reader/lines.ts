@@ -26,7 +26,9 @@ export default function lines(from: { path: string; first: number; limit: number
     total++
     if (total < from.first || taken.length >= from.limit) continue
     const line = text.slice(start, end < text.length ? end : undefined)
-    taken.push(`${String(total).padStart(NUMBER_WIDTH)}  ${end < text.length ? line.replace(/\r$/, '') : line}`)
+    taken.push(
+      `${String(total).padStart(NUMBER_WIDTH)}  ${end < text.length ? line.replace(/\r$/, '') : line}`,
+    )
   }
   return { text: truncate(taken.join('\n'), MAX_TEXT), count: taken.length, total }
 }

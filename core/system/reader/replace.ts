@@ -27,13 +27,13 @@ export default function replace(change: Replacement): { count: number; bytes?: U
   )
 
   let count = 0
-  if (old.length)
-    for (let at = bytes.indexOf(old); at >= 0; at = bytes.indexOf(old, at + old.length)) count++
+  if (old.length) for (let at = bytes.indexOf(old); at >= 0; at = bytes.indexOf(old, at + old.length)) count++
   if (!count || (count > 1 && !change.all)) return { count }
 
   const size = bytes.length + count * (fresh.length - old.length)
   if (size > MAX_BYTES) throw new Error(TOO_LARGE)
-  const result = new Uint8Array(size)
+  // Shared, so that handing it back copies nothing.
+  const result = new Uint8Array(new SharedArrayBuffer(size))
   let from = 0
   let to = 0
   for (let i = 0; i < count; i++) {

@@ -145,16 +145,6 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     this.page.session.send('Page.navigate', { url: COVER }).catch(() => {})
   }
 
-  async setTitleBar(color: string): Promise<void> {
-    const expression = `{
-      const bar = document.querySelector('meta[name=theme-color]') ?? document.createElement('meta')
-      bar.name = 'theme-color'
-      bar.content = ${JSON.stringify(color)}
-      document.head.append(bar)
-    }`
-    await this.page.session.send('Runtime.evaluate', { expression })
-  }
-
   async close(): Promise<void> {
     this.leaving = true
     const { connection, targetId } = this.page

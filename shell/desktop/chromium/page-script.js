@@ -107,9 +107,17 @@ export function pageScript({ origin, wire, inlet, browserKeys, bridge }) {
   }
   // The program takes this away within milliseconds and keeps the only reference.
   Object.defineProperty(globalThis, inlet, { value: receive, configurable: true })
+  /** The window's own buttons take their symbols' colour from the bar's. */
+  const setTitleBar = (color) => {
+    const bar = document.querySelector('meta[name=theme-color]') ?? document.createElement('meta')
+    bar.name = 'theme-color'
+    bar.content = color
+    document.head.append(bar)
+  }
   const members = [
     ...Object.entries(bridge.values),
     ['locale', navigator.language || 'en'],
+    ['setTitleBar', setTitleBar],
     ...bridge.calls.map((name) => [name, call(name)]),
     ...bridge.listeners.map((name) => [name, listen(name)]),
   ]

@@ -20,6 +20,8 @@ const SWITCHES = [
   `--class=${WINDOW_CLASS}`,
   // The interface draws its own title bar from the start, without a click on the engine's button for it.
   '--enable-features=DesktopPWAsWindowControlsOverlayWithNoToggle',
+  // The address would otherwise stand beside the window's buttons for some seconds. Pages keep their motion.
+  '--animation-duration-scale=0',
 ]
 
 export interface Windows {

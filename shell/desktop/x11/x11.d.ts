@@ -11,6 +11,7 @@ declare module 'x11' {
     /** Key events: the key's number and the modifiers held. */
     keycode?: number
     buttons?: number
+    time?: number
     atom?: number
   }
 

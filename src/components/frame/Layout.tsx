@@ -6,7 +6,7 @@ import { LiveRegion } from './LiveRegion.tsx'
 import { dialogs } from './registry/dialogs.ts'
 import { canOpen } from './registry/entry.ts'
 import { overlays, places } from './registry/window.ts'
-import { useDrawer, usePanel, useSidebar } from './shown.ts'
+import { toggleSidebar, useDrawer, useIsSidebarShown, usePanel } from './shown.ts'
 import { TopBar } from './TopBar.tsx'
 
 /** The whole window once the state has loaded: the desk with the sheet in its middle, and what lies above. */
@@ -39,12 +39,18 @@ export function Layout() {
 }
 
 function Sidebar() {
-  const [isShown, toggle] = useSidebar()
+  const isShown = useIsSidebarShown()
   const isNarrow = useIsMobile()
   if (!isShown || !places.sidebar) return null
   return (
     <>
-      {isNarrow && <div className="drawer-shade" aria-hidden="true" onClick={toggle} />}
+      {isNarrow && (
+        <div
+          className="drawer-shade"
+          aria-hidden="true"
+          onClick={() => toggleSidebar(useAppStore.getState())}
+        />
+      )}
       <Guarded view={places.sidebar} />
     </>
   )

@@ -1,33 +1,34 @@
 import { useEffect } from 'react'
-import { PANELS_FIT_WIDTH } from '../../constants.ts'
+import { NARROW_WIDTH, PANELS_FIT_WIDTH } from '../../constants.ts'
+import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useIsMobile, useMedia } from '../widgets/hooks.ts'
 import { canOpen } from './registry/entry.ts'
 import { type Panel, panels } from './registry/panels.ts'
 
-const useHasRoomForAll = () => useMedia(`(min-width: ${PANELS_FIT_WIDTH}px)`)
-
 /** The panel that shows at the right. */
-export function usePanel(): Panel | undefined {
-  const name = useAppStore((state) => state.ui.right)
-  const web = useAppStore((state) => state.web)
-  const panel = name ? panels[name] : undefined
+export function shownPanel({ ui, web }: AppState): Panel | undefined {
+  const panel = ui.right ? panels[ui.right] : undefined
   return canOpen(panel, web) ? panel : undefined
 }
 
-/**
- * Whether the chat list shows, and what shows or hides it. Where the window is too small for both, it gives
- * way to an open panel, and comes back in its place.
- */
-export function useSidebar(): [isShown: boolean, toggle: () => void] {
+export const usePanel = () => useAppStore(shownPanel)
+
+/** Between these widths the window is too small for the chat list and a panel. */
+const IS_CROWDED = `(min-width: ${NARROW_WIDTH + 1}px) and (max-width: ${PANELS_FIT_WIDTH - 1}px)`
+
+/** Whether the chat list shows: where there is no room for both, it gives way to an open panel. */
+export function useIsSidebarShown(): boolean {
   const isWanted = useAppStore((state) => state.ui.sidebar)
+  const givesWay = useMedia(IS_CROWDED)
   const hasPanel = !!usePanel()
-  const isNarrow = useIsMobile()
-  const hasRoom = useHasRoomForAll() || isNarrow || !hasPanel
-  const isShown = isWanted && hasRoom
-  const { setUi } = useAppStore.getState()
-  const toggle = () => setUi(hasRoom ? { sidebar: !isWanted } : { sidebar: true, right: null })
-  return [isShown, toggle]
+  return isWanted && !(givesWay && hasPanel)
+}
+
+/** Shows or hides the chat list; the panel that it gave way to closes for it. */
+export function toggleSidebar(state: AppState): void {
+  const gaveWay = !!shownPanel(state) && matchMedia(IS_CROWDED).matches
+  state.setUi(gaveWay ? { sidebar: true, right: null } : { sidebar: !state.ui.sidebar })
 }
 
 /** In a narrow window the chat list is a drawer, which closes when something was chosen in it. */

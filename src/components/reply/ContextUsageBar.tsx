@@ -1,10 +1,131 @@
+import { useCallback, useEffect, useState } from 'react'
+import type { Checkpoint } from '../../../common/chats.ts'
+import { errorText } from '../../../common/text.ts'
+import { api } from '../../api/client.ts'
+import { type BadgeTone, Meter } from '../widgets/marks.tsx'
+import { formatLocalDateTime } from './sources.ts'
+
+const REFRESH = 8000
+
 export interface ContextUsageBarProps {
   chatId?: string | null
   /** The chat is answering. */
   busy?: boolean
 }
 
-/** How full the model's context is, with the checkpoints that keep it from overflowing. */
-export function ContextUsageBar(_: ContextUsageBarProps) {
-  return null
+interface ContextUse {
+  /** Tokens, about. */
+  used: number
+  limit: number
+  /** The part that is used. */
+  pct: number
 }
+
+interface Compacted {
+  compacted: boolean
+  reason?: string
+  checkpoints?: Checkpoint[]
+}
+
+/** How full the model's context is, with the checkpoints that keep it from overflowing. */
+export function ContextUsageBar({ chatId, busy }: ContextUsageBarProps) {
+  return chatId ? <ContextUsage key={chatId} chatId={chatId} busy={busy} /> : null
+}
+
+function ContextUsage({ chatId, busy }: { chatId: string; busy?: boolean }) {
+  const [context, setContext] = useState<ContextUse>()
+  const [checkpoints, setCheckpoints] = useState<Checkpoint[]>([])
+  const [isOpen, setOpen] = useState(false)
+  const [status, setStatus] = useState('')
+  const url = `/api/chats/${chatId}`
+
+  const refresh = useCallback(() => {
+    const keep = () => {}
+    api<ContextUse>(`${url}/context`).then(setContext, keep)
+    api<{ checkpoints?: Checkpoint[] }>(`${url}/checkpoints`).then(
+      ({ checkpoints = [] }) => setCheckpoints(checkpoints),
+      keep,
+    )
+  }, [url])
+
+  useEffect(() => {
+    refresh()
+    const timer = setInterval(refresh, REFRESH)
+    return () => clearInterval(timer)
+  }, [refresh])
+
+  const act = async (path: string, tell: (reply: Compacted) => string) => {
+    try {
+      setStatus(tell(await api<Compacted>(url + path, { method: 'POST', body: {} })))
+      refresh()
+    } catch (error) {
+      setStatus(errorText(error))
+    }
+  }
+  const compact = () => act('/compact', compactionText)
+  const undo = () => act('/compact/undo', () => 'Compaction undone; full history restored')
+
+  const percent = context ? Math.min(100, Math.round(context.pct * 100)) : 0
+  return (
+    <section className="context-usage" aria-label="Context usage">
+      <div>
+        <span>Context</span>
+        <Meter value={percent / 100} tone={toneOf(percent)} label={`Context ${percent}% used`} />
+        <span>
+          {context ? `${thousands(context.used)} / ${thousands(context.limit)} (${percent}%)` : '…'}
+        </span>
+        <span>{countText(checkpoints.length)}</span>
+        <button type="button" className="link" disabled={busy} onClick={compact}>
+          Compact now
+        </button>
+        <button
+          type="button"
+          className="link"
+          aria-label="Show checkpoints"
+          aria-expanded={isOpen}
+          onClick={() => setOpen(!isOpen)}
+        >
+          Checkpoints
+        </button>
+        {checkpoints.length > 0 && (
+          <button type="button" className="link" aria-label="Undo compaction" onClick={undo}>
+            Undo
+          </button>
+        )}
+        {status && <span role="status">{status}</span>}
+      </div>
+      {isOpen && <CheckpointList checkpoints={checkpoints} onClose={() => setOpen(false)} />}
+    </section>
+  )
+}
+
+function CheckpointList({ checkpoints, onClose }: { checkpoints: Checkpoint[]; onClose(): void }) {
+  if (!checkpoints.length) return <p>No checkpoints yet. Full history is preserved and searchable.</p>
+  return (
+    <ol>
+      {checkpoints.map(({ id, at, throughMsgId, throughIndex, summaryText }) => (
+        <li key={id}>
+          {formatLocalDateTime(at)} · through {throughMsgId || `#${throughIndex}`}
+          <pre>{summaryText}</pre>
+          <button type="button" className="link" onClick={onClose}>
+            Expand full history
+          </button>
+        </li>
+      ))}
+    </ol>
+  )
+}
+
+const thousands = (tokens: number) => `${Math.round(tokens / 1000)}k`
+
+const toneOf = (percent: number): BadgeTone => (percent >= 85 ? 'bad' : percent >= 70 ? 'warn' : 'accent')
+
+function countText(count: number): string {
+  if (!count) return 'no checkpoints'
+  return count === 1 ? '1 checkpoint' : `${count} checkpoints`
+}
+
+const compactionText = ({ compacted, reason, checkpoints }: Compacted) =>
+  compacted
+    ? `Compacted: checkpoint ${checkpoints?.length ?? ''} saved`
+    : `Not compacted (${reason || 'no-op'})`

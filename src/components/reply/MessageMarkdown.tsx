@@ -1,5 +1,18 @@
-import { memo } from 'react'
+import { memo, useEffect, useMemo, useRef, useState } from 'react'
 import type { AssistantMessage, Highlight } from '../../../common/messages.ts'
+import { blockCutter } from './blocks.ts'
+import { useDrawn } from './drawn.ts'
+import { MarkdownBody, type MarkdownBodyProps } from './MarkdownBody.tsx'
+import { placeHighlights } from './marks.ts'
+import { usePaced } from './pace.ts'
+import { withReferences } from './references.ts'
+import { type Reply, ReplyContext, SourcesContext, StreamingContext } from './reply-context.ts'
+import { saveSoon, unsavedState } from './saving.ts'
+import { estimatedHeight } from './size.ts'
+import { citationsOf } from './sources.ts'
+
+/** Of a text that the person sees first, this many blocks from its end are drawn at once. */
+const AT_ONCE = 12
 
 export interface MessageMarkdownProps {
   text: string
@@ -25,7 +38,90 @@ export interface MessageMarkdownProps {
   highlights?: readonly Pick<Highlight, 'text'>[]
 }
 
-/** The Markdown text of a reply, as the person reads it. Only `text` is always needed. */
-export const MessageMarkdown = memo(function MessageMarkdown({ text }: MessageMarkdownProps) {
-  return <div className="md">{text}</div>
+/**
+ * The Markdown text of a reply, as the person reads it. Only `text` is always needed.
+ *
+ * It is drawn block by block: a finished block is parsed, coloured and typeset once, however much text follows.
+ */
+export const MessageMarkdown = memo(function MessageMarkdown(props: MessageMarkdownProps) {
+  const { streaming = false, citations, highlights } = props
+  const reply = useReply(props)
+  const sources = useMemo(
+    () => new Map(citationsOf(citations).map((source) => [source.n, source])),
+    [citations],
+  )
+  const text = usePaced(props.text, streaming)
+  const [cut] = useState(blockCutter)
+  const blocks = useMemo(() => {
+    const blocks = cut(text)
+    return streaming ? blocks : withReferences(blocks, (name) => sources.has(Number(name)))
+  }, [cut, text, streaming, sources])
+  const marked = useMemo(
+    () =>
+      !streaming && highlights?.length
+        ? placeHighlights(
+            blocks,
+            highlights.map(({ text }) => text),
+          )
+        : undefined,
+    [blocks, highlights, streaming],
+  )
+  const drawnFrom = props.last || blocks.length <= AT_ONCE ? blocks.length - AT_ONCE : blocks.length
+
+  return (
+    <ReplyContext value={reply}>
+      <SourcesContext value={sources}>
+        <StreamingContext value={streaming}>
+          <div className={streaming ? 'md caret' : 'md'}>
+            {blocks.map((block, index) => (
+              <Block
+                // biome-ignore lint/suspicious/noArrayIndexKey: a finished block never changes its place
+                key={index}
+                text={block}
+                isOpen={streaming && index === blocks.length - 1}
+                now={streaming || index >= drawnFrom}
+                highlights={marked?.get(index)}
+              />
+            ))}
+          </div>
+        </StreamingContext>
+      </SourcesContext>
+    </ReplyContext>
+  )
 })
+
+const Block = memo(function Block({ now, ...body }: MarkdownBodyProps & { now: boolean }) {
+  const [isDrawn, place] = useDrawn<HTMLDivElement>(now)
+  return (
+    <div
+      ref={place}
+      className="block"
+      style={isDrawn ? undefined : { containIntrinsicHeight: estimatedHeight(body.text) }}
+    >
+      {isDrawn ? <MarkdownBody {...body} /> : body.text}
+    </div>
+  )
+})
+
+/** One record for as long as the reply stands, which always reaches the newest handlers. */
+function useReply(props: MessageMarkdownProps): Reply {
+  const newest = useRef(props)
+  useEffect(() => {
+    newest.current = props
+  })
+  const { chatId } = props
+  return useMemo(
+    () => ({
+      open(n) {
+        newest.current.onOpen?.(n)
+        newest.current.onCite?.(n)
+      },
+      hover: (n, on) => newest.current.onHover?.(n, on),
+      getInitial: (blockId) =>
+        unsavedState(newest.current, blockId) ?? newest.current.structuredState?.[blockId],
+      persist: (blockId, state) => saveSoon(newest.current, blockId, state),
+      chatId,
+    }),
+    [chatId],
+  )
+}

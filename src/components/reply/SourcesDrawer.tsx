@@ -1,4 +1,13 @@
+import { X } from 'lucide-react'
+import { useState } from 'react'
+import type { CitationSource } from '../../../common/citations.ts'
 import type { AssistantMessage } from '../../../common/messages.ts'
+import { IconButton } from '../widgets/buttons.tsx'
+import { Modal } from '../widgets/Modal.tsx'
+import { Badge } from '../widgets/marks.tsx'
+import { SourceDetails } from './SourceDetails.tsx'
+import { citationsOf, sourceKindLabel } from './sources.ts'
+import { useExcerpts } from './use-excerpts.ts'
 
 export interface SourcesDrawerProps {
   open: boolean
@@ -12,6 +21,80 @@ export interface SourcesDrawerProps {
 }
 
 /** The numbered sources of one answer, with what each of them said. */
-export function SourcesDrawer(_: SourcesDrawerProps) {
-  return null
+export function SourcesDrawer({ open, onClose, sources, selectedN, onSelect, chatId }: SourcesDrawerProps) {
+  const excerpts = useExcerpts(chatId)
+  if (!open) return null
+  return (
+    <Modal label="Sources" className="sources" onClose={onClose}>
+      <OpenSources sources={citationsOf(sources)} {...{ selectedN, excerpts, onClose, onSelect }} />
+    </Modal>
+  )
 }
+
+interface OpenSourcesProps {
+  sources: CitationSource[]
+  selectedN?: number | null
+  excerpts: ReturnType<typeof useExcerpts>
+  onClose(): void
+  onSelect?(n: number): void
+}
+
+function OpenSources({ sources: given, selectedN, excerpts, onClose, onSelect }: OpenSourcesProps) {
+  const first = selectedN ?? given[0]?.n
+  const [chosen, setChosen] = useState(first)
+  // Another number from outside, or other sources, begin anew.
+  const asked = [first, ...given.map(({ id }) => id)].join()
+  const [begun, setBegun] = useState(asked)
+  if (asked !== begun) {
+    setBegun(asked)
+    setChosen(first)
+  }
+  const sources = given.toSorted((a, b) => a.n - b.n)
+  const current = sources.find(({ n }) => n === chosen) ?? sources[0]
+  const choose = (n: number) => {
+    setChosen(n)
+    onSelect?.(n)
+    excerpts.forgetError()
+  }
+  return (
+    <>
+      <header>
+        <h2>Sources{sources.length > 0 && ` (${sources.length})`}</h2>
+        <Badge tone={current?.verified ? 'ok' : 'warn'}>{current?.verified ? 'Verified' : 'Unverified'}</Badge>
+        <IconButton icon={X} label="Close sources" onClick={onClose} />
+      </header>
+      {current ? (
+        <div className="sources-body">
+          <nav>
+            {sources.map((source) => (
+              <button
+                key={source.n}
+                type="button"
+                className="row"
+                aria-label={`Source ${source.n}: ${source.title}`}
+                aria-current={source === current}
+                onClick={() => choose(source.n)}
+              >
+                <small>{source.n}</small>
+                <span>
+                  {source.title}
+                  <small>{source.domain || source.fileName || sourceKindLabel(source)}</small>
+                </span>
+              </button>
+            ))}
+          </nav>
+          <SourceDetails key={current.n} source={current} excerpts={excerpts} />
+        </div>
+      ) : (
+        <div className="empty">
+          <strong>No sources</strong>
+          <p>
+            This message has no registry entries. Numbers like [99] written without a source are shown as plain
+            text.
+          </p>
+        </div>
+      )}
+    </>
+  )
+}
+

@@ -17,10 +17,10 @@ const FORMULA_LINE = 'formulaLine' as TokenType
 
 const CLOSING = ['$', ')', ']']
 /** What is closed and yet no formula. */
-const MONEY = /^\$(?!\$)(\\[^]|[^\\$])*\$$/
+const MONEY = /^\$(?!\$)(\\[\s\S]|[^\\$])*\$$/
 const NUMBER = /^\\\[\d+\\\]$/
-const IN_LINE = [/^\$(?![\s$])(\\[^]|[^\\$])*(?<!\s)\$$/, /^\\\((\\[^)]|[^\\])+\\\)$/]
-const APART = [/^\$\$(\\[^]|\$(?!\$)|[^\\$])+\$\$$/, /^\\\[(\\[^\]]|[^\\])+\\\]$/]
+const IN_LINE = [/^\$(?![\s$])(\\[\s\S]|[^\\$])*(?<!\s)\$$/, /^\\\((\\[^)]|[^\\])+\\\)$/]
+const APART = [/^\$\$(\\[\s\S]|\$(?!\$)|[^\\$])+\$\$$/, /^\\\[(\\[^\]]|[^\\])+\\\]$/]
 
 /**
  * A plugin of the Markdown parser. While the text is still being written (`isOpen`), a formula at its end may

@@ -1,6 +1,23 @@
+import { File, Globe, type LucideIcon, Paperclip } from 'lucide-react'
 import type { CitationSource } from '../../../common/citations.ts'
 import type { AssistantMessage } from '../../../common/messages.ts'
+import { isRecord } from '../../../common/records.ts'
 
 /** The numbered sources of a message; passages of a local library stand among them without a number. */
 export const citationsOf = (sources: AssistantMessage['sources']): CitationSource[] =>
-  (sources ?? []).filter((source): source is CitationSource => 'n' in source)
+  (sources ?? []).filter((source): source is CitationSource => isRecord(source) && 'n' in source)
+
+export const sourceKindIcons: Record<CitationSource['kind'], LucideIcon> = {
+  web: Globe,
+  file: File,
+  attachment: Paperclip,
+}
+
+export const sourceKindLabel = ({ kind }: CitationSource) =>
+  kind === 'web' ? 'Web' : kind === 'attachment' ? 'Attachment' : 'File'
+
+/** Empty for what is no time. */
+export function formatLocalDateTime(time: number | undefined): string {
+  const date = new Date(time ?? Number.NaN)
+  return Number.isNaN(date.getTime()) ? '' : date.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+}

@@ -9,7 +9,7 @@ import { type Bench, start } from '../../start.ts'
 export async function startWithHands(): Promise<Bench> {
   const bench = await start({ settings: { alwaysAllow: pcTools.map(({ name }) => name) } })
   bench.model.answer = (call): Reply =>
-    resultOf(call) === undefined ? { tools: JSON.parse(lastUserText(call)) } : 'Done.'
+    resultOf(call) === undefined ? { tools: callIn(lastUserText(call)) } : 'Done.'
   return bench
 }
 
@@ -29,3 +29,6 @@ export async function call(bench: Bench, name: string, args: ToolArgs, model?: M
   if (!request) throw new Error(`No result of ${name} reached the model.`)
   return resultOf(request)!
 }
+
+/** The time of the message stands below it. */
+const callIn = (text: string) => JSON.parse(text.split('\n\n')[0])

@@ -7,15 +7,27 @@
  * A dialog that belongs to one place only ("Delete this chat?") needs no entry: that place draws it.
  */
 import type { AppState } from '../../../store/state.ts'
-import type { Openable } from './entry.ts'
+import { later, type Openable } from './entry.ts'
 
 export interface Dialog extends Openable {
   isOpen(state: AppState): boolean
 }
 
 export const dialogs: Record<string, Dialog | undefined> = {
-  // settings: {
-  //   isOpen: ({ ui }) => ui.settings,
-  //   view: later(() => import('../../settings/SettingsDialog.tsx'), 'SettingsDialog'),
-  // },
+  palette: {
+    isOpen: (state) => state.paletteOpen,
+    view: later(() => import('../palette/CommandPalette.tsx'), 'CommandPalette'),
+  },
+  shortcuts: {
+    isOpen: (state) => state.shortcutsOpen,
+    view: later(() => import('../shortcuts/ShortcutsDialog.tsx'), 'ShortcutsDialog'),
+  },
+  help: {
+    isOpen: ({ ui }) => ui.shortcuts,
+    view: later(() => import('../shortcuts/ShortcutHelpDialog.tsx'), 'ShortcutHelpDialog'),
+  },
+  settings: {
+    isOpen: ({ ui }) => ui.settings,
+    view: later(() => import('../../settings/SettingsDialog.tsx'), 'SettingsDialog'),
+  },
 }

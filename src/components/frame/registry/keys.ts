@@ -6,9 +6,12 @@
  * Escape has its owner already: see `useEscape` in components/widgets/layers.ts.
  */
 import { closeTopLayer } from '../../widgets/layers.ts'
+import { runBinding, runHelpKey } from '../shortcuts/keys.ts'
 
 export type KeyHandler = (event: KeyboardEvent) => void
 
 export const windowKeys: KeyHandler[] = [
   closeTopLayer, // before everything that Escape does elsewhere
+  runBinding,
+  runHelpKey,
 ]

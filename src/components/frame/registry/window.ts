@@ -3,6 +3,14 @@
  * would lead to it.
  */
 import type { ComponentType } from 'react'
+import { ChatView } from '../../chat/ChatView.tsx'
+import { SelectionBookmark } from '../../chat/SelectionBookmark.tsx'
+import { SplitView } from '../../chat/SplitView.tsx'
+import { Sidebar } from '../../sidebar/Sidebar.tsx'
+import { ApprovalCards } from '../approvals/ApprovalCards.tsx'
+import { SkipLinks } from '../shortcuts/SkipLinks.tsx'
+import { StatusBar } from '../status/StatusBar.tsx'
+import { ToastHost } from '../Toast.tsx'
 import type { Place } from './entry.ts'
 
 export interface CanvasProps {
@@ -22,10 +30,16 @@ interface Places {
   statusBar?: Place
 }
 
-export const places: Places = {}
+export const places: Places = {
+  first: SkipLinks,
+  sidebar: Sidebar,
+  chat: ChatView,
+  split: SplitView,
+  statusBar: StatusBar,
+}
 
 /** What floats over the window, also over dialogs: approval cards, toasts, the drop overlay. Later ones lie above. */
-export const overlays: Place[] = []
+export const overlays: Place[] = [SelectionBookmark, ApprovalCards, ToastHost]
 
 /** Pages that show one thing alone, by the query parameter that asks for them (`?quickask=1`). */
 export const pages: Record<string, Place | undefined> = {}

@@ -1,0 +1,83 @@
+import type { App } from '../../../common/app.ts'
+import { StatusError } from '../../../common/errors.ts'
+import { withTimeout } from '../../../common/time.ts'
+import { buildChatExport, type ChatExport } from '../../export/chat-export.ts'
+import { fileNameOf, saveToDownloads } from '../../export/downloads.ts'
+import type { ChatExportOptions } from '../../export/options.ts'
+import type { Route } from '../route.ts'
+import { findChat } from './chats.ts'
+
+const PRINT_MS = 60_000
+
+interface ExportedFile {
+  extension: string
+  type: string
+  content(made: ChatExport): string
+}
+
+const MARKDOWN: ExportedFile = {
+  extension: '.md',
+  type: 'text/markdown; charset=utf-8',
+  content: ({ markdown }) => markdown,
+}
+const HTML: ExportedFile = {
+  extension: '.html',
+  type: 'text/html; charset=utf-8',
+  content: ({ html }) => html,
+}
+const JSON_FILE: ExportedFile = {
+  extension: '.json',
+  type: 'application/json; charset=utf-8',
+  content: ({ json }) => JSON.stringify(json, null, 2),
+}
+
+const formatOf = (value: unknown) => String(value || 'md').toLowerCase()
+const fileOf = (format: string) => ({ html: HTML, json: JSON_FILE })[format] ?? MARKDOWN
+
+export function registerExportRoutes(route: Route, app: App): void {
+  const exported = (id: string, options: ChatExportOptions) => {
+    const chat = findChat(app, id)
+    if (chat.private) throw new StatusError(403, 'Private chats cannot be exported. Save it to history first.')
+    return buildChatExport(chat, app.store, options)
+  }
+
+  route('GET', '/api/chats/:id/export', async ({ params, query }) => {
+    const isOn = (name: string) => query.get(name) !== '0'
+    const made = await exported(params.id, {
+      tools: isOn('tools'),
+      attachments: isOn('attachments'),
+      meta: isOn('meta'),
+      redact: isOn('redact'),
+    })
+    const { type, content } = fileOf(formatOf(query.get('format')))
+    return { raw: content(made), type }
+  })
+
+  route('POST', '/api/chats/:id/export-pdf', async ({ params, body }) => {
+    const { html } = await exported(params.id, body)
+    const pdf = await print(app, html)
+    return pdf ? { raw: pdf, type: 'application/pdf' } : { raw: html, type: HTML.type }
+  })
+
+  route('POST', '/api/chats/:id/export-file', async ({ params, body }) => {
+    const made = await exported(params.id, body)
+    const format = formatOf(body.format)
+    const pdf = format === 'pdf' ? await print(app, made.html) : undefined
+    const fallback = format === 'pdf' && !pdf
+    const file = fileOf(fallback ? 'html' : format)
+    const path = await saveToDownloads(
+      app,
+      fileNameOf(findChat(app, params.id).title, 'chat'),
+      pdf ? '.pdf' : file.extension,
+      pdf ?? file.content(made),
+    )
+    return { path, format, ...(fallback && { fallback }) }
+  })
+}
+
+/** Nothing when there is no printer or it fails: the page itself serves then. */
+async function print({ bridge }: App, html: string): Promise<Uint8Array | undefined> {
+  try {
+    return await withTimeout(bridge.printPdf!(html, { timeoutMs: PRINT_MS }), PRINT_MS, 'Printing')
+  } catch {}
+}

@@ -1,0 +1,95 @@
+import type { Chat } from '../../common/chats.ts'
+import { breather } from '../store/slices.ts'
+import type { Store } from '../store/store.ts'
+import { chatHtml, htmlFooter, messageHtml } from './chat-html.ts'
+import { type JsonMessage, jsonMessage } from './chat-json.ts'
+import { chatMarkdown } from './chat-markdown.ts'
+import { EmbeddedFiles, type OmittedFile } from './embed.ts'
+import { type ExportedMessage, readMessage, toolSteps } from './exported-message.ts'
+import { type ChatExportOptions, readOptions } from './options.ts'
+
+export interface ExportStats {
+  messages: number
+  userMessages: number
+  assistantMessages: number
+  toolCalls: number
+  attachments: number
+  /** Pictures, sounds and videos alike. */
+  imagesEmbedded: number
+  omitted: number
+}
+
+export interface ChatExport {
+  html: string
+  markdown: string
+  json: {
+    title: string
+    exportedAt: string
+    messages: JsonMessage[]
+    stats: ExportStats
+    omitted: OmittedFile[]
+  }
+  title: string
+  stats: ExportStats
+  omitted: OmittedFile[]
+}
+
+/** One chat as a page for reading and printing, as Markdown and as a record. Reasoning is in none of them. */
+export async function buildChatExport(
+  chat: Chat,
+  store?: Pick<Store, 'filePath'>,
+  options: ChatExportOptions = {},
+): Promise<ChatExport> {
+  const settings = readOptions(options)
+  const title = settings.hide(chat.title || 'Chat')
+  const messages: ExportedMessage[] = []
+  const sections: string[] = []
+  const records: JsonMessage[] = []
+  const files = new EmbeddedFiles(store)
+
+  const breathe = breather()
+  for (const [index, message] of (Array.isArray(chat.messages) ? chat.messages : []).entries()) {
+    const exported = readMessage(message, settings)
+    messages.push(exported)
+    sections.push(await messageHtml(exported, index, settings, files))
+    records.push(jsonMessage(exported, settings))
+    await breathe()
+  }
+
+  const { omitted } = files
+  const stats = countAll(messages, files)
+  const counts = [
+    `${stats.messages} messages`,
+    `${stats.toolCalls} tool calls`,
+    `${stats.imagesEmbedded} embedded`,
+    `${stats.omitted} omitted`,
+  ]
+  const footer = settings.meta ? htmlFooter(counts, files, settings) : ''
+  return {
+    html: chatHtml(title, messages, sections, footer, settings),
+    markdown: chatMarkdown(title, messages, omitted, settings),
+    json: { title, exportedAt: settings.exportedAt, messages: records, stats, omitted },
+    title,
+    stats,
+    omitted,
+  }
+}
+
+function countAll(messages: ExportedMessage[], files: EmbeddedFiles): ExportStats {
+  const count = (number: (message: ExportedMessage) => number) =>
+    messages.reduce((sum, message) => sum + number(message), 0)
+  const userMessages = count(({ isUser }) => Number(isUser))
+  return {
+    messages: messages.length,
+    userMessages,
+    assistantMessages: messages.length - userMessages,
+    toolCalls: count((message) => toolSteps(message).length),
+    attachments: count(
+      ({ attachments, parts }) =>
+        attachments.length +
+        parts.filter((part) => part.type === 'media' && (part.file?.id || part.file?.name)).length,
+    ),
+    imagesEmbedded: files.count,
+    omitted: files.omitted.length,
+  }
+}

@@ -1,0 +1,128 @@
+import type { Attachment, ToolPart } from '../../common/messages.ts'
+import type { EmbeddedFiles, ExportedFile } from './embed.ts'
+import {
+  type ExportedMessage,
+  type MediaPart,
+  sizeText,
+  tokensOf,
+  toolResult,
+} from './exported-message.ts'
+import { escapeHtml, renderMarkdownToHtml } from './markdown-html.ts'
+import { type ExportSettings, isoTime, localTime } from './options.ts'
+import { PRINT_STYLE } from './print-style.ts'
+
+const anchor = (index: number) => `msg-${index}`
+
+export function chatHtml(
+  title: string,
+  messages: ExportedMessage[],
+  sections: string[],
+  footer: string,
+  { meta, exportedOn }: ExportSettings,
+): string {
+  const contents = messages.map(
+    ({ heading }, index) => `<li><a href="#${anchor(index)}">${escapeHtml(`${heading} ${index + 1}`)}</a></li>`,
+  )
+  return `<!DOCTYPE html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<title>${escapeHtml(title)}</title>
+<style>${PRINT_STYLE}</style>
+</head>
+<body>
+<header>
+<h1>${escapeHtml(title)}</h1>
+<p>Exported from Brennic AI${meta ? ` on ${escapeHtml(exportedOn)}` : ''}</p>
+</header>
+<nav class="toc">
+<h2>Contents</h2>
+<ol>
+${contents.join('\n')}
+</ol>
+</nav>
+<main>
+${sections.join('\n')}
+</main>
+${footer}</body>
+</html>
+`
+}
+
+/** `counts` are the closing words: how much there is, and what is missing. */
+export function htmlFooter(counts: string[], { omitted }: EmbeddedFiles, { exportedOn }: ExportSettings) {
+  const line = [`Exported from Brennic AI on ${exportedOn}`, ...counts].map(escapeHtml).join(' · ')
+  const missing = omitted.map(({ name, reason }) => escapeHtml(`${name} (${reason})`)).join('; ')
+  return `<footer>\n<p>${line}</p>\n${missing && `<p>Omitted: ${missing}</p>\n`}</footer>\n`
+}
+
+export async function messageHtml(
+  exported: ExportedMessage,
+  index: number,
+  settings: ExportSettings,
+  files: EmbeddedFiles,
+): Promise<string> {
+  const { message, isUser, heading, text, sources, attachments, parts, error } = exported
+  const { meta, tools, hide } = settings
+  const iso = meta && isoTime(message.createdAt)
+  const time = iso && ` <time datetime="${iso}">${escapeHtml(localTime(iso))}</time>`
+  const blocks = [`<h2>${escapeHtml(heading)}${time || ''}</h2>`]
+  if (meta && exported.model?.id) blocks.push(modelLine(exported, hide(exported.model.id)))
+  // Its secrets are hidden already.
+  if (text) blocks.push(renderMarkdownToHtml(text, false))
+  if (sources.length) blocks.push(list('sources', sources.map(escapeHtml)))
+  if (attachments.length) {
+    const items: string[] = []
+    for (const file of attachments) items.push(await attachmentHtml(file, settings, files))
+    blocks.push(list('attachments', items))
+  }
+  for (const part of parts) {
+    if (part.type === 'tool' && tools) blocks.push(toolHtml(part, settings))
+    if (part.type === 'media') blocks.push(await mediaHtml(part, settings, files))
+  }
+  if (error) blocks.push(`<p class="error">${escapeHtml(error)}</p>`)
+  const kind = isUser ? 'user' : 'assistant'
+  return `<section class="message ${kind}" id="${anchor(index)}">\n${blocks.filter(Boolean).join('\n')}\n</section>`
+}
+
+const list = (name: string, items: string[]) =>
+  `<ul class="${name}">\n${items.map((item) => `<li>${item}</li>`).join('\n')}\n</ul>`
+
+function modelLine(exported: ExportedMessage, model: string): string {
+  const tokens = exported.usage ? ` · ${tokensOf(exported)} tokens` : ''
+  return `<p class="model">Model: ${escapeHtml(model)}${tokens}</p>`
+}
+
+const figure = (shown: string, caption: string) =>
+  `<figure>${shown}<figcaption>${caption}</figcaption></figure>`
+
+async function attachmentHtml(file: Attachment, settings: ExportSettings, files: EmbeddedFiles) {
+  const name = escapeHtml(settings.hide(file.name || file.id || 'attachment'))
+  const label = file.size == null ? name : `${name} (${sizeText(file.size)})`
+  const isImage = file.kind ? file.kind === 'image' : file.mime?.startsWith('image/')
+  const embedded = settings.attachments && isImage && file.id ? await files.embed(file) : undefined
+  return embedded ? figure(`<img src="${dataAddress(embedded)}" alt="${name}">`, label) : label
+}
+
+function toolHtml(part: ToolPart, settings: ExportSettings): string {
+  const name = escapeHtml(settings.hide(part.name))
+  const result = toolResult(part, settings)
+  const output = result ? `\n<pre>${escapeHtml(result)}</pre>` : ''
+  const status = escapeHtml(part.status)
+  return `<div class="tool">\n<p><strong>Tool</strong> ${name} (${status})</p>${output}\n</div>`
+}
+
+async function mediaHtml({ file }: MediaPart, settings: ExportSettings, files: EmbeddedFiles) {
+  if (!file?.id && !file?.name) return ''
+  const name = escapeHtml(settings.hide(file.name || 'media'))
+  const embedded = settings.attachments && file.id ? await files.embed(file as ExportedFile) : undefined
+  if (!embedded) return `<p class="media-listed">${name}</p>`
+  const src = `src="${dataAddress(embedded)}"`
+  const is = (kind: string) => file.kind === kind || embedded.mime.startsWith(`${kind}/`)
+  if (is('video')) return figure(`<video ${src} controls playsinline></video>`, name)
+  if (is('audio')) return figure(`<audio ${src} controls></audio>`, name)
+  return figure(`<img ${src} alt="${name}">`, name)
+}
+
+const dataAddress = ({ mime, data }: { mime: string; data: string }) =>
+  `data:${escapeHtml(mime)};base64,${data}`

@@ -1,0 +1,74 @@
+import { readFile, stat } from 'node:fs/promises'
+import { extensionOf } from '../../common/files.ts'
+import type { Store } from '../store/store.ts'
+
+/** Bytes of all files within one export. */
+export const EMBED_CAP_BYTES = 10 * 1024 * 1024
+
+export interface OmittedFile {
+  name: string
+  reason: 'file not found' | 'over 10 MB embed cap' | 'could not read file'
+  size?: number
+}
+
+/** What an export knows of a file. */
+export interface ExportedFile {
+  id: string
+  name?: string
+  mime?: string
+}
+
+const MIME: Record<string, string> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  bmp: 'image/bmp',
+  svg: 'image/svg+xml',
+  mp4: 'video/mp4',
+  webm: 'video/webm',
+  mov: 'video/quicktime',
+  mp3: 'audio/mpeg',
+  wav: 'audio/wav',
+  ogg: 'audio/ogg',
+}
+
+/** The files that stand within a page, and those that could not. */
+export class EmbeddedFiles {
+  store: Pick<Store, 'filePath'> | undefined
+  bytes = 0
+  count = 0
+  omitted: OmittedFile[] = []
+
+  constructor(store?: Pick<Store, 'filePath'>) {
+    this.store = store
+  }
+
+  async embed(file: ExportedFile): Promise<{ mime: string; data: string } | undefined> {
+    const omit = (reason: OmittedFile['reason'], size?: number): undefined => {
+      this.omitted.push({ name: file.name || file.id, reason, ...(size !== undefined && { size }) })
+    }
+    const place = await this.#find(file.id)
+    if (!place) return omit('file not found')
+    // A smaller one further on may still fit.
+    if (this.bytes + place.size > EMBED_CAP_BYTES) return omit('over 10 MB embed cap', place.size)
+    const data = await readFile(place.path, 'base64').catch(() => undefined)
+    if (data === undefined) return omit('could not read file')
+    this.bytes += place.size
+    this.count++
+    return { mime: mimeOf(file, place.path), data }
+  }
+
+  async #find(id: string): Promise<{ path: string; size: number } | undefined> {
+    try {
+      const path = this.store!.filePath(id)
+      return { path, size: (await stat(path)).size }
+    } catch {}
+  }
+}
+
+function mimeOf({ name, mime }: ExportedFile, path: string): string {
+  if (mime && mime !== 'application/octet-stream') return mime
+  return MIME[extensionOf(name || path)] ?? 'application/octet-stream'
+}

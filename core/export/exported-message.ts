@@ -1,0 +1,80 @@
+import { type CitationSource, formatCitation, validateMarkers } from '../../common/citations.ts'
+import type { Attachment, ChatMessage, MessagePart, ToolPart } from '../../common/messages.ts'
+import type { ModelRef, Usage } from '../../common/models.ts'
+import type { ExportedFile } from './embed.ts'
+import type { ExportSettings } from './options.ts'
+
+/** Characters of a tool's result. */
+export const TOOL_RESULT_LIMIT = 4000
+
+const KB = 1024
+const MB = 1024 * KB
+
+/** A picture, sound or video that an answer shows. */
+export interface MediaPart {
+  type: 'media'
+  file?: Partial<ExportedFile> & { kind?: string }
+  engine?: string
+  prompt?: string
+}
+
+/** What all documents of an export show of a message, with its secrets hidden. */
+export interface ExportedMessage {
+  message: ChatMessage
+  isUser: boolean
+  heading: string
+  /** What was said: no tool steps, no reasoning. */
+  text: string
+  /** One line for each source that the text names by its number. */
+  sources: string[]
+  attachments: Attachment[]
+  parts: (MessagePart | MediaPart)[]
+  model?: ModelRef
+  usage?: Usage
+  error: string
+}
+
+export function readMessage(message: ChatMessage, { hide }: ExportSettings): ExportedMessage {
+  const shared = { message, isUser: message.role === 'user', parts: [] }
+  if (message.role === 'user') {
+    const { text, attachments = [] } = message
+    return { ...shared, heading: 'You', text: hide(text), sources: [], attachments, error: '' }
+  }
+  const { parts = [], model, usage, error } = message
+  const text = parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n')
+  return {
+    ...shared,
+    heading: `Assistant (${model?.id ?? ''})`,
+    text: hide(text),
+    sources: citedSources(text, message.sources as CitationSource[]).map(hide),
+    attachments: [],
+    parts,
+    model,
+    usage,
+    error: hide(error),
+  }
+}
+
+function citedSources(text: string, sources: CitationSource[] = []): string[] {
+  const { valid } = validateMarkers(text, sources)
+  return sources.filter(({ n }) => valid.has(n)).map(formatCitation)
+}
+
+export const toolSteps = ({ parts }: ExportedMessage) =>
+  parts.filter((part): part is ToolPart => part.type === 'tool')
+
+/** Cut first: a secret must not hide behind the cut. */
+export function toolResult({ result }: ToolPart, { hide }: ExportSettings): string | undefined {
+  if (result == null) return
+  const text = String(result)
+  const more = text.length - TOOL_RESULT_LIMIT
+  return hide(more > 0 ? `${text.slice(0, TOOL_RESULT_LIMIT)}\n…[${more} characters cut]…` : text)
+}
+
+export const tokensOf = ({ usage }: ExportedMessage) => (usage ? usage.prompt + usage.completion : 0)
+
+export function sizeText(size: unknown): string {
+  if (typeof size !== 'number' || !Number.isFinite(size)) return 'unknown size'
+  if (size < KB) return `${size} B`
+  return size < MB ? `${(size / KB).toFixed(1)} KB` : `${(size / MB).toFixed(2)} MB`
+}

@@ -1,0 +1,56 @@
+import { redactText } from './redact.ts'
+
+/** What a caller asks for, under any of these names; everything is on by default. */
+export type ChatExportOptions = Partial<
+  Record<(typeof NAMES)[keyof typeof NAMES][number], unknown> & { exportedAt: unknown }
+>
+
+const NAMES = {
+  tools: ['includeTools', 'tools'],
+  attachments: ['includeAttachments', 'attachments', 'images'],
+  meta: ['includeMeta', 'includeTimestamps', 'includeFooter', 'meta'],
+  redact: ['redact', 'redactSecrets'],
+} as const
+
+export interface ExportSettings {
+  tools: boolean
+  attachments: boolean
+  /** Times, models, tokens and counts. */
+  meta: boolean
+  redact: boolean
+  /** ISO 8601, or the caller's own words. */
+  exportedAt: string
+  /** The same for people. */
+  exportedOn: string
+  hide(text: unknown): string
+}
+
+export function readOptions(options: ChatExportOptions): ExportSettings {
+  const isOn = (name: keyof typeof NAMES) =>
+    readSwitch(NAMES[name].map((key) => options[key]).find((value) => value != null))
+  const redact = isOn('redact')
+  const given = options.exportedAt ?? Date.now()
+  const exportedAt = isoTime(given) ?? String(given)
+  return {
+    tools: isOn('tools'),
+    attachments: isOn('attachments'),
+    meta: isOn('meta'),
+    redact,
+    exportedAt,
+    exportedOn: localTime(exportedAt),
+    hide: (text) => String(redactText(text ?? '', redact)),
+  }
+}
+
+function readSwitch(value: unknown): boolean {
+  if (typeof value === 'string') return !['0', 'false', 'no', 'off'].includes(value.toLowerCase())
+  return value !== false && value !== 0
+}
+
+export function isoTime(value: unknown): string | null {
+  const date = new Date(value as number)
+  return value == null || Number.isNaN(date.getTime()) ? null : date.toISOString()
+}
+
+export const localTime = (value: number | string) =>
+  isoTime(value) ? new Date(value).toLocaleString() : String(value)

@@ -1,0 +1,21 @@
+import type { ToolDefinition } from '../../common/tools.ts'
+import { editFileTool, writeFileTool } from './pc/change-files.ts'
+import { clipboardReadTool, clipboardWriteTool, openTargetTool } from './pc/desktop.ts'
+import { listDirectoryTool, searchFilesTool } from './pc/folders.ts'
+import { readFileTool } from './pc/read-file.ts'
+import { shellTool } from './pc/shell.ts'
+import { systemInfoTool } from './pc/system-info.ts'
+
+/** The assistant's hands on this PC, in the order in which models are offered them. */
+export const pcTools: ToolDefinition[] = [
+  shellTool,
+  readFileTool,
+  writeFileTool,
+  editFileTool,
+  listDirectoryTool,
+  searchFilesTool,
+  openTargetTool,
+  clipboardReadTool,
+  clipboardWriteTool,
+  systemInfoTool,
+]

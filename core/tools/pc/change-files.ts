@@ -1,0 +1,89 @@
+import type { ToolDefinition } from '../../../common/tools.ts'
+import { appendContent, changeFile, replaceContent } from '../../pc/change-file.ts'
+import { existingFile } from '../../pc/existing-file.ts'
+import { resolvePath } from '../../pc/paths.ts'
+import { refuseClosedFile } from '../../store/closed-file.ts'
+import { readInWorker } from '../../system/reader.ts'
+import { isOn, textArgument } from './arguments.ts'
+
+const WRITTEN_SHOWN = 800
+const EDITED_SHOWN = 400
+
+const writeLabel = ({ path, append }: Record<string, unknown>) =>
+  `${isOn(append) ? 'Append to' : 'Write'} ${path ?? ''}`
+
+const beginning = (text: unknown, length: number) => String(text ?? '').slice(0, length)
+
+export const writeFileTool: ToolDefinition = {
+  name: 'write_file',
+  category: 'pc',
+  risk: 'write',
+  description:
+    'Create or overwrite a text file on this PC (folders are created as needed). Set append=true to add to the end.',
+  parameters: {
+    type: 'object',
+    properties: {
+      path: { type: 'string' },
+      content: { type: 'string' },
+      append: { type: 'boolean' },
+    },
+    required: ['path', 'content'],
+  },
+  label: writeLabel,
+  summary: (args) =>
+    `${writeLabel(args)} (${String(args.content ?? '').length} chars)\n\n${beginning(args.content, WRITTEN_SHOWN)}`,
+
+  async run(args, { app, signal }) {
+    const path = resolvePath(textArgument(args, 'path'))
+    const content = textArgument(args, 'content')
+    const append = isOn(args.append)
+    await changeFile(path, async (target) => {
+      signal.throwIfAborted()
+      await refuseClosedFile(app, path)
+      await (append ? appendContent : replaceContent)(target, content)
+    })
+    return `${append ? 'Appended' : 'Wrote'} ${content.length} characters to ${path}`
+  },
+}
+
+export const editFileTool: ToolDefinition = {
+  name: 'edit_file',
+  category: 'pc',
+  risk: 'write',
+  description:
+    'Replace exact text in a file. old_text must match exactly (including whitespace) and be unique unless replace_all is true.',
+  parameters: {
+    type: 'object',
+    properties: {
+      path: { type: 'string' },
+      old_text: { type: 'string' },
+      new_text: { type: 'string' },
+      replace_all: { type: 'boolean' },
+    },
+    required: ['path', 'old_text', 'new_text'],
+  },
+  label: ({ path }) => `Edit ${path ?? ''}`,
+  summary: ({ path, old_text, new_text }) =>
+    `Edit ${path ?? ''}\n\n- ${beginning(old_text, EDITED_SHOWN)}\n+ ${beginning(new_text, EDITED_SHOWN)}`,
+
+  async run(args, { app, signal }) {
+    const path = resolvePath(textArgument(args, 'path'))
+    const oldText = textArgument(args, 'old_text')
+    const newText = textArgument(args, 'new_text')
+    const all = isOn(args.replace_all)
+    const replaced = await changeFile(path, async (target) => {
+      await refuseClosedFile(app, path)
+      await existingFile(path)
+      const { count, bytes } = await readInWorker(
+        'replace',
+        { path: target, oldText, newText, all },
+        { signal },
+      )
+      if (!count) throw new Error('old_text was not found in the file.')
+      if (!bytes) throw new Error(`old_text appears ${count} times; add more context or set replace_all.`)
+      await replaceContent(target, bytes)
+      return count
+    })
+    return `Replaced ${replaced} occurrence(s) in ${path}`
+  },
+}

@@ -1,0 +1,85 @@
+import type { ToolDefinition } from '../../../common/tools.ts'
+import { config } from '../../config.ts'
+import { existing } from '../../pc/existing-file.ts'
+import { APPDATA_NAME, resolvePath } from '../../pc/paths.ts'
+import { closedFolder } from '../../store/closed-file.ts'
+import type { Search } from '../../system/reader/search.ts'
+import { readInWorker, TookTooLong } from '../../system/reader.ts'
+import { wholeArgument } from './arguments.ts'
+
+const DEFAULT_RESULTS = 100
+
+export const listDirectoryTool: ToolDefinition = {
+  name: 'list_directory',
+  category: 'pc',
+  risk: 'read',
+  description: 'List a folder on this PC with sizes and dates. depth>1 lists subfolders too.',
+  parameters: {
+    type: 'object',
+    properties: { path: { type: 'string' }, depth: { type: 'integer' } },
+    required: ['path'],
+  },
+  label: ({ path }) => `List ${path ?? ''}`,
+
+  async run(args, { signal }) {
+    const path = resolvePath(args.path)
+    const lines = await readInWorker('list', { path, depth: wholeArgument(args.depth, 1) }, { signal })
+    return [path, ...lines].join('\n')
+  },
+}
+
+export const searchFilesTool: ToolDefinition = {
+  name: 'search_files',
+  category: 'pc',
+  risk: 'read',
+  description: `Find files under a folder by name pattern (glob like *.pdf) and/or by content (regular expression). Skips node_modules, .git and ${APPDATA_NAME}.`,
+  parameters: {
+    type: 'object',
+    properties: {
+      root: { type: 'string', description: 'Folder to search' },
+      name: { type: 'string', description: 'File name glob, e.g. *.ps1 or report*' },
+      content: { type: 'string', description: 'Regex to search inside text files' },
+      max_results: { type: 'integer' },
+    },
+    required: ['root'],
+  },
+  label: ({ root, name, content }) => `Search ${root ?? ''} ${name || ''} ${content ? `/${content}/` : ''}`,
+
+  async run({ root, name, content, max_results }, { app, signal }) {
+    const path = resolvePath(root)
+    const info = await existing(path)
+    if (!info.isDirectory()) throw new Error(`${path} is a file; use read_file, or search its folder.`)
+    const { found, scanned, late } = await search(
+      {
+        root: path,
+        name: name && String(name),
+        content: content && String(content),
+        max: wholeArgument(max_results, DEFAULT_RESULTS),
+        dataDir: closedFolder(app),
+      },
+      signal,
+    )
+    const looked = `${scanned} files scanned${late ? ` (stopped after ${config.searchTime / 1000} s)` : ''}`
+    if (!found.length) return `No matches (${looked}).`
+    return [`${found.length} match(es), ${looked}:`, ...found].join('\n')
+  },
+}
+
+/** Searches until the time is up; what was found by then counts. */
+async function search(wanted: Omit<Search, 'scanned'>, signal: AbortSignal) {
+  const found: string[] = []
+  const scanned = new Int32Array(new SharedArrayBuffer(Int32Array.BYTES_PER_ELEMENT))
+  const onReport = (file: unknown) => found.push(file as string)
+  const late = await readInWorker(
+    'search',
+    { ...wanted, scanned },
+    { timeoutMs: config.searchTime, signal, onReport },
+  ).then(
+    () => false,
+    (error) => {
+      if (error instanceof TookTooLong) return true
+      throw error
+    },
+  )
+  return { found, scanned: scanned[0], late }
+}

@@ -1,0 +1,71 @@
+import { stat } from 'node:fs/promises'
+import { truncate } from '../../../common/text.ts'
+import type { ToolDefinition } from '../../../common/tools.ts'
+import { resolvePath } from '../../pc/paths.ts'
+import { runShell } from '../../pc/shell.ts'
+import { shellName } from '../../system/platform.ts'
+import { textArgument, wholeArgument } from './arguments.ts'
+
+const MIN_SECONDS = 5
+const DEFAULT_SECONDS = 120
+const MAX_SECONDS = 1800
+/** Longer than any command may take, so that its own limit ends it and its output is kept. */
+const TOOL_TIME = 1_900_000
+
+const MAX_OUT = 100_000
+const MAX_ERR = 30_000
+const LABEL_LENGTH = 90
+
+const USES = 'Use for anything the other tools do not cover: installing software'
+const DESCRIPTIONS: Record<string, string> = {
+  win32: `Run a PowerShell command on this Windows PC and return stdout/stderr. ${USES} (winget), git, gh, wrangler, services, processes, networking, registry, scripts.`,
+  darwin: `Run a zsh command on this Mac and return stdout/stderr (the tool keeps its Windows name; it runs zsh here, not PowerShell). ${USES} (brew), git, gh, wrangler, launchctl services, processes, networking, defaults, scripts.`,
+  linux: `Run a bash command on this Linux PC and return stdout/stderr (the tool keeps its Windows name; it runs bash here, not PowerShell). ${USES} (apt; sudo only works where it needs no password), git, gh, wrangler, systemctl and systemctl --user services, processes, networking, scripts.`,
+}
+
+export const shellTool: ToolDefinition = {
+  name: 'run_powershell',
+  category: 'pc',
+  risk: 'exec',
+  timeoutMs: TOOL_TIME,
+  description: DESCRIPTIONS[process.platform] ?? DESCRIPTIONS.linux,
+  parameters: {
+    type: 'object',
+    properties: {
+      command: { type: 'string', description: `${shellName()} script to run` },
+      cwd: { type: 'string', description: 'Working directory (default: user home)' },
+      timeout_sec: { type: 'integer', description: 'Timeout in seconds (default 120, max 1800)' },
+    },
+    required: ['command'],
+  },
+  label: ({ command }) =>
+    `${shellName()}: ${String(command ?? '')
+      .split(/\r?\n/, 1)[0]
+      .slice(0, LABEL_LENGTH)}`,
+  summary: ({ command, cwd }) => `${cwd ? `In ${cwd}:\n` : ''}${command ?? ''}`,
+
+  async run(args, { signal }) {
+    const seconds = wholeArgument(args.timeout_sec, DEFAULT_SECONDS)
+    const { code, out, err, killed } = await runShell(textArgument(args, 'command'), {
+      cwd: args.cwd ? await workingFolder(args.cwd) : undefined,
+      timeoutMs: Math.min(Math.max(seconds, MIN_SECONDS), MAX_SECONDS) * 1000,
+      signal,
+    })
+    return [
+      `exit code ${code}${killed && ` (${killed})`}`,
+      ...section('stdout', out, MAX_OUT),
+      ...section('stderr', err, MAX_ERR),
+    ].join('\n')
+  },
+}
+
+/** The person allowed the command for this folder: in another one it may delete what nobody meant. */
+async function workingFolder(path: string): Promise<string> {
+  const folder = resolvePath(path)
+  const info = await stat(folder).catch(() => undefined)
+  if (info?.isDirectory()) return folder
+  throw new Error(`Nothing was run: ${folder} is no folder. Leave cwd out to run in the home folder.`)
+}
+
+const section = (name: string, text: string, max: number) =>
+  text.trim() ? [`--- ${name} ---`, truncate(text.trimEnd(), max)] : []

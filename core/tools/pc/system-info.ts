@@ -1,0 +1,13 @@
+import type { ToolDefinition } from '../../../common/tools.ts'
+import { systemReport } from '../../pc/system-report.ts'
+
+export const systemInfoTool: ToolDefinition = {
+  name: 'system_info',
+  category: 'pc',
+  risk: 'read',
+  description:
+    'Show this PC: OS, CPU, RAM, GPU (VRAM use), disks, uptime and whether the local AI servers are running.',
+  parameters: { type: 'object', properties: {} },
+  label: () => 'System info',
+  run: (_, { app }) => systemReport(app),
+}

@@ -1,0 +1,144 @@
+import { truncate } from '../../common/text.ts'
+import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
+import { BROWSER_UA } from '../config.ts'
+import { fetchWeb } from '../web/fetch.ts'
+import { openPage } from '../web/fetch-page.ts'
+import { refuseOwnAddress, request } from '../web/request.ts'
+import { searchWeb } from '../web/search.ts'
+
+const MAX_HITS = 20
+const USUAL_HITS = 8
+
+const WIDTH = { least: 320, usual: 1280, most: 3840 }
+const SETTLE_MS = 2000
+
+const REQUEST_MS = 60_000
+const MAX_HEADERS = 30
+const MAX_BODY_CHARS = 60_000
+const BODY_SHOWN = 600
+
+const MINUTE = 60_000
+
+const textOf = (value: unknown) => String(value ?? '')
+const methodOf = ({ method }: ToolArgs) => textOf(method || 'GET').toUpperCase()
+const requestLabel = (args: ToolArgs) => `${methodOf(args)} ${textOf(args.url)}`
+
+function addressOf({ url }: ToolArgs): string {
+  const text = textOf(url).trim()
+  if (!text) throw new Error('url is missing. Give the address of a page, or find one with web_search.')
+  return /^https?:\/\//i.test(text) ? text : `https://${text}`
+}
+
+/** A number between the two, also where a model sends a text; `usual` where it sends none. */
+function numberOf(value: unknown, usual: number, least: number, most: number): number {
+  const number = value == null ? usual : Math.floor(Number(value))
+  return Number.isNaN(number) ? usual : Math.min(Math.max(number, least), most)
+}
+
+export const webTools: ToolDefinition[] = [
+  {
+    name: 'web_search',
+    category: 'web',
+    risk: 'web',
+    description:
+      'Search the web from this PC (free). Returns titles, URLs and snippets. Follow up with web_fetch to read pages.',
+    parameters: {
+      type: 'object',
+      properties: {
+        query: { type: 'string', description: 'Search query' },
+        max_results: { type: 'integer', description: 'How many results (1-20, default 8)' },
+      },
+      required: ['query'],
+    },
+    label: ({ query }) => `Search: ${textOf(query)}`,
+    // With thousands of agents a search may stand in line for long.
+    timeoutMs: 30 * MINUTE,
+    run: ({ query, max_results }, { app }) =>
+      searchWeb(app, textOf(query), numberOf(max_results, USUAL_HITS, 1, MAX_HITS)),
+  },
+  {
+    name: 'web_fetch',
+    category: 'web',
+    risk: 'web',
+    description:
+      'Fetch a URL from this PC and return its readable content as Markdown (HTML, JSON, text and PDF). Set render=true for pages that need JavaScript.',
+    parameters: {
+      type: 'object',
+      properties: {
+        url: { type: 'string' },
+        render: {
+          type: 'boolean',
+          description: 'Load in a real browser engine first (for JavaScript-heavy pages)',
+        },
+        max_chars: { type: 'integer', description: 'Maximum characters to return (default 40000)' },
+      },
+      required: ['url'],
+    },
+    label: ({ url }) => `Fetch: ${textOf(url)}`,
+    timeoutMs: 15 * MINUTE,
+    run: async (args, { app }) =>
+      fetchWeb(app, { url: addressOf(args), render: args.render === true, maxChars: args.max_chars }),
+  },
+  {
+    name: 'web_screenshot',
+    category: 'web',
+    risk: 'web',
+    description:
+      'Open a URL in a hidden browser on this PC and return a screenshot so you can see the page layout, charts or images.',
+    parameters: {
+      type: 'object',
+      properties: {
+        url: { type: 'string' },
+        full_page: { type: 'boolean', description: 'Capture the whole scrolling page (up to ~8000px tall)' },
+        width: { type: 'integer', description: 'Viewport width in pixels (default 1280)' },
+      },
+      required: ['url'],
+    },
+    label: ({ url }) => `Screenshot: ${textOf(url)}`,
+    async run(args, { app }) {
+      if (!app.bridge.renderPage) throw new Error('Screenshots need the desktop app.')
+      const { url, title, image } = await openPage(app, addressOf(args), {
+        screenshot: true,
+        fullPage: args.full_page === true,
+        width: numberOf(args.width, WIDTH.usual, WIDTH.least, WIDTH.most),
+        waitMs: SETTLE_MS,
+      })
+      return { text: `Screenshot of ${url} — "${title}"`, images: image && [image] }
+    },
+  },
+  {
+    name: 'http_request',
+    category: 'web',
+    risk: (args) => (methodOf(args) === 'GET' ? 'web' : 'write'),
+    description:
+      'Make a raw HTTP request from this PC to any API (GET/POST/PUT/PATCH/DELETE). Returns status, headers and body.',
+    parameters: {
+      type: 'object',
+      properties: {
+        method: { type: 'string', enum: ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD'] },
+        url: { type: 'string' },
+        headers: { type: 'object', additionalProperties: { type: 'string' } },
+        body: { type: 'string', description: 'Request body (send JSON as a string and set Content-Type)' },
+      },
+      required: ['url'],
+    },
+    label: requestLabel,
+    summary: (args) =>
+      args.body ? `${requestLabel(args)}\n\n${textOf(args.body).slice(0, BODY_SHOWN)}` : requestLabel(args),
+    async run(args, { app }) {
+      const method = methodOf(args)
+      const body = typeof args.body === 'object' && args.body ? JSON.stringify(args.body) : textOf(args.body)
+      if (body && (method === 'GET' || method === 'HEAD')) {
+        throw new Error(`${method} takes no body. Put the values into the address, or use POST.`)
+      }
+      const url = addressOf(args)
+      refuseOwnAddress(app, url)
+      const headers = new Headers({ 'User-Agent': BROWSER_UA })
+      for (const [name, value] of Object.entries(args.headers ?? {})) headers.set(name, textOf(value))
+      const reply = await request(app, url, { method, headers, body: body || undefined, timeoutMs: REQUEST_MS })
+      const lines = [...reply.headers].slice(0, MAX_HEADERS).map(([name, value]) => `${name}: ${value}`)
+      const text = truncate(await reply.body.text(), MAX_BODY_CHARS)
+      return `HTTP ${reply.status} ${reply.statusText}\n${lines.join('\n')}\n\n${text}`
+    },
+  },
+]

@@ -1,0 +1,56 @@
+import { breather } from '../store/slices.ts'
+import { decoderFor } from './decode.ts'
+
+/** Bytes, unpacked: half a megabyte can unpack to a gigabyte. */
+const MAX_BODY = 50 * 1024 ** 2
+
+/** What a server sent, in the pieces in which it came: joining 50 MB in one go holds everybody up. */
+export class WebBody {
+  chunks: Uint8Array[] = []
+  size = 0
+  /** There was more than is taken. */
+  cut = false
+  /** The Content-Type, or empty. */
+  type: string
+
+  constructor(type: string) {
+    this.type = type
+  }
+
+  async bytes(max = MAX_BODY): Promise<Uint8Array> {
+    const whole = new Uint8Array(Math.min(this.size, max))
+    const breathe = breather()
+    let at = 0
+    for (const chunk of this.chunks) {
+      if (at === whole.length) break
+      const piece = chunk.subarray(0, whole.length - at)
+      whole.set(piece, at)
+      at += piece.length
+      await breathe()
+    }
+    return whole
+  }
+
+  async text(): Promise<string> {
+    const decoder = decoderFor(this.chunks[0], this.type)
+    const breathe = breather()
+    const pieces: string[] = []
+    for (const chunk of this.chunks) {
+      pieces.push(decoder.decode(chunk, { stream: true }))
+      await breathe()
+    }
+    return pieces.join('') + decoder.decode()
+  }
+}
+
+export async function readBody(stream: AsyncIterable<Uint8Array> | null, type = ''): Promise<WebBody> {
+  const body = new WebBody(type)
+  for await (const chunk of stream ?? []) {
+    const room = MAX_BODY - body.size
+    body.cut = chunk.length > room
+    body.chunks.push(body.cut ? chunk.subarray(0, room) : chunk)
+    body.size += Math.min(chunk.length, room)
+    if (body.cut) break
+  }
+  return body
+}

@@ -1,0 +1,15 @@
+const CHARSET = /charset\s*=\s*["']?([\w:.-]+)/i
+const META = /<meta\s[^>]*>/gi
+/** Where a page may name its own encoding. */
+const HEAD_BYTES = 1024
+
+/** Reads text in the encoding that its Content-Type names, or else an HTML page itself. */
+export function decoderFor(start: Uint8Array = new Uint8Array(), type = ''): TextDecoder {
+  const head = /html/i.test(type) ? Buffer.from(start.subarray(0, HEAD_BYTES)).toString('latin1') : ''
+  const names = [type, ...(head.match(META) ?? [])].flatMap((text) => CHARSET.exec(text)?.[1] ?? [])
+  try {
+    return new TextDecoder(names[0])
+  } catch {
+    return new TextDecoder()
+  }
+}

@@ -1,0 +1,110 @@
+import type { App } from '../../common/app.ts'
+import { errorText, truncate } from '../../common/text.ts'
+import type { ToolResult } from '../../common/tools.ts'
+import type { RenderedPage, RenderOptions } from '../bridge.ts'
+import { BROWSER_UA } from '../config.ts'
+import { MAX_HTML } from '../system/reader/page.ts'
+import { readInWorker, TookTooLong } from '../system/reader.ts'
+import type { WebBody } from './body.ts'
+import { refuseOwnAddress, request } from './request.ts'
+
+const FETCH_MS = 25_000
+const READ_MS = 20_000
+const SETTLE_MS = 1500
+/** Characters up to which a page counts as one that scripts have yet to draw. */
+const THIN = 400
+const MAX_SNIPPET = 2000
+
+const HEADERS = {
+  'User-Agent': BROWSER_UA,
+  'Accept-Language': 'en-US,en;q=0.9',
+  Accept: 'text/html,application/xhtml+xml,application/json;q=0.9,*/*;q=0.8',
+}
+
+/** What lies at an address, in at most `max` characters, or as a picture. */
+export async function fetchPage(app: App, url: string, render: boolean, max: number): Promise<ToolResult> {
+  refuseOwnAddress(app, url)
+  if (render) return renderedPage(app, url, max)
+
+  const { status, body, url: end } = await request(app, url, { headers: HEADERS, timeoutMs: FETCH_MS })
+  const { type } = body
+  if (isPdf(body)) {
+    const pages = await readable(url, readInWorker('pdf', await whole(body, url), { timeoutMs: READ_MS }))
+    return asResult({ title: `PDF: ${url}`, url, text: pages.join('\n\n').trim() }, max)
+  }
+  // A drawing in SVG is text; as a picture no model takes it.
+  if (type.startsWith('image/') && !type.includes('svg')) return picture(body, url)
+  if (!type.includes('html')) {
+    return asResult({ title: `${url} (HTTP ${status}, ${type})`, url, text: await body.text() }, max)
+  }
+
+  const page = await readHtml(await body.bytes(MAX_HTML), end, type)
+  const result = asResult({ ...page, url: end, how: `HTTP ${status}` }, max)
+  if (page.text.length > THIN || !app.bridge.renderPage) return result
+  // The little that has been read is better than a failure.
+  return renderedPage(app, url, max).catch((error) => (page.text ? result : Promise.reject(error)))
+}
+
+async function renderedPage(app: App, url: string, max: number): Promise<ToolResult> {
+  const page = await openPage(app, url, { waitMs: SETTLE_MS })
+  const { title, text } = await readHtml(page.html, page.url)
+  const found = { title: title || page.title, url: page.url, how: 'rendered', text: text || page.text }
+  return asResult(found, max)
+}
+
+/** Opens a page in the hidden browser, which shows what scripts make of it. */
+export async function openPage(app: App, url: string, options: RenderOptions): Promise<RenderedPage> {
+  refuseOwnAddress(app, url)
+  const { renderPage } = app.bridge
+  if (!renderPage) throw new Error('The browser engine is only available inside the desktop app.')
+  const page = await renderPage(url, options)
+  refuseOwnAddress(app, page.url)
+  return page
+}
+
+interface Found {
+  title: string
+  url: string
+  /** How a web page was had. */
+  how?: string
+  text: string
+}
+
+/** Citations rely on these first lines. */
+function asResult({ title, url, how, text }: Found, max: number): ToolResult {
+  const head = how ? `# ${title}\nURL: ${url} (${how})` : `# ${title}`
+  const shown = truncate(text, max)
+  const snippet = shown.trim().slice(0, MAX_SNIPPET)
+  const source = { kind: 'web', title: title || url, url, snippet, seenAt: Date.now() }
+  return { text: `${head}\n\n${shown}`, meta: { sources: [source] } }
+}
+
+async function picture(body: WebBody, url: string): Promise<ToolResult> {
+  const data = Buffer.from(await whole(body, url)).toString('base64')
+  const text = `Image at ${url} (${body.type}, ${body.size} bytes).`
+  const source = { kind: 'web', title: url, url, snippet: text, seenAt: Date.now() }
+  return { text, images: [{ mime: body.type.split(';')[0].trim(), data }], meta: { sources: [source] } }
+}
+
+const isPdf = ({ type, chunks: [start] }: WebBody) =>
+  type.includes('application/pdf') || (start && Buffer.from(start.subarray(0, 5)).toString() === '%PDF-')
+
+function whole(body: WebBody, url: string): Promise<Uint8Array> {
+  if (body.cut) throw new Error(`${url} is larger than 50 MB. Use a smaller version of it, or another source.`)
+  return body.bytes()
+}
+
+const readHtml = (html: string | Uint8Array, url: string, type?: string) =>
+  readable(url, readInWorker('page', { html, type, url }, { timeoutMs: READ_MS }))
+
+/** Turns what stopped the reader into a sentence for the model. */
+async function readable<T>(url: string, work: Promise<T>): Promise<T> {
+  try {
+    return await work
+  } catch (error) {
+    const why = error instanceof TookTooLong ? ` within ${READ_MS / 1000} s.` : `: ${errorText(error)}`
+    throw new Error(
+      `${url} cannot be read${why} Use another source, or get its raw content with http_request.`,
+    )
+  }
+}

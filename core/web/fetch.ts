@@ -1,0 +1,50 @@
+import type { App } from '../../common/app.ts'
+import { Limiter, TtlCache } from '../../common/limits.ts'
+import type { ToolResult } from '../../common/tools.ts'
+import { fetchPage } from './fetch-page.ts'
+
+const REMEMBERED_MS = 60 * 60_000
+const MAX_REMEMBERED = 2000
+const PER_HOST = 4
+
+const MAX_CHARS = 40_000
+const LEAST_CHARS = 1000
+const MOST_CHARS = 400_000
+
+const allFetches = new Limiter(256)
+const hosts = new Map<string, Limiter>()
+const pages = new TtlCache<string, ToolResult>(REMEMBERED_MS, MAX_REMEMBERED)
+
+export interface PageWish {
+  url: string
+  /** Opens it in the hidden browser at once. */
+  render: boolean
+  maxChars?: number
+}
+
+/** A page with its source, from this hour's memory or from the web. */
+export async function fetchWeb(app: App, { url, render, maxChars = MAX_CHARS }: PageWish): Promise<ToolResult> {
+  const key = [app.tenant?.id ?? '', url, render, maxChars].join('|')
+  const known = pages.get(key)
+  if (known) return structuredClone(known)
+
+  const max = Math.min(Math.max(maxChars, LEAST_CHARS), MOST_CHARS)
+  const { images, ...page } = await inTurn(url, () => fetchPage(app, url, render, max))
+  pages.set(key, page)
+  // Of a picture only its line is kept.
+  return { ...structuredClone(page), ...(images && { images }) }
+}
+
+/** Thousands of agents must not flood one site. */
+function inTurn<T>(url: string, work: () => Promise<T>): Promise<T> {
+  const name = URL.parse(url)?.hostname || 'other'
+  return allFetches.run(async () => {
+    const host = hosts.get(name) ?? new Limiter(PER_HOST)
+    hosts.set(name, host)
+    try {
+      return await host.run(work)
+    } finally {
+      if (!host.active && !host.queue.length) hosts.delete(name)
+    }
+  })
+}

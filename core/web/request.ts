@@ -1,0 +1,70 @@
+import type { Dispatcher } from 'undici'
+import type { App } from '../../common/app.ts'
+import { errorText } from '../../common/text.ts'
+import { isOwnAddress } from '../api/own.ts'
+import { guardedFetch } from '../system/addresses.ts'
+import { readBody, type WebBody } from './body.ts'
+
+export interface WebReply {
+  status: number
+  statusText: string
+  /** Where the redirects ended. */
+  url: string
+  headers: Headers
+  body: WebBody
+}
+
+/** Fails, in words for the model, when the address is the program's own. */
+export function refuseOwnAddress(app: App, url: string): void {
+  if (!isOwnAddress(app, url)) return
+  throw new Error(`This address belongs to Brennic AI itself. What you may know of it, your tools tell you.`)
+}
+
+/** Asks a server, and reads its whole answer. Only this PC's own person may reach its local network. */
+export async function request(
+  app: App,
+  url: string,
+  { timeoutMs, ...init }: RequestInit & { timeoutMs: number },
+): Promise<WebReply> {
+  const signal = AbortSignal.timeout(timeoutMs)
+  try {
+    const reply = await (app.tenant ? guardedFetch(url, { ...init, signal }) : plainFetch(app, url, { ...init, signal }))
+    const { status, statusText, headers } = reply
+    const body = await readBody(reply.body, headers.get('content-type') ?? '')
+    return { status, statusText, url: reply.url, headers, body }
+  } catch (error) {
+    throw new Error(explain(error, url, timeoutMs), { cause: error })
+  }
+}
+
+let agent: Dispatcher | undefined
+
+async function plainFetch(app: App, url: string, init: RequestInit): Promise<Response> {
+  const { Agent, fetch } = await import('undici')
+  agent ??= new Agent()
+  // A redirect may lead to the program too.
+  const dispatcher = agent.compose((dispatch) => (options, handler) => {
+    refuseOwnAddress(app, new URL(options.path, options.origin).href)
+    return dispatch(options, handler)
+  })
+  return (await fetch(url, { ...init, dispatcher } as any)) as unknown as Response
+}
+
+/** What to do about a failure, by its own words. */
+const ADVICE: [failure: RegExp, advice: string][] = [
+  [/ENOTFOUND|EAI_AGAIN/, 'No server is known by this name: check the address, or find the right one with web_search.'],
+  [/ECONNREFUSED/, 'Nothing listens at this address: check the port, and whether the server is running.'],
+  [/certificate|SSL|TLS/i, 'Its certificate cannot be trusted: look for the same content elsewhere.'],
+  [/redirect count/i, 'It only leads in circles: use another source.'],
+]
+
+function explain(error: unknown, url: string, timeoutMs: number): string {
+  if ((error as Error).name === 'TimeoutError') {
+    return `${url} did not answer in time (${timeoutMs / 1000} s). Use another source, or come back to it later.`
+  }
+  // "fetch failed" tells nobody anything; the reason stands behind it.
+  const cause = (error as Error).cause ?? error
+  const text = errorText(cause)
+  const advice = ADVICE.find(([failure]) => failure.test(`${(cause as { code?: string }).code} ${text}`))?.[1]
+  return advice ? `${text}. ${advice}` : text
+}

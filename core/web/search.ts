@@ -1,0 +1,73 @@
+import type { App } from '../../common/app.ts'
+import { Limiter, TtlCache } from '../../common/limits.ts'
+import { withTimeout } from '../../common/time.ts'
+import type { ToolResult } from '../../common/tools.ts'
+import type { SearchHit } from '../system/reader/hits.ts'
+import { bingSearch, braveSearch, ddgSearch, restsUntil } from './engines.ts'
+
+const REMEMBERED_MS = 2 * 60 * 60_000
+const ENGINE_MS = 30_000
+
+/** Every chat and agent asks from this PC's one address, so each engine is paced for all of them together. */
+const limiters = {
+  brave: new Limiter(4, 250),
+  ddg: new Limiter(1, 700),
+  bing: new Limiter(32),
+}
+
+const answers = new TtlCache<string, ToolResult>(REMEMBERED_MS)
+
+interface Engine {
+  id: keyof typeof limiters
+  label: string
+  search(): Promise<SearchHit[]>
+}
+
+/** Asks one engine after the other until one finds something. It never fails. */
+export async function searchWeb(app: App, query: string, count: number): Promise<ToolResult | string> {
+  const key = `${query.trim().toLowerCase()}|${count}`
+  const known = answers.get(key)
+  if (known) return structuredClone(known)
+
+  for (const { id, label, search } of enginesFor(app, query, count)) {
+    const hits = await limiters[id]
+      .run(() => withTimeout(search(), ENGINE_MS, `${label} search`))
+      .catch((): SearchHit[] => [])
+    if (!hits.length) continue
+    const result = describe(hits, `Results from ${label} for "${query}":`)
+    answers.set(key, result)
+    return structuredClone(result)
+  }
+  return `No results for "${query}" (search engines returned nothing or are rate-limiting this PC). Work from what you already have.`
+}
+
+function enginesFor(app: App, query: string, count: number): Engine[] {
+  const key = app.store.getSecret('braveKey')
+  const brave: Engine = { id: 'brave', label: 'Brave', search: () => braveSearch(query, count, key) }
+  const ddg: Engine = { id: 'ddg', label: 'DuckDuckGo', search: () => ddgSearch(query, count) }
+  const bing: Engine = { id: 'bing', label: 'Bing', search: () => bingSearch(app, query, count) }
+
+  const now = Date.now()
+  const ddgRests = now <= restsUntil.ddg
+  const pages = [...(ddgRests ? [] : [ddg]), ...(ddgRests || now > restsUntil.bing ? [bing] : [])]
+  return [...(key ? [brave] : []), ...pages.sort((a, b) => load(a) - load(b))]
+}
+
+function load({ id }: Engine): number {
+  const { active, queue, size } = limiters[id]
+  return (active + queue.length) / size
+}
+
+/** The loop reads sources out of these lines where a result carries none. */
+function describe(hits: SearchHit[], heading: string): ToolResult {
+  const blocks = hits.map(({ title, url, snippet }, i) => `${i + 1}. ${title}\n   ${url}\n   ${snippet}`)
+  const seenAt = Date.now()
+  const sources = hits.map(({ title, url, snippet }) => ({
+    kind: 'web',
+    title: title || url,
+    url,
+    snippet,
+    seenAt,
+  }))
+  return { text: [heading, ...blocks].join('\n\n'), meta: { sources } }
+}

@@ -1,0 +1,182 @@
+import { withTimeout } from '../../../common/time.ts'
+import type { HiddenPage, HiddenPageOptions } from '../desktop.ts'
+import { type Engine, type EngineOptions, startEngine } from './engine.ts'
+import type { Connection, Session } from './protocol.ts'
+
+/** An engine without pages is worth its memory for so long. */
+const REST = 60_000
+const ORDERS_PATIENCE = 5000
+
+const SWITCHES = ['--headless', '--mute-audio', '--disable-background-timer-throttling', '--hide-scrollbars']
+
+/** Another load took its place, or it became a download: what the page has by then is its content. */
+const REPLACED = 'net::ERR_ABORTED'
+
+/** A4 in inches; a document's own print styles win. */
+const PAPER = { paperWidth: 210 / 25.4, paperHeight: 297 / 25.4, preferCSSPageSize: true }
+const MARGIN = 0.47
+const MARGINS = { marginTop: MARGIN, marginBottom: MARGIN, marginLeft: MARGIN, marginRight: MARGIN }
+const line = (content: string) =>
+  `<div style="width: 100%; font-size: 9px; text-align: center">${content}</div>`
+const HEAD = line('<span class="title"></span>')
+const FOOT = line('<span class="pageNumber"></span> / <span class="totalPages"></span>')
+
+export interface HiddenPages {
+  open(options: HiddenPageOptions): Promise<HiddenPage>
+  end(): Promise<void>
+}
+
+/** Pages that are never on a screen: an engine of their own keeps them, and ends when it has had none for a while. */
+export function hiddenPages(options: EngineOptions): HiddenPages {
+  let engine: Promise<Engine> | undefined
+  let context: Promise<string> | undefined
+  let open = 0
+  let rest: NodeJS.Timeout | undefined
+
+  async function running(): Promise<Engine> {
+    const current = await engine?.catch(() => null)
+    if (current && !current.connection.closed) return current
+    engine = startEngine({ ...options, switches: [...SWITCHES, ...options.switches] })
+    context = undefined
+    const { connection } = await engine
+    connection.on('Target.targetCreated', ({ targetInfo: { targetId, openerId } }) => {
+      if (openerId) connection.send('Target.closeTarget', { targetId }).catch(() => {})
+    })
+    await connection.send('Target.setDiscoverTargets', { discover: true })
+    return engine
+  }
+
+  async function end(): Promise<void> {
+    clearTimeout(rest)
+    const current = await engine?.catch(() => null)
+    engine = undefined
+    await current?.end()
+  }
+
+  return {
+    end,
+    async open(page) {
+      clearTimeout(rest)
+      open++
+      const release = () => {
+        if (!--open) rest = setTimeout(end, REST).unref()
+      }
+      try {
+        const { connection } = await running()
+        // Whoever brings a proxy is somebody else: a context of its own shares no cookies.
+        const own = page.proxy ? await createContext(connection, page.proxy) : undefined
+        context ??= createContext(connection)
+        return await openPage(connection, own ?? (await context), page, async () => {
+          if (own)
+            await connection.send('Target.disposeBrowserContext', { browserContextId: own }).catch(() => {})
+          release()
+        })
+      } catch (error) {
+        release()
+        throw error
+      }
+    },
+  }
+}
+
+/** It keeps nothing, asks for nothing and downloads nothing. */
+async function createContext(connection: Connection, proxyServer?: string): Promise<string> {
+  const { browserContextId } = await connection.send('Target.createBrowserContext', {
+    disposeOnDetach: true,
+    // Addresses of this computer would otherwise pass by the proxy.
+    ...(proxyServer && { proxyServer, proxyBypassList: '<-loopback>' }),
+  })
+  await connection.send('Browser.grantPermissions', { browserContextId, permissions: [] })
+  await connection.send('Browser.setDownloadBehavior', { browserContextId, behavior: 'deny' })
+  return browserContextId
+}
+
+async function openPage(
+  connection: Connection,
+  browserContextId: string,
+  { width, height, foreign }: HiddenPageOptions,
+  closed: () => Promise<void>,
+): Promise<HiddenPage> {
+  const { targetId } = await connection.send('Target.createTarget', { url: 'about:blank', browserContextId })
+  const session = await connection.attach(targetId)
+  session.on('Page.javascriptDialogOpening', () => {
+    session.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
+  })
+  const resize = async (width: number, height: number) => {
+    const metrics = { width, height, deviceScaleFactor: 1, mobile: false }
+    await session.send('Emulation.setDeviceMetricsOverride', metrics)
+  }
+  await session.send('Page.enable')
+  await resize(width, height)
+  if (foreign) await withTimeout(shutIn(session), ORDERS_PATIENCE, 'Opening a page')
+
+  return {
+    resize,
+
+    async load(url, timeoutMs) {
+      const loaded = new Promise<void>((resolve) => {
+        session.once('Page.loadEventFired', () => resolve())
+      })
+      const load = session.send('Page.navigate', { url }).then(({ errorText }) => {
+        if (errorText && errorText !== REPLACED) throw new Error(errorText)
+        return errorText ? undefined : loaded
+      })
+      let timer: NodeJS.Timeout | undefined
+      const late = new Promise<void>((resolve) => {
+        timer = setTimeout(resolve, timeoutMs)
+      })
+      await Promise.race([load, late]).finally(() => clearTimeout(timer))
+    },
+
+    async setContent(html) {
+      const { frameTree } = await session.send('Page.getFrameTree')
+      const loaded = new Promise((resolve) => {
+        session.once('Page.loadEventFired', resolve)
+      })
+      await session.send('Page.setDocumentContent', { frameId: frameTree.frame.id, html })
+      await loaded
+    },
+
+    async read(expression) {
+      const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+        expression,
+        returnByValue: true,
+        awaitPromise: true,
+      })
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+      return result.value
+    },
+
+    async picture() {
+      const { data } = await session.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true })
+      return Buffer.from(data, 'base64')
+    },
+
+    async print() {
+      const { data } = await session.send('Page.printToPDF', {
+        ...PAPER,
+        ...MARGINS,
+        printBackground: true,
+        displayHeaderFooter: true,
+        headerTemplate: HEAD,
+        footerTemplate: FOOT,
+      })
+      return Buffer.from(data, 'base64')
+    },
+
+    async close() {
+      await connection.send('Target.closeTarget', { targetId }).catch(() => {})
+      await closed()
+    },
+  }
+}
+
+/**
+ * A stranger's page finds no passkeys; a call that gets through all the same meets an authenticator without
+ * any. Links into other programs lead nowhere: this engine has no window to ask in.
+ */
+async function shutIn(session: Session): Promise<void> {
+  const source = 'delete Navigator.prototype.credentials; delete globalThis.PublicKeyCredential'
+  await session.send('Page.addScriptToEvaluateOnNewDocument', { source })
+  await session.send('WebAuthn.enable', { enableUI: false })
+}

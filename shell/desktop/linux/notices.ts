@@ -1,0 +1,58 @@
+import type { MessageBus } from 'dbus-native'
+import { onSignal, sessionBus } from './bus.ts'
+
+const NAME = 'org.freedesktop.Notifications'
+const PATH = '/org/freedesktop/Notifications'
+/** The service decides how long a notice stays. */
+const USUAL_TIME = -1
+
+export type Notify = (title: string, body: string, clicked: () => void) => boolean
+
+/** Native notices through the desktop's own service; `notify` is false while there is none. */
+export function linuxNotices(appName: string, icon: string): Notify {
+  const clicks: Map<number, () => void> = new Map()
+  let bus: MessageBus | null = null
+  let asking = false
+
+  const call = (member: string, signature?: string, body?: unknown[]) =>
+    bus!.invoke({ destination: NAME, path: PATH, interface: NAME, member, signature, body })
+
+  /** The desktop's panel may start after us. */
+  async function ask(): Promise<void> {
+    if (asking) return
+    asking = true
+    const found = await sessionBus()
+    try {
+      if (!found) return
+      bus = found
+      await call('GetServerInformation')
+      await onSignal(found, PATH, NAME, 'ActionInvoked', (id: number) => clicks.get(id)?.())
+      await onSignal(found, PATH, NAME, 'NotificationClosed', (id: number) => clicks.delete(id))
+    } catch {
+      bus = null
+    } finally {
+      asking = false
+    }
+  }
+
+  async function show(title: string, body: string, clicked: () => void): Promise<void> {
+    const actions = ['default', 'Open']
+    const notice = [appName, 0, icon, title, escaped(body), actions, [], USUAL_TIME]
+    clicks.set(await call('Notify', 'susssasa{sv}i', notice), clicked)
+  }
+
+  void ask()
+  return (title, body, clicked) => {
+    if (!bus || asking) {
+      void ask()
+      return false
+    }
+    show(title, body, clicked).catch(() => {
+      bus = null
+    })
+    return true
+  }
+}
+
+/** Bodies are markup to many desktops. */
+const escaped = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')

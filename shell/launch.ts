@@ -1,0 +1,41 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { IS_MAC, IS_WIN } from '../core/system/platform.ts'
+
+export const APP_NAME = 'Brennic AI'
+export const APP_ID = 'com.voravo.brennicai'
+export const ROOT = join(import.meta.dirname, '..')
+
+/** What the desktop itself starts: at sign-in and after an update. */
+export const starter = (env = process.env) => env.APPIMAGE || join(ROOT, 'bin', 'brennic-ai')
+
+/** How this process was started. */
+export interface Launch {
+  args: string[]
+  dataDir: string
+  /** The window never takes the keyboard at the start. */
+  quiet: boolean
+  /** The window stays hidden at the start. */
+  toTray: boolean
+  /** The interface comes from the development server. */
+  dev: boolean
+}
+
+export function readLaunch(args: string[], env = process.env): Launch {
+  return {
+    args,
+    dataDir: env.BRENNIC_DATA_DIR || defaultDataDir(env),
+    quiet: isQuiet(args),
+    toTray: args.includes('--tray'),
+    dev: env.BRENNIC_DEV === '1',
+  }
+}
+
+export const isQuiet = (args: string[]) => args.includes('--quiet') || args.includes('--background')
+
+/** Where this system keeps what its programs remember for a person. */
+function defaultDataDir(env: NodeJS.ProcessEnv): string {
+  if (IS_WIN) return join(env.APPDATA || join(homedir(), 'AppData', 'Roaming'), APP_NAME)
+  if (IS_MAC) return join(homedir(), 'Library', 'Application Support', APP_NAME)
+  return join(env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'brennic-ai')
+}

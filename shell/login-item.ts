@@ -1,0 +1,101 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { IS_MAC, IS_WIN } from '../core/system/platform.ts'
+import { noSandboxArgs } from './desktop/chromium/sandbox.ts'
+import { APP_ID, APP_NAME, starter } from './launch.ts'
+import type { Shell } from './shell.ts'
+
+const ARGS = ['--quiet', '--tray']
+const WINDOWS_LIST = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
+
+/** Brings the system's list of what starts at sign-in in line with the setting. */
+export function applyLoginItem({ core, launch, hasTray }: Shell): void {
+  // Without a tray, nothing on the screen would tell that the program runs.
+  if (!core || launch.dev || !hasTray) return
+  const isOn = core.store.settings.startWithWindows !== false
+  if (IS_WIN) applyWindows(isOn)
+  else applyLoginItemPosix(isOn)
+}
+
+export function applyLoginItemPosix(isOn: boolean, env = process.env): void {
+  const [file, text] = IS_MAC ? launchAgent(env) : autostartEntry(env)
+  try {
+    if (!isOn) rmSync(file, { force: true })
+    else if (readText(file) !== text) {
+      mkdirSync(dirname(file), { recursive: true })
+      writeFileSync(file, text)
+    }
+  } catch (error) {
+    console.error('start at sign-in', error)
+  }
+}
+
+function applyWindows(isOn: boolean): void {
+  const command = [`"${starter()}"`, ...ARGS].join(' ')
+  const order = isOn
+    ? ['add', WINDOWS_LIST, '/v', APP_NAME, '/d', command, '/f']
+    : ['delete', WINDOWS_LIST, '/v', APP_NAME, '/f']
+  try {
+    execFileSync('reg', order, { windowsHide: true, stdio: 'ignore' })
+  } catch (error) {
+    // There may be nothing to delete.
+    if (isOn) console.error('start with Windows', error)
+  }
+}
+
+function autostartEntry(env: NodeJS.ProcessEnv): [file: string, text: string] {
+  const keepsSandbox = env.BRENNIC_SANDBOX === '1' ? ['env', 'BRENNIC_SANDBOX=1'] : []
+  const command = [...keepsSandbox, quoted(starter(env)), ...ARGS, ...noSandboxArgs()]
+  const folder = env.XDG_CONFIG_HOME || join(homedir(), '.config')
+  const lines = [
+    '[Desktop Entry]',
+    'Type=Application',
+    `Name=${APP_NAME}`,
+    `Comment=Start ${APP_NAME} in the tray at sign-in`,
+    `Exec=${command.join(' ')}`,
+    'Icon=brennic-ai',
+    'Terminal=false',
+    'X-GNOME-Autostart-enabled=true',
+  ]
+  return [join(folder, 'autostart', 'brennic-ai.desktop'), `${lines.join('\n')}\n`]
+}
+
+/** The file's own rules take one backslash away before those for commands see the text. */
+const quoted = (path: string) =>
+  `"${path
+    .replace(/["\\`$]/g, '\\$&')
+    .replace(/\\/g, '\\\\')
+    .replace(/%/g, '%%')}"`
+
+function launchAgent(env: NodeJS.ProcessEnv): [file: string, text: string] {
+  const path = starter(env).replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
+  const command = [path, ...ARGS].map((arg) => `    <string>${arg}</string>`)
+  const text = `<?xml version="1.0" encoding="UTF-8"?>
+<!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
+<plist version="1.0">
+<dict>
+  <key>Label</key>
+  <string>${APP_ID}</string>
+  <key>ProgramArguments</key>
+  <array>
+${command.join('\n')}
+  </array>
+  <key>RunAtLoad</key>
+  <true/>
+  <key>ProcessType</key>
+  <string>Interactive</string>
+</dict>
+</plist>
+`
+  return [join(homedir(), 'Library', 'LaunchAgents', `${APP_ID}.plist`), text]
+}
+
+function readText(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return undefined
+  }
+}

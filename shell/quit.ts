@@ -1,0 +1,25 @@
+import { withTimeout } from '../common/time.ts'
+import type { Shell } from './shell.ts'
+import { saveWindowState } from './window/saved-state.ts'
+
+const WINDOW_PATIENCE = 1000
+
+/** Ends the program, whatever asked for it: nothing unsaved, nothing left running. Never returns. */
+export async function quit(shell: Shell, code = 0): Promise<void> {
+  if (shell.quitting) return
+  shell.quitting = true
+  const { desktop, core } = shell
+  for (const step of [
+    () => withTimeout(saveWindowState(shell), WINDOW_PATIENCE),
+    () => desktop?.releaseShortcuts(),
+    () => core?.shutdown(),
+    () => desktop?.end(),
+  ]) {
+    try {
+      await step()
+    } catch (error) {
+      console.error('A step of the shut-down failed:', error)
+    }
+  }
+  process.exit(code)
+}

@@ -1,0 +1,53 @@
+import { resolve } from 'node:path'
+import { errorText } from '../../common/text.ts'
+import type { Bridge, Notice } from '../../core/bridge.ts'
+import { APP_NAME } from '../launch.ts'
+import { quit } from '../quit.ts'
+import type { Shell } from '../shell.ts'
+import { isWindowActive, openWindow } from '../window/main-window.ts'
+import { printPdf, renderPage } from './pages.ts'
+import { captureScreen } from './screens.ts'
+
+/** The desktop's services as the core is lent them. */
+export function createBridge(shell: Shell): Bridge {
+  const { desktop } = shell
+  return {
+    ...(desktop.openHiddenPage && {
+      renderPage: (url, options) => renderPage(desktop, url, options),
+      printPdf: (html, options) => printPdf(desktop, html, options),
+    }),
+    captureScreen: () => captureScreen(desktop),
+    clipboardRead: () => desktop.readClipboard(),
+    clipboardWrite: (text) => desktop.writeClipboard(String(text)),
+    openExternal: (url) => openExternal(shell, url),
+    openPath: (path) => desktop.open(resolve(path)).then(() => '', errorText),
+    quit: () => void quit(shell),
+    isOnline: () => desktop.isOnline(),
+    isWindowActive: () => isWindowActive(shell),
+    notify: (notice, body) => notify(shell, notice, body),
+    crypt: null,
+  }
+}
+
+/** Other programs never get the launch token: whoever holds it holds this computer. */
+async function openExternal({ desktop, core }: Shell, address: string): Promise<void> {
+  if (core && address.includes(core.token)) throw new Error('That page is only shown inside the program.')
+  const url = URL.parse(address)
+  if (!url) throw new Error(`Not a valid address: ${address}`)
+  await desktop.open(url.href)
+}
+
+/** Takes a notice, or a title and a body. */
+function notify(shell: Shell, notice?: Notice | string, text?: string): boolean {
+  if (notice === undefined && text === undefined) return false
+  const { title, body, data }: Notice = typeof notice === 'object' ? (notice ?? {}) : { title: notice }
+  const open = async () => {
+    await openWindow(shell)
+    shell.window?.send('onOpen', data ?? {})
+  }
+  try {
+    return shell.desktop.notify(title || APP_NAME, body ?? text ?? '', () => void open())
+  } catch {
+    return false
+  }
+}

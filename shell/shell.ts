@@ -1,0 +1,24 @@
+import type { App } from '../common/app.ts'
+import type { Bridge } from '../core/bridge.ts'
+import type { Desktop, DesktopWindow } from './desktop/desktop.ts'
+import type { Launch } from './launch.ts'
+
+/**
+ * The state of this process, through which the parts of the desktop program reach each other. A feature adds
+ * its own member from its own file, as with `App`.
+ */
+export interface Shell {
+  launch: Launch
+  desktop: Desktop
+  /** What the core is lent. */
+  bridge: Bridge
+  core?: App
+  /** The main window, hidden or shown, from the moment when its page is there. */
+  window?: DesktopWindow
+  /** There is an icon in the system's tray that brings a hidden window back. */
+  hasTray?: boolean
+  /** The person asked for the window before it could be shown. */
+  showWhenReady?: boolean
+  /** A real quit has begun: closing the window no longer turns into hiding it. */
+  quitting?: boolean
+}

@@ -1,0 +1,93 @@
+import type { Display, Rect, Size } from '../desktop/desktop.ts'
+import { quit } from '../quit.ts'
+import type { Shell } from '../shell.ts'
+import { openLink } from './links.ts'
+import { pageBridge } from './page-bridge.ts'
+import { pageOrigin, pageUrl } from './page-url.ts'
+import { keepLoaded } from './reload.ts'
+import {
+  isOwnRestart,
+  liesOnScreen,
+  readWindowState,
+  type SavedState,
+  saveWindowState,
+  writeWindowState,
+} from './saved-state.ts'
+
+const SIZE: Size = { width: 1440, height: 920 }
+const MINIMUM: Size = { width: 900, height: 600 }
+
+/** Opens the main window, where and how it last stood. It stays hidden until its page has loaded. */
+export async function createWindow(shell: Shell): Promise<void> {
+  const { desktop, launch } = shell
+  if (!desktop.openWindow) return
+  const saved = readWindowState(launch.dataDir)
+  const window = await desktop.openWindow({
+    origin: pageOrigin(shell),
+    minimum: MINIMUM,
+    bridge: pageBridge(shell),
+  })
+
+  window.on('closing', () => void close(shell))
+  window.on('closed', () => {
+    shell.window = undefined
+    void quit(shell)
+  })
+  window.on('link', (url) => void openLink(shell, url))
+  window.on('key', (key) => {
+    if (key === 'quit') void quit(shell)
+    else void window.load(pageUrl(shell))
+  })
+
+  const displays = await desktop.displays()
+  const isSavedPlace = saved && liesOnScreen(saved.bounds, displays)
+  window.place(isSavedPlace ? saved.bounds : middleOf(displays[0]))
+
+  const ready = new Promise((resolve) => {
+    window.once('loaded', () => resolve(undefined))
+    // Its page comes back by itself; meanwhile the person sees why it is not there.
+    window.once('failed', resolve)
+  })
+  keepLoaded(window, () => window.load(pageUrl(shell)), launch.dataDir)
+  await ready
+  shell.window = window
+  await showFirst(shell, saved)
+  if (saved?.relaunch) writeWindowState(launch.dataDir, { ...saved, relaunch: false })
+}
+
+/** A start that the person did not make never pulls the window over what they are doing. */
+async function showFirst(shell: Shell, saved: SavedState | undefined): Promise<void> {
+  const { window, launch, showWhenReady } = shell
+  const isQuiet = launch.quiet || isOwnRestart(saved)
+  const { maximized, minimized, hidden } = saved ?? {}
+  if (showWhenReady) return window?.show({ focus: true, maximized })
+  if (launch.toTray || (isQuiet && hidden)) return
+  await window?.show({ focus: !isQuiet, maximized, minimized: isQuiet && minimized })
+}
+
+/** Shows the main window and brings it forward. */
+export async function openWindow(shell: Shell): Promise<void> {
+  if (shell.window) await shell.window.show({ focus: true })
+  else shell.showWhenReady = true
+}
+
+export const isWindowActive = ({ window }: Shell) => !!window?.state.focused
+
+/** The person wants to close the window: as a rule the program goes on without it. */
+async function close(shell: Shell): Promise<void> {
+  const { window, core, hasTray } = shell
+  await saveWindowState(shell)
+  if (shell.quitting || core?.store.settings.closeToTaskbar === false) return window?.close()
+  await (hasTray ? window?.hide() : window?.minimize())
+  await saveWindowState(shell)
+}
+
+function middleOf(display: Display | undefined): Rect {
+  const { x, y, width, height } = display?.workArea ?? { x: 0, y: 0, ...SIZE }
+  const size = { width: Math.min(SIZE.width, width), height: Math.min(SIZE.height, height) }
+  return {
+    x: Math.round(x + (width - size.width) / 2),
+    y: Math.round(y + (height - size.height) / 2),
+    ...size,
+  }
+}

@@ -1,0 +1,30 @@
+import type { ApprovalDecision } from '../../../common/approvals.ts'
+import { api } from '../../api/client.ts'
+import { isLimitedWebUser } from '../../store/start.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { telling } from '../widgets/telling.ts'
+
+/** The words of the two answers. For a web user the core takes one yes for all steps of the next 30 days. */
+function wordsFor(tool: string, isLimited: boolean): [allow: string, deny: string] {
+  if (tool === 'signup_needs_you') return ['Done', 'Skip']
+  return [isLimited && tool !== 'signup_submit' ? 'Allow all for 30 days' : 'Allow', 'Deny']
+}
+
+/** Answers a step's question where it stands. The step itself shows what came of it. */
+export function ApprovalAnswers({ id, tool }: { id: string; tool: string }) {
+  const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
+  const [allow, deny] = wordsFor(tool, isLimited)
+  const answer = (decision: ApprovalDecision) =>
+    telling(api(`/api/approvals/${id}`, { method: 'POST', body: { decision } }))
+  return (
+    <div className="actions">
+      <ActionButton size="sm" variant="soft" onClick={() => answer('allow')}>
+        {allow}
+      </ActionButton>
+      <ActionButton size="sm" variant="danger" onClick={() => answer('deny')}>
+        {deny}
+      </ActionButton>
+    </div>
+  )
+}

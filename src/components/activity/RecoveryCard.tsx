@@ -1,0 +1,108 @@
+import { useState } from 'react'
+import { type RecoveryCard, redactText } from '../../../common/recovery.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { copyText } from '../widgets/copy.ts'
+import { useNow } from '../widgets/hooks.ts'
+import { placeToFix } from './recovery-links.ts'
+import { cardOf, dismiss, isDismissed, recoveryDismissKey } from './recovery-source.ts'
+import { type RetryOutcome, type RetrySource, useRetry } from './retry.ts'
+import { TryOtherModel } from './TryOtherModel.tsx'
+
+export interface RecoveryCardProps extends RetrySource {
+  /** Without the diagnostics. */
+  compact?: boolean
+}
+
+/** Explains a failure in plain words and offers the one thing to do next. */
+export function RecoveryCardView(props: RecoveryCardProps) {
+  const card = cardOf(props)
+  const key = recoveryDismissKey(props)
+  const [hidden, setHidden] = useState(() => (isDismissed(key) ? key : null))
+  const isPrivate = useAppStore(({ paneChats }) => !!paneChats[props.chatId ?? '']?.private)
+  if (!card || hidden === key) return null
+
+  const hide = () => {
+    dismiss(key, isPrivate)
+    setHidden(key)
+  }
+  return <Card {...props} card={card} onDismiss={hide} />
+}
+
+function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: RecoveryCard; onDismiss(): void }) {
+  const { headline, plain, workSafeText, retryText, kind, retryAction, deepLink, idempotencyKey } = card
+  const { isBusy, outcome, run, retry } = useRetry(card, props)
+  const isTransient = kind === 'transient'
+  return (
+    <div
+      className="recovery"
+      role="alert"
+      aria-label={`Recovery: ${headline}`}
+      data-tone={isTransient ? 'accent' : 'warn'}
+    >
+      <strong>{headline}</strong>
+      <p>What happened: {plain}</p>
+      <p>{workSafeText}</p>
+      <p>{retryText}</p>
+      {outcome && <Outcome {...outcome} />}
+      <div className="actions">
+        {retryAction && (
+          <ActionButton size="sm" disabled={isBusy} onClick={retry}>
+            {isBusy ? 'Retrying…' : retryAction.label || 'Retry this step'}
+          </ActionButton>
+        )}
+        {deepLink && <FixLink {...deepLink} />}
+        {(isTransient || card.provider) && (
+          <TryOtherModel chatId={props.chatId} msgId={props.message?.id} disabled={isBusy} run={run} />
+        )}
+        <ActionButton size="sm" variant="ghost" onClick={() => copyDetails(card)}>
+          Copy details
+        </ActionButton>
+        <ActionButton size="sm" variant="ghost" onClick={onDismiss}>
+          Dismiss
+        </ActionButton>
+        {isTransient && <Countdown key={idempotencyKey} ms={card.retryAfterMs || card.countdownMs || 0} />}
+      </div>
+      {!props.compact && (
+        <details>
+          <summary>Details (redacted)</summary>
+          <pre>{redactText(card.redacted)}</pre>
+        </details>
+      )}
+    </div>
+  )
+}
+
+const Outcome = ({ text, failed }: RetryOutcome) => (
+  <pre role="status" data-tone={failed ? 'bad' : undefined}>
+    {text}
+  </pre>
+)
+
+function FixLink({ label, action }: NonNullable<RecoveryCard['deepLink']>) {
+  const web = useAppStore((state) => state.web)
+  const { isOffered, open } = placeToFix(action)
+  if (!isOffered(web)) return null
+  return (
+    <ActionButton size="sm" onClick={open}>
+      {label}
+    </ActionButton>
+  )
+}
+
+const SECOND = 1000
+
+/** Nothing starts by itself when it ends: the person decides. */
+function Countdown({ ms }: { ms: number }) {
+  const [end] = useState(() => Date.now() + ms)
+  const now = useNow(ms > 0 && Date.now() < end)
+  const seconds = Math.ceil((end - now) / SECOND)
+  return seconds > 0 ? <small>Worth trying again in {seconds}s</small> : null
+}
+
+async function copyDetails({ headline, plain, workSafeText, retryText, redacted }: RecoveryCard) {
+  const { toast } = useAppStore.getState()
+  const text = [headline, plain, workSafeText, retryText, '', 'Diagnostics (redacted):', redacted].join('\n')
+  if (await copyText(text)) toast('Details copied', 'ok')
+  else toast('Could not copy details', 'bad')
+}

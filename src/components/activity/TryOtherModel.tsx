@@ -1,0 +1,32 @@
+import type { ModelRef } from '../../../common/models.ts'
+import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ModelPicker } from '../composer/ModelPicker.tsx'
+
+export interface TryOtherModelProps {
+  chatId?: string | null
+  msgId?: string
+  disabled: boolean
+  /** Runs the retry, and shows what comes of it. */
+  run(work: () => Promise<unknown>): Promise<void>
+}
+
+/** Gives a chat's last answer to another model. Earlier ones stay: answering them anew removes all that follows. */
+export function TryOtherModel({ chatId, msgId, disabled, run }: TryOtherModelProps) {
+  const isLast = useAppStore(
+    ({ paneChats }) => !!msgId && paneChats[chatId ?? '']?.messages.at(-1)?.id === msgId,
+  )
+  const model = useAppStore((state) => state.currentModel(chatId))
+  if (!chatId || !isLast || disabled) return null
+
+  const answerWith = (model: ModelRef) =>
+    run(async () => {
+      await useAppStore.getState().setModelForChat(chatId, model)
+      await api(`/api/chats/${chatId}/regenerate`, { method: 'POST', body: { msgId } })
+    })
+  return (
+    <ModelPicker compact value={model} onChange={answerWith} label="Try a different model">
+      Try a different model
+    </ModelPicker>
+  )
+}

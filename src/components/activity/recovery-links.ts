@@ -1,0 +1,40 @@
+import type { RecoveryCard } from '../../../common/recovery.ts'
+import { WINDOW_EVENTS } from '../../constants.ts'
+import type { AppState } from '../../store/state.ts'
+import { useAppStore } from '../../store/store.ts'
+import { dialogs } from '../frame/registry/dialogs.ts'
+import { canOpen } from '../frame/registry/entry.ts'
+import { panels } from '../frame/registry/panels.ts'
+import { isAnswered, sendWindowEvent } from '../widgets/window-events.ts'
+
+interface Place {
+  /** Whether it is there, and for this person. */
+  isOffered(web: AppState['web']): boolean
+  open(): void
+}
+
+const settingsTab = (tab: string): Place => ({
+  isOffered: (web) => canOpen(dialogs.settings, web),
+  open: () => useAppStore.getState().setUi({ settings: true, settingsTab: tab }),
+})
+
+type Action = NonNullable<RecoveryCard['deepLink']>['action']
+
+/** Where the cause of a failure can be put right. */
+const PLACES: Record<Action, Place> = {
+  'open-browser': {
+    isOffered: (web) => canOpen(panels.browser, web),
+    open: () => useAppStore.getState().setUi({ right: 'browser' }),
+  },
+  'open-media': {
+    isOffered: () => isAnswered(WINDOW_EVENTS.toggleMedia),
+    open: () => sendWindowEvent(WINDOW_EVENTS.toggleMedia),
+  },
+  'open-vault': settingsTab('apps'),
+  // The card that links this PC stands on the same tab.
+  'open-weblink': settingsTab('accounts'),
+  'open-accounts': settingsTab('accounts'),
+}
+
+/** Cards of other versions may name a place that this one does not know. */
+export const placeToFix = (action: string): Place => PLACES[action as Action] ?? PLACES['open-accounts']

@@ -1,0 +1,252 @@
+import type { ToolArgs } from '../../../common/tools.ts'
+import { fileBaseName, isReadMethod, pcLabel, quoteArg, targetLabel, urlLabel } from './words.ts'
+
+/** Like steps are counted together. */
+export type ToolKind =
+  | 'search'
+  | 'read'
+  | 'api'
+  | 'command'
+  | 'file'
+  | 'write'
+  | 'open'
+  | 'screen'
+  | 'pc'
+  | 'pcs'
+  | 'cloudflare'
+  | 'github'
+  | 'memory'
+  | 'vault'
+  | 'agents'
+  | 'browser'
+  | 'signup'
+  | 'hermes'
+  | 'daduv'
+  | 'other'
+
+export interface PhraseArgs {
+  args: ToolArgs
+  /** The PC that the step names; empty for this one. */
+  pc: string
+  /** " on NAME", for a step that names its PC. */
+  on: string
+}
+
+type Phrase = string | ((call: PhraseArgs) => string)
+
+/** What a tool does while it runs; afterwards its verb stands in the past, unless there is more to say. */
+type ToolEntry = [kind: ToolKind, now: Phrase, past?: Phrase]
+
+const count = (list: unknown) => (Array.isArray(list) ? list.length : 0)
+const number = (value: unknown) => Number(value) || 0
+const repo = ({ owner, repo }: ToolArgs) => `${owner}/${repo}`
+const short = (value: unknown) => quoteArg(value, 40)
+
+function brackets({ prompt, prompts }: ToolArgs): string {
+  const n = Number(!!prompt) + count(prompts) || 1
+  return n === 1 ? '1 bracket' : `${n} brackets`
+}
+
+/** The control that a click goes to, when the step names one. */
+function clicked({ actions, window }: ToolArgs): string | undefined {
+  const action = Array.isArray(actions) && actions.find((action) => action?.element || action?.ref)
+  if (!action) return
+  return `${action.elementName || action.name || 'a named control'}${window ? ` in ${window}` : ''}`
+}
+
+const TESTERS = 25
+const CONTESTANTS = 8
+
+export const TOOL_PHRASES: Record<string, ToolEntry> = {
+  web_search: ['search', ({ args }) => `Searching the web for ${quoteArg(args.query)}`],
+  web_fetch: ['read', ({ args }) => `Reading ${urlLabel(args.url)}`],
+  web_screenshot: [
+    'read',
+    ({ args }) => `Taking a look at ${urlLabel(args.url)}`,
+    ({ args }) => `Looked at ${urlLabel(args.url)}`,
+  ],
+  http_request: ['api', ({ args }) => `Calling ${urlLabel(args.url)}`],
+
+  run_powershell: ['command', ({ pc }) => `Running a command on ${pcLabel(pc)}`],
+  read_file: ['file', ({ args, on }) => `Opening ${fileBaseName(args.path)}${on}`],
+  list_directory: ['file', ({ args, on }) => `Looking in ${fileBaseName(args.path)}${on}`],
+  search_files: ['file', ({ args, on }) => `Searching for files in ${fileBaseName(args.root)}${on}`],
+  write_file: ['write', ({ args, on }) => `Saving ${fileBaseName(args.path)}${on}`],
+  edit_file: ['write', ({ args, on }) => `Editing ${fileBaseName(args.path)}${on}`],
+  open_target: ['open', ({ args, on }) => `Opening ${targetLabel(args.target)}${on}`],
+  clipboard_read: ['screen', ({ on }) => `Reading your clipboard${on}`],
+  clipboard_write: [
+    'screen',
+    ({ on }) => `Copying that to your clipboard${on}`,
+    ({ on }) => `Copied it to your clipboard${on}`,
+  ],
+  screenshot_screen: ['screen', ({ on }) => `Looking at your screen${on}`],
+  pc_snapshot: ['screen', ({ args }) => `Looking at the controls in ${args.window || 'the foreground app'}`],
+  pc_input: [
+    'screen',
+    ({ args }) => {
+      const control = clicked(args)
+      return control ? `Clicking ${control}` : 'Using the keyboard and mouse'
+    },
+  ],
+  system_info: ['pc', ({ pc }) => `Checking ${pcLabel(pc)}`],
+  list_pcs: ['pcs', 'Checking which of your PCs are online'],
+
+  cloudflare_api: [
+    'cloudflare',
+    ({ args }) => (isReadMethod(args) ? 'Checking Cloudflare' : 'Changing something in Cloudflare'),
+  ],
+  github_api: [
+    'github',
+    ({ args }) => (isReadMethod(args) ? 'Checking GitHub' : 'Changing something on GitHub'),
+  ],
+  github_repos: ['github', 'Listing your GitHub repos'],
+  github_pull_requests: ['github', ({ args }) => `Listing PRs in ${repo(args)}`],
+  review_pull_request: ['github', ({ args }) => `Reviewing PR #${args.number} in ${repo(args)}`],
+  post_pr_review: ['github', ({ args }) => `Posting a review on ${repo(args)}#${args.number}`],
+
+  remember: [
+    'memory',
+    'Saving that to memory as a draft',
+    ({ args }) => `Saved a memory draft: ${quoteArg(args.fact, 80)}`,
+  ],
+  propose_memory: [
+    'memory',
+    'Proposing a memory for approval',
+    ({ args }) => `Proposed a memory draft: ${quoteArg(args.fact, 80)}`,
+  ],
+  memory_list: ['memory', 'Checking saved memories'],
+  vault_list: ['vault', 'Checking the vault'],
+
+  spawn_agents: [
+    'agents',
+    ({ args }) => `Running ${count(args.agents)} agents in parallel for ${short(args.swarm_name)}`,
+    ({ args }) => {
+      const isCombined = args.wait !== false && args.reconcile !== false
+      const end = isCombined ? ' and combined their answers' : ''
+      return `Ran ${count(args.agents)} agents for ${short(args.swarm_name)}${end}`
+    },
+  ],
+  spawn_swarm: [
+    'agents',
+    ({ args }) => `Planning and starting ${number(args.count)} agents for ${short(args.swarm_name)}`,
+    ({ args }) =>
+      `Started ${number(args.count)} agents for ${short(args.swarm_name)}; the combined answer will be posted here`,
+  ],
+  spawn_agent: ['agents', ({ args }) => `Starting an agent, ${short(args.name)}`],
+  wait_for_agents: [
+    'agents',
+    ({ args }) => `Waiting for ${count(args.agent_ids)} agents`,
+    ({ args }) => `Collected ${count(args.agent_ids)} agents' reports`,
+  ],
+  reconcile_agents: ['agents', "Combining the agents' answers"],
+  list_agents: ['agents', 'Checking on the agents'],
+  stop_agent: ['agents', 'Stopping an agent'],
+  message_agent: ['agents', 'Sending an agent a follow-up'],
+  fan_out: [
+    'agents',
+    ({ args }) => `Starting a fan out for ${short(args.name)}`,
+    ({ args }) => `Started a fan out for ${short(args.name)}; the report will be posted here`,
+  ],
+  fan_out_status: ['agents', 'Checking on it'],
+  fan_out_stop: ['agents', 'Stopping the fan out'],
+  tournament: [
+    'agents',
+    ({ args }) => `Starting a tournament for ${short(args.name || args.goal)}`,
+    ({ args }) =>
+      `Started a tournament for ${short(args.name || args.goal)}: ${brackets(args)} of ${
+        number(args.contestants) || CONTESTANTS
+      } contestants; the winning answer will be posted here`,
+  ],
+  tournament_status: ['agents', 'Checking on it'],
+  tournament_stop: ['agents', 'Stopping the tournament'],
+  focus_group: [
+    'agents',
+    ({ args }) => `Starting a focus group for ${short(args.name || args.target)}`,
+    ({ args }) =>
+      `Started a focus group of ${number(args.count) || count(args.personas) || TESTERS} testers for ${short(
+        args.name || args.target,
+      )}; the report will be posted here`,
+  ],
+  focus_group_status: ['agents', 'Checking on it'],
+  focus_group_stop: ['agents', 'Stopping the focus group'],
+  deep_research: [
+    'agents',
+    ({ args }) => `Starting deep research for ${short(args.name || args.goal)}`,
+    ({ args }) =>
+      `Deep research started for ${short(args.name || args.goal)}; the cited report will be posted here`,
+  ],
+  deep_research_status: ['agents', 'Checking on deep research'],
+  deep_research_stop: ['agents', 'Stopping deep research'],
+  deep_research_refresh: ['agents', 'Refreshing the deep research report'],
+  deep_research_expand: ['agents', ({ args }) => `Expanding ${short(args.section)}`],
+
+  browser_open: ['browser', ({ args }) => `Opening ${urlLabel(args.url)} in the browser`],
+  browser_snapshot: ['browser', 'Reading the page'],
+  browser_click: ['browser', 'Clicking on the page'],
+  browser_type: ['browser', ({ args }) => `Typing ${quoteArg(args.text, 30)}`],
+  browser_select: ['browser', ({ args }) => `Choosing ${quoteArg(args.value, 30)}`],
+  browser_press: ['browser', ({ args }) => `Pressing ${args.key}`],
+  browser_scroll: ['browser', ({ args }) => `Scrolling ${args.direction || 'down'}`],
+  browser_screenshot: ['browser', 'Looking at the page'],
+  browser_navigate: [
+    'browser',
+    ({ args }) => (args.action === 'reload' ? 'Reloading the page' : `Going ${args.action}`),
+  ],
+  browser_tabs: ['browser', 'Managing browser tabs'],
+  browser_wait: ['browser', 'Waiting for the page'],
+  browser_fill_secret: ['browser', ({ args }) => `Filling in ${args.vault_path} from the vault`],
+  browser_eval: ['browser', 'Running a script on the page'],
+  browser_identities: ['browser', 'Checking who to sign in as'],
+
+  signup_queue: ['signup', 'Checking the sign-up queue'],
+  signup_start: ['signup', 'Starting a sign-up'],
+  signup_update: ['signup', ({ args }) => `Noting the sign-up: ${args.status || 'progress'}`],
+  signup_submit: [
+    'signup',
+    ({ args }) => `Waiting for your OK to submit ${short(args.what)}`,
+    ({ args }) => `Asked to submit ${short(args.what)}`,
+  ],
+  signup_needs_you: [
+    'signup',
+    ({ args }) => `Your turn: ${quoteArg(args.what, 50)}`,
+    ({ args }) => `Handed you: ${quoteArg(args.what, 50)}`,
+  ],
+}
+
+const PAST: Record<string, string> = {
+  Calling: 'Called',
+  Changing: 'Changed',
+  Checking: 'Checked',
+  Choosing: 'Chose',
+  Clicking: 'Clicked',
+  Combining: 'Combined',
+  Editing: 'Edited',
+  Expanding: 'Expanded',
+  Filling: 'Filled',
+  Going: 'Went',
+  Listing: 'Listed',
+  Looking: 'Looked',
+  Managing: 'Managed',
+  Noting: 'Noted',
+  Opening: 'Opened',
+  Posting: 'Posted',
+  Pressing: 'Pressed',
+  Reading: 'Read',
+  Refreshing: 'Refreshed',
+  Reloading: 'Reloaded',
+  Reviewing: 'Reviewed',
+  Running: 'Ran',
+  Saving: 'Saved',
+  Scrolling: 'Scrolled',
+  Searching: 'Searched',
+  Sending: 'Sent',
+  Starting: 'Started',
+  Stopping: 'Stopped',
+  Typing: 'Typed',
+  Using: 'Used',
+  Waiting: 'Waited',
+}
+
+/** "Reading the page" as "Read the page". */
+export const inPast = (now: string) => now.replace(/^\w+/, (verb) => PAST[verb] ?? verb)

@@ -1,0 +1,59 @@
+/** The small words that phrases about the assistant's steps are made of. */
+import type { ToolArgs } from '../../../common/tools.ts'
+import { isLimitedWebUser } from '../../store/start.ts'
+import { useAppStore } from '../../store/store.ts'
+
+const MAX_QUOTE = 60
+const MAX_URL_PATH = 32
+const MAX_BROKEN_URL = 60
+const READING_METHODS = ['', 'GET', 'HEAD']
+
+/** Cuts a text and marks the cut. */
+export const cut = (text: string, length: number) =>
+  text.length > length ? `${text.slice(0, length)}…` : text
+
+/** A value on one line, between quotation marks. */
+export const quoteArg = (value: unknown, max = MAX_QUOTE) =>
+  `“${cut(
+    String(value ?? '')
+      .replace(/\s+/g, ' ')
+      .trim(),
+    max,
+  )}”`
+
+/** Neither a drive ("C:\\") nor a port ("localhost:3000") makes a scheme. */
+const hasScheme = (text: string) => /^[a-z]{2,}:(?!\d)/i.test(text)
+
+/** Host and path of an address; what follows them may hold a secret. */
+export function urlLabel(value: unknown): string {
+  const text = String(value ?? '')
+  const url = URL.parse(hasScheme(text) ? text : `https://${text}`)
+  if (!url) return text.slice(0, MAX_BROKEN_URL)
+  return url.hostname.replace(/^www\./, '') + cut(url.pathname.replace(/\/$/, ''), MAX_URL_PATH)
+}
+
+export function fileBaseName(path: unknown): string {
+  const text = String(path ?? '')
+  return text.split(/[/\\]/).findLast(Boolean) ?? (text || 'a file')
+}
+
+/** What was opened: an address, or a file. */
+export const targetLabel = (target: unknown) =>
+  hasScheme(String(target ?? '')) ? urlLabel(target) : fileBaseName(target)
+
+/** Whether a request only looks. */
+export const isReadMethod = ({ method }: ToolArgs) =>
+  READING_METHODS.includes(String(method ?? '').toUpperCase())
+
+/** The PC that a step ran on; for a web user "this PC" would be the one in front of them. */
+export const pcLabel = (name?: string) =>
+  name || (isLimitedWebUser(useAppStore.getState().web) ? 'your PC' : 'this PC')
+
+export const countNoun = (n: number, singular: string, plural: string) =>
+  `${n} ${n === 1 ? singular : plural}`
+
+const TIMES = ['', '', ' twice']
+export const timesWord = (n: number) => TIMES[n] ?? ` ${n} times`
+
+export const lowerFirst = (text: string) => text.charAt(0).toLowerCase() + text.slice(1)
+export const upperFirst = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)

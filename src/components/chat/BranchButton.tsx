@@ -1,0 +1,17 @@
+import { GitBranch } from 'lucide-react'
+import { useAppStore } from '../../store/store.ts'
+import { IconButton } from '../widgets/buttons.tsx'
+import { useIsBusy } from './shown.ts'
+
+/** Goes on from here in a copy of the chat. */
+export function BranchButton({ chatId, msgId }: { chatId: string; msgId: string }) {
+  const { forkChat } = useAppStore.getState()
+  return (
+    <IconButton
+      icon={GitBranch}
+      label="Branch from here"
+      disabled={useIsBusy(chatId)}
+      onClick={() => void forkChat(chatId, msgId)}
+    />
+  )
+}

@@ -1,0 +1,15 @@
+import { useUiText } from '../../i18n/language.ts'
+import { NoAnswer } from './NoAnswer.tsx'
+import type { BarProps } from './registry/bars.ts'
+
+/** The invitation that stands in a chat without messages. */
+export function EmptyChat({ chatId }: BarProps) {
+  const t = useUiText()
+  return (
+    <div className="invitation">
+      <h1>{t('emptyTitle')}</h1>
+      <p>{t('emptySubtitle')}</p>
+      <NoAnswer chatId={chatId} />
+    </div>
+  )
+}

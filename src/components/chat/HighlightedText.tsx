@@ -1,0 +1,15 @@
+import { type Marks, markPieces } from './mark-pieces.ts'
+
+/** A plain text with the person's highlights, of which no two are the same. */
+export function HighlightedText({ text, highlights }: { text: string; highlights?: Marks }) {
+  if (!highlights?.length) return text
+  return markPieces(text, highlights).map((piece) =>
+    piece.isMarked ? (
+      <mark key={piece.text} className="bookmark-highlight" title="Highlighted">
+        {piece.text}
+      </mark>
+    ) : (
+      piece.text
+    ),
+  )
+}

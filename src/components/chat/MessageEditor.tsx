@@ -1,0 +1,57 @@
+import { type KeyboardEvent, useState } from 'react'
+import type { UserMessage } from '../../../common/messages.ts'
+import { api } from '../../api/client.ts'
+import { useUiText } from '../../i18n/language.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { inputClass } from '../widgets/fields.tsx'
+import { useEscape } from '../widgets/layers.ts'
+import { telling } from '../widgets/telling.ts'
+
+const MAX_ROWS = 12
+
+interface MessageEditorProps {
+  message: UserMessage
+  chatId: string
+  onClose(): void
+}
+
+/** Sends a message again in other words; everything after it gives way to the new answer. */
+export function MessageEditor({ message, chatId, onClose }: MessageEditorProps) {
+  const t = useUiText()
+  const [text, setText] = useState(message.text)
+  const [isSending, setSending] = useState(false)
+  useEscape(true, onClose)
+
+  const send = async () => {
+    if (isSending) return
+    setSending(true)
+    const body = { msgId: message.id, text }
+    if (await telling(api(`/api/chats/${chatId}/edit`, { method: 'POST', body }))) onClose()
+    else setSending(false)
+  }
+  const press = (event: KeyboardEvent) => {
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) void send()
+  }
+  return (
+    <div className="editor">
+      <textarea
+        autoFocus
+        className={inputClass}
+        aria-label="Edit message"
+        rows={Math.min(MAX_ROWS, text.split('\n').length + 1)}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onFocus={({ target }) => target.setSelectionRange(target.value.length, target.value.length)}
+        onKeyDown={press}
+      />
+      <div className="actions end">
+        <ActionButton size="sm" variant="ghost" onClick={onClose}>
+          {t('cancel')}
+        </ActionButton>
+        <ActionButton size="sm" variant="primary" title="Ctrl+Enter" disabled={isSending} onClick={send}>
+          Save and resend
+        </ActionButton>
+      </div>
+    </div>
+  )
+}

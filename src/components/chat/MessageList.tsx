@@ -1,0 +1,99 @@
+import { ArrowDown } from 'lucide-react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import type { ChatMessage } from '../../../common/messages.ts'
+import { ELEMENT_IDS } from '../../constants.ts'
+import { useAppStore } from '../../store/store.ts'
+import { focusMessageBox } from '../composer/focus.ts'
+import { cycleIndex, firstIndex, lastIndex } from '../frame/shortcuts/message-list.ts'
+import { isTypingTarget } from '../frame/shortcuts/typing.ts'
+import { IconButton } from '../widgets/buttons.tsx'
+import { useFollowing } from './following.ts'
+import { useJumps } from './jumps.ts'
+import { Message } from './Message.tsx'
+import { type BarProps, bars } from './registry/bars.ts'
+import { Entries } from './registry/Entries.tsx'
+import { useShownChat } from './shown.ts'
+
+const NONE: ChatMessage[] = []
+/** So many of the newest messages are drawn at once, the others when they come near. */
+const DRAWN_AT_ONCE = 4
+
+/** Where each key leads from message `index` of `count`. */
+const KEYS: Record<string, (index: number, count: number) => number> = {
+  ']': (index, count) => cycleIndex(index, count, 1),
+  '[': (index, count) => cycleIndex(index, count, -1),
+  'Shift ArrowDown': (index, count) => cycleIndex(index, count, 1),
+  'Shift ArrowUp': (index, count) => cycleIndex(index, count, -1),
+  Home: (_, count) => firstIndex(count),
+  End: (_, count) => lastIndex(count),
+}
+
+export function MessageList({ chatId, paneIndex }: BarProps) {
+  const messages = useShownChat(chatId, (chat) => chat.messages) ?? NONE
+  const isRead = useShownChat(chatId, () => true) ?? !chatId
+  const hasId = useAppStore(({ split }) => paneIndex === null || split.focused === paneIndex)
+  const { view, content, isAway, toEnd, leaveEnd } = useFollowing()
+  const count = messages.length
+  useJumps(chatId, count > 0, view, leaveEnd)
+  useOwnMessages(messages, toEnd)
+
+  const [chosen, choose] = useState(0)
+  const current = Math.min(chosen, count - 1)
+
+  const press = (event: KeyboardEvent) => {
+    if (event.defaultPrevented || isTypingTarget(event.target)) return
+    if (event.key === 'Escape') return focusMessageBox(paneIndex ?? undefined)
+    if (event.ctrlKey || event.metaKey || event.altKey) return
+    const key = event.key.startsWith('Arrow') && event.shiftKey ? `Shift ${event.key}` : event.key
+    const next = KEYS[key]?.(current, count)
+    if (next === undefined) return
+    event.preventDefault()
+    if (next < 0) return
+    choose(next)
+    const article = view.current!.querySelector<HTMLElement>(`[data-message-index="${next}"]`)
+    article?.focus()
+  }
+
+  return (
+    <div className="messages-frame">
+      <section
+        ref={view}
+        id={hasId ? ELEMENT_IDS.messages : undefined}
+        className="messages"
+        aria-label="Messages"
+        tabIndex={-1}
+        onKeyDown={press}
+      >
+        <div ref={content}>
+          <Entries of={bars.beforeMessages} chatId={chatId} paneIndex={paneIndex} />
+          {messages.map((message, index) => (
+            <Message
+              key={message.id}
+              message={message}
+              chatId={chatId!}
+              index={index}
+              count={count}
+              isNear={index >= count - DRAWN_AT_ONCE}
+              isTabStop={index === current}
+              onFocus={choose}
+            />
+          ))}
+          {isRead && !count && <Entries of={bars.emptyChat} chatId={chatId} paneIndex={paneIndex} />}
+        </div>
+      </section>
+      {isAway && count > 0 && (
+        <IconButton icon={ArrowDown} label="Scroll to bottom" className="to-end float" onClick={toEnd} />
+      )}
+    </div>
+  )
+}
+
+/** Whoever sends something wants to see what becomes of it, wherever they were reading. */
+function useOwnMessages(messages: ChatMessage[], toEnd: () => void): void {
+  const known = useRef(messages.length)
+  useEffect(() => {
+    const added = messages.slice(known.current)
+    known.current = messages.length
+    if (added.some((message) => message.role === 'user')) toEnd()
+  })
+}

@@ -1,0 +1,68 @@
+import { Monitor } from 'lucide-react'
+import type { ModelRef } from '../../../common/models.ts'
+import type { AppStatus } from '../../../common/state.ts'
+import { isLimitedWebUser } from '../../store/start.ts'
+import { useAppStore } from '../../store/store.ts'
+import { dialogs } from '../frame/registry/dialogs.ts'
+import { canOpen } from '../frame/registry/entry.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { modelLabel } from '../widgets/format.ts'
+import { telling } from '../widgets/telling.ts'
+
+/** Why a model of this provider cannot answer now; nothing when it can. */
+const REASONS: Record<ModelRef['provider'], (status: AppStatus) => string | false> = {
+  openrouter: ({ openrouter }) => !openrouter.connected && 'its account is not connected yet',
+  local: ({ local }) => !local.up && 'no local model server is running',
+  hermes: ({ hermes }) => !hermes.up && 'its agent server is not running',
+}
+
+/** While the chosen model cannot answer: says so before anything is typed in vain, and offers what helps at once. */
+export function NoAnswer({ chatId }: { chatId: string | null }) {
+  const status = useAppStore((state) => state.status)
+  const model = useAppStore((state) => state.currentModel(chatId))
+  const models = useAppStore((state) => state.models)
+  const web = useAppStore((state) => state.web)
+  const reason = status && model && REASONS[model.provider]?.(status)
+  if (!reason) return null
+
+  const { setModelForChat, setUi } = useAppStore.getState()
+  const local = status.local.up && !isLimitedWebUser(web) ? status.local.models[0] : undefined
+  const settings = canOpen(dialogs.settings, web)
+  const openTab = (settingsTab: string) => setUi({ settings: true, settingsTab })
+  return (
+    <div className="notice" data-tone="warn" role="status">
+      <p>
+        {modelLabel(model, models)} cannot answer: {reason}.
+      </p>
+      <div className="actions">
+        {local && (
+          <ActionButton
+            size="sm"
+            variant="primary"
+            icon={Monitor}
+            onClick={() => {
+              const { provider, id, server } = local
+              return telling(setModelForChat(chatId, { provider, id, server }))
+            }}
+          >
+            Use {modelLabel(local, models)} on this PC
+          </ActionButton>
+        )}
+        {settings && (
+          <>
+            <ActionButton
+              size="sm"
+              variant={local ? 'default' : 'primary'}
+              onClick={() => openTab('accounts')}
+            >
+              Connect an account
+            </ActionButton>
+            <ActionButton size="sm" onClick={() => openTab('models')}>
+              Choose models
+            </ActionButton>
+          </>
+        )}
+      </div>
+    </div>
+  )
+}

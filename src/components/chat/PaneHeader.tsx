@@ -1,0 +1,72 @@
+import { ArrowLeftRight, Maximize2, Minimize2, X } from 'lucide-react'
+import { api } from '../../api/client.ts'
+import { useUiText } from '../../i18n/language.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ModelPicker } from '../composer/ModelPicker.tsx'
+import { ActionButton, IconButton } from '../widgets/buttons.tsx'
+import { Spinner } from '../widgets/marks.tsx'
+import { telling } from '../widgets/telling.ts'
+import { OrganizeMenu } from './ChatHeader.tsx'
+import { useIsBusy, useShownChat } from './shown.ts'
+
+export interface PaneControls {
+  /** The other pane gives way to this one. */
+  expanded?: boolean
+  onExpand?(pane: number): void
+  onSwap?(): void
+  onClose?(pane: number): void
+}
+
+export interface PaneHeaderProps extends PaneControls {
+  chatId: string | null
+  pane: number
+}
+
+/** The title of one of two chats, with what arranges the panes. */
+export function PaneHeader({ chatId, pane, expanded, onExpand, onSwap, onClose }: PaneHeaderProps) {
+  const t = useUiText()
+  const name = `Pane ${pane + 1}`
+  const label = name.toLowerCase()
+  const title = useShownChat(chatId, (chat) => chat.title)
+  const isBusy = useIsBusy(chatId)
+  const model = useAppStore((state) => state.currentModel(chatId))
+  const { setModelForChat } = useAppStore.getState()
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
+    <div className="chat-header pane-header" role="group" aria-label={name}>
+      <small>{name}</small>
+      <h1 title={title}>{title || t('newChat')}</h1>
+      {isBusy && (
+        <span role="status" aria-label={`${name} working`}>
+          <Spinner />
+        </span>
+      )}
+      <span className="actions">
+        <ModelPicker
+          compact
+          label={`${name} model`}
+          value={model}
+          onChange={(choice) => telling(setModelForChat(chatId, choice))}
+        />
+        {isBusy && (
+          <ActionButton
+            size="sm"
+            aria-label={`Stop ${label}`}
+            onClick={() => telling(api(`/api/chats/${chatId}/stop`, { method: 'POST' }))}
+          >
+            {t('stop')}
+          </ActionButton>
+        )}
+        <IconButton
+          icon={expanded ? Minimize2 : Maximize2}
+          size={16}
+          label={`${expanded ? 'Restore' : 'Expand'} ${label}`}
+          onClick={() => onExpand?.(pane)}
+        />
+        <IconButton icon={ArrowLeftRight} size={16} label="Swap panes" onClick={onSwap} />
+        <IconButton icon={X} size={16} label={`Close ${label}`} onClick={() => onClose?.(pane)} />
+        <OrganizeMenu chatId={chatId} />
+      </span>
+    </div>
+  )
+}

@@ -1,0 +1,60 @@
+import { BookmarkMinus, ChevronDown, Pin, PinOff } from 'lucide-react'
+import { useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { messageText } from '../../../common/message-text.ts'
+import { useAppStore } from '../../store/store.ts'
+import { IconButton } from '../widgets/buttons.tsx'
+import { telling } from '../widgets/telling.ts'
+import type { BarProps } from './registry/bars.ts'
+import { useShownChat } from './shown.ts'
+
+const MAX_TEXT = 160
+
+/** The messages that the person pinned, in front of the first one. */
+export function PinnedMessages({ chatId }: BarProps) {
+  const pinned = useShownChat(
+    chatId,
+    useShallow((chat) => chat.messages.filter((message) => message.bookmark?.pinned)),
+  )
+  const [isOpen, setOpen] = useState(true)
+  if (!chatId || !pinned?.length) return null
+  const { setUi, setBookmarkPinned, removeBookmark } = useAppStore.getState()
+  return (
+    <section className="pinned notice" aria-label="Pinned messages">
+      <button
+        type="button"
+        aria-label={isOpen ? 'Collapse pinned messages' : 'Expand pinned messages'}
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <Pin /> Pinned messages ({pinned.length}) <ChevronDown />
+      </button>
+      {isOpen &&
+        pinned.map((message) => (
+          <div key={message.id}>
+            <button
+              type="button"
+              className="row"
+              aria-label="Jump to pinned message"
+              onClick={() => setUi({ jumpMsgId: message.id })}
+            >
+              <span>
+                <small>{message.role === 'user' ? 'You' : 'Assistant'}</small>
+                {messageText(message).slice(0, MAX_TEXT)}
+              </span>
+            </button>
+            <IconButton
+              icon={PinOff}
+              label="Unpin message"
+              onClick={() => telling(setBookmarkPinned(chatId, message.id, false))}
+            />
+            <IconButton
+              icon={BookmarkMinus}
+              label="Remove bookmark"
+              onClick={() => telling(removeBookmark(chatId, message.id))}
+            />
+          </div>
+        ))}
+    </section>
+  )
+}

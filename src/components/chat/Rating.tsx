@@ -1,0 +1,137 @@
+import { ThumbsDown, ThumbsUp } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { AssistantMessage, Feedback } from '../../../common/messages.ts'
+import { useUiText } from '../../i18n/language.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton, IconButton } from '../widgets/buttons.tsx'
+import { inputClass } from '../widgets/fields.tsx'
+import { useEscape } from '../widgets/layers.ts'
+import { telling } from '../widgets/telling.ts'
+import { regenerate } from './regenerate.ts'
+
+const MAX_NOTE = 500
+const QUESTION = 'What was wrong, or what should change?'
+
+interface RatingProps {
+  message: AssistantMessage
+  chatId: string
+  /** The buttons that stand in the same line. */
+  children: ReactNode
+}
+
+/** Rates an answer, with a note that can lead to a better one. */
+export function Rating({ message, chatId, children }: RatingProps) {
+  const { id, feedback } = message
+  const [isOpen, setOpen] = useState(false)
+  const [note, setNote] = useState(feedback?.note ?? '')
+  const [isSaving, setSaving] = useState(false)
+  const { setFeedback } = useAppStore.getState()
+
+  const save = async (rating: Feedback['rating'] | null, note = '', again = false) => {
+    setSaving(true)
+    await telling(
+      (async () => {
+        await setFeedback(chatId, id, rating, note)
+        setNote(note)
+        setOpen(false)
+        if (again) await regenerate(chatId, id, note)
+      })(),
+    )
+    setSaving(false)
+  }
+  const openNote = () => {
+    setNote(feedback?.note ?? '')
+    setOpen(true)
+  }
+
+  return (
+    <>
+      <div className="message-actions">
+        {children}
+        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset does not flow with the line */}
+        <span role="group" aria-label="Rate this answer">
+          <IconButton
+            icon={ThumbsUp}
+            label="Rate this answer helpful"
+            aria-pressed={feedback?.rating === 'up'}
+            disabled={isSaving}
+            onClick={() => save('up')}
+          />
+          <IconButton
+            icon={ThumbsDown}
+            label="Rate this answer not helpful"
+            aria-pressed={feedback?.rating === 'down'}
+            disabled={isSaving}
+            onClick={openNote}
+          />
+          <button type="button" className="link" disabled={isSaving} onClick={openNote}>
+            Regenerate with a note
+          </button>
+        </span>
+      </div>
+      {feedback && !isOpen && (
+        <p className="thanks">
+          Thanks for the feedback
+          {feedback.note && <q>{feedback.note}</q>}
+          <button type="button" className="link" aria-label="Edit feedback" onClick={openNote}>
+            Edit
+          </button>
+          <button type="button" className="link" aria-label="Clear feedback" onClick={() => save(null)}>
+            Clear
+          </button>
+        </p>
+      )}
+      {isOpen && (
+        <NoteForm
+          id={`feedback-note-${id}`}
+          note={note}
+          setNote={setNote}
+          isSaving={isSaving}
+          onSave={(again) => save('down', note, again)}
+          onClose={() => setOpen(false)}
+        />
+      )}
+    </>
+  )
+}
+
+interface NoteFormProps {
+  id: string
+  note: string
+  setNote(note: string): void
+  isSaving: boolean
+  onSave(again: boolean): void
+  onClose(): void
+}
+
+function NoteForm({ id, note, setNote, isSaving, onSave, onClose }: NoteFormProps) {
+  const t = useUiText()
+  useEscape(true, onClose)
+  return (
+    <div className="note-form">
+      <label htmlFor={id}>{QUESTION}</label>
+      <textarea
+        autoFocus
+        id={id}
+        className={inputClass}
+        aria-label="Feedback note"
+        placeholder={QUESTION}
+        rows={2}
+        maxLength={MAX_NOTE}
+        value={note}
+        onChange={(event) => setNote(event.target.value)}
+      />
+      <div className="actions">
+        <ActionButton size="sm" variant="primary" disabled={isSaving} onClick={() => onSave(false)}>
+          Save feedback
+        </ActionButton>
+        <ActionButton size="sm" disabled={isSaving} onClick={() => onSave(true)}>
+          Save and regenerate
+        </ActionButton>
+        <ActionButton size="sm" variant="ghost" onClick={onClose}>
+          {t('cancel')}
+        </ActionButton>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,99 @@
+import { type FormEvent, useEffect, useEffectEvent, useState } from 'react'
+import { WINDOW_EVENTS } from '../../constants.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { inputClass } from '../widgets/fields.tsx'
+import { useEscape } from '../widgets/layers.ts'
+import { telling } from '../widgets/telling.ts'
+import { type ChosenText, chosenText } from './chosen-text.ts'
+
+/** In milliseconds: only then does the page know the new selection. */
+const SETTLING = 10
+
+/** Offers to keep a passage that the person selects in an answer. It stands once in the window. */
+export function SelectionBookmark() {
+  const [chosen, choose] = useState<ChosenText | null>(null)
+  const [note, setNote] = useState('')
+  const isOpen = !!chosen
+
+  const isInside = (event: Event) => event.target instanceof Element && !!event.target.closest('.keep-text')
+  const release = useEffectEvent((event: Event) => {
+    if (!isInside(event)) setTimeout(() => choose(chosenText()), SETTLING)
+  })
+  const leave = useEffectEvent((event: Event) => {
+    if (chosen && !isInside(event)) choose(null)
+  })
+  useEscape(isOpen, () => choose(null))
+
+  useEffect(() => {
+    const ended = new AbortController()
+    const { signal } = ended
+    addEventListener('mouseup', (event) => release(event), { signal })
+    addEventListener('scroll', (event) => leave(event), { signal, capture: true, passive: true })
+    addEventListener('resize', (event) => leave(event), { signal })
+    addEventListener(WINDOW_EVENTS.selectionOpen, (event) => leave(event), { signal })
+    return () => ended.abort()
+  }, [])
+
+  useEffect(() => {
+    if (!isOpen) return
+    dispatchEvent(new Event(WINDOW_EVENTS.bookmarkOpen))
+    return () => void dispatchEvent(new Event(WINDOW_EVENTS.bookmarkClose))
+  }, [isOpen])
+
+  if (!chosen) return null
+  const { text, chatId, msgId, isSaved, top, left } = chosen
+  const { toggleBookmark, addHighlight, updateBookmark, toast } = useAppStore.getState()
+
+  const keep = async (work: Promise<unknown>, done?: string) => {
+    if (!(await telling(work))) return
+    if (done) toast(done, 'ok')
+    choose(null)
+    setNote('')
+    getSelection()?.removeAllRanges()
+  }
+  const saveNote = (event: FormEvent) => {
+    event.preventDefault()
+    if (note.trim()) void keep(updateBookmark(chatId, msgId, { note: note.trim() }), 'Note saved')
+  }
+  return (
+    <div
+      className="keep-text float"
+      role="dialog"
+      aria-label="Bookmark selection"
+      data-bookmark-dialog
+      style={{ top, left }}
+    >
+      <q>{text}</q>
+      <div className="actions">
+        <ActionButton
+          size="sm"
+          aria-label="Highlight selection"
+          onClick={() => keep(addHighlight(chatId, msgId, text), 'Highlighted')}
+        >
+          Highlight
+        </ActionButton>
+        <ActionButton
+          size="sm"
+          variant="ghost"
+          aria-label={isSaved ? undefined : 'Bookmark selection'}
+          onClick={() => keep(toggleBookmark(chatId, msgId))}
+        >
+          {isSaved ? 'Remove bookmark' : 'Bookmark'}
+        </ActionButton>
+      </div>
+      <form onSubmit={saveNote}>
+        <input
+          className={inputClass}
+          aria-label="Add note"
+          placeholder="Add note"
+          value={note}
+          onChange={(event) => setNote(event.target.value)}
+        />
+        <ActionButton type="submit" size="sm" aria-label="Save note for this message" disabled={!note.trim()}>
+          Add note
+        </ActionButton>
+      </form>
+    </div>
+  )
+}

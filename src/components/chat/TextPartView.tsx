@@ -1,0 +1,26 @@
+import type { TextPart } from '../../../common/messages.ts'
+import { MessageMarkdown } from '../reply/MessageMarkdown.tsx'
+import type { PartProps } from './registry/parts.ts'
+
+export function TextPartView({
+  part,
+  index,
+  isLast,
+  onOpenSource,
+  onHoverSource,
+  ...place
+}: PartProps<TextPart>) {
+  if (!part.text) return null
+  const { streaming, citations, chatId, msgId, highlights } = place
+  return (
+    <MessageMarkdown
+      text={part.text}
+      structuredState={part.structuredState}
+      partIndex={index}
+      last={isLast}
+      onOpen={onOpenSource}
+      onHover={onHoverSource}
+      {...{ streaming, citations, chatId, msgId, highlights }}
+    />
+  )
+}

@@ -1,0 +1,53 @@
+import { useAppStore } from '../../store/store.ts'
+import { isTypingTarget } from '../frame/shortcuts/typing.ts'
+
+/** A passage that the person has selected inside one answer. */
+export interface ChosenText {
+  text: string
+  chatId: string
+  msgId: string
+  /** The message has a bookmark already. */
+  isSaved: boolean
+  /** Where there is room for a small dialog beside it, in pixels of the window. */
+  top: number
+  left: number
+}
+
+const MIN_LENGTH = 3
+const WIDTH = 240
+const HEIGHT = 220
+const MARGIN = 8
+/** The message box lies there. */
+const FOOT = 64
+/** The selection toolbar has its place right below the text. */
+const BELOW = 56
+const ABOVE = 210
+
+export function chosenText(): ChosenText | null {
+  const selection = getSelection()
+  if (!selection || selection.isCollapsed || isTypingTarget(document.activeElement)) return null
+  const text = selection.toString().replace(/\s+/g, ' ').trim()
+  if (text.length < MIN_LENGTH) return null
+
+  const msgId = messageAt(selection.anchorNode)
+  if (!msgId || messageAt(selection.focusNode) !== msgId) return null
+  const chat = Object.values(useAppStore.getState().paneChats).find(({ messages }) =>
+    messages.some(({ id, role }) => id === msgId && role === 'assistant'),
+  )
+  const bookmark = chat?.messages.find(({ id }) => id === msgId)?.bookmark
+  if (!chat || bookmark?.highlights.some((highlight) => highlight.text === text)) return null
+  const place = placeBeside(selection.getRangeAt(0).getBoundingClientRect())
+  return { text, chatId: chat.id, msgId, isSaved: !!bookmark, ...place }
+}
+
+const messageAt = (node: Node | null): string | undefined =>
+  (node instanceof Element ? node : node?.parentElement)?.closest<HTMLElement>('[data-msg-id]')?.dataset.msgId
+
+function placeBeside({ top, bottom, left }: DOMRect) {
+  const below = bottom + BELOW
+  const hasRoom = below + HEIGHT <= innerHeight - FOOT
+  return {
+    top: hasRoom ? below : Math.max(MARGIN, top - ABOVE),
+    left: Math.min(innerWidth - WIDTH, Math.max(MARGIN, left)),
+  }
+}

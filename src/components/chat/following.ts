@@ -1,0 +1,98 @@
+import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react'
+
+/** In pixels: this near, the end counts as reached. */
+const NEAR_END = 80
+/** In milliseconds: so long after the person reached for the text, nothing pulls it away from them. */
+const HELD = 300
+/** The part of the way to the end that each frame takes, and the pixels from which on it jumps. */
+const GLIDE = 0.25
+const FAR = 300
+const UNFOLDS = ':is([aria-expanded], summary)'
+
+export interface Following {
+  /** What scrolls, and what grows in it. */
+  view: RefObject<HTMLElement | null>
+  content: RefObject<HTMLDivElement | null>
+  /** The person reads further up. */
+  isAway: boolean
+  toEnd(): void
+  /** Something else is to be looked at. */
+  leaveEnd(): void
+}
+
+/**
+ * Keeps the end of a growing text in view until the person scrolls up, and again from when they are back at the
+ * end. Only an upward move ends it: a scroll event often arrives after the next words, and then the end looks
+ * far away.
+ */
+export function useFollowing(): Following {
+  const view = useRef<HTMLElement>(null)
+  const content = useRef<HTMLDivElement>(null)
+  const isFollowing = useRef(true)
+  const [isAway, setAway] = useState(false)
+
+  const follow = useCallback((yes: boolean) => {
+    isFollowing.current = yes
+    setAway(!yes)
+  }, [])
+  const toEnd = useCallback(() => {
+    follow(true)
+    view.current?.scrollTo({ top: view.current.scrollHeight, behavior: 'instant' })
+  }, [follow])
+
+  useLayoutEffect(() => {
+    const [scroller, grower] = [view.current!, content.current!]
+    const distance = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight
+    let top = 0
+    let heldUntil = 0
+    let frame = 0
+
+    const hold = () => {
+      heldUntil = performance.now() + HELD
+    }
+    const onScroll = () => {
+      const isUp = scroller.scrollTop < top
+      top = scroller.scrollTop
+      if (distance() < NEAR_END) follow(true)
+      else if (isUp) follow(false)
+    }
+    const onWheel = ({ deltaY }: WheelEvent) => {
+      if (deltaY < 0) hold()
+    }
+    const onClick = ({ target }: Event) => {
+      if (target instanceof Element && target.closest(UNFOLDS)) hold()
+    }
+
+    const approach = () => {
+      frame = 0
+      if (!isFollowing.current) return
+      const rest = distance()
+      if (performance.now() < heldUntil) return follow(rest < NEAR_END)
+      const isStill = rest > FAR || rest < 2 || getComputedStyle(scroller).getPropertyValue('--calm') === '0s'
+      scroller.scrollTop += isStill ? rest : Math.ceil(rest * GLIDE)
+      top = scroller.scrollTop
+      if (!isStill) frame = requestAnimationFrame(approach)
+    }
+    const onGrown = () => {
+      if (!frame) approach()
+    }
+
+    const observer = new ResizeObserver(onGrown)
+    observer.observe(grower)
+    observer.observe(scroller)
+    scroller.addEventListener('scroll', onScroll, { passive: true })
+    scroller.addEventListener('wheel', onWheel, { passive: true })
+    scroller.addEventListener('touchmove', hold, { passive: true })
+    scroller.addEventListener('click', onClick, true)
+    return () => {
+      observer.disconnect()
+      cancelAnimationFrame(frame)
+      scroller.removeEventListener('scroll', onScroll)
+      scroller.removeEventListener('wheel', onWheel)
+      scroller.removeEventListener('touchmove', hold)
+      scroller.removeEventListener('click', onClick, true)
+    }
+  }, [follow])
+
+  return { view, content, isAway, toEnd, leaveEnd: () => follow(false) }
+}

@@ -1,0 +1,39 @@
+import { CornerDownLeft } from 'lucide-react'
+import { api } from '../../api/client.ts'
+import { useUiText } from '../../i18n/language.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { controls } from './registry/controls.ts'
+import { useComposer } from './state.ts'
+
+export function Toolbar() {
+  const { chatId, pane, isAnswering, canSend, send } = useComposer()
+  const t = useUiText()
+  return (
+    <div className="toolbar">
+      <div className="tools">
+        {controls.map((Control) => (
+          <Control key={Control.name} />
+        ))}
+      </div>
+      {isAnswering && (
+        <ActionButton
+          size="sm"
+          variant="danger"
+          onClick={() => void api(`/api/chats/${chatId}/stop`, { method: 'POST' }).catch(() => {})}
+        >
+          {t('stop')}
+        </ActionButton>
+      )}
+      <ActionButton
+        size="sm"
+        variant="primary"
+        aria-label={pane === null ? undefined : `Send pane ${pane + 1}`}
+        title="Send (Enter)"
+        disabled={!canSend}
+        onClick={send}
+      >
+        {t('send')} <CornerDownLeft className="flip" />
+      </ActionButton>
+    </div>
+  )
+}

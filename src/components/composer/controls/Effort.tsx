@@ -1,0 +1,24 @@
+import type { ReasoningEffort } from '../../../../common/models.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { useComposer } from '../state.ts'
+import { ToolSelect } from './ToolSelect.tsx'
+
+export const EFFORTS: ReasoningEffort[] = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max']
+
+export function Effort() {
+  const { chatId, options, setOptions } = useComposer()
+  const provider = useAppStore((state) => state.currentModel(chatId)?.provider)
+  const usual = useAppStore((state) => state.settings?.reasoningEffort)
+  if (provider !== 'openrouter') return null
+  return (
+    <ToolSelect
+      label="Reasoning effort"
+      value={options.reasoningEffort ?? ''}
+      onChange={(value) => setOptions({ reasoningEffort: (value || undefined) as ReasoningEffort })}
+      options={[
+        { value: '', label: `Effort: default (${usual})` },
+        ...EFFORTS.map((effort) => ({ value: effort, label: `Effort: ${effort}` })),
+      ]}
+    />
+  )
+}

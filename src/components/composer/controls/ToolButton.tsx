@@ -1,0 +1,18 @@
+import type { LucideIcon } from 'lucide-react'
+import type { ComponentProps } from 'react'
+
+export interface ToolButtonProps extends ComponentProps<'button'> {
+  icon: LucideIcon
+  /** Its accessible name; what is written on it otherwise. */
+  label?: string
+}
+
+/** A button in the row under the message box. */
+export function ToolButton({ icon: Icon, label, className = '', children, ...rest }: ToolButtonProps) {
+  return (
+    <button type="button" className={`tool ${className}`} aria-label={label} {...rest}>
+      <Icon />
+      {children}
+    </button>
+  )
+}

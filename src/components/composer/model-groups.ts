@@ -1,0 +1,110 @@
+import { DEFAULT_AGENT_MODEL } from '../../../common/default-model.ts'
+import type { ModelInfo, ModelLists, ModelRef } from '../../../common/models.ts'
+import type { BadgeTone } from '../widgets/marks.tsx'
+
+/** A model in the list. `offline` ones are not there now, but show what would be. */
+export interface ModelRow extends ModelInfo {
+  offline?: boolean
+}
+
+export interface ModelGroup {
+  title: string
+  rows: ModelRow[]
+}
+
+export interface GroupOptions {
+  search: string
+  includeHermes: boolean
+  allowPaid: boolean
+  /** A web user without access to this PC. */
+  isLimited: boolean
+}
+
+const MAX_ROWS = 120
+
+const NO_LOCAL: ModelRow[] = [
+  {
+    provider: 'local',
+    id: 'qwen3.8-27b',
+    name: 'qwen3.8-27b',
+    server: 'heron',
+    serverName: 'Zoziv service',
+    context: 65_536,
+    free: true,
+    vision: true,
+    offline: true,
+  },
+]
+
+const NO_HERMES: ModelRow[] = [
+  { provider: 'hermes', id: 'hermes-agent', name: 'Hermes Agent', free: true, vision: false, offline: true },
+]
+
+/** The models that fit the search, by where they run. */
+export function groupModels(models: ModelLists, options: GroupOptions): ModelGroup[] {
+  const { includeHermes, allowPaid, isLimited } = options
+  const search = options.search.toLowerCase()
+  const fitting = (rows: ModelRow[]) =>
+    rows.filter(({ name, id }) => `${name} ${id}`.toLowerCase().includes(search))
+
+  const router = fitting(models.openrouter)
+  const groups = [
+    { title: 'This PC (GPU)', rows: isLimited ? [] : fitting(models.local.length ? models.local : NO_LOCAL) },
+    { title: 'OpenRouter · free', rows: router.filter((row) => row.free) },
+    { title: 'OpenRouter · paid', rows: allowPaid ? router.filter((row) => !row.free) : [] },
+    {
+      title: 'Hermes Agent',
+      rows: !includeHermes || isLimited ? [] : models.hermes.length ? fitting(models.hermes) : NO_HERMES,
+    },
+  ]
+  return groups
+    .filter(({ rows }) => rows.length > 0)
+    .map(({ title, rows }) => ({ title, rows: rows.slice(0, MAX_ROWS) }))
+}
+
+export const modelKey = ({ provider, server = '', id }: ModelRef) => `${provider} ${server} ${id}`
+
+/** A choice that names no server means the model on any of them. */
+export const isChosen = (row: ModelRef, value: ModelRef | null | undefined): boolean =>
+  !!value &&
+  row.provider === value.provider &&
+  row.id === value.id &&
+  (!row.server || !value.server || row.server === value.server)
+
+export const toRef = ({ provider, id, server }: ModelRow): ModelRef => ({
+  provider,
+  id,
+  ...(server && { server }),
+})
+
+export const isDefaultAgent = ({ id }: ModelRow) => id === DEFAULT_AGENT_MODEL
+
+const MILLION = 1_000_000
+
+/** "64k", "1M"; empty for an unknown size. */
+export function contextSizeLabel(tokens: number | undefined): string {
+  if (!tokens) return ''
+  return tokens >= MILLION ? `${Math.round(tokens / 1024 ** 2)}M` : `${Math.round(tokens / 1024)}k`
+}
+
+type Mark = [text: string | false | undefined, tone?: BadgeTone]
+
+/** What one can know of a model before choosing it. */
+export function modelMarks(row: ModelRow): [text: string, tone: BadgeTone][] {
+  const { provider, serverName, status, context, vision, inputs = [], tools, free, offline } = row
+  const place = offline
+    ? `${serverName} off`
+    : (serverName || 'This PC') + (status === 'loaded' ? ' · loaded' : '')
+  const isRouted = provider === 'openrouter'
+  const marks: Mark[] = [
+    [provider === 'local' && place, 'cyan'],
+    [!!context && `${contextSizeLabel(context)} context`],
+    [(vision || inputs.includes('image')) && 'Vision'],
+    [inputs.includes('audio') && 'Audio'],
+    [inputs.includes('video') && 'Video'],
+    [isRouted && tools === false && 'No tools', 'warn'],
+    [isRouted && (free ? 'Free' : 'Paid'), free ? 'ok' : 'warn'],
+    [provider === 'hermes' && (offline ? 'Not running' : 'Own tools'), 'warn'],
+  ]
+  return marks.flatMap(([text, tone = 'muted']) => (text ? [[text, tone]] : []))
+}

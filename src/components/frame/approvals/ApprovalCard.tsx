@@ -1,0 +1,54 @@
+import { TriangleAlert } from 'lucide-react'
+import type { ApprovalDecision, ApprovalRequest } from '../../../../common/approvals.ts'
+import { api } from '../../../api/client.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { ActionButton, type ButtonVariant } from '../../widgets/buttons.tsx'
+import { Badge } from '../../widgets/marks.tsx'
+import { telling } from '../../widgets/telling.ts'
+import { answersTo, detailOf, nameOf, originOf, titleOf } from './words.ts'
+
+const VARIANTS: Record<ApprovalDecision, ButtonVariant> = {
+  allow: 'primary',
+  always: 'default',
+  deny: 'danger',
+}
+
+/** The card goes when the event says that the question is answered, here or anywhere else. */
+export const answer = (id: string, decision: ApprovalDecision) =>
+  telling(api(`/api/approvals/${id}`, { method: 'POST', body: { decision } }))
+
+export function ApprovalCard({ request }: { request: ApprovalRequest }) {
+  const title = useAppStore((state) => titleOf(request, state))
+  const detail = detailOf(request)
+  return (
+    <article className="approval float" data-tone="warn" role="alertdialog" aria-label={nameOf(request)}>
+      <header>
+        <TriangleAlert />
+        <strong className={request.remotePc ? '' : 'truncate'} title={title}>
+          {title}
+        </strong>
+        <Badge tone="warn">{request.risk}</Badge>
+      </header>
+      <p>{originOf(request)}</p>
+      {detail && <pre dir="auto">{detail}</pre>}
+      {request.allowAll && (
+        <p>
+          You won't be asked again for 30 days: your web chats can run any action, including on your linked PCs.
+        </p>
+      )}
+      <footer>
+        {answersTo(request).map(({ decision, text, name }) => (
+          <ActionButton
+            key={decision}
+            size="sm"
+            variant={VARIANTS[decision]}
+            aria-label={name}
+            onClick={() => answer(request.id, decision)}
+          >
+            {text}
+          </ActionButton>
+        ))}
+      </footer>
+    </article>
+  )
+}

@@ -1,0 +1,52 @@
+import type { ApprovalDecision, ApprovalRequest } from '../../../../common/approvals.ts'
+import type { AppState } from '../../../store/state.ts'
+
+/** How a question to the person is worded. */
+
+/** Where the tool runs, when it is not here. */
+const whereOf = ({ remotePc, pc }: ApprovalRequest) => (remotePc ? ` on ${pc || 'your default PC'}` : '')
+
+export const nameOf = (request: ApprovalRequest) => `Approval needed: ${request.tool}${whereOf(request)}`
+
+const TITLES: Record<string, string | undefined> = {
+  handoff: 'Your turn in the Browser panel',
+  submit: 'Submit this form?',
+}
+
+export function titleOf(request: ApprovalRequest, { chats, split }: Pick<AppState, 'chats' | 'split'>): string {
+  const { risk, tool, chatId } = request
+  const title = TITLES[risk] ?? `Allow ${tool.replaceAll('_', ' ')}${whereOf(request)}?`
+  if (!chatId) return title
+  const chat = chats.find(({ id }) => id === chatId)?.title || 'chat'
+  const pane = split.chatIds.length > 1 ? split.chatIds.indexOf(chatId) : -1
+  return `${title} (${chat}${pane < 0 ? '' : ` · Pane ${pane + 1}`})`
+}
+
+export function originOf({ via, agentName }: ApprovalRequest): string {
+  if (via) return `Requested from ${via}`
+  return agentName ? `Requested by agent “${agentName}”` : 'Requested in your chat'
+}
+
+export function detailOf({ summary, args }: ApprovalRequest): string {
+  if (summary) return summary
+  return args && Object.keys(args).length ? JSON.stringify(args, null, 2) : ''
+}
+
+export interface Answer {
+  decision: ApprovalDecision
+  text: string
+  /** Its accessible name where that says more than the text. */
+  name?: string
+}
+
+/** The answers to choose from; the last one refuses. */
+export function answersTo({ labels, allowAll, tool }: ApprovalRequest): Answer[] {
+  const deny: Answer = { decision: 'deny', text: labels?.deny || 'Deny' }
+  if (labels) return [{ decision: 'allow', text: labels.allow }, deny]
+  if (allowAll) return [{ decision: 'allow', text: 'Allow all for 30 days' }, deny]
+  return [
+    { decision: 'allow', text: 'Allow' },
+    { decision: 'always', text: 'Trust tool', name: `Trust ${tool} from now on` },
+    deny,
+  ]
+}

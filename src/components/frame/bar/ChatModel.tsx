@@ -1,0 +1,19 @@
+import { useAppStore } from '../../../store/store.ts'
+import { PrivateChatBadge } from '../../chat/PrivateBar.tsx'
+import { ModelPicker } from '../../composer/ModelPicker.tsx'
+import { useIsMobile } from '../../widgets/hooks.ts'
+import { telling } from '../../widgets/telling.ts'
+
+/** Which model answers in the open chat, or in the next new one. */
+export function ChatModel() {
+  const model = useAppStore((state) => state.currentModel())
+  const isPrivate = useAppStore((state) => state.chat?.private)
+  const isNarrow = useIsMobile()
+  const { setModel } = useAppStore.getState()
+  return (
+    <>
+      <ModelPicker compact label="Chat model" value={model} onChange={(model) => telling(setModel(model))} />
+      {isPrivate && !isNarrow && <PrivateChatBadge />}
+    </>
+  )
+}

@@ -1,0 +1,109 @@
+import {
+  Bot,
+  CalendarClock,
+  Columns2,
+  GitPullRequest,
+  Globe,
+  Images,
+  Library,
+  type LucideIcon,
+  Presentation,
+  Users,
+  Workflow,
+} from 'lucide-react'
+import { useUiText } from '../../../i18n/language.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { Badge } from '../../widgets/marks.tsx'
+import { telling } from '../../widgets/telling.ts'
+import { togglePanel } from '../palette/window-commands.ts'
+import { dialogs } from '../registry/dialogs.ts'
+import { canOpen } from '../registry/entry.ts'
+import { panels } from '../registry/panels.ts'
+import { BarButton } from './BarButton.tsx'
+
+/** What opens beside or over the chat. */
+export function Panels() {
+  const t = useUiText()
+  return (
+    <div className="group">
+      <PanelButton panel="browser" icon={Globe} word={t('browser')} name="browser" title="Browser" />
+      <PanelButton panel="gallery" icon={Images} word="Gallery" name="gallery" title="Generation Gallery" />
+      <PanelButton
+        panel="research"
+        icon={Library}
+        word="Research"
+        name="research library"
+        title="Research library"
+      />
+      <DeckButton />
+      <PanelButton panel="agents" icon={Bot} word={t('agents')} name="agents" title="Agents" />
+      <PanelButton panel="people" icon={Users} word="People" name="People panel" title="People" />
+      <SplitButton />
+      <PanelButton panel="github" icon={GitPullRequest} word="PRs" name="pull requests" title="Pull requests" />
+      <PanelButton panel="workflows" icon={Workflow} word="Workflows" name="workflows" title="Workflows" />
+      <PanelButton panel="schedule" icon={CalendarClock} word="Schedule" name="schedule" title="Schedule" />
+    </div>
+  )
+}
+
+interface PanelButtonProps {
+  /** Under this name it is registered. */
+  panel: string
+  icon: LucideIcon
+  word: string
+  /** After "Show" and "Hide". */
+  name: string
+  title: string
+}
+
+function PanelButton({ panel, icon, word, name, title }: PanelButtonProps) {
+  const isOpen = useAppStore((state) => state.ui.right === panel)
+  const web = useAppStore((state) => state.web)
+  if (!canOpen(panels[panel], web)) return null
+  return (
+    <BarButton
+      icon={icon}
+      word={word}
+      label={`${isOpen ? 'Hide' : 'Show'} ${name}`}
+      title={title}
+      active={isOpen}
+      onClick={() => togglePanel(panel)(useAppStore.getState())}
+    >
+      {panel === 'agents' && <Waiting />}
+    </BarButton>
+  )
+}
+
+function Waiting() {
+  const count = useAppStore((state) => state.approvals.length)
+  return count > 0 && <Badge tone="warn">{count} waiting</Badge>
+}
+
+function DeckButton() {
+  const web = useAppStore((state) => state.web)
+  const { setUi } = useAppStore.getState()
+  if (!canOpen(dialogs.decks, web)) return null
+  return (
+    <BarButton
+      icon={Presentation}
+      word="Deck"
+      label="Open Deck Studio"
+      title="Deck Studio"
+      onClick={() => setUi({ decks: true })}
+    />
+  )
+}
+
+function SplitButton() {
+  const isSplit = useAppStore((state) => state.split.chatIds.length > 1)
+  const { toggleSplit } = useAppStore.getState()
+  return (
+    <BarButton
+      icon={Columns2}
+      word="Split view"
+      label="Split view"
+      aria-pressed={isSplit}
+      onClick={() => telling(toggleSplit())}
+    />
+  )
+}

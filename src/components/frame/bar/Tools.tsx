@@ -1,0 +1,57 @@
+import { Command, Download, FolderSearch, Search } from 'lucide-react'
+import { useAppStore } from '../../../store/store.ts'
+import { exportChat } from '../../sidebar/export-chat.ts'
+import { Kbd } from '../../widgets/marks.tsx'
+import { dialogs } from '../registry/dialogs.ts'
+import { canOpen } from '../registry/entry.ts'
+import { BarButton } from './BarButton.tsx'
+
+export function PaletteButton() {
+  const isOpen = useAppStore((state) => state.paletteOpen)
+  const { togglePalette } = useAppStore.getState()
+  return (
+    <BarButton
+      icon={Command}
+      word="Command"
+      label="Open command palette (Ctrl K)"
+      title="Command palette (Ctrl/Cmd+K)"
+      active={isOpen}
+      onClick={togglePalette}
+    >
+      <span className="word">
+        <Kbd>Ctrl K</Kbd>
+      </span>
+    </BarButton>
+  )
+}
+
+/** What finds things and takes them along. */
+export function Tools() {
+  const chat = useAppStore((state) => state.chat)
+  const web = useAppStore((state) => state.web)
+  const { setUi } = useAppStore.getState()
+  return (
+    <div className="group">
+      {chat && (
+        <BarButton icon={Download} word="Export" label="Export chat" onClick={() => exportChat(chat)} />
+      )}
+      {canOpen(dialogs.search, web) && (
+        <BarButton
+          icon={Search}
+          word="Search"
+          label="Search everything"
+          onClick={() => setUi({ searchOpen: true })}
+        />
+      )}
+      {canOpen(dialogs.findFiles, web) && (
+        <BarButton
+          icon={FolderSearch}
+          word="Find Files"
+          label="Find Files"
+          title="Find Files (Ctrl+Shift+F)"
+          onClick={() => setUi({ findFiles: true })}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,122 @@
+import { Search } from 'lucide-react'
+import { Fragment, type KeyboardEvent, useMemo, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { api } from '../../../api/client.ts'
+import { recentCommandIds } from '../../../store/settings.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { focusMessageBox } from '../../composer/focus.ts'
+import { useAnswer } from '../../widgets/answers.ts'
+import { ActionButton } from '../../widgets/buttons.tsx'
+import { Modal } from '../../widgets/Modal.tsx'
+import { Kbd } from '../../widgets/marks.tsx'
+import { telling } from '../../widgets/telling.ts'
+import { buildPaletteCommands, type FoundChat, type PaletteItem } from './items.ts'
+import { PaletteOption } from './PaletteOption.tsx'
+import { rankCommands } from './rank.ts'
+
+const MIN_SEARCH = 2
+const LIST = 'cmd-listbox'
+
+/** Finds everything that can be done or opened, by a few letters of its name. */
+export function CommandPalette() {
+  const [query, setQuery] = useState('')
+  const items = useItems(query)
+  const [selected, setSelected] = useState({ index: 0, of: '' })
+  // Another list begins at its first item.
+  const list = `${query} ${items.length}`
+  const index = selected.of === list ? selected.index : 0
+  const select = (index: number) => setSelected({ index, of: list })
+  const current = items[index] as PaletteItem | undefined
+  const { setPaletteOpen, setShortcutsOpen, recordCommand } = useAppStore.getState()
+
+  function run(item: PaletteItem): void {
+    recordCommand(item.id)
+    setPaletteOpen(false)
+    focusMessageBox()
+    void telling(Promise.try(item.run, useAppStore.getState()))
+  }
+
+  function press(event: KeyboardEvent): void {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (!current || event.nativeEvent.isComposing || !(step || event.key === 'Enter')) return
+    event.preventDefault()
+    if (step) select((index + step + items.length) % items.length)
+    else run(current)
+  }
+
+  return (
+    <Modal label="Command palette" className="palette" onClose={() => setPaletteOpen(false)}>
+      <div className="palette-search">
+        <Search />
+        <input
+          autoFocus
+          role="combobox"
+          aria-expanded="true"
+          aria-controls={LIST}
+          aria-activedescendant={current && `cmd-${current.id}`}
+          aria-label="Search commands, chats, projects and models"
+          placeholder="Type a command, chat, project or model…"
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+          onKeyDown={press}
+        />
+        <Kbd>Esc</Kbd>
+      </div>
+      <div id={LIST} className="palette-list" role="listbox" aria-label="Commands" tabIndex={-1}>
+        {items.map((item, at) => (
+          <Fragment key={item.id}>
+            {item.group !== items[at - 1]?.group && <h3 role="presentation">{item.group}</h3>}
+            <PaletteOption
+              item={item}
+              query={query}
+              isSelected={at === index}
+              onPoint={() => at !== index && select(at)}
+              onRun={() => run(item)}
+            />
+          </Fragment>
+        ))}
+        {!items.length && (
+          <p className="empty">No commands match. Try a chat title, a word from a message, or New chat.</p>
+        )}
+      </div>
+      <footer>
+        <span>
+          <Kbd>↑</Kbd> <Kbd>↓</Kbd> navigate
+        </span>
+        <span>
+          <Kbd>Enter</Kbd> run
+        </span>
+        <span>
+          <Kbd>Esc</Kbd> close
+        </span>
+        <ActionButton
+          size="sm"
+          variant="ghost"
+          aria-label="Keyboard shortcuts"
+          onClick={() => setShortcutsOpen(true)}
+        >
+          Shortcuts
+        </ActionButton>
+      </footer>
+    </Modal>
+  )
+}
+
+function useItems(query: string): PaletteItem[] {
+  const words = query.trim()
+  const found = useAnswer(words.length < MIN_SEARCH ? '' : words, async (words, signal) => {
+    const url = `/api/chats/search?q=${encodeURIComponent(words)}`
+    return (await api<{ chats?: FoundChat[] }>(url, { signal })).chats
+  })
+  // What the items are made of: an answer that streams meanwhile changes none of it.
+  const sources = useAppStore(
+    useShallow(({ settings, chats, models, web, chatId }) => [settings, chats, models, web, chatId]),
+  )
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  return useMemo(() => {
+    const state = useAppStore.getState()
+    return rankCommands(buildPaletteCommands(state, found), query, {
+      recentCommandIds: recentCommandIds(state),
+    })
+  }, [query, found, sources])
+}

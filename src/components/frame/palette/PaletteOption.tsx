@@ -1,0 +1,49 @@
+import { useEffect, useRef } from 'react'
+import { Kbd } from '../../widgets/marks.tsx'
+import type { PaletteItem } from './items.ts'
+import { matchingPieces } from './rank.ts'
+
+interface PaletteOptionProps {
+  item: PaletteItem
+  query: string
+  isSelected: boolean
+  onPoint(): void
+  onRun(): void
+}
+
+export function PaletteOption({ item, query, isSelected, onPoint, onRun }: PaletteOptionProps) {
+  const { id, title, hint, snippet, shortcut } = item
+  const option = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    if (isSelected) option.current?.scrollIntoView({ block: 'nearest' })
+  }, [isSelected])
+  const detail = snippet || hint
+  return (
+    <button
+      ref={option}
+      type="button"
+      id={`cmd-${id}`}
+      className="row"
+      role="option"
+      aria-selected={isSelected}
+      aria-label={hint ? `${title}, ${hint}` : title}
+      // The search field keeps the focus.
+      tabIndex={-1}
+      onMouseDown={(event) => event.preventDefault()}
+      onMouseMove={onPoint}
+      onClick={onRun}
+    >
+      <span dir="auto">
+        {highlightMatches(title, query)}
+        {detail && <small>{highlightMatches(detail, query)}</small>}
+      </span>
+      {shortcut && <Kbd>{shortcut}</Kbd>}
+    </button>
+  )
+}
+
+const highlightMatches = (text: string, query: string) =>
+  matchingPieces(text, query).map((piece, index) =>
+    // biome-ignore lint/suspicious/noArrayIndexKey: pieces have no other name
+    index % 2 ? <mark key={index}>{piece}</mark> : piece,
+  )

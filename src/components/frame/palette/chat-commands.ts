@@ -1,0 +1,70 @@
+import { api } from '../../../api/client.ts'
+import { WINDOW_EVENTS } from '../../../constants.ts'
+import { isLimitedWebUser } from '../../../store/start.ts'
+import { exportChat } from '../../sidebar/export-chat.ts'
+import { isAnswered, sendWindowEvent } from '../../widgets/window-events.ts'
+import type { Command } from '../registry/commands.ts'
+
+/** The composer of the focused chat does what its own button does. */
+const forComposer = (name: string): Pick<Command, 'isOffered' | 'run'> => ({
+  isOffered: ({ web }) => isAnswered(name) && !isLimitedWebUser(web),
+  run: () => sendWindowEvent(name),
+})
+
+/** What happens in the open chat. */
+export const chatCommands: Record<string, Command> = {
+  'new-chat': {
+    group: 'Actions',
+    title: 'New chat',
+    hint: 'Start a blank chat',
+    keywords: 'create chat fresh conversation start',
+    run: ({ newChat }) => newChat(),
+  },
+  stop: {
+    group: 'Actions',
+    title: 'Stop generating',
+    hint: 'Stop the current answer',
+    keywords: 'stop cancel halt interrupt',
+    needsChat: true,
+    run: ({ chatId }) => chatId && api(`/api/chats/${chatId}/stop`, { method: 'POST' }),
+  },
+  regenerate: {
+    group: 'Actions',
+    title: 'Regenerate reply',
+    hint: 'Try the last reply again',
+    keywords: 'regenerate retry again redo reply',
+    run({ chat }) {
+      const last = chat?.messages.findLast(({ role }) => role === 'assistant')
+      if (!chat || !last) return
+      return api(`/api/chats/${chat.id}/regenerate`, { method: 'POST', body: { msgId: last.id } })
+    },
+  },
+  'export-chat': {
+    group: 'Actions',
+    title: 'Export chat',
+    hint: 'Save this chat as Markdown',
+    keywords: 'export download save markdown chat',
+    run: ({ chat }) => chat && exportChat(chat),
+  },
+  'toggle-tools': {
+    group: 'Actions',
+    title: 'Toggle tools on/off',
+    hint: 'Turn chat tools on or off',
+    keywords: 'tools enable disable toggle',
+    run: ({ settings, saveSettings }) => settings && saveSettings({ toolsEnabled: !settings.toolsEnabled }),
+  },
+  dictate: {
+    group: 'Actions',
+    title: 'Dictate',
+    hint: 'Record and write down speech',
+    keywords: 'dictate mic voice record speak',
+    ...forComposer(WINDOW_EVENTS.dictate),
+  },
+  'toggle-media': {
+    group: 'Actions',
+    title: 'Toggle Media settings',
+    hint: 'Photo/video settings in the composer',
+    keywords: 'media photo video image make settings',
+    ...forComposer(WINDOW_EVENTS.toggleMedia),
+  },
+}

@@ -1,0 +1,83 @@
+import type { ChatMeta } from '../../../../common/chats.ts'
+import { isLimitedWebUser } from '../../../store/start.ts'
+import type { AppState } from '../../../store/state.ts'
+import { settingsTabs } from '../../settings/registry/tabs.ts'
+import { openSettings } from '../open-settings.ts'
+import { commands, paletteLists } from '../registry/commands.ts'
+import { canOpen } from '../registry/entry.ts'
+import { bindingFor, comboLabel } from '../shortcuts/combos.ts'
+
+export interface PaletteItem {
+  id: string
+  group: string
+  title: string
+  /** Second line. */
+  hint: string
+  /** Shown in place of the hint. */
+  snippet?: string
+  shortcut?: string
+  keywords: string
+  run(state: AppState): unknown
+}
+
+/** A chat in whose messages the server found the words. */
+export type FoundChat = Pick<ChatMeta, 'id' | 'title'> & { snippet: string }
+
+const MAX_MODELS = 40
+const MAX_CHATS = 80
+
+/** Everything that this person can run or open now; `found` are chats beyond the listed ones. */
+export function buildPaletteCommands(state: AppState, found: FoundChat[] = []): PaletteItem[] {
+  const seen = new Set<string>()
+  return [commandItems, ...paletteLists]
+    .flatMap((list) => list(state))
+    .concat(found.map(chatItem))
+    .filter(({ id }) => !seen.has(id) && seen.add(id))
+}
+
+function commandItems(state: AppState): PaletteItem[] {
+  return Object.entries(commands).flatMap(([id, command]) => {
+    if (!command || command.isOffered?.(state) === false || (command.needsChat && !state.chatId)) return []
+    return { ...command, id, shortcut: shortcutOf(state, id) }
+  })
+}
+
+const shortcutOf = ({ settings }: AppState, id: string) =>
+  comboLabel(bindingFor(settings?.keyboardShortcuts?.bindings, id))
+
+export function settingsItems(state: AppState): PaletteItem[] {
+  const tabs = settingsTabs.filter((tab) => canOpen(tab, state.web))
+  return tabs.map(({ id, label }, index) => ({
+    id: `open-settings:${id}`,
+    group: 'Settings',
+    title: `Open Settings: ${label}`,
+    hint: `Settings tab ${label}`,
+    shortcut: index ? '' : shortcutOf(state, 'open-settings'),
+    keywords: `settings ${label} preferences`,
+    run: (state) => openSettings(state, id),
+  }))
+}
+
+export function modelItems({ models, web }: AppState): PaletteItem[] {
+  const offered = [...models.openrouter, ...(isLimitedWebUser(web) ? [] : models.local)]
+  return offered.slice(0, MAX_MODELS).map(({ provider, id, name, server, free }) => ({
+    id: `switch-model:${provider}:${id}`,
+    group: 'Models',
+    title: `Switch model: ${name || id}`,
+    hint: free ? 'Free model' : provider === 'local' ? 'This PC' : 'OpenRouter',
+    keywords: `model switch ${name} ${id}`,
+    run: ({ setModel }) => setModel({ provider, id, ...(server && { server }) }),
+  }))
+}
+
+export const chatItems = ({ chats }: AppState): PaletteItem[] =>
+  chats.slice(0, MAX_CHATS).map((chat) => chatItem({ ...chat, snippet: chat.preview }))
+
+const chatItem = ({ id, title, snippet }: FoundChat): PaletteItem => ({
+  id: `open-chat:${id}`,
+  group: 'Chats',
+  title: title || 'Untitled chat',
+  hint: snippet,
+  keywords: `${title} ${snippet} chat`,
+  run: ({ openChat }) => openChat(id),
+})

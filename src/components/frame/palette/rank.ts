@@ -1,0 +1,58 @@
+import type { PaletteItem } from './items.ts'
+
+const GROUP_ORDER = ['Actions', 'Chats', 'Projects', 'Models', 'Panels', 'Settings']
+const NOT_FOUND = -1
+/** How much a match late in the title counts less, at most. */
+const MAX_DISTANCE = 100
+
+const wordsOf = (query: string) => query.trim().toLowerCase().split(/\s+/).filter(Boolean)
+
+/** The items in the order in which they are shown; without a query, those used last come first. */
+export function rankCommands(
+  items: PaletteItem[],
+  query: string,
+  { recentCommandIds = [] }: { recentCommandIds?: string[] } = {},
+): PaletteItem[] {
+  const byTitle = (a: PaletteItem, b: PaletteItem) => a.title.localeCompare(b.title)
+  if (!query.trim()) {
+    const recency = new Map(recentCommandIds.map((id, index) => [id, index]))
+    const placeOf = ({ id }: PaletteItem) => recency.get(id) ?? recentCommandIds.length
+    const groupOf = ({ group }: PaletteItem) => GROUP_ORDER.indexOf(group)
+    return items.toSorted((a, b) => placeOf(a) - placeOf(b) || groupOf(a) - groupOf(b) || byTitle(a, b))
+  }
+  return items
+    .map((item) => ({ item, score: scorePaletteItem(query, item) }))
+    .filter(({ score }) => score !== NOT_FOUND)
+    .sort((a, b) => b.score - a.score || byTitle(a.item, b.item))
+    .map(({ item }) => item)
+}
+
+/** Every word must be found somewhere. */
+export function scorePaletteItem(query: string, { title, keywords }: Pick<PaletteItem, 'title' | 'keywords'>) {
+  const scores = wordsOf(query).map((word) =>
+    scorePaletteWord(word, title.toLowerCase(), keywords.toLowerCase()),
+  )
+  return scores.includes(NOT_FOUND) ? NOT_FOUND : scores.reduce((sum, score) => sum + score, 0)
+}
+
+export function scorePaletteWord(word: string, title: string, keywords: string): number {
+  if (title === word) return 1000
+  if (title.startsWith(word)) return 900
+  if (title.includes(word)) return 800
+  if (keywords.includes(word)) return 700
+  if (isSubsequence(word, title)) return 500 - Math.min(MAX_DISTANCE, title.indexOf(word[0]))
+  return isSubsequence(word, keywords) ? 300 : NOT_FOUND
+}
+
+/** Whether the letters of the word occur in the text in their order: "nc" in "new chat". */
+export function isSubsequence(word: string, text: string): boolean {
+  let at = 0
+  for (const letter of text) if (letter === word[at]) at++
+  return at === word.length
+}
+
+/** The text in pieces; those at odd places match a word of the query. */
+export function matchingPieces(text: string, query: string): string[] {
+  const words = wordsOf(query).filter((word) => word.length > 1)
+  return words.length ? text.split(new RegExp(`(${words.map(RegExp.escape).join('|')})`, 'i')) : [text]
+}

@@ -1,0 +1,60 @@
+import type { AppState } from '../../../store/state.ts'
+import type { Command } from '../registry/commands.ts'
+import { canOpen } from '../registry/entry.ts'
+import { panels } from '../registry/panels.ts'
+import { places } from '../registry/window.ts'
+import { toggleSidebar } from '../shown.ts'
+
+const hasPanel =
+  (name: string) =>
+  ({ web }: AppState) =>
+    canOpen(panels[name], web)
+
+/** Opens a panel at the right, in place of whatever was open, or closes it. */
+export const togglePanel =
+  (name: string) =>
+  ({ ui, setUi }: AppState) =>
+    setUi({ right: ui.right === name ? null : name })
+
+/** What shows and hides parts of the window. */
+export const windowCommands: Record<string, Command> = {
+  'start-agent': {
+    group: 'Actions',
+    title: 'Start a new agent',
+    hint: 'Open Agents and start one agent',
+    keywords: 'agent background spawn worker',
+    isOffered: hasPanel('agents'),
+    run: ({ setUi }) => setUi({ right: 'agents', newAgent: true }),
+  },
+  'open-shortcuts': {
+    group: 'Actions',
+    title: 'Keyboard shortcuts',
+    hint: 'Show every shortcut',
+    keywords: 'shortcuts keys help keyboard bindings',
+    run: ({ setShortcutsOpen }) => setShortcutsOpen(true),
+  },
+  'toggle-agents': {
+    group: 'Panels',
+    title: 'Toggle Agents panel',
+    hint: 'Show or hide Agents',
+    keywords: 'agents panel swarm watch',
+    isOffered: hasPanel('agents'),
+    run: togglePanel('agents'),
+  },
+  'toggle-browser': {
+    group: 'Panels',
+    title: 'Toggle Browser panel',
+    hint: 'Show or hide the DADUV Browser',
+    keywords: 'browser panel daduv web page',
+    isOffered: hasPanel('browser'),
+    run: togglePanel('browser'),
+  },
+  'toggle-sidebar': {
+    group: 'Panels',
+    title: 'Toggle chat list',
+    hint: 'Show or hide the sidebar',
+    keywords: 'sidebar chat list hide show',
+    isOffered: () => !!places.sidebar,
+    run: toggleSidebar,
+  },
+}

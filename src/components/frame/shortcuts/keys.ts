@@ -1,0 +1,64 @@
+import { defaultKeyBindings, ELEMENT_IDS } from '../../../constants.ts'
+import type { AppState } from '../../../store/state.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { isModalOpen } from '../../widgets/Modal.tsx'
+import { telling } from '../../widgets/telling.ts'
+import { openSettings } from '../open-settings.ts'
+import { commands } from '../registry/commands.ts'
+import { normalizeCombo } from './combos.ts'
+import { focusElement } from './focus-element.ts'
+import { findHelpShortcut, skipLinks } from './help.ts'
+import { pressedCombo } from './pressed.ts'
+import { isTypingTarget, shouldHandleShortcutKey } from './typing.ts'
+
+/** The settings call it "Turn every shortcut off". */
+const areOff = ({ settings }: AppState) => settings?.keyboardShortcuts?.enabled === false
+
+/** These work while the person types, and whatever the bindings say. */
+const ALWAYS: Record<string, string> = {
+  'ctrl+k': 'toggle-palette',
+  'ctrl+/': 'open-shortcuts',
+  'ctrl+shift+/': 'open-shortcuts', // where "/" itself takes Shift
+}
+
+/** What has keys but stands in no list of commands. */
+const KEYS_ONLY: Record<string, (state: AppState) => void> = {
+  'toggle-palette': ({ togglePalette }) => togglePalette(),
+  'open-settings': (state) => openSettings(state),
+}
+
+/** Runs the command whose keys were pressed. What this person does not have stays without effect. */
+export function runBinding(event: KeyboardEvent): void {
+  const state = useAppStore.getState()
+  if (event.defaultPrevented || event.key === 'Escape' || areOff(state)) return
+  const pressed = pressedCombo(event)
+  const id = ALWAYS[pressed] ?? (isTypingTarget(event.target) ? undefined : commandBoundTo(pressed, state))
+  if (!id) return
+  event.preventDefault()
+  // A key that is held down would open and close a panel again and again.
+  if (event.repeat) return
+  KEYS_ONLY[id]?.(state)
+  const command = commands[id]
+  if (command && (command.isOffered?.(state) ?? true)) void telling(Promise.try(command.run, state))
+}
+
+function commandBoundTo(pressed: string, { settings }: AppState): string | undefined {
+  const bindings = { ...defaultKeyBindings, ...settings?.keyboardShortcuts?.bindings }
+  return Object.keys(bindings).find((id) => normalizeCombo(bindings[id]) === pressed)
+}
+
+const TARGETS: Record<string, string | undefined> = {
+  'new-chat': ELEMENT_IDS.newChatButton,
+  ...Object.fromEntries(skipLinks.map(({ id, target }) => [id, target])),
+}
+
+/** "?" and the keys that lead to a place in the window. The message list answers its own keys. */
+export function runHelpKey(event: KeyboardEvent): void {
+  const state = useAppStore.getState()
+  if (!state.ready || areOff(state)) return
+  if (!shouldHandleShortcutKey(event, { modalOpen: isModalOpen() })) return
+  const id = findHelpShortcut(event)?.id ?? ''
+  if (id === 'help') state.setUi({ shortcuts: true })
+  else if (!TARGETS[id] || !focusElement(TARGETS[id])) return
+  event.preventDefault()
+}

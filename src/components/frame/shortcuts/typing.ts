@@ -1,0 +1,17 @@
+const FIELDS = ':is(input, textarea, select, [contenteditable=""], [contenteditable=true])'
+
+/** Whether keys pressed in this element belong to what is typed there. */
+export const isTypingTarget = (target: EventTarget | null): boolean =>
+  target instanceof Element &&
+  ((target instanceof HTMLElement && target.isContentEditable) || !!target.closest(FIELDS))
+
+export interface KeyScope {
+  /** Something lies over the window. */
+  modalOpen?: boolean
+}
+
+/** Whether a plain key ("?", "]", Home) may act; Escape always may, as long as nobody has answered it. */
+export function shouldHandleShortcutKey(event: KeyboardEvent | undefined, { modalOpen }: KeyScope = {}): boolean {
+  if (!event || event.defaultPrevented) return false
+  return event.key === 'Escape' || !(modalOpen || isTypingTarget(event.target))
+}

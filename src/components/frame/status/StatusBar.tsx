@@ -1,0 +1,93 @@
+import { Play } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { api } from '../../../api/client.ts'
+import { isLimitedWebUser } from '../../../store/start.ts'
+import type { AppState } from '../../../store/state.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { useIsMobile } from '../../widgets/hooks.ts'
+import { Spinner, StatusDot } from '../../widgets/marks.tsx'
+import { telling } from '../../widgets/telling.ts'
+import { openSettings } from '../open-settings.ts'
+import { dialogs } from '../registry/dialogs.ts'
+import { canOpen } from '../registry/entry.ts'
+import { type ServiceItem, serviceItems } from './services.ts'
+
+/** Whether the program answers, which services do, and what a model may cost. */
+export function StatusBar() {
+  const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
+  const isCut = useAppStore((state) => state.connection !== 'open')
+  const status = useAppStore((state) => state.status)
+  const guard = useAppStore(guardText)
+  if (useIsMobile()) return null
+  const items = serviceItems(status, isLimited)
+  return (
+    <footer className="statusbar" aria-label="Status and services">
+      {isCut && (
+        <span className="flex items-center gap-1.5 text-warn" role="status">
+          <Spinner size={11} /> Reconnecting…
+        </span>
+      )}
+      {items.map((item) => (
+        <StatusItem key={item.id} item={item}>
+          {item.id === 'local' && !status?.local?.up && <StartLocal />}
+        </StatusItem>
+      ))}
+      <span className="ms-auto">{guard}</span>
+    </footer>
+  )
+}
+
+function guardText({ settings, status, web }: AppState): string {
+  const isOff = settings?.allowPaidModels
+  if (!isLimitedWebUser(web)) return `Web tools run locally · free-model guard ${isOff ? 'off' : 'on'}`
+  // A shared key pays for nothing, whatever the settings say.
+  return `Free-model guard ${isOff && !status?.openrouter?.shared ? 'off' : 'on'}`
+}
+
+function StatusItem({ item, children }: { item: ServiceItem; children: ReactNode }) {
+  const { tone, label, title, tab } = item
+  const web = useAppStore((state) => state.web)
+  const mark = (
+    <>
+      <StatusDot tone={tone} /> {label}
+    </>
+  )
+  return (
+    <>
+      {canOpen(dialogs.settings, web) ? (
+        <button
+          type="button"
+          aria-label={title}
+          title={title}
+          onClick={() => openSettings(useAppStore.getState(), tab)}
+        >
+          {mark}
+        </button>
+      ) : (
+        <span title={title}>{mark}</span>
+      )}
+      {children}
+    </>
+  )
+}
+
+/** Starts the model server of this PC, and shows at once what it brought. */
+function StartLocal() {
+  const [isStarting, setStarting] = useState(false)
+  const { toast, refreshStatus, refreshModels } = useAppStore.getState()
+
+  async function start(): Promise<void> {
+    setStarting(true)
+    if (await telling(api('/api/local/start', { method: 'POST' }))) toast('Local AI is running', 'ok')
+    setStarting(false)
+    void refreshStatus()
+    void refreshModels()
+  }
+
+  return (
+    <button type="button" className="start" aria-label="Start local AI" disabled={isStarting} onClick={start}>
+      {isStarting ? <Spinner size={12} /> : <Play />}
+      {isStarting ? 'Starting…' : 'Start local AI'}
+    </button>
+  )
+}

@@ -1,0 +1,142 @@
+import type { Element, ElementContent } from 'hast'
+import { Children, cloneElement, type ReactNode, useId } from 'react'
+import { isRecord } from '../../../common/records.ts'
+import { checklistProgress } from '../../../common/structured.ts'
+import { blockId } from './block-id.ts'
+import { drawnElements, isDrawn, isTag, parsedElements, tagOf } from './elements.ts'
+import { useInteractive } from './interactive.ts'
+import { codeText } from './plain-text.ts'
+import { useBlockState } from './reply-context.ts'
+
+const MAX_NAME = 100
+
+interface ListProps {
+  /** As it was parsed. */
+  node?: Element
+  children?: ReactNode
+  className?: string
+}
+
+/** A bulleted list; one with a checkbox anywhere in it can be ticked off. */
+export function ChecklistBlock({ node, ...list }: ListProps) {
+  if (!node || !hasTick(node) || !parsedElements(node, 'li').length) return <ul {...list} />
+  return <Checklist node={node} {...list} />
+}
+
+function Checklist({ node, ...list }: ListProps & { node: Element }) {
+  const id = blockId('checklist', codeText(node))
+  const [isInteractive, place] = useInteractive<HTMLDivElement>(id)
+  return (
+    <div ref={place} className="checklist">
+      {isInteractive ? (
+        <TickedList id={id} node={node}>
+          {list.children}
+        </TickedList>
+      ) : (
+        <>
+          <div className="block-bar" />
+          <ul {...list} />
+        </>
+      )}
+    </div>
+  )
+}
+
+function TickedList({ id, node, children }: { id: string; node: Element; children: ReactNode }) {
+  const items = parsedElements(node, 'li')
+  const own = items.map(ownTick)
+  const [{ checkedRows }, change] = useBlockState(id, readState)
+  const save = (ticks: boolean[]) => change({ kind: 'checklist', checkedRows: ticks })
+  const ticks = own.map((tick, index) => checkedRows[index] ?? tick)
+  const { done, total, percent } = checklistProgress(ticks)
+  return (
+    <>
+      <div className="block-bar">
+        {done}/{total} done
+        <div
+          className="meter"
+          role="progressbar"
+          aria-label="Checklist progress"
+          aria-valuenow={done}
+          aria-valuemax={total}
+        >
+          <i style={{ width: `${percent}%` }} />
+        </div>
+        <span className="block-tools">
+          <button type="button" className="chip" aria-label="Reset checklist" onClick={() => save(own)}>
+            Reset
+          </button>
+        </span>
+      </div>
+      <ul className="contains-task-list">
+        {drawnElements(children, 'li').map((item, index) => (
+          <Item
+            // biome-ignore lint/suspicious/noArrayIndexKey: the items never change their places
+            key={index}
+            text={itemText(items[index])}
+            isTicked={ticks[index]}
+            onTick={() => save(ticks.with(index, !ticks[index]))}
+          >
+            {withoutTick(item.props.children)}
+          </Item>
+        ))}
+      </ul>
+    </>
+  )
+}
+
+interface ItemProps {
+  text: string
+  isTicked: boolean
+  onTick(): void
+  children: ReactNode[]
+}
+
+/** What can be pressed itself, such as a list in the item, stands below the label. */
+function Item({ text, isTicked, onTick, children }: ItemProps) {
+  const id = useId()
+  const end = children.findIndex((child) => BLOCKS.includes(tagOf(child) ?? ''))
+  const label = end < 0 ? children : children.slice(0, end)
+  return (
+    <li className="task-list-item">
+      <input
+        id={id}
+        type="checkbox"
+        aria-label={`Task: ${text.slice(0, MAX_NAME)}`}
+        checked={isTicked}
+        onChange={onTick}
+      />
+      <label htmlFor={id}>{label}</label>
+      {end >= 0 && children.slice(end)}
+    </li>
+  )
+}
+
+const BLOCKS = ['ul', 'ol', 'pre', 'table', 'blockquote']
+
+function readState(saved: unknown): { kind: 'checklist'; checkedRows: (boolean | undefined)[] } {
+  const isOurs = isRecord(saved) && saved.kind === 'checklist' && Array.isArray(saved.checkedRows)
+  return { kind: 'checklist', checkedRows: isOurs ? (saved.checkedRows as unknown[]).map(Boolean) : [] }
+}
+
+const isTick = (node: ElementContent) => isTag(node, 'input')
+
+const hasTick = (node: Element): boolean =>
+  node.children.some((child) => child.type === 'element' && (isTick(child) || hasTick(child)))
+
+/** In a list with empty lines between its items, each item's words and its checkbox stand in a paragraph. */
+const lineOf = (item: Element) => (item.children.some(isTick) ? item : (parsedElements(item, 'p')[0] ?? item))
+
+const ownTick = (item: Element) => !!parsedElements(lineOf(item), 'input')[0]?.properties.checked
+
+const itemText = (item: Element) => codeText(item).trim()
+
+function withoutTick(children: ReactNode): ReactNode[] {
+  const parts = Children.toArray(children)
+  const tick = parts.findIndex((part) => tagOf(part) === 'input')
+  if (tick >= 0) return parts.toSpliced(tick, 1)
+  const line = parts.findIndex((part) => tagOf(part) === 'p')
+  const paragraph = parts[line]
+  if (!isDrawn(paragraph)) return parts
+  return parts.with(line, cloneElement(paragraph, {}, withoutTick(paragraph.props.children)))
+}

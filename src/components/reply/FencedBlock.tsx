@@ -1,0 +1,37 @@
+import type { Element } from 'hast'
+import { Component, type ReactNode, Suspense, useContext } from 'react'
+import { useAppStore } from '../../store/store.ts'
+import { CodeBlock, type CodeBlockProps } from './CodeBlock.tsx'
+import { fenceWord } from './colours.ts'
+import { codeText } from './plain-text.ts'
+import { fences } from './registry/fences.ts'
+import { StreamingContext } from './reply-context.ts'
+
+/** Code, or what was entered for its word in registry/fences.ts. */
+export function FencedBlock({ node, children }: { node?: Element; children?: ReactNode }) {
+  const isStreaming = useContext(StreamingContext)
+  const settings = useAppStore((state) => state.settings)
+  const code = node?.children[0]
+  const word = code?.type === 'element' ? fenceWord(code) : ''
+  const props: CodeBlockProps = { word, source: codeText(node).replace(/\n$/, ''), children }
+  const plain = <CodeBlock {...props} />
+
+  const name = word.match(/^[\w-]+/)?.[0] ?? ''
+  const fence = fences[name] ?? fences[name.toLowerCase()]
+  const isMeant = fence && (fence.anyCase || fences[name] === fence)
+  if (isStreaming || !isMeant || fence.fits?.(props.source, settings) === false) return plain
+  return (
+    <Otherwise view={plain}>
+      <Suspense fallback={plain}>
+        <fence.view {...props} />
+      </Suspense>
+    </Otherwise>
+  )
+}
+
+/** A view that fails leaves the code in sight. */
+class Otherwise extends Component<{ view: ReactNode; children: ReactNode }, { failed: boolean }> {
+  override state = { failed: false }
+  static getDerivedStateFromError = () => ({ failed: true })
+  override render = () => (this.state.failed ? this.props.view : this.props.children)
+}

@@ -1,0 +1,96 @@
+import { Check, Copy, ExternalLink, Globe, RefreshCw } from 'lucide-react'
+import { type CitationSource, formatCitation } from '../../../common/citations.ts'
+import { api } from '../../api/client.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { useCopy } from '../widgets/copied.ts'
+import { Badge } from '../widgets/marks.tsx'
+import { formatLocalDateTime, sourceKindIcons, sourceKindLabel } from './sources.ts'
+import type { useExcerpts } from './use-excerpts.ts'
+
+export interface SourceDetailsProps {
+  source: CitationSource
+  excerpts: ReturnType<typeof useExcerpts>
+}
+
+/** One source: what it is, what it said, and the ways to it. */
+export function SourceDetails({ source, excerpts }: SourceDetailsProps) {
+  const { fetched, isFetching, error, refetch } = excerpts
+  const { n, kind, title, url, fileName, verified } = source
+  const [isCopied, copy] = useCopy()
+  const Kind = sourceKindIcons[kind] ?? sourceKindIcons.web
+  const excerpt = fetched[n]?.snippet || source.snippet || source.excerpt
+  const seen = formatLocalDateTime(fetched[n]?.seenAt ?? source.seenAt)
+  return (
+    <section aria-label={`Source ${n}`}>
+      <div className="actions">
+        <span className="source-number">{n}</span>
+        <Badge>
+          <Kind /> {sourceKindLabel(source)}
+        </Badge>
+        <Badge tone={verified ? 'ok' : 'warn'}>{verified ? 'Verified registry entry' : 'Unverified'}</Badge>
+      </div>
+      <h3>{title}</h3>
+      <p className="source-facts">
+        {url || fileName || title}
+        {seen && <span>Seen {seen}</span>}
+      </p>
+      <h4>Excerpt</h4>
+      {excerpt ? (
+        <blockquote>{excerpt}</blockquote>
+      ) : (
+        <p className="source-facts">No excerpt stored for this source.</p>
+      )}
+      {error && (
+        <p className="notice" data-tone="bad" role="alert">
+          Fetch failed: {error}{' '}
+          <ActionButton size="sm" aria-label="Retry fetch" onClick={() => refetch(source)}>
+            Retry
+          </ActionButton>
+        </p>
+      )}
+      <div className="actions">
+        {url && (
+          <>
+            <ActionButton size="sm" icon={ExternalLink} onClick={() => openOriginal(url)}>
+              Open original
+            </ActionButton>
+            <ActionButton size="sm" icon={Globe} onClick={() => openInBrowser(url)}>
+              Open in browser
+            </ActionButton>
+          </>
+        )}
+        <ActionButton size="sm" icon={isCopied ? Check : Copy} onClick={() => copy(formatCitation(source))}>
+          {isCopied ? 'Copied' : 'Copy citation'}
+        </ActionButton>
+        {url && (
+          <ActionButton
+            size="sm"
+            icon={RefreshCw}
+            className={isFetching ? 'turning' : ''}
+            disabled={isFetching}
+            onClick={() => refetch(source)}
+          >
+            {isFetching ? 'Fetching…' : 'Re-fetch excerpt'}
+          </ActionButton>
+        )}
+      </div>
+      {kind !== 'web' && (
+        <p className="source-facts">
+          PDF/image sources show extracted text here; the original opens externally.
+        </p>
+      )}
+    </section>
+  )
+}
+
+/** The desktop program hands new windows to the system's browser. */
+const openOriginal = (url: string) => void window.open(url, '_blank', 'noopener,noreferrer')
+
+/** In the program's own browser, under the person's own sign-ins. */
+async function openInBrowser(url: string): Promise<void> {
+  try {
+    await api('/api/browser/open', { method: 'POST', body: { url, identity: 'me' } })
+  } catch {
+    openOriginal(url)
+  }
+}

@@ -1,0 +1,12 @@
+const HASHED = 2000
+
+/** Stored states are found by it. */
+export function blockHash(text: string): string {
+  let hash = 5381
+  for (let at = 0; at < text.length; at++) hash = (Math.imul(hash, 33) + text.charCodeAt(at)) | 0
+  return (hash >>> 0).toString(36)
+}
+
+/** The name under which a table or list of a reply is saved. */
+export const blockId = (kind: 'table' | 'checklist', text: string) =>
+  `${kind}:${blockHash(text.slice(0, HASHED))}`

@@ -1,0 +1,20 @@
+import type { Element, ElementContent } from 'hast'
+import { Children, isValidElement, type ReactElement, type ReactNode } from 'react'
+
+type Drawn = ReactElement<{ node?: Element; children?: ReactNode; [attribute: string]: unknown }>
+
+export const isDrawn = (child: ReactNode): child is Drawn => isValidElement(child)
+
+/** What kind of Markdown element it was, whatever draws it. */
+export const tagOf = (child: ReactNode) =>
+  isDrawn(child) ? (typeof child.type === 'string' ? child.type : child.props.node?.tagName) : undefined
+
+export const drawnElements = (children: ReactNode, ...tags: string[]): Drawn[] =>
+  Children.toArray(children).filter((child): child is Drawn => tags.includes(tagOf(child) ?? ''))
+
+/** The same of a parsed element, in the same order. */
+export const parsedElements = (node: Element | undefined, ...tags: string[]): Element[] =>
+  (node?.children ?? []).filter((child): child is Element => isTag(child, ...tags))
+
+export const isTag = (node: ElementContent, ...tags: string[]) =>
+  node.type === 'element' && tags.includes(node.tagName)

@@ -1,0 +1,50 @@
+import type { Element } from 'hast'
+import { type ComponentProps, useContext } from 'react'
+import { CitationChip } from './CitationChip.tsx'
+import { ReplyContext, SourcesContext } from './reply-context.ts'
+
+interface Drawn {
+  /** As it was parsed. */
+  node?: Element
+}
+
+const CITED = /^#cite-(.+)$/
+
+/** A link in a reply; "#cite-3" leads to source 3. */
+export function Link({ node: _, href, children, ...rest }: ComponentProps<'a'> & Drawn) {
+  const { open, hover } = useContext(ReplyContext)
+  const sources = useContext(SourcesContext)
+  const cited = href?.match(CITED)
+  if (!cited) {
+    return (
+      <a {...rest} href={href || undefined} target="_blank" rel="noreferrer">
+        {children}
+      </a>
+    )
+  }
+  const n = Number(cited[1])
+  const source = sources.get(n)
+  if (source) return <CitationChip n={n} source={source} onOpen={open} onHover={hover} />
+  return (
+    <button type="button" className="cite" aria-label={`Source ${n}`} onClick={() => open(n)}>
+      {children}
+    </button>
+  )
+}
+
+const UNKNOWN = 'No source with this number is in the registry for this message'
+
+/** A marker such as "[3]". Without any sources it is just text. */
+export function SourceMark({ node, children }: ComponentProps<'sup'> & Drawn) {
+  const { open, hover } = useContext(ReplyContext)
+  const sources = useContext(SourcesContext)
+  const n = Number(node?.properties.dataSource)
+  const source = sources.get(n)
+  if (source) return <CitationChip n={n} source={source} onOpen={open} onHover={hover} />
+  if (!sources.size) return children
+  return (
+    <span className="uncited" title={UNKNOWN}>
+      {children}
+    </span>
+  )
+}

@@ -1,0 +1,117 @@
+import type { Element } from 'hast'
+import { type ReactNode, useContext, useMemo, useState } from 'react'
+import { blockId } from '../block-id.ts'
+import { useInteractive } from '../interactive.ts'
+import { codeText } from '../plain-text.ts'
+import { SourcesContext, useBlockState } from '../reply-context.ts'
+import * as actions from './actions.ts'
+import { tableCells, tableTexts } from './cells.ts'
+import { ExpandedTable } from './ExpandedTable.tsx'
+import { MoreRows } from './MoreRows.tsx'
+import { columnTitles, filterRows, readTableState, sortRows, tableRows } from './rows.ts'
+import { SortableHeader } from './SortableHeader.tsx'
+import { useShownRows } from './shown-rows.ts'
+import { TableRow } from './TableRow.tsx'
+import { TableTools } from './TableTools.tsx'
+
+interface TableProps {
+  /** As it was parsed. */
+  node?: Element
+  children?: ReactNode
+}
+
+/** A table of a reply, plain while the reply is being written. */
+export function EditableTable({ node, children }: TableProps) {
+  const id = useMemo(() => blockId('table', codeText(node)), [node])
+  const [isInteractive, place] = useInteractive<HTMLDivElement>(id)
+  return (
+    <div ref={place} className="table-block">
+      {isInteractive ? (
+        <LiveTable id={id} node={node}>
+          {children}
+        </LiveTable>
+      ) : (
+        <>
+          <div className="block-bar" />
+          <div className="table-scroll plain">
+            <table>{children}</table>
+          </div>
+        </>
+      )}
+    </div>
+  )
+}
+
+function LiveTable({ id, node, children }: TableProps & { id: string }) {
+  const sources = useContext(SourcesContext)
+  const [state, change] = useBlockState(id, readTableState)
+  const [filter, setFilter] = useState('')
+  const [isExpanded, setExpanded] = useState(false)
+
+  const texts = useMemo(() => tableTexts(node, sources), [node, sources])
+  const cells = useMemo(() => tableCells(children), [children])
+  const rows = useMemo(() => tableRows(texts.body, state), [texts, state])
+  const titles = useMemo(() => columnTitles(texts.header, rows), [texts, rows])
+  const filtered = useMemo(() => filterRows(rows, filter), [rows, filter])
+  const sorted = useMemo(() => sortRows(filtered, state), [filtered, state])
+  const shown = useShownRows(sorted)
+
+  const sort = (column: number) => change(actions.sortBy(state, column))
+  const tools = { titles, rows: sorted, total: rows.length, filter, onFilter: setFilter }
+  return (
+    <>
+      <TableTools {...tools}>
+        <button type="button" className="chip" aria-label="Expand table" onClick={() => setExpanded(true)}>
+          Expand
+        </button>
+        <button type="button" className="chip" onClick={() => change(actions.addRow(state, titles.length))}>
+          Add row
+        </button>
+        <button
+          type="button"
+          className="chip"
+          aria-label="Reset table"
+          onClick={() => change(actions.reset())}
+        >
+          Reset
+        </button>
+      </TableTools>
+      <div className="table-scroll">
+        <table>
+          <SortableHeader
+            titles={titles}
+            drawn={cells.header}
+            styles={cells.styles}
+            state={state}
+            onSort={sort}
+          >
+            <th className="row-actions" aria-label="Row actions" />
+          </SortableHeader>
+          <tbody>
+            {shown.rows.map((row, index) => (
+              <TableRow
+                key={row.id}
+                row={row}
+                number={index + 1}
+                titles={titles}
+                cells={row.isAdded ? undefined : cells.body[row.index]}
+                styles={cells.styles}
+                state={state}
+                onChange={change}
+              />
+            ))}
+          </tbody>
+        </table>
+      </div>
+      <MoreRows {...shown} />
+      <ExpandedTable
+        {...tools}
+        open={isExpanded}
+        onClose={() => setExpanded(false)}
+        styles={cells.styles}
+        state={state}
+        onSort={sort}
+      />
+    </>
+  )
+}

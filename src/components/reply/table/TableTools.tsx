@@ -1,0 +1,61 @@
+import { type ReactNode, useMemo } from 'react'
+import { tableToCsv } from '../../../../common/structured.ts'
+import { download } from '../../../api/client.ts'
+import { useCopy } from '../../widgets/copied.ts'
+import type { Row } from './rows.ts'
+import { MAX_ROWS } from './shown-rows.ts'
+
+const FILTERED_FROM = 3
+const CSV = 'text/csv;charset=utf-8'
+
+export interface TableToolsProps {
+  titles: string[]
+  /** Filtered and sorted. */
+  rows: Row[]
+  /** Before filtering. */
+  total: number
+  filter: string
+  onFilter(filter: string): void
+  children?: ReactNode
+}
+
+export function TableTools({ titles, rows, total, filter, onFilter, children }: TableToolsProps) {
+  const [isCopied, copy] = useCopy()
+  const csv = useMemo(() => toCsv(titles, rows), [titles, rows])
+  return (
+    <div className="block-bar">
+      {rows.length} {rows.length === 1 ? 'row' : 'rows'}
+      {filter && ' (filtered)'}
+      <span className="block-tools">
+        {total >= FILTERED_FROM && (
+          <input
+            type="search"
+            aria-label="Filter rows"
+            placeholder="Filter rows"
+            value={filter}
+            onChange={(event) => onFilter(event.target.value)}
+          />
+        )}
+        <button type="button" className="chip" onClick={() => copy(csv())}>
+          {isCopied ? 'Copied' : 'Copy CSV'}
+        </button>
+        <button type="button" className="chip" onClick={() => download('table.csv', csv(), CSV)}>
+          Download CSV
+        </button>
+        {children}
+      </span>
+    </div>
+  )
+}
+
+/** Written when it is first wanted. */
+function toCsv(titles: string[], rows: Row[]): () => string {
+  let text: string | undefined
+  return () => {
+    text ??= tableToCsv([
+      titles,
+      ...rows.slice(0, MAX_ROWS).map(({ texts }) => titles.map((_, column) => texts[column] ?? '')),
+    ])
+    return text
+  }
+}

@@ -1,0 +1,39 @@
+import { useState } from 'react'
+import type { CitationSource } from '../../../common/citations.ts'
+import { errorText } from '../../../common/text.ts'
+import { api } from '../../api/client.ts'
+
+const FAILED = 'Fetch failed'
+
+export interface Excerpt {
+  snippet: string
+  seenAt: number
+}
+
+type Reply = { ok: true; snippet?: string; seenAt?: number } | { ok: false; error?: string }
+
+/** Fresh excerpts of sources, kept for as long as the drawer's place exists. */
+export function useExcerpts(chatId?: string) {
+  const [fetched, setFetched] = useState<Record<number, Excerpt>>({})
+  const [isFetching, setFetching] = useState(false)
+  const [error, setError] = useState('')
+
+  const refetch = async ({ n, id, url }: CitationSource) => {
+    if (!url) return
+    setFetching(true)
+    setError('')
+    try {
+      const body = { url, sourceId: id, chatId }
+      const reply = await api<Reply>('/api/citations/refetch', { method: 'POST', body })
+      if (!reply.ok) return setError(reply.error || FAILED)
+      const { snippet, seenAt = Date.now() } = reply
+      if (!snippet) return setError('No excerpt returned')
+      setFetched((known) => ({ ...known, [n]: { snippet, seenAt } }))
+    } catch (error) {
+      setError(errorText(error) || FAILED)
+    } finally {
+      setFetching(false)
+    }
+  }
+  return { fetched, isFetching, error, refetch, forgetError: () => setError('') }
+}

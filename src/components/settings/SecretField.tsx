@@ -1,0 +1,77 @@
+import { type FormEvent, useId, useState } from 'react'
+import { api } from '../../api/client.ts'
+import { useUiText } from '../../i18n/language.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { inputClass } from '../widgets/fields.tsx'
+import { Badge } from '../widgets/marks.tsx'
+import { useWork } from './work.ts'
+
+export interface SecretFieldProps {
+  /** The slot in which it is kept. */
+  name: string
+  label: string
+  hint?: string
+  /** Shown while nothing is saved. */
+  placeholder?: string
+  /** After it was saved or removed. */
+  onSaved?(): void
+}
+
+/** A key that is saved encrypted and never comes back. */
+export function SecretField({ name, label, hint, placeholder, onSaved }: SecretFieldProps) {
+  const isSet = useAppStore((state) => !!state.secrets[name])
+  const [typed, setTyped] = useState('')
+  const { busy, run } = useWork()
+  const t = useUiText()
+  const id = useId()
+
+  async function store(value: string): Promise<void> {
+    const put = () => api('/api/secrets', { method: 'PUT', body: { [name]: value } })
+    const isDone = await run('save', put, value ? `${label} saved (encrypted)` : `${label} removed`)
+    if (!isDone) return
+    setTyped('')
+    void useAppStore.getState().refreshStatus()
+    onSaved?.()
+  }
+
+  function submit(event: FormEvent): void {
+    event.preventDefault()
+    void store(typed.trim())
+  }
+
+  return (
+    <form className="field" onSubmit={submit}>
+      <div className="secret-label">
+        <label htmlFor={id}>{label}</label>
+        <Badge tone={isSet ? 'ok' : 'muted'}>{isSet ? 'Saved' : 'Not set'}</Badge>
+      </div>
+      <div className="secret-entry">
+        <input
+          id={id}
+          type="password"
+          className={inputClass}
+          autoComplete="off"
+          placeholder={isSet ? '•••••••• (saved)' : placeholder}
+          aria-describedby={hint ? `${id}-hint` : undefined}
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
+        />
+        <ActionButton type="submit" variant="primary" disabled={!typed.trim() || !!busy}>
+          {t('save')}
+        </ActionButton>
+        {isSet && (
+          <ActionButton
+            variant="ghost"
+            aria-label={`Remove ${label}`}
+            disabled={!!busy}
+            onClick={() => void store('')}
+          >
+            Remove
+          </ActionButton>
+        )}
+      </div>
+      {hint && <small id={`${id}-hint`}>{hint}</small>}
+    </form>
+  )
+}

@@ -1,0 +1,40 @@
+import { useUiText } from '../../i18n/language.ts'
+import { useAppStore } from '../../store/store.ts'
+import { Guarded } from '../frame/Guarded.tsx'
+import { canOpen } from '../frame/registry/entry.ts'
+import { ModalDialog } from '../widgets/ModalDialog.tsx'
+import { settingsTabs } from './registry/tabs.ts'
+import './settings.css'
+
+export function SettingsDialog() {
+  const web = useAppStore((state) => state.web)
+  const wanted = useAppStore((state) => state.ui.settingsTab)
+  const { setUi } = useAppStore.getState()
+  const t = useUiText()
+  const tabs = settingsTabs.filter((tab) => canOpen(tab, web))
+  const tab = tabs.find(({ id }) => id === wanted) ?? tabs[0]
+  const isKnown = settingsTabs.some(({ id }) => id === wanted)
+  return (
+    <ModalDialog open wide title={t('settings')} onClose={() => setUi({ settings: false })}>
+      <div className="settings">
+        <nav aria-label="Settings sections">
+          {tabs.map(({ id, label, icon: Icon }) => (
+            <button
+              key={id}
+              type="button"
+              className="row"
+              aria-current={isKnown && id === tab.id}
+              onClick={() => setUi({ settingsTab: id })}
+            >
+              <Icon />
+              <span>{label}</span>
+            </button>
+          ))}
+        </nav>
+        <div className="settings-tab">
+          <Guarded key={tab.id} view={tab.view} />
+        </div>
+      </div>
+    </ModalDialog>
+  )
+}

@@ -1,0 +1,112 @@
+import { useEffect, useRef } from 'react'
+import type { LocalServer } from '../../../../common/models.ts'
+import type { Settings } from '../../../../common/settings.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { Field } from '../../widgets/fields.tsx'
+import { StatusDot } from '../../widgets/marks.tsx'
+import { SecretField } from '../SecretField.tsx'
+import { SettingsSection } from '../SettingsSection.tsx'
+import type { SettingsChange } from '../save.ts'
+import { NumberSetting, TextSetting } from '../TypedSettings.tsx'
+
+const DEFAULT_CONTEXT = 32_768
+/** After the last change of an address, in milliseconds. */
+const ASK_AFTER = 1000
+
+export function LocalServers({ settings }: { settings: Settings }) {
+  return (
+    <SettingsSection
+      title="Local model servers"
+      desc="OpenAI-compatible servers on this PC, checked in this order. Only one fits on the GPU at a time."
+    >
+      {settings.localServers.map((server) => (
+        <Server key={server.id} server={server} />
+      ))}
+    </SettingsSection>
+  )
+}
+
+function Server({ server }: { server: LocalServer }) {
+  const { id, name, url, context, start, key } = server
+  const askSoon = useAskSoon()
+  const change =
+    (patch: Partial<LocalServer>): SettingsChange =>
+    ({ localServers }) => ({
+      localServers: localServers.map((one) => (one.id === id ? { ...one, ...patch } : one)),
+    })
+  return (
+    <section className="local-server" aria-label={name}>
+      <ServerState server={server} />
+      <div className="columns">
+        <Field label="URL">
+          <TextSetting
+            type="url"
+            dir="ltr"
+            aria-label={`${name} URL`}
+            placeholder="http://127.0.0.1:11434/v1"
+            value={url}
+            change={(text) => {
+              askSoon()
+              return change({ url: text.trim() })
+            }}
+          />
+        </Field>
+        <Field label="Context (tokens)">
+          <NumberSetting
+            aria-label={`${name} context`}
+            min={0}
+            value={context}
+            change={(number) => change({ context: number || DEFAULT_CONTEXT })}
+          />
+        </Field>
+      </div>
+      {key && (
+        <SecretField
+          name={`serverKey:${id}`}
+          label="Key"
+          hint="The Bearer key this server needs. Saved encrypted on this PC."
+          onSaved={askSoon}
+        />
+      )}
+      {start !== undefined && (
+        <Field label="Start script">
+          <TextSetting
+            dir="ltr"
+            aria-label={`${name} start script`}
+            value={start}
+            change={(text) => change({ start: text })}
+          />
+        </Field>
+      )}
+    </section>
+  )
+}
+
+function ServerState({ server: { id, name, url } }: { server: LocalServer }) {
+  const models = useAppStore((state) => state.status?.local.models)
+  const error = useAppStore((state) => state.status?.local.errors?.[id])
+  const isRunning = models?.some((model) => model.server === id)
+  const why = error ?? (url ? 'It answers, but has no models yet.' : 'It has no address yet.')
+  return (
+    <header>
+      <StatusDot tone={isRunning ? 'ok' : 'off'} />
+      <strong>{name}</strong>
+      <span>{isRunning ? 'running' : 'not running'}</span>
+      {models && !isRunning && <p role="status">{why}</p>}
+    </header>
+  )
+}
+
+/** Asks which servers answer, once the typing has paused. */
+function useAskSoon(): () => void {
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(timer.current), [])
+  return () => {
+    clearTimeout(timer.current)
+    timer.current = setTimeout(() => {
+      const { refreshStatus, refreshModels } = useAppStore.getState()
+      void refreshStatus()
+      void refreshModels()
+    }, ASK_AFTER)
+  }
+}

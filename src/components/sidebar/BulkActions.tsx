@@ -1,0 +1,85 @@
+import { useState } from 'react'
+import type { BulkAction } from '../../store/organize.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { inputClass } from '../widgets/fields.tsx'
+import { telling } from '../widgets/telling.ts'
+import type { Selection } from './selection.ts'
+
+const ACTIONS: [BulkAction, string][] = [
+  ['archive', 'Archive'],
+  ['unarchive', 'Unarchive'],
+  ['pin', 'Pin'],
+  ['unpin', 'Unpin'],
+]
+
+/** Does one thing with all ticked chats. */
+export function BulkActions({ ids, clear }: Selection) {
+  const [tags, setTags] = useState('')
+  const [isAsking, setAsking] = useState(false)
+  if (!ids.size) return null
+
+  async function run(action: BulkAction, value?: string): Promise<void> {
+    if (!(await telling(useAppStore.getState().bulkChats([...ids], action, value)))) return
+    clear()
+    setAsking(false)
+  }
+
+  return (
+    <fieldset className="bulk" aria-label="Bulk actions">
+      {ACTIONS.map(([action, word]) => (
+        <ActionButton
+          key={action}
+          size="sm"
+          aria-label={`${word} selected chats`}
+          onClick={() => run(action)}
+        >
+          {word}
+        </ActionButton>
+      ))}
+      <form
+        onSubmit={(event) => {
+          event.preventDefault()
+          setTags('')
+          void run('tag', tags)
+        }}
+      >
+        <input
+          className={inputClass}
+          aria-label="Tags to add to selected chats"
+          placeholder="tag1, tag2"
+          value={tags}
+          onChange={(event) => setTags(event.target.value)}
+        />
+        <ActionButton size="sm" type="submit" aria-label="Add tags to selected chats">
+          Add tags
+        </ActionButton>
+      </form>
+      {isAsking ? (
+        <>
+          <p>Delete {ids.size === 1 ? '1 chat' : `${ids.size} chats`}?</p>
+          <ActionButton
+            size="sm"
+            variant="danger"
+            aria-label="Yes, delete selected chats"
+            onClick={() => run('delete')}
+          >
+            Yes, delete
+          </ActionButton>
+          <ActionButton size="sm" aria-label="Keep selected chats" onClick={() => setAsking(false)}>
+            Keep
+          </ActionButton>
+        </>
+      ) : (
+        <ActionButton
+          size="sm"
+          variant="danger"
+          aria-label="Delete selected chats"
+          onClick={() => setAsking(true)}
+        >
+          Delete
+        </ActionButton>
+      )}
+    </fieldset>
+  )
+}

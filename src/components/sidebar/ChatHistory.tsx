@@ -1,0 +1,102 @@
+import { type DragEvent, memo, useMemo } from 'react'
+import type { ChatMeta } from '../../../common/chats.ts'
+import { useAppStore } from '../../store/store.ts'
+import { Guarded } from '../frame/Guarded.tsx'
+import { sidebarSections } from '../frame/registry/sidebar.ts'
+import { useNow } from '../widgets/hooks.ts'
+import { telling } from '../widgets/telling.ts'
+import { ChatTree } from './ChatTree.tsx'
+import { dropPlace } from './drag.ts'
+import { byArchiving, byDate, type Choice, chosenChats } from './lists.ts'
+import type { Selection } from './selection.ts'
+
+interface ChatHistoryProps {
+  choice: Choice
+  selection: Selection
+}
+
+/** Everything below the controls: what features add, and the chats. */
+export const ChatHistory = memo(function ChatHistory({ choice, selection }: ChatHistoryProps) {
+  const chats = useAppStore((state) => state.chats)
+  const chosen = useMemo(() => chosenChats(chats, choice), [chats, choice])
+  return (
+    <nav className="history" aria-label="Chat history" data-drop-target="sidebar">
+      {sidebarSections.map((section) => (
+        <Guarded key={section.displayName ?? section.name} view={section} />
+      ))}
+      {choice.archive === 'archived' ? (
+        <Archive chats={chosen} selection={selection} />
+      ) : (
+        <>
+          <Pinned chats={chosen} selection={selection} />
+          {!chats.length && <p className="empty">Your chats are saved here.</p>}
+          <Dated chats={chosen} selection={selection} />
+        </>
+      )}
+    </nav>
+  )
+})
+
+interface GroupProps {
+  chats: ChatMeta[]
+  selection: Selection
+}
+
+function Pinned({ chats, selection }: GroupProps) {
+  const pinned = useMemo(() => chats.filter((chat) => chat.pinned), [chats])
+  if (!pinned.length) return null
+  const drop = (event: DragEvent) => {
+    dropPlace.onDrop(event)
+    const id = globalThis.__brennicDraggingChatId || event.dataTransfer.getData('text/plain')
+    if (id) void telling(useAppStore.getState().organizeChat(id, { pinned: true }))
+  }
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: every row has a Pin button
+    <section className="pinned-chats" {...dropPlace} onDrop={drop}>
+      <h2 data-drop-target="pinned">Pinned</h2>
+      <ChatTree chats={pinned} selection={selection} />
+    </section>
+  )
+}
+
+const MINUTE = 60_000
+
+function Dated({ chats, selection }: GroupProps) {
+  // At midnight today's chats become yesterday's.
+  const today = new Date(useNow(true, MINUTE)).setHours(0, 0, 0, 0)
+  const groups = useMemo(
+    () => [
+      ...byDate(
+        chats.filter((chat) => !chat.pinned),
+        today,
+      ),
+    ],
+    [chats, today],
+  )
+  return groups.map(([name, chats]) => (
+    <section key={name}>
+      <h2>{name}</h2>
+      <ChatTree chats={chats} selection={selection} />
+    </section>
+  ))
+}
+
+function Archive({ chats, selection }: GroupProps) {
+  const archived = useMemo(() => byArchiving(chats), [chats])
+  return (
+    <section>
+      <h2>Archive</h2>
+      {archived.length ? (
+        <ChatTree chats={archived} selection={selection} after={archivedOn} />
+      ) : (
+        <p className="empty">No archived chats</p>
+      )}
+    </section>
+  )
+}
+
+const archivedOn = ({ archivedAt }: ChatMeta) => (
+  <small className="archived-on">
+    Archived {archivedAt ? new Date(archivedAt).toLocaleDateString() : ''}
+  </small>
+)

@@ -1,0 +1,109 @@
+import { GitBranch, MessageSquare, Pin } from 'lucide-react'
+import { type CSSProperties, type FocusEvent, memo, type PointerEvent, useRef, useState } from 'react'
+import type { ChatMeta } from '../../../common/chats.ts'
+import { useAppStore } from '../../store/store.ts'
+import { formatTokens } from '../widgets/format.ts'
+import { Badge, StatusDot } from '../widgets/marks.tsx'
+import { telling } from '../widgets/telling.ts'
+import { dropPlace, endChatDrag, startChatDrag } from './drag.ts'
+import { OrganizeChatMenu } from './OrganizeChatMenu.tsx'
+import { RowActions } from './RowActions.tsx'
+import { TitleEditor } from './TitleEditor.tsx'
+
+export interface ChatRowProps {
+  chat: ChatMeta
+  /** In the tree of branches. */
+  depth: number
+  isOpen: boolean
+  isBusy: boolean
+  /** What the chat and its agents have used. */
+  tokens: number
+  /** Of the chat that it branched off, while that exists. */
+  parentTitle?: string
+  isSelecting: boolean
+  isTicked: boolean
+  onTick(id: string): void
+  /** Nothing hovers: the menu always shows. */
+  isTouch: boolean
+}
+
+/**
+ * One chat of the list. There may be thousands: a row is little more than its button until the pointer or
+ * the focus comes to it, and is drawn again only when something of its own has changed.
+ */
+export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
+  const { chat, depth, isOpen, isBusy, tokens, isSelecting, isTicked, onTick, isTouch } = props
+  const { id, title } = chat
+  const [isNear, setNear] = useState(false)
+  const [isEditing, setEditing] = useState(false)
+  const button = useRef<HTMLButtonElement>(null)
+
+  const leave = ({ type, currentTarget, ...event }: PointerEvent | FocusEvent) => {
+    const goesTo = 'relatedTarget' in event ? (event.relatedTarget as Node | null) : null
+    if (!currentTarget.contains(goesTo) && !currentTarget.matches(':hover, :focus-within')) setNear(false)
+  }
+  const stopEditing = () => {
+    setEditing(false)
+    requestAnimationFrame(() => button.current?.focus())
+  }
+
+  if (isEditing) return <TitleEditor id={id} title={title} depth={depth} onDone={stopEditing} />
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: what is dragged has its buttons, too
+    <div
+      className="chat-row"
+      style={depth ? ({ '--depth': depth } as CSSProperties) : undefined}
+      data-drop-target={`chat:${id}`}
+      draggable
+      onDragStart={(event) => startChatDrag(event, id)}
+      onDragEnd={endChatDrag}
+      {...dropPlace}
+      onPointerEnter={() => setNear(true)}
+      onPointerLeave={leave}
+      onFocus={() => setNear(true)}
+      onBlur={leave}
+    >
+      {isSelecting && (
+        <input
+          type="checkbox"
+          aria-label={`Select chat ${title}`}
+          checked={isTicked}
+          onChange={() => onTick(id)}
+        />
+      )}
+      <button
+        ref={button}
+        type="button"
+        className="row"
+        aria-label={`Open chat ${title}`}
+        aria-current={isOpen || undefined}
+        title={title}
+        onClick={() => telling(useAppStore.getState().openChat(id))}
+      >
+        <StateIcon chat={chat} isBusy={isBusy} />
+        <span>
+          {title}
+          {chat.tags.length > 0 && <em>#{chat.tags.join(' #')}</em>}
+          <Origin {...props} />
+        </span>
+        {chat.archived && <Badge>Archived</Badge>}
+        {tokens > 0 && (
+          <small title={`${tokens.toLocaleString('en-US')} tokens including its agents`}>
+            {formatTokens(tokens)}
+          </small>
+        )}
+      </button>
+      {isTouch && <OrganizeChatMenu chat={chat} />}
+      {isNear && !isTouch && <RowActions chat={chat} isBusy={isBusy} onRename={() => setEditing(true)} />}
+    </div>
+  )
+})
+
+function StateIcon({ chat, isBusy }: Pick<ChatRowProps, 'chat' | 'isBusy'>) {
+  if (isBusy) return <StatusDot tone="busy" pulse />
+  if (chat.pinned) return <Pin />
+  return chat.parentChatId ? <GitBranch /> : <MessageSquare />
+}
+
+const Origin = ({ chat, parentTitle }: ChatRowProps) =>
+  chat.parentChatId && <small>{parentTitle ? `Branch of ${parentTitle}` : 'Branch'}</small>

@@ -1,0 +1,68 @@
+import { Check, Columns2, Download, GitBranch, Pencil, Pin, PinOff, Trash2, X } from 'lucide-react'
+import type { ChatMeta } from '../../../common/chats.ts'
+import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
+import { IconButton } from '../widgets/buttons.tsx'
+import { Popover } from '../widgets/Popover.tsx'
+import { telling } from '../widgets/telling.ts'
+import { exportChat } from './export-chat.ts'
+import { OrganizeChatMenu } from './OrganizeChatMenu.tsx'
+
+interface RowActionsProps {
+  chat: ChatMeta
+  isBusy: boolean
+  onRename(): void
+}
+
+const ICON = 15
+
+/** What can be done with a chat without opening it. The list follows the core's events. */
+export function RowActions({ chat, isBusy, onRename }: RowActionsProps) {
+  const { id, title, pinned } = chat
+  const { forkChat, splitWith } = useAppStore.getState()
+  const pin = () => telling(api(`/api/chats/${id}`, { method: 'PATCH', body: { pinned: !pinned } }))
+  return (
+    <div className="row-actions">
+      <IconButton
+        size={ICON}
+        icon={GitBranch}
+        label="Branch chat"
+        disabled={isBusy}
+        onClick={() => forkChat(id)}
+      />
+      <IconButton
+        size={ICON}
+        icon={pinned ? PinOff : Pin}
+        label={pinned ? 'Unpin chat' : 'Pin chat'}
+        onClick={pin}
+      />
+      <IconButton
+        size={ICON}
+        icon={Columns2}
+        label={`Split view with ${title}`}
+        onClick={() => telling(splitWith(id))}
+      />
+      <IconButton size={ICON} icon={Pencil} label="Rename chat" onClick={onRename} />
+      <IconButton size={ICON} icon={Download} label="Export chat" onClick={() => exportChat(chat)} />
+      <Popover
+        button={<IconButton size={ICON} icon={Trash2} label="Delete chat" />}
+        label="Delete this chat?"
+      >
+        {(close) => (
+          <div className="ask-delete">
+            Delete?
+            <IconButton
+              size={ICON}
+              icon={Check}
+              label="Yes, delete chat"
+              data-tone="bad"
+              onClick={() => telling(api(`/api/chats/${id}`, { method: 'DELETE' }))}
+            />
+            <IconButton size={ICON} icon={X} label="Keep chat" autoFocus onClick={close} />
+          </div>
+        )}
+      </Popover>
+      <OrganizeChatMenu chat={chat} label="Organize chat" />
+    </div>
+  )
+}

@@ -1,0 +1,47 @@
+import { useDeferredValue, useMemo, useState } from 'react'
+import { ELEMENT_IDS } from '../../constants.ts'
+import { useUiText } from '../../i18n/language.ts'
+import { inputClass } from '../widgets/fields.tsx'
+import { BulkActions } from './BulkActions.tsx'
+import { ArchiveSwitch, SelectButton, TagFilter } from './ChatFilters.tsx'
+import { ChatHistory } from './ChatHistory.tsx'
+import { parseChatFilter } from './filter.ts'
+import type { ArchiveFilter } from './lists.ts'
+import { PlaceLinks, StartButtons } from './StartButtons.tsx'
+import { useSelection } from './selection.ts'
+
+/** The list of chats with what starts, finds and sorts them. */
+export function Sidebar() {
+  const t = useUiText()
+  const [text, setText] = useState('')
+  const [tags, setTags] = useState<string[]>([])
+  const [archive, setArchive] = useState<ArchiveFilter>('active')
+  const selection = useSelection()
+  const choice = useMemo(() => ({ filter: parseChatFilter(text), tags, archive }), [text, tags, archive])
+  // What is typed shows at once; a long list follows.
+  const listed = useDeferredValue(choice)
+  return (
+    <aside className="sidebar" id={ELEMENT_IDS.chatList} aria-label="Chat list" tabIndex={-1}>
+      <StartButtons />
+      <PlaceLinks />
+      <input
+        className={inputClass}
+        type="search"
+        aria-label="Search chats"
+        title="Search chats (Ctrl/Cmd+K opens command palette)"
+        placeholder={t('searchChats')}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+      <div className="filters">
+        <TagFilter chosen={tags} onChange={setTags} />
+        <div>
+          <ArchiveSwitch value={archive} onChange={setArchive} />
+          <SelectButton {...selection} />
+        </div>
+        {selection.isOn && <BulkActions {...selection} />}
+      </div>
+      <ChatHistory choice={listed} selection={selection} />
+    </aside>
+  )
+}

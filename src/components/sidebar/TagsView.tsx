@@ -1,0 +1,103 @@
+import { X } from 'lucide-react'
+import { useState } from 'react'
+import { normalizeTags } from '../../../common/tags.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { inputClass } from '../widgets/fields.tsx'
+import { ViewHeader } from './ViewHeader.tsx'
+
+interface TagsViewProps {
+  chatId: string
+  tags: string[]
+  setTags(tags: string[]): void
+  save(): void
+  back(): void
+  isBusy: boolean
+  /** Keeps the menu busy while it works, and tells of a failure. */
+  during(work: () => Promise<unknown>): Promise<boolean>
+}
+
+const ADDING_KEYS = ['Enter', ',']
+
+const withTags = (tags: string[], text: string) => normalizeTags([...tags, ...text.split(',')])
+
+/** Adds and removes a chat's tags; nothing is kept before "Save tags". */
+export function TagsView({ chatId, tags, setTags, save, back, isBusy, during }: TagsViewProps) {
+  const [text, setText] = useState('')
+  const [suggested, setSuggested] = useState<string[]>([])
+
+  const add = () => {
+    setTags(withTags(tags, text))
+    setText('')
+  }
+  const suggest = () =>
+    during(async () => {
+      const { suggestTags, toast } = useAppStore.getState()
+      const { tags } = await suggestTags(chatId)
+      setSuggested(tags)
+      if (!tags.length) toast('No tag suggestions right now')
+    })
+
+  return (
+    <div className="menu-view">
+      <ViewHeader title="Add tags" back={back} />
+      <div className="tags">
+        {tags.map((tag) => (
+          <span key={tag} className="badge">
+            #{tag}
+            <button
+              type="button"
+              aria-label={`Remove tag ${tag}`}
+              onClick={() => setTags(tags.filter((other) => other !== tag))}
+            >
+              <X />
+            </button>
+          </span>
+        ))}
+        {!tags.length && <small>No tags yet</small>}
+      </div>
+      <div className="with-button">
+        <input
+          className={inputClass}
+          aria-label="New tags, comma separated"
+          placeholder="new-tag, another"
+          autoFocus
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={(event) => {
+            if (!ADDING_KEYS.includes(event.key) || event.nativeEvent.isComposing) return
+            event.preventDefault()
+            add()
+          }}
+        />
+        <ActionButton size="sm" aria-label="Add tag" onClick={add}>
+          Add
+        </ActionButton>
+      </div>
+      {suggested.length > 0 && (
+        <div className="tags">
+          <small>Suggestions (click to add):</small>
+          {suggested.map((tag) => (
+            <button
+              key={tag}
+              type="button"
+              className="chip"
+              aria-label={`Add suggested tag ${tag}`}
+              onClick={() => setTags(withTags(tags, tag))}
+            >
+              #{tag}
+            </button>
+          ))}
+        </div>
+      )}
+      <div className="actions">
+        <ActionButton size="sm" variant="primary" disabled={isBusy} onClick={save}>
+          Save tags
+        </ActionButton>
+        <ActionButton size="sm" disabled={isBusy} onClick={suggest}>
+          Suggest tags
+        </ActionButton>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,93 @@
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useEscape } from './layers.ts'
+
+export interface ModalProps {
+  /** Its accessible name. */
+  label: string
+  onClose(): void
+  className?: string
+  children: ReactNode
+}
+
+/**
+ * A surface over the window, without a title line: `ModalDialog` has one. It takes the focus, keeps it and
+ * gives it back. Approval cards and toasts stay above it and in reach. The element with `autoFocus` gets the
+ * focus, otherwise the surface itself.
+ */
+export const Modal = (props: ModalProps) => createPortal(<OpenModal {...props} />, document.body)
+
+function OpenModal({ label, onClose, className = '', children }: ModalProps) {
+  const layer = useRef<HTMLDivElement>(null)
+  const panel = useRef<HTMLElement>(null)
+  const [focusedBefore] = useState(() => document.activeElement)
+  useEscape(true, onClose)
+
+  useLayoutEffect(() => {
+    const [ownLayer, ownPanel] = [layer.current!, panel.current!]
+    openLayers.push(ownLayer)
+    if (!ownPanel.contains(document.activeElement)) ownPanel.focus()
+    shutInBehind()
+    return () => {
+      openLayers.splice(openLayers.indexOf(ownLayer), 1)
+      shutInBehind()
+      // Whoever has moved the focus on purpose keeps it.
+      const active = document.activeElement
+      const isOurs = !active || active === document.body || ownLayer.contains(active)
+      if (isOurs && focusedBefore instanceof HTMLElement) focusedBefore.focus({ preventScroll: true })
+    }
+  }, [focusedBefore])
+
+  /** Tab past either end goes on at the other one, by way of what floats above the dialog. */
+  const pass = (from: EventTarget | null, isStart: boolean) => {
+    const isLeaving = from instanceof Node && layer.current!.contains(from)
+    const above = isLeaving ? tabStops(document.querySelector('.overlays')) : []
+    const stops = above.length ? above : tabStops(panel.current)
+    stops.at(isStart === isLeaving ? -1 : 0)?.focus()
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: Escape does the same
+    <div
+      ref={layer}
+      className="dim"
+      onMouseDown={(event) => event.target === event.currentTarget && onClose()}
+    >
+      <EndStop onReach={(from) => pass(from, true)} />
+      <section
+        ref={panel}
+        className={`dialog float ${className}`}
+        role="dialog"
+        aria-label={label}
+        tabIndex={-1}
+      >
+        {children}
+      </section>
+      <EndStop onReach={(from) => pass(from, false)} />
+    </div>
+  )
+}
+
+const TAB_STOPS = ':is(a[href], button, input, select, textarea, summary, iframe, [tabindex]):not(:disabled)'
+
+const tabStops = (place: Element | null) =>
+  [...(place?.querySelectorAll<HTMLElement>(TAB_STOPS) ?? [])].filter(
+    (stop) => stop.tabIndex >= 0 && stop.checkVisibility(),
+  )
+
+const EndStop = ({ onReach }: { onReach(from: EventTarget | null): void }) => (
+  // biome-ignore lint/a11y/noNoninteractiveTabindex: it passes the focus on
+  <span tabIndex={0} onFocus={(event) => onReach(event.relatedTarget)} />
+)
+
+const openLayers: HTMLElement[] = []
+
+/** Whether something lies over the window, so that its keys must rest. */
+export const isModalOpen = () => openLayers.length > 0
+
+/** Everything behind the newest layer is out of reach, for the keyboard and for screen readers. */
+function shutInBehind(): void {
+  const window = document.getElementById('window')
+  if (window) window.inert = openLayers.length > 0
+  for (const layer of openLayers) layer.inert = layer !== openLayers.at(-1)
+}

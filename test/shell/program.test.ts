@@ -1,0 +1,129 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { Client } from '../client.ts'
+import { freshFolder } from '../start.ts'
+import { press, startScreen } from './screen.ts'
+
+/** The whole program as the person starts it. */
+const MAIN = join(import.meta.dirname, '..', '..', 'shell', 'main.ts')
+
+let screen: Awaited<ReturnType<typeof startScreen>>
+beforeAll(async () => {
+  screen = await startScreen()
+})
+afterAll(() => screen[Symbol.asyncDispose]())
+
+class Program extends Client {
+  dir: string
+  child: ChildProcess
+  output = ''
+
+  constructor(dir: string, args: string[] = [], env: NodeJS.ProcessEnv = {}) {
+    super()
+    this.dir = dir
+    this.child = spawn(process.execPath, [MAIN, ...args], {
+      env: { ...process.env, BRENNIC_DATA_DIR: dir, NODE_OPTIONS: '', ...env },
+    })
+    for (const stream of [this.child.stdout!, this.child.stderr!])
+      stream.setEncoding('utf8').on('data', (text) => {
+        this.output += text
+      })
+  }
+
+  /** Resolves with its exit code. */
+  async ended(): Promise<number | null> {
+    this.disconnect()
+    if (this.child.exitCode === null) await once(this.child, 'exit')
+    return this.child.exitCode
+  }
+
+  async enter(): Promise<void> {
+    const file = join(this.dir, 'session.json')
+    await expect.poll(() => existsSync(file), { timeout: 10_000 }).toBe(true)
+    const { port, token } = JSON.parse(readFileSync(file, 'utf8'))
+    await this.connect(`http://127.0.0.1:${port}`, token)
+  }
+
+  async [Symbol.asyncDispose]() {
+    this.child.kill('SIGKILL')
+    await this.ended()
+  }
+
+  savedWindow = () => JSON.parse(readFileSync(join(this.dir, 'window-state.json'), 'utf8'))
+}
+
+/** Programs that still work for a data folder. */
+const leftBehind = (dir: string) =>
+  readdirSync('/proc').filter((pid) => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(dir)
+    } catch {
+      return false
+    }
+  })
+
+const windowUp = () => expect.poll(screen.activeWindow, { timeout: 15_000 }).toContain('Brennic AI')
+
+test('a second start brings the window forward and ends; a SIGTERM saves everything and leaves nothing', async () => {
+  const dir = await freshFolder()
+  await using program = new Program(dir)
+  await windowUp()
+  await program.enter()
+  await press('super+d')
+  const second = new Program(dir)
+  expect(await second.ended()).toBe(0)
+  await windowUp()
+  expect(await screen.windows()).toBe(1)
+
+  // Saved only when the program ends, or some time later.
+  const { id } = await program.post('/api/chats')
+  await program.patch(`/api/chats/${id}`, { title: 'Named just now' })
+  program.child.kill('SIGTERM')
+  expect(await program.ended()).toBe(0)
+  expect(readFileSync(join(dir, 'chats', `${id}.json`), 'utf8')).toContain('Named just now')
+  expect(program.savedWindow()).toMatchObject({ focused: true, hidden: false, relaunch: false })
+  expect(leftBehind(dir)).toEqual([])
+})
+
+test('the window comes back where it was, without the keyboard after a restart of the program’s own', async () => {
+  const dir = await freshFolder()
+  const bounds = { x: 200, y: 100, width: 1000, height: 700 }
+  const saved = { bounds, maximized: false, minimized: false, focused: true, hidden: false, relaunch: true }
+  writeFileSync(join(dir, 'window-state.json'), JSON.stringify({ ...saved, at: Date.now() - 5 * 60_000 }))
+  await using program = new Program(dir)
+  await expect.poll(screen.windows, { timeout: 15_000 }).toBe(1)
+  await expect.poll(() => program.savedWindow().relaunch).toBe(false)
+  expect(await screen.activeWindow()).toBe('')
+
+  await program.enter()
+  await program.put('/api/settings', { closeToTaskbar: false })
+  expect(await new Program(dir).ended()).toBe(0)
+  await windowUp()
+  await press('alt+F4')
+  expect(await program.ended()).toBe(0)
+  expect(program.savedWindow().bounds).toEqual(bounds)
+  expect(leftBehind(dir)).toEqual([])
+})
+
+test('Control+Q ends the program', async () => {
+  const dir = await freshFolder()
+  await using program = new Program(dir)
+  await windowUp()
+  await press('ctrl+q')
+  expect(await program.ended()).toBe(0)
+  expect(leftBehind(dir)).toEqual([])
+})
+
+test('without a display everything runs but the window, and the address is printed', async () => {
+  const dir = await freshFolder()
+  await using program = new Program(dir, [], { DISPLAY: '' })
+  await expect.poll(() => program.output, { timeout: 10_000 }).toContain('in your browser')
+  const [address] = program.output.match(/http\S+/)!
+  expect((await fetch(address)).status).toBe(200)
+  await program.enter()
+  await program.post('/api/app/quit')
+  expect(await program.ended()).toBe(0)
+})

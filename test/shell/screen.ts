@@ -1,0 +1,46 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { vi } from 'vitest'
+import { XServer } from '../../shell/desktop/x11/server.ts'
+
+/** A screen of its own with a window manager; `process.env.DISPLAY` names it. */
+export async function startScreen(size = '1600x1000') {
+  const options = ['-screen', '0', `${size}x24`, '-nolisten', 'tcp', '-displayfd', '3']
+  const screen = spawn('Xvfb', options, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
+  const [number] = await once(screen.stdio[3]!, 'data')
+  process.env.DISPLAY = `:${String(number).trim()}`
+  delete process.env.WAYLAND_DISPLAY
+  const manager = spawn('openbox', { env: process.env, stdio: 'ignore' })
+
+  const server = await XServer.connect()
+  const { root } = server
+  await vi.waitFor(async () => {
+    if (!(await server.read(root, '_NET_SUPPORTING_WM_CHECK')).length) throw new Error('no manager yet')
+  })
+
+  return {
+    /** The name of the window that has the keyboard. */
+    async activeWindow(): Promise<string> {
+      const [id] = await server.read(root, '_NET_ACTIVE_WINDOW')
+      return id ? (await server.readBytes(id, '_NET_WM_NAME')).toString() : ''
+    },
+    /** How many windows the taskbar would show. */
+    windows: async () => (await server.read(root, '_NET_CLIENT_LIST')).length,
+    async [Symbol.asyncDispose]() {
+      server.X.terminate()
+      await end(manager)
+      await end(screen)
+    },
+  }
+}
+
+async function end(child: ChildProcess): Promise<void> {
+  if (child.exitCode !== null) return
+  child.kill()
+  await once(child, 'exit')
+}
+
+/** Presses keys as the person does. */
+export async function press(...keys: string[]): Promise<void> {
+  await once(spawn('xdotool', ['key', '--delay', '50', ...keys], { env: process.env }), 'exit')
+}

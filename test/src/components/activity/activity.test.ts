@@ -1,0 +1,127 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import { fakeTool } from '../../../core/chats/fake-tool.ts'
+import { start } from '../../../start.ts'
+import { builtWindow } from '../../window.ts'
+
+const open = builtWindow()
+
+const press = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"])`).click()
+
+async function ask(page: Page, text: string): Promise<void> {
+  await page.focus('#composer')
+  await page.keyboard.type(text)
+  await page.keyboard.press('Enter')
+}
+
+/** Waits until the newest run of steps reads like this. */
+const reads = (page: Page, text: string) =>
+  page.waitForFunction(
+    (text) => [...document.querySelectorAll('.activity-line > p')].at(-1)?.textContent?.includes(text),
+    { timeout: 5000 },
+    text,
+  )
+
+const textOf = (page: Page, selector: string) =>
+  page.$$eval(selector, (elements) => elements.at(-1)?.textContent)
+
+test('a step asks inside its reply; only what was done counts as done', async () => {
+  await using bench = await start()
+  const path = join(bench.dir, 'notes.txt')
+  const save = { tools: [{ name: 'write_file', args: { path, content: 'Buy bread' } }] }
+  const page = await open(bench)
+
+  bench.model.reply(save, 'As you wish.')
+  await ask(page, 'Note: buy bread')
+  await reads(page, 'Needs your OK: saving notes.txt')
+  await page.locator('.activity ::-p-aria([name="Deny"])').click()
+  await reads(page, '1 step skipped')
+  await expect(readFile(path)).rejects.toThrow()
+  expect(await textOf(page, '.activity-line')).not.toContain('Changed')
+  await press(page, 'Show steps (1)')
+  expect(await textOf(page, '.activity li')).toContain('Skipped saving notes.txt (you said no)')
+  await page.waitForSelector('::-p-aria([name="Recovery: You said no to this step"])')
+
+  // Another window has answered: the buttons go here, too.
+  bench.model.reply(save, 'Noted.')
+  await ask(page, 'Do it')
+  await reads(page, 'Needs your OK')
+  const { id } = bench.app.approvals.list().at(-1)!
+  await bench.post(`/api/approvals/${id}`, { decision: 'allow' })
+  await reads(page, 'Changed 1 file')
+  expect(await readFile(path, 'utf8')).toBe('Buy bread')
+  expect(await page.$$('.activity ::-p-aria([name="Allow"])')).toHaveLength(0)
+})
+
+test('thoughts fold, a running step says how long it has taken', async () => {
+  const held = Promise.withResolvers<void>()
+  const slow = fakeTool('web_search', {
+    async run(_args, { progress }) {
+      progress('page 2')
+      await held.promise
+      return 'Found it'
+    },
+  })
+  await using bench = await start({ tools: [slow] })
+  const page = await open(bench)
+  bench.model.reply(
+    { reasoning: 'Where do tides come from?', tools: [{ name: 'web_search', args: { query: 'tides' } }] },
+    { reasoning: ['The moon', ' it is.'], pace: 600, text: 'The moon.' },
+  )
+  await ask(page, 'Tides?')
+  await reads(page, 'Searching the web for “tides”… page 2 1s')
+  held.resolve()
+  await reads(page, 'Thinking…')
+  await reads(page, 'Searched the web')
+  expect(await textOf(page, '.activity')).not.toContain('moon')
+  await press(page, 'Show steps (1)')
+  expect(await textOf(page, '.activity ul')).toContain('Where do tides come from?')
+  await press(page, 'Show details for: Searched the web for “tides”')
+  expect(await textOf(page, '.step-details')).toMatch(/"query": "tides"[\s\S]*Found it/)
+})
+
+test('a failed step explains itself, runs again once per press, and stays dismissed', async () => {
+  let runs = 0
+  const flaky = fakeTool('read_tides', {
+    async run() {
+      if (++runs < 3) throw new Error('The service timed out\nat line 7 token=abc')
+      return 'High at noon'
+    },
+  })
+  await using bench = await start({ tools: [flaky] })
+  const page = await open(bench)
+  bench.model.reply({ tools: [{ name: 'read_tides' }] }, 'Sorry.')
+  await ask(page, 'Tides?')
+  await reads(page, "1 step didn't work")
+  await press(page, 'Show steps (1)')
+  expect(await textOf(page, '.activity li')).toContain(
+    "Using read tides didn't work — The service timed out details",
+  )
+  expect(await textOf(page, '.recovery')).toContain('Worth trying again in')
+  const outcome = (text: string) => page.waitForSelector(`.recovery ::-p-text(${text})`, { timeout: 5000 })
+  await press(page, 'Retry this step')
+  await outcome('The service timed out')
+  await press(page, 'Retry this step')
+  await outcome('High at noon')
+  expect(runs).toBe(3)
+
+  await press(page, 'Dismiss')
+  await page.reload()
+  await press(page, 'Show steps (1)')
+  await page.waitForSelector('.activity li')
+  expect(await page.$('.recovery')).toBeNull()
+})
+
+test('another model takes over a failed answer', async () => {
+  await using bench = await start()
+  const page = await open(bench)
+  bench.model.answer = ({ body }) =>
+    body.model === 'fake/small-free' ? 'Here I am.' : { status: 400, message: 'This model has gone on holiday' }
+  await ask(page, 'Hello?')
+  await page.waitForSelector('.recovery ::-p-text(has gone on holiday)')
+  await page.locator('.recovery ::-p-text(Try a different model)').click()
+  await page.locator('.popover ::-p-text(Small Free)').click()
+  await page.waitForSelector('.messages ::-p-text(Here I am.)')
+})

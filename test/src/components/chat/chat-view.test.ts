@@ -1,0 +1,280 @@
+import type { Page } from 'puppeteer-core'
+import { expect, test, vi } from 'vitest'
+import type { Chat } from '../../../../common/chats.ts'
+import { playRouter } from '../../../fakes/model-router.ts'
+import { lastUserText } from '../../../fakes/model-server.ts'
+import { type Bench, start } from '../../../start.ts'
+import { builtWindow } from '../../window.ts'
+
+const openWindow = builtWindow()
+
+const named = (name: string, role = 'button') => `::-p-aria([name="${name}"][role="${role}"])`
+const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`)
+const gone = (page: Page, selector: string) => page.waitForSelector(selector, { hidden: true })
+const press = (page: Page, name: string) => page.locator(named(name)).click()
+const until = <T>(fits: () => T) => vi.waitUntil(fits, { timeout: 8000, interval: 10 })
+const articles = (page: Page) =>
+  page.$$eval('article', (all) => all.map((article) => article.getAttribute('aria-label')))
+
+/** A window that shows one chat. */
+async function open(bench: Bench, chat: Chat): Promise<Page> {
+  await bench.put('/api/settings', { split: { chatIds: [chat.id], ratio: 0.5, focused: 0 } })
+  return openWindow(bench)
+}
+
+const say = async (page: Page, text: string) => {
+  await page.focus('#composer')
+  await page.keyboard.type(text)
+  await page.keyboard.press('Enter')
+}
+
+/** A chat with `count` messages, as if the person had had it for months. */
+async function longChat(bench: Bench, count: number): Promise<Chat> {
+  const { id } = await bench.post('/api/chats')
+  const chat = bench.app.store.getChat(id)!
+  const text = `**Answer** with a list:\n\n- one\n- two\n\n${'Some more words about it. '.repeat(20)}`
+  for (let index = 0; index < count; index += 2) {
+    chat.messages.push(
+      { id: `q${index}`, role: 'user', text: `Question ${index}`, attachments: [], createdAt: index },
+      {
+        ...{ id: `a${index}`, role: 'assistant', status: 'done', createdAt: index, model: chat.model },
+        parts: [{ type: 'text', text: `Reply ${index}. ${text}` }],
+      },
+    )
+  }
+  bench.app.store.saveChat(chat, true)
+  return chat
+}
+
+const distance = (page: Page) =>
+  page.$eval(
+    '#messages',
+    ({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight,
+  )
+
+test('a long chat opens at its end, and a streamed word redraws one message', async () => {
+  await using bench = await start()
+  const page = await open(bench, await longChat(bench, 900))
+  await page.waitForSelector('article[aria-posinset="900"] strong')
+  expect(await distance(page)).toBeLessThan(80)
+  expect(await page.$$eval('article strong', (all) => all.length)).toBeLessThan(20)
+
+  bench.model.reply({ text: 'word '.repeat(500), pace: 5 })
+  await say(page, 'Go on')
+  await page.waitForSelector('article[aria-posinset="902"] .md')
+  const changed = await page.evaluate(async () => {
+    const places = new Set<string | undefined>()
+    const watch = new MutationObserver((changes) => {
+      for (const { target } of changes) {
+        const element = target instanceof Element ? target : target.parentElement
+        places.add(element?.closest('article')?.ariaPosInSet ?? element?.className)
+      }
+    })
+    watch.observe(document.body, { subtree: true, childList: true, characterData: true, attributes: true })
+    await new Promise((done) => setTimeout(done, 500))
+    return [...places]
+  })
+  expect(changed).toEqual(['902'])
+})
+
+test('the view follows an answer until the person scrolls up, and again from the end', async () => {
+  await using bench = await start()
+  const page = await open(bench, await longChat(bench, 20))
+  let end = () => {}
+  const pause = new Promise<void>((resolve) => {
+    end = resolve
+  })
+  bench.model.reply(
+    { text: 'Line after line of a slow answer. '.repeat(150), pace: 2 },
+    { text: 'Later.', wait: pause },
+  )
+  await say(page, 'Tell me')
+  const first = await page.waitForSelector('article[aria-posinset="22"] .md')
+  const grown = async (least: number) => {
+    await until(async () => (await first!.evaluate((text) => text.clientHeight)) > least)
+  }
+  await grown(300)
+  expect(await distance(page)).toBeLessThan(80)
+
+  await page.hover('#messages')
+  await page.mouse.wheel({ deltaY: -300 })
+  await page.waitForSelector(named('Scroll to bottom'))
+  const top = () => page.$eval('#messages', ({ scrollTop }) => scrollTop)
+  await bench.event('msg.done')
+  const before = await top()
+  expect(await distance(page)).toBeGreaterThan(200)
+
+  // Whoever sends something wants to see it.
+  await say(page, 'And then?')
+  await gone(page, named('Scroll to bottom'))
+  await until(async () => (await distance(page)) < 80)
+  expect(await top()).toBeGreaterThan(before)
+  end()
+  await see(page, 'Later.')
+})
+
+test('waiting messages stand in line and can be taken back', async () => {
+  await using bench = await start()
+  const page = await open(bench, await bench.post('/api/chats'))
+  bench.model.reply({ text: 'A slow answer that takes its time', pace: 100 }, 'The next one.')
+  await say(page, 'First')
+  await page.waitForSelector('article .md')
+  await say(page, 'Second')
+  await say(page, 'Third')
+  await until(async () => (await articles(page)).length === 4)
+  expect(await page.$$eval('[data-queued]', (all) => all.map((one) => one.textContent))).toEqual([
+    'Second',
+    'Third',
+  ])
+
+  await page.click(named('Remove waiting message'))
+  await until(async () => (await articles(page)).length === 3)
+  await see(page, 'The next one.')
+  expect(await articles(page)).toEqual([
+    'Message 1 of 4, User: First',
+    'Message 2 of 4, Assistant: A slow answer that takes its time',
+    'Message 3 of 4, User: Third',
+    'Message 4 of 4, Assistant: The next one.',
+  ])
+})
+
+test('with the keyboard alone: move, rate, regenerate with a note, edit, save and branch', async () => {
+  await using bench = await start()
+  const chat = await bench.post('/api/chats')
+  await bench.ask(chat.id, 'Hello')
+  const page = await open(bench, chat)
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
+  const reach = async (name: string) => {
+    await until(async () => {
+      await page.keyboard.press('Tab')
+      return (await focused()) === name
+    })
+    await page.keyboard.press('Enter')
+  }
+  await page.focus('#messages')
+  await page.keyboard.press('End')
+  expect(await focused()).toMatch(/^Message 2 of 2, Assistant: You said: Hello/)
+  await page.keyboard.press(']')
+  expect(await focused()).toBe('Message 1 of 2, User: Hello')
+
+  await reach('Bookmark message')
+  await page.waitForSelector(named('Remove bookmark'))
+  await reach('Edit message')
+  await page.keyboard.type(' there')
+  bench.model.reply('Too short.')
+  await page.keyboard.down('Control')
+  await page.keyboard.press('Enter')
+  await page.keyboard.up('Control')
+  await page.waitForSelector('::-p-aria([name="Message 2 of 2, Assistant: Too short."])')
+
+  await page.focus('article:last-of-type')
+  await reach('Rate this answer not helpful')
+  await page.waitForSelector(`${named('Feedback note', 'textbox')}:focus`)
+  await page.keyboard.type('Say more')
+  bench.model.reply('A longer answer.')
+  await press(page, 'Save and regenerate')
+  await see(page, 'A longer answer.')
+  expect(lastUserText(bench.model.calls.at(-1)!)).toContain('Say more')
+
+  await page.focus('article:last-of-type')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('#composer:focus')
+  await press(page, 'Rate this answer helpful')
+  await see(page, 'Thanks for the feedback')
+  await page.locator('.answer [aria-label="Branch from here"]').click()
+  await see(page, 'Branched. Original unchanged.')
+  const { messages }: Chat = await bench.get(`/api/chats/${chat.id}`)
+  expect(messages).toMatchObject([{ text: 'Hello there', bookmark: {} }, { feedback: { rating: 'up' } }])
+})
+
+test('a failed answer explains itself, can be tried again, and an edit that fails keeps its text', async () => {
+  await using bench = await start()
+  const page = await open(bench, await bench.post('/api/chats'))
+  bench.model.reply({ status: 400, message: 'No such parameter, token=abcdef' })
+  await say(page, 'Hello')
+  await page.waitForSelector('[role=alert]')
+  const details = await page.$eval('.raw pre', (pre) => pre.textContent)
+  expect(details).toContain('No such parameter')
+  expect(details).not.toContain('abcdef')
+  bench.model.reply('It works now.')
+  await press(page, 'Regenerate reply')
+  await see(page, 'It works now.')
+
+  await page.hover('.question')
+  await press(page, 'Edit message')
+  await page.keyboard.type(', you')
+  const { handle } = bench.app
+  bench.app.handle = async (req, res, url, who) => {
+    if (!url.pathname.endsWith('/edit')) return handle(req, res, url, who)
+    res
+      .writeHead(409, { 'Content-Type': 'application/json' })
+      .end('{"error":"Stop the current answer first."}')
+  }
+  await press(page, 'Save and resend')
+  await see(page, 'Stop the current answer first.')
+  expect(await page.$eval('.editor textarea', (box) => (box as HTMLTextAreaElement).value)).toBe('Hello, you')
+})
+
+test('a passage is highlighted where it stands, and a pinned message is one press away', async () => {
+  await using bench = await start()
+  const chat = await longChat(bench, 200)
+  const page = await open(bench, chat)
+  await page.waitForSelector('article:last-of-type strong')
+  const select = (selector: string, end: number) =>
+    page.evaluate(
+      (selector, end) => {
+        const text = document
+          .createTreeWalker(document.querySelector(selector)!, NodeFilter.SHOW_TEXT)
+          .nextNode()!
+        getSelection()!.setBaseAndExtent(text, 0, text, end)
+        document.dispatchEvent(new MouseEvent('mouseup', { bubbles: true }))
+      },
+      selector,
+      end,
+    )
+  const dialog = named('Bookmark selection', 'dialog')
+  await select('article:last-of-type .md', 9)
+  await page.waitForSelector(dialog)
+  await press(page, 'Highlight selection')
+  await page.waitForSelector('article:last-of-type mark')
+  await gone(page, dialog)
+
+  await bench.patch(`/api/chats/${chat.id}/message/a20/bookmark`, { saved: true, pinned: true })
+  await page.$eval('#messages', (list) => list.scrollTo(0, 0))
+  await press(page, 'Jump to pinned message')
+  await page.waitForFunction(() => {
+    const { top, bottom } = document.querySelector('#msg-a20')!.getBoundingClientRect()
+    return top > 0 && bottom < innerHeight
+  })
+  await page.waitForSelector(named('Scroll to bottom'))
+})
+
+test('a private chat and a lost connection are told; a saved one stays', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  await press(page, 'Private chat')
+  await see(page, 'Private mode: this will disappear when you close it')
+  await bench.post('/api/outbox/online', { online: false })
+  await see(page, 'Offline · queued 0. Reading history still works; Send queues.')
+  await press(page, 'Save to history')
+  await gone(page, named('Private mode', 'status'))
+  expect((await bench.get('/api/state')).chats).toHaveLength(1)
+})
+
+test('an empty chat says when its model cannot answer, and offers one that can', async () => {
+  await using bench = await start()
+  const router = playRouter(bench.model)
+  const page = await openWindow(bench)
+  await see(page, 'What should we work on?')
+  await see(page, 'its account is not connected yet')
+  await page.locator('::-p-text(on this PC):is(button)').click()
+  await gone(page, '.invitation .notice')
+  await say(page, 'Hello')
+  await see(page, '· this PC')
+
+  bench.app.store.setSecret('openrouterKey', router.key)
+  const other = await openWindow(bench)
+  await press(other, 'New chat')
+  await see(other, 'What should we work on?')
+  expect(await other.$('.invitation .notice')).toBeNull()
+})

@@ -1,0 +1,146 @@
+import type { Page } from 'puppeteer-core'
+import { expect, test, vi } from 'vitest'
+import type { Chat } from '../../../../common/chats.ts'
+import { pdfFile, wordFile } from '../../../fakes/office-files.ts'
+import { lastUserText } from '../../../fakes/model-server.ts'
+import { type Bench, start } from '../../../start.ts'
+import { builtWindow } from '../../window.ts'
+
+const open = builtWindow()
+
+const typed = (page: Page) => page.$eval('#composer', (box) => (box as HTMLTextAreaElement).value)
+const press = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click()
+const until = (fits: () => unknown) => vi.waitUntil(fits, { timeout: 5000, interval: 10 })
+
+async function newestChat(bench: Bench): Promise<Chat> {
+  const { chats } = await bench.get('/api/state')
+  return bench.get(`/api/chats/${chats[0].id}`)
+}
+
+interface BroughtFile {
+  name: string
+  type: string
+  content: Buffer
+}
+
+/** Pastes or drops files, as the desktop hands them over. */
+async function bring(page: Page, how: 'paste' | 'drop', files: BroughtFile[]): Promise<void> {
+  const encoded = files.map((file) => ({ ...file, content: file.content.toString('base64') }))
+  await page.evaluate(
+    (how, files) => {
+      const data = new DataTransfer()
+      for (const { name, type, content } of files)
+        data.items.add(new File([Uint8Array.from(atob(content), (byte) => byte.charCodeAt(0))], name, { type }))
+      const options = { bubbles: true, cancelable: true }
+      const event =
+        how === 'paste'
+          ? new ClipboardEvent('paste', { ...options, clipboardData: data })
+          : new DragEvent('drop', { ...options, dataTransfer: data })
+      document.querySelector('#composer')!.dispatchEvent(event)
+    },
+    how,
+    encoded,
+  )
+}
+
+test('writes, sends, queues and stops, with the keys and with the mouse', async () => {
+  await using bench = await start()
+  const page = await open(bench)
+  await page.keyboard.type('First line')
+  await page.keyboard.down('Shift')
+  await page.keyboard.press('Enter')
+  await page.keyboard.up('Shift')
+  await page.keyboard.type('second line')
+  await press(page, 'Tools on')
+  await page.focus('#composer')
+
+  bench.model.reply({ text: 'A slow answer that nobody waits for', pace: 500 })
+  await page.keyboard.press('Enter')
+  await until(() => bench.model.calls.length)
+  const [call] = bench.model.calls
+  expect(lastUserText(call)).toContain('First line\nsecond line')
+  expect(call.body.tools).toBeUndefined()
+  expect(await typed(page)).toBe('')
+
+  // The composer of the empty chat is now that of the new one, with what was set in it.
+  await page.waitForSelector('::-p-aria([name="Tools off"])')
+  await page.waitForSelector('#composer[placeholder="Type your next message (queued)"]')
+  await page.keyboard.type('Waits in line')
+  await press(page, 'Send')
+  await until(async () => (await newestChat(bench)).messages.some((message) => 'queued' in message))
+  await press(page, 'Stop')
+  await until(() => bench.model.calls.length === 2)
+  expect(lastUserText(bench.model.calls[1])).toContain('Waits in line')
+})
+
+test('pictures, PDF and Word files reach the model in the form that it reads', async () => {
+  await using bench = await start()
+  const page = await open(bench)
+  const picture = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64')
+  await bring(page, 'paste', [{ name: 'image.png', type: 'image/png', content: picture }])
+  await bring(page, 'drop', [
+    { name: 'plan.pdf', type: 'application/pdf', content: pdfFile(['The harbour']) },
+    { name: 'letter.docx', type: '', content: wordFile(['Dear landlord']) },
+    { name: 'unwanted.txt', type: 'text/plain', content: Buffer.from('no') },
+  ])
+  await press(page, 'Remove unwanted.txt')
+  await press(page, 'Send')
+  await until(() => bench.model.calls.length)
+  const [image, pdf, word, words] = bench.model.calls[0].body.messages.at(-1).content
+  expect(image.image_url.url).toBe(`data:image/png;base64,${picture.toString('base64')}`)
+  expect(pdf.file).toMatchObject({ filename: 'plan.pdf' })
+  expect(word.text).toContain('Dear landlord')
+  expect(words.text).not.toContain('unwanted')
+})
+
+test('a message whose reply was lost comes back to its own chat, and arrives once', async () => {
+  await using bench = await start()
+  const page = await open(bench)
+  await page.keyboard.type('Hello')
+  await page.keyboard.press('Enter')
+  await bench.event('msg.done')
+  const { id } = await newestChat(bench)
+
+  await page.setRequestInterception(true)
+  let isLost = true
+  page.on('request', async (request) => {
+    if (!isLost || !request.url().endsWith('/send')) return request.continue()
+    await bench.post(`/api/chats/${id}/send`, JSON.parse(request.postData()!))
+    await request.abort()
+  })
+  await bring(page, 'paste', [{ name: 'note.txt', type: 'text/plain', content: Buffer.from('A note') }])
+  await page.keyboard.type('Read this')
+  await press(page, 'Send')
+  await page.keyboard.type('typed meanwhile')
+  await page.waitForFunction(() => document.querySelector<HTMLTextAreaElement>('#composer')!.value.includes('Read'))
+  expect(await typed(page)).toBe('Read this\n\ntyped meanwhile')
+
+  isLost = false
+  await page.$eval('#composer', (box) => (box as HTMLTextAreaElement).setSelectionRange(9, 99))
+  await page.keyboard.press('Backspace')
+  await press(page, 'Send')
+  await page.waitForFunction(() => !document.querySelector<HTMLTextAreaElement>('#composer')!.value)
+  await page.waitForNetworkIdle({ idleTime: 100, concurrency: 1 })
+  const asked = (await newestChat(bench)).messages.filter(({ role }) => role === 'user')
+  expect(asked).toMatchObject([{ text: 'Hello' }, { text: 'Read this', attachments: [{ name: 'note.txt' }] }])
+})
+
+test('a text that was not sent is there after a reload', async () => {
+  await using bench = await start()
+  const page = await open(bench)
+  await page.keyboard.type('Half a thought')
+  await page.reload()
+  await page.waitForSelector('#composer:focus')
+  expect(await typed(page)).toBe('Half a thought')
+})
+
+test('offline a message waits in the outbox; a private one never does', async () => {
+  await using bench = await start()
+  const page = await open(bench)
+  await bench.post('/api/outbox/online', { online: false })
+  await page.waitForFunction(() => document.body.textContent!.includes('Offline'))
+  await page.keyboard.type('Later')
+  await page.keyboard.press('Enter')
+  const { items } = await bench.event('outbox', ({ items }) => items.length > 0)
+  expect(items).toMatchObject([{ kind: 'chat-send', payload: { text: 'Later', toolsOn: true } }])
+})

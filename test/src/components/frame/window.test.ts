@@ -1,0 +1,168 @@
+import type { KeyInput, Page } from 'puppeteer-core'
+import { expect, test, vi } from 'vitest'
+import { RESTARTED } from '../../../../src/constants.ts'
+import { type Bench, start } from '../../../start.ts'
+import { builtWindow } from '../../window.ts'
+
+const open = builtWindow()
+
+const named = (name: string) => `::-p-aria([name="${name}"])`
+const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`)
+const gone = (page: Page, selector: string) => page.waitForSelector(selector, { hidden: true })
+const focused = (page: Page) =>
+  page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.id)
+
+async function press(page: Page, combo: string): Promise<void> {
+  const keys = combo.split('+') as KeyInput[]
+  for (const key of keys) await page.keyboard.down(key)
+  for (const key of keys.toReversed()) await page.keyboard.up(key)
+}
+
+/** Asks the person, as a tool does. */
+const ask = ({ app }: Bench, tool: string, risk = 'write') => app.approvals.request({ tool, risk, args: { tool } })
+
+test('questions are answered with the mouse or the keyboard, and vanish in every window', async () => {
+  await using bench = await start()
+  const early = ask(bench, 'write_note')
+  const page = await open(bench)
+  const other = await open(bench)
+
+  const rest = [ask(bench, 'send_form', 'submit'), ...['a', 'b', 'c'].map((tool) => ask(bench, tool))]
+  await see(page, 'Approve all 4')
+  const titles = () => page.$$eval('[role=alertdialog] strong', (all) => all.map((one) => one.textContent))
+  expect(await titles()).toEqual(['Submit this form?', 'Allow a?', 'Allow b?', 'Allow c?'])
+
+  await page.click(named('Trust b from now on'))
+  expect(await rest[2]).toBe('allow')
+  await gone(other, named('Approval needed: b'))
+  expect((await titles())[0]).toBe('Allow write note?')
+
+  await page.focus(`${named('Approval needed: a')} >>> ${named('Deny')}`)
+  await page.keyboard.press('Enter')
+  expect(await rest[1]).toBe('deny')
+
+  // Also while a dialog lies over the window.
+  await press(page, 'Control+k')
+  await page.waitForSelector('[role=combobox]:focus')
+  await press(page, 'Shift+Tab')
+  await page.waitForSelector('.peek:focus')
+  await page.click(named('Approve all 2'))
+  expect(await Promise.all([early, rest[3]])).toEqual(['allow', 'allow'])
+  await gone(other, named('Approve all 2'))
+  expect(await titles()).toEqual(['Submit this form?'])
+})
+
+test('the palette finds, runs and remembers; it gives the focus back', async () => {
+  await using bench = await start()
+  const { id } = await bench.post('/api/chats')
+  await bench.patch(`/api/chats/${id}`, { title: 'Heat pump quotes' })
+  const page = await open(bench)
+  await press(page, 'Control+k')
+  await page.waitForSelector('[role=combobox]:focus')
+  await page.keyboard.type('pump')
+  await page.waitForSelector(`[aria-selected=true]${named('Heat pump quotes')}`)
+  await page.keyboard.press('Enter')
+  await page.waitForFunction(() => document.querySelector('.now')?.textContent?.includes('Heat pump quotes'))
+  await page.waitForSelector('#composer:focus')
+
+  // It works while one types, is reached by its button too, and stands over nothing else that listens.
+  await press(page, 'Control+k')
+  await page.waitForSelector('[aria-selected=true]#cmd-open-chat\\:' + id)
+  await press(page, 'Control+/')
+  await page.waitForSelector(`[role=dialog]${named('Keyboard shortcuts')}`)
+  await page.keyboard.press('Escape')
+  await gone(page, `[role=dialog]${named('Keyboard shortcuts')}`)
+  expect(await focused(page)).toBe('Search commands, chats, projects and models')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('#composer:focus')
+  expect(bench.app.store.settings.keyboardShortcuts.recent).toEqual([`open-chat:${id}`])
+})
+
+test('keys follow the settings at once and leave typing alone', async () => {
+  await using bench = await start()
+  const page = await open(bench)
+  const toolsOn = () => bench.app.store.settings.toolsEnabled
+  await press(page, 'Control+Shift+T')
+  await page.keyboard.type('?')
+  expect(await page.$eval('#composer', (box) => (box as HTMLTextAreaElement).value)).toBe('?')
+  expect(toolsOn()).toBe(true)
+
+  const blur = () => page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  await blur()
+  await press(page, 'Control+Shift+T')
+  await vi.waitUntil(() => !toolsOn())
+
+  const shortcuts = (change: object) => {
+    const { keyboardShortcuts } = bench.app.store.settings
+    return bench.put('/api/settings', { keyboardShortcuts: { ...keyboardShortcuts, ...change } })
+  }
+  await shortcuts({ bindings: { 'toggle-tools': 'ctrl+shift+y' } })
+  await vi.waitUntil(async () => {
+    await press(page, 'Control+Shift+Y')
+    return toolsOn()
+  })
+
+  await press(page, 'Alt+3')
+  await page.waitForSelector('#composer:focus')
+  await blur()
+  await page.keyboard.type('?')
+  await page.waitForSelector(`${named('Search shortcuts')}:focus`)
+  await page.keyboard.type('first m')
+  expect(await page.$$eval('tbody tr', (rows) => rows.length)).toBe(1)
+  await page.keyboard.press('Escape')
+
+  await shortcuts({ enabled: false })
+  await vi.waitUntil(async () => {
+    await press(page, 'Control+k')
+    await page.keyboard.type('?')
+    await page.keyboard.press('Escape')
+    return !(await page.$('[role=dialog]'))
+  })
+})
+
+test('after a break of the connection everything is current', async () => {
+  await using bench = await start()
+  const page = await open(bench)
+  const { events } = bench.app
+  const { handle } = bench.app
+  bench.app.handle = async (req) => void req.socket.destroy()
+  for (const client of events.clients.keys()) client.destroy()
+  await see(page, 'Reconnecting…')
+
+  void ask(bench, 'meanwhile')
+  bench.app.store.saveSettings({ theme: 'light' })
+  bench.app.handle = handle
+  await page.waitForSelector(named('Approval needed: meanwhile'))
+  await page.waitForSelector('html[data-theme=light]')
+  await gone(page, '::-p-text(Reconnecting…)')
+
+  // Another start of the program has another token.
+  bench.app.token = 'another'
+  for (const client of events.clients.keys()) client.destroy()
+  await see(page, RESTARTED)
+})
+
+test('language, direction and looks change in every open window', async () => {
+  await using bench = await start()
+  const page = await open(bench)
+  await bench.put('/api/settings', {
+    language: 'ar',
+    fontScale: 1.25,
+    appearance: { accent: ' Teal ', contrast: true },
+    accessibility: { contrast: 'system', reduceMotion: 'off' },
+  })
+  await page.waitForSelector('#composer[placeholder="رسالة إلى Brennic AI"]')
+  const root = await page.$eval('html', ({ lang, dir, dataset, style }) => ({
+    ...{ lang, dir, scale: style.getPropertyValue('--font-scale') },
+    ...dataset,
+  }))
+  expect(root).toMatchObject({
+    ...{ lang: 'ar', dir: 'rtl', scale: '1.25', accent: 'teal', contrast: 'system', motion: 'full' },
+  })
+
+  await bench.put('/api/settings', { theme: 'system' })
+  for (const value of ['light', 'dark']) {
+    await page.emulateMediaFeatures([{ name: 'prefers-color-scheme', value }])
+    await page.waitForSelector(`html[data-theme=${value}]`)
+  }
+})

@@ -1,0 +1,36 @@
+import type { Nodes } from 'mdast'
+import remarkParse from 'remark-parse'
+import { unified } from 'unified'
+import { expect, test } from 'vitest'
+import { syntax } from '../../../../src/components/reply/syntax.ts'
+
+const markdown = unified().use(remarkParse).use(syntax).freeze()
+
+function formulas(node: Nodes): string[] {
+  const [drawn] = node.data?.hChildren ?? []
+  const own = drawn?.type === 'text' ? [drawn.value.trim()] : []
+  return 'children' in node ? [...own, ...node.children.flatMap(formulas)] : own
+}
+
+test.each<[text: string, ...formulas: string[]]>([
+  ['The area is $a^2$, or \\(b^2\\).', 'a^2', 'b^2'],
+  ['It costs $5 to $10, or $5 and $10.'],
+  ['From US$ 5 to 10$ and **$20**'],
+  ['$$\nx_1 = 2\n- 3\n$$', 'x_1 = 2\n- 3'],
+  ['So:\n\\[\n\\frac{1}{2}\n\\]\nis half.', '\\frac{1}{2}'],
+  ['As \\[12\\] says, and \\$5.'],
+  ['`$x$` is code, $y$ is not', 'y'],
+  ['A cost of \\$3: $c = \\$3$', 'c = \\$3'],
+  ['| a | b |\n|---|---|\n| $x$ | \\(y\\) |', 'x', 'y'],
+  ['- a list with\n  $$\n  z\n  $$\n- more', 'z'],
+  ['$$a$$ in the line', 'a'],
+  ['an open $ sign, and\n\nanother $ later'],
+])('%s', (text, ...expected) => {
+  expect(formulas(markdown.parse(text))).toEqual(expected)
+})
+
+test('signs that never close take no time', () => {
+  const start = performance.now()
+  markdown.parse(`${'$a \\(b '.repeat(2000)}\n\n${'$$ x '.repeat(2000)}`)
+  expect(performance.now() - start).toBeLessThan(1000)
+})

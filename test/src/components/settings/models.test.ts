@@ -1,0 +1,97 @@
+import type { Page } from 'puppeteer-core'
+import { expect, test, vi } from 'vitest'
+import { startModelServer } from '../../../fakes/model-server.ts'
+import { type Bench, start } from '../../../start.ts'
+import { builtWindow } from '../../window.ts'
+
+const open = builtWindow()
+
+async function openSettings(bench: Bench): Promise<Page> {
+  const page = await open(bench)
+  await page.click('[aria-label="Settings"]')
+  await page.locator('::-p-aria([name="Models"][role="button"])').click()
+  await page.waitForSelector('.local-server')
+  return page
+}
+
+async function retype(page: Page, label: string, text: string): Promise<void> {
+  await page.click(`[aria-label="${label}"]`, { count: 3 })
+  await page.keyboard.press('Backspace')
+  await page.keyboard.type(text)
+}
+
+const shown = (page: Page, text: string) =>
+  page.waitForFunction((text) => document.querySelector('.local-server')!.textContent!.includes(text), {}, text)
+
+test('an address typed key by key is stored whole, and says within seconds what is wrong with it', async () => {
+  await using bench = await start()
+  const { url } = bench.model
+  const page = await openSettings(bench)
+  await shown(page, 'running')
+
+  const { saveSettings } = bench.app.store
+  const { handle } = bench.app
+  bench.app.handle = async (req, res, address, who) => {
+    if (address.pathname === '/api/settings') await new Promise((go) => setTimeout(go, 200))
+    return handle(req, res, address, who)
+  }
+  expect(saveSettings).toBeDefined()
+  await retype(page, 'Fake server URL', 'http://127.0.0.1:9/v1')
+  await shown(page, 'not running')
+
+  for (const [address, why] of [
+    ['127.0.0.1:8080', 'This is not a web address.'],
+    [url.replace('/v1', ''), 'Most addresses end in /v1.'],
+  ]) {
+    await retype(page, 'Fake server URL', address)
+    await shown(page, why)
+  }
+  const gone = await startModelServer()
+  await gone.close()
+  await retype(page, 'Fake server URL', gone.url)
+  await shown(page, 'Nothing answers at this address.')
+  await retype(page, 'Fake server URL', url)
+  await page.waitForSelector('.local-server .dot[data-tone="ok"]')
+  expect(bench.app.store.settings.localServers).toMatchObject([{ id: 'fake', url, context: 32_768 }])
+})
+
+test('numbers are stored as they are meant, and a cleared field waits for what is typed', async () => {
+  await using bench = await start()
+  const page = await openSettings(bench)
+  const { store } = bench.app
+  for (const [label, text, key, expected] of [
+    ['Max tool steps for chat', '', 'maxSteps', 1],
+    ['Max tool steps for chat', '50', 'maxSteps', 50],
+    ['Max agents at once, 0 means no limit', '-3', 'maxParallelAgents', 0],
+    ['Compaction threshold percent', '5', 'compaction', { threshold: 0.1 }],
+    ['Compaction threshold percent', '99', 'compaction', { threshold: 0.95, keepTurns: 20 }],
+    ['Compaction threshold percent', '', 'compaction', { threshold: 0.6 }],
+  ] as const) {
+    await retype(page, label, text)
+    expect(await page.$eval(`[aria-label="${label}"]`, (field) => (field as HTMLInputElement).value)).toBe(text)
+    await vi.waitFor(() => expect(store.settings).toMatchObject({ [key]: expected }), { timeout: 3000 })
+  }
+  await page.focus('[aria-label="Max tool steps for chat"]')
+  await page.waitForFunction(
+    () => document.querySelector<HTMLInputElement>('[aria-label="Compaction threshold percent"]')!.value === '60',
+  )
+})
+
+test('a default model and a key are saved; the key never comes back', async () => {
+  await using bench = await start({
+    settings: { localServers: [{ id: 'own', name: 'Own', url: '', context: 8192, key: true }] },
+  })
+  const page = await openSettings(bench)
+  await page.click('[aria-label^="Default chat model"]')
+  await page.waitForSelector('[aria-label="Search models"]:focus')
+  await page.keyboard.type('small')
+  await page.keyboard.press('Enter')
+  await bench.event('settings', ({ chatModel }) => chatModel.id === 'fake/small-free')
+
+  await page.locator('::-p-aria([name="Key"][role="textbox"])').click()
+  await page.keyboard.type(' s3cret ')
+  await page.keyboard.press('Enter')
+  await page.waitForFunction(() => document.querySelector('.local-server')!.textContent!.includes('Saved'))
+  expect(bench.app.store.getSecret('serverKey:own')).toBe('s3cret')
+  expect(JSON.stringify([bench.events, await page.content()])).not.toContain('s3cret')
+})

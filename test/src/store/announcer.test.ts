@@ -1,0 +1,26 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { createAnnouncer } from '../../../src/store/announcer.ts'
+
+afterEach(() => void vi.useRealTimers())
+
+test('news are spoken one by one, and never twice in a row', () => {
+  vi.useFakeTimers()
+  const spoken: [string, number][] = []
+  const start = Date.now()
+  const { announce } = createAnnouncer({
+    write(text) {
+      spoken.push([text, Date.now() - start])
+      throw new Error('nobody listens')
+    },
+  })
+  expect(['one', 'two', ' two ', 'three', ''].map((text) => announce(text))).toEqual([
+    ...[true, true, false, true, false],
+  ])
+  vi.advanceTimersByTime(10_000)
+  expect(spoken).toEqual([
+    ['one', 0],
+    ['two', 2000],
+    ['three', 4000],
+  ])
+  expect(announce('three')).toBe(false)
+})
