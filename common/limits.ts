@@ -18,9 +18,11 @@ export class Limiter {
     if (this.active < this.size) this.active++
     else await new Promise<void>((resolve) => this.queue.push(resolve))
     try {
-      const start = Math.max(Date.now(), this.lastStart + this.gapMs)
-      const wait = start - Date.now()
-      this.lastStart = start
+      const now = Date.now()
+      // A clock that was set back must hold nobody up.
+      const last = Math.min(this.lastStart, now + this.size * this.gapMs)
+      const wait = Math.max(0, last + this.gapMs - now)
+      this.lastStart = now + wait
       if (wait > 0) await sleep(wait)
       return await task()
     } finally {

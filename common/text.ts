@@ -1,12 +1,16 @@
 const HEAD_SHARE = 0.7
 
-/** Keeps the first 70 % and the last 30 % of `max` characters, with a note of what is missing between them. */
-export function truncate(value: unknown, max: number): string {
+/**
+ * Keeps the first 70 % and the last 30 % of `max` characters, with a note of what is missing between them;
+ * `missing` counts what a long text lacks there already.
+ */
+export function truncate(value: unknown, max: number, missing = 0): string {
   const text = String(value ?? '')
   if (text.length <= max) return text
   const head = Math.floor(HEAD_SHARE * max)
   const tail = max - head
-  return `${text.slice(0, head)}\n\n…[${text.length - max} characters cut]…\n\n${tail ? text.slice(-tail) : ''}`
+  const cut = text.length - max + missing
+  return `${text.slice(0, head)}\n\n…[${cut} characters cut]…\n\n${tail ? text.slice(-tail) : ''}`
 }
 
 /** Reads JSON from a text that may wrap one record in words or code fences. */

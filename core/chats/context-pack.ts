@@ -1,6 +1,7 @@
 import { lstat, readdir, readFile, stat } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
 import { extensionOf, type FileMeta } from '../../common/files.ts'
+import { isClosedIn } from '../store/closed-file.ts'
 import type { Store } from '../store/store.ts'
 import { TEXT_EXT } from './text-extensions.ts'
 import { saveUpload } from './uploads.ts'
@@ -41,6 +42,7 @@ export async function packPaths(
   const texts: string[] = []
   let chars = 0
   for (const file of files) {
+    if (await isClosedIn(store.dir, file)) continue
     const content = await readFile(file, 'utf8').catch(() => undefined)
     if (content === undefined || content.includes('\0')) continue
     const text = content.replace(/(?<![ \t])[ \t]+(?=\r?\n)/g, '')

@@ -1,12 +1,6 @@
 import type { Attachment, ToolPart } from '../../common/messages.ts'
 import type { EmbeddedFiles, ExportedFile } from './embed.ts'
-import {
-  type ExportedMessage,
-  type MediaPart,
-  sizeText,
-  tokensOf,
-  toolResult,
-} from './exported-message.ts'
+import { type ExportedMessage, type MediaPart, sizeText, tokensOf, toolResult } from './exported-message.ts'
 import { escapeHtml, renderMarkdownToHtml } from './markdown-html.ts'
 import { type ExportSettings, isoTime, localTime } from './options.ts'
 import { PRINT_STYLE } from './print-style.ts'
@@ -21,7 +15,8 @@ export function chatHtml(
   { meta, exportedOn }: ExportSettings,
 ): string {
   const contents = messages.map(
-    ({ heading }, index) => `<li><a href="#${anchor(index)}">${escapeHtml(`${heading} ${index + 1}`)}</a></li>`,
+    ({ heading }, index) =>
+      `<li><a href="#${anchor(index)}">${escapeHtml(`${heading} ${index + 1}`)}</a></li>`,
   )
   return `<!DOCTYPE html>
 <html lang="en">

@@ -1,6 +1,12 @@
 import { redactText } from './redact.ts'
 
-const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+const ESCAPES: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+}
 
 export const escapeHtml = (value: unknown) =>
   String(value ?? '').replace(/[&<>"']/g, (character) => ESCAPES[character])
@@ -9,7 +15,7 @@ const FENCE = /^\s*```/
 const HEADING = /^(#{1,6})\s+(.*)$/
 const QUOTE = /^\s*>\s?/
 const BULLET = /^\s*[-*]\s+(.*)$/
-const NUMBER = /^\s*\d+\.\s+(.*)$/
+const NUMBER = /^\s*(\d+)\.\s+(.*)$/
 const ROW = /^\|.*\|/
 const RULE = /^[\s:|-]*-[\s:|-]*$/
 /** Whatever ends a paragraph. */
@@ -34,30 +40,43 @@ export function renderMarkdownToHtml(markdown: unknown, redact = true): string {
     while (at < lines.length && fits(lines[at])) at++
     return lines.slice(from, at)
   }
-  const openList = (tag: string) => {
-    if (list && list !== tag) blocks.push(`</${list}>`)
-    if (tag && list !== tag) blocks.push(`<${tag}>`)
+  const openList = (tag: string, first = 1) => {
+    if (list === tag) return
+    if (list) blocks.push(`</${list}>`)
+    // Steps with code or an empty line between them are lists of their own, and count on.
+    if (tag) blocks.push(first === 1 ? `<${tag}>` : `<${tag} start="${first}">`)
     list = tag
   }
 
   while (at < lines.length) {
     const line = lines[at]
-    const item = BULLET.exec(line) ?? NUMBER.exec(line)
-    if (item) {
-      openList(BULLET.test(line) ? 'ul' : 'ol')
-      blocks.push(`<li>${inline(item[1])}</li>`)
+    const bullet = BULLET.exec(line)
+    const numbered = NUMBER.exec(line)
+    if (bullet || numbered) {
+      if (bullet) openList('ul')
+      else openList('ol', Number(numbered![1]))
+      blocks.push(`<li>${inline(bullet?.[1] ?? numbered![2])}</li>`)
       at++
       continue
     }
     openList('')
     if (FENCE.test(line)) {
       at++
-      const code = take((next) => !FENCE.test(next))
+      blocks.push(
+        codeBlock(
+          line,
+          take((next) => !FENCE.test(next)),
+        ),
+      )
       at++
-      blocks.push(codeBlock(code, line.replace(FENCE, '').trim()))
     } else if (ROW.test(line) && RULE.test(lines[at + 1] ?? '')) {
       at += 2
-      blocks.push(table(line, take((next) => ROW.test(next))))
+      blocks.push(
+        table(
+          line,
+          take((next) => ROW.test(next)),
+        ),
+      )
     } else if (HEADING.test(line)) {
       const [, marks, text] = HEADING.exec(line)!
       const level = Math.min(marks.length + LEVELS_LOWER, 6)
@@ -76,9 +95,13 @@ export function renderMarkdownToHtml(markdown: unknown, redact = true): string {
   return blocks.join('\n')
 }
 
-function codeBlock(lines: string[], language: string): string {
+function codeBlock(fence: string, lines: string[]): string {
+  const language = fence.replace(FENCE, '').trim()
   const name = language && ` class="language-${escapeHtml(language)}"`
-  return `<pre><code${name}>${escapeHtml(lines.join('\n'))}</code></pre>`
+  // Within a list the whole block is indented.
+  const indent = new RegExp(`^\\s{0,${fence.indexOf('`')}}`)
+  const code = lines.map((line) => line.replace(indent, ''))
+  return `<pre><code${name}>${escapeHtml(code.join('\n'))}</code></pre>`
 }
 
 function table(head: string, rows: string[]): string {
@@ -105,9 +128,6 @@ function inline(text: string): string {
     })
     .replace(/\*\*([^*]+)\*\*/g, '<strong>$1</strong>')
     .replace(/(^|[^*])\*([^*\n]+)\*/g, '$1<em>$2</em>')
-    .replace(
-      /\[([^[\]]+)\]\((https?:[^)\s]+)\)/g,
-      '<a href="$2" target="_blank" rel="noreferrer">$1</a>',
-    )
+    .replace(/\[([^[\]]+)\]\((https?:[^)\s]+)\)/g, '<a href="$2" target="_blank" rel="noreferrer">$1</a>')
     .replaceAll(PLACE, () => spans.shift()!)
 }

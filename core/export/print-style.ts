@@ -31,8 +31,8 @@ table { border-collapse: collapse; width: 100%; margin: 12px 0; }
 th, td { border: 1px solid #ccc; padding: 6px 10px; vertical-align: top; }
 th { background: #f0f0f2; text-align: left; print-color-adjust: exact; }
 figure { margin: 12px 0; }
-img, video, audio { max-width: 100%; }
-.sources, .attachments { font-size: 14px; }
+img, video, audio { max-width: 100%; max-height: 220mm; }
+.sources, .attachments { list-style: none; padding: 0; font-size: 14px; }
 .error { color: #b91c1c; }
 @media print {
   body { max-width: none; margin: 0; padding: 0; }

@@ -22,8 +22,8 @@ const RULES: [found: RegExp, replacement: string][] = [
   // A quoted value reaches to its closing mark, which is escaped like the opening one.
   [
     new RegExp(
-      String.raw`(${SECRET_NAME}\\*["']?\s*[:=]\s*)(?:(\\*["'])(?:(?!\2)(?:\\[^]|[^\\]))*\2|[^\s,;]+)`,
-      'gi',
+      String.raw`(${SECRET_NAME}\\*["']?\s*[:=]\s*)(?:(\\*["'])(?:(?!\2)(?:\\.|[^\\]))*\2|[^\s,;]+)`,
+      'gis',
     ),
     `$1${HIDDEN}`,
   ],

@@ -88,6 +88,7 @@ const FAULTS: Record<string, string> = {
   ENOTFOUND: 'No computer has this name. Check the address.',
   ERR_INVALID_URL: NO_ADDRESS,
   'unknown scheme': NO_ADDRESS,
+  'bad port': 'The number after the colon belongs to another kind of service.',
 }
 
 /** `fetch` hides the reason in the cause. */

@@ -1,5 +1,6 @@
 import type { App } from '../../common/app.ts'
 import { DEFAULT_AGENT_MODEL } from '../../common/default-model.ts'
+import type { KeyReport, LimitReport, LimitTestOptions } from '../../common/limit-test.ts'
 import { errorText, safeJson } from '../../common/text.ts'
 import { config } from '../config.ts'
 import { routerHeaders } from './providers.ts'
@@ -10,41 +11,6 @@ const MAX_ERRORS = 6
 const MAX_ERROR_TEXT = 200
 const REQUEST_TIMEOUT = 120_000
 const KEY_TIMEOUT = 15_000
-
-export interface LimitTestOptions {
-  model?: string
-  total?: number
-  parallel?: number
-}
-
-/** What the model router says about a key, under its own names. */
-export interface KeyReport {
-  label?: string
-  is_free_tier?: boolean
-  limit?: number | null
-  usage?: number
-  usage_daily?: number
-  free_model_daily_requests?: unknown
-  effective_budget?: unknown
-}
-
-export interface LimitReport {
-  model: string
-  total: number
-  parallel: number
-  seconds: number
-  /** How many requests ended with which HTTP status; 0 for those that got no answer. */
-  statusCounts: Record<string, number>
-  rateLimitHeaders: Record<string, string> | null
-  errors: string[]
-  /** Of the successful requests. */
-  latencyMs: { p50: number; p95: number; max: number } | null
-  tokens: number
-  cost: number
-  providers: string[]
-  keyBefore: KeyReport
-  keyAfter: KeyReport
-}
 
 interface Outcome {
   status: number

@@ -37,7 +37,7 @@ export async function replaceContent(path: string, content: string | Uint8Array)
   const old = await writable(path)
   const beside = join(dirname(path), `.${uid('brennic_')}.tmp`)
   try {
-    await writeFile(beside, content, { flag: 'wx', flush: true })
+    await writeFile(beside, content, { flag: 'wx', mode: old?.mode, flush: true })
     if (old) {
       await chown(beside, old.uid, old.gid)
       await chmod(beside, old.mode)

@@ -5,7 +5,7 @@ import { type Reader, startProcess, startThread } from './reader-process.ts'
 import type { WorkerReply } from './reader-worker.ts'
 
 /**
- * Foreign content (documents, pages, patterns written by a model) is taken apart in worker threads, each
+ * Foreign content (documents, pages, patterns written by a model) is taken apart in workers, each
  * task under a time limit, so that a hostile file costs one worker and never the event loop.
  *
  * A task is one file in `reader/` whose default export does the work; here it stands under that file's name.
@@ -39,6 +39,7 @@ export const MAX_TEXT = 20_000_000
 const MAX_WORKERS = Math.max(2, Math.min(4, availableParallelism()))
 const IDLE_MS = 60_000
 const TIMEOUT_MS = 30_000
+const TOO_MUCH = 'That takes more memory than reading may use. Ask for a smaller part of it.'
 
 const slots = new Limiter(MAX_WORKERS)
 const slowSlots = new Limiter(MAX_WORKERS - 1)
@@ -90,10 +91,11 @@ function perform(
     const giveUp = (error: Error) => {
       release()
       worker.terminate()
-      reject(error)
+      const { code } = error as NodeJS.ErrnoException
+      reject(code === 'ERR_WORKER_OUT_OF_MEMORY' ? new Error(TOO_MUCH) : error)
     }
     const stop = () => giveUp(new Error('aborted'))
-    const leave = () => giveUp(new Error('Reading took too much memory and was stopped.'))
+    const leave = () => giveUp(new Error(TOO_MUCH))
     const timeOut = () =>
       giveUp(new TookTooLong(`Reading took longer than ${Math.round(timeoutMs / 1000)} s and was stopped.`))
     const timer = setTimeout(() => {

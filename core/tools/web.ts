@@ -77,7 +77,11 @@ export const webTools: ToolDefinition[] = [
     label: ({ url }) => `Fetch: ${textOf(url)}`,
     timeoutMs: 15 * MINUTE,
     run: async (args, { app }) =>
-      fetchWeb(app, { url: addressOf(args), render: args.render === true, maxChars: args.max_chars }),
+      fetchWeb(app, {
+        url: addressOf(args),
+        render: args.render === true,
+        maxChars: args.max_chars && Number(args.max_chars),
+      }),
   },
   {
     name: 'web_screenshot',
@@ -135,7 +139,12 @@ export const webTools: ToolDefinition[] = [
       refuseOwnAddress(app, url)
       const headers = new Headers({ 'User-Agent': BROWSER_UA })
       for (const [name, value] of Object.entries(args.headers ?? {})) headers.set(name, textOf(value))
-      const reply = await request(app, url, { method, headers, body: body || undefined, timeoutMs: REQUEST_MS })
+      const reply = await request(app, url, {
+        method,
+        headers,
+        body: body || undefined,
+        timeoutMs: REQUEST_MS,
+      })
       const lines = [...reply.headers].slice(0, MAX_HEADERS).map(([name, value]) => `${name}: ${value}`)
       const text = truncate(await reply.body.text(), MAX_BODY_CHARS)
       return `HTTP ${reply.status} ${reply.statusText}\n${lines.join('\n')}\n\n${text}`

@@ -20,13 +20,13 @@ export interface PageDocument extends Omit<PageElement, 'parentElement'> {
   cloneNode(deep: boolean): PageDocument
 }
 
-const HAS_ALL_TAGS = /<html[\s>][^]*<body[\s>]/i
-const OUTER_TAGS = /<\/?(!doctype|html|head|body)\b[^>]*>/gi
+const OUTER_TAGS = /<\/?(!doctype|html|head|body)\b[^<>]*>/gi
 
 /** Also of a page without the outer tags, which HTML allows to leave out and the parser misses. */
 export async function parsePage(html: string): Promise<PageDocument> {
   const { parseHTML } = await import('linkedom')
-  const whole = HAS_ALL_TAGS.test(html) ? html : `<html><body>${html.replace(OUTER_TAGS, '')}</body></html>`
+  const hasAll = /<html[\s>]/i.test(html) && /<body[\s>]/i.test(html)
+  const whole = hasAll ? html : `<html><body>${html.replace(OUTER_TAGS, '')}</body></html>`
   return parseHTML(whole).document as unknown as PageDocument
 }
 

@@ -1,8 +1,8 @@
 import type { App } from '../../common/app.ts'
 import { withTimeout } from '../../common/time.ts'
 import { BROWSER_UA, config } from '../config.ts'
-import { readInWorker } from '../system/reader.ts'
 import type { SearchHit } from '../system/reader/hits.ts'
+import { readInWorker } from '../system/reader.ts'
 import { readBody } from './body.ts'
 
 const REQUEST_MS = 15_000

@@ -34,7 +34,7 @@ export async function fetchPage(app: App, url: string, render: boolean, max: num
   }
   // A drawing in SVG is text; as a picture no model takes it.
   if (type.startsWith('image/') && !type.includes('svg')) return picture(body, url)
-  if (!type.includes('html')) {
+  if (!/html/i.test(type)) {
     return asResult({ title: `${url} (HTTP ${status}, ${type})`, url, text: await body.text() }, max)
   }
 
@@ -90,7 +90,8 @@ const isPdf = ({ type, chunks: [start] }: WebBody) =>
   type.includes('application/pdf') || (start && Buffer.from(start.subarray(0, 5)).toString() === '%PDF-')
 
 function whole(body: WebBody, url: string): Promise<Uint8Array> {
-  if (body.cut) throw new Error(`${url} is larger than 50 MB. Use a smaller version of it, or another source.`)
+  if (body.cut)
+    throw new Error(`${url} is larger than 50 MB. Use a smaller version of it, or another source.`)
   return body.bytes()
 }
 

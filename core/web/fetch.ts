@@ -23,7 +23,10 @@ export interface PageWish {
 }
 
 /** A page with its source, from this hour's memory or from the web. */
-export async function fetchWeb(app: App, { url, render, maxChars = MAX_CHARS }: PageWish): Promise<ToolResult> {
+export async function fetchWeb(
+  app: App,
+  { url, render, maxChars = MAX_CHARS }: PageWish,
+): Promise<ToolResult> {
   const key = [app.tenant?.id ?? '', url, render, maxChars].join('|')
   const known = pages.get(key)
   if (known) return structuredClone(known)

@@ -38,7 +38,10 @@ function tableRules(): Record<string, Rule> {
       filter: ['th', 'td'],
       replacement(content, cell) {
         if (!isData(cell.closest('table'))) return `\n\n${content}\n\n`
-        return ` ${content.trim().replace(/\s*\n\s*/g, ' ').replaceAll('|', '\\|')} |`
+        return ` ${content
+          .trim()
+          .replace(/\s*\n\s*/g, ' ')
+          .replaceAll('|', '\\|')} |`
       },
     },
     row: {

@@ -17,7 +17,7 @@ export interface WebReply {
 /** Fails, in words for the model, when the address is the program's own. */
 export function refuseOwnAddress(app: App, url: string): void {
   if (!isOwnAddress(app, url)) return
-  throw new Error(`This address belongs to Brennic AI itself. What you may know of it, your tools tell you.`)
+  throw new Error('This address belongs to Brennic AI itself. What you may know of it, your tools tell you.')
 }
 
 /** Asks a server, and reads its whole answer. Only this PC's own person may reach its local network. */
@@ -28,7 +28,9 @@ export async function request(
 ): Promise<WebReply> {
   const signal = AbortSignal.timeout(timeoutMs)
   try {
-    const reply = await (app.tenant ? guardedFetch(url, { ...init, signal }) : plainFetch(app, url, { ...init, signal }))
+    const reply = await (app.tenant
+      ? guardedFetch(url, { ...init, signal })
+      : plainFetch(app, url, { ...init, signal }))
     const { status, statusText, headers } = reply
     const body = await readBody(reply.body, headers.get('content-type') ?? '')
     return { status, statusText, url: reply.url, headers, body }
@@ -52,9 +54,13 @@ async function plainFetch(app: App, url: string, init: RequestInit): Promise<Res
 
 /** What to do about a failure, by its own words. */
 const ADVICE: [failure: RegExp, advice: string][] = [
-  [/ENOTFOUND|EAI_AGAIN/, 'No server is known by this name: check the address, or find the right one with web_search.'],
+  [
+    /ENOTFOUND|EAI_AGAIN/,
+    'No server is known by this name: check the address, or find the right one with web_search.',
+  ],
   [/ECONNREFUSED/, 'Nothing listens at this address: check the port, and whether the server is running.'],
-  [/certificate|SSL|TLS/i, 'Its certificate cannot be trusted: look for the same content elsewhere.'],
+  [/certificate|SSL_|ERR_TLS/, 'Its certificate cannot be trusted: look for the same content elsewhere.'],
+  [/Invalid URL/, 'Give the whole address, such as https://example.com/page.'],
   [/redirect count/i, 'It only leads in circles: use another source.'],
 ]
 

@@ -37,7 +37,8 @@ const fileOf = (format: string) => ({ html: HTML, json: JSON_FILE })[format] ?? 
 export function registerExportRoutes(route: Route, app: App): void {
   const exported = (id: string, options: ChatExportOptions) => {
     const chat = findChat(app, id)
-    if (chat.private) throw new StatusError(403, 'Private chats cannot be exported. Save it to history first.')
+    if (chat.private)
+      throw new StatusError(403, 'Private chats cannot be exported. Save it to history first.')
     return buildChatExport(chat, app.store, options)
   }
 
@@ -75,9 +76,16 @@ export function registerExportRoutes(route: Route, app: App): void {
   })
 }
 
+/** The desktop program numbers the pages that it prints; the page's own numbers are for browsers. */
+const WITHOUT_NUMBERS = '<style>@page { @bottom-right { content: none } }</style>'
+
 /** Nothing when there is no printer or it fails: the page itself serves then. */
 async function print({ bridge }: App, html: string): Promise<Uint8Array | undefined> {
   try {
-    return await withTimeout(bridge.printPdf!(html, { timeoutMs: PRINT_MS }), PRINT_MS, 'Printing')
+    return await withTimeout(
+      bridge.printPdf!(html + WITHOUT_NUMBERS, { timeoutMs: PRINT_MS }),
+      PRINT_MS,
+      'Printing',
+    )
   } catch {}
 }

@@ -3,6 +3,7 @@ import { readRegularFile } from '../regular-file.ts'
 
 const MAX_BYTES = 50 * 1024 ** 2
 const MAX_TEXT = 200_000
+const MAX_HELD = 10 * MAX_TEXT
 const NUMBER_WIDTH = 5
 
 export interface Lines {
@@ -18,17 +19,23 @@ export default function lines(from: { path: string; first: number; limit: number
   const text = readRegularFile(from.path, MAX_BYTES)?.toString()
   if (text === undefined) return
 
-  const taken: string[] = []
+  let taken = ''
+  let missing = 0
+  let count = 0
   let total = 0
   for (let start = 0, end = 0; start <= text.length; start = end + 1) {
     end = text.indexOf('\n', start)
-    if (end < 0) end = text.length
+    const last = end < 0
+    if (last) end = text.length
     total++
-    if (total < from.first || taken.length >= from.limit) continue
-    const line = text.slice(start, end < text.length ? end : undefined)
-    taken.push(
-      `${String(total).padStart(NUMBER_WIDTH)}  ${end < text.length ? line.replace(/\r$/, '') : line}`,
-    )
+    if (total < from.first || count >= from.limit) continue
+    const line = text.slice(start, !last && text[end - 1] === '\r' ? end - 1 : end)
+    taken += `${count++ ? '\n' : ''}${String(total).padStart(NUMBER_WIDTH)}  ${line}`
+    // Millions of short lines would fill the memory, and nobody gets to see their middle.
+    if (taken.length > MAX_HELD) {
+      missing += taken.length - 2 * MAX_TEXT
+      taken = taken.slice(0, MAX_TEXT) + taken.slice(-MAX_TEXT)
+    }
   }
-  return { text: truncate(taken.join('\n'), MAX_TEXT), count: taken.length, total }
+  return { text: truncate(taken, MAX_TEXT, missing), count, total }
 }

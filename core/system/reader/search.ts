@@ -73,15 +73,16 @@ function entriesOf(folder: string): Dirent[] {
 
 function matchingLines(path: string, pattern: RegExp): string[] {
   const found: string[] = []
-  let bytes: Buffer | undefined
   try {
-    bytes = readRegularFile(path, MAX_BYTES)
-  } catch {}
-  if (!bytes || bytes.includes(0)) return found
-  for (const [i, line] of bytes.toString().split(/\r?\n/).entries()) {
-    if (!pattern.test(line)) continue
-    found.push(`    ${i + 1}: ${line.trim().slice(0, MAX_LINE)}`)
-    if (found.length === MAX_LINES) break
+    const bytes = readRegularFile(path, MAX_BYTES)
+    if (!bytes || bytes.includes(0)) return found
+    for (const [i, line] of bytes.toString().split(/\r?\n/).entries()) {
+      if (!pattern.test(line)) continue
+      found.push(`    ${i + 1}: ${line.trim().slice(0, MAX_LINE)}`)
+      if (found.length === MAX_LINES) break
+    }
+  } catch {
+    // It cannot be read, or it holds a line that is too long for the pattern.
   }
   return found
 }

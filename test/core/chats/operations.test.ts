@@ -166,11 +166,12 @@ test('saved messages stand behind the exported chat', async () => {
   await using bench = await start()
   const { id, messages } = await chatWith(bench, 'One  two')
   const { chats, store } = bench.app
-  expect(chats.exportMarkdown(id)).toBe('')
+  const exported = await chats.exportMarkdown(id)
+  expect(exported).toContain('One  two')
   store.setMessageBookmark(id, messages[0].id, { pinned: true, note: 'Keep', tags: ['a', 'b'] })
-  expect(chats.exportMarkdown(id)).toBe(
+  expect((await chats.exportMarkdown(id)).split('---').at(-1)).toContain(
     '\n\n> Bookmark (pinned): Keep\n> Tags: a, b\n## Saved messages\n\n- You (pinned): One two\n  Note: Keep\n',
   )
   const hidden = await bench.post('/api/chats', { private: true })
-  expect(() => chats.exportMarkdown(hidden.id)).toThrow('Private chats cannot be exported')
+  await expect(chats.exportMarkdown(hidden.id)).rejects.toThrow('Private chats cannot be exported')
 })

@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rm, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { FileMeta } from '../../../common/files.ts'
@@ -134,4 +134,8 @@ test('a context pack holds documents first, tests last, and nothing secret', asy
   expect(text).toContain('4 files included; 1 left out to fit the 1M-token window. Dependencies')
   expect(text).toContain('Read me\nfirst')
   expect((await packPaths(store, [join(root, 'huge.txt')])).included).toBe(1)
+
+  await writeFile(join(dir, 'session.json'), '{"token":"x"}')
+  await symlink(join(dir, 'session.json'), join(root, 'notes.json'))
+  expect((await packPaths(store, [join(root, 'notes.json')])).included).toBe(0)
 })

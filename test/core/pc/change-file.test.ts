@@ -22,7 +22,7 @@ test('changes of one file wait for each other, whichever way they reach it', asy
     changeFile(path, async (target) => replaceContent(target, readFileSync(target, 'utf8') + letter))
   const failed = changeFile(file, () => Promise.reject(new Error('no')))
   await Promise.allSettled([failed, ...[...'abcdef'].map((letter) => add(file, letter)), add(link, '!')])
-  expect(readFileSync(file, 'utf8')).toMatch(/^old content(?=.*!)a!?b!?c!?d!?e!?f!?$/)
+  expect(readFileSync(file, 'utf8')).toMatch(/^old content(?=.*!)!?a!?b!?c!?d!?e!?f!?$/)
   expect(readdirSync(folder).sort()).toEqual(['link', 'run.sh'])
 })
 

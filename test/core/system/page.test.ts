@@ -15,7 +15,11 @@ test('the article is taken out of the page around it', async () => {
 })
 
 test.each([
-  ['links count from the page', '<a href="../x?a=1">X</a> <a href="#top">Top</a>', '[X](https://site.test/x?a=1) [Top](#top)'],
+  [
+    'links count from the page',
+    '<a href="../x?a=1">X</a> <a href="#top">Top</a>',
+    '[X](https://site.test/x?a=1) [Top](#top)',
+  ],
   ['code keeps its own marks', '<pre><code>list[0](/x)</code></pre>', '```\nlist[0](/x)\n```'],
   ['pictures within the page are left out', 'A<img src="data:image/png;base64,AAAA">B', 'AB'],
   [
@@ -28,9 +32,20 @@ test.each([
     '<table><tr><td><table><tr><td>Left</td><td>Right</td></tr></table></td></tr></table>',
     '| Left | Right |\n| --- | --- |',
   ],
-  ['tasks', '<ul><li><input type="checkbox" checked>Done</li><li><input type="checkbox">Open</li></ul>', '-   [x] Done\n-   [ ] Open'],
-  ['what is not for reading', '<s>old</s><script>x()</script><style>p{}</style><form>Search</form>', '~~old~~'],
+  [
+    'tasks',
+    '<ul><li><input type="checkbox" checked>Done</li><li><input type="checkbox">Open</li></ul>',
+    '-   [x] Done\n-   [ ] Open',
+  ],
+  [
+    'what is not for reading',
+    '<s>old</s><script>x()</script><style>p{}</style><form>Search</form>',
+    '~~old~~',
+  ],
 ])('%s', async (_, html, text) => {
   // Tags that HTML allows to leave out are missing, as on many a page.
-  expect(await read(`<!doctype html><title>T</title><meta charset=utf-8>${html}`)).toEqual({ title: 'T', text })
+  expect(await read(`<!doctype html><title>T</title><meta charset=utf-8>${html}`)).toEqual({
+    title: 'T',
+    text,
+  })
 })

@@ -37,9 +37,7 @@ test('the clipboard is read and written', async () => {
   )
   expect(await call(bench, 'clipboard_read', {})).toBe('Clipboard:\ngrößer')
   bench.bridge.clipboard = 'x'.repeat(80_000)
-  const { id } = await bench.post('/api/chats')
-  await bench.ask(id, JSON.stringify([{ name: 'clipboard_read', args: {} }]))
-  expect(bench.model.calls.at(-1)!.body.messages.at(-1).content).toBe(
+  expect(await call(bench, 'clipboard_read', {})).toBe(
     `Clipboard:\n${'x'.repeat(35_000)}\n\n…[30000 characters cut]…\n\n${'x'.repeat(15_000)}`,
   )
   bench.bridge.clipboardWrite = async () => {

@@ -2,20 +2,14 @@ import type { ModelMessage, ModelRef } from '../../../common/models.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
 import { pcTools } from '../../../core/tools/pc.ts'
 import type { ReceivedRequest } from '../../fakes/http-server.ts'
-import { lastUserText, type Reply } from '../../fakes/model-server.ts'
 import { type Bench, start } from '../../start.ts'
 
-/** A bench whose model calls the tool that the person's message names, and whose person allows everything. */
+/** A bench whose model makes the call that the person writes, and whose person allows everything. */
 export async function startWithHands(): Promise<Bench> {
   const bench = await start({ settings: { alwaysAllow: pcTools.map(({ name }) => name) } })
-  bench.model.answer = (call): Reply =>
-    resultOf(call) === undefined ? { tools: callIn(lastUserText(call)) } : 'Done.'
+  bench.model.answer = (request) =>
+    first(request, 'tool') === undefined ? { tools: JSON.parse(first(request, 'user')!) } : 'Done.'
   return bench
-}
-
-function resultOf({ body }: ReceivedRequest): string | undefined {
-  const last: ModelMessage = body.messages.at(-1)
-  return last.role === 'tool' ? String(last.content) : undefined
 }
 
 /** Has a model call one tool in a chat of its own, and gives what it gets back. */
@@ -23,12 +17,15 @@ export async function call(bench: Bench, name: string, args: ToolArgs, model?: M
   const { id } = await bench.post('/api/chats', { model })
   const text = JSON.stringify([{ name, args }])
   await bench.ask(id, text, { model })
-  const request = bench.model.calls.find(
-    (made) => resultOf(made) !== undefined && lastUserText(made) === text,
+  const request = bench.model.calls.findLast(
+    (made) => first(made, 'user') === text && first(made, 'tool') !== undefined,
   )
   if (!request) throw new Error(`No result of ${name} reached the model.`)
-  return resultOf(request)!
+  return first(request, 'tool')!
 }
 
-/** The time of the message stands below it. */
-const callIn = (text: string) => JSON.parse(text.split('\n\n')[0])
+/** The first message of that role; the time stands below the one that the person wrote. */
+function first({ body }: ReceivedRequest, role: 'user' | 'tool'): string | undefined {
+  const content = body.messages.find((message: ModelMessage) => message.role === role)?.content
+  return role === 'user' ? content.split('\n\n')[0] : content
+}

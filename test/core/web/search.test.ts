@@ -81,7 +81,9 @@ test('with a key Brave comes first, and its refusal leads on', async () => {
   expect((await search('brave refuses')).text).toContain('Results from DuckDuckGo')
   engines.on('GET /res/v1/web/search', ({ query, headers }) => {
     const title = `${query.get('q')} ${query.get('count')} ${headers['x-subscription-token']}`
-    return { web: { results: [{ title, url: 'https://b.test/', description: 'A <strong>bold</strong> word' }] } }
+    return {
+      web: { results: [{ title, url: 'https://b.test/', description: 'A <strong>bold</strong> word' }] },
+    }
   })
   expect((await search('a&b', 3)).text).toContain('1. a&b 3 key\n   https://b.test/\n   A bold word')
 })
@@ -90,7 +92,9 @@ test("an engine's bot check rests it, and one page engine is always asked", asyn
   engines.on('POST /html/', page(202, ''))
   const target = Buffer.from('https://target.test/ü').toString('base64url')
   engines.on('GET /search', page(200, bingResult('Bing', `/ck/a?u=a1${target}`)))
-  expect((await search('checked')).text).toContain('Results from Bing for "checked":\n\n1. Bing\n   https://target.test/ü')
+  expect((await search('checked')).text).toContain(
+    'Results from Bing for "checked":\n\n1. Bing\n   https://target.test/ü',
+  )
 
   engines.requests = []
   engines.on('GET /search', page(503, ''))
@@ -108,7 +112,12 @@ test("an engine's bot check rests it, and one page engine is always asked", asyn
 test('a result page that scripts draw is read from the hidden browser', async () => {
   engines.on('POST /html/', page(200, '<p>Nothing'))
   engines.on('GET /search', page(200, '<div id="b_results"></div>'))
-  const renderPage = vi.fn(async (url: string) => ({ url, title: '', text: '', html: bingResult('Drawn', '/x') }))
+  const renderPage = vi.fn(async (url: string) => ({
+    url,
+    title: '',
+    text: '',
+    html: bingResult('Drawn', '/x'),
+  }))
   app.bridge = { renderPage } as unknown as App['bridge']
   expect((await search('drawn')).text).toContain('1. Drawn')
   expect(renderPage).toHaveBeenCalledWith(`${engines.origin}/search?q=drawn&setlang=en-US`, { waitMs: 800 })

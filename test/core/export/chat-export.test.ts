@@ -1,0 +1,172 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { Chat } from '../../../common/chats.ts'
+import { buildChatExport } from '../../../core/export/chat-export.ts'
+import { type Bench, start } from '../../start.ts'
+import { fakeTool } from '../chats/fake-tool.ts'
+
+const KEY = 'sk-or-v1-abcdefghij0123456789'
+const MB = 1024 ** 2
+
+const look = fakeTool('look_up', {
+  category: 'web',
+  risk: 'read',
+  run: async () => ({
+    text: `${KEY} found`,
+    meta: { sources: [{ kind: 'web', title: 'Eggs', url: 'https://eggs.test/' }] },
+  }),
+})
+
+let bench: Bench
+let chat: Chat
+
+beforeAll(async () => {
+  bench = await start({ tools: [look] })
+  vi.stubEnv('HOME', join(bench.dir, 'home'))
+  vi.stubEnv('TZ', 'UTC')
+  const { id } = await bench.post('/api/chats')
+  bench.model.reply(
+    {
+      reasoning: 'A secret thought',
+      text: 'Let me see.',
+      tools: [{ name: 'look_up', args: { password: 'hunter2' } }],
+    },
+    'Boil it [1].\n\n| Egg | Minutes |\n|--|--|\n| Soft | 5 |\n\n```ts\nboil(egg < 5)\n```',
+  )
+  await bench.ask(id, `How? My key is ${KEY}, see /home/ann/x.txt`)
+  await bench.patch(`/api/chats/${id}`, { title: 'Eggs: soft/hard' })
+  chat = await bench.get(`/api/chats/${id}`)
+})
+afterAll(async () => {
+  vi.unstubAllEnvs()
+  await bench[Symbol.asyncDispose]()
+})
+
+const get = async (query = '') => {
+  const reply = await bench.fetch(`/api/chats/${chat.id}/export${query}`)
+  return {
+    type: reply.headers.get('content-type'),
+    policy: reply.headers.get('content-security-policy'),
+    text: await reply.text(),
+  }
+}
+
+test('a chat comes as Markdown, as a page and as a record, without its secrets', async () => {
+  const [md, html, json] = [await get(), await get('?format=HTML'), await get('?format=json')]
+  expect([md.type, html.type, json.type]).toEqual([
+    'text/markdown; charset=utf-8',
+    'text/html; charset=utf-8',
+    'application/json; charset=utf-8',
+  ])
+  expect(html.policy).toBe('sandbox')
+  for (const { text } of [md, html, json]) {
+    expect(text).not.toMatch(/sk-or|ann|hunter2|secret thought/)
+    expect(text).toMatch(/My key is \[redacted\], see (<|&lt;)path(>|&gt;)/)
+  }
+  expect(md.text).toContain(
+    `Sources:\n\n- [1] Eggs — https://eggs.test/\n\n> Tool **look_up** (done)\n> [redacted] found`,
+  )
+  expect(md.text).toMatch(/\n---\n\nModels: .+\nTokens: \d+\n$/)
+  expect(html.text).toContain('<td>Soft</td><td>5</td>')
+  expect(html.text).toContain('<pre><code class="language-ts">boil(egg &lt; 5)</code></pre>')
+  expect(JSON.parse(json.text)).toMatchObject({
+    title: 'Eggs: soft/hard',
+    messages: [{ role: 'user' }, { parts: [{}, { type: 'tool', args: { password: '[redacted]' } }, {}] }],
+    stats: { messages: 2, toolCalls: 1 },
+  })
+
+  const plain = (await get('?tools=0&meta=0&redact=0')).text
+  expect(plain).toContain(KEY)
+  expect(plain).toMatch(/^# Eggs: soft\/hard\n\nExported from Brennic AI\n\n## You\n/)
+  expect(plain).not.toMatch(/look_up|Tokens/)
+})
+
+test('a PDF is printed by the desktop; without a printer the page itself comes', async () => {
+  const post = (path: string, body = {}) =>
+    bench.fetch(`/api/chats/${chat.id}/${path}`, { method: 'POST', body: JSON.stringify(body) })
+  expect((await post('export-pdf')).headers.get('content-type')).toBe('text/html; charset=utf-8')
+  const save = async (format: string) => (await post('export-file', { format, tools: 'off' })).json()
+  const folder = join(bench.dir, 'home', 'Downloads')
+  expect(await save('pdf')).toEqual({
+    path: join(folder, 'Eggs softhard.html'),
+    format: 'pdf',
+    fallback: true,
+  })
+
+  const printPdf = vi.fn(async (_html: string) => Buffer.from('%PDF-1.4'))
+  bench.bridge.printPdf = printPdf
+  const pdf = await post('export-pdf')
+  expect([pdf.headers.get('content-type'), await pdf.text()]).toEqual(['application/pdf', '%PDF-1.4'])
+  expect(printPdf.mock.lastCall![0]).toContain('<h1>Eggs: soft/hard</h1>')
+  expect(await save('PDF')).toEqual({ path: join(folder, 'Eggs softhard.pdf'), format: 'pdf' })
+
+  expect((await save('md')).path).toBe(join(folder, 'Eggs softhard.md'))
+  const { path } = await save('md')
+  expect(path).toBe(join(folder, 'Eggs softhard (2).md'))
+  expect(await readFile(path, 'utf8')).not.toContain('look_up')
+})
+
+test('private and missing chats are refused', async () => {
+  const hidden = await bench.post('/api/chats', { private: true })
+  for (const path of ['export-pdf', 'export-file']) {
+    await expect(bench.post(`/api/chats/${hidden.id}/${path}`)).rejects.toMatchObject({ status: 403 })
+    await expect(bench.post(`/api/chats/nobody/${path}`)).rejects.toMatchObject({ status: 404 })
+  }
+  await expect(bench.get(`/api/chats/${hidden.id}/export`)).rejects.toThrow('Save it to history first.')
+})
+
+test('pictures stand within the page up to 10 MB together', async () => {
+  const folder = join(bench.dir, 'pictures')
+  await mkdir(folder)
+  const sizes = { big: 6, second: 5, small: 1 }
+  for (const [name, size] of Object.entries(sizes))
+    await writeFile(join(folder, name), Buffer.alloc(size * MB))
+  const picture = (id: string) => ({
+    id,
+    name: `${id}.png`,
+    mime: 'image/png" onerror="x',
+    size: 1536,
+    kind: 'image',
+  })
+  const message = {
+    id: 'm1',
+    role: 'user',
+    text: '',
+    attachments: ['big', 'second', 'gone', 'small'].map(picture),
+  }
+  const media = { type: 'media', file: { id: 'small', name: 'clip.mp4' }, engine: 'e' }
+  const step = { type: 'tool', name: 'look', status: 'done', args: {}, result: 'y'.repeat(4500) }
+  const answer = {
+    id: 'm2',
+    role: 'assistant',
+    parts: [{ type: 'reasoning', text: 'hm' }, media, { type: 'media' }, step],
+  }
+  const store = { filePath: (id: string) => join(folder, id) }
+
+  const made = await buildChatExport({ title: '', messages: [message, answer] } as unknown as Chat, store)
+  expect(made.omitted).toEqual([
+    { name: 'second.png', reason: 'over 10 MB embed cap', size: 5 * MB },
+    { name: 'gone.png', reason: 'file not found' },
+  ])
+  expect(made.stats).toMatchObject({ attachments: 5, imagesEmbedded: 3, omitted: 2 })
+  expect(made.markdown).toContain('- big.png (1.5 KB)\n')
+  expect(made.markdown).toContain('y\n> …[500 characters cut]…\n')
+  expect(made.markdown).toContain(
+    'Omitted:\n- second.png (over 10 MB embed cap)\n- gone.png (file not found)\n',
+  )
+  expect(made.html).toContain('<img src="data:image/png&quot; onerror=&quot;x;base64,AAAA')
+  expect(made.html).toContain('<video src="data:video/mp4;base64,AAAA')
+  expect(made.html).toContain('<li>second.png (1.5 KB)</li>')
+  expect(made.json.messages[1].parts).toMatchObject([
+    { type: 'media', file: { id: 'small', engine: 'e' } },
+    {},
+    {},
+  ])
+
+  const listed = await buildChatExport({ messages: [message, answer] } as unknown as Chat, store, {
+    images: 'no',
+  })
+  expect([listed.title, listed.omitted, listed.stats.attachments]).toEqual(['Chat', [], 5])
+  expect(listed.html).toContain('<p class="media-listed">clip.mp4</p>')
+})

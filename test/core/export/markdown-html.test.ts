@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { renderMarkdownToHtml } from '../../../core/export/markdown-html.ts'
+
+test.each([
+  ['headings', '# Notes\n####### Seven\n###### x', '<h3>Notes</h3>\n<p>####### Seven</p>\n<h6>x</h6>'],
+  [
+    'marks within a line',
+    '**bold** and *it*, `**kwargs` [site](https://a.test/?a=1&b=2) [no](javascript:x)',
+    '<p><strong>bold</strong> and <em>it</em>, <code>**kwargs</code> <a href="https://a.test/?a=1&amp;b=2" target="_blank" rel="noreferrer">site</a> [no](javascript:x)</p>',
+  ],
+  [
+    'code, also within a list',
+    '1. Run\n   ```ts\n   a < b\n   ```\n2. Look\n```\n# open',
+    '<ol>\n<li>Run</li>\n</ol>\n<pre><code class="language-ts">a &lt; b</code></pre>\n<ol start="2">\n<li>Look</li>\n</ol>\n<pre><code># open</code></pre>',
+  ],
+  [
+    'tables',
+    '| A | B |\n|:--|--:|\n| 1 | **2** |\n| 3 |\nAfter',
+    '<table><thead><tr><th>A</th><th>B</th></tr></thead><tbody><tr><td>1</td><td><strong>2</strong></td></tr><tr><td>3</td></tr></tbody></table>\n<p>After</p>',
+  ],
+  ['a line that is no table', '| a | b\nplain', '<p>| a | b<br>plain</p>'],
+  [
+    'lists',
+    '- one\n  - two\n\n* three\n1. four',
+    '<ul>\n<li>one</li>\n<li>two</li>\n</ul>\n<ul>\n<li>three</li>\n</ul>\n<ol>\n<li>four</li>\n</ol>',
+  ],
+  ['quotes', '> a\n>b\r\nc', '<blockquote>a<br>b</blockquote>\n<p>c</p>'],
+  [
+    'no markup and no secret of its own',
+    '<script>x("\'")</script> password: hunter2',
+    '<p>&lt;script&gt;x(&quot;&#39;&quot;)&lt;/script&gt; password: [redacted]</p>',
+  ],
+])('%s', (_, markdown, html) => {
+  expect(renderMarkdownToHtml(markdown)).toBe(html)
+})
