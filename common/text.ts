@@ -30,5 +30,8 @@ export function safeJson<T = any>(value: unknown, fallback: T = {} as T): T {
 export function errorText(error: unknown): string {
   if (!error) return 'Unknown error'
   if (typeof error === 'string') return error
-  return (error as Error).message || String(error)
+  const { message, code, cause } = error as { message?: string; code?: string; cause?: unknown }
+  // `fetch` hides its reason in the cause; a host with several addresses fails with a code alone.
+  if (message === 'fetch failed' && cause) return errorText(cause)
+  return message || code || String(error)
 }

@@ -39,11 +39,11 @@ export function ownNode() {
 }
 
 /**
- * @param {{ tests?: boolean }} [options]
+ * @param {{ tests?: boolean, build?: boolean }} [options]
  */
-export function setUp({ tests = false } = {}) {
+export function setUp({ tests = false, build = true } = {}) {
   if (!hasPackages()) alone(packages)
-  alone(builtInterface)
+  if (build) alone(builtInterface)
   programs(tests)
 }
 

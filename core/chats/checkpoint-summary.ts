@@ -45,19 +45,28 @@ Keep concrete decisions, file paths, tool results, open tasks and preferences. L
 Older turns:
 `
 
+export interface SummaryOptions {
+  signal?: AbortSignal
+  meta?: CallMeta
+  /** An answer waits for it: when the provider fails, nothing is tried again. */
+  hasty?: boolean
+}
+
 /** Lets a model write the summary of some turns. */
 export async function summarizeText(
   app: App,
   text: string,
-  { signal, meta }: { signal?: AbortSignal; meta?: CallMeta } = {},
+  { signal, meta, hasty }: SummaryOptions = {},
 ): Promise<{ summary: CheckpointSummary; model: string }> {
   const ref = app.store.settings.agentModel
+  const givenUp = new AbortController()
   const { content } = await app.models.complete({
     ref,
     messages: [{ role: 'user', content: PROMPT + text.slice(0, SUMMARY_INPUT) }],
     maxTokens: ANSWER_TOKENS,
     reasoningEffort: 'minimal',
-    signal,
+    signal: AbortSignal.any([givenUp.signal, ...(signal ? [signal] : [])]),
+    onRetry: () => hasty && givenUp.abort(),
     meta: { kind: 'compaction', ...meta },
   })
   const summary = validateSummary(safeJson<unknown>(content, null))

@@ -5,8 +5,7 @@ import type { ChatMessage } from '../../common/messages.ts'
 import type { ModelMessage } from '../../common/models.ts'
 import { now } from '../../common/time.ts'
 import { estimateTokens } from '../../common/tokens.ts'
-import type { CallMeta } from '../events/usage.ts'
-import { formatSummary, summarizeText } from './checkpoint-summary.ts'
+import { formatSummary, type SummaryOptions, summarizeText } from './checkpoint-summary.ts'
 
 type Summary = Pick<Checkpoint, 'summary' | 'summaryText'>
 
@@ -42,20 +41,18 @@ function newestCheckpoint({ checkpoints, compaction }: Chat) {
   return { summary, summaryText, throughMsgId }
 }
 
-export interface NewCheckpoint {
+export interface NewCheckpoint extends SummaryOptions {
   throughMsgId?: string
   throughIndex: number
   tokensBefore: number
   /** The messages that stay as they are. */
   kept: unknown[]
-  signal?: AbortSignal
-  meta: CallMeta
 }
 
 /** Lets a model sum up `text`. */
 export async function writeCheckpoint(app: App, text: string, about: NewCheckpoint): Promise<Checkpoint> {
-  const { throughMsgId = null, throughIndex, tokensBefore, kept, signal, meta } = about
-  const { summary, model } = await summarizeText(app, text, { signal, meta })
+  const { throughMsgId = null, throughIndex, tokensBefore, kept } = about
+  const { summary, model } = await summarizeText(app, text, about)
   const summaryText = formatSummary(summary)
   return {
     id: uid('cp_'),

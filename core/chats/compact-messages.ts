@@ -15,6 +15,7 @@ import {
   findCutoff,
   GAP,
   type ModelWindow,
+  turnStarts,
   wholeTurns,
 } from './compaction.ts'
 import { getCompactionSettings } from './compaction-settings.ts'
@@ -97,7 +98,7 @@ async function compactMessages(
   })
   if (before.pct <= threshold && !force) return refused('under-threshold')
 
-  const isTurn = (i: number) => beginsTurn(messages[i])
+  const isTurn = turnStarts((i) => beginsTurn(messages[i]))
   const cutoff = findCutoff(messages.length, isTurn, keepTurns)
   if (cutoff <= 1) return refused('nothing-to-compact')
   if (isDone(cutoff)) return refused('already-compacted')
@@ -112,6 +113,7 @@ async function compactMessages(
       tokensBefore: before.used,
       kept,
       signal,
+      hasty: !force,
       meta,
     })
     const compacted = [messages[0], ownNote(checkpointBlock(checkpoint)), ...kept]

@@ -85,7 +85,7 @@ export async function maybeCompactChat(
   if (before.pct <= threshold && !force) return refused('under-threshold')
 
   const messages = [...chat.messages]
-  const beginsTurn = (i: number) => messages[i].role === 'user'
+  const beginsTurn = turnStarts((i) => messages[i].role === 'user')
   const cutoff = findCutoff(messages.length, beginsTurn, keepTurns)
   if (!cutoff) return refused('nothing-to-compact')
   const { checkpoint: previous, messages: newer } = sinceCheckpoint(chat)
@@ -104,6 +104,7 @@ export async function maybeCompactChat(
       tokensBefore: before.used,
       kept: texts.slice(to),
       signal,
+      hasty: !force,
       meta: { chatId: chat.id },
     })
     addToChat(app, chat, checkpoint)
@@ -115,6 +116,9 @@ export async function maybeCompactChat(
     return { ...refused('summary-failed'), error: errorText(error) }
   }
 }
+
+/** Questions that were answered together are one turn: a summary must not part one from its answer. */
+export const turnStarts = (asks: (i: number) => boolean) => (i: number) => asks(i) && !(i > 0 && asks(i - 1))
 
 /** Where the last `turns` turns begin; 0 when there are no more than these. */
 export function findCutoff(length: number, beginsTurn: (i: number) => boolean, turns: number): number {

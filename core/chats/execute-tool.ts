@@ -110,7 +110,7 @@ export async function executeTool(options: ToolCallOptions): Promise<ToolOutcome
 async function isAllowed(step: Step, tool: ToolDefinition, summary: string | undefined): Promise<boolean> {
   const { app, ctx, signal, shown: args, risk, update } = step
   try {
-    await tool.beforeApproval?.(args, { ...ctx, app })
+    if (tool.beforeApproval) await inTime(tool.beforeApproval(args, { ...ctx, app }), tool, signal)
   } catch {}
   const id = uid('ap_')
   update({ status: 'awaiting_approval', risk, approvalId: id })

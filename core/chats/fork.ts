@@ -3,6 +3,7 @@ import type { Chat } from '../../common/chats.ts'
 import type { ChatMessage, ToolPart } from '../../common/messages.ts'
 import { now } from '../../common/time.ts'
 import type { ChatManager } from './chat-manager.ts'
+import { closeSteps, release } from './interrupted.ts'
 import { idleChat, messageAt } from './operations.ts'
 import { saveListed } from './saving.ts'
 
@@ -10,7 +11,6 @@ const DIRECT_MEDIA =
   'That came from Direct to media, which cannot be forked. Send it again with Direct on, or press Try again on its reply.'
 const MAX_TITLE = 60
 const BRANCH = ' (branch)'
-const UNFINISHED = ['pending', 'running', 'awaiting_approval']
 
 /** A new chat that begins as a copy of this one, up to a message or whole. */
 export async function fork(manager: ChatManager, chatId: string, msgId?: string): Promise<Chat> {
@@ -49,17 +49,10 @@ function branchTitle(title: string): string {
 
 /** Nothing waits or runs in a copy. */
 function settle(message: ChatMessage) {
-  if (message.role === 'user') {
-    delete message.queued
-    delete message.queueOpts
-    return
-  }
+  release(message)
+  if (message.role !== 'assistant') return
   if (message.status === 'streaming' || message.status === 'interrupted') message.status = 'done'
-  for (const part of message.parts) {
-    if (part.type !== 'tool' || !UNFINISHED.includes(part.status)) continue
-    part.status = 'error'
-    part.result = 'Interrupted by a fork.'
-  }
+  closeSteps(message.parts, 'Interrupted by a fork.')
 }
 
 /** Long results end with the chat whose steps name them: the branch gets copies of its own. */

@@ -26,11 +26,12 @@ export async function historyToMessages(
   return history
 }
 
-/** Text and tool calls in turn: each group of calls is followed by its results. */
+/** Text and tool calls in turn: the calls of each step are followed by their results. */
 function answerToMessages({ parts = [], model }: AssistantMessage, info: ModelInfo): ModelMessage[] {
   const messages: ModelMessage[] = []
   let current: ModelMessage & { content: string } = { role: 'assistant', content: '' }
   let results: ModelMessage[] = []
+  let lastEnd = 0
   const close = () => {
     if (current.content || current.tool_calls) messages.push(current, ...results)
     current = { role: 'assistant', content: '' }
@@ -42,8 +43,9 @@ function answerToMessages({ parts = [], model }: AssistantMessage, info: ModelIn
       if (current.tool_calls) close()
       current.content += part.text
     } else if (part.type === 'tool' && !part.external) {
-      // Only the first call of a step has them.
-      if (part.reasoningDetails && current.tool_calls) close()
+      // A call that began when all others had ended was made with their results at hand.
+      if (current.tool_calls && (part.reasoningDetails || part.startedAt > lastEnd)) close()
+      lastEnd = Math.max(lastEnd, part.endedAt ?? Number.POSITIVE_INFINITY)
       const call = { name: part.name, arguments: JSON.stringify(part.args ?? {}) }
       current.tool_calls = [...(current.tool_calls ?? []), { id: part.id, type: 'function', function: call }]
       if (part.reasoningDetails && model?.id === info.id) current.reasoning_details = part.reasoningDetails

@@ -72,12 +72,14 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
   const usage = noUsage()
   let sources: CitationSource[] = []
   let lastText = ''
+  let mayCompact = true
 
   for (let step = 0; step < maxSteps; step++) {
     const news = await steeringNote(options)
     if (news) messages.push(news)
     if (signal.aborted) throw new Error('Stopped')
-    await compact(options, definitionTokens)
+    // A summary that failed is not asked for again at every step.
+    mayCompact &&= await compact(options, definitionTokens)
     fitContext(messages, info, definitionTokens)
 
     const startedAt = now()
@@ -166,11 +168,18 @@ async function steeringNote({ steering }: LoopOptions): Promise<ModelMessage | u
   } catch {}
 }
 
-async function compact({ app, messages, info, ctx, signal }: LoopOptions, definitionTokens: number) {
+/** False when there is no use in trying again. */
+async function compact(
+  { app, messages, info, ctx, signal }: LoopOptions,
+  definitionTokens: number,
+): Promise<boolean> {
   try {
     const result = await tryCompactMessages(app, messages, info, definitionTokens, ctx, { signal })
     if (result.compacted && result.messages) messages.splice(0, messages.length, ...result.messages)
-  } catch {}
+    return result.reason !== 'summary-failed'
+  } catch {
+    return false
+  }
 }
 
 const noUsage = (): Usage => ({

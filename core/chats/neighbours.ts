@@ -44,6 +44,8 @@ export interface AgentRecord {
   id: string
   owner?: string | null
   parts?: MessagePart[]
+  /** The waiting action that started it. */
+  outboxId?: string
 }
 
 /** What a person learns with the tutor. */

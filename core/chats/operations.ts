@@ -3,8 +3,8 @@ import { notFound, StatusError } from '../../common/errors.ts'
 import type { ChatMessage, TurnOptions } from '../../common/messages.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { MAX_NOTE, noteTooLong } from './feedback.ts'
+import { isDirectMedia } from './question.ts'
 import { startTurn } from './turn.ts'
-import { isDirectMedia } from './write-answer.ts'
 
 const DIRECT_MEDIA =
   'That came from Direct to media, which never goes to the chat model. Send it again with Direct on, or press Try again on its reply.'

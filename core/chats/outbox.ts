@@ -134,12 +134,12 @@ export class Outbox {
 
   /** One pass over what is due. It ends at the first failure; later items overtake that one in the next pass. */
   async drain(): Promise<void> {
-    if (!this.online || this.draining || !this.handler) return
+    if (!this.maySend() || this.draining || !this.handler) return
     this.draining = true
     try {
       const due = this.list().filter((item) => item.status === 'waiting' && item.nextAt <= now())
       for (const item of due) {
-        if (!this.online) return
+        if (!this.maySend()) return
         if (!this.items.includes(item)) continue
         const { promise: aside, resolve: setAside } = Promise.withResolvers<true>()
         const went = await Promise.race([this.carryOut(item, this.handler, () => setAside(true)), aside])
@@ -150,6 +150,11 @@ export class Outbox {
     } finally {
       this.draining = false
     }
+  }
+
+  /** What went out while the program ends would be remembered as sent and be lost. */
+  maySend(): boolean {
+    return this.online && !this.app.restarting
   }
 
   async carryOut(item: OutboxItem, handler: OutboxHandler, setAside: () => void): Promise<boolean> {
@@ -210,12 +215,10 @@ const HANDLERS: Record<OutboxItem['kind'], (app: App, ...rest: Parameters<Outbox
   'agent-start': (app, item) => {
     if (!app.agents) throw new Error('Agents are not available here.')
     const { payload, chatId, owner } = item
-    return app.agents.spawn({
-      ...payload,
-      parentChatId: chatId,
-      owner: owner ?? payload.owner,
-      outboxId: outboxKey(item),
-    })
+    const outboxId = outboxKey(item)
+    // A crash may have come between its start and the end of the item.
+    if (app.agents.list().some((agent) => agent.outboxId === outboxId)) return
+    return app.agents.spawn({ ...payload, parentChatId: chatId, owner: owner ?? payload.owner, outboxId })
   },
 
   tool: (app, { payload, chatId, owner }, setAside) => {

@@ -14,12 +14,14 @@ import { platform } from './prompts/platform.ts'
 import { STYLE } from './prompts/shared.ts'
 import { tutorPromptBlock } from './prompts/tutor.ts'
 
-const PLAYBOOK_GUIDE = `After you finish a task of several steps on a PC, app, game or website, call \`save_playbook\` with the most direct steps that worked, generalised: launcher links, commands, window titles, key presses, menu names, waits and pitfalls, no one-off details. Playbooks that match a request are listed in these instructions: follow them first. When a step has changed, find the new way and save the playbook again under the same title.`
+const PLAYBOOK_GUIDE = `After you finish a task of several steps on a PC, app, game or website, call \`save_playbook\` with the most direct steps that worked, generalised: launcher links, commands, window titles, key presses, menu names, waits and pitfalls, no one-off details. Playbooks that match a request are listed with it: follow them first. When a step has changed, find the new way and save the playbook again under the same title.`
+
+type Tools = Pick<ToolDefinition, 'name'>[]
 
 export interface PromptContext {
   ref: ModelRef
   /** What the request carries; none means that tools are off. The prompt promises no others. */
-  tools: Pick<ToolDefinition, 'name'>[]
+  tools: Tools
   userText?: string
   projectId?: string | null
   owner?: string | null
@@ -29,7 +31,13 @@ export interface PromptContext {
 
 interface ChatPromptContext extends PromptContext {
   chat: Chat
-  /** Passages found for this message. */
+}
+
+interface QuestionContext {
+  tools: Tools
+  userText: string
+  owner?: string | null
+  /** Passages that the chat's libraries hold on it. */
   library: string
 }
 
@@ -56,26 +64,32 @@ const MAIN_BLOCKS: Block<PromptContext>[] = [
   toolGuidance,
   instructions,
   (app, context) => memoryBlock(app.store.settings, context),
-  playbookSection,
+  playbookGuide,
   replyLanguage,
-  (app, { userText, tools }) => (tools.length && app.promptLibrary?.promptBlock(userText ?? '')) || '',
   (app, { chatId }) => (chatId && app.canvas?.promptBlock(chatId)) || '',
 ]
 
 const CHAT_BLOCKS: Block<ChatPromptContext>[] = [
   ...MAIN_BLOCKS,
   (app, { chat }) => app.projects?.promptBlock(chat) ?? '',
-  (_, { library }) => library,
-  peoplePromptBlock,
   (app, { chat }) => tutorPromptBlock(app.tutor?.forChat(chat)),
   (app, { chat }) => persona(app, chat, chat.owner),
+]
+
+/** What was looked up for one question, and so stands with that. */
+const QUESTION_BLOCKS: Block<QuestionContext>[] = [
+  matchingPlaybooks,
+  (app, { userText, tools }) => (tools.length && app.promptLibrary?.promptBlock(userText)) || '',
+  (_, { library }) => library,
+  peoplePromptBlock,
 ]
 
 const AGENT_BLOCKS: Block<AgentPromptContext>[] = [
   agentIntroduction,
   (app, context) => memoryBlock(app.store.settings, context),
   peoplePromptBlock,
-  playbookSection,
+  playbookGuide,
+  matchingPlaybooks,
   replyLanguage,
   (app, { agent }) => {
     const chat = parentChat(app, agent)
@@ -86,7 +100,23 @@ const AGENT_BLOCKS: Block<AgentPromptContext>[] = [
 /** The system message without the blocks of a chat of its own. */
 export const mainSystemPrompt = (app: App, context: PromptContext) => build(MAIN_BLOCKS, app, context)
 
-export const chatSystemPrompt = (app: App, context: ChatPromptContext) => build(CHAT_BLOCKS, app, context)
+export function chatSystemPrompt(app: App, chat: Chat, { ref, tools }: Pick<PromptContext, 'ref' | 'tools'>) {
+  return build(CHAT_BLOCKS, app, {
+    ref,
+    tools,
+    chat,
+    chatId: chat.id,
+    projectId: chat.projectId,
+    owner: chat.owner,
+    chatLanguage: chat.language,
+    // It only counts that there are words, and a message without any must not change the prompt.
+    userText: chat.title,
+  })
+}
+
+/** What the newest message of a chat is sent with; empty when nothing was found. */
+export const questionContext = (app: App, context: QuestionContext) =>
+  build(QUESTION_BLOCKS, app, context).trim()
 
 export function agentSystemPrompt(app: App, agent: PromptAgent, tools: PromptContext['tools']): string {
   const chat = parentChat(app, agent)
@@ -152,22 +182,24 @@ function instructions(app: App): string {
   return text && `\n\n## ${app.tenant ? 'Organization' : 'User'} instructions\n${text}`
 }
 
-function playbookSection(app: App, { tools, userText = '', owner }: PromptContext): string {
-  if (!app.playbooks || !tools.some((tool) => tool.name === 'save_playbook')) return ''
-  let matches = ''
-  try {
-    matches = app.playbooks.promptBlock(userText, owner ?? null)
-  } catch (error) {
-    console.error('Playbooks could not be matched:', error)
-  }
-  return `\n\n## Playbooks\n${PLAYBOOK_GUIDE}${matches}`
+const hasPlaybooks = (app: App, tools: Tools) =>
+  !!app.playbooks && tools.some((tool) => tool.name === 'save_playbook')
+
+function playbookGuide(app: App, { tools }: PromptContext): string {
+  return hasPlaybooks(app, tools) ? `\n\n## Playbooks\n${PLAYBOOK_GUIDE}` : ''
+}
+
+type Request = Pick<PromptContext, 'tools' | 'userText' | 'owner'>
+
+function matchingPlaybooks(app: App, { tools, userText = '', owner }: Request): string {
+  return hasPlaybooks(app, tools) ? app.playbooks!.promptBlock(userText, owner ?? null) : ''
 }
 
 function replyLanguage(app: App, { chatLanguage, userText }: PromptContext): string {
   return languagePromptBlock(app.store.settings, chatLanguage, userText)
 }
 
-function peoplePromptBlock(app: App, { userText = '', owner }: PromptContext): string {
+function peoplePromptBlock(app: App, { userText = '', owner }: Request): string {
   return app.people?.promptBlock(userText, { owner: owner ?? null }) ?? ''
 }
 

@@ -4,6 +4,7 @@ import { uid } from '../../common/ids.ts'
 import type { ChatMessage, UserMessage } from '../../common/messages.ts'
 import { now } from '../../common/time.ts'
 import type { ChatManager, SendOptions } from './chat-manager.ts'
+import { release } from './interrupted.ts'
 import { saveListed } from './saving.ts'
 import { startTurn } from './turn.ts'
 
@@ -90,10 +91,4 @@ export function drainQueue(manager: ChatManager, chat: Chat): void {
   app.store.saveChat(chat, true)
   for (const message of waiting) app.events.emit('chat.message', { chatId: chat.id, message })
   startTurn(manager, chat, options)
-}
-
-function release(message: ChatMessage) {
-  if (message.role !== 'user') return
-  delete message.queued
-  delete message.queueOpts
 }

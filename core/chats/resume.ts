@@ -82,8 +82,13 @@ export function continueAfterRestart(manager: ChatManager, chatId: string, waitF
   const { store } = manager.app
   const chat = store.getChat(chatId)
   if (!chat || chat.private) return
-  closeInterrupted(chat)
-  store.saveChat(chat, true)
+  if (!manager.isBusy(chatId)) {
+    closeInterrupted(chat)
+    store.saveChat(chat, true)
+  }
+  // Whoever has written since the start has gone on already.
+  const answer = chat.messages.findLast((message) => message.role === 'assistant' && !message.source)
+  if (answer?.status !== 'interrupted' && !waitFor.length) return
   carryOn(manager, chatId, waitFor).catch((error) =>
     console.error(`Chat ${chatId} could not go on after the restart:`, error),
   )

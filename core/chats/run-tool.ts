@@ -12,14 +12,15 @@ export async function runTool(
   ctx: CallerContext,
   onAsking?: () => void,
 ): Promise<ToolResult | null> {
-  const risk = typeof tool.risk === 'function' ? tool.risk(args) : tool.risk
+  const shown = tool.redactArgs?.(args) ?? args
+  const risk = typeof tool.risk === 'function' ? tool.risk(shown) : tool.risk
   if (app.approvals.needed(tool.name, risk, ctx)) {
     onAsking?.()
     const decision = await app.approvals.request({
       tool: tool.name,
       risk,
-      args: tool.redactArgs?.(args) ?? args,
-      summary: tool.summary?.(args) ?? '',
+      args: shown,
+      summary: tool.summary?.(shown),
       ctx,
     })
     if (decision === 'deny') return null

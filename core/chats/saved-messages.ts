@@ -1,5 +1,6 @@
 import type { Chat } from '../../common/chats.ts'
 import { StatusError } from '../../common/errors.ts'
+import { messageText } from '../../common/message-text.ts'
 import type { ChatMessage, MessageBookmark } from '../../common/messages.ts'
 import { buildChatExport } from '../export/chat-export.ts'
 import type { ChatManager } from './chat-manager.ts'
@@ -38,11 +39,7 @@ function bookmarkLines({ pinned, note, tags, highlights }: MessageBookmark): str
 
 function messageLines(message: ChatMessage): string[] {
   const { pinned, note } = message.bookmark!
-  const text =
-    message.role === 'user'
-      ? message.text
-      : message.parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n')
   const who = message.role === 'user' ? 'You' : 'Assistant'
-  const line = `- ${who}${pinned ? ' (pinned)' : ''}: ${text.replace(/\s+/g, ' ').slice(0, SNIPPET)}`
+  const line = `- ${who}${pinned ? ' (pinned)' : ''}: ${messageText(message).replace(/\s+/g, ' ').slice(0, SNIPPET)}`
   return note ? [line, `  Note: ${note}`] : [line]
 }

@@ -1,5 +1,6 @@
 import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats.ts'
+import { messageText } from '../../common/message-text.ts'
 import type { ModelRef } from '../../common/models.ts'
 import { saveListed } from './saving.ts'
 
@@ -41,8 +42,7 @@ function candidates(app: App, chat: Chat): ModelRef[] {
 function firstExchange(chat: Chat): string {
   const question = chat.messages.find((message) => message.role === 'user')
   const answer = chat.messages.find((message) => message.role === 'assistant')
-  const said = answer?.parts.map((part) => (part.type === 'text' ? part.text : '')).join('') ?? ''
-  return `User: ${question?.text.slice(0, 800) ?? ''}\nAssistant: ${said.slice(0, 600)}`
+  return `User: ${messageText(question).slice(0, 800)}\nAssistant: ${messageText(answer).slice(0, 600)}`
 }
 
 function cleanTitle(reply: string): string {

@@ -7,10 +7,11 @@ import { errorText } from '../../common/text.ts'
 import { now } from '../../common/time.ts'
 import type { ModelError } from '../models/model-error.ts'
 import type { ChatManager } from './chat-manager.ts'
+import { isDirectMedia } from './question.ts'
 import { drainQueue } from './queue.ts'
 import { saveListed } from './saving.ts'
 import { writeTitle } from './title.ts'
-import { isDirectMedia, writeAnswer } from './write-answer.ts'
+import { writeAnswer } from './write-answer.ts'
 
 /** Begins to answer the newest messages of a chat. The chat is busy when this returns. */
 export function startTurn(manager: ChatManager, chat: Chat, options: TurnOptions = {}): void {

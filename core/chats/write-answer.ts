@@ -1,19 +1,17 @@
 import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats.ts'
 import { registerSources } from '../../common/citations.ts'
+import { messageText } from '../../common/message-text.ts'
 import type { AssistantMessage, ChatMessage, TurnOptions } from '../../common/messages.ts'
 import type { ModelMessage } from '../../common/models.ts'
 import { fitTools } from '../tools/fit-tools.ts'
-import { NO_WORDS } from './attachments.ts'
 import { maybeCompactChat } from './compaction.ts'
 import { historyToMessages } from './history.ts'
 import { runLoop } from './loop.ts'
-import { ownNote } from './origins.ts'
-import { chatSystemPrompt, localTime } from './prompts.ts'
+import { beginsTurn, ownNote } from './origins.ts'
+import { chatSystemPrompt, questionContext } from './prompts.ts'
+import { addContext, isDirectMedia, withTimes } from './question.ts'
 import { chatSink } from './sink.ts'
-
-/** Its messages never go to a chat model. */
-export const isDirectMedia = (message: ChatMessage) => message.source === 'media-direct'
 
 /** Puts the conversation before the model and lets it work until the answer stands. */
 export async function writeAnswer(
@@ -28,7 +26,7 @@ export async function writeAnswer(
   const info = await app.models.info(ref)
   const earlier = chat.messages.slice(0, chat.messages.indexOf(answer))
   const question = earlier.findLast((message) => message.role === 'user' && !isDirectMedia(message))
-  const userText = question?.role === 'user' ? question.text : ''
+  const userText = messageText(question)
 
   const library = await app.knowledge?.retrieveForChat(chat, userText)
   if (library?.sources.length) answer.sources = library.sources
@@ -36,19 +34,16 @@ export async function writeAnswer(
 
   const history = await historyToMessages(app, withTimes([...earlier, answer]), info, chat)
   const toolsOn = ref.provider !== 'hermes' && (options.toolsOn ?? settings.toolsEnabled)
-  const newest = history.findLast((message) => message.role === 'user')
-  const tools = toolsOn ? fitTools(app.tools.forMain(), info, newest) : []
-  const prompt = chatSystemPrompt(app, {
-    ref,
+  const tools = toolsOn ? fitTools(app.tools.forMain(), info, history) : []
+  const context = questionContext(app, {
     tools,
     userText,
-    chat,
-    chatId: chat.id,
-    projectId: chat.projectId,
     owner: chat.owner,
-    chatLanguage: chat.language,
     library: library?.block ?? '',
   })
+  const newest = history.findLast(beginsTurn)
+  if (newest && context) addContext(newest, context)
+  const prompt = chatSystemPrompt(app, chat, { ref, tools })
   const messages: ModelMessage[] = [{ role: 'system', content: prompt }, ...history]
   if (chat.pendingFeedbackNote) {
     const note = chat.pendingFeedbackNote
@@ -75,21 +70,6 @@ export async function writeAnswer(
   })
   const sources = registerSources(result.sources, attachmentSources(earlier))
   if (sources.length) answer.sources = sources
-}
-
-/**
- * The messages before the last, which is the running answer. The time at which an answer began stands at
- * the end of the message that it answers, also in later requests: these then repeat this one word for word,
- * and a model server reads only what is new.
- */
-function withTimes(messages: ChatMessage[]): ChatMessage[] {
-  const shown = messages.filter((message) => !isDirectMedia(message))
-  return shown.slice(0, -1).map((message, i) => {
-    const next = shown[i + 1]
-    if (message.role !== 'user' || next.role !== 'assistant') return message
-    const text = message.text || (message.attachments.length ? NO_WORDS : '')
-    return { ...message, text: `${text}\n\n${localTime(next.createdAt)}` }
-  })
 }
 
 /** The files of the message that is answered may be cited like any other source. */

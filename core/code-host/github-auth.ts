@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { App } from '../../common/app.ts'
+import { redactText } from '../../common/recovery.ts'
 import type { AccountStatus } from '../../common/state.ts'
 import { errorText } from '../../common/text.ts'
 import { config } from '../config.ts'
@@ -93,16 +94,19 @@ function lastLines(output: string): string {
   return lines.slice(-2).join(' ')
 }
 
+/** A failure names the source of the token that it is about; without one there is no token yet. */
 async function askWho(app: App): Promise<AccountStatus> {
+  let source: string | undefined
   try {
-    const { token, source } = await githubAuth(app)
+    const auth = await githubAuth(app)
+    source = auth.source
     const reply = await fetch(`${config.githubApi}/user`, {
-      headers: { Authorization: `Bearer ${token}`, 'User-Agent': 'Brennic-AI' },
+      headers: { Authorization: `Bearer ${auth.token}`, 'User-Agent': 'Brennic-AI' },
       signal: AbortSignal.timeout(REPORT_TIMEOUT),
     })
     const { login, message } = (await reply.json()) as { login?: string; message?: string }
-    return reply.ok ? { connected: true, login, source } : { connected: false, error: message }
+    return reply.ok ? { connected: true, login, source } : { connected: false, source, error: message }
   } catch (error) {
-    return { connected: false, error: errorText(error) }
+    return { connected: false, source, error: redactText(errorText(error)) }
   }
 }

@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises'
-import { extensionOf } from '../../common/files.ts'
+import { extensionOf, guessMime } from '../../common/files.ts'
 import type { Store } from '../store/store.ts'
 
 /** Bytes of all files within one export. */
@@ -16,22 +16,6 @@ export interface ExportedFile {
   id: string
   name?: string
   mime?: string
-}
-
-const MIME: Record<string, string> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  gif: 'image/gif',
-  webp: 'image/webp',
-  bmp: 'image/bmp',
-  svg: 'image/svg+xml',
-  mp4: 'video/mp4',
-  webm: 'video/webm',
-  mov: 'video/quicktime',
-  mp3: 'audio/mpeg',
-  wav: 'audio/wav',
-  ogg: 'audio/ogg',
 }
 
 /** The files that stand within a page, and those that could not. */
@@ -70,5 +54,6 @@ export class EmbeddedFiles {
 
 function mimeOf({ name, mime }: ExportedFile, path: string): string {
   if (mime && mime !== 'application/octet-stream') return mime
-  return MIME[extensionOf(name || path)] ?? 'application/octet-stream'
+  // Elsewhere such a drawing is no picture: models cannot take it.
+  return extensionOf(name || path) === 'svg' ? 'image/svg+xml' : guessMime(name || path)
 }

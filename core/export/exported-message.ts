@@ -1,4 +1,5 @@
 import { type CitationSource, formatCitation, validateMarkers } from '../../common/citations.ts'
+import { messageText } from '../../common/message-text.ts'
 import type { Attachment, ChatMessage, MessagePart, ToolPart } from '../../common/messages.ts'
 import type { ModelRef, Usage } from '../../common/models.ts'
 import type { ExportedFile } from './embed.ts'
@@ -41,7 +42,7 @@ export function readMessage(message: ChatMessage, { hide }: ExportSettings): Exp
     return { ...shared, heading: 'You', text: hide(text), sources: [], attachments, error: '' }
   }
   const { parts = [], model, usage, error } = message
-  const text = parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n')
+  const text = messageText(message)
   return {
     ...shared,
     heading: `Assistant (${model?.id ?? ''})`,

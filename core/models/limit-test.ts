@@ -1,6 +1,7 @@
 import type { App } from '../../common/app.ts'
 import { DEFAULT_AGENT_MODEL } from '../../common/default-model.ts'
 import type { KeyReport, LimitReport, LimitTestOptions } from '../../common/limit-test.ts'
+import { redactText } from '../../common/recovery.ts'
 import { errorText, safeJson } from '../../common/text.ts'
 import { config } from '../config.ts'
 import { routerHeaders } from './providers.ts'
@@ -82,7 +83,7 @@ async function sendOne(key: string, model: string, number: number): Promise<Outc
   } catch (error) {
     outcome.error = errorText(error)
   }
-  outcome.error = outcome.error.slice(0, MAX_ERROR_TEXT)
+  outcome.error = redactText(outcome.error).slice(0, MAX_ERROR_TEXT)
   outcome.ms = Date.now() - startedAt
   return outcome
 }

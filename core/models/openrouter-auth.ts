@@ -3,6 +3,7 @@ import { hostname } from 'node:os'
 import type { App } from '../../common/app.ts'
 import { uid } from '../../common/ids.ts'
 import type { LimitReport, LimitTestOptions } from '../../common/limit-test.ts'
+import { isTransientStatus, redactText } from '../../common/recovery.ts'
 import type { OpenRouterStatus } from '../../common/state.ts'
 import { errorText, safeJson } from '../../common/text.ts'
 import { config } from '../config.ts'
@@ -64,6 +65,7 @@ export class OpenRouterAuth {
     if (!reply.ok || !key) throw new Error(error?.message || `OpenRouter returned ${reply.status}`)
     this.app.store.setSecret('openrouterKey', key)
     this.keyInfo = null
+    this.app.events.emit('secrets', this.app.store.secretsPresent())
     announceStatus(this.app)
   }
 
@@ -78,7 +80,7 @@ export class OpenRouterAuth {
       return await report.v
     } catch (error) {
       if (this.keyInfo === report) this.keyInfo = null
-      return { connected: true, error: errorText(error) }
+      return { connected: true, error: redactText(errorText(error)) }
     }
   }
 
@@ -88,14 +90,17 @@ export class OpenRouterAuth {
   }
 }
 
-/** Fails when the router cannot be reached. */
+/** Fails when the router cannot say whether the key is good. */
 async function askAbout(key: string): Promise<OpenRouterStatus> {
   const reply = await fetch(`${config.openrouterApi}/key`, {
     headers: routerHeaders(key),
     signal: AbortSignal.timeout(REPORT_TIMEOUT),
   })
   const { data, error } = safeJson(await reply.text()) ?? {}
-  if (!reply.ok) return { connected: false, error: error?.message || `HTTP ${reply.status}` }
+  // Some services repeat the key that they refuse.
+  const refusal = redactText(error?.message || `HTTP ${reply.status}`)
+  if (isTransientStatus(reply.status)) throw new Error(refusal)
+  if (!reply.ok) return { connected: false, error: refusal }
   const { label, usage, limit, is_free_tier: freeTier } = data ?? {}
   return { connected: true, label, usage, limit, freeTier }
 }

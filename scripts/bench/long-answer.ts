@@ -24,7 +24,7 @@ const ROOT = join(import.meta.dirname, '..', '..')
 export async function benchLongAnswer(): Promise<void> {
   const dir = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
   const distDir = join(dir, 'interface')
-  await build({ root: ROOT, logLevel: 'error', build: { outDir: distDir } })
+  await build({ root: ROOT, logLevel: "error", build: { outDir: distDir, minify: !process.env.PROFILE } })
   const model = await startModelServer()
   config.openrouterApi = model.url
   const app = await createApp({ dataDir: join(dir, 'data'), bridge: fakeBridge(), distDir, port: 0 })
@@ -163,20 +163,17 @@ function message(index: number): ChatMessage {
 const longAnswer = () => Array.from({ length: SECTIONS }, (_, index) => section(index)).join('\n\n')
 
 /** Something of everything that an answer is made of. */
-const section = (number: number) => `## Part ${number}: what grows, and how fast
+const section = (number: number) => `## Part ${number}: how fast it grows
 
-The drive of part ${number} fills up as $U(t) = U_0 + g_{${number}}\\,t$, so the time that is left until it is nine tenths full is $t = \\frac{0.9\\,S - U_0}{g_{${number}}}$. Below that, **writing slows down** and the drive wears faster, as \`smartctl\` shows after a few weeks of measuring it every morning.
+It fills up as $U(t) = U_0 + g_{${number}}\\,t$, so $t = \\frac{0.9\\,S - U_0}{g_{${number}}}$ weeks are left. Below a tenth of free space **writing slows down**, as \`smartctl\` shows.
 
-- Measure what is used, once a week, at the same hour
-- Note it beside the *size* of the drive and the date
-- Order the next one when eight weeks are left
+- Measure what is used, once a week
+- Note it beside the *size* of the drive
 
 \`\`\`ts
 // How many weeks are left
-export function weeksLeft(size: number, used: number, growth = ${number}): number {
-  const free = 0.9 * size - used
-  return free > 0 ? Math.floor(free / growth) : 0
-}
+const free = 0.9 * size - used
+return free > 0 ? Math.floor(free / ${number}) : 0
 \`\`\`
 
 | Drive | Size | Used | Weeks |

@@ -50,7 +50,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     profile: join(folder, name),
     switches: [...switches, ...more],
   })
-  const windows = program && screen ? chromiumWindows(engine('window', screen.switches), screen.system) : undefined
+  const windows =
+    program && screen ? chromiumWindows(engine('window', screen.switches), screen.system) : undefined
   const pages = program ? hiddenPages(engine('pages', [`--user-agent=${userAgent}`])) : undefined
   screen?.server?.X.on('end', () => events.emit('sessionEnd'))
   if (IS_LINUX) void watchSession(() => events.emit('wake'))

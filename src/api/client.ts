@@ -19,6 +19,7 @@ const LONG = new RegExp(
     'writing/rewrite',
     'diagnostics/run',
     'local/start',
+    'openrouter/limit-test',
     'chats/[^/]+/(compact|suggest-tags)',
   ].join('|')})$`,
 )

@@ -43,7 +43,9 @@ export const settings: Slice<SettingsSlice> = (set, get) => {
 
     async saveSettings(patch) {
       const saved = await api<Settings>('/api/settings', { method: 'PUT', body: patch })
-      set((state) => ({ settings: takeSettings(state, saved) }))
+      // For all other keys the events may have brought something newer meanwhile.
+      const own = Object.fromEntries(Object.keys(patch).map((key) => [key, saved[key as keyof Settings]]))
+      set((state) => ({ settings: takeSettings(state, { ...saved, ...state.settings, ...own }) }))
     },
 
     updateKeyboardShortcuts(patch) {

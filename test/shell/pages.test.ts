@@ -16,7 +16,14 @@ beforeAll(async () => {
   delete process.env.DISPLAY
   const folder = await freshFolder()
   const icon = join(folder, 'none.png')
-  desktop = await startDesktop({ appName: 'Test', appId: 'test', icon, folder, args: [], userAgent: 'A test' })
+  desktop = await startDesktop({
+    appName: 'Test',
+    appId: 'test',
+    icon,
+    folder,
+    args: [],
+    userAgent: 'A test',
+  })
 })
 afterAll(() => desktop.end())
 

@@ -2,17 +2,23 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { Client } from '../client.ts'
 import { freshFolder } from '../start.ts'
-import { press, startScreen } from './screen.ts'
+import { OTHER, press, startScreen } from './screen.ts'
 
 /** The whole program as the person starts it. */
 const MAIN = join(import.meta.dirname, '..', '..', 'shell', 'main.ts')
 
+// The first start of all takes longest: the engine gets to know the interface.
+vi.setConfig({ testTimeout: 60_000 })
+const START = { timeout: 30_000 }
+
 let screen: Awaited<ReturnType<typeof startScreen>>
+let dir: string
 beforeAll(async () => {
   screen = await startScreen()
+  dir = await freshFolder()
 })
 afterAll(() => screen[Symbol.asyncDispose]())
 
@@ -41,9 +47,9 @@ class Program extends Client {
   }
 
   async enter(): Promise<void> {
-    const file = join(this.dir, 'session.json')
-    await expect.poll(() => existsSync(file), { timeout: 10_000 }).toBe(true)
-    const { port, token } = JSON.parse(readFileSync(file, 'utf8'))
+    const session = () => JSON.parse(readFileSync(join(this.dir, 'session.json'), 'utf8'))
+    await expect.poll(() => session().pid, START).toBe(this.child.pid)
+    const { port, token } = session()
     await this.connect(`http://127.0.0.1:${port}`, token)
   }
 
@@ -65,10 +71,9 @@ const leftBehind = (dir: string) =>
     }
   })
 
-const windowUp = () => expect.poll(screen.activeWindow, { timeout: 15_000 }).toContain('Brennic AI')
+const windowUp = () => expect.poll(screen.activeWindow, START).toContain('Brennic AI')
 
 test('a second start brings the window forward and ends; a SIGTERM saves everything and leaves nothing', async () => {
-  const dir = await freshFolder()
   await using program = new Program(dir)
   await windowUp()
   await program.enter()
@@ -89,14 +94,14 @@ test('a second start brings the window forward and ends; a SIGTERM saves everyth
 })
 
 test('the window comes back where it was, without the keyboard after a restart of the program’s own', async () => {
-  const dir = await freshFolder()
   const bounds = { x: 200, y: 100, width: 1000, height: 700 }
   const saved = { bounds, maximized: false, minimized: false, focused: true, hidden: false, relaunch: true }
   writeFileSync(join(dir, 'window-state.json'), JSON.stringify({ ...saved, at: Date.now() - 5 * 60_000 }))
+  await screen.otherProgram()
   await using program = new Program(dir)
-  await expect.poll(screen.windows, { timeout: 15_000 }).toBe(1)
+  await expect.poll(screen.windows, START).toBe(2)
   await expect.poll(() => program.savedWindow().relaunch).toBe(false)
-  expect(await screen.activeWindow()).toBe('')
+  expect(await screen.activeWindow()).toBe(OTHER)
 
   await program.enter()
   await program.put('/api/settings', { closeToTaskbar: false })
@@ -109,7 +114,6 @@ test('the window comes back where it was, without the keyboard after a restart o
 })
 
 test('Control+Q ends the program', async () => {
-  const dir = await freshFolder()
   await using program = new Program(dir)
   await windowUp()
   await press('ctrl+q')
@@ -118,9 +122,8 @@ test('Control+Q ends the program', async () => {
 })
 
 test('without a display everything runs but the window, and the address is printed', async () => {
-  const dir = await freshFolder()
   await using program = new Program(dir, [], { DISPLAY: '' })
-  await expect.poll(() => program.output, { timeout: 10_000 }).toContain('in your browser')
+  await expect.poll(() => program.output, START).toContain('in your browser')
   const [address] = program.output.match(/http\S+/)!
   expect((await fetch(address)).status).toBe(200)
   await program.enter()

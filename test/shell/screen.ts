@@ -3,6 +3,8 @@ import { once } from 'node:events'
 import { vi } from 'vitest'
 import { XServer } from '../../shell/desktop/x11/server.ts'
 
+export const OTHER = 'Other program'
+
 /** A screen of its own with a window manager; `process.env.DISPLAY` names it. */
 export async function startScreen(size = '1600x1000') {
   const options = ['-screen', '0', `${size}x24`, '-nolisten', 'tcp', '-displayfd', '3']
@@ -23,6 +25,24 @@ export async function startScreen(size = '1600x1000') {
     async activeWindow(): Promise<string> {
       const [id] = await server.read(root, '_NET_ACTIVE_WINDOW')
       return id ? (await server.readBytes(id, '_NET_WM_NAME')).toString() : ''
+    },
+    /** The person is at work in another program, which has the keyboard. */
+    async otherProgram(): Promise<void> {
+      const id = server.X.AllocID()
+      server.X.CreateWindow(id, root, 0, 0, 300, 200, 0, 0, 0, 0, {})
+      await server.write(id, 'WM_HINTS', 'WM_HINTS', [1, 1, 0, 0, 0, 0, 0, 0, 0])
+      server.X.ChangeProperty(
+        0,
+        id,
+        await server.atom('_NET_WM_NAME'),
+        await server.atom('UTF8_STRING'),
+        8,
+        OTHER,
+      )
+      server.X.MapWindow(id)
+      await vi.waitFor(async () => {
+        if ((await this.activeWindow()) !== OTHER) throw new Error('no keyboard yet')
+      })
     },
     /** How many windows the taskbar would show. */
     windows: async () => (await server.read(root, '_NET_CLIENT_LIST')).length,

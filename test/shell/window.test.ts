@@ -1,12 +1,15 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startDesktop } from '../../shell/desktop/start.ts'
 import { createBridge } from '../../shell/services/bridge.ts'
 import type { Shell } from '../../shell/shell.ts'
 import { createWindow, openWindow } from '../../shell/window/main-window.ts'
 import { type Bench, freshFolder, start } from '../start.ts'
 import { press, startScreen } from './screen.ts'
+
+/** The engine needs a while to get to know the interface. */
+const START_TIME = 60_000
 
 /** The window around a real core, in this process, so that the test can look into its page. */
 let screen: Awaited<ReturnType<typeof startScreen>>
@@ -25,22 +28,6 @@ const inPage = async (expression: string) => {
 
 const whatWasOpened = () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : [])
 
-async function open(args: string[] = []) {
-  const dataDir = bench.dir
-  const desktop = await startDesktop({
-    appName: 'Test',
-    appId: 'test',
-    icon: '',
-    folder: join(dataDir, 'engine'),
-    args,
-    userAgent: '',
-  })
-  const launch = { args, dataDir, dev: false, quiet: args.includes('--quiet'), toTray: args.includes('--tray') }
-  shell = { launch, desktop, core: bench.app } as unknown as Shell
-  shell.bridge = createBridge(shell)
-  await createWindow(shell)
-}
-
 beforeAll(async () => {
   screen = await startScreen()
   const bin = await freshFolder()
@@ -48,20 +35,35 @@ beforeAll(async () => {
   writeFileSync(join(bin, 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$@" >> '${opened}'\n`)
   chmodSync(join(bin, 'xdg-open'), 0o755)
   process.env.PATH = bin + delimiter + process.env.PATH
-})
-afterAll(() => screen[Symbol.asyncDispose]())
-beforeEach(async () => {
+
   bench = await start()
-})
-afterEach(async () => {
+  const dataDir = bench.dir
+  const folder = join(dataDir, 'engine')
+  const desktop = await startDesktop({
+    appName: 'Test',
+    appId: 'test',
+    icon: '',
+    folder,
+    args: [],
+    userAgent: '',
+  })
+  const launch = { args: [], dataDir, dev: false, quiet: false, toTray: false }
+  shell = { launch, desktop, core: bench.app } as unknown as Shell
+  shell.bridge = createBridge(shell)
+  await createWindow(shell)
+}, START_TIME)
+
+afterAll(async () => {
   shell.quitting = true
   await shell.desktop.end()
   await bench[Symbol.asyncDispose]()
+  await screen[Symbol.asyncDispose]()
 })
 
 test('links leave for the programs of the system, and the launch token never does', async () => {
-  await open()
-  const { id } = await (await bench.fetch('/api/upload?name=notes.txt', { method: 'POST', body: 'My notes' })).json()
+  const { id } = await (
+    await bench.fetch('/api/upload?name=notes.txt', { method: 'POST', body: 'My notes' })
+  ).json()
   const click = (href: string, more = '') =>
     inPage(`{
       const link = Object.assign(document.createElement('a'), { href: ${JSON.stringify(href)} })
@@ -88,13 +90,16 @@ test('links leave for the programs of the system, and the launch token never doe
   expect(await inPage('location.origin')).toBe(bench.url)
 
   await click(`/api/files/${id}?t=${bench.token}`, "link.target = '_blank'")
-  await expect.poll(screen.activeWindow, { timeout: 5000 }).toContain('notes.txt')
+  await expect.poll(screen.activeWindow, { timeout: 10_000 }).toContain('notes.txt')
   expect(whatWasOpened()).toHaveLength(wanted.length)
-  await expect(shell.bridge.openExternal(`${bench.url}/?t=${bench.token}`)).rejects.toThrow('inside the program')
+  await expect(shell.bridge.openExternal(`${bench.url}/?t=${bench.token}`)).rejects.toThrow(
+    'inside the program',
+  )
+  await press('alt+F4')
+  await expect.poll(screen.windows).toBe(1)
 })
 
 test('only the interface itself has the way to the program', async () => {
-  await open()
   expect(await inPage('Object.keys(brennicShell).slice(0, 3)')).toEqual(['isDesktop', 'platform', 'locale'])
   expect(await inPage(`brennicShell.copyText('Copied')`)).toBe(true)
   expect(await shell.desktop.readClipboard()).toBe('Copied')
@@ -106,8 +111,7 @@ test('only the interface itself has the way to the program', async () => {
   expect(inFrame).toBe('undefined')
 })
 
-test('no key brings the browser out', async () => {
-  await open()
+test('no key and no button brings the browser out', async () => {
   await press('ctrl+t', 'ctrl+n', 'ctrl+shift+n', 'ctrl+l', 'ctrl+p', 'ctrl+j', 'ctrl+u', 'ctrl+s', 'F1')
   await new Promise((resolve) => setTimeout(resolve, 1000))
   expect(await screen.windows()).toBe(1)
@@ -115,7 +119,6 @@ test('no key brings the browser out', async () => {
 })
 
 test('the window goes away when it is closed, and comes back as it was', async () => {
-  await open()
   shell.hasTray = true
   await inPage('window.mark = 1')
   await press('alt+F4')
@@ -128,21 +131,23 @@ test('the window goes away when it is closed, and comes back as it was', async (
 })
 
 test('a page whose process is killed comes back by itself, and the log says why', async () => {
-  await open()
   const { session } = (shell.window as any).page
   session.send('Page.crash').catch(() => {})
   const log = join(bench.dir, 'logs', 'window.log')
-  await expect.poll(() => existsSync(log) && readFileSync(log, 'utf8')).toMatch(/^\S+Z page process ended: \w+ \(exit \d+\)\n$/)
+  await expect
+    .poll(() => existsSync(log) && readFileSync(log, 'utf8'))
+    .toMatch(/^\S+Z page process ended: \w+ \(exit \d+\)\n$/)
   await expect.poll(() => inPage('typeof brennicShell').catch(() => ''), { timeout: 8000 }).toBe('object')
 })
 
 test('a core that does not answer is tried again, and no token reaches the log', async () => {
-  await open()
   const answer = bench.app.handle
   bench.app.handle = async (req) => void req.socket.destroy()
   await press('F5')
   const log = join(bench.dir, 'logs', 'window.log')
-  await expect.poll(() => existsSync(log) && readFileSync(log, 'utf8')).toMatch(/ page failed to load: ERR_EMPTY_RESPONSE \(-324\)\n$/)
+  await expect
+    .poll(() => existsSync(log) && readFileSync(log, 'utf8'))
+    .toMatch(/ page failed to load: ERR_EMPTY_RESPONSE \(-324\)\n$/)
   bench.app.handle = answer
   await expect.poll(() => inPage('typeof brennicShell').catch(() => ''), { timeout: 8000 }).toBe('object')
   expect(readFileSync(log, 'utf8')).not.toContain(bench.token)

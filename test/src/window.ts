@@ -13,11 +13,15 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { build } from 'vite'
-import { afterAll, beforeAll } from 'vitest'
+import { afterAll, beforeAll, vi } from 'vitest'
 import type { Bench } from '../start.ts'
+
+/** Where many tests run at once, a browser takes its time. */
+const PATIENCE = 60_000
 
 /** Builds the interface as it stands, once for a test file. The page that it opens is ready for typing. */
 export function builtWindow(): (bench: Bench) => Promise<Page> {
+  vi.setConfig({ testTimeout: PATIENCE, hookTimeout: PATIENCE })
   let distDir: string
   beforeAll(async () => {
     distDir = await mkdtemp(join(tmpdir(), 'brennic-window-'))

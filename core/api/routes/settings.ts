@@ -1,7 +1,11 @@
 import type { App } from '../../../common/app.ts'
+import { StatusError } from '../../../common/errors.ts'
 import type { Route } from '../route.ts'
 import { secretSlot, settingsSecretAllowed } from '../secret-slots.ts'
 import { keepOthersMemories, personalSettings, tenantSettingsPatch } from '../settings-view.ts'
+
+/** Services take keys in a header, which holds nothing else. */
+const SENDABLE = /^[ -~]*$/
 
 export function registerSettingsRoutes(route: Route, app: App): void {
   const { store, events } = app
@@ -17,8 +21,11 @@ export function registerSettingsRoutes(route: Route, app: App): void {
   route('PUT', '/api/secrets', ({ body, who }) => {
     for (const [name, value] of Object.entries(body)) {
       if (!settingsSecretAllowed(app, name, who)) continue
-      const slot = secretSlot(name, store.settings.localServers)
-      store.setSecret(slot, typeof value === 'string' ? value.trim() : '')
+      const text = typeof value === 'string' ? value.trim() : ''
+      if (name !== 'webSecret' && !SENDABLE.test(text)) {
+        throw new StatusError(400, 'This is not a key: it has characters that no key has. Copy it once more.')
+      }
+      store.setSecret(secretSlot(name, store.settings.localServers), text)
     }
     // Who is signed in is asked anew.
     app.openrouter.keyInfo = null

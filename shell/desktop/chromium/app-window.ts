@@ -17,13 +17,16 @@ const NET_ERRORS: Record<string, number> = {
   ERR_EMPTY_RESPONSE: -324,
 }
 /** What stands in the window until a failed page is loaded again. */
-const COVER = `data:text/html,${encodeURIComponent(`<!doctype html>
+const COVER = `<!doctype html>
 <title>Brennic AI</title>
-<meta name="color-scheme" content="dark light">
 <style>
-  html { height: 100%; display: grid; place-content: center; font: 14px system-ui; -webkit-app-region: drag }
+  html { height: 100%; display: grid; place-content: center; font: 14px system-ui; -webkit-app-region: drag;
+    color: #9ea3a0; background: #141615 }
 </style>
-One moment, the window is coming back.`)}`
+One moment, the window is coming back.`
+
+/** A page of ours without content. What a window opens with may be seen by others; its real address not. */
+export const EMPTY_PAGE = '/window.html'
 
 /** Another load took its place. */
 const REPLACED = 'ERR_ABORTED'
@@ -84,7 +87,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
       if (!this.leaving) this.emit('closing')
     })
     connection.on('Target.targetCrashed', ({ targetId: crashed, status, errorCode }) => {
-      if (crashed === targetId) this.fail(`page process ended: ${status} (exit ${errorCode})`)
+      if (crashed === targetId)
+        this.revive(`page process ended: ${status} (exit ${errorCode})`).catch(() => {})
     })
     session.once('closed', () => {
       frame.release()
@@ -99,6 +103,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
       reports: {
         key: (key) => this.emit('key', key),
         link: (url) => this.emit('link', url),
+        titleBar: (buttons) => void frame.coverMenu?.(buttons),
       },
     })
   }
@@ -135,14 +140,26 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     // The rest of the text may hold the address, and with it the launch token.
     const [reason] = errorText.replace(/^net::/, '').split(' ')
     const code = NET_ERRORS[reason]
-    if (reason !== REPLACED) this.fail(`page failed to load: ${reason}${code ? ` (${code})` : ''}`)
+    if (reason === REPLACED) return false
+    this.emit('failed', `page failed to load: ${reason}${code ? ` (${code})` : ''}`)
+    await this.cover().catch(() => {})
     return false
   }
 
-  /** Covers the engine's own words about the failure until the page is loaded again. */
-  private fail(reason: string): void {
+  private async cover(): Promise<void> {
+    const { session, targetId } = this.page
+    await session.send('Page.setDocumentContent', { frameId: targetId, html: COVER })
+  }
+
+  /** Gives a page whose process has ended a new one. */
+  private async revive(reason: string): Promise<void> {
     this.emit('failed', reason)
-    this.page.session.send('Page.navigate', { url: COVER }).catch(() => {})
+    const { session, frame } = this.page
+    // Elsewhere than at its own origin the engine would show an address bar.
+    await session.send('Page.navigate', { url: `${this.options.origin}${EMPTY_PAGE}` })
+    await this.cover()
+    // The keyboard stays with the engine's own buttons otherwise.
+    if (frame.state.focused) await session.send('Page.bringToFront')
   }
 
   async close(): Promise<void> {

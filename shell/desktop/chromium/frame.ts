@@ -1,6 +1,13 @@
 import type { Rect, ShowOptions, Size, WindowState } from '../desktop.ts'
 import type { Connection } from './protocol.ts'
 
+/** What the engine draws over the page's upper right corner, and the title bar's colour. */
+export interface TitleButtons {
+  width: number
+  height: number
+  color: [red: number, green: number, blue: number]
+}
+
 /** A window around a page, as the window system handles it. */
 export interface Frame {
   /** As last seen. */
@@ -11,6 +18,8 @@ export interface Frame {
   show(options: ShowOptions): Promise<void>
   hide(): Promise<void>
   minimize(): Promise<void>
+  /** Takes the engine's own menu out of the title bar. */
+  coverMenu?(buttons: TitleButtons): Promise<void>
   /** The window has gone. */
   release(): void
 }

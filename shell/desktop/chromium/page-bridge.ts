@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { errorText } from '../../../common/text.ts'
 import type { PageBridge } from '../desktop.ts'
+import type { TitleButtons } from './frame.ts'
 import { pageScript } from './page-script.js'
 import type { Connection, Session } from './protocol.ts'
 
@@ -31,7 +32,11 @@ interface Options {
   /** Without one the page gets no `brennicShell`. */
   bridge?: PageBridge
   /** What the page script itself reports. */
-  reports: { key(key: 'quit' | 'reload'): void; link(url: string): void }
+  reports: {
+    key(key: 'quit' | 'reload'): void
+    link(url: string): void
+    titleBar(buttons: TitleButtons): void
+  }
 }
 
 /**

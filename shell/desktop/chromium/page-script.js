@@ -79,6 +79,21 @@ export function pageScript({ origin, wire, inlet, browserKeys, bridge }) {
   // With that, only a window that is about to close asks; the program answers.
   addEventListener('beforeunload', (event) => event.preventDefault())
 
+  // What the engine draws into the title bar: a menu of its own, then the window's buttons.
+  const overlay = navigator.windowControlsOverlay
+  const tellTitleBar = () => {
+    const bar = document.querySelector('meta[name=theme-color]')
+    if (!overlay?.visible || !bar) return
+    const paint = new OffscreenCanvas(1, 1).getContext('2d')
+    paint.fillStyle = bar.content
+    paint.fillRect(0, 0, 1, 1)
+    const { right, height } = overlay.getTitlebarAreaRect()
+    const [red, green, blue] = paint.getImageData(0, 0, 1, 1).data
+    tell('titleBar', { width: innerWidth - right, height, color: [red, green, blue] })
+  }
+  addEventListener('load', tellTitleBar)
+  overlay?.addEventListener('geometrychange', tellTitleBar)
+
   if (!bridge) return
   const waiting = new Map()
   const listeners = new Map()
@@ -113,6 +128,7 @@ export function pageScript({ origin, wire, inlet, browserKeys, bridge }) {
     bar.name = 'theme-color'
     bar.content = color
     document.head.append(bar)
+    tellTitleBar()
   }
   const members = [
     ...Object.entries(bridge.values),

@@ -4,15 +4,13 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { Limiter } from '../../../common/limits.ts'
 import type { DesktopWindow, WindowOptions } from '../desktop.ts'
-import { AppWindow, type OpenedPage } from './app-window.ts'
+import { AppWindow, EMPTY_PAGE, type OpenedPage } from './app-window.ts'
 import { type Engine, type EngineOptions, startEngine } from './engine.ts'
 import type { WindowSystem } from './frame.ts'
 import type { Connection } from './protocol.ts'
 
 /** By this name window managers know the program's windows. */
 export const WINDOW_CLASS = 'brennic-ai'
-/** A page of ours without content. What a window opens with may be seen by others; its real address not. */
-const EMPTY_PAGE = '/window.html'
 const DEVELOPER_TOOLS = 'devtools:'
 
 const SWITCHES = [
@@ -72,14 +70,17 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
 /** Opens a window of the interface, which the engine knows as an installed app; the first time it is not. */
 async function launchApp(connection: Connection, origin: string, url: string): Promise<void> {
   const manifestId = `${origin}/`
+  // Each time: a start that was cut short may have left an app that opens as a browser's tab.
+  const standAlone = () =>
+    connection.send('PWA.changeAppUserSettings', { manifestId, displayMode: 'standalone' })
   try {
-    await connection.send('PWA.launch', { manifestId, url })
+    await standAlone()
   } catch {
     await connection.send('PWA.install', { manifestId, installUrlOrBundleUrl: `${origin}${EMPTY_PAGE}` })
     removeMenuEntry(manifestId)
-    await connection.send('PWA.changeAppUserSettings', { manifestId, displayMode: 'standalone' })
-    await connection.send('PWA.launch', { manifestId, url })
+    await standAlone()
   }
+  await connection.send('PWA.launch', { manifestId, url })
 }
 
 /** The engine puts what it installs into the person's menu, where it would start without the program. */

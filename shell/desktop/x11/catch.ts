@@ -1,7 +1,8 @@
 import type { XEvent } from 'x11'
 import { eventMask, type XServer } from './server.ts'
 
-const PATIENCE = 10_000
+/** The first window of all takes longest: the engine gets to know the interface before it opens it. */
+const PATIENCE = 60_000
 /** A window that says nothing of itself for so long is none of ours. */
 const SILENCE = 1000
 

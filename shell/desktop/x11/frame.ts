@@ -1,4 +1,4 @@
-import type { Frame } from '../chromium/frame.ts'
+import type { Frame, TitleButtons } from '../chromium/frame.ts'
 import type { Rect, ShowOptions, Size, WindowState } from '../desktop.ts'
 import { answer, eventMask, type XServer } from './server.ts'
 
@@ -37,6 +37,10 @@ const MINIMUM = 5
 
 /** Who asks for a window to become the active one; a program's own wish may be refused. */
 const THE_PERSON = 2
+
+/** The engine's menu stands left of the window's buttons. */
+const MENU_WIDTH = 58
+const NORTH_EAST = 3
 
 /** Where an engine's window is drawn: each screen pixel is 1 / `scale` units. */
 export interface XWindow {
@@ -180,7 +184,33 @@ export function xFrame(server: XServer, { id, scale, minimum }: XWindow, changed
     await server.write(id, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', words)
   }
 
+  let cover: number | undefined
+
+  /** A patch in the title bar's colour: the menu could turn the window into a browser's, or uninstall it. */
+  async function coverMenu({ width, height, color: [red, green, blue] }: TitleButtons): Promise<void> {
+    const [room, size] = await Promise.all([shadow(), answer<Size>((done) => X.GetGeometry(id, done))])
+    const patch = {
+      x: size.width - room.right - Math.round(width * scale),
+      y: room.top,
+      width: Math.round(Math.min(width, MENU_WIDTH) * scale),
+      height: Math.round(height * scale),
+    }
+    const backgroundPixel = ((0xff << 24) | (red << 16) | (green << 8) | blue) >>> 0
+    if (cover === undefined) {
+      cover = X.AllocID()
+      // What the pointer does here never reaches the engine.
+      const { ButtonPress, ButtonRelease, PointerMotion } = eventMask
+      const values = { winGravity: NORTH_EAST, eventMask: ButtonPress | ButtonRelease | PointerMotion }
+      X.CreateWindow(cover, id, patch.x, patch.y, patch.width, patch.height, 0, 0, 0, 0, values)
+      X.MapWindow(cover)
+    }
+    X.ConfigureWindow(cover, patch)
+    X.ChangeWindowAttributes(cover, { backgroundPixel })
+    X.ClearArea(cover, 0, 0, 0, 0, 0)
+  }
+
   return {
+    coverMenu,
     get state() {
       return state
     },

@@ -1,3 +1,4 @@
+/// <reference path="./x11.d.ts" />
 import x11, { type Callback, type XClient, type XDisplay, type XEvent } from 'x11'
 
 export const { eventMask } = x11

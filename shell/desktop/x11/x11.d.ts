@@ -32,7 +32,11 @@ declare module 'x11' {
       visual?: number,
       values?: Record<string, unknown>,
     ): void
-    ChangeWindowAttributes(id: number, values: { eventMask?: number; overrideRedirect?: boolean }): void
+    ChangeWindowAttributes(
+      id: number,
+      values: { eventMask?: number; overrideRedirect?: boolean; backgroundPixel?: number },
+    ): void
+    ClearArea(id: number, x: number, y: number, width: number, height: number, exposures: 0 | 1): void
     ReparentWindow(id: number, parent: number, x: number, y: number): void
     ConfigureWindow(id: number, values: { x?: number; y?: number; width?: number; height?: number }): void
     DestroyWindow(id: number): void

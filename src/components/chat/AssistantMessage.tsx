@@ -1,5 +1,5 @@
 import { LampDesk, Link, Monitor } from 'lucide-react'
-import { useCallback, useState } from 'react'
+import { memo, useCallback, useState } from 'react'
 import type { ProviderName } from '../../../common/models.ts'
 import { useAppStore } from '../../store/store.ts'
 import { SourcesDrawer } from '../reply/SourcesDrawer.tsx'
@@ -13,7 +13,7 @@ import { Entries } from './registry/Entries.tsx'
 import { type AnswerProps, answerMarks, answerNotes } from './registry/messages.ts'
 
 /** What the assistant wrote and did, and what can be done with it. */
-export function AssistantMessage(props: AnswerProps) {
+export const AssistantMessage = memo(function AssistantMessage(props: AnswerProps) {
   const { message, chatId, isLast } = props
   const { id, parts, status, sources, bookmark } = message
   const isLive = status === 'streaming'
@@ -66,7 +66,7 @@ export function AssistantMessage(props: AnswerProps) {
       {!isLive && <AnswerFooter {...props} />}
     </div>
   )
-}
+})
 
 const PLACES: Partial<Record<ProviderName, string>> = { local: '· this PC', hermes: '· Hermes Agent' }
 

@@ -14,7 +14,6 @@ export interface ChatViewProps extends PaneControls, Pick<ComposerProps, 'sendTo
   /** Of a pane in split view; otherwise the open chat shows. */
   chatId?: string
   paneIndex?: number
-  focused?: boolean
   /** The focus came into the pane. */
   onFocus?(): void
 }
@@ -47,7 +46,7 @@ function useMissingChat(chatId: string | null): void {
   const isMissing = useShownChat(chatId, () => true) === undefined
   const isConnected = useAppStore((state) => state.connection === 'open')
   useEffect(() => {
-    if (isMissing && isConnected)
+    if (chatId && isMissing && isConnected)
       useAppStore
         .getState()
         .loadPaneChat(chatId)

@@ -1,4 +1,4 @@
-import { type CSSProperties, memo } from 'react'
+import { type CSSProperties, memo, useState } from 'react'
 import { messageText } from '../../../common/message-text.ts'
 import type { ChatMessage } from '../../../common/messages.ts'
 import { messageElementId } from '../../constants.ts'
@@ -22,12 +22,13 @@ interface MessageProps {
 export const Message = memo(function Message(props: MessageProps) {
   const { message, chatId, index, count, isNear, isTabStop, onFocus } = props
   const [isDrawn, place] = useDrawn(isNear)
+  const [height] = useState(() => guessHeight(message))
   return (
     <article
       ref={place}
       id={messageElementId(message.id)}
       className="message"
-      style={{ '--height': `${guessHeight(message)}px` } as CSSProperties}
+      style={{ '--height': `${height}px` } as CSSProperties}
       aria-label={messageAriaLabel(message, index, count)}
       aria-posinset={index + 1}
       aria-setsize={count}

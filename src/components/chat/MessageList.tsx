@@ -1,5 +1,5 @@
 import { ArrowDown } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, startTransition, useEffect, useRef, useState } from 'react'
 import type { ChatMessage } from '../../../common/messages.ts'
 import { ELEMENT_IDS } from '../../constants.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -9,6 +9,7 @@ import { isTypingTarget } from '../frame/shortcuts/typing.ts'
 import { IconButton } from '../widgets/buttons.tsx'
 import { useFollowing } from './following.ts'
 import { useJumps } from './jumps.ts'
+import { useKeptFocus } from './kept-focus.ts'
 import { Message } from './Message.tsx'
 import { type BarProps, bars } from './registry/bars.ts'
 import { Entries } from './registry/Entries.tsx'
@@ -17,6 +18,7 @@ import { useShownChat } from './shown.ts'
 const NONE: ChatMessage[] = []
 /** So many of the newest messages are drawn at once, the others when they come near. */
 const DRAWN_AT_ONCE = 4
+const SHOWN_AT_ONCE = 30
 
 /** Where each key leads from message `index` of `count`. */
 const KEYS: Record<string, (index: number, count: number) => number> = {
@@ -34,8 +36,10 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
   const hasId = useAppStore(({ split }) => paneIndex === null || split.focused === paneIndex)
   const { view, content, isAway, toEnd, leaveEnd } = useFollowing()
   const count = messages.length
-  useJumps(chatId, count > 0, view, leaveEnd)
+  const start = useStart(count)
+  useJumps(chatId, count > 0 && !start, view, leaveEnd)
   useOwnMessages(messages, toEnd)
+  useKeptFocus(view)
 
   const [chosen, choose] = useState(0)
   const current = Math.min(chosen, count - 1)
@@ -66,18 +70,21 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
       >
         <div ref={content}>
           <Entries of={bars.beforeMessages} chatId={chatId} paneIndex={paneIndex} />
-          {messages.map((message, index) => (
-            <Message
-              key={message.id}
-              message={message}
-              chatId={chatId!}
-              index={index}
-              count={count}
-              isNear={index >= count - DRAWN_AT_ONCE}
-              isTabStop={index === current}
-              onFocus={choose}
-            />
-          ))}
+          {messages.slice(start).map((message, offset) => {
+            const index = start + offset
+            return (
+              <Message
+                key={message.id}
+                message={message}
+                chatId={chatId!}
+                index={index}
+                count={count}
+                isNear={index >= count - DRAWN_AT_ONCE}
+                isTabStop={index === current}
+                onFocus={choose}
+              />
+            )
+          })}
           {isRead && !count && <Entries of={bars.emptyChat} chatId={chatId} paneIndex={paneIndex} />}
         </div>
       </section>
@@ -86,6 +93,15 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
       )}
     </div>
   )
+}
+
+/** The first message to show: at once the newest ones, and all of them as soon as there is time. */
+function useStart(count: number): number {
+  const [isAll, setAll] = useState(false)
+  useEffect(() => {
+    if (count) startTransition(() => setAll(true))
+  }, [count])
+  return isAll ? 0 : Math.max(0, count - SHOWN_AT_ONCE)
 }
 
 /** Whoever sends something wants to see what becomes of it, wherever they were reading. */

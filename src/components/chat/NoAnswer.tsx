@@ -3,6 +3,7 @@ import type { ModelRef } from '../../../common/models.ts'
 import type { AppStatus } from '../../../common/state.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
+import { focusMessageBox } from '../composer/focus.ts'
 import { dialogs } from '../frame/registry/dialogs.ts'
 import { canOpen } from '../frame/registry/entry.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
@@ -11,7 +12,9 @@ import { telling } from '../widgets/telling.ts'
 
 /** Why a model of this provider cannot answer now; nothing when it can. */
 const REASONS: Record<ModelRef['provider'], (status: AppStatus) => string | false> = {
-  openrouter: ({ openrouter }) => !openrouter.connected && 'its account is not connected yet',
+  openrouter: ({ openrouter: { connected, error } }) =>
+    !connected &&
+    (error ? 'the saved key of its account is not accepted' : 'its account is not connected yet'),
   local: ({ local }) => !local.up && 'no local model server is running',
   hermes: ({ hermes }) => !hermes.up && 'its agent server is not running',
 }
@@ -26,9 +29,13 @@ export function NoAnswer({ chatId }: { chatId: string | null }) {
   if (!reason) return null
 
   const { setModelForChat, setUi } = useAppStore.getState()
-  const local = status.local.up && !isLimitedWebUser(web) ? status.local.models[0] : undefined
+  const local = isLimitedWebUser(web) ? undefined : status.local.models[0]
   const settings = canOpen(dialogs.settings, web)
-  const openTab = (settingsTab: string) => setUi({ settings: true, settingsTab })
+
+  async function takeLocal({ provider, id, server }: ModelRef): Promise<void> {
+    if (await telling(setModelForChat(chatId, { provider, id, server }))) focusMessageBox()
+  }
+
   return (
     <div className="notice" data-tone="warn" role="status">
       <p>
@@ -36,31 +43,29 @@ export function NoAnswer({ chatId }: { chatId: string | null }) {
       </p>
       <div className="actions">
         {local && (
-          <ActionButton
-            size="sm"
-            variant="primary"
-            icon={Monitor}
-            onClick={() => {
-              const { provider, id, server } = local
-              return telling(setModelForChat(chatId, { provider, id, server }))
-            }}
-          >
+          <ActionButton size="sm" variant="primary" icon={Monitor} onClick={() => takeLocal(local)}>
             Use {modelLabel(local, models)} on this PC
           </ActionButton>
         )}
         {settings && (
-          <>
-            <ActionButton
-              size="sm"
-              variant={local ? 'default' : 'primary'}
-              onClick={() => openTab('accounts')}
-            >
-              Connect an account
-            </ActionButton>
-            <ActionButton size="sm" onClick={() => openTab('models')}>
-              Choose models
-            </ActionButton>
-          </>
+          <ActionButton
+            size="sm"
+            variant={local ? 'default' : 'primary'}
+            onClick={() => setUi({ settings: true, settingsTab: 'accounts' })}
+          >
+            Connect an account
+          </ActionButton>
+        )}
+        {settings && !local && !isLimitedWebUser(web) && (
+          <ActionButton
+            size="sm"
+            icon={Monitor}
+            onClick={() =>
+              setUi({ settings: true, settingsTab: 'models', settingsSection: 'Local model servers' })
+            }
+          >
+            Use a model on this PC
+          </ActionButton>
         )}
       </div>
     </div>

@@ -36,6 +36,7 @@ export function PinnedMessages({ chatId }: BarProps) {
               type="button"
               className="row"
               aria-label="Jump to pinned message"
+              aria-description={messageText(message).slice(0, MAX_TEXT)}
               onClick={() => setUi({ jumpMsgId: message.id })}
             >
               <span>

@@ -7,6 +7,7 @@ import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { inputClass } from '../widgets/fields.tsx'
 import { useEscape } from '../widgets/layers.ts'
 import { telling } from '../widgets/telling.ts'
+import { useFocusBack } from './kept-focus.ts'
 import { regenerate } from './regenerate.ts'
 
 const MAX_NOTE = 500
@@ -106,9 +107,10 @@ interface NoteFormProps {
 
 function NoteForm({ id, note, setNote, isSaving, onSave, onClose }: NoteFormProps) {
   const t = useUiText()
+  const form = useFocusBack<HTMLDivElement>()
   useEscape(true, onClose)
   return (
-    <div className="note-form">
+    <div ref={form} className="note-form">
       <label htmlFor={id}>{QUESTION}</label>
       <textarea
         autoFocus

@@ -64,7 +64,6 @@ export function SplitView() {
             <ChatView
               chatId={chatId}
               paneIndex={pane}
-              focused={pane === focused}
               expanded={pane === expanded}
               onFocus={() => setFocusedPane(pane)}
               onExpand={(pane) => setExpanded(pane === expanded ? null : pane)}

@@ -1,5 +1,5 @@
 import { Pencil } from 'lucide-react'
-import { useState } from 'react'
+import { memo, useState } from 'react'
 import { api } from '../../api/client.ts'
 import { IconButton } from '../widgets/buttons.tsx'
 import { telling } from '../widgets/telling.ts'
@@ -14,7 +14,7 @@ import { SavedButtons } from './SavedButtons.tsx'
 import { useIsBusy } from './shown.ts'
 
 /** What the person wrote. */
-export function UserMessage({ message, chatId }: QuestionProps) {
+export const UserMessage = memo(function UserMessage({ message, chatId }: QuestionProps) {
   const { id, text, attachments, queued, bookmark } = message
   const [isEditing, setEditing] = useState(false)
   return (
@@ -47,7 +47,7 @@ export function UserMessage({ message, chatId }: QuestionProps) {
       )}
     </div>
   )
-}
+})
 
 function EditButton({ chatId, onClick }: { chatId: string; onClick(): void }) {
   return useIsBusy(chatId) ? null : <IconButton icon={Pencil} label="Edit message" onClick={onClick} />

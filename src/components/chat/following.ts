@@ -4,9 +4,10 @@ import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from '
 const NEAR_END = 80
 /** In milliseconds: so long after the person reached for the text, nothing pulls it away from them. */
 const HELD = 300
-/** The part of the way to the end that each frame takes, and the pixels from which on it jumps. */
-const GLIDE = 0.25
+/** In milliseconds: after it, a third of the way to the end is left. In pixels: from there on it jumps. */
+const GLIDE = 60
 const FAR = 300
+const FRAME = 16
 const UNFOLDS = ':is([aria-expanded], summary)'
 
 export interface Following {
@@ -46,6 +47,7 @@ export function useFollowing(): Following {
     let top = 0
     let heldUntil = 0
     let frame = 0
+    let drawnAt = 0
 
     const hold = () => {
       heldUntil = performance.now() + HELD
@@ -63,18 +65,22 @@ export function useFollowing(): Following {
       if (target instanceof Element && target.closest(UNFOLDS)) hold()
     }
 
-    const approach = () => {
+    const approach = (now: number) => {
       frame = 0
       if (!isFollowing.current) return
       const rest = distance()
-      if (performance.now() < heldUntil) return follow(rest < NEAR_END)
+      if (now < heldUntil) return follow(rest < NEAR_END)
       const isStill = rest > FAR || rest < 2 || getComputedStyle(scroller).getPropertyValue('--calm') === '0s'
-      scroller.scrollTop += isStill ? rest : Math.ceil(rest * GLIDE)
+      const share = 1 - Math.exp(-Math.max(FRAME, now - drawnAt) / GLIDE)
+      scroller.scrollTop += isStill ? rest : Math.ceil(rest * share)
       top = scroller.scrollTop
+      drawnAt = now
       if (!isStill) frame = requestAnimationFrame(approach)
     }
     const onGrown = () => {
-      if (!frame) approach()
+      if (frame) return
+      drawnAt = performance.now()
+      approach(drawnAt)
     }
 
     const observer = new ResizeObserver(onGrown)

@@ -1,14 +1,14 @@
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef } from 'react'
+import { type ClipboardEvent, type KeyboardEvent, useEffect } from 'react'
 import { ELEMENT_IDS, MESSAGE_BOX, paneMessageBox } from '../../constants.ts'
 import { useUiText } from '../../i18n/language.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useComposer } from './state.ts'
 
 export function TextBox({ isDraggedOver }: { isDraggedOver: boolean }) {
-  const { text, setText, pane, isFocused, isAnswering, uploadFiles, send } = useComposer()
+  const { text, setText, pane, isFocused, isAnswering, box, uploadFiles, send } = useComposer()
   const enterSends = useAppStore((state) => state.settings?.sendOnEnter !== false)
   const t = useUiText()
-  const box = useFocus()
+  useFocus()
 
   function press(event: KeyboardEvent): void {
     // That Enter ends a word of an input method.
@@ -18,8 +18,10 @@ export function TextBox({ isDraggedOver }: { isDraggedOver: boolean }) {
   }
 
   function paste(event: ClipboardEvent): void {
-    const files = [...event.clipboardData.files]
-    if (!files.length) return
+    const { files, types } = event.clipboardData
+    // Office programs add a picture of every text and table that they copy.
+    const isText = types.includes('text/plain') && types.includes('text/html')
+    if (!files.length || isText) return
     event.preventDefault()
     void uploadFiles(files)
   }
@@ -47,13 +49,11 @@ export function TextBox({ isDraggedOver }: { isDraggedOver: boolean }) {
 }
 
 /** The box takes the focus when it appears and when something is quoted; in split view only the focused pane's. */
-function useFocus() {
-  const { isFocused } = useComposer()
+function useFocus(): void {
+  const { isFocused, box } = useComposer()
   const quote = useAppStore((state) => state.pendingQuote)
-  const box = useRef<HTMLTextAreaElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a pane that gets the focus has it where the person put it
   useEffect(() => {
     if (isFocused) box.current!.focus()
   }, [quote])
-  return box
 }

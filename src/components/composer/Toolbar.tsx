@@ -2,6 +2,7 @@ import { CornerDownLeft } from 'lucide-react'
 import { api } from '../../api/client.ts'
 import { useUiText } from '../../i18n/language.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
+import { SendToAll } from './controls/SendToAll.tsx'
 import { controls } from './registry/controls.ts'
 import { useComposer } from './state.ts'
 
@@ -24,6 +25,7 @@ export function Toolbar() {
           {t('stop')}
         </ActionButton>
       )}
+      <SendToAll />
       <ActionButton
         size="sm"
         variant="primary"

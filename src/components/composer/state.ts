@@ -1,4 +1,4 @@
-import { createContext, useContext, useState } from 'react'
+import { createContext, type RefObject, useContext, useState } from 'react'
 import type { SendOptions } from '../../store/messages.ts'
 import type { Attachments } from './attachments.ts'
 import type { SetDraft } from './draft.ts'
@@ -17,6 +17,8 @@ export interface ComposerState extends Attachments {
   isAnswering: boolean
   text: string
   setText: SetDraft
+  /** The text area. */
+  box: RefObject<HTMLTextAreaElement | null>
   options: AnswerOptions
   setOptions(change: AnswerOptions): void
   canSend: boolean

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { FileMeta } from '../../../common/files.ts'
 import { useAppStore } from '../../store/store.ts'
 import { isSettled, isUploaded, useAttachments } from './attachments.ts'
@@ -16,6 +16,7 @@ export function useComposerState(props: ComposerProps): ComposerState {
   const isAnswering = useAppStore((state) => !!chatId && !!state.busy[chatId])
   const quote = useAppStore((state) => (isFocused ? state.pendingQuote : null))
 
+  const box = useRef<HTMLTextAreaElement>(null)
   const [toolsOn, setToolsOn] = useFollowing(useAppStore((state) => state.settings?.toolsEnabled ?? true))
   const [wishes, setWishes] = useState<AnswerOptions>({})
   const { clearAttachments, ...files } = useAttachments(chatId, isFocused)
@@ -26,6 +27,7 @@ export function useComposerState(props: ComposerProps): ComposerState {
 
   function send(): void {
     if (!canSend) return
+    box.current?.focus()
     setText('')
     clearAttachments()
     if (quote) useAppStore.getState().clearPendingQuote()
@@ -47,6 +49,7 @@ export function useComposerState(props: ComposerProps): ComposerState {
     isAnswering,
     text,
     setText,
+    box,
     options: { ...wishes, toolsOn },
     setOptions({ toolsOn: tools, ...others }) {
       if (tools !== undefined) setToolsOn(tools)

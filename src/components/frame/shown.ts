@@ -31,17 +31,24 @@ export function toggleSidebar(state: AppState): void {
   state.setUi(gaveWay ? { sidebar: true, right: null } : { sidebar: !state.ui.sidebar })
 }
 
-/** In a narrow window the chat list is a drawer, which closes when something was chosen in it. */
+/**
+ * In a narrow window the chat list is a drawer, which closes when something was chosen in it. It is back in its
+ * place when the window is wide again.
+ */
 export function useDrawer(): void {
   const isNarrow = useIsMobile()
   useEffect(() => {
     if (!isNarrow) return
     const { setUi } = useAppStore.getState()
     setUi({ sidebar: false })
-    return useAppStore.subscribe(({ ui, chatId }, before) => {
+    const stop = useAppStore.subscribe(({ ui, chatId }, before) => {
       if (!ui.sidebar) return
       if (chatId !== before.chatId) setUi({ sidebar: false, right: null })
       else if (ui.right !== before.ui.right) setUi({ sidebar: false })
     })
+    return () => {
+      stop()
+      setUi({ sidebar: true })
+    }
   }, [isNarrow])
 }

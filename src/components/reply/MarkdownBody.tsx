@@ -8,7 +8,7 @@ import { FencedBlock } from './FencedBlock.tsx'
 import { Link, SourceMark } from './links.tsx'
 import { marks } from './marks.ts'
 import { Picture } from './Picture.tsx'
-import { openSyntax, syntax } from './syntax.ts'
+import { syntax } from './syntax.ts'
 import { EditableTable } from './table/EditableTable.tsx'
 
 const views: Components = {
@@ -40,7 +40,7 @@ export const MarkdownBody = memo(function MarkdownBody({ text, isOpen, highlight
   return (
     <Markdown
       components={views}
-      remarkPlugins={isOpen ? openSyntax : syntax}
+      remarkPlugins={syntax}
       rehypePlugins={isOpen ? whileOpen : (plugins as Plugins)}
     >
       {text}

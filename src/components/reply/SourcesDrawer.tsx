@@ -60,7 +60,9 @@ function OpenSources({ sources: given, selectedN, excerpts, onClose, onSelect }:
     <>
       <header>
         <h2>Sources{sources.length > 0 && ` (${sources.length})`}</h2>
-        <Badge tone={current?.verified ? 'ok' : 'warn'}>{current?.verified ? 'Verified' : 'Unverified'}</Badge>
+        <Badge tone={current?.verified ? 'ok' : 'warn'}>
+          {current?.verified ? 'Verified' : 'Unverified'}
+        </Badge>
         <IconButton icon={X} label="Close sources" onClick={onClose} />
       </header>
       {current ? (
@@ -89,12 +91,11 @@ function OpenSources({ sources: given, selectedN, excerpts, onClose, onSelect }:
         <div className="empty">
           <strong>No sources</strong>
           <p>
-            This message has no registry entries. Numbers like [99] written without a source are shown as plain
-            text.
+            This message has no registry entries. Numbers like [99] written without a source are shown as
+            plain text.
           </p>
         </div>
       )}
     </>
   )
 }
-

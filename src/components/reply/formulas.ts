@@ -1,12 +1,12 @@
 /**
  * Formulas, between the signs that models write: `$…$` and `\(…\)` stand in the line, `$$…$$` and `\[…\]`
- * stand apart and may have lines of their own.
+ * stand apart.
  *
  * "$5 and $10" is money: no blank stands just inside single dollar signs, and no digit behind them. An escaped
  * "\[12\]" is a number in brackets.
  */
 import type { CompileContext, Token } from 'mdast-util-from-markdown'
-import type { Code, Construct, State, Tokenizer, TokenType } from 'micromark-util-types'
+import type { Code, Construct, Effects, State, TokenizeContext, TokenType } from 'micromark-util-types'
 import type {} from 'remark-parse'
 import type { Processor } from 'unified'
 
@@ -15,102 +15,187 @@ const BACKSLASH = 92
 const FORMULA = 'formula' as TokenType
 const FORMULA_LINE = 'formulaLine' as TokenType
 
-const CLOSING = ['$', ')', ']']
-/** What is closed and yet no formula. */
-const MONEY = /^\$(?!\$)(\\[\s\S]|[^\\$])*\$$/
-const NUMBER = /^\\\[\d+\\\]$/
-const IN_LINE = [/^\$(?![\s$])(\\[\s\S]|[^\\$])*(?<!\s)\$$/, /^\\\((\\[^)]|[^\\])+\\\)$/]
-const APART = [/^\$\$(\\[\s\S]|\$(?!\$)|[^\\$])+\$\$$/, /^\\\[(\\[^\]]|[^\\])+\\\]$/]
+/** What closes a formula, by what opened it. */
+const CLOSING: Record<string, string> = { $: '$', $$: '$$', '\\(': '\\)', '\\[': '\\]' }
+const BLOCKS = ['$$', '\\[']
 
-/**
- * A plugin of the Markdown parser. While the text is still being written (`isOpen`), a formula at its end may
- * have begun and go on.
- */
-export function formulas(this: Processor, isOpen = false): void {
+/** A plugin of the Markdown parser. */
+export function formulas(this: Processor): void {
   const data = this.data()
-  const inLine: Construct = { name: 'formula', tokenize: tokenizer(false, false) }
-  // Concrete: a line of it that begins with "-" or ">" is neither list nor quote.
-  const block: Construct = { name: 'formulaBlock', tokenize: tokenizer(true, isOpen), concrete: true }
   data.micromarkExtensions = [
     ...(data.micromarkExtensions ?? []),
-    {
-      flow: { [DOLLAR]: block, [BACKSLASH]: block },
-      text: { [DOLLAR]: inLine, [BACKSLASH]: inLine },
-    },
+    { flow: { [DOLLAR]: block, [BACKSLASH]: block }, text: { [DOLLAR]: inLine, [BACKSLASH]: inLine } },
   ]
   data.fromMarkdownExtensions = [
     ...(data.fromMarkdownExtensions ?? []),
-    { enter: { formula: enterFormula }, exit: { formula: exitFormula } },
+    { enter: { formula: enterFormula }, exit: { formulaLine: exitLine, formula: exitFormula } },
   ]
 }
 
-/** `isBlock`: the formula has its lines for itself. */
-function tokenizer(isBlock: boolean, isOpen: boolean): Tokenizer {
-  const shapes = isBlock ? APART : [...IN_LINE, ...APART]
-  const opening = isBlock ? /^(\$(\$|$)|\\(\[|$))/ : /^(\$|\\([([]|$))/
+/** Openings that nothing closes, of one paragraph: looking again for each of them could take minutes. */
+const unclosed = new WeakMap<TokenizeContext, Set<string>>()
 
-  return function (effects, ok, nok) {
-    let text = ''
-    let last = ''
-    let isInLine = false
+const inLine: Construct = {
+  name: 'formula',
+  // The last two signs of "$$$" open nothing.
+  previous: (code) => code !== DOLLAR,
+  tokenize(effects, ok, nok) {
+    const taker = takerOf(effects)
+    const hopeless = unclosed.get(this) ?? new Set()
+    unclosed.set(this, hopeless)
+    let opening = ''
+    let isClosed: Reader
 
     const start: State = (code) => {
       effects.enter(FORMULA)
+      return open(code)
+    }
+    const open: State = (code) => {
+      const char = charOf(code)
+      if (code !== null && (!opening || CLOSING[opening + char])) {
+        opening += char
+        taker.take(code)
+        return open
+      }
+      const isOpened = CLOSING[opening] && !hopeless.has(opening) && char !== '$'
+      if (!isOpened || (opening === '$' && !char.trim())) return nok(code)
+      isClosed = readerOf(opening)
       return read(code)
     }
-
     const read: State = (code) => {
-      // The quote or the list item around the formula has ended.
-      if (isBlock && last === '\n' && this.parser.lazy[this.now().line]) return nok(code)
-      if (CLOSING.includes(last)) {
-        if (NUMBER.test(text)) return nok(code)
-        if (shapes.some((shape) => shape.test(text))) return isBlock ? restOfLine(code) : afterwards(code)
-        if (MONEY.test(text)) return nok(code)
+      if (code === null) {
+        hopeless.add(opening)
+        return nok(code)
       }
-      if (code === null) return isOpen && text.includes('\n') ? end(code) : nok(code)
-      if (isBlock && isLineEnd(code)) {
-        if (this.interrupt) return end(code)
-        if (/\n\s*$/.test(text)) return nok(code)
-      }
-      last = charOf(code)
-      text += last
-      if (text.length < 3 && !opening.test(text)) return nok(code)
-      take(code)
-      return read
+      taker.take(code)
+      return isClosed(charOf(code)) ? end : read
     }
-
-    const afterwards: State = (code) =>
-      text[1] !== '$' && text[0] === '$' && /\d/.test(charOf(code)) ? nok(code) : end(code)
-
-    const restOfLine: State = (code) => {
-      if (code === null || isLineEnd(code)) return end(code)
-      if (charOf(code) !== ' ') return nok(code)
-      take(code)
-      return restOfLine
-    }
-
     const end: State = (code) => {
-      endLine()
+      const isMoney = opening === '$' && (!isClosed.last.trim() || /\d/.test(charOf(code)))
+      if (isMoney || isClosed.isNumber) return nok(code)
+      taker.endLine()
       effects.exit(FORMULA)
       return ok(code)
     }
+    return start
+  },
+}
 
-    /** The parser wants line ends as tokens of their own. */
-    const take = (code: Code) => {
-      if (isLineEnd(code)) endLine()
-      if (isLineEnd(code)) effects.enter('lineEnding')
-      else if (!isInLine) effects.enter(FORMULA_LINE)
-      effects.consume(code)
-      isInLine = !isLineEnd(code)
-      if (!isInLine) effects.exit('lineEnding')
+/**
+ * A formula with lines of its own. One that has begun with its signs alone in a line goes on until it is closed,
+ * as fenced code does; any other has to end in its first line.
+ */
+const block: Construct = {
+  name: 'formulaBlock',
+  // A line of it that begins with "-" or ">" is neither list nor quote.
+  concrete: true,
+  tokenize(effects, ok, nok) {
+    const taker = takerOf(effects)
+    let opening = ''
+    let isClosed: Reader
+    let isEmpty = true
+    let isFirstLine = true
+    /** Only blanks may follow it in its line. */
+    let isOver = false
+
+    const start: State = (code) => {
+      effects.enter(FORMULA)
+      return open(code)
     }
-
-    const endLine = () => {
-      if (isInLine) effects.exit(FORMULA_LINE)
-      isInLine = false
+    const open: State = (code) => {
+      opening += charOf(code)
+      if (code === null || !BLOCKS.some((signs) => signs.startsWith(opening))) return nok(code)
+      taker.take(code)
+      if (opening.length < 2) return open
+      isClosed = readerOf(opening)
+      return read
+    }
+    const read: State = (code) => {
+      if (code === null || isLineEnd(code)) return endOfLine(code)
+      const char = charOf(code)
+      taker.take(code)
+      if (isClosed(char)) isOver = true
+      else if (char !== ' ') isOver = isEmpty = false
+      return read
+    }
+    const endOfLine: State = (code) => {
+      if (isFirstLine && !isEmpty && (!isOver || isClosed.isNumber)) return nok(code)
+      isFirstLine = false
+      if (isOver || code === null || this.interrupt) return end(code)
+      taker.endLine()
+      return effects.attempt(nextLine, read, end)(code)
+    }
+    const end: State = (code) => {
+      taker.endLine()
+      effects.exit(FORMULA)
+      return ok(code)
     }
     return start
+  },
+}
+
+/** Fails where the quote or the list item around the formula has ended. */
+const nextLine: Construct = {
+  partial: true,
+  tokenize(effects, ok, nok) {
+    return (code) => {
+      if (code === null) return nok(code)
+      effects.enter('lineEnding')
+      effects.consume(code)
+      effects.exit('lineEnding')
+      return (code) => (this.parser.lazy[this.now().line] ? nok(code) : ok(code))
+    }
+  },
+}
+
+/** Takes characters into tokens; the parser wants line ends as tokens of their own. */
+function takerOf(effects: Effects) {
+  let isInLine = false
+  const endLine = () => {
+    if (isInLine) effects.exit(FORMULA_LINE)
+    isInLine = false
   }
+  const take = (code: Code) => {
+    if (isLineEnd(code)) {
+      endLine()
+      effects.enter('lineEnding')
+      effects.consume(code)
+      effects.exit('lineEnding')
+      return
+    }
+    if (!isInLine) effects.enter(FORMULA_LINE)
+    isInLine = true
+    effects.consume(code)
+  }
+  return { take, endLine }
+}
+
+/** Takes one character after the other and tells when the formula is closed. */
+interface Reader {
+  (char: string): boolean
+  /** The last character before the closing signs. */
+  last: string
+  /** Nothing but a number stands in the brackets. */
+  isNumber: boolean
+}
+
+function readerOf(opening: string): Reader {
+  const closing = CLOSING[opening]
+  /** The signs before, as far as they may belong to closing ones; a backslash takes the next sign with it. */
+  let held = ''
+  const read: Reader = (char) => {
+    const signs = held + char
+    held = char === '\\' && held !== '\\' ? char : char === '$' && held === '' ? char : ''
+    if (signs === closing || (closing === '$' && signs === '$')) return true
+    if (signs !== '\\') {
+      read.isNumber &&= /^\d$/.test(signs)
+      read.last = char
+    }
+    return false
+  }
+  read.last = ''
+  read.isNumber = opening === '\\['
+  return read
 }
 
 const isLineEnd = (code: Code) => code !== null && code < -2
@@ -118,18 +203,29 @@ const isLineEnd = (code: Code) => code !== null && code < -2
 const charOf = (code: Code) =>
   code === null ? '' : code < -2 ? '\n' : code < 0 ? ' ' : String.fromCharCode(code)
 
+type FormulaNode = { type: 'formula'; lines: string[]; data?: Record<string, unknown> }
+
 function enterFormula(this: CompileContext, token: Token): void {
-  this.enter({ type: 'formula' } as never, token)
+  this.enter({ type: 'formula', lines: [] } as never, token)
+}
+
+/** Line by line, so that the signs of a quote around the formula stay out of it. */
+function exitLine(this: CompileContext, token: Token): void {
+  const formula = this.stack.at(-1) as unknown as FormulaNode
+  formula.lines.push(this.sliceSerialize(token))
 }
 
 function exitFormula(this: CompileContext, token: Token): void {
-  const source = this.sliceSerialize(token).trimEnd()
-  const className = [/^(\$\$|\\\[)/.test(source) ? 'math-display' : 'math-inline']
+  const formula = this.stack.at(-1) as unknown as FormulaNode
+  const source = formula.lines.join('\n').trimEnd()
   const value = source.replace(/^(\$\$?|\\[([])/, '').replace(/(\$\$?|\\[)\]])$/, '')
-  this.stack.at(-1)!.data = {
-    hName: 'code',
-    hProperties: { className },
-    hChildren: [{ type: 'text', value }],
-  }
+  const isBlock = BLOCKS.some((signs) => source.startsWith(signs))
+  formula.data = value.trim()
+    ? {
+        hName: 'code',
+        hProperties: { className: [isBlock ? 'math-display' : 'math-inline'] },
+        hChildren: [{ type: 'text', value }],
+      }
+    : { hName: 'p', hChildren: [{ type: 'text', value: source }] }
   this.exit(token)
 }

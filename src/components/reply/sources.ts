@@ -19,5 +19,7 @@ export const sourceKindLabel = ({ kind }: CitationSource) =>
 /** Empty for what is no time. */
 export function formatLocalDateTime(time: number | undefined): string {
   const date = new Date(time ?? Number.NaN)
-  return Number.isNaN(date.getTime()) ? '' : date.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+  return Number.isNaN(date.getTime())
+    ? ''
+    : date.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 }

@@ -14,5 +14,3 @@ function noFootnotes(this: Processor): void {
 
 /** What replies are written in: Markdown with GitHub's tables and task lists, and formulas. */
 export const syntax: PluggableList = [remarkGfm, noFootnotes, formulas]
-/** The same for a text that is still being written. */
-export const openSyntax: PluggableList = [remarkGfm, noFootnotes, [formulas, true]]

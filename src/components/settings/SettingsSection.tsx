@@ -1,4 +1,12 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
+import { useAppStore } from '../../store/store.ts'
+
+declare module '../../store/screen.ts' {
+  interface Ui {
+    /** The title of the section that the settings open at, ready for typing; without one they open at the top. */
+    settingsSection?: string
+  }
+}
 
 export interface SettingsSectionProps {
   title: string
@@ -9,8 +17,18 @@ export interface SettingsSectionProps {
 }
 
 export function SettingsSection({ title, desc, right, children }: SettingsSectionProps) {
+  const isWanted = useAppStore((state) => state.ui.settingsSection === title)
+  const section = useRef<HTMLElement>(null)
+  useEffect(() => {
+    if (!isWanted) return
+    section.current!.scrollIntoView()
+    const field = section.current!.querySelector('input')
+    field?.focus({ preventScroll: true })
+    field?.select()
+    useAppStore.getState().setUi({ settingsSection: undefined })
+  }, [isWanted])
   return (
-    <section className="section" aria-label={title}>
+    <section ref={section} className="section" aria-label={title}>
       <header className="settings-heading">
         <h3>{title}</h3>
         {right}

@@ -38,9 +38,9 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   const [isEditing, setEditing] = useState(false)
   const button = useRef<HTMLButtonElement>(null)
 
-  const leave = ({ type, currentTarget, ...event }: PointerEvent | FocusEvent) => {
-    const goesTo = 'relatedTarget' in event ? (event.relatedTarget as Node | null) : null
-    if (!currentTarget.contains(goesTo) && !currentTarget.matches(':hover, :focus-within')) setNear(false)
+  const leave = ({ currentTarget, relatedTarget }: PointerEvent | FocusEvent) => {
+    const staysInside = relatedTarget instanceof Node && currentTarget.contains(relatedTarget)
+    if (!staysInside && !currentTarget.matches(':hover, :focus-within')) setNear(false)
   }
   const stopEditing = () => {
     setEditing(false)
@@ -82,8 +82,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
       >
         <StateIcon chat={chat} isBusy={isBusy} />
         <span>
-          {title}
-          {chat.tags.length > 0 && <em>#{chat.tags.join(' #')}</em>}
+          {title} {chat.tags.length > 0 && <em>#{chat.tags.join(' #')}</em>}
           <Origin {...props} />
         </span>
         {chat.archived && <Badge>Archived</Badge>}

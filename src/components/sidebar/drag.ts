@@ -29,7 +29,11 @@ export const dropPlace = {
     mark(event, true)
   },
   onDragLeave(event: DragEvent) {
-    if (!event.currentTarget.contains(event.relatedTarget as Node | null)) mark(event, false)
+    const { currentTarget, relatedTarget } = event
+    if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) mark(event, false)
   },
-  onDrop: (event: DragEvent) => mark(event, false),
+  onDrop(event: DragEvent) {
+    event.preventDefault()
+    mark(event, false)
+  },
 }

@@ -1,5 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { focusMessageBox } from '../composer/focus.ts'
 import { useEscape } from './layers.ts'
 
 export interface ModalProps {
@@ -34,7 +35,11 @@ function OpenModal({ label, onClose, className = '', children }: ModalProps) {
       // Whoever has moved the focus on purpose keeps it.
       const active = document.activeElement
       const isOurs = !active || active === document.body || ownLayer.contains(active)
-      if (isOurs && focusedBefore instanceof HTMLElement) focusedBefore.focus({ preventScroll: true })
+      if (!isOurs) return
+      if (focusedBefore instanceof HTMLElement && focusedBefore.isConnected)
+        focusedBefore.focus({ preventScroll: true })
+      // What opened it may have done its work and gone.
+      else focusMessageBox()
     }
   }, [focusedBefore])
 
@@ -76,7 +81,7 @@ const tabStops = (place: Element | null) =>
   )
 
 const EndStop = ({ onReach }: { onReach(from: EventTarget | null): void }) => (
-  // biome-ignore lint/a11y/noNoninteractiveTabindex: it passes the focus on
+  // biome-ignore lint/a11y: it only passes the focus on
   <span tabIndex={0} onFocus={(event) => onReach(event.relatedTarget)} />
 )
 

@@ -60,7 +60,8 @@ export function IconButton({
     <button
       type="button"
       className={`icon-button ${active ? 'active' : ''} ${className}`}
-      style={{ '--icon': `${size / 16}rem` } as CSSProperties}
+      // Half in rem: it grows with the text, but stays inside its button.
+      style={{ '--icon': `calc(${size / 32}rem + ${size / 2}px)` } as CSSProperties}
       aria-label={label}
       title={label}
       {...rest}

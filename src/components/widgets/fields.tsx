@@ -97,6 +97,7 @@ export interface SwitcherProps {
 /** A few ways to see the same thing, side by side. */
 export function Switcher({ value, onChange, options, label }: SwitcherProps) {
   return (
+    // biome-ignore lint/a11y/useSemanticElements: these are buttons, not fields
     <span className="switcher" role="group" aria-label={label}>
       {options.map((option) => (
         <button

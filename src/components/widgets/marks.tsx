@@ -24,7 +24,11 @@ export function Spinner({ size = 14 }: { size?: number }) {
 }
 
 export function Kbd({ children }: { children: ReactNode }) {
-  return <kbd className="key">{children}</kbd>
+  return (
+    <kbd className="key" dir="ltr">
+      {children}
+    </kbd>
+  )
 }
 
 /** How far something has come, from 0 to 1; `label` says the same in words. */

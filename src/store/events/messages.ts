@@ -1,6 +1,7 @@
 import type { Chat } from '../../../common/chats.ts'
 import { messageText } from '../../../common/message-text.ts'
-import type { AssistantMessage, ChatMessage, MessagePart } from '../../../common/messages.ts'
+import type { AssistantMessage, ChatMessage, MessagePart, ToolPart } from '../../../common/messages.ts'
+import type { RecoveryCard } from '../../../common/recovery.ts'
 import { announceText } from '../announcer.ts'
 import { patchMessage, patchPart, withField, withSummaries } from '../lists.ts'
 import { notify } from '../notices.ts'
@@ -66,6 +67,15 @@ export const messageEvents: StoreHandlers = {
     announceReply(get(), chatId)
   },
 
+  'recovery.explained'({ chatId, msgId, partId, recovery }, set) {
+    if (!chatId || !msgId) return
+    changeChat(set, chatId, (chat) =>
+      patchMessage(chat, msgId, (message) =>
+        message.role === 'assistant' ? withCard(message, partId, recovery) : message,
+      ),
+    )
+  },
+
   'chat.feedback': ({ chatId, msgId, feedback }, set) =>
     changeChat(set, chatId, (chat) => withField(chat, msgId, 'feedback', feedback)),
 
@@ -91,6 +101,16 @@ const changePart = (chat: Chat, msgId: string, index: number, change: (part: Mes
   patchMessage(chat, msgId, (message) =>
     message.role === 'assistant' ? patchPart(message, index, change) : message,
   )
+
+/** The card belongs to one step, or to the whole answer. */
+function withCard(message: AssistantMessage, partId: string | undefined, recovery: RecoveryCard) {
+  const index = message.parts.findIndex((part) => part.type === 'tool' && part.id === partId)
+  if (index < 0) return { ...message, recovery }
+  return patchPart(message, index, (part) => {
+    const step = part as ToolPart
+    return { ...step, meta: { ...step.meta, recovery } }
+  })
+}
 
 /** A known message stays in its place, but for one that waited: it is sent now, after what came before. */
 function placeMessage(chat: Chat, message: ChatMessage): Chat {

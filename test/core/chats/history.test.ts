@@ -89,6 +89,13 @@ test('only the model that thought gets its thoughts back, each with its own step
   ])
 })
 
+test('what a model called one after the other is not shown to it as called at once', async () => {
+  const at = (startedAt: number, endedAt?: number) => ({ startedAt, endedAt })
+  const parts = [tool('T1', at(1, 3)), tool('T2', at(1, 5)), tool('T3', at(6, 7)), tool('T4', at(8))]
+  const calls = (await convert([answer('a', parts)])).filter((message) => message.startsWith('assistant'))
+  expect(calls).toEqual(['assistant T1 T2', 'assistant T3', 'assistant T4'])
+})
+
 test('history starts after the last checkpoint, unless what it covers is gone', async () => {
   const messages = [user('1'), answer('2', [text('Two')]), user('3'), user('4')]
   const checkpoint = (throughMsgId: string) =>

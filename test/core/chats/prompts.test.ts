@@ -5,7 +5,12 @@ import { normalizeEntry } from '../../../common/memory.ts'
 import type { MemoryEntry } from '../../../common/settings.ts'
 import { memoryBlock } from '../../../core/chats/prompts/memories.ts'
 import { tutorPromptBlock } from '../../../core/chats/prompts/tutor.ts'
-import { agentSystemPrompt, chatSystemPrompt, mainSystemPrompt } from '../../../core/chats/prompts.ts'
+import {
+  agentSystemPrompt,
+  chatSystemPrompt,
+  mainSystemPrompt,
+  questionContext,
+} from '../../../core/chats/prompts.ts'
 import { Store } from '../../../core/store/store.ts'
 import { freshFolder } from '../../start.ts'
 
@@ -37,15 +42,10 @@ const tools = (...names: string[]) => names.map((name) => ({ name }))
 
 function chatPrompt(names: string[]) {
   const chat = app.store.createChat(app.store.settings.chatModel, null, null, { personaId: 'persona1' })
-  return chatSystemPrompt(app, {
-    ref: chat.model,
-    tools: tools(...names),
-    userText: 'Hi',
-    chat,
-    chatId: chat.id,
-    library: '\n\n## Library sources',
-  })
+  return chatSystemPrompt(app, chat, { ref: chat.model, tools: tools(...names) })
 }
+const found = (names: string[]) =>
+  questionContext(app, { tools: tools(...names), userText: 'Hi', library: '\n\n## Library sources' })
 
 test('the blocks of a chat stand in their order', () => {
   expect(headings(chatPrompt(['web_search', 'save_playbook']))).toEqual([
@@ -53,15 +53,17 @@ test('the blocks of a chat stand in their order', () => {
     'User instructions',
     'Things you remember (approved memories)',
     'Playbooks',
-    'Saved playbooks',
     'Reply language',
-    'Prompt library',
     'Canvas',
     'Project: X',
-    'Library sources',
-    'People',
     'Tutor mode (Socratic)',
     'Persona: Ada',
+  ])
+  expect(headings(found(['save_playbook']))).toEqual([
+    'Saved playbooks',
+    'Prompt library',
+    'Library sources',
+    'People',
   ])
 })
 
@@ -77,10 +79,10 @@ test('what fails or is switched off is left out, and the rest stays', () => {
     'Reply language',
     'Canvas',
     'Project: X',
-    'Library sources',
     'Tutor mode (Socratic)',
     'Persona: Ada',
   ])
+  expect(headings(found([]))).toEqual(['Library sources'])
 })
 
 test('only tools that the request carries are promised', () => {

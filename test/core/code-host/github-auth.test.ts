@@ -59,7 +59,7 @@ test('the client shows a code, and its login is then ours', async () => {
   it.app.store.setSecret('githubToken', 'saved')
   expect(await github.whoami()).toMatchObject({ login: 'ada' })
   github.user = null
-  expect(await github.whoami()).toEqual({ connected: false, error: 'Bad credentials' })
+  expect(await github.whoami()).toEqual({ connected: false, source: 'saved token', error: 'Bad credentials' })
 })
 
 test('a sign-in that fails says why', async () => {

@@ -57,8 +57,12 @@ test('a small window keeps the most needed tools, as many as the question leaves
   const info = { provider: 'local', id: 'm', context: 32_768 } as ModelInfo
   const connector = (tokens: number) => fakeTool('mail__read', { description: 'x'.repeat(tokens * 3.6) })
   const recall = new ToolRegistry({} as App).forMain().filter(({ name }) => name === 'recall_tool_result')
-  const kept = (tokens: number, asked: number) =>
-    names(fitTools([connector(tokens), ...recall], info, { role: 'user', content: 'x'.repeat(asked * 3.6) }))
+  const kept = (tokens: number, asked: number) => {
+    // What was asked stays in the conversation, and so does its need for room.
+    const questions = ['x'.repeat(asked * 3.6), 'And then?']
+    const conversation = questions.map((content) => ({ role: 'user' as const, content }))
+    return names(fitTools([connector(tokens), ...recall], info, conversation))
+  }
 
   expect(kept(15_000, 10)).toEqual(['mail__read', 'recall_tool_result'])
   expect(kept(17_000, 10)).toEqual(['recall_tool_result'])

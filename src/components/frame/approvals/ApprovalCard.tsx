@@ -24,7 +24,7 @@ export function ApprovalCard({ request }: { request: ApprovalRequest }) {
     <article className="approval float" data-tone="warn" role="alertdialog" aria-label={nameOf(request)}>
       <header>
         <TriangleAlert />
-        <strong className={request.remotePc ? '' : 'truncate'} title={title}>
+        <strong dir="auto" className={request.remotePc ? '' : 'truncate'} title={title}>
           {title}
         </strong>
         <Badge tone="warn">{request.risk}</Badge>
@@ -33,7 +33,8 @@ export function ApprovalCard({ request }: { request: ApprovalRequest }) {
       {detail && <pre dir="auto">{detail}</pre>}
       {request.allowAll && (
         <p>
-          You won't be asked again for 30 days: your web chats can run any action, including on your linked PCs.
+          You won't be asked again for 30 days: your web chats can run any action, including on your linked
+          PCs.
         </p>
       )}
       <footer>

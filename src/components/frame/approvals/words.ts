@@ -13,7 +13,10 @@ const TITLES: Record<string, string | undefined> = {
   submit: 'Submit this form?',
 }
 
-export function titleOf(request: ApprovalRequest, { chats, split }: Pick<AppState, 'chats' | 'split'>): string {
+export function titleOf(
+  request: ApprovalRequest,
+  { chats, split }: Pick<AppState, 'chats' | 'split'>,
+): string {
   const { risk, tool, chatId } = request
   const title = TITLES[risk] ?? `Allow ${tool.replaceAll('_', ' ')}${whereOf(request)}?`
   if (!chatId) return title

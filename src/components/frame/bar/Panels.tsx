@@ -39,7 +39,13 @@ export function Panels() {
       <PanelButton panel="agents" icon={Bot} word={t('agents')} name="agents" title="Agents" />
       <PanelButton panel="people" icon={Users} word="People" name="People panel" title="People" />
       <SplitButton />
-      <PanelButton panel="github" icon={GitPullRequest} word="PRs" name="pull requests" title="Pull requests" />
+      <PanelButton
+        panel="github"
+        icon={GitPullRequest}
+        word="PRs"
+        name="pull requests"
+        title="Pull requests"
+      />
       <PanelButton panel="workflows" icon={Workflow} word="Workflows" name="workflows" title="Workflows" />
       <PanelButton panel="schedule" icon={CalendarClock} word="Schedule" name="schedule" title="Schedule" />
     </div>
@@ -96,6 +102,7 @@ function DeckButton() {
 
 function SplitButton() {
   const isSplit = useAppStore((state) => state.split.chatIds.length > 1)
+  const hasSecond = useAppStore((state) => state.chats.length > 1)
   const { toggleSplit } = useAppStore.getState()
   return (
     <BarButton
@@ -103,6 +110,7 @@ function SplitButton() {
       word="Split view"
       label="Split view"
       aria-pressed={isSplit}
+      disabled={!isSplit && !hasSecond}
       onClick={() => telling(toggleSplit())}
     />
   )

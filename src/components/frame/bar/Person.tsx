@@ -28,7 +28,7 @@ export function Person() {
   if (!web) return null
   return (
     <>
-      <span className="word person" title={`${web.user} · ${web.orgName}`}>
+      <span className="word mx-2" title={`${web.user} · ${web.orgName}`}>
         <strong>{web.name}</strong> · {web.orgName}
       </span>
       <a className="icon-button" href="/auth/logout" aria-label="Sign out" title="Sign out">

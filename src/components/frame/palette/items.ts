@@ -70,8 +70,9 @@ export function modelItems({ models, web }: AppState): PaletteItem[] {
   }))
 }
 
-export const chatItems = ({ chats }: AppState): PaletteItem[] =>
-  chats.slice(0, MAX_CHATS).map((chat) => chatItem({ ...chat, snippet: chat.preview }))
+export function chatItems({ chats }: AppState): PaletteItem[] {
+  return chats.slice(0, MAX_CHATS).map((chat) => chatItem({ ...chat, snippet: chat.preview }))
+}
 
 const chatItem = ({ id, title, snippet }: FoundChat): PaletteItem => ({
   id: `open-chat:${id}`,

@@ -28,7 +28,10 @@ export function rankCommands(
 }
 
 /** Every word must be found somewhere. */
-export function scorePaletteItem(query: string, { title, keywords }: Pick<PaletteItem, 'title' | 'keywords'>) {
+export function scorePaletteItem(
+  query: string,
+  { title, keywords }: Pick<PaletteItem, 'title' | 'keywords'>,
+) {
   const scores = wordsOf(query).map((word) =>
     scorePaletteWord(word, title.toLowerCase(), keywords.toLowerCase()),
   )

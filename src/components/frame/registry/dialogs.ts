@@ -13,6 +13,7 @@ export interface Dialog extends Openable {
   isOpen(state: AppState): boolean
 }
 
+/** The top bar has buttons for `search` (`ui.searchOpen`), `findFiles` and `decks`, which appear with them. */
 export const dialogs: Record<string, Dialog | undefined> = {
   palette: {
     isOpen: (state) => state.paletteOpen,

@@ -13,6 +13,10 @@ export interface Panel extends Openable {
   width?: number
 }
 
+/**
+ * The top bar has buttons for `browser`, `gallery`, `research`, `agents`, `people`, `github`, `workflows` and
+ * `schedule`, which appear with them.
+ */
 export const panels: Record<string, Panel | undefined> = {
   // shelf: { view: later(() => import('../../panels/ShelfPanel.tsx'), 'ShelfPanel') },
 }

@@ -1,11 +1,18 @@
+import { ELEMENT_IDS } from '../../../constants.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { useIsSidebarShown } from '../shown.ts'
 import { focusElement } from './focus-element.ts'
 import { skipLinks } from './help.ts'
 
-/** The first things in the tab order; each shows while it has the focus. */
+/** The first things in the tab order; each shows while it has the focus. Closed places have none. */
 export function SkipLinks() {
+  const openPanel = useAppStore((state) => state.ui.right)
+  const hasChatList = useIsSidebarShown()
+  const isOpen = ({ panel, target }: (typeof skipLinks)[number]) =>
+    panel ? panel === openPanel : hasChatList || target !== ELEMENT_IDS.chatList
   return (
     <nav className="skip-links" aria-label="Skip links">
-      {skipLinks.map(({ target, label }) => (
+      {skipLinks.filter(isOpen).map(({ target, label }) => (
         <a
           key={target}
           className="button sm"

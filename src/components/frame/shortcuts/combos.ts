@@ -22,7 +22,12 @@ export const bindingKeyNames = [
   ...Array.from({ length: 12 }, (_, index) => `f${index + 1}`),
 ]
 
-const partsOf = (combo: string) => combo.trim().toLowerCase().split('+').map((part) => part.trim())
+const partsOf = (combo: string) =>
+  combo
+    .trim()
+    .toLowerCase()
+    .split('+')
+    .map((part) => part.trim())
 
 /** One way to write each combination; empty for what is none. */
 export function normalizeCombo(combo: unknown): string {

@@ -5,6 +5,8 @@ import { isModalOpen } from '../../widgets/Modal.tsx'
 import { telling } from '../../widgets/telling.ts'
 import { openSettings } from '../open-settings.ts'
 import { commands } from '../registry/commands.ts'
+import { dialogs } from '../registry/dialogs.ts'
+import { canOpen } from '../registry/entry.ts'
 import { normalizeCombo } from './combos.ts'
 import { focusElement } from './focus-element.ts'
 import { findHelpShortcut, skipLinks } from './help.ts'
@@ -19,12 +21,14 @@ const ALWAYS: Record<string, string> = {
   'ctrl+k': 'toggle-palette',
   'ctrl+/': 'open-shortcuts',
   'ctrl+shift+/': 'open-shortcuts', // where "/" itself takes Shift
+  'ctrl+shift+f': 'find-files',
 }
 
 /** What has keys but stands in no list of commands. */
-const KEYS_ONLY: Record<string, (state: AppState) => void> = {
+const KEYS_ONLY: Record<string, (state: AppState) => unknown> = {
   'toggle-palette': ({ togglePalette }) => togglePalette(),
   'open-settings': (state) => openSettings(state),
+  'find-files': ({ web, setUi }) => canOpen(dialogs.findFiles, web) && setUi({ findFiles: true }),
 }
 
 /** Runs the command whose keys were pressed. What this person does not have stays without effect. */

@@ -11,7 +11,10 @@ export interface KeyScope {
 }
 
 /** Whether a plain key ("?", "]", Home) may act; Escape always may, as long as nobody has answered it. */
-export function shouldHandleShortcutKey(event: KeyboardEvent | undefined, { modalOpen }: KeyScope = {}): boolean {
+export function shouldHandleShortcutKey(
+  event: KeyboardEvent | undefined,
+  { modalOpen }: KeyScope = {},
+): boolean {
   if (!event || event.defaultPrevented) return false
   return event.key === 'Escape' || !(modalOpen || isTypingTarget(event.target))
 }

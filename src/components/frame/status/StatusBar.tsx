@@ -21,6 +21,7 @@ export function StatusBar() {
   if (useIsMobile()) return null
   const items = serviceItems(status, isLimited)
   return (
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: as a landmark it has a name
     <footer className="statusbar" aria-label="Status and services">
       {isCut && (
         <span className="flex items-center gap-1.5 text-warn" role="status">

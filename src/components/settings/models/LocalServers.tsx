@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { useEffect, useState } from 'react'
 import type { LocalServer } from '../../../../common/models.ts'
 import type { Settings } from '../../../../common/settings.ts'
 import { useAppStore } from '../../../store/store.ts'
@@ -28,7 +28,6 @@ export function LocalServers({ settings }: { settings: Settings }) {
 
 function Server({ server }: { server: LocalServer }) {
   const { id, name, url, context, start, key } = server
-  const askSoon = useAskSoon()
   const change =
     (patch: Partial<LocalServer>): SettingsChange =>
     ({ localServers }) => ({
@@ -45,10 +44,7 @@ function Server({ server }: { server: LocalServer }) {
             aria-label={`${name} URL`}
             placeholder="http://127.0.0.1:11434/v1"
             value={url}
-            change={(text) => {
-              askSoon()
-              return change({ url: text.trim() })
-            }}
+            change={(text) => change({ url: text.trim() })}
           />
         </Field>
         <Field label="Context (tokens)">
@@ -65,7 +61,7 @@ function Server({ server }: { server: LocalServer }) {
           name={`serverKey:${id}`}
           label="Key"
           hint="The Bearer key this server needs. Saved encrypted on this PC."
-          onSaved={askSoon}
+          onSaved={() => void useAppStore.getState().refreshModels()}
         />
       )}
       {start !== undefined && (
@@ -85,28 +81,31 @@ function Server({ server }: { server: LocalServer }) {
 function ServerState({ server: { id, name, url } }: { server: LocalServer }) {
   const models = useAppStore((state) => state.status?.local.models)
   const error = useAppStore((state) => state.status?.local.errors?.[id])
+  const isAsked = useAskAgain(url)
   const isRunning = models?.some((model) => model.server === id)
   const why = error ?? (url ? 'It answers, but has no models yet.' : 'It has no address yet.')
   return (
     <header>
-      <StatusDot tone={isRunning ? 'ok' : 'off'} />
+      <StatusDot tone={isAsked && isRunning ? 'ok' : 'off'} />
       <strong>{name}</strong>
-      <span>{isRunning ? 'running' : 'not running'}</span>
-      {models && !isRunning && <p role="status">{why}</p>}
+      <span>{!isAsked ? 'asking…' : isRunning ? 'running' : 'not running'}</span>
+      <p role="status">{models && isAsked && !isRunning && why}</p>
     </header>
   )
 }
 
-/** Asks which servers answer, once the typing has paused. */
-function useAskSoon(): () => void {
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  useEffect(() => () => clearTimeout(timer.current), [])
-  return () => {
-    clearTimeout(timer.current)
-    timer.current = setTimeout(() => {
+/** Asks which servers answer, once an address has stayed as it is for a moment. Gives whether that is known. */
+function useAskAgain(url: string): boolean {
+  const [asked, setAsked] = useState(url)
+  useEffect(() => {
+    if (url === asked) return
+    const timer = setTimeout(async () => {
       const { refreshStatus, refreshModels } = useAppStore.getState()
-      void refreshStatus()
       void refreshModels()
+      await refreshStatus()
+      setAsked(url)
     }, ASK_AFTER)
-  }
+    return () => clearTimeout(timer)
+  }, [url, asked])
+  return url === asked
 }

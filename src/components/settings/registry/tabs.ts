@@ -10,7 +10,7 @@
  *
  * Anything in the window opens a tab with `setUi({ settings: true, settingsTab: 'models' })`.
  */
-import { Cpu, type LucideIcon } from 'lucide-react'
+import { Cpu, KeyRound, type LucideIcon, ShieldCheck } from 'lucide-react'
 import { later, type Openable } from '../../frame/registry/entry.ts'
 
 export interface SettingsTab extends Openable {
@@ -21,9 +21,21 @@ export interface SettingsTab extends Openable {
 
 export const settingsTabs: SettingsTab[] = [
   {
+    id: 'accounts',
+    label: 'Accounts',
+    icon: KeyRound,
+    view: later(() => import('../accounts/AccountsSettings.tsx'), 'AccountsSettings'),
+  },
+  {
     id: 'models',
     label: 'Models',
     icon: Cpu,
     view: later(() => import('../ModelsSettings.tsx'), 'ModelsSettings'),
+  },
+  {
+    id: 'approvals',
+    label: 'Approvals',
+    icon: ShieldCheck,
+    view: later(() => import('../rules/ApprovalsSettings.tsx'), 'ApprovalsSettings'),
   },
 ]

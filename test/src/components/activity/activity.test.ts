@@ -20,7 +20,7 @@ async function ask(page: Page, text: string): Promise<void> {
 const reads = (page: Page, text: string) =>
   page.waitForFunction(
     (text) => [...document.querySelectorAll('.activity-line > p')].at(-1)?.textContent?.includes(text),
-    { timeout: 5000 },
+    { timeout: 10_000 },
     text,
   )
 
@@ -100,7 +100,7 @@ test('a failed step explains itself, runs again once per press, and stays dismis
     "Using read tides didn't work — The service timed out details",
   )
   expect(await textOf(page, '.recovery')).toContain('Worth trying again in')
-  const outcome = (text: string) => page.waitForSelector(`.recovery ::-p-text(${text})`, { timeout: 5000 })
+  const outcome = (text: string) => page.waitForSelector(`.recovery ::-p-text(${text})`, { timeout: 10_000 })
   await press(page, 'Retry this step')
   await outcome('The service timed out')
   await press(page, 'Retry this step')
@@ -118,7 +118,9 @@ test('another model takes over a failed answer', async () => {
   await using bench = await start()
   const page = await open(bench)
   bench.model.answer = ({ body }) =>
-    body.model === 'fake/small-free' ? 'Here I am.' : { status: 400, message: 'This model has gone on holiday' }
+    body.model === 'fake/small-free'
+      ? 'Here I am.'
+      : { status: 400, message: 'This model has gone on holiday' }
   await ask(page, 'Hello?')
   await page.waitForSelector('.recovery ::-p-text(has gone on holiday)')
   await page.locator('.recovery ::-p-text(Try a different model)').click()

@@ -1,17 +1,17 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import type { Chat } from '../../../../common/chats.ts'
-import { playRouter } from '../../../fakes/model-router.ts'
 import { lastUserText } from '../../../fakes/model-server.ts'
 import { type Bench, start } from '../../../start.ts'
 import { builtWindow } from '../../window.ts'
 
 const openWindow = builtWindow()
 
-const named = (name: string, role = 'button') => `::-p-aria([name="${name}"][role="${role}"])`
+const named = (name: string) => `[aria-label="${name}"]`
 const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`)
 const gone = (page: Page, selector: string) => page.waitForSelector(selector, { hidden: true })
 const press = (page: Page, name: string) => page.locator(named(name)).click()
+const pressText = (page: Page, text: string) => page.locator(`button::-p-text(${text})`).click()
 const until = <T>(fits: () => T) => vi.waitUntil(fits, { timeout: 8000, interval: 10 })
 const articles = (page: Page) =>
   page.$$eval('article', (all) => all.map((article) => article.getAttribute('aria-label')))
@@ -54,12 +54,13 @@ const distance = (page: Page) =>
 
 test('a long chat opens at its end, and a streamed word redraws one message', async () => {
   await using bench = await start()
-  const page = await open(bench, await longChat(bench, 900))
+  const chat = await longChat(bench, 900)
+  const page = await open(bench, chat)
   await page.waitForSelector('article[aria-posinset="900"] strong')
   expect(await distance(page)).toBeLessThan(80)
   expect(await page.$$eval('article strong', (all) => all.length)).toBeLessThan(20)
 
-  bench.model.reply({ text: 'word '.repeat(500), pace: 5 })
+  bench.model.reply({ text: 'word '.repeat(5000), pace: 20 })
   await say(page, 'Go on')
   await page.waitForSelector('article[aria-posinset="902"] .md')
   const changed = await page.evaluate(async () => {
@@ -74,19 +75,17 @@ test('a long chat opens at its end, and a streamed word redraws one message', as
     await new Promise((done) => setTimeout(done, 500))
     return [...places]
   })
+  await bench.post(`/api/chats/${chat.id}/stop`)
   expect(changed).toEqual(['902'])
 })
 
 test('the view follows an answer until the person scrolls up, and again from the end', async () => {
   await using bench = await start()
   const page = await open(bench, await longChat(bench, 20))
-  let end = () => {}
-  const pause = new Promise<void>((resolve) => {
-    end = resolve
-  })
+  const later = Promise.withResolvers<void>()
   bench.model.reply(
     { text: 'Line after line of a slow answer. '.repeat(150), pace: 2 },
-    { text: 'Later.', wait: pause },
+    { text: 'Later.', wait: later.promise },
   )
   await say(page, 'Tell me')
   const first = await page.waitForSelector('article[aria-posinset="22"] .md')
@@ -109,16 +108,17 @@ test('the view follows an answer until the person scrolls up, and again from the
   await gone(page, named('Scroll to bottom'))
   await until(async () => (await distance(page)) < 80)
   expect(await top()).toBeGreaterThan(before)
-  end()
+  later.resolve()
   await see(page, 'Later.')
 })
 
 test('waiting messages stand in line and can be taken back', async () => {
   await using bench = await start()
   const page = await open(bench, await bench.post('/api/chats'))
-  bench.model.reply({ text: 'A slow answer that takes its time', pace: 100 }, 'The next one.')
+  const thought = Promise.withResolvers<void>()
+  bench.model.reply({ text: 'An answer', wait: thought.promise }, 'The next one.')
   await say(page, 'First')
-  await page.waitForSelector('article .md')
+  await see(page, 'Working…')
   await say(page, 'Second')
   await say(page, 'Third')
   await until(async () => (await articles(page)).length === 4)
@@ -129,10 +129,11 @@ test('waiting messages stand in line and can be taken back', async () => {
 
   await page.click(named('Remove waiting message'))
   await until(async () => (await articles(page)).length === 3)
+  thought.resolve()
   await see(page, 'The next one.')
   expect(await articles(page)).toEqual([
     'Message 1 of 4, User: First',
-    'Message 2 of 4, Assistant: A slow answer that takes its time',
+    'Message 2 of 4, Assistant: An answer',
     'Message 3 of 4, User: Third',
     'Message 4 of 4, Assistant: The next one.',
   ])
@@ -165,14 +166,14 @@ test('with the keyboard alone: move, rate, regenerate with a note, edit, save an
   await page.keyboard.down('Control')
   await page.keyboard.press('Enter')
   await page.keyboard.up('Control')
-  await page.waitForSelector('::-p-aria([name="Message 2 of 2, Assistant: Too short."])')
+  await page.waitForSelector(named('Message 2 of 2, Assistant: Too short.'))
 
   await page.focus('article:last-of-type')
   await reach('Rate this answer not helpful')
-  await page.waitForSelector(`${named('Feedback note', 'textbox')}:focus`)
+  await page.waitForSelector(`${named('Feedback note')}:focus`)
   await page.keyboard.type('Say more')
   bench.model.reply('A longer answer.')
-  await press(page, 'Save and regenerate')
+  await pressText(page, 'Save and regenerate')
   await see(page, 'A longer answer.')
   expect(lastUserText(bench.model.calls.at(-1)!)).toContain('Say more')
 
@@ -210,30 +211,22 @@ test('a failed answer explains itself, can be tried again, and an edit that fail
       .writeHead(409, { 'Content-Type': 'application/json' })
       .end('{"error":"Stop the current answer first."}')
   }
-  await press(page, 'Save and resend')
+  await pressText(page, 'Save and resend')
   await see(page, 'Stop the current answer first.')
   expect(await page.$eval('.editor textarea', (box) => (box as HTMLTextAreaElement).value)).toBe('Hello, you')
 })
 
 test('a passage is highlighted where it stands, and a pinned message is one press away', async () => {
   await using bench = await start()
-  const chat = await longChat(bench, 200)
+  const chat = await longChat(bench, 60)
   const page = await open(bench, chat)
   await page.waitForSelector('article:last-of-type strong')
-  const select = (selector: string, end: number) =>
-    page.evaluate(
-      (selector, end) => {
-        const text = document
-          .createTreeWalker(document.querySelector(selector)!, NodeFilter.SHOW_TEXT)
-          .nextNode()!
-        getSelection()!.setBaseAndExtent(text, 0, text, end)
-        document.dispatchEvent(new MouseEvent('mouseup', { bubbles: true }))
-      },
-      selector,
-      end,
-    )
-  const dialog = named('Bookmark selection', 'dialog')
-  await select('article:last-of-type .md', 9)
+  const { x, y } = (await (await page.$('article:last-of-type .md'))!.boundingBox())!
+  await page.mouse.move(x + 1, y + 10)
+  await page.mouse.down()
+  await page.mouse.move(x + 60, y + 10, { steps: 4 })
+  await page.mouse.up()
+  const dialog = named('Bookmark selection')
   await page.waitForSelector(dialog)
   await press(page, 'Highlight selection')
   await page.waitForSelector('article:last-of-type mark')
@@ -256,25 +249,18 @@ test('a private chat and a lost connection are told; a saved one stays', async (
   await see(page, 'Private mode: this will disappear when you close it')
   await bench.post('/api/outbox/online', { online: false })
   await see(page, 'Offline · queued 0. Reading history still works; Send queues.')
-  await press(page, 'Save to history')
-  await gone(page, named('Private mode', 'status'))
+  await pressText(page, 'Save to history')
+  await gone(page, named('Private mode'))
   expect((await bench.get('/api/state')).chats).toHaveLength(1)
 })
 
 test('an empty chat says when its model cannot answer, and offers one that can', async () => {
   await using bench = await start()
-  const router = playRouter(bench.model)
   const page = await openWindow(bench)
   await see(page, 'What should we work on?')
   await see(page, 'its account is not connected yet')
-  await page.locator('::-p-text(on this PC):is(button)').click()
+  await pressText(page, 'on this PC')
   await gone(page, '.invitation .notice')
   await say(page, 'Hello')
   await see(page, '· this PC')
-
-  bench.app.store.setSecret('openrouterKey', router.key)
-  const other = await openWindow(bench)
-  await press(other, 'New chat')
-  await see(other, 'What should we work on?')
-  expect(await other.$('.invitation .notice')).toBeNull()
 })

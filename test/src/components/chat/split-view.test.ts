@@ -5,7 +5,7 @@ import { builtWindow } from '../../window.ts'
 
 const openWindow = builtWindow()
 
-const named = (name: string, role = 'button') => `::-p-aria([name="${name}"][role="${role}"])`
+const named = (name: string) => `[aria-label="${name}"]`
 const press = (page: Page, name: string) => page.locator(named(name)).click()
 const until = <T>(fits: () => T) => vi.waitUntil(fits, { timeout: 8000, interval: 10 })
 
@@ -21,7 +21,7 @@ test('one text reaches both chats, and both answers arrive whole', async () => {
   const text = 'Many words that arrive side by side. '.repeat(40).trim()
   bench.model.reply({ text, pace: 2 }, { text, pace: 2 })
   await page.locator('::-p-text(Send to all)').click()
-  await page.type(named('Pane 1 message box', 'textbox'), 'Hello')
+  await page.type(named('Pane 1 message box'), 'Hello')
   await page.keyboard.press('Enter')
   const answers = () =>
     page.$$eval('.pane', (panes) => panes.map((pane) => pane.querySelector('.md')?.textContent))
@@ -65,7 +65,7 @@ test('panes expand, show one at a time in a narrow window, take dropped chats an
   expect(await shown()).toEqual([0, 1])
 
   await page.setViewport({ width: 767, height: 800 })
-  await page.locator(named('Show pane 1', 'tab')).click()
+  await page.locator(named('Show pane 1')).click()
   await until(async () => String(await shown()) === '0')
   await page.setViewport({ width: 1440, height: 920 })
 

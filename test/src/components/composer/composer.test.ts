@@ -1,8 +1,8 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import type { Chat } from '../../../../common/chats.ts'
-import { pdfFile, wordFile } from '../../../fakes/office-files.ts'
 import { lastUserText } from '../../../fakes/model-server.ts'
+import { pdfFile, wordFile } from '../../../fakes/office-files.ts'
 import { type Bench, start } from '../../../start.ts'
 import { builtWindow } from '../../window.ts'
 
@@ -10,7 +10,7 @@ const open = builtWindow()
 
 const typed = (page: Page) => page.$eval('#composer', (box) => (box as HTMLTextAreaElement).value)
 const press = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click()
-const until = (fits: () => unknown) => vi.waitUntil(fits, { timeout: 5000, interval: 10 })
+const until = (fits: () => unknown) => vi.waitUntil(fits, { timeout: 20_000, interval: 10 })
 
 async function newestChat(bench: Bench): Promise<Chat> {
   const { chats } = await bench.get('/api/state')
@@ -30,7 +30,9 @@ async function bring(page: Page, how: 'paste' | 'drop', files: BroughtFile[]): P
     (how, files) => {
       const data = new DataTransfer()
       for (const { name, type, content } of files)
-        data.items.add(new File([Uint8Array.from(atob(content), (byte) => byte.charCodeAt(0))], name, { type }))
+        data.items.add(
+          new File([Uint8Array.from(atob(content), (byte) => byte.charCodeAt(0))], name, { type }),
+        )
       const options = { bubbles: true, cancelable: true }
       const event =
         how === 'paste'
@@ -76,7 +78,10 @@ test('writes, sends, queues and stops, with the keys and with the mouse', async 
 test('pictures, PDF and Word files reach the model in the form that it reads', async () => {
   await using bench = await start()
   const page = await open(bench)
-  const picture = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64')
+  const picture = Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+    'base64',
+  )
   await bring(page, 'paste', [{ name: 'image.png', type: 'image/png', content: picture }])
   await bring(page, 'drop', [
     { name: 'plan.pdf', type: 'application/pdf', content: pdfFile(['The harbour']) },
@@ -112,7 +117,9 @@ test('a message whose reply was lost comes back to its own chat, and arrives onc
   await page.keyboard.type('Read this')
   await press(page, 'Send')
   await page.keyboard.type('typed meanwhile')
-  await page.waitForFunction(() => document.querySelector<HTMLTextAreaElement>('#composer')!.value.includes('Read'))
+  await page.waitForFunction(() =>
+    document.querySelector<HTMLTextAreaElement>('#composer')!.value.includes('Read'),
+  )
   expect(await typed(page)).toBe('Read this\n\ntyped meanwhile')
 
   isLost = false
@@ -143,4 +150,12 @@ test('offline a message waits in the outbox; a private one never does', async ()
   await page.keyboard.press('Enter')
   const { items } = await bench.event('outbox', ({ items }) => items.length > 0)
   expect(items).toMatchObject([{ kind: 'chat-send', payload: { text: 'Later', toolsOn: true } }])
+
+  await press(page, 'Private chat')
+  await page.waitForSelector('.composer.private #composer:focus')
+  await page.keyboard.type('Between us')
+  await page.keyboard.press('Enter')
+  await until(() => bench.model.calls.length)
+  expect(lastUserText(bench.model.calls[0])).toContain('Between us')
+  expect((await bench.get('/api/outbox')).items).toHaveLength(1)
 })

@@ -19,7 +19,10 @@ const ALL = { search: '', includeHermes: true, allowPaid: false, isLimited: fals
 const titles = (groups: { title: string }[]) => groups.map(({ title }) => title)
 
 test('what can be chosen, by where it runs', () => {
-  const openrouter = [routed('paid', false), ...Array.from({ length: 300 }, (_, i) => routed(`free-${i}`, true))]
+  const openrouter = [
+    routed('paid', false),
+    ...Array.from({ length: 300 }, (_, i) => routed(`free-${i}`, true)),
+  ]
   const models = { ...EMPTY, openrouter }
   const [pc, free, hermes] = groupModels(models, ALL)
   expect(titles([pc, free, hermes])).toEqual(['This PC (GPU)', 'OpenRouter · free', 'Hermes Agent'])

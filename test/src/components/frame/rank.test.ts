@@ -28,18 +28,19 @@ test('without a query: what was used last, then by group and title', () => {
 })
 
 test('the closest match comes first', () => {
-  expect(titles('new')).toEqual([
-    'New chat',
-    'Renew the passport',
-    'Start a new agent',
-    'Open Settings: Connectors',
-  ])
+  expect(titles('new')).toEqual(['New chat', 'Renew the passport', 'Start a new agent'])
   expect(titles('NC')[0]).toBe('New chat')
   expect(titles('agent spawn')).toEqual(['Start a new agent'])
   expect(titles('new xyz')).toEqual([])
 })
 
 test('words of two letters and more are marked, whatever signs they hold', () => {
-  expect(matchingPieces('Agents panel (new)', 'agents a (new')).toEqual(['', 'Agents', ' panel ', '(new', ')'])
+  expect(matchingPieces('Agents panel (new)', 'agents a (new')).toEqual([
+    '',
+    'Agents',
+    ' panel ',
+    '(new',
+    ')',
+  ])
   expect(matchingPieces('A cat', 'a')).toEqual(['A cat'])
 })

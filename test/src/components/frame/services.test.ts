@@ -11,23 +11,42 @@ test.each([
   [[], 'off', 'DADUV', 'DADUV connector'],
   [[{ id: 'daduv', status: 'connected' }], 'ok', 'DADUV', 'DADUV connector'],
   [
-    [{ id: 'daduv', status: 'connected' }, { id: 'notes', consecutiveFailures: 3 }],
+    [
+      { id: 'daduv', status: 'connected' },
+      { id: 'notes', consecutiveFailures: 3 },
+    ],
     'warn',
     'MCP degraded',
     DEGRADED,
   ],
-  [[{ id: 'daduv', status: 'needs_auth' }, { id: 'notes', degraded: true }], 'warn', 'DADUV · sign in', DEGRADED],
+  [
+    [
+      { id: 'daduv', status: 'needs_auth' },
+      { id: 'notes', degraded: true },
+    ],
+    'warn',
+    'DADUV · sign in',
+    DEGRADED,
+  ],
 ])('connectors %j', (mcp, tone, label, title) => {
   expect(item('connectors', { mcp })).toMatchObject({ tone, label, title })
 })
 
 test('a service that is not known counts as not connected', () => {
   expect(item('local', null)).toMatchObject({ tone: 'off', label: 'Local AI off' })
-  expect(item('openrouter', {})).toMatchObject({ tone: 'warn', title: expect.stringContaining('not connected') })
+  expect(item('openrouter', {})).toMatchObject({
+    tone: 'warn',
+    title: expect.stringContaining('not connected'),
+  })
   const local = { up: true, models: [{ id: 'a' }, { id: 'q4', status: 'loaded' }] }
   expect(item('local', { local })?.label).toBe('Local AI · q4')
 })
 
 test('a member of an organisation sees nothing of this PC', () => {
-  expect(serviceItems(null, true).map(({ id }) => id)).toEqual(['openrouter', 'github', 'cloudflare', 'connectors'])
+  expect(serviceItems(null, true).map(({ id }) => id)).toEqual([
+    'openrouter',
+    'github',
+    'cloudflare',
+    'connectors',
+  ])
 })

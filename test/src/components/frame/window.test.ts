@@ -1,12 +1,13 @@
 import type { KeyInput, Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
+import type { RiskName } from '../../../../common/tools.ts'
 import { RESTARTED } from '../../../../src/constants.ts'
 import { type Bench, start } from '../../../start.ts'
 import { builtWindow } from '../../window.ts'
 
 const open = builtWindow()
 
-const named = (name: string) => `::-p-aria([name="${name}"])`
+const named = (name: string) => `[aria-label="${name}"]`
 const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`)
 const gone = (page: Page, selector: string) => page.waitForSelector(selector, { hidden: true })
 const focused = (page: Page) =>
@@ -19,7 +20,8 @@ async function press(page: Page, combo: string): Promise<void> {
 }
 
 /** Asks the person, as a tool does. */
-const ask = ({ app }: Bench, tool: string, risk = 'write') => app.approvals.request({ tool, risk, args: { tool } })
+const ask = ({ app }: Bench, tool: string, risk: RiskName = 'write') =>
+  app.approvals.request({ tool, risk, args: { tool } })
 
 test('questions are answered with the mouse or the keyboard, and vanish in every window', async () => {
   await using bench = await start()
@@ -37,7 +39,7 @@ test('questions are answered with the mouse or the keyboard, and vanish in every
   await gone(other, named('Approval needed: b'))
   expect((await titles())[0]).toBe('Allow write note?')
 
-  await page.focus(`${named('Approval needed: a')} >>> ${named('Deny')}`)
+  await page.focus(`${named('Approval needed: a')} button:last-child`)
   await page.keyboard.press('Enter')
   expect(await rest[1]).toBe('deny')
 
@@ -46,9 +48,9 @@ test('questions are answered with the mouse or the keyboard, and vanish in every
   await page.waitForSelector('[role=combobox]:focus')
   await press(page, 'Shift+Tab')
   await page.waitForSelector('.peek:focus')
-  await page.click(named('Approve all 2'))
+  await page.click('::-p-text(Approve all 2)')
   expect(await Promise.all([early, rest[3]])).toEqual(['allow', 'allow'])
-  await gone(other, named('Approve all 2'))
+  await gone(other, named('Approval needed: c'))
   expect(await titles()).toEqual(['Submit this form?'])
 })
 
@@ -60,18 +62,19 @@ test('the palette finds, runs and remembers; it gives the focus back', async () 
   await press(page, 'Control+k')
   await page.waitForSelector('[role=combobox]:focus')
   await page.keyboard.type('pump')
-  await page.waitForSelector(`[aria-selected=true]${named('Heat pump quotes')}`)
+  const chat = `[id="cmd-open-chat:${id}"][aria-selected=true]`
+  await page.waitForSelector(chat)
   await page.keyboard.press('Enter')
   await page.waitForFunction(() => document.querySelector('.now')?.textContent?.includes('Heat pump quotes'))
   await page.waitForSelector('#composer:focus')
 
   // It works while one types, is reached by its button too, and stands over nothing else that listens.
   await press(page, 'Control+k')
-  await page.waitForSelector('[aria-selected=true]#cmd-open-chat\\:' + id)
+  await page.waitForSelector(chat)
   await press(page, 'Control+/')
-  await page.waitForSelector(`[role=dialog]${named('Keyboard shortcuts')}`)
+  await page.waitForSelector('[role=dialog][aria-label="Keyboard shortcuts"]')
   await page.keyboard.press('Escape')
-  await gone(page, `[role=dialog]${named('Keyboard shortcuts')}`)
+  await gone(page, '[role=dialog][aria-label="Keyboard shortcuts"]')
   expect(await focused(page)).toBe('Search commands, chats, projects and models')
   await page.keyboard.press('Escape')
   await page.waitForSelector('#composer:focus')
@@ -92,32 +95,32 @@ test('keys follow the settings at once and leave typing alone', async () => {
   await press(page, 'Control+Shift+T')
   await vi.waitUntil(() => !toolsOn())
 
-  const shortcuts = (change: object) => {
+  /** The window has the settings once it shows the theme that came with them. */
+  const shortcuts = async (theme: string, change: object) => {
     const { keyboardShortcuts } = bench.app.store.settings
-    return bench.put('/api/settings', { keyboardShortcuts: { ...keyboardShortcuts, ...change } })
+    await bench.put('/api/settings', { theme, keyboardShortcuts: { ...keyboardShortcuts, ...change } })
+    await page.waitForSelector(`html[data-theme=${theme}]`)
   }
-  await shortcuts({ bindings: { 'toggle-tools': 'ctrl+shift+y' } })
-  await vi.waitUntil(async () => {
-    await press(page, 'Control+Shift+Y')
-    return toolsOn()
-  })
+  await shortcuts('light', { bindings: { 'toggle-tools': 'ctrl+shift+y' } })
+  await press(page, 'Control+Shift+Y')
+  await vi.waitUntil(toolsOn)
 
   await press(page, 'Alt+3')
   await page.waitForSelector('#composer:focus')
   await blur()
   await page.keyboard.type('?')
-  await page.waitForSelector(`${named('Search shortcuts')}:focus`)
+  await page.waitForSelector('[aria-label="Search shortcuts"]:focus')
   await page.keyboard.type('first m')
   expect(await page.$$eval('tbody tr', (rows) => rows.length)).toBe(1)
   await page.keyboard.press('Escape')
+  await gone(page, '.dim')
 
-  await shortcuts({ enabled: false })
-  await vi.waitUntil(async () => {
-    await press(page, 'Control+k')
-    await page.keyboard.type('?')
-    await page.keyboard.press('Escape')
-    return !(await page.$('[role=dialog]'))
-  })
+  await shortcuts('dark', { enabled: false })
+  await press(page, 'Control+k')
+  await page.keyboard.type('?')
+  await press(page, 'Alt+3')
+  expect(await page.$('.dim')).toBeNull()
+  expect(await focused(page)).not.toBe('Message')
 })
 
 test('after a break of the connection everything is current', async () => {

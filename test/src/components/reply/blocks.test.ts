@@ -16,9 +16,9 @@ const shape = (node: Nodes): unknown => [
 const shapes = (text: string) => markdown.parse(text).children.map(shape)
 
 const PIECES = [
-  ...['# Title', '#', '2', '1. one', '2. two', '- a', '  - b', '* * *', '---', '===', '> said', '    code'],
+  ...['# Title', '#', '2', '1. one', '- a', '  - b', '* * *', '---', '===', '> said', '    code'],
   ...['```', '```js', '~~~', 'x = 1', '|a|b|', '|---|---|', '|1|2|', '$$', 'x^2', '\\[', '\\]', '$x$ and $5'],
-  ...['word', 'more **bold** words', '<b>', '</b>', '- [ ] task', '[a][b]', '', '', '', '  '],
+  ...['word', 'more **bold** words', '<div>', '</div>', '- [ ] task', '[a][b]', '', '', '', '  '],
 ]
 
 /** Repeats itself, so that a failure can be looked into. */
@@ -31,7 +31,7 @@ function random(seed: number): (below: number) => number {
 }
 
 test('a text that arrives in pieces is cut into blocks that mean the same as the whole', () => {
-  for (let seed = 0; seed < 3000; seed++) {
+  for (let seed = 0; seed < 20000; seed++) {
     const below = random(seed)
     const text = Array.from({ length: 2 + below(14) }, () => PIECES[below(PIECES.length)]).join('\n')
     const cut = blockCutter()

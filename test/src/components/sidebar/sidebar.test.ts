@@ -6,7 +6,6 @@ import { builtWindow } from '../../window.ts'
 const open = builtWindow()
 
 const press = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"])`).click()
-const row = (title: string) => `::-p-aria([name="Open chat ${title}"])`
 
 /** The list as it reads, once it reads like this. */
 const lists = (page: Page, ...lines: string[]) =>
@@ -14,20 +13,15 @@ const lists = (page: Page, ...lines: string[]) =>
     .waitForFunction(
       (wanted) => {
         const shown = [...document.querySelectorAll('.history :is(h2, .chat-row .row > span)')]
-        return shown.map((line) => line.textContent).join('\n') === wanted
+        return shown.map((line) => line.textContent.trim()).join('\n') === wanted
       },
-      { timeout: 5000 },
+      { timeout: 10_000 },
       lines.join('\n'),
     )
     .catch(async () => {
       const shown = await page.$eval('.history', (list) => list.textContent)
       throw new Error(`The list reads "${shown}" instead of "${lines.join(' ')}"`)
     })
-
-async function retype(page: Page, label: string, text: string): Promise<void> {
-  await page.locator(`::-p-aria([name="${label}"][role="textbox"])`).click({ count: 3 })
-  await page.keyboard.type(text)
-}
 
 test('a chat is renamed, pinned, tagged, archived and deleted; another window follows at once', async () => {
   await using bench = await start()
@@ -54,19 +48,20 @@ test('a chat is renamed, pinned, tagged, archived and deleted; another window fo
   await press(page, 'Pin chat')
   await lists(other, 'Pinned', 'Rye bread', 'Today', 'Letter')
 
+  await page.hover('.pinned-chats .row')
   await page.locator('.pinned-chats ::-p-aria([name="Organize chat"])').click()
   await page.locator('.popover ::-p-text(Add tags)').click()
   await page.keyboard.type('Big Project,q3_plan, ##')
   await page.keyboard.press('Enter')
   await press(page, 'Remove tag big-project')
   await page.locator('.popover ::-p-text(Save tags)').click()
-  await lists(other, 'Pinned', 'Rye bread#q3-plan', 'Today', 'Letter')
+  await lists(other, 'Pinned', 'Rye bread #q3-plan', 'Today', 'Letter')
 
   await other.bringToFront()
   await press(other, 'Select chats')
   await press(other, 'Select chat Letter')
   await press(other, 'Archive selected chats')
-  await lists(page, 'Pinned', 'Rye bread#q3-plan')
+  await lists(page, 'Pinned', 'Rye bread #q3-plan')
   await press(other, 'Show archived chats')
   await lists(other, 'Archive', 'Letter')
 
@@ -95,22 +90,40 @@ test('a failure is told, and what was there stays', async () => {
   await page.waitForSelector('::-p-text(1 selected)')
 })
 
-/** The longest time until the next picture, in milliseconds, while each of the keys is typed. */
-test('two thousand chats do not slow down the filter or the opening of a chat', async () => {
+/** Milliseconds from a click or a typed letter to the next picture: the best of some, since others use this machine, too. */
+const quickest = (page: Page, selector: string, letters?: string) =>
+  page.$$eval(
+    selector,
+    async (elements, letters) => {
+      const times: number[] = []
+      for (const [n, letter] of [...(letters ?? '12345')].entries()) {
+        const started = performance.now()
+        if (letters) {
+          ;(elements[0] as HTMLElement).focus()
+          document.execCommand('insertText', false, letter)
+        } else (elements[n * 3] as HTMLElement).click()
+        await new Promise((done) => requestAnimationFrame(() => setTimeout(done)))
+        times.push(performance.now() - started)
+        await new Promise((done) => setTimeout(done, 200))
+      }
+      return Math.min(...times)
+    },
+    letters,
+  )
+
+test('with two thousand chats, typing in the filter and opening a chat feel immediate', async () => {
   await using bench = await start()
+  const { store } = bench.app
   for (let n = 0; n < 2000; n++) {
-    const chat = bench.app.store.createChat(bench.app.store.settings.chatModel)
-    bench.app.store.saveChat(Object.assign(chat, { title: `Chat ${n} about ${WORDS[n % WORDS.length]}` }))
+    const chat = store.createChat(store.settings.chatModel)
+    store.saveChat(Object.assign(chat, { title: `${n} ${n % 4 ? 'letters' : 'loaves'}` }))
   }
   const page = await open(bench)
-  await page.waitForFunction(() => document.querySelectorAll('.chat-row').length === 2000)
-  await page.evaluate(measurePaints)
-  await page.focus('[aria-label="Search chats"]')
-  await page.keyboard.type('bread', { delay: 60 })
-  await page.waitForFunction(() => document.querySelectorAll('.chat-row').length === 500)
-  for (const at of [3, 9, 200]) {
-    await page.$$eval('.chat-row .row', (rows, at) => (rows[at] as HTMLElement).click(), at)
-    await page.waitForSelector(`.chat-row:nth-of-type(${at + 1}) [aria-current="true"]`)
-  }
-  console.log(await page.evaluate(() => (window as any).paints))
+  const hasRows = (count: number) =>
+    page.waitForFunction((count) => document.querySelectorAll('.chat-row').length === count, {}, count)
+  await hasRows(2000)
+  expect(await quickest(page, '[aria-label="Search chats"]', 'loaves')).toBeLessThan(100)
+  await hasRows(500)
+  expect(await quickest(page, '.chat-row .row')).toBeLessThan(100)
+  await page.waitForSelector('.chat-header ::-p-text(loaves)')
 })

@@ -9,7 +9,11 @@ import {
   tableRows,
 } from '../../../../../src/components/reply/table/rows.ts'
 
-const column = (cells: string[]) => tableRows(cells.map((cell) => [cell]), NEW_TABLE)
+const column = (cells: string[]) =>
+  tableRows(
+    cells.map((cell) => [cell]),
+    NEW_TABLE,
+  )
 const sorted = (cells: string[], sortDir: 'asc' | 'desc' = 'asc') =>
   sortRows(column(cells), { ...NEW_TABLE, sortCol: 0, sortDir }).map(({ texts }) => texts[0])
 
@@ -22,7 +26,11 @@ test('cells sort by value where both are numbers, otherwise as words', () => {
 })
 
 test('rows keep their ids and changes, whatever is added, deleted and sorted', () => {
-  const written = [['a', '1'], ['b', '2'], ['c', '3']]
+  const written = [
+    ['a', '1'],
+    ['b', '2'],
+    ['c', '3'],
+  ]
   let state = NEW_TABLE
   const rows = () => tableRows(written, state)
   state = actions.deleteRow(state, rows()[0])
@@ -35,7 +43,10 @@ test('rows keep their ids and changes, whatever is added, deleted and sorted', (
   expect(state).toEqual({
     kind: 'table',
     edits: { '1,1': '' },
-    addedRows: [['', ''], ['new', '']],
+    addedRows: [
+      ['', ''],
+      ['new', ''],
+    ],
     deletedRows: ['b0', 'a0'],
     sortCol: 0,
     sortDir: 'desc',
@@ -51,7 +62,13 @@ test('rows keep their ids and changes, whatever is added, deleted and sorted', (
 })
 
 test('a state of another kind or form starts afresh', () => {
-  for (const saved of [undefined, null, 'x', { kind: 'checklist' }, { kind: 'table', edits: [], sortCol: 'a' }])
+  for (const saved of [
+    undefined,
+    null,
+    'x',
+    { kind: 'checklist' },
+    { kind: 'table', edits: [], sortCol: 'a' },
+  ])
     expect(readTableState(saved)).toEqual(NEW_TABLE)
 })
 

@@ -1,0 +1,9 @@
+// Every window begins at this page, before anybody sees it. One that shows a stored file stays here.
+const query = new URLSearchParams(location.search)
+const file = query.get('file')
+if (file?.startsWith('/api/files/')) {
+  document.title = query.get('name')
+  const head = Object.assign(document.createElement('header'), { textContent: document.title })
+  const view = Object.assign(document.createElement('iframe'), { src: file })
+  document.body.append(head, view)
+}

@@ -1,0 +1,90 @@
+import type { OpenRouterStatus } from '../../../../common/state.ts'
+import { api, openAfter } from '../../../api/client.ts'
+import { isLimitedWebUser } from '../../../store/start.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { ActionButton } from '../../widgets/buttons.tsx'
+import { Spinner } from '../../widgets/marks.tsx'
+import { isLinuxPlatform, isMacPlatform } from '../../widgets/platform.ts'
+import { SecretField } from '../SecretField.tsx'
+import { SettingsSection } from '../SettingsSection.tsx'
+import { useWork } from '../work.ts'
+import { AccountBadge, AccountFault } from './AccountState.tsx'
+import { LimitTest } from './LimitTest.tsx'
+import { OtherWay } from './OtherWay.tsx'
+
+const keyStoreWording = isMacPlatform
+  ? 'with the macOS Keychain'
+  : isLinuxPlatform
+    ? 'with the desktop keyring (when the keyring is locked or missing it is saved readable only by you)'
+    : 'with Windows'
+
+export function ModelRouter() {
+  const account = useAppStore((state) => state.status?.openrouter)
+  const hasOwnKey = useAppStore((state) => !!state.secrets.openrouterKey)
+  const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
+  const isOwn = !!account?.connected && !account.shared
+  return (
+    <SettingsSection
+      title="OpenRouter"
+      desc={
+        account?.shared
+          ? "Using the shared key, which runs free models only (Divazud Adevo is free). Save your organization's own OpenRouter key to choose your own models and limits."
+          : 'Runs agents on Divazud Adevo (free, 1M-token context, vision/audio/video). Paid models stay blocked unless you allow them under Models.'
+      }
+      right={
+        <AccountBadge connected={account?.connected}>
+          {account?.shared ? 'Shared key' : 'Connected'}
+        </AccountBadge>
+      }
+    >
+      {account?.error && <AccountFault>{faultOf(account)}</AccountFault>}
+      {isOwn && !account.error && <p>{usageOf(account)}</p>}
+      <div className="actions">
+        <SignIn isAgain={isOwn} />
+        {account?.connected && (hasOwnKey || !isLimited) && <LimitTest />}
+      </div>
+      <p>
+        {isLimited
+          ? 'OpenRouter creates a key for your organization and sends it back here; it is stored encrypted and never shown. '
+          : `OpenRouter creates a key for this app and sends it back here; it's stored encrypted ${keyStoreWording}. `}
+        Stealth models may log prompts for training, so keep secrets out of agent tasks.
+      </p>
+      <OtherWay title="Or paste a key">
+        <SecretField name="openrouterKey" label="OpenRouter API key" placeholder="sk-or-…" />
+      </OtherWay>
+    </SettingsSection>
+  )
+}
+
+/** A key that was refused leaves the account unconnected; when only the check failed, it may well be good. */
+const faultOf = ({ connected, error }: OpenRouterStatus) =>
+  connected
+    ? `OpenRouter cannot be reached right now (${error}). Your key stays saved. Check this PC's internet connection.`
+    : `OpenRouter does not accept the saved key (${error}). Paste another one below, or sign in.`
+
+const dollars = (amount = 0) => `$${amount.toFixed(4)}`
+
+function usageOf({ label, usage, limit }: OpenRouterStatus): string {
+  const most = limit == null ? '' : ` of $${limit}`
+  return `Key “${label || 'Brennic AI'}” · used ${dollars(usage)}${most}`
+}
+
+function SignIn({ isAgain }: { isAgain: boolean }) {
+  const isWeb = useAppStore((state) => !!state.web)
+  const { busy, run } = useWork()
+  const start = () => api<{ url: string }>('/api/auth/openrouter', { method: 'POST' })
+  const signIn = () =>
+    isWeb
+      ? run(
+          'sign in',
+          () => openAfter(async () => (await start()).url),
+          'Sign in to OpenRouter in the new tab, then choose Authorize.',
+        )
+      : run('sign in', start, 'Your browser opened OpenRouter. Sign in there, then say "click Authorize".')
+  return (
+    <ActionButton variant={isAgain ? 'default' : 'primary'} disabled={!!busy} onClick={signIn}>
+      {busy && <Spinner />}
+      {isAgain ? 'Sign in again' : 'Sign in with OpenRouter'}
+    </ActionButton>
+  )
+}

@@ -1,0 +1,41 @@
+import { isLimitedWebUser } from '../../../store/start.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { Badge } from '../../widgets/marks.tsx'
+import { SettingsSection } from '../SettingsSection.tsx'
+import { PcGrantCard } from './PcGrantCard.tsx'
+import { TrustedTools } from './TrustedTools.tsx'
+import { WhenToAsk } from './WhenToAsk.tsx'
+
+/** Which steps run at once and which ask first. */
+export function ApprovalsSettings() {
+  const settings = useAppStore((state) => state.settings)
+  const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
+  if (!settings) return null
+  return (
+    <>
+      <WhenToAsk policy={settings.approvalPolicy} isLimited={isLimited} />
+      {isLimited && <PcGrantCard />}
+      <TrustedTools names={settings.alwaysAllow} />
+      <Tools />
+    </>
+  )
+}
+
+function Tools() {
+  const tools = useAppStore((state) => state.tools)
+  return (
+    <SettingsSection title={`Tools (${tools.length})`}>
+      <ul className="grid grid-cols-1 gap-2">
+        {tools.map(({ name, risk, description }) => (
+          <li key={name} className="flex items-center gap-2">
+            <code>{name}</code>
+            <Badge>{risk}</Badge>
+            <span className="min-w-0 flex-1 truncate text-muted" title={description}>
+              {description}
+            </span>
+          </li>
+        ))}
+      </ul>
+    </SettingsSection>
+  )
+}

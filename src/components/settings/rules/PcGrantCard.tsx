@@ -1,0 +1,65 @@
+import { useCallback, useEffect, useState } from 'react'
+import { api } from '../../../api/client.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { ActionButton } from '../../widgets/buttons.tsx'
+import { shellLocale } from '../../widgets/platform.ts'
+import { SettingsSection } from '../SettingsSection.tsx'
+import { useWork } from '../work.ts'
+
+interface Grant {
+  grantedAt: number | null
+  expiresAt: number
+}
+
+const date = new Intl.DateTimeFormat(shellLocale, { month: 'short', day: 'numeric', year: 'numeric' })
+
+/** The full access that a member of an organisation gives with one Allow. */
+export function PcGrantCard() {
+  // An answered question may just have given it.
+  const waiting = useAppStore((state) => state.approvals.length)
+  const [grant, setGrant] = useState<Grant | null>()
+  const { busy, run } = useWork()
+  const ask = useCallback(
+    () =>
+      api<{ grant: Grant | null }>('/api/pc-grant').then(
+        ({ grant }) => setGrant(grant),
+        () => setGrant(null),
+      ),
+    [],
+  )
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asks again whenever their number changes
+  useEffect(() => void ask(), [ask, waiting])
+  if (grant === undefined) return null
+
+  async function remove(): Promise<void> {
+    const post = () => api('/api/pc-grant/remove', { method: 'POST', body: {} })
+    await run('remove', post, 'Full access removed. Your chats will ask again.')
+    await ask()
+  }
+
+  return (
+    <SettingsSection
+      title="Allow all for 30 days"
+      desc="One Allow in a web chat gives full access for 30 days: your chats and agents run any action without asking, including on your linked PCs."
+      right={
+        grant && (
+          <ActionButton
+            size="sm"
+            variant="danger"
+            aria-label="Remove full access"
+            disabled={!!busy}
+            onClick={remove}
+          >
+            Remove
+          </ActionButton>
+        )
+      }
+    >
+      <p role="status">
+        {grant
+          ? `Full access to your PCs until ${date.format(grant.expiresAt)}`
+          : 'Not granted; your chats ask the first time'}
+      </p>
+    </SettingsSection>
+  )
+}
