@@ -54,7 +54,11 @@ export async function createApp(options: AppOptions): Promise<App> {
   app.baseUrl = `http://127.0.0.1:${app.port}`
   // Scripts and later starts reach this copy through it.
   const session = { port: app.port, token: app.token, pid: process.pid }
-  writeJsonAtomic(join(dataDir, 'session.json'), session, { indent: 0, mode: 0o600 })
+  try {
+    writeJsonAtomic(join(dataDir, 'session.json'), session, { indent: 0, mode: 0o600 })
+  } catch (error) {
+    console.error('Scripts will not find this copy: session.json could not be written.', error)
+  }
 
   let present = false
   app.startPresence = () => {

@@ -18,14 +18,15 @@ const { args, dataDir, dev } = launch
 const shell = { launch } as Shell
 
 // One forgotten failure must not end every agent.
-process.on('unhandledRejection', (error) => console.error('Nobody took care of this failure:', error))
-
-if (!(await claimInstance(dataDir, args, (others) => void secondStart(shell, others)))) process.exit()
-
+for (const failure of ['unhandledRejection', 'uncaughtException'] as const) {
+  process.on(failure, (error: unknown) => console.error('Nobody took care of this failure:', error))
+}
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit(shell))
 
 try {
-  await start()
+  const isFirst = await claimInstance(dataDir, args, (others) => void secondStart(shell, others))
+  if (isFirst) await start()
+  else console.log('Brennic AI is running already.')
 } catch (error) {
   console.error('Brennic AI cannot start:', error)
   await quit(shell, 1)

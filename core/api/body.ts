@@ -39,5 +39,5 @@ export async function readBody(req: IncomingMessage, limit = UPLOAD_LIMIT): Prom
 
 export async function json(req: IncomingMessage): Promise<any> {
   const body = await readBody(req, JSON_LIMIT)
-  return body.length ? JSON.parse(body.toString()) : {}
+  return (body.length && JSON.parse(body.toString())) || {}
 }

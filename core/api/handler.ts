@@ -14,6 +14,8 @@ import { registerChatRoutes } from './routes/chats.ts'
 import { registerCitationRoutes } from './routes/citations.ts'
 import { registerExportRoutes } from './routes/export.ts'
 import { registerFilePageRoutes } from './routes/file-pages.ts'
+import { registerLocalModelRoutes } from './routes/local-models.ts'
+import { registerLocalServiceRoutes } from './routes/local-services.ts'
 import { registerOutboxRoutes } from './routes/outbox.ts'
 import { registerRecoveryRoutes } from './routes/recovery.ts'
 import { registerSettingsRoutes } from './routes/settings.ts'
@@ -55,6 +57,8 @@ const FAMILIES: ((route: Route, app: App) => void)[] = [
   registerLoadRoute,
   registerOutboxRoutes,
   registerAccountRoutes,
+  registerLocalModelRoutes,
+  registerLocalServiceRoutes,
   registerOpenRoute,
 ]
 

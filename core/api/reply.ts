@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
-import { StatusError } from '../../common/errors.ts'
+import { notFound, StatusError } from '../../common/errors.ts'
 import type { FileReply, RawReply } from './route.ts'
 
 const PLAYED = /^(audio|video)\//
@@ -34,13 +34,15 @@ export function shutIn(res: ServerResponse): void {
 
 /** Sends what a route returned: a file, text or bytes, else JSON. */
 export async function reply(req: IncomingMessage, res: ServerResponse, result: any): Promise<void> {
-  if (result?.file) return sendFile(req, res, result)
+  if (typeof result?.file === 'string') return sendFile(req, res, result)
   if (result?.raw != null && !result.__json) return sendRaw(req, res, result)
   send(res, 200, result ?? {})
 }
 
 async function sendFile(req: IncomingMessage, res: ServerResponse, reply: FileReply): Promise<void> {
-  const { size } = await stat(reply.file)
+  const { size } = await stat(reply.file).catch(() => {
+    throw notFound()
+  })
   const range = begin(req, res, size, reply.type, {
     'Content-Disposition': disposition(reply.name),
     'Cache-Control': 'private, max-age=3600',

@@ -1,12 +1,10 @@
 import type { App } from '../../common/app.ts'
 import { sanitizeAppearance } from '../../common/appearance.ts'
+import { isRecord } from '../../common/records.ts'
 import type { Settings } from '../../common/settings.ts'
 
 /** A patch comes from outside, so nothing in it has a type. */
 type Patch = Record<string, unknown>
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** Copied as they are. */
 const FREE = [

@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http'
 import type { App } from '../../common/app.ts'
+import { escapeHtml } from '../../common/html.ts'
 import { errorText } from '../../common/text.ts'
 import { send } from './reply.ts'
 
@@ -23,15 +24,6 @@ export async function finishSignIn(app: App, res: ServerResponse, url: URL): Pro
   }
   return true
 }
-
-const ENTITIES: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-}
-const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => ENTITIES[character])
 
 /** A small page with one message, which may come from outside. */
 export function page(title: string, message: string): string {

@@ -6,8 +6,13 @@ import { breather } from '../store/slices.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { saveListed } from './saving.ts'
 
-export const MAX_NOTE = 500
-export const noteTooLong = () => new StatusError(400, `note is too long (max ${MAX_NOTE} characters)`)
+const MAX_NOTE = 500
+
+/** What the person says of an answer; empty when they say nothing. */
+export function readNote(note: unknown = ''): string {
+  if (typeof note === 'string' && note.length <= MAX_NOTE) return note
+  throw new StatusError(400, `note is too long (max ${MAX_NOTE} characters)`)
+}
 
 const isRating = (value: unknown): value is Feedback['rating'] => value === 'up' || value === 'down'
 
@@ -34,9 +39,7 @@ export function setFeedback(
   if (!message) throw new Error('Message not found')
   if (message.role !== 'assistant') throw new StatusError(400, 'Feedback is only for assistant answers')
   if (!isRating(rating) && rating !== null) throw new StatusError(400, 'rating must be "up", "down" or null')
-  const words = String(note ?? '')
-  if (words.length > MAX_NOTE) throw noteTooLong()
-
+  const words = readNote(note)
   const feedback: Feedback | null = isRating(rating)
     ? { rating, note: words, at: now(), model: message.model ?? null }
     : null

@@ -11,6 +11,11 @@ const RESERVE_SHARE = 4
 /** Tool results that stay whole at first, and what is left of the others. */
 const FRESH_RESULTS = 3
 const OLD_RESULT = 1500
+/**
+ * Earlier turns leave in parts of this share of the room. Were each request to drop only what it must, each
+ * would begin differently, and a model server would read the whole conversation again at every question.
+ */
+const PART = 1 / 4
 /** What is left of any text when nothing else helps. */
 const LAST_RESORT = 8000
 const SCRAP = 1000
@@ -29,11 +34,18 @@ export function windowOf({ context }: Pick<ModelInfo, 'context'>): { window: num
  */
 export function fitContext(messages: ModelMessage[], info: ModelInfo, extraTokens = 0): void {
   const { window, reserve } = windowOf(info)
+  const room = window - reserve - extraTokens
+  const over = estimateTokens(messages) - room
+  if (over <= 0) return
   const question = messages.findLast(beginsTurn)
-  const trim = new Trim(messages, estimateTokens(messages) + extraTokens - (window - reserve))
+  const part = Math.max(1, Math.floor(room * PART))
+  const spare = Math.ceil(over / part) * part - over
+
+  const trim = new Trim(messages, over + spare)
   shortenOldResults(trim)
   removeOldMedia(trim, question)
   removeTurns(trim, question)
+  trim.over -= spare
   removeSteps(trim, question)
   shortenTexts(trim, question)
 }

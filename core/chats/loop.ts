@@ -79,7 +79,7 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
     if (news) messages.push(news)
     if (signal.aborted) throw new Error('Stopped')
     // A summary that failed is not asked for again at every step.
-    mayCompact &&= await compact(options, definitionTokens)
+    if (mayCompact) mayCompact = await compact(options, definitionTokens)
     fitContext(messages, info, definitionTokens)
 
     const startedAt = now()

@@ -2,7 +2,7 @@ import type { Chat } from '../../common/chats.ts'
 import { notFound, StatusError } from '../../common/errors.ts'
 import type { ChatMessage, TurnOptions } from '../../common/messages.ts'
 import type { ChatManager } from './chat-manager.ts'
-import { MAX_NOTE, noteTooLong } from './feedback.ts'
+import { readNote } from './feedback.ts'
 import { isDirectMedia } from './question.ts'
 import { startTurn } from './turn.ts'
 
@@ -28,8 +28,7 @@ export function regenerate(manager: ChatManager, chatId: string, msgId: string, 
   const chat = idleChat(manager, chatId)
   const at = chat.messages.findIndex((message) => message.id === msgId)
   const message = messageAt(chat, at)
-  const feedback = String(note ?? '')
-  if (feedback.length > MAX_NOTE) throw noteTooLong()
+  const feedback = readNote(note ?? undefined)
   if (feedback) chat.pendingFeedbackNote = feedback
   restartFrom(manager, chat, message.role === 'user' ? at + 1 : at)
 }

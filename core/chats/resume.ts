@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { App } from '../../common/app.ts'
+import type { AssistantMessage, ChatMessage } from '../../common/messages.ts'
 import { readJson, writeJsonAtomic } from '../store/json.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { closeInterrupted } from './interrupted.ts'
@@ -77,6 +78,10 @@ export function markInterrupted(manager: ChatManager): void {
 const lastingChats = (manager: ChatManager) =>
   manager.activeIds().filter((id) => !manager.app.store.getChat(id)?.private)
 
+/** Notes of background work stand among the answers. */
+const isAnswer = (message: ChatMessage): message is AssistantMessage =>
+  message.role === 'assistant' && !message.source
+
 /** Has a chat carry on with what a restart cut off, after the agents that it was waiting for. */
 export function continueAfterRestart(manager: ChatManager, chatId: string, waitFor: AgentRecord[]): void {
   const { store } = manager.app
@@ -87,7 +92,7 @@ export function continueAfterRestart(manager: ChatManager, chatId: string, waitF
     store.saveChat(chat, true)
   }
   // Whoever has written since the start has gone on already.
-  const answer = chat.messages.findLast((message) => message.role === 'assistant' && !message.source)
+  const answer = chat.messages.findLast(isAnswer)
   if (answer?.status !== 'interrupted' && !waitFor.length) return
   carryOn(manager, chatId, waitFor).catch((error) =>
     console.error(`Chat ${chatId} could not go on after the restart:`, error),

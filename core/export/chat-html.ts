@@ -1,7 +1,8 @@
+import { escapeHtml } from '../../common/html.ts'
 import type { Attachment, ToolPart } from '../../common/messages.ts'
 import type { EmbeddedFiles, ExportedFile } from './embed.ts'
 import { type ExportedMessage, type MediaPart, sizeText, tokensOf, toolResult } from './exported-message.ts'
-import { escapeHtml, renderMarkdownToHtml } from './markdown-html.ts'
+import { renderMarkdownToHtml } from './markdown-html.ts'
 import { type ExportSettings, isoTime, localTime } from './options.ts'
 import { PRINT_STYLE } from './print-style.ts'
 

@@ -1,15 +1,5 @@
+import { escapeHtml } from '../../common/html.ts'
 import { redactText } from './redact.ts'
-
-const ESCAPES: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-}
-
-export const escapeHtml = (value: unknown) =>
-  String(value ?? '').replace(/[&<>"']/g, (character) => ESCAPES[character])
 
 const FENCE = /^\s*```/
 const HEADING = /^(#{1,6})\s+(.*)$/

@@ -15,6 +15,9 @@ const RETRY_STEP = 400
 const MAX_RETRY = 5000
 const UNAUTHORIZED = 401
 
+/** On this PC only the launch token opens the door; elsewhere a front end does, and may yet change its mind. */
+const isThisPc = () => /^(127\.0\.0\.1|localhost)$/.test(globalThis.location?.hostname)
+
 /** Keeps one event stream open until the returned function is called. */
 export function followEvents(token: string | undefined, listener: StreamListener): () => void {
   const end = new AbortController()
@@ -27,7 +30,7 @@ export function followEvents(token: string | undefined, listener: StreamListener
       cache: 'no-store',
       signal: end.signal,
     })
-    if (response.status === UNAUTHORIZED && token) {
+    if (response.status === UNAUTHORIZED && (token || isThisPc())) {
       end.abort()
       return listener.state('refused')
     }

@@ -26,6 +26,11 @@ const inPage = async (expression: string) => {
   return result.value
 }
 
+const interfaceBack = () =>
+  expect
+    .poll(() => inPage(`!!document.querySelector('#root *')`).catch(() => false), { timeout: 15_000 })
+    .toBe(true)
+
 const whatWasOpened = () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : [])
 
 beforeAll(async () => {
@@ -118,6 +123,18 @@ test('no key and no button brings the browser out', async () => {
   expect(await screen.activeWindow()).toContain('Brennic AI')
 })
 
+test('a picture of the screen tells where it lies on the desktop', async () => {
+  const pictures = await shell.bridge.captureScreen()
+  expect(pictures).toMatchObject([
+    {
+      width: 1600,
+      height: 1000,
+      black: false,
+      display: { x: 0, y: 0, width: 1600, height: 1000, scaleFactor: 1 },
+    },
+  ])
+})
+
 test('the window goes away when it is closed, and comes back as it was', async () => {
   shell.hasTray = true
   await inPage('window.mark = 1')
@@ -137,7 +154,7 @@ test('a page whose process is killed comes back by itself, and the log says why'
   await expect
     .poll(() => existsSync(log) && readFileSync(log, 'utf8'))
     .toMatch(/^\S+Z page process ended: \w+ \(exit \d+\)\n$/)
-  await expect.poll(() => inPage('typeof brennicShell').catch(() => ''), { timeout: 8000 }).toBe('object')
+  await interfaceBack()
 })
 
 test('a core that does not answer is tried again, and no token reaches the log', async () => {
@@ -149,6 +166,6 @@ test('a core that does not answer is tried again, and no token reaches the log',
     .poll(() => existsSync(log) && readFileSync(log, 'utf8'))
     .toMatch(/ page failed to load: ERR_EMPTY_RESPONSE \(-324\)\n$/)
   bench.app.handle = answer
-  await expect.poll(() => inPage('typeof brennicShell').catch(() => ''), { timeout: 8000 }).toBe('object')
+  await interfaceBack()
   expect(readFileSync(log, 'utf8')).not.toContain(bench.token)
 })

@@ -19,14 +19,14 @@ export function registerSettingsRoutes(route: Route, app: App): void {
   })
 
   route('PUT', '/api/secrets', ({ body, who }) => {
-    for (const [name, value] of Object.entries(body)) {
-      if (!settingsSecretAllowed(app, name, who)) continue
-      const text = typeof value === 'string' ? value.trim() : ''
-      if (name !== 'webSecret' && !SENDABLE.test(text)) {
-        throw new StatusError(400, 'This is not a key: it has characters that no key has. Copy it once more.')
-      }
-      store.setSecret(secretSlot(name, store.settings.localServers), text)
+    const given = Object.entries(body)
+      .filter(([name]) => settingsSecretAllowed(app, name, who))
+      .map(([name, value]) => [name, typeof value === 'string' ? value.trim() : ''])
+    // All are checked before any is saved.
+    if (given.some(([name, text]) => name !== 'webSecret' && !SENDABLE.test(text))) {
+      throw new StatusError(400, 'This is not a key: it has characters that no key has. Copy it once more.')
     }
+    for (const [name, text] of given) store.setSecret(secretSlot(name, store.settings.localServers), text)
     // Who is signed in is asked anew.
     app.openrouter.keyInfo = null
     app.github.user = null

@@ -5,8 +5,6 @@ import { isSafeBlockId, validateStructuredState } from '../../../common/structur
 import { errorText } from '../../../common/text.ts'
 import type { Route } from '../route.ts'
 
-const MAX_NOTE = 500
-
 /** What happens in a chat: messages and answers, what the person thinks of them, and its context. */
 export function registerTurnRoutes(route: Route, app: App): void {
   const { chats } = app
@@ -28,23 +26,13 @@ export function registerTurnRoutes(route: Route, app: App): void {
     return { ok: true }
   })
 
-  route(
-    'POST',
-    '/api/chats/:id/messages/:msgId/feedback',
-    ({ params, body: { rating = null, note = '' } }) => {
-      if (!['up', 'down', null].includes(rating)) {
-        throw new StatusError(400, 'rating must be "up", "down" or null')
-      }
-      if (typeof note !== 'string' || note.length > MAX_NOTE) {
-        throw new StatusError(400, `note is too long (max ${MAX_NOTE} characters)`)
-      }
-      try {
-        return chats.setFeedback(params.id, params.msgId, rating, note)
-      } catch (error) {
-        throw refusal(error, /not found/i, 404, 400)
-      }
-    },
-  )
+  route('POST', '/api/chats/:id/messages/:msgId/feedback', ({ params, body: { rating = null, note } }) => {
+    try {
+      return chats.setFeedback(params.id, params.msgId, rating, note)
+    } catch (error) {
+      throw refusal(error, /not found/i, 404, 400)
+    }
+  })
   route('POST', '/api/feedback/summary', ({ who }) => chats.feedbackSummary(who?.user))
 
   route('POST', '/api/chats/:id/structured', ({ params, body }) => {

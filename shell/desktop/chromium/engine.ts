@@ -47,7 +47,6 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     return await launch(options)
   } catch (error) {
     if (!sandboxRefused(String(error))) throw error
-    console.warn('The web engine cannot have its sandbox here and runs without it.')
     return launch(options)
   }
 }

@@ -1,11 +1,16 @@
+import type { Protocol } from 'devtools-protocol'
+import { sleep } from '../../../common/time.ts'
 import type { Display, Rect, ShowOptions, WindowState } from '../desktop.ts'
 import type { Frame, WindowSystem } from './frame.ts'
 import type { Session } from './protocol.ts'
 
 /** The engine does not tell when a window changes. */
 const LOOK_EVERY = 1000
+/** The system changes a window in its own time. */
+const STEP = 20
+const PATIENCE = 1000
 
-const TO_FRONT = 'document.hasFocus()'
+const HAS_FOCUS = 'document.hasFocus()'
 const SCREEN = `({
   width: screen.width, height: screen.height, scale: devicePixelRatio,
   area: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
@@ -23,8 +28,18 @@ export function plainWindows(): { system: WindowSystem; displays(): Promise<Disp
     const session = await connection.attach(targetId)
     page = session
     const { windowId } = await connection.send('Browser.getWindowForTarget', { targetId })
-    const set = (bounds: object) => connection.send('Browser.setWindowBounds', { windowId, bounds })
-    await set({ windowState: 'minimized' })
+    const set = (bounds: Protocol.Browser.Bounds) =>
+      connection.send('Browser.setWindowBounds', { windowId, bounds })
+    const read = async () => (await connection.send('Browser.getWindowBounds', { windowId })).bounds
+
+    async function turn(windowState: Protocol.Browser.WindowState): Promise<void> {
+      await set({ windowState })
+      for (let waited = 0; waited < PATIENCE; waited += STEP) {
+        if ((await read()).windowState === windowState) return
+        await sleep(STEP)
+      }
+    }
+    await turn('minimized')
 
     let state: WindowState = {
       bounds: { x: 0, y: 0, width: 0, height: 0 },
@@ -35,9 +50,9 @@ export function plainWindows(): { system: WindowSystem; displays(): Promise<Disp
     }
 
     async function look(): Promise<WindowState> {
-      const [{ bounds }, { result }] = await Promise.all([
-        connection.send('Browser.getWindowBounds', { windowId }),
-        session.send('Runtime.evaluate', { expression: TO_FRONT }),
+      const [bounds, { result }] = await Promise.all([
+        read(),
+        session.send('Runtime.evaluate', { expression: HAS_FOCUS }),
       ])
       const { left = 0, top = 0, width = 0, height = 0, windowState } = bounds
       const minimized = windowState === 'minimized'
@@ -59,14 +74,14 @@ export function plainWindows(): { system: WindowSystem; displays(): Promise<Disp
       state.hidden = false
       state.maximized = maximized
       if (minimized && !focus) return
-      await set({ windowState: 'normal' })
-      if (maximized) await set({ windowState: 'maximized' })
+      await turn('normal')
+      if (maximized) await turn('maximized')
       if (focus) await session.send('Page.bringToFront')
       await look()
     }
 
     async function minimize(): Promise<void> {
-      await set({ windowState: 'minimized' })
+      await turn('minimized')
       await look()
     }
 
@@ -80,9 +95,9 @@ export function plainWindows(): { system: WindowSystem; displays(): Promise<Disp
       async place(bounds: Rect) {
         const { x, y, width, height } = bounds
         state.bounds = bounds
-        await set({ windowState: 'normal' })
+        await turn('normal')
         await set({ left: x, top: y, width, height })
-        if (state.hidden) await set({ windowState: 'minimized' })
+        if (state.hidden) await turn('minimized')
       },
       async hide() {
         state.hidden = true

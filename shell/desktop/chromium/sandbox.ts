@@ -14,7 +14,15 @@ export function noSandboxWanted(): boolean {
   return refused || process.getuid?.() === 0 || process.argv.includes(OFF)
 }
 
-export const noSandboxArgs = (): string[] => (noSandboxWanted() ? [OFF] : [])
+let told = false
+
+/** What the engine, and the program where it starts itself, are given for it. */
+export function noSandboxArgs(): string[] {
+  if (!noSandboxWanted()) return []
+  if (!told) console.warn('The web engine cannot have its sandbox here and runs without it.')
+  told = true
+  return [OFF]
+}
 
 /** Takes note of a failed start; true when it failed for want of the sandbox, and another try may do. */
 export function sandboxRefused(engineWords: string): boolean {

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { globSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import type { Protocol } from 'devtools-protocol'
 import { Limiter } from '../../../common/limits.ts'
 import type { DesktopWindow, WindowOptions } from '../desktop.ts'
 import { AppWindow, EMPTY_PAGE, type OpenedPage } from './app-window.ts'
@@ -11,6 +12,14 @@ import type { Connection } from './protocol.ts'
 
 /** By this name window managers know the program's windows. */
 export const WINDOW_CLASS = 'brennic-ai'
+/** What the interface may use without a question; it may use nothing else. */
+const ALLOWED: Protocol.Browser.PermissionType[] = [
+  'audioCapture',
+  'videoCapture',
+  'clipboardReadWrite',
+  'clipboardSanitizedWrite',
+  'notifications',
+]
 const DEVELOPER_TOOLS = 'devtools:'
 
 const SWITCHES = [
@@ -51,6 +60,7 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
 
   async function openPage({ origin, minimum }: WindowOptions, changed: () => void): Promise<OpenedPage> {
     const { connection } = await running()
+    await connection.send('Browser.grantPermissions', { origin, permissions: ALLOWED })
     const page = `${origin}${EMPTY_PAGE}#${++opened}`
     const launch = async () => {
       await launchApp(connection, origin, page)

@@ -28,12 +28,17 @@ export function NoAnswer({ chatId }: { chatId: string | null }) {
   const reason = status && model && REASONS[model.provider]?.(status)
   if (!reason) return null
 
-  const { setModelForChat, setUi } = useAppStore.getState()
+  const { setModelForChat, saveSettings, setUi } = useAppStore.getState()
   const local = isLimitedWebUser(web) ? undefined : status.local.models[0]
   const settings = canOpen(dialogs.settings, web)
 
   async function takeLocal({ provider, id, server }: ModelRef): Promise<void> {
-    if (await telling(setModelForChat(chatId, { provider, id, server }))) focusMessageBox()
+    const taken = { provider, id, server }
+    await setModelForChat(chatId, taken)
+    focusMessageBox()
+    // Every new chat would stand before the same notice.
+    const isDefault = useAppStore.getState().settings?.chatModel.provider === model?.provider
+    if (isDefault) await saveSettings({ chatModel: taken })
   }
 
   return (
@@ -43,7 +48,7 @@ export function NoAnswer({ chatId }: { chatId: string | null }) {
       </p>
       <div className="actions">
         {local && (
-          <ActionButton size="sm" variant="primary" icon={Monitor} onClick={() => takeLocal(local)}>
+          <ActionButton size="sm" variant="primary" icon={Monitor} onClick={() => telling(takeLocal(local))}>
             Use {modelLabel(local, models)} on this PC
           </ActionButton>
         )}

@@ -84,7 +84,7 @@ function Dated({ chats, selection }: GroupProps) {
 function Archive({ chats, selection }: GroupProps) {
   const archived = useMemo(() => byArchiving(chats), [chats])
   return (
-    <section>
+    <section className="archive">
       <h2>Archive</h2>
       {archived.length ? (
         <ChatTree chats={archived} selection={selection} after={archivedOn} />

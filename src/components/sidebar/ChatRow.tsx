@@ -58,7 +58,8 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
       onDragStart={(event) => startChatDrag(event, id)}
       onDragEnd={endChatDrag}
       {...dropPlace}
-      onPointerEnter={() => setNear(true)}
+      // React misses the pointer's entering when the row has come to the pointer.
+      onPointerOver={() => setNear(true)}
       onPointerLeave={leave}
       onFocus={() => setNear(true)}
       onBlur={leave}

@@ -98,6 +98,9 @@ test('all that an interface does in a chat goes over HTTP alone', async () => {
     'Unsupported language.',
   )
   expect((await read()).title).toBe('Walls')
+  const exported = await (await bench.fetch(`${path}/export`)).text()
+  expect(exported).toContain('# Walls')
+  expect(exported).toContain('One two three four five.')
 
   expect(await bench.delete(path)).toEqual({ ok: true })
   await expect(read()).rejects.toMatchObject({ status: 404 })

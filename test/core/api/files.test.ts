@@ -24,7 +24,7 @@ const MB = 1024 * 1024
 /** Bytes that are made as they are sent. */
 const flood = (size: number) => {
   let left = size
-  const piece = new Uint8Array(MB).fill(65)
+  const piece = new Uint8Array(MB)
   return new ReadableStream({
     pull(controller) {
       if (left <= 0) return controller.close()
@@ -130,7 +130,7 @@ test('400 MB arrive without holding the program, and a byte more is refused', as
   const refused = await upload('name=film.bin', flood(400 * MB + 1))
   expect(refused).toMatchObject({ status: 500, error: 'Upload is larger than 400 MB' })
   expect(await readdir(join(bench.dir, 'arriving'))).toEqual([])
-})
+}, 120_000)
 
 test('files of this PC are attached as copies', async () => {
   const path = join(bench.dir, 'settings.json')

@@ -35,7 +35,16 @@ test('two members of one organisation see nothing of each other', async () => {
     settings: { memory: [{ text: 'Bob likes rum' }], split: { chatIds: [] } },
     usage: { chats: {}, days: { 'bob@acme.example': {} } },
   })
-  expect(JSON.stringify(theirs)).not.toMatch(/ann@|likes tea|safe/)
+  await ann.patch(`/api/chats/${id}/message/${answer.id}/bookmark`, {})
+  await ann.post('/api/outbox/online', { online: false })
+  await ann.post('/api/outbox', { kind: 'chat-send', chatId: id, payload: { text: 'Is it safe?' } })
+  const lists = ['state', 'usage', 'bookmarks', 'chats/search?q=safe', 'outbox']
+  for (const list of lists) {
+    expect(JSON.stringify(await ann.get(`/api/${list}`)), list).toMatch(new RegExp(`safe|${id}`))
+    expect(JSON.stringify(await bob.get(`/api/${list}`)), list).not.toMatch(
+      new RegExp(`ann@|likes tea|safe|${id}`),
+    )
+  }
   const requests: [string, string, unknown?][] = [
     ['GET', `/api/chats/${id}`],
     ['POST', `/api/chats/${id}/send`, { text: 'Hello' }],

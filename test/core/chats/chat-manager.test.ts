@@ -206,7 +206,18 @@ test('after a quit in the middle of an answer the conversation goes on by itself
   })
 })
 
-test('after a kill no answer seems to stream for ever', async () => {
+test('whoever has written since the start goes on without an automatic message', async () => {
+  await using bench = await start()
+  const id = await halfAnswered(bench)
+  bench.app.chats.continueAfterRestart(id)
+  expect(answerOf(await read(bench, id)).status).toBe('streaming')
+  await bench.post(`/api/chats/${id}/stop`)
+  expect((await bench.event('msg.done')).status).toBe('stopped')
+  bench.app.chats.continueAfterRestart(id)
+  expect((await read(bench, id)).messages).toHaveLength(2)
+})
+
+test('after a kill no answer seems to stream and no message to wait for ever', async () => {
   const dir = await freshFolder()
   try {
     await using bench = await start({ dir, settings: { toolsEnabled: false } })
@@ -216,6 +227,7 @@ test('after a kill no answer seems to stream for ever', async () => {
     const { id } = await core.post('/api/chats')
     await core.post(`/api/chats/${id}/send`, { text: 'Tell me' })
     await core.event('msg.delta')
+    await core.post(`/api/chats/${id}/send`, { text: 'And more' })
     await vi.waitFor(async () => expect(textOf(answerOf(await read(core, id)))).toBe('Half'))
     await new Promise((go) => setTimeout(go, config.chatSaveDelay * 3))
     await core.kill()
@@ -225,6 +237,7 @@ test('after a kill no answer seems to stream for ever', async () => {
       status: 'interrupted',
       parts: [{ text: 'Half' }],
     })
+    expect((await read(bench, id)).messages.at(-1)).not.toHaveProperty('queued')
     expect((await bench.get('/api/state')).busy).toEqual([])
   } finally {
     await rm(dir, { recursive: true, force: true })

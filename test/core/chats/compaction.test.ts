@@ -78,6 +78,10 @@ test('forty turns with tool calls: the next request has the summary and the newe
   )
   expect(questions(summed[1])).toEqual([21])
   expect((await bench.post(`/api/chats/${id}/compact`)).reason).toBe('already-compacted')
+
+  await bench.post(`/api/chats/${id}/compact/undo`)
+  await bench.ask(id, 'Question 42.')
+  expect(questions(newest(bench))).toEqual(range(1, 42))
 })
 
 test('a conversation that outgrows its window while tools run is summed up on the way', async () => {

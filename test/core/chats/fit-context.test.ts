@@ -96,3 +96,16 @@ test('a question that is too long by itself is shortened, and its parts are not 
   expect(question.content.at(-1)).toEqual({ type: 'text', text: 'Sum it up' })
   expect(shared.text).toHaveLength(200_000)
 })
+
+test('a conversation at the edge of its window does not begin anew with every question', () => {
+  const history: ModelMessage[] = []
+  const beginnings = new Set<ModelMessage['content']>()
+  for (let n = 0; n < 60; n++) {
+    history.push(user(`Question ${n}`))
+    const messages = [system, ...history]
+    fitContext(messages, LOCAL)
+    beginnings.add(messages[1].content)
+    history.push(answer('x'.repeat(3600)))
+  }
+  expect(beginnings.size).toBeLessThan(10)
+})

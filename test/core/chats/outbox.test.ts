@@ -51,7 +51,13 @@ test('what was queued offline goes out in the order that the person chose', asyn
   await outbox.drain()
   expect(sent).toEqual([])
 
+  // A program that ends saves no chat any more.
+  outbox.app.restarting = true
   outbox.setOnline(true)
+  await outbox.drain()
+  expect(sent).toEqual([])
+  outbox.app.restarting = false
+  outbox.drain()
   await vi.waitFor(() => expect(outbox.list()).toEqual([]))
   expect(sent).toEqual(['a', 'c'])
   expect(add(outbox, 'a')).toEqual([undefined])
@@ -111,6 +117,8 @@ test('a tool that asks keeps nobody waiting, and a no settles it', async () => {
     risk: 'exec',
     description: 'Deploys.',
     parameters: {},
+    summary: ({ key }) => `Deploys with ${key}`,
+    redactArgs: (args) => ({ ...args, key: 'hidden' }),
     async run(args, { signal, progress }) {
       progress(`${signal.aborted}`)
       runs.push(args)
@@ -121,17 +129,18 @@ test('a tool that asks keeps nobody waiting, and a no settles it', async () => {
   const { id: chatId } = await bench.post('/api/chats')
   const queue = (item: Record<string, unknown>) => bench.post('/api/outbox', { chatId, ...item })
   await bench.post('/api/outbox/online', { online: false })
-  await queue({ id: 't1', kind: 'tool', payload: { name: 'deploy', args: { n: 1 } } })
+  await queue({ id: 't1', kind: 'tool', payload: { name: 'deploy', args: { n: 1, key: 'abc123' } } })
   await queue({ id: 't2', kind: 'tool', payload: { name: 'deploy', args: { n: 2 } } })
   await queue({ id: 'm', kind: 'chat-send', payload: { text: 'Hello' } })
   await bench.post('/api/outbox/online', { online: true })
 
   await bench.event('msg.done')
   const { approvals } = await bench.get('/api/state')
-  expect(approvals).toHaveLength(2)
+  expect(approvals).toMatchObject([{ args: { n: 1 }, summary: 'Deploys with hidden' }, { args: { n: 2 } }])
+  expect(JSON.stringify(approvals)).not.toContain('abc123')
   await bench.post(`/api/approvals/${approvals[0].id}`, { decision: 'allow' })
   await bench.post(`/api/approvals/${approvals[1].id}`, { decision: 'deny' })
   await vi.waitFor(async () => expect((await bench.get('/api/outbox')).items).toEqual([]))
-  expect(runs).toEqual([{ n: 1 }])
+  expect(runs).toEqual([{ n: 1, key: 'abc123' }])
   expect(await queue({ id: 'm', kind: 'chat-send' })).toEqual({ ok: true, duplicate: true })
 })

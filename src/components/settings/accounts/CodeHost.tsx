@@ -27,7 +27,7 @@ export function CodeHost() {
       {/* Without a source there was nothing to try: that is no fault, only the beginning. */}
       {!isConnected && account?.source && (
         <AccountFault>
-          GitHub does not answer to the {account.source} ({account.error}).
+          GitHub does not accept the {account.source} ({account.error}).
         </AccountFault>
       )}
       {isLimited ? (

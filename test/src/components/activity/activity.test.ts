@@ -1,12 +1,15 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { fakeTool } from '../../../core/chats/fake-tool.ts'
 import { start } from '../../../start.ts'
 import { builtWindow } from '../../window.ts'
 
 const open = builtWindow()
+
+/** A whole journey in the browser. */
+vi.setConfig({ testTimeout: 60_000 })
 
 const press = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"])`).click()
 

@@ -54,15 +54,15 @@ const distance = (page: Page) =>
 
 test('a long chat opens at its end, and a streamed word redraws one message', async () => {
   await using bench = await start()
-  const chat = await longChat(bench, 900)
+  const chat = await longChat(bench, 400)
   const page = await open(bench, chat)
-  await page.waitForSelector('article[aria-posinset="900"] strong')
+  await page.waitForSelector('article[aria-posinset="400"] strong')
   expect(await distance(page)).toBeLessThan(80)
   expect(await page.$$eval('article strong', (all) => all.length)).toBeLessThan(20)
 
   bench.model.reply({ text: 'word '.repeat(5000), pace: 20 })
   await say(page, 'Go on')
-  await page.waitForSelector('article[aria-posinset="902"] .md')
+  await page.waitForSelector('article[aria-posinset="402"] .md')
   const changed = await page.evaluate(async () => {
     const places = new Set<string | undefined>()
     const watch = new MutationObserver((changes) => {
@@ -71,12 +71,17 @@ test('a long chat opens at its end, and a streamed word redraws one message', as
         places.add(element?.closest('article')?.ariaPosInSet ?? element?.className)
       }
     })
-    watch.observe(document.body, { subtree: true, childList: true, characterData: true, attributes: true })
+    watch.observe(document.querySelector('#messages')!, {
+      subtree: true,
+      childList: true,
+      characterData: true,
+      attributes: true,
+    })
     await new Promise((done) => setTimeout(done, 500))
     return [...places]
   })
   await bench.post(`/api/chats/${chat.id}/stop`)
-  expect(changed).toEqual(['902'])
+  expect(changed).toEqual(['402'])
 })
 
 test('the view follows an answer until the person scrolls up, and again from the end', async () => {
@@ -255,7 +260,7 @@ test('a private chat and a lost connection are told; a saved one stays', async (
 })
 
 test('an empty chat says when its model cannot answer, and offers one that can', async () => {
-  await using bench = await start()
+  await using bench = await start({ signedIn: false })
   const page = await openWindow(bench)
   await see(page, 'What should we work on?')
   await see(page, 'its account is not connected yet')

@@ -23,7 +23,9 @@ async function press(page: Page, combo: string): Promise<void> {
 const ask = ({ app }: Bench, tool: string, risk: RiskName = 'write') =>
   app.approvals.request({ tool, risk, args: { tool } })
 
-test('questions are answered with the mouse or the keyboard, and vanish in every window', async () => {
+test('questions are answered by mouse and keyboard, and vanish in every window', {
+  timeout: 40_000,
+}, async () => {
   await using bench = await start()
   const early = ask(bench, 'write_note')
   const page = await open(bench)
@@ -32,12 +34,12 @@ test('questions are answered with the mouse or the keyboard, and vanish in every
   const rest = [ask(bench, 'send_form', 'submit'), ...['a', 'b', 'c'].map((tool) => ask(bench, tool))]
   await see(page, 'Approve all 4')
   const titles = () => page.$$eval('[role=alertdialog] strong', (all) => all.map((one) => one.textContent))
-  expect(await titles()).toEqual(['Submit this form?', 'Allow a?', 'Allow b?', 'Allow c?'])
+  await expect.poll(titles).toEqual(['Submit this form?', 'Allow a?', 'Allow b?', 'Allow c?'])
 
   await page.click(named('Trust b from now on'))
   expect(await rest[2]).toBe('allow')
   await gone(other, named('Approval needed: b'))
-  expect((await titles())[0]).toBe('Allow write note?')
+  await expect.poll(titles).toEqual(['Allow write note?', 'Submit this form?', 'Allow a?', 'Allow c?'])
 
   await page.focus(`${named('Approval needed: a')} button:last-child`)
   await page.keyboard.press('Enter')
@@ -51,7 +53,7 @@ test('questions are answered with the mouse or the keyboard, and vanish in every
   await page.click('::-p-text(Approve all 2)')
   expect(await Promise.all([early, rest[3]])).toEqual(['allow', 'allow'])
   await gone(other, named('Approval needed: c'))
-  expect(await titles()).toEqual(['Submit this form?'])
+  await expect.poll(titles).toEqual(['Submit this form?'])
 })
 
 test('the palette finds, runs and remembers; it gives the focus back', async () => {

@@ -1,0 +1,105 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { App } from '../../../common/app.ts'
+import type { ModelMessage } from '../../../common/models.ts'
+import { type Bench, start } from '../../start.ts'
+import { fakeTool } from './fake-tool.ts'
+
+const LOCAL = { provider: 'local', id: 'fake/small-free', server: 'fake' }
+
+const bodies = (bench: Bench) => bench.model.calls.map(({ body }) => body)
+const textOf = ({ content }: ModelMessage) =>
+  typeof content === 'string'
+    ? content
+    : content.map((part) => (part.type === 'text' ? part.text : '')).join('\n')
+
+test('a refusal is waited out as long as the provider wants, and the person sees nothing of it', async () => {
+  await using bench = await start()
+  bench.model.reply({ status: 429, retryAfter: 1 }, 'Here you are.')
+  const { id } = await bench.post('/api/chats')
+  const answer = await bench.ask(id, 'Hello')
+  expect(answer).toMatchObject({ status: 'done', parts: [{ type: 'text', text: 'Here you are.' }] })
+  const [refused, answered] = bench.model.calls
+  expect(answered.at - refused.at).toBeGreaterThanOrEqual(1000)
+})
+
+test('an answer that breaks off keeps its words and is not asked for again', async () => {
+  await using bench = await start()
+  bench.model.reply({ text: 'Half', ends: 'broken' })
+  const { id } = await bench.post('/api/chats')
+  const answer = await bench.ask(id, 'Hello')
+  expect(answer).toMatchObject({ status: 'error', parts: [{ type: 'text', text: 'Half' }] })
+  expect(answer.error).toContain('stream failed')
+  expect(bench.model.calls).toHaveLength(1)
+})
+
+test('with all tools on, a small window holds the question in every step', async () => {
+  await using bench = await start()
+  const path = join(bench.dir, 'long.txt')
+  await writeFile(path, 'A line of a long report.\n'.repeat(1500))
+  const look = { tools: [1, 2, 3].map(() => ({ name: 'read_file', args: { path } })) }
+  bench.model.reply(look, look, look, 'It is long.')
+  const { id } = await bench.post('/api/chats', { model: LOCAL })
+  const answer = await bench.ask(id, 'What does the report say?')
+  expect(answer.parts).toHaveLength(10)
+  expect(bodies(bench)).toHaveLength(4)
+  for (const { messages, tools } of bodies(bench)) {
+    expect(textOf(messages[1])).toMatch(/^What does the report say\?\n/)
+    expect(tools).toHaveLength(bench.app.tools.forMain().length)
+  }
+})
+
+test('a long file is still there for the next question, whatever the tools would like to fill', async () => {
+  const tools = [fakeTool('huge', { description: 'x'.repeat(14_000 * 3.6) })]
+  await using bench = await start({ tools })
+  const content = `${'word '.repeat(7900)}The end.`
+  const upload = await bench.fetch('/api/upload?name=long.txt', { method: 'POST', body: content })
+  const { id: fileId } = await upload.json()
+  const { id } = await bench.post('/api/chats', { model: LOCAL })
+  await bench.ask(id, 'Sum it up', { attachmentIds: [fileId] })
+  await bench.ask(id, 'And how does it end?')
+  const [first, second] = bodies(bench)
+  for (const { messages } of [first, second]) expect(textOf(messages[1])).toContain(content)
+  expect(second.tools).toEqual(first.tools)
+  expect(second.messages[0]).toEqual(first.messages[0])
+})
+
+test('what is looked up for a question stands with it, and the system prompt stays the same', async () => {
+  await using bench = await start({ tools: [fakeTool('save_playbook')] })
+  const neighbours: Partial<App> = {
+    people: { promptBlock: (text) => `\n\n## People\n- for ${text}` },
+    playbooks: { promptBlock: (text) => `\n\n## Matching\n- for ${text}` },
+    knowledge: { retrieveForChat: (_, text) => ({ block: `\n\n## Library\n- for ${text}`, sources: [] }) },
+  }
+  Object.assign(bench.app, neighbours)
+  bench.model.answer = 'Yes.'
+  const { id } = await bench.post('/api/chats')
+  for (const text of ['', 'One', 'Two']) await bench.ask(id, text)
+  const [empty, one, two] = bodies(bench).map(({ messages }) => messages as ModelMessage[])
+  expect(one[0]).toEqual(empty[0])
+  expect(two[0]).toEqual(one[0])
+  const found = textOf(two.at(-1)!)
+  expect(found).toMatch(
+    /not written by the user\]\n\n## Matching\n- for Two\n\n## Library\n- for Two\n\n## People/,
+  )
+  expect(found).toMatch(/\[The user's message\]\nTwo\n\n\[Local time: [^\]]+\]$/)
+  expect(JSON.stringify(two)).not.toContain('for One')
+})
+
+test('a local answer does not wait for a summary that nobody can write', async () => {
+  const compaction = { auto: true, threshold: 0.1, keepTurns: 2, spillThreshold: 2000 }
+  await using bench = await start({ tools: [fakeTool('look')], settings: { compaction } })
+  let summaries = 0
+  bench.model.answer = ({ body }) => {
+    if (body.model !== LOCAL.id) {
+      summaries++
+      return { status: 503 }
+    }
+    return body.messages.at(-1).role === 'tool' ? 'Seen.' : { tools: [{ name: 'look' }] }
+  }
+  const { id } = await bench.post('/api/chats', { model: LOCAL })
+  for (const n of [1, 2, 3]) expect((await bench.ask(id, `${n}${'.'.repeat(8000)}`)).status).toBe('done')
+  // Once for the chat, and once for all steps of the answer.
+  expect(summaries).toBe(2)
+})

@@ -1,0 +1,47 @@
+import { chmodSync, existsSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { passwordStore } from '../../shell/desktop/linux/startup.ts'
+import { applyLoginItemPosix } from '../../shell/login-item.ts'
+import { freshFolder } from '../start.ts'
+
+test('the keyring is used only where nobody has to unlock it', async () => {
+  const bin = await freshFolder()
+  const asked = join(bin, 'asked')
+  const choose = (locked: string, args: string[] = [], more: NodeJS.ProcessEnv = {}) => {
+    writeFileSync(join(bin, 'busctl'), `#!/bin/sh\n: > ${asked}\n${locked && `echo b ${locked}`}\n`)
+    chmodSync(join(bin, 'busctl'), 0o755)
+    return passwordStore(args, { PATH: bin, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/none', ...more })
+  }
+  expect(choose('', [], { BRENNIC_PASSWORD_STORE: 'kwallet6' })).toBe('kwallet6')
+  expect(choose('', ['--password-store=basic'], { BRENNIC_PASSWORD_STORE: 'kwallet6' })).toBe('basic')
+  expect(existsSync(asked)).toBe(false)
+
+  expect(choose('true')).toBe('basic')
+  expect(choose('')).toBe('basic')
+  expect(choose('false')).toBe('gnome-libsecret')
+  expect(choose('false', [], { XDG_CURRENT_DESKTOP: 'ubuntu:GNOME' })).toBe('gnome-libsecret')
+  expect(choose('false', [], { XDG_CURRENT_DESKTOP: 'KDE' })).toBe(undefined)
+})
+
+test.runIf(process.platform === 'linux')(
+  'the program starts at sign-in while the setting says so',
+  async () => {
+    const folder = await freshFolder()
+    const file = join(folder, 'autostart', 'brennic-ai.desktop')
+    const env = { XDG_CONFIG_HOME: folder, BRENNIC_SANDBOX: '1', APPIMAGE: '/apps/100% "$HOME"/Brennic' }
+    process.env.BRENNIC_SANDBOX = '1'
+    applyLoginItemPosix(true, env)
+    const text = readFileSync(file, 'utf8')
+    expect(text).toContain(
+      'Exec=env BRENNIC_SANDBOX=1 "/apps/100%% \\\\"\\\\$HOME\\\\"/Brennic" --quiet --tray\nIcon=brennic-ai\n',
+    )
+
+    utimesSync(file, 1, 1)
+    applyLoginItemPosix(true, env)
+    expect(statSync(file).mtimeMs).toBe(1000)
+    applyLoginItemPosix(false, env)
+    applyLoginItemPosix(false, env)
+    expect(existsSync(file)).toBe(false)
+  },
+)
