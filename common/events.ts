@@ -1,7 +1,14 @@
 import type { ApprovalRequest } from './approvals.ts'
 import type { ChatMeta, Checkpoint } from './chats.ts'
 import type { ModelDownload } from './local-models.ts'
-import type { AnswerStatus, ChatMessage, Feedback, MessageBookmark, MessagePart } from './messages.ts'
+import type {
+  AnswerStatus,
+  AssistantMessage,
+  ChatMessage,
+  Feedback,
+  MessageBookmark,
+  MessagePart,
+} from './messages.ts'
 import type { ModelRef, Usage } from './models.ts'
 import type { OutboxItem } from './outbox.ts'
 import type { RecoveryCard } from './recovery.ts'
@@ -56,6 +63,8 @@ export interface ServerEvents {
     status: AnswerStatus
     error?: string | null
     usage?: Usage
+    /** They are numbered only now. */
+    sources?: AssistantMessage['sources']
     endedAt: number
   }
 

@@ -1,4 +1,6 @@
 import type { IncomingMessage } from 'node:http'
+import { StatusError } from '../../common/errors.ts'
+import { isRecord } from '../../common/records.ts'
 
 const MB = 1024 * 1024
 export const JSON_LIMIT = 20 * MB
@@ -37,7 +39,10 @@ export async function readBody(req: IncomingMessage, limit = UPLOAD_LIMIT): Prom
   return Buffer.concat(chunks)
 }
 
-export async function json(req: IncomingMessage): Promise<any> {
-  const body = await readBody(req, JSON_LIMIT)
-  return (body.length && JSON.parse(body.toString())) || {}
+/** The body of every route is a record; none counts as an empty one. */
+export async function json(req: IncomingMessage): Promise<Record<string, any>> {
+  const bytes = await readBody(req, JSON_LIMIT)
+  const body: unknown = (bytes.length ? JSON.parse(bytes.toString()) : null) ?? {}
+  if (!isRecord(body)) throw new StatusError(400, 'The body must be a JSON object.')
+  return body
 }

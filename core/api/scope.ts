@@ -57,16 +57,14 @@ export function guard(
   app: App,
   pathname: string,
   params: Record<string, string>,
-  body: unknown,
+  body: Record<string, any>,
   who: WebUser,
 ): void {
   const family = pathname.split('/')[2]
   if (params.id !== undefined && !SELF_SCOPED.has(family) && !OWNED[family]?.(app, params.id, who)) {
     throw notFound()
   }
-  if (typeof body === 'object' && body !== null) {
-    narrowBody(app, body as Record<string, any>, who, WITH_AGENT_ROLES.has(family))
-  }
+  narrowBody(app, body, who, WITH_AGENT_ROLES.has(family))
 }
 
 /** Also for what travels deeper inside a body, such as an action kept for later. */

@@ -78,8 +78,8 @@ function closeTurn({ app, active, pausing }: ChatManager, chat: Chat, answer: As
   answer.endedAt = now()
   active.delete(chat.id)
   const meta = trySave(app, chat)
-  const { status, error, usage, endedAt } = answer
-  app.events.emit('msg.done', { chatId: chat.id, msgId: answer.id, status, error, usage, endedAt })
+  const { status, error, usage, sources, endedAt } = answer
+  app.events.emit('msg.done', { chatId: chat.id, msgId: answer.id, status, error, usage, sources, endedAt })
   app.events.emit('chat.busy', { chatId: chat.id, busy: false })
   app.events.emit('chat.meta', meta)
 }

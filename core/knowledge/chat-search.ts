@@ -44,8 +44,8 @@ const howMany = (limit: unknown) =>
   typeof limit === 'number' && limit > 0 ? Math.max(1, Math.min(MOST_HITS, Math.floor(limit))) : MOST_HITS
 
 function match(store: Store, meta: ChatMeta, words: string[], owner?: string | null) {
+  if (owner && meta.owner !== owner) return
   const chat = store.getChat(meta.id)
-  if (owner && (chat?.owner ?? meta.owner) !== owner) return
   const title = chat?.title || meta.title || 'Untitled chat'
   const texts = [title, ...(chat?.messages ?? []).map(messageText)]
   const whole = texts.join('\n').toLowerCase()

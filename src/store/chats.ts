@@ -3,7 +3,7 @@ import type { ServerEvents } from '../../common/events.ts'
 import type { ModelRef } from '../../common/models.ts'
 import { keepSame, sortChats } from './lists.ts'
 import { createChat, discardPrivate, splitWithOpened, takeTurn } from './opening.ts'
-import { isChatShown, readChat, show } from './shown-chats.ts'
+import { isChatShown, isSplitShown, readChat, show } from './shown-chats.ts'
 import { atStart, type Slice } from './state.ts'
 import { LAST_CHAT, remember } from './storage.ts'
 
@@ -66,8 +66,7 @@ export const chats: Slice<ChatsSlice> = (set, get) => ({
     const isNewest = takeTurn()
     const left = get().chat
     if (!id) {
-      const { split, chatId } = get()
-      if (split.chatIds.length > 1 && split.chatIds.includes(chatId ?? '')) return
+      if (isSplitShown(get())) return
       set((state) => show(state, { chatId: null }))
       return discardPrivate(left)
     }

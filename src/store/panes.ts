@@ -1,6 +1,6 @@
 import type { SplitView } from '../../common/settings.ts'
 import { discardPrivate, takeTurn } from './opening.ts'
-import { readMissing, show } from './shown-chats.ts'
+import { isSplitShown, readMissing, show } from './shown-chats.ts'
 import {
   EMPTY_SPLIT,
   focusSplitPane,
@@ -19,12 +19,12 @@ declare module './state.ts' {
 }
 
 export interface PanesSlice {
-  /** The chats in panes. With two of them and one of them open, the window shows both. */
+  /** The chats in panes; `isSplitShown` says whether both show. */
   split: SplitView
   /** With two panes, every message goes to both. */
   sendToAll: boolean
 
-  /** Shows a chat, or the latest other one, beside the open one. */
+  /** Shows a chat, or the latest other one, beside the open one. Fails beside a private chat. */
   splitWith(id?: string): Promise<void>
   toggleSplit(): Promise<void>
   openInPane(id: string, pane: number): Promise<void>
@@ -37,6 +37,8 @@ export interface PanesSlice {
   /** Keeps the split view for the next start, when it has changed. */
   saveSplit(): void
 }
+
+const ALONE = 'A private chat stands alone. Save it to the history to show another one beside it.'
 
 export const panes: Slice<PanesSlice> = (set, get) => {
   /** Changes the split view; its focused chat becomes the open one. */
@@ -56,8 +58,10 @@ export const panes: Slice<PanesSlice> = (set, get) => {
 
     async splitWith(id) {
       const { split, chat, chatId, chats, openInPane, openChat } = get()
-      if (split.chatIds.length > 1) return id ? openInPane(id, 1 - split.focused) : undefined
-      const first = (chat?.private ? null : chatId) ?? split.chatIds[0]
+      // Anything else would end it, which nobody expects of this.
+      if (chat?.private) throw new Error(ALONE)
+      if (split.chatIds.length > 1) return id ? openInPane(id, 1 - split.focused) : arrange(split)
+      const first = chatId ?? split.chatIds[0]
       const second = id && id !== first ? id : chats.find((chat) => chat.id !== first)?.id
       if (!first || !second) return id ? openChat(id) : undefined
       set((state) => show(state, { split: { ...state.split, chatIds: [first], focused: 0 } }))
@@ -65,8 +69,8 @@ export const panes: Slice<PanesSlice> = (set, get) => {
     },
 
     async toggleSplit() {
-      const { split, closePane, splitWith } = get()
-      if (split.chatIds.length > 1) closePane(1)
+      const { closePane, splitWith } = get()
+      if (isSplitShown(get())) closePane(1)
       else await splitWith()
     },
 

@@ -18,6 +18,10 @@ type Shown = Pick<AppState, 'chatId' | 'split'>
 export const isChatShown = ({ chatId, split }: Shown, id: string | null | undefined) =>
   !!id && (id === chatId || split.chatIds.includes(id))
 
+/** Two panes show while the open chat is one of them; a new or private chat shows alone, before them. */
+export const isSplitShown = ({ chatId, split }: Shown) =>
+  split.chatIds.length > 1 && !!chatId && split.chatIds.includes(chatId)
+
 export interface Showing {
   chatId?: string | null
   split?: SplitView
@@ -84,8 +88,16 @@ export function patchVisibleChat(state: AppState, id: string, change: (chat: Cha
   }
 }
 
-/** Chats that are being read now, with what has happened to them since the request went out. */
-const reading = new Set<{ id: string; changes: ((chat: Chat) => Chat)[] }>()
+interface Reading {
+  id: string
+  /** What has happened to the chat since the request went out. */
+  changes: ((chat: Chat) => Chat)[]
+  /** Follows when the reply may be too old. */
+  next?(): void
+}
+
+/** Chats that are being read now. */
+const reading = new Set<Reading>()
 
 /**
  * Changes a chat as an event or a reply says. A chat that is just being read gets the change too: the reply
@@ -101,7 +113,7 @@ export function changeChat(set: SetState, id: string, change: (chat: Chat) => Ch
  * once, before the next event.
  */
 export async function readChat(id: string, accept: (chat: Chat) => void): Promise<void> {
-  const one = { id, changes: [] as ((chat: Chat) => Chat)[] }
+  const one: Reading = { id, changes: [] }
   reading.add(one)
   try {
     const chat = await api<Chat>(`/api/chats/${id}`)
@@ -110,6 +122,7 @@ export async function readChat(id: string, accept: (chat: Chat) => void): Promis
     accept(one.changes.reduce((chat, change) => change(chat), chat))
   } finally {
     reading.delete(one)
+    one.next?.()
   }
 }
 
@@ -125,24 +138,24 @@ export function readMissing(set: SetState, get: GetState): void {
   for (const id of [chatId, ...split.chatIds]) if (id && !paneChats[id]) void rereadChat(set, get, id)
 }
 
-/** Chats that are being read anew; true when that must happen once more. */
-const rereading = new Map<string, boolean>()
+/** After a break of the event stream, nothing that was read before is certain. */
+export function rereadAll(set: SetState, get: GetState): void {
+  const { chatId, split } = get()
+  const ids = [chatId, ...split.chatIds, ...[...reading].map(({ id }) => id)]
+  for (const id of new Set(ids)) if (id) void rereadChat(set, get, id)
+}
 
 /** Reads a shown chat anew, in every place that shows it. */
 export async function rereadChat(set: SetState, get: GetState, id: string): Promise<void> {
-  if (!isChatShown(get(), id)) return
-  if (rereading.has(id)) return void rereading.set(id, true)
+  const underWay = [...reading].filter((one) => one.id === id)
+  for (const one of underWay) one.next = () => void rereadChat(set, get, id)
+  if (underWay.length || !isChatShown(get(), id)) return
   try {
-    do {
-      rereading.set(id, false)
-      await readChat(id, (chat) =>
-        set((state) => (isChatShown(state, id) ? show(state, { loaded: [chat] }) : state)),
-      )
-    } while (rereading.get(id))
+    await readChat(id, (chat) =>
+      set((state) => (isChatShown(state, id) ? show(state, { loaded: [chat] }) : state)),
+    )
   } catch (error) {
     // Its deletion was missed.
     if (error instanceof StatusError && error.status === 404) dropChats(set, get, [id])
-  } finally {
-    rereading.delete(id)
   }
 }

@@ -6,7 +6,7 @@ import { launchQuery } from '../api/launch.ts'
 import { type OpenTarget, shell } from '../api/shell.ts'
 import { eventHandlers } from './events/handlers.ts'
 import { joined } from './joined.ts'
-import { readChat, rereadChat, type Showing, show } from './shown-chats.ts'
+import { readChat, rereadAll, type Showing, show } from './shown-chats.ts'
 import { normalizeSplit, removeSplitPane } from './split.ts'
 import { type Slice, starts } from './state.ts'
 import { LAST_CHAT, recall } from './storage.ts'
@@ -59,7 +59,9 @@ export const start: Slice<StartSlice> = (set, get) => {
       const showing = get().ready ? {} : await firstChats(payload)
       set((state) => {
         const taken = Object.assign({}, ...starts.map(({ take }) => take?.(payload, state)))
-        return { ...taken, ...show({ ...state, ...taken }, showing), ready: true, web: payload.web ?? null }
+        const shown = show({ ...state, ...taken }, showing)
+        const selectedProjectId = state.selectedProjectId ?? shown.chat?.projectId ?? null
+        return { ...taken, ...shown, selectedProjectId, ready: true, web: payload.web ?? null }
       })
     } finally {
       const waiting = held
@@ -100,7 +102,7 @@ export const start: Slice<StartSlice> = (set, get) => {
       if (isFirst) {
         get().saveSplit()
         setInterval(() => get().refreshStatus(), STATUS_EVERY)
-      } else for (const id in get().paneChats) void rereadChat(set, get, id)
+      } else rereadAll(set, get)
       for (const { load } of starts) load?.(get()).catch(() => {})
     }),
 

@@ -7,6 +7,9 @@
 import { vi } from 'vitest'
 import type { useAppStore } from '../../src/store/store.ts'
 
+/** Where many tests run at once, everything takes its time. */
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
+
 /** What a browser keeps between two loads of a page. */
 export class Storage {
   items = new Map<string, string>()
@@ -82,7 +85,7 @@ export class TestPage {
   }
 
   /** Waits until the state fits. */
-  until(fits: (state: ReturnType<typeof this.store.getState>) => unknown, patience = 10_000): Promise<void> {
+  until(fits: (state: ReturnType<typeof this.store.getState>) => unknown, patience = 20_000): Promise<void> {
     return vi.waitUntil(() => fits(this.state), { timeout: patience, interval: 5 }).then(() => {})
   }
 

@@ -4,18 +4,15 @@ import type { Route } from '../route.ts'
 import { webScope } from '../scope.ts'
 import { personalSettings } from '../settings-view.ts'
 
-const DEFAULT_DAYS = 30
-const MAX_DAYS = 90
-
 export function registerStateRoutes(route: Route, app: App): void {
   const { usage, models } = app
 
   route('GET', '/api/state', ({ who }) => statePayload(app, who))
 
   route('GET', '/api/usage', ({ query, who, owner }) => {
-    const days = Math.min(MAX_DAYS, Math.max(1, Number(query.get('days')) || DEFAULT_DAYS))
     const { days: _, ...snapshot } = webScope(app, who).usage(usage.snapshot())
-    return { ...snapshot, range: usage.snapshotRange(days, owner), days }
+    const range = usage.snapshotRange(query.get('days'), owner)
+    return { ...snapshot, range, days: range.days }
   })
   route('POST', '/api/usage/reset', () => usage.reset())
 

@@ -1,4 +1,5 @@
 import { type CSSProperties, useState } from 'react'
+import { isSplitShown } from '../../store/shown-chats.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useIsMobile } from '../widgets/hooks.ts'
 import { Guarded } from './Guarded.tsx'
@@ -56,11 +57,8 @@ function Sidebar() {
   )
 }
 
-/** Two panes show while the open chat is one of them; a new chat beside them shows alone. */
 function Main() {
-  const isSplit = useAppStore(
-    ({ split, chatId }) => split.chatIds.length > 1 && !!chatId && split.chatIds.includes(chatId),
-  )
+  const isSplit = useAppStore(isSplitShown)
   const view = isSplit ? places.split : places.chat
   return (
     <main className="sheet" aria-label="Chat">

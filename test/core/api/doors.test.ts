@@ -12,7 +12,7 @@ beforeAll(async () => {
 afterAll(() => bench[Symbol.asyncDispose]())
 
 /** Sends exactly this path and these headers, which `fetch` would correct. */
-function knock(path: string, headers: Record<string, string> = {}, method = 'GET') {
+function knock(path: string, headers: Record<string, string> = {}, method = 'GET', body = '') {
   return new Promise<{ status?: number; headers: Record<string, unknown>; text: string }>(
     (resolve, reject) => {
       const { port } = bench.app
@@ -25,7 +25,7 @@ function knock(path: string, headers: Record<string, string> = {}, method = 'GET
         },
       )
         .on('error', reject)
-        .end()
+        .end(body)
     },
   )
 }
@@ -47,6 +47,12 @@ describe('who gets in', () => {
     ['an address that is none', () => ['//', withToken()], 400, 'bad address'],
     ['an unknown path', () => ['/api/nothing', withToken()], 404, 'no route'],
     ['another method', () => ['/api/chats', withToken()], 404, 'no route'],
+    [
+      'a body that is no record',
+      () => ['/api/settings', withToken(), 'PUT', '"dark"'],
+      400,
+      'The body must be a JSON object.',
+    ],
     [
       'quitting without a desktop',
       () => ['/api/app/quit', withToken(), 'POST'],

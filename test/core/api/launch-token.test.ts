@@ -27,7 +27,8 @@ test('the launch token stays inside the program', async () => {
   const file = JSON.parse(await ask('/api/upload?name=a.html', 'POST', 'text'))
   const paths = ['state', 'status', 'usage', 'models', 'agent-stats', 'outbox', `files/${file.id}`, 'nothing']
   for (const path of paths) await ask(`/api/${path}`)
-  for (const path of ['/', '/settings/models', '/oauth/openrouter/nobody', '/api/chats/%E0%A4%A']) await ask(path)
+  for (const path of ['/', '/settings/models', '/oauth/openrouter/nobody', '/api/chats/%E0%A4%A'])
+    await ask(path)
   await ask('/api/auth/openrouter', 'POST')
   await ask('/api/open', 'POST', { url: `${url}/api/files/${file.id}?t=${token}` })
   await ask('/api/open', 'POST', { url: `https://example.com/?next=${encodeURIComponent(token)}` })
@@ -36,7 +37,12 @@ test('the launch token stays inside the program', async () => {
   model.reply({ status: 400, message: 'refused' })
   await bench.ask(id, `Open ${url}`)
 
-  const handedOut = [...replies, ...lines, ...bench.bridge.opened, JSON.stringify([bench.events, model.calls])]
+  const handedOut = [
+    ...replies,
+    ...lines,
+    ...bench.bridge.opened,
+    JSON.stringify([bench.events, model.calls]),
+  ]
   expect(bench.bridge.opened).toHaveLength(2)
   expect(handedOut.filter((text) => text.includes(token))).toEqual([])
   vi.restoreAllMocks()

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Chat } from '../../../common/chats.ts'
+import type { StatePayload } from '../../../common/state.ts'
 import { createTenantApp } from '../../../core/organisation.ts'
 import { openWebDoor, webUser } from '../../fakes/web-door.ts'
 import { start } from '../../start.ts'
@@ -88,4 +89,18 @@ test('an organisation borrows no desktop, and its name stays one folder', async 
   expect(await acme.bridge.openPath('/')).toBe('Opening files is not available here.')
   expect((await acme.status()).openrouter).toMatchObject({ connected: true, shared: true })
   await acme.shutdown()
+})
+
+test('the super administrator sees the whole host, and what they make bears their name', async () => {
+  await using bench = await start()
+  const { id }: Chat = await bench.post('/api/chats')
+  const who = webUser('root@acme.example', { scoped: false, role: 'super_admin', org: '*' })
+  await using root = await openWebDoor(bench.app, who)
+  const own: Chat = await root.post('/api/chats')
+  expect(own.owner).toBe(who.user)
+  const { chats, web }: StatePayload = await root.get('/api/state')
+  expect(new Set(chats.map((chat) => chat.id))).toEqual(new Set([id, own.id]))
+  expect(web).toMatchObject({ user: who.user, role: 'super_admin' })
+  expect(await bench.get('/api/state')).not.toHaveProperty('web')
+  await root.event('chat.meta', (meta) => meta?.id === own.id)
 })

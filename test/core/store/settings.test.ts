@@ -37,10 +37,21 @@ test('settings of version 4 come up to date, and reach the file with the next sa
     quickAsk: { shortcut: 'Alt+Q' },
     media: { host: 'studio' },
   }
-  const dir = dataFolder({ 'settings.json': saved })
+  const model = { provider: 'openrouter', id: 'a/b' }
+  const dir = dataFolder({
+    'settings.json': saved,
+    'secrets.json': { braveKey: { plain: 'key' } },
+    'index.json': '[]',
+    'chats/c_cut.json': {
+      id: 'c_cut',
+      model,
+      messages: [{ role: 'assistant', status: 'streaming', parts: [] }],
+    },
+  })
   const before = allFiles(dir)
   const store = new Store(dir)
   const { settings } = store
+  expect(store.getChat('c_cut')?.messages).toMatchObject([{ status: 'interrupted' }])
   expect(allFiles(dir)).toEqual(before)
 
   expect(settings).toMatchObject({

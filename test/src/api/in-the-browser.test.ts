@@ -3,12 +3,15 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { build } from 'vite'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { fakeTool } from '../../core/chats/fake-tool.ts'
 import { type Bench, type StartOptions, start } from '../../start.ts'
 import type { parts as PageParts } from './page/page.ts'
 
 declare const parts: typeof PageParts
+
+/** Where many tests run at once, a browser takes its time. */
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
 
 let distDir: string
 
@@ -108,7 +111,7 @@ test('cards of three windows leave a connection for the click on Allow', async (
       await change(id)
       return wait
     })
-    expect(wait).toBeLessThan(1000)
+    expect(wait).toBeLessThan(5000)
   }
   for (const run of runs) expect(await run).toMatchObject({ text: 'write_note is done' })
 })

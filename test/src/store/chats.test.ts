@@ -125,15 +125,14 @@ test('marks on messages reach the shown chat and the lists', async () => {
   expect(page.state).toMatchObject({ chatId: null, chat: null, split: { chatIds: [] } })
 
   await page.state.openChat(id)
-  bench.model.reply({ text: 'Slow words here', pace: 60 })
+  bench.model.reply({ text: 'And then', ends: 'stalled' })
   await send('More')
-  await page.until(({ busy }) => busy[id])
   expect(await forkChat()).toBeNull()
   expect(page.state).toMatchObject({
     chatId: id,
     ui: { toast: { text: 'Stop the current answer first.', kind: 'bad' } },
   })
-  await page.until(({ busy }) => !busy[id])
+  await bench.post(`/api/chats/${id}/stop`)
 })
 
 test('a toast stays its full time, also when it follows another', async () => {

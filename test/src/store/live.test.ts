@@ -1,12 +1,20 @@
 import { expect, test } from 'vitest'
 import type { Chat } from '../../../common/chats.ts'
+import type { FileMeta } from '../../../common/files.ts'
 import { messageText } from '../../../common/message-text.ts'
+import type { AssistantMessage } from '../../../common/messages.ts'
+import { fakeTool } from '../../core/chats/fake-tool.ts'
 import { start } from '../../start.ts'
-import { openPage } from '../page.ts'
+import { openPage, type TestPage } from '../page.ts'
 
 const words = (count: number, word: string) =>
   Array.from({ length: count }, (_, index) => `${word}${index} `).join('')
-const rest = (ms: number) => new Promise((go) => setTimeout(go, ms))
+/** Replies to an address wait until the returned function is called. */
+function hold(page: TestPage, url: string): () => void {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  page.delays[url] = promise
+  return resolve
+}
 
 test('switching between two streaming chats shows each to the letter', async () => {
   await using bench = await start()
@@ -19,58 +27,95 @@ test('switching between two streaming chats shows each to the letter', async () 
   const second = await send('Tell me of b')
 
   const wrong: string[] = []
-  let looks = 0
   const shownText = () => messageText(page.state.chat?.messages[1])
   page.store.subscribe(({ chatId }) => {
-    looks++
     if (!texts[chatId === first ? 0 : 1].startsWith(shownText())) wrong.push(shownText())
   })
-  for (let turn = 0; page.state.busy[first] && page.state.busy[second]; turn++) {
-    await openChat(turn % 2 ? second : first)
-    await rest(45)
+  let turns = 0
+  const areBusy = () => page.state.busy[first] && page.state.busy[second]
+  for (; areBusy(); turns++) {
+    await openChat(turns % 2 ? second : first)
+    const seen = shownText()
+    await page.until(() => shownText() !== seen || !areBusy())
   }
-  await page.until(({ chat }) => chat?.messages[1] && !page.state.busy[chat.id])
-  await rest(50)
-
+  expect(turns).toBeGreaterThan(3)
   expect(wrong).toEqual([])
-  expect(looks).toBeGreaterThan(50)
-  const { messages }: Chat = await bench.get(`/api/chats/${page.state.chatId}`)
-  expect(page.state.chat?.messages).toEqual(messages)
-  expect(texts).toContain(shownText())
+
+  await page.until(({ busy }) => !busy[first] && !busy[second])
+  for (const [index, id] of [first, second].entries()) {
+    await openChat(id)
+    expect(shownText()).toBe(texts[index])
+    const { messages }: Chat = await bench.get(`/api/chats/${id}`)
+    expect(page.state.chat?.messages).toEqual(messages)
+  }
 })
 
 test('a gap in the text, and what happened before a chat was read, are made good', async () => {
   await using bench = await start()
   using page = await openPage(bench)
   const { id } = await bench.post('/api/chats')
-  bench.model.reply({ text: words(60, 'x'), pace: 8 })
+  const text = words(60, 'x')
+  bench.model.reply({ text, pace: 4, ends: 'stalled' })
   const answer = bench.ask(id, 'Go')
   await bench.event('msg.delta')
 
-  // The reply is older than the words that arrive while it travels.
-  let deliver = () => {}
-  page.delays[`/api/chats/${id}`] = new Promise<void>((resolve) => {
-    deliver = resolve
-  })
+  // The reply is older than the words that arrive while it travels, and after them nothing more comes.
+  const deliver = hold(page, `/api/chats/${id}`)
   const opening = page.state.openChat(id)
-  await rest(150)
+  const last = await bench.event('msg.delta', ({ at, text: piece }) => at + piece.length === text.length)
   deliver()
   await opening
-  const { parts } = page.state.chat!.messages[1] as { parts: { text: string }[] }
-  expect(words(60, 'x').startsWith(parts[0].text)).toBe(true)
-  expect(parts[0].text.length).toBeGreaterThan(40)
+  const shownText = () => messageText(page.state.chat?.messages[1])
+  await page.until(() => shownText() === text)
 
-  // Words that never came.
+  // Words that never came, until the next piece tells of them.
   page.store.setState(({ chat, paneChats }) => {
-    const messages = chat!.messages.with(1, {
-      ...chat!.messages[1],
-      parts: [{ type: 'text', text: 'x0' }],
-    } as never)
+    const parts = [{ type: 'text' as const, text: 'x0' }]
+    const messages = chat!.messages.with(1, { ...(chat!.messages[1] as AssistantMessage), parts })
     const cut = { ...chat!, messages }
     return { chat: cut, paneChats: { ...paneChats, [id]: cut } }
   })
-  await page.until(({ chat }) => messageText(chat?.messages[1]).length > 40, 1000)
+  bench.app.events.emit('msg.delta', { ...last, at: text.length, text: '' })
+  await page.until(() => shownText() === text)
+  await bench.post(`/api/chats/${id}/stop`)
   await answer
+})
+
+test('what is thrown away while a chat opens does not show', async () => {
+  await using bench = await start()
+  using page = await openPage(bench)
+  const { id } = await bench.post('/api/chats')
+  bench.model.reply('Old.', 'New.')
+  await bench.ask(id, 'Old question')
+  const { messages }: Chat = await bench.get(`/api/chats/${id}`)
+
+  const deliver = hold(page, `/api/chats/${id}`)
+  const opening = page.state.openChat(id)
+  // The page's request is answered by then.
+  await bench.get(`/api/chats/${id}`)
+  await bench.post(`/api/chats/${id}/edit`, { msgId: messages[0].id, text: 'New question' })
+  await bench.event('msg.done', ({ msgId }) => msgId !== messages[1].id)
+  deliver()
+  await opening
+  const said = () => page.state.chat?.messages.map((message) => messageText(message))
+  await page.until(() => String(said()) === 'New question,New.')
+})
+
+test('a finished answer is the stored one, with its steps and sources', async () => {
+  await using bench = await start({ tools: [fakeTool('look_around')] })
+  using page = await openPage(bench)
+  const upload = await bench.fetch('/api/upload?name=a.txt&mime=text/plain', {
+    method: 'POST',
+    body: 'Words',
+  })
+  const file = (await upload.json()) as FileMeta
+  bench.model.reply({ text: 'I look.', tools: [{ name: 'look_around' }] }, 'It says so [1].')
+  const id = await page.state.send('What does it say?', [file.id])
+  await bench.event('msg.done')
+  await page.until(({ busy }) => busy[id] === false)
+  const { messages }: Chat = await bench.get(`/api/chats/${id}`)
+  expect(messages[1]).toMatchObject({ sources: [{ n: 1, fileId: file.id }] })
+  expect(page.state.chat!.messages).toEqual(messages)
 })
 
 test('a streamed word leaves every other record as it was', async () => {
@@ -84,7 +129,9 @@ test('a streamed word leaves every other record as it was', async () => {
   await page.until(({ busy }) => !busy[id])
   await openChat(other, 'right')
   await openChat(id, 0)
-  bench.model.reply({ text: words(20, 'w'), pace: 20 })
+  // The names that the chats get by and by would change the list.
+  await page.until(({ chats }) => chats.every(({ title }) => title === bench.model.title))
+  bench.model.reply({ text: words(20, 'w'), pace: 20, ends: 'stalled' })
   await send('Three')
   await page.until(({ chat }) => messageText(chat?.messages[3]).includes('w3'))
 
@@ -96,7 +143,7 @@ test('a streamed word leaves every other record as it was', async () => {
   expect(after.paneChats[other]).toBe(before.paneChats[other])
   expect(after.chat).toBe(after.paneChats[id])
   expect(after.chat!.messages.filter((message, at) => message !== before.chat!.messages[at])).toHaveLength(1)
-  await page.until(({ busy }) => !busy[id])
+  await bench.post(`/api/chats/${id}/stop`)
 })
 
 test('an answer in a chat that is not shown moves nothing but the lists', async () => {

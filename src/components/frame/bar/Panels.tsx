@@ -12,6 +12,7 @@ import {
   Workflow,
 } from 'lucide-react'
 import { useUiText } from '../../../i18n/language.ts'
+import { isSplitShown } from '../../../store/shown-chats.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { Badge } from '../../widgets/marks.tsx'
 import { telling } from '../../widgets/telling.ts'
@@ -101,7 +102,7 @@ function DeckButton() {
 }
 
 function SplitButton() {
-  const isSplit = useAppStore((state) => state.split.chatIds.length > 1)
+  const isSplit = useAppStore(isSplitShown)
   const hasSecond = useAppStore((state) => state.chats.length > 1)
   const { toggleSplit } = useAppStore.getState()
   return (

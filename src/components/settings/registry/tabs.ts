@@ -8,7 +8,8 @@
  *     changeSettings    saves any other control's change
  *     useWork           one click at a time: spinner, failure, word of success
  *
- * Anything in the window opens a tab with `setUi({ settings: true, settingsTab: 'models' })`.
+ * Anything in the window opens a tab with `setUi({ settings: true, settingsTab: 'models' })`, and with
+ * `settingsSection: 'Limits'` at that section.
  */
 import { Cpu, KeyRound, type LucideIcon, ShieldCheck } from 'lucide-react'
 import { later, type Openable } from '../../frame/registry/entry.ts'

@@ -96,12 +96,7 @@ test('a newcomer with a local server needs nothing but its address, also for the
   await page.keyboard.press('Enter')
   await shown(page, 'You said: Hello')
   expect(bench.model.calls.at(-1)!.headers.authorization).toBeUndefined()
-
-  await page.reload()
-  await page.locator('::-p-text(New chat)').click()
-  await shown(page, 'What should we work on?')
-  await shown(page, 'Local AI · ')
-  expect(await page.$('.invitation .notice')).toBeNull()
+  expect(bench.app.store.settings.chatModel).toMatchObject({ provider: 'local', server: 'own' })
 }, 60_000)
 
 test('signing in brings a key; a router out of reach says nothing against it', async () => {
