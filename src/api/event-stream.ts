@@ -1,4 +1,5 @@
 import { createParser } from 'eventsource-parser'
+import { isThisPc } from './this-pc.ts'
 
 /**
  * "reconnected" comes before "open" when the stream opens again after a failure: what happened meanwhile
@@ -15,9 +16,6 @@ const RETRY_STEP = 400
 const MAX_RETRY = 5000
 const UNAUTHORIZED = 401
 
-/** On this PC only the launch token opens the door; elsewhere a front end does, and may yet change its mind. */
-const isThisPc = () => /^(127\.0\.0\.1|localhost)$/.test(globalThis.location?.hostname)
-
 /** Keeps one event stream open until the returned function is called. */
 export function followEvents(token: string | undefined, listener: StreamListener): () => void {
   const end = new AbortController()
@@ -30,7 +28,8 @@ export function followEvents(token: string | undefined, listener: StreamListener
       cache: 'no-store',
       signal: end.signal,
     })
-    if (response.status === UNAUTHORIZED && (token || isThisPc())) {
+    // On this PC only the launch token opens the door; elsewhere a front end does, and may change its mind.
+    if (response.status === UNAUTHORIZED && (token || isThisPc)) {
       end.abort()
       return listener.state('refused')
     }
