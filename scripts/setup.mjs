@@ -18,7 +18,7 @@ const RUNTIMES = {
 const OLDEST_NODE = 26
 
 /** What the interface is built from. */
-const INTERFACE_SOURCES = ['src', 'common', 'build', 'index.html', 'vite.config.ts', 'package-lock.json']
+const INTERFACE_SOURCES = ['src', 'common', 'public', 'index.html', 'vite.config.ts', 'package-lock.json']
 
 /** Debian packages that the tests use, by the program that each brings. */
 const TEST_PROGRAMS = {

@@ -8,6 +8,7 @@ import { Layout } from './components/frame/Layout.tsx'
 import { windowKeys } from './components/frame/registry/keys.ts'
 import { pages } from './components/frame/registry/window.ts'
 import { RestartedScreen, StartScreen } from './components/frame/screens.tsx'
+import { useStrayFiles } from './components/frame/stray-files.ts'
 import { usePageLanguage } from './i18n/language.ts'
 import { useAppStore } from './store/store.ts'
 
@@ -21,6 +22,7 @@ export function AppRoot() {
   useConnection()
   useWindowKeys()
   useDesktop()
+  useStrayFiles()
   useApprovalNotices()
 
   if (connection === 'restarted') return <RestartedScreen />

@@ -11,7 +11,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Browser, Page } from 'puppeteer-core'
-import { inject } from 'vitest'
+import { inject, onTestFinished } from 'vitest'
 import type { App } from '../common/app.ts'
 import type { Settings } from '../common/settings.ts'
 import type { ToolDefinition } from '../common/tools.ts'
@@ -33,7 +33,14 @@ export interface StartOptions {
   signedIn?: boolean
 }
 
-export const freshFolder = () => mkdtemp(join(tmpdir(), 'brennic-'))
+/** A folder that goes with the test. Made in a hook, it stays until somebody removes it, as a bench does. */
+export async function freshFolder(): Promise<string> {
+  const dir = await mkdtemp(join(tmpdir(), 'brennic-'))
+  try {
+    onTestFinished(() => rm(dir, { recursive: true, force: true, maxRetries: 3 }))
+  } catch {}
+  return dir
+}
 
 export async function start(options: StartOptions = {}): Promise<Bench> {
   const dir = options.dir ?? (await freshFolder())

@@ -89,7 +89,7 @@ export interface DesktopWindow extends EventEmitter<WindowEvents> {
   readState(): Promise<WindowState>
   /** Resolves when the page has loaded or failed; a failure is told by the event. */
   load(url: string): Promise<void>
-  place(bounds: Rect): void
+  place(bounds: Rect): Promise<void>
   show(options: ShowOptions): Promise<void>
   /** Takes it off the screen and out of the taskbar, or minimises it where that cannot be had. */
   hide(): Promise<void>
@@ -134,6 +134,8 @@ export interface DesktopEvents {
 
 /** What the program asks of the desktop it runs on. */
 export interface Desktop extends EventEmitter<DesktopEvents> {
+  /** Gets ready for a window that will be opened soon. */
+  expectWindow?(): void
   /** Opens a hidden window. Absent where no window can be shown. */
   openWindow?(options: WindowOptions): Promise<DesktopWindow>
   openHiddenPage?(options: HiddenPageOptions): Promise<HiddenPage>

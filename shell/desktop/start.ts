@@ -57,6 +57,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   if (IS_LINUX) void watchSession(() => events.emit('wake'))
 
   return Object.assign(events, {
+    expectWindow: windows?.prepare,
     openWindow: windows?.open,
     openHiddenPage: pages?.open,
     displays: async () => (await screen?.displays()) ?? [],

@@ -25,7 +25,7 @@ async function showFile(shell: Shell, address: URL): Promise<void> {
   const window = await desktop.openWindow!({ origin, minimum: MINIMUM })
   window.on('closing', () => void window.close())
   const [{ workArea }] = await desktop.displays()
-  window.place({
+  await window.place({
     x: workArea.x + Math.max(0, Math.round((workArea.width - SIZE.width) / 2)),
     y: workArea.y + Math.max(0, Math.round((workArea.height - SIZE.height) / 2)),
     ...SIZE,

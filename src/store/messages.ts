@@ -2,7 +2,7 @@ import type { Feedback } from '../../common/messages.ts'
 import type { ModelRef, ReasoningEffort } from '../../common/models.ts'
 import { api } from '../api/client.ts'
 import { withField } from './lists.ts'
-import { changeChat } from './shown-chats.ts'
+import { changeChat, rereadChat } from './shown-chats.ts'
 import type { Slice } from './state.ts'
 
 declare module './state.ts' {
@@ -56,6 +56,8 @@ export const messages: Slice<MessagesSlice> = (set, get) => ({
     const id = chatId ?? (await ensureChat(model ?? currentModel(), projectId))
     const body = { ...wishes, text, attachmentIds, model: model ?? get().currentModel(id) }
     await api(`/api/chats/${id}/send`, { method: 'POST', body })
+    // Without events it would seem lost, and be sent again.
+    if (get().connection !== 'open') void rereadChat(set, get, id)
     return id
   },
 

@@ -4,7 +4,7 @@ import { errorText } from '../../common/text.ts'
 import { api } from '../api/client.ts'
 import { withChatAttachments } from './composer.ts'
 import { saveDraft } from './drafts.ts'
-import { addSummary, createChat, discardPrivate, splitWithOpened, takeTurn } from './opening.ts'
+import { addSummary, createChat, discardPrivate, kept, splitWithOpened, takeTurn } from './opening.ts'
 import { show } from './shown-chats.ts'
 import type { Slice } from './state.ts'
 import { LAST_CHAT, remember } from './storage.ts'
@@ -56,17 +56,22 @@ export const newChats: Slice<NewChatsSlice> = (set, get) => ({
   },
 
   async savePrivateChat() {
-    const { chat, drafts } = get()
+    const { chat } = get()
     if (!chat?.private) return null
-    const saved = await api<Chat>(`/api/chats/${chat.id}/save`, { method: 'POST', body: {} })
+    kept.add(chat.id)
+    const saving = api<Chat>(`/api/chats/${chat.id}/save`, { method: 'POST', body: {} })
+    saving.catch(() => kept.delete(chat.id))
+    const saved = await saving
     addSummary(set, saved)
-    saveDraft(saved.id, drafts[saved.id] ?? '')
+    saveDraft(saved.id, get().drafts[saved.id] ?? '')
     if (get().chatId !== saved.id) return saved
     set((state) => {
       const isSplit = state.split.chatIds.length > 1
+      // An answer may have gone on since the reply was written.
+      const { messages } = state.chat ?? saved
       return show(state, {
         split: isSplit ? state.split : splitWithOpened(state.split, saved.id),
-        loaded: [saved],
+        loaded: [{ ...saved, messages }],
       })
     })
     get().saveSplit()
@@ -101,6 +106,11 @@ export const newChats: Slice<NewChatsSlice> = (set, get) => ({
   async forkChat(chatId, msgId) {
     const id = chatId ?? get().chatId
     if (!id) return null
+    // The branch would be private, too, and opening it would end this one.
+    if (get().paneChats[id]?.private) {
+      get().toast('Save this private chat to the history to branch it.', 'bad')
+      return null
+    }
     try {
       const fork = await api<Chat>(`/api/chats/${id}/fork`, { method: 'POST', body: { msgId } })
       addSummary(set, fork)

@@ -22,9 +22,13 @@ export function takeTurn(): () => boolean {
   return () => turn === turns
 }
 
+/** Private chats that were given to the history, perhaps only just now: leaving them no longer ends them. */
+export const kept = new Set<string>()
+
 /** A private chat ends when the person leaves it. */
 export async function discardPrivate(chat: Chat | null): Promise<void> {
-  if (chat?.private) await api(`/api/chats/${chat.id}`, { method: 'DELETE' }).catch(() => {})
+  if (chat?.private && !kept.has(chat.id))
+    await api(`/api/chats/${chat.id}`, { method: 'DELETE' }).catch(() => {})
 }
 
 /** The split view after a chat was opened, in a given pane or where it fits. */

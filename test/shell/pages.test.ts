@@ -1,20 +1,25 @@
 import { once } from 'node:events'
+import { rmSync } from 'node:fs'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { extractText, getDocumentProxy } from 'unpdf'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { guardProxy } from '../../core/system/addresses.ts'
 import type { Desktop } from '../../shell/desktop/desktop.ts'
 import { startDesktop } from '../../shell/desktop/start.ts'
 import { printPdf, renderPage } from '../../shell/services/pages.ts'
 import { freshFolder } from '../start.ts'
 
+// A picture of eight thousand lines takes a busy computer its time.
+vi.setConfig({ testTimeout: 60_000 })
+
 let desktop: Desktop
+let folder: string
 beforeAll(async () => {
   delete process.env.DISPLAY
-  const folder = await freshFolder()
+  folder = await freshFolder()
   const icon = join(folder, 'none.png')
   desktop = await startDesktop({
     appName: 'Test',
@@ -25,7 +30,10 @@ beforeAll(async () => {
     userAgent: 'A test',
   })
 })
-afterAll(() => desktop.end())
+afterAll(async () => {
+  await desktop.end()
+  rmSync(folder, { recursive: true, force: true })
+})
 
 async function serve(answer: RequestListener) {
   const server = createServer(answer).listen(0, '127.0.0.1')

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { Client } from '../client.ts'
@@ -20,7 +20,10 @@ beforeAll(async () => {
   screen = await startScreen()
   dir = await freshFolder()
 })
-afterAll(() => screen[Symbol.asyncDispose]())
+afterAll(async () => {
+  await screen[Symbol.asyncDispose]()
+  rmSync(dir, { recursive: true, force: true })
+})
 
 class Program extends Client {
   dir: string
@@ -116,8 +119,12 @@ test('the window comes back where it was, without the keyboard after a restart o
 test('Control+Q ends the program', async () => {
   await using program = new Program(dir)
   await windowUp()
-  await press('ctrl+q')
-  expect(await program.ended()).toBe(0)
+  // The page gets the keyboard some moments after its window.
+  const pressed = async () => {
+    await press('ctrl+q')
+    return program.child.exitCode
+  }
+  await expect.poll(pressed, { ...START, interval: 500 }).toBe(0)
   expect(leftBehind(dir)).toEqual([])
 })
 

@@ -141,7 +141,7 @@ test('the window goes away when it is closed, and comes back as it was', async (
   await press('alt+F4')
   await expect.poll(() => shell.window!.state.hidden).toBe(true)
   expect(await screen.windows()).toBe(0)
-  expect(await inPage('document.visibilityState')).toBe('hidden')
+  await expect.poll(() => inPage('document.visibilityState')).toBe('hidden')
   await openWindow(shell)
   expect(shell.window!.state).toMatchObject({ hidden: false, focused: true })
   expect(await inPage('window.mark')).toBe(1)

@@ -41,6 +41,7 @@ export class TestPage {
   delays: Record<string, Promise<unknown>> = {}
   #line?: AbortController = new AbortController()
   #close = () => {}
+  #leave = () => {}
 
   constructor(core: Core) {
     const { fetch } = globalThis
@@ -78,6 +79,9 @@ export class TestPage {
     vi.stubGlobal('sessionStorage', new Storage())
     vi.stubGlobal('localStorage', storage ?? new Storage())
     vi.stubGlobal('brennicShell', shell)
+    vi.stubGlobal('addEventListener', (name: string, listener: () => void) => {
+      if (name === 'pagehide') this.#leave = listener
+    })
     this.store = (await import('../../src/store/store.ts')).useAppStore
     if (idle) return
     this.#close = this.state.connect()
@@ -90,6 +94,7 @@ export class TestPage {
   }
 
   [Symbol.dispose](): void {
+    this.#leave()
     this.#close()
     this.cut()
     vi.unstubAllGlobals()

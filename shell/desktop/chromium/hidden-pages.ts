@@ -1,6 +1,7 @@
 import { withTimeout } from '../../../common/time.ts'
 import type { HiddenPage, HiddenPageOptions } from '../desktop.ts'
-import { type Engine, type EngineOptions, startEngine } from './engine.ts'
+import type { EngineOptions } from './engine.ts'
+import { keptEngine } from './kept-engine.ts'
 import type { Connection, Session } from './protocol.ts'
 
 /** An engine without pages is worth its memory for so long. */
@@ -28,51 +29,49 @@ export interface HiddenPages {
 
 /** Pages that are never on a screen: an engine of their own keeps them, and ends when it has had none for a while. */
 export function hiddenPages(options: EngineOptions): HiddenPages {
-  let engine: Promise<Engine> | undefined
-  let context: Promise<string> | undefined
+  let shared = ''
   let open = 0
   let rest: NodeJS.Timeout | undefined
 
-  async function running(): Promise<Engine> {
-    const current = await engine?.catch(() => null)
-    if (current && !current.connection.closed) return current
-    engine = startEngine({ ...options, switches: [...SWITCHES, ...options.switches] })
-    context = undefined
-    const { connection } = await engine
+  const switches = [...SWITCHES, ...options.switches]
+  const engine = keptEngine({ ...options, switches }, async (connection) => {
     connection.on('Target.targetCreated', ({ targetInfo: { targetId, openerId } }) => {
       if (openerId) connection.send('Target.closeTarget', { targetId }).catch(() => {})
     })
     await connection.send('Target.setDiscoverTargets', { discover: true })
-    return engine
+    shared = await createContext(connection)
+  })
+
+  const count = (change: number) => {
+    open += change
+    clearTimeout(rest)
+    if (!open) rest = setTimeout(engine.end, REST).unref()
   }
 
-  async function end(): Promise<void> {
-    clearTimeout(rest)
-    const current = await engine?.catch(() => null)
-    engine = undefined
-    await current?.end()
+  async function openCounted(options: HiddenPageOptions): Promise<HiddenPage> {
+    const { connection } = await engine.running()
+    if (!options.proxy) return openPage(connection, shared, options)
+    // Whoever brings a proxy is somebody else: a context of its own shares no cookies.
+    const browserContextId = await createContext(connection, options.proxy)
+    const leave = () => connection.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {})
+    try {
+      const page = await openPage(connection, browserContextId, options)
+      return { ...page, close: async () => void (await leave()) }
+    } catch (error) {
+      await leave()
+      throw error
+    }
   }
 
   return {
-    end,
-    async open(page) {
-      clearTimeout(rest)
-      open++
-      const release = () => {
-        if (!--open) rest = setTimeout(end, REST).unref()
-      }
+    end: engine.end,
+    async open(options) {
+      count(1)
       try {
-        const { connection } = await running()
-        // Whoever brings a proxy is somebody else: a context of its own shares no cookies.
-        const own = page.proxy ? await createContext(connection, page.proxy) : undefined
-        context ??= createContext(connection)
-        return await openPage(connection, own ?? (await context), page, async () => {
-          if (own)
-            await connection.send('Target.disposeBrowserContext', { browserContextId: own }).catch(() => {})
-          release()
-        })
+        const page = await openCounted(options)
+        return { ...page, close: () => page.close().finally(() => count(-1)) }
       } catch (error) {
-        release()
+        count(-1)
         throw error
       }
     },
@@ -95,7 +94,6 @@ async function openPage(
   connection: Connection,
   browserContextId: string,
   { width, height, foreign }: HiddenPageOptions,
-  closed: () => Promise<void>,
 ): Promise<HiddenPage> {
   const { targetId } = await connection.send('Target.createTarget', { url: 'about:blank', browserContextId })
   const session = await connection.attach(targetId)
@@ -166,7 +164,6 @@ async function openPage(
 
     async close() {
       await connection.send('Target.closeTarget', { targetId }).catch(() => {})
-      await closed()
     },
   }
 }

@@ -6,8 +6,9 @@ import type { Protocol } from 'devtools-protocol'
 import { Limiter } from '../../../common/limits.ts'
 import type { DesktopWindow, WindowOptions } from '../desktop.ts'
 import { AppWindow, EMPTY_PAGE, type OpenedPage } from './app-window.ts'
-import { type Engine, type EngineOptions, startEngine } from './engine.ts'
+import type { EngineOptions } from './engine.ts'
 import type { WindowSystem } from './frame.ts'
+import { keptEngine } from './kept-engine.ts'
 import type { Connection } from './protocol.ts'
 
 /** By this name window managers know the program's windows. */
@@ -32,35 +33,31 @@ const SWITCHES = [
 ]
 
 export interface Windows {
+  /** Starts the engine ahead of the first window. */
+  prepare(): void
   open(options: WindowOptions): Promise<DesktopWindow>
   end(): Promise<void>
 }
 
 /** The program's windows: all of them belong to one engine, which starts with the first. */
 export function chromiumWindows(options: EngineOptions, system: WindowSystem): Windows {
-  let engine: Promise<Engine> | undefined
   let opened = 0
   // The window system matches each new window with its page by their order.
   const oneByOne = new Limiter(1)
 
-  async function running(): Promise<Engine> {
-    const current = await engine
-    if (current && !current.connection.closed) return current
-    engine = startEngine({ ...options, switches: [...SWITCHES, ...options.switches] })
-    const started = await engine
-    const { connection } = started
+  const switches = [...SWITCHES, ...options.switches]
+  const engine = keptEngine({ ...options, switches }, (connection) => {
     connection.on('Target.targetCreated', ({ targetInfo: { targetId, type, url } }) => {
       if (type !== 'page' || url.startsWith(DEVELOPER_TOOLS) || url.includes(EMPTY_PAGE)) return
       // A bare browser window: what it was to show has been reported by the page that asked for it.
       connection.send('Target.closeTarget', { targetId }).catch(() => {})
     })
-    await connection.send('Target.setDiscoverTargets', { discover: true })
-    return started
-  }
+    return connection.send('Target.setDiscoverTargets', { discover: true })
+  })
 
   async function openPage({ origin, minimum }: WindowOptions, changed: () => void): Promise<OpenedPage> {
-    const { connection } = await running()
-    await connection.send('Browser.grantPermissions', { origin, permissions: ALLOWED })
+    const { connection } = await engine.running()
+    const allowed = connection.send('Browser.grantPermissions', { origin, permissions: ALLOWED })
     const page = `${origin}${EMPTY_PAGE}#${++opened}`
     const launch = async () => {
       await launchApp(connection, origin, page)
@@ -68,12 +65,14 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
       return targetInfos.find(({ type, url }) => type === 'page' && url === page)!.targetId
     }
     const { targetId, frame } = await oneByOne.run(() => system({ connection, launch, minimum, changed }))
+    await allowed
     return { connection, targetId, frame, session: await connection.attach(targetId) }
   }
 
   return {
+    prepare: () => void engine.running().catch(() => {}),
     open: (options) => AppWindow.open(options, openPage),
-    end: async () => (await engine?.catch(() => null))?.end(),
+    end: engine.end,
   }
 }
 

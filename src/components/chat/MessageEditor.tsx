@@ -6,7 +6,6 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { inputClass } from '../widgets/fields.tsx'
 import { useEscape } from '../widgets/layers.ts'
 import { telling } from '../widgets/telling.ts'
-import { useFocusBack } from './kept-focus.ts'
 
 const MAX_ROWS = 12
 
@@ -21,7 +20,6 @@ export function MessageEditor({ message, chatId, onClose }: MessageEditorProps) 
   const t = useUiText()
   const [text, setText] = useState(message.text)
   const [isSending, setSending] = useState(false)
-  const form = useFocusBack<HTMLDivElement>()
   useEscape(true, onClose)
 
   const send = async () => {
@@ -35,7 +33,7 @@ export function MessageEditor({ message, chatId, onClose }: MessageEditorProps) 
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) void send()
   }
   return (
-    <div ref={form} className="editor">
+    <div className="editor">
       <textarea
         autoFocus
         className={inputClass}

@@ -7,9 +7,9 @@ import { focusMessageBox } from '../composer/focus.ts'
 import { cycleIndex, firstIndex, lastIndex } from '../frame/shortcuts/message-list.ts'
 import { isTypingTarget } from '../frame/shortcuts/typing.ts'
 import { IconButton } from '../widgets/buttons.tsx'
+import { isLayerOpen } from '../widgets/layers.ts'
 import { useFollowing } from './following.ts'
 import { useJumps } from './jumps.ts'
-import { useKeptFocus } from './kept-focus.ts'
 import { Message } from './Message.tsx'
 import { type BarProps, bars } from './registry/bars.ts'
 import { Entries } from './registry/Entries.tsx'
@@ -21,7 +21,7 @@ const DRAWN_AT_ONCE = 4
 const SHOWN_AT_ONCE = 30
 
 /** Where each key leads from message `index` of `count`. */
-const KEYS: Record<string, (index: number, count: number) => number> = {
+const KEYS: Record<string, (index: number | undefined, count: number) => number> = {
   ']': (index, count) => cycleIndex(index, count, 1),
   '[': (index, count) => cycleIndex(index, count, -1),
   'Shift ArrowDown': (index, count) => cycleIndex(index, count, 1),
@@ -39,14 +39,15 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
   const start = useStart(count)
   useJumps(chatId, count > 0 && !start, view, leaveEnd)
   useOwnMessages(messages, toEnd)
-  useKeptFocus(view)
 
-  const [chosen, choose] = useState(0)
-  const current = Math.min(chosen, count - 1)
+  const [chosen, choose] = useState<number>()
+  const current = chosen === undefined ? undefined : Math.min(chosen, count - 1)
 
   const press = (event: KeyboardEvent) => {
-    if (event.defaultPrevented || isTypingTarget(event.target)) return
-    if (event.key === 'Escape') return focusMessageBox(paneIndex ?? undefined)
+    // A dialog that was opened from a message hands its keys on to here.
+    const isHere = view.current!.contains(event.target as Node)
+    if (!isHere || event.defaultPrevented || isTypingTarget(event.target)) return
+    if (event.key === 'Escape') return isLayerOpen() || focusMessageBox(paneIndex ?? undefined)
     if (event.ctrlKey || event.metaKey || event.altKey) return
     const key = event.key.startsWith('Arrow') && event.shiftKey ? `Shift ${event.key}` : event.key
     const next = KEYS[key]?.(current, count)
@@ -80,7 +81,7 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
                 index={index}
                 count={count}
                 isNear={index >= count - DRAWN_AT_ONCE}
-                isTabStop={index === current}
+                isTabStop={index === (current ?? count - 1)}
                 onFocus={choose}
               />
             )

@@ -7,7 +7,6 @@ import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { inputClass } from '../widgets/fields.tsx'
 import { useEscape } from '../widgets/layers.ts'
 import { telling } from '../widgets/telling.ts'
-import { useFocusBack } from './kept-focus.ts'
 import { regenerate } from './regenerate.ts'
 
 const MAX_NOTE = 500
@@ -107,10 +106,9 @@ interface NoteFormProps {
 
 function NoteForm({ id, note, setNote, isSaving, onSave, onClose }: NoteFormProps) {
   const t = useUiText()
-  const form = useFocusBack<HTMLDivElement>()
   useEscape(true, onClose)
   return (
-    <div ref={form} className="note-form">
+    <div className="note-form">
       <label htmlFor={id}>{QUESTION}</label>
       <textarea
         autoFocus

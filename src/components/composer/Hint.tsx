@@ -14,9 +14,10 @@ export function Hint() {
   const t = useUiText()
   const keys = useKeysHint()
   const hasOwnLanguage = language && language !== 'auto' && language !== usualLanguage
+  const text = hasOwnLanguage ? `${t('repliesIn')} ${language}` : isAnswering ? QUEUED : keys
   return (
-    <p className={`hint ${isCovered ? 'invisible' : ''}`}>
-      {hasOwnLanguage ? `${t('repliesIn')} ${language}` : isAnswering ? QUEUED : keys}
+    <p className={`hint ${isCovered ? 'invisible' : ''}`} title={text}>
+      {text}
     </p>
   )
 }

@@ -3,6 +3,7 @@ import { isSplitShown } from '../../store/shown-chats.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useIsMobile } from '../widgets/hooks.ts'
 import { Guarded } from './Guarded.tsx'
+import { useKeptFocus } from './kept-focus.ts'
 import { LiveRegion } from './LiveRegion.tsx'
 import { dialogs } from './registry/dialogs.ts'
 import { canOpen } from './registry/entry.ts'
@@ -13,6 +14,7 @@ import { TopBar } from './TopBar.tsx'
 /** The whole window once the state has loaded: the desk with the sheet in its middle, and what lies above. */
 export function Layout() {
   useDrawer()
+  useKeptFocus()
   return (
     <>
       <div id="window" className="window">

@@ -11,7 +11,7 @@ import { saveSoon, unsavedState } from './saving.ts'
 import { estimatedHeight } from './size.ts'
 import { citationsOf } from './sources.ts'
 
-/** Of a text that the person sees first, this many blocks from its end are drawn at once. */
+/** Of a text that the person sees first, this many blocks from its end are drawn at once, and all that follow. */
 const AT_ONCE = 12
 
 export interface MessageMarkdownProps {
@@ -66,7 +66,10 @@ export const MessageMarkdown = memo(function MessageMarkdown(props: MessageMarkd
         : undefined,
     [blocks, highlights, streaming],
   )
-  const drawnFrom = props.last || blocks.length <= AT_ONCE ? blocks.length - AT_ONCE : blocks.length
+  const [drawnFrom] = useState(() => {
+    const isSeenFirst = props.last || streaming || blocks.length <= AT_ONCE
+    return isSeenFirst ? blocks.length - AT_ONCE : blocks.length
+  })
 
   return (
     <ReplyContext value={reply}>
@@ -79,7 +82,7 @@ export const MessageMarkdown = memo(function MessageMarkdown(props: MessageMarkd
                 key={index}
                 text={block}
                 isOpen={streaming && index === blocks.length - 1}
-                now={streaming || index >= drawnFrom}
+                now={index >= drawnFrom}
                 highlights={marked?.get(index)}
               />
             ))}

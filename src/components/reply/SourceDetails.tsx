@@ -3,7 +3,7 @@ import { type CitationSource, formatCitation } from '../../../common/citations.t
 import { api } from '../../api/client.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { useCopy } from '../widgets/copied.ts'
-import { Badge } from '../widgets/marks.tsx'
+import { Badge, Spinner } from '../widgets/marks.tsx'
 import { formatLocalDateTime, sourceKindIcons, sourceKindLabel } from './sources.ts'
 import type { useExcerpts } from './use-excerpts.ts'
 
@@ -65,11 +65,11 @@ export function SourceDetails({ source, excerpts }: SourceDetailsProps) {
         {url && (
           <ActionButton
             size="sm"
-            icon={RefreshCw}
-            className={isFetching ? 'turning' : ''}
+            icon={isFetching ? undefined : RefreshCw}
             disabled={isFetching}
             onClick={() => refetch(source)}
           >
+            {isFetching && <Spinner />}
             {isFetching ? 'Fetching…' : 'Re-fetch excerpt'}
           </ActionButton>
         )}

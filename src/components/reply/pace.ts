@@ -1,28 +1,41 @@
 import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 
-/** A redraw is followed by a pause of this many times its length. */
-const PAUSE = 3
+/** What one redraw may take, in milliseconds. */
+const SLICE = 8
+/** A longer redraw is followed by a pause of up to so many times its length, but never more than this. */
+const MAX_PAUSES = 3
+const MAX_PAUSE = 200
+/** In characters: less than this is never drawn at once. */
+const MIN_STEP = 150
 
 /**
- * The text as fast as it can be drawn. Without the pause, events would pile up behind a block that takes long
- * to draw, and the window would stand still.
+ * The text as fast as it can be drawn beside everything else. Without the pauses, events would pile up behind a
+ * block that takes long to draw, and the window would stand still; what arrives during a pause is drawn in steps,
+ * or the next pause would be longer still.
  */
 export function usePaced(text: string, isLive: boolean): string {
   const [shown, show] = useState(text)
   const newest = useRef(text)
+  const drawn = useRef(text)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  const cost = useRef(0)
+  const pause = useRef(0)
+  const step = useRef(MIN_STEP)
 
   useEffect(() => {
     newest.current = text
     if (!isLive) return
-    timer.current ??= setTimeout(() => {
-      timer.current = undefined
+    const draw = () => {
       const start = performance.now()
-      flushSync(() => show(newest.current))
-      cost.current = performance.now() - start
-    }, cost.current * PAUSE)
+      drawn.current = nextStep(drawn.current, newest.current, step.current)
+      flushSync(() => show(drawn.current))
+      const cost = performance.now() - start
+      pause.current = Math.min(MAX_PAUSE, cost * Math.min(MAX_PAUSES, cost / SLICE))
+      step.current = Math.max(MIN_STEP, step.current * Math.min(2, SLICE / cost))
+      const isBehind = drawn.current !== newest.current
+      timer.current = isBehind ? setTimeout(draw, pause.current) : undefined
+    }
+    timer.current ??= setTimeout(draw, pause.current)
   }, [text, isLive])
 
   useEffect(
@@ -34,4 +47,11 @@ export function usePaced(text: string, isLive: boolean): string {
   )
 
   return isLive ? shown : text
+}
+
+/** At least a quarter of what is missing, so that it never falls far behind. */
+function nextStep(drawn: string, newest: string, step: number): string {
+  if (!newest.startsWith(drawn)) return newest
+  const missing = newest.length - drawn.length
+  return newest.slice(0, drawn.length + Math.max(step, missing / 4))
 }

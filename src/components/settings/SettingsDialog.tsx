@@ -2,6 +2,7 @@ import { useUiText } from '../../i18n/language.ts'
 import { useAppStore } from '../../store/store.ts'
 import { Guarded } from '../frame/Guarded.tsx'
 import { canOpen } from '../frame/registry/entry.ts'
+import { moveAmongRows } from '../widgets/arrow-keys.ts'
 import { ModalDialog } from '../widgets/ModalDialog.tsx'
 import { settingsTabs } from './registry/tabs.ts'
 import './settings.css'
@@ -17,7 +18,7 @@ export function SettingsDialog() {
   return (
     <ModalDialog open wide title={t('settings')} onClose={() => setUi({ settings: false })}>
       <div className="settings">
-        <nav aria-label="Settings sections">
+        <nav aria-label="Settings sections" onKeyDown={moveAmongRows}>
           {tabs.map(({ id, label, icon: Icon }) => (
             <button
               key={id}

@@ -66,7 +66,12 @@ export function BulkActions({ ids, clear }: Selection) {
           >
             Yes, delete
           </ActionButton>
-          <ActionButton size="sm" aria-label="Keep selected chats" onClick={() => setAsking(false)}>
+          <ActionButton
+            size="sm"
+            aria-label="Keep selected chats"
+            autoFocus
+            onClick={() => setAsking(false)}
+          >
             Keep
           </ActionButton>
         </>

@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useMemo, type WheelEvent } from 'react'
 import { useAppStore } from '../../store/store.ts'
 import { type ArchiveFilter, tagCounts } from './lists.ts'
 import type { Selection } from './selection.ts'
@@ -17,7 +17,7 @@ export function TagFilter({ chosen, onChange }: TagFilterProps) {
   const shown = counts.filter(([tag], index) => index < SHOWN_TAGS || chosen.includes(tag))
   if (!shown.length) return null
   return (
-    <fieldset className="tag-filter" aria-label="Tag filter">
+    <fieldset className="tag-filter" aria-label="Tag filter" onWheel={scrollSideways}>
       {shown.map(([tag, count]) => {
         const isChosen = chosen.includes(tag)
         return (
@@ -35,6 +35,13 @@ export function TagFilter({ chosen, onChange }: TagFilterProps) {
       })}
     </fieldset>
   )
+}
+
+/** Most mice have no other way to the tags that do not fit. */
+function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent): void {
+  if (deltaX) return
+  const forward = currentTarget.matches(':dir(rtl)') ? -1 : 1
+  currentTarget.scrollLeft += deltaY * forward
 }
 
 const ARCHIVE_FILTERS: [ArchiveFilter, string][] = [

@@ -3,6 +3,7 @@ import type { ChatMeta } from '../../../common/chats.ts'
 import { useAppStore } from '../../store/store.ts'
 import { Guarded } from '../frame/Guarded.tsx'
 import { sidebarSections } from '../frame/registry/sidebar.ts'
+import { moveAmongRows } from '../widgets/arrow-keys.ts'
 import { useNow } from '../widgets/hooks.ts'
 import { telling } from '../widgets/telling.ts'
 import { ChatTree } from './ChatTree.tsx'
@@ -20,7 +21,12 @@ export const ChatHistory = memo(function ChatHistory({ choice, selection }: Chat
   const chats = useAppStore((state) => state.chats)
   const chosen = useMemo(() => chosenChats(chats, choice), [chats, choice])
   return (
-    <nav className="history" aria-label="Chat history" data-drop-target="sidebar">
+    <nav
+      className="history"
+      aria-label="Chat history"
+      data-drop-target="sidebar"
+      onKeyDown={moveAmongRows}
+    >
       {sidebarSections.map((section) => (
         <Guarded key={section.displayName ?? section.name} view={section} />
       ))}

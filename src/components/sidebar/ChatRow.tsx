@@ -25,6 +25,8 @@ export interface ChatRowProps {
   onTick(id: string): void
   /** Nothing hovers: the menu always shows. */
   isTouch: boolean
+  isTabStop: boolean
+  onReach(id: string): void
 }
 
 /**
@@ -32,7 +34,7 @@ export interface ChatRowProps {
  * the focus comes to it, and is drawn again only when something of its own has changed.
  */
 export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
-  const { chat, depth, isOpen, isBusy, tokens, isSelecting, isTicked, onTick, isTouch } = props
+  const { chat, depth, isOpen, isBusy, tokens, isSelecting, isTicked, onTick, isTouch, isTabStop, onReach } = props
   const { id, title } = chat
   const [isNear, setNear] = useState(false)
   const [isEditing, setEditing] = useState(false)
@@ -79,6 +81,8 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
         aria-label={`Open chat ${title}`}
         aria-current={isOpen || undefined}
         title={title}
+        tabIndex={isTabStop ? 0 : -1}
+        onFocus={() => onReach(id)}
         onClick={() => telling(useAppStore.getState().openChat(id))}
       >
         <StateIcon chat={chat} isBusy={isBusy} />

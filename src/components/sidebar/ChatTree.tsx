@@ -1,4 +1,4 @@
-import { Fragment, memo, type ReactNode, useMemo } from 'react'
+import { Fragment, memo, type ReactNode, useMemo, useState } from 'react'
 import type { ChatMeta } from '../../../common/chats.ts'
 import { useAppStore } from '../../store/store.ts'
 import { totalTokens } from '../widgets/format.ts'
@@ -14,13 +14,16 @@ export interface ChatTreeProps {
   after?(chat: ChatMeta): ReactNode
 }
 
-/** Chats with their branches below them. */
+/** Chats with their branches below them. The Tab key comes by one of them, the arrow keys reach the others. */
 export const ChatTree = memo(function ChatTree({ chats, selection, after }: ChatTreeProps) {
   const openId = useAppStore((state) => state.chatId)
   const busy = useAppStore((state) => state.busy)
   const usage = useAppStore((state) => state.usage.chats)
   const isTouch = useMedia('(pointer: coarse)')
   const rows = useMemo(() => branchRows(chats), [chats])
+  const [reachedId, reach] = useState<string>()
+  const isListed = (id: string | null | undefined) => rows.some(({ chat }) => chat.id === id)
+  const tabStop = isListed(reachedId) ? reachedId : isListed(openId) ? openId : rows[0]?.chat.id
   return rows.map(({ chat, depth }) => {
     const { id, parentChatId } = chat
     return (
@@ -36,6 +39,8 @@ export const ChatTree = memo(function ChatTree({ chats, selection, after }: Chat
           isTicked={selection.ids.has(id)}
           onTick={selection.toggle}
           isTouch={isTouch}
+          isTabStop={id === tabStop}
+          onReach={reach}
         />
         {after?.(chat)}
       </Fragment>

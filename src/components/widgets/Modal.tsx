@@ -2,6 +2,7 @@ import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { focusMessageBox } from '../composer/focus.ts'
 import { useEscape } from './layers.ts'
+import { tabStops } from './tab-stops.ts'
 
 export interface ModalProps {
   /** Its accessible name. */
@@ -73,13 +74,6 @@ function OpenModal({ label, onClose, className = '', children }: ModalProps) {
   )
 }
 
-const TAB_STOPS = ':is(a[href], button, input, select, textarea, summary, iframe, [tabindex]):not(:disabled)'
-
-const tabStops = (place: Element | null) =>
-  [...(place?.querySelectorAll<HTMLElement>(TAB_STOPS) ?? [])].filter(
-    (stop) => stop.tabIndex >= 0 && stop.checkVisibility(),
-  )
-
 const EndStop = ({ onReach }: { onReach(from: EventTarget | null): void }) => (
   // biome-ignore lint/a11y: it only passes the focus on
   <span tabIndex={0} onFocus={(event) => onReach(event.relatedTarget)} />
@@ -89,6 +83,9 @@ const openLayers: HTMLElement[] = []
 
 /** Whether something lies over the window, so that its keys must rest. */
 export const isModalOpen = () => openLayers.length > 0
+
+/** The surface that the person works on while something lies over the window. */
+export const topModal = () => openLayers.at(-1)?.querySelector<HTMLElement>('[role=dialog]')
 
 /** Everything behind the newest layer is out of reach, for the keyboard and for screen readers. */
 function shutInBehind(): void {

@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { moveAmongRows } from './arrow-keys.ts'
 
 export interface PopoverProps {
   /** Opens and closes it. */
@@ -34,6 +35,7 @@ export function Popover({ button, label, children }: PopoverProps) {
         popover="auto"
         role="dialog"
         aria-label={label}
+        onKeyDown={moveAmongRows}
         onToggle={(event) => setOpen(event.newState === 'open')}
       >
         {isOpen && children(() => surface.current?.hidePopover())}

@@ -22,6 +22,9 @@ export function useEscape(isOpen: boolean, close: () => void): void {
 
 const CLOSED_BY_BROWSER = ':is([popover=auto]:popover-open, select:open)'
 
+/** Escape has something to close. */
+export const isLayerOpen = () => layers.length > 0 || !!document.querySelector(CLOSED_BY_BROWSER)
+
 /** The first of the window's keys. */
 export function closeTopLayer(event: KeyboardEvent): void {
   const top = layers.at(-1)

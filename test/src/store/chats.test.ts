@@ -40,8 +40,12 @@ test('a private chat ends when another one has opened, and not before', async ()
   await expect(bench.get(`/api/chats/${secret}`)).rejects.toThrow('Not found')
 
   const kept = await newPrivateChat()
-  await savePrivateChat()
-  await openChat(id)
+  await page.state.send('Keep this')
+  await page.until(({ busy }) => busy[kept] === false)
+  expect(await page.state.forkChat()).toBeNull()
+  expect(page.state.chatId).toBe(kept)
+  // Whoever goes on at once does not take it back.
+  await Promise.all([savePrivateChat(), openChat(id)])
   expect((await bench.get(`/api/chats/${kept}`)).private).toBeFalsy()
   expect(page.state.chats).toHaveLength(2)
 })
@@ -73,6 +77,28 @@ test('new chats take the focused pane; "New chat" leaves the panes until its fir
   closePane(a.id)
   expect(page.state.chat?.id).toBe(quoting)
   await page.until(({ settings }) => settings?.split.chatIds.join() === quoting)
+})
+
+test('the split view comes back over a new chat, ends no private one, and outlives a deleted pane', async () => {
+  await using bench = await start()
+  using page = await openPage(bench)
+  const [a, b] = [await bench.post('/api/chats'), await bench.post('/api/chats')]
+  const { openChat, newChat, newPrivateChat, toggleSplit, splitWith } = page.state
+  await openChat(a.id)
+  await splitWith(b.id)
+  await newChat()
+  await toggleSplit()
+  expect(page.state).toMatchObject({ chatId: b.id, split: { chatIds: [a.id, b.id] } })
+
+  const secret = await newPrivateChat()
+  for (const ask of [toggleSplit, () => splitWith(a.id)]) await expect(ask()).rejects.toThrow('stands alone')
+  expect(page.state.chatId).toBe(secret)
+  expect(await bench.get(`/api/chats/${secret}`)).toMatchObject({ private: true })
+
+  await openChat(b.id)
+  await bench.delete(`/api/chats/${b.id}`)
+  await page.until(({ chatId, chat }) => chatId === a.id && chat?.id === a.id)
+  expect(page.state).toMatchObject({ split: { chatIds: [a.id], focused: 0 }, chats: [{ id: a.id }] })
 })
 
 test('both panes get a message for all, each with its own model', async () => {

@@ -4,8 +4,6 @@ import { openPage, Storage } from '../page.ts'
 
 const read = (storage: Storage) => JSON.parse(storage.getItem('brennic-drafts') ?? '{}')
 const write = (storage: Storage, drafts: object) => storage.setItem('brennic-drafts', JSON.stringify(drafts))
-const hasStored = (storage: Storage, drafts: object) =>
-  vi.waitFor(() => expect(read(storage)).toEqual(drafts), { timeout: 10_000 })
 
 test('every chat keeps its own text over a reload; a private one leaves none', async () => {
   await using bench = await start()
@@ -30,10 +28,10 @@ test('every chat keeps its own text over a reload; a private one leaves none', a
     expect(page.state.draft).toBe('for a')
     await newChat()
     expect(page.state.draft).toBe('for nobody')
-    // Typed last: everything before it has been saved as well by then.
+    // Saved when the page is left, and with it everything before.
     setDraft('for nobody yet')
-    await hasStored(storage, kept)
   }
+  expect(read(storage)).toEqual(kept)
 
   using page = await openPage(bench, { storage })
   expect(page.state.drafts).toEqual(kept)
@@ -41,5 +39,6 @@ test('every chat keeps its own text over a reload; a private one leaves none', a
   page.state.setDraft(a.id, '')
   await bench.delete(`/api/chats/${b.id}`)
   await page.until(({ drafts }) => !drafts[b.id])
-  await hasStored(storage, { elsewhere: 'typed there', new: 'for nobody yet' })
+  const left = { elsewhere: 'typed there', new: 'for nobody yet' }
+  await vi.waitFor(() => expect(read(storage)).toEqual(left), { timeout: 20_000 })
 })

@@ -21,7 +21,14 @@ export function ApprovalCard({ request }: { request: ApprovalRequest }) {
   const title = useAppStore((state) => titleOf(request, state))
   const detail = detailOf(request)
   return (
-    <article className="approval float" data-tone="warn" role="alertdialog" aria-label={nameOf(request)}>
+    <article
+      className="approval float"
+      data-tone="warn"
+      role="alertdialog"
+      aria-label={nameOf(request)}
+      // It gets the focus when the card beside it was answered, so that a second Enter answers nothing unread.
+      tabIndex={-1}
+    >
       <header>
         <TriangleAlert />
         <strong dir="auto" className={request.remotePc ? '' : 'truncate'} title={title}>

@@ -1,12 +1,12 @@
 import { ELEMENT_IDS } from '../../../constants.ts'
 import { useAppStore } from '../../../store/store.ts'
-import { useIsSidebarShown } from '../shown.ts'
+import { shownPanel, useIsSidebarShown } from '../shown.ts'
 import { focusElement } from './focus-element.ts'
 import { skipLinks } from './help.ts'
 
 /** The first things in the tab order; each shows while it has the focus. Closed places have none. */
 export function SkipLinks() {
-  const openPanel = useAppStore((state) => state.ui.right)
+  const openPanel = useAppStore((state) => shownPanel(state) && state.ui.right)
   const hasChatList = useIsSidebarShown()
   const isOpen = ({ panel, target }: (typeof skipLinks)[number]) =>
     panel ? panel === openPanel : hasChatList || target !== ELEMENT_IDS.chatList

@@ -30,7 +30,9 @@ export function CellEditor({ text, label, onCommit, onClose }: CellEditorProps) 
       onFocus={(event) => event.target.select()}
       onBlur={() => end(true, false)}
       onKeyDown={(event) => {
-        if (event.key === 'Enter' && !event.nativeEvent.isComposing) end(true, true)
+        if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+        event.preventDefault() // it would press the button that gets the focus
+        end(true, true)
       }}
     />
   )

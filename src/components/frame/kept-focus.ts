@@ -1,0 +1,78 @@
+import { useEffect } from 'react'
+import { focusMessageBox } from '../composer/focus.ts'
+import { topModal } from '../widgets/Modal.tsx'
+import { controlsIn, isControl } from '../widgets/tab-stops.ts'
+
+/**
+ * The focus never ends in nowhere. A control that goes when its work is done, such as the button of an answered
+ * question or of a deleted row, leaves it to its neighbour; one that is switched off for a moment gets it back.
+ */
+export function useKeptFocus(): void {
+  useEffect(() => {
+    // There a focused message box would call up the keyboard on the screen.
+    if (matchMedia('(pointer: coarse)').matches) return
+    let focused: HTMLElement | null = null
+
+    const enter = ({ target }: FocusEvent) => {
+      focused = target as HTMLElement
+    }
+    const leave = ({ target }: FocusEvent) => {
+      const left = target as HTMLElement
+      setTimeout(() => {
+        const isOver = left.isConnected && !left.matches(':disabled') && left !== document.activeElement
+        if (isOver && left === focused) focused = null
+      })
+    }
+    const observer = new MutationObserver((changes) => {
+      if (!focused || document.activeElement !== document.body) return
+      let next: HTMLElement | null | undefined = focused
+      if (!focused.isConnected) next = heirOf(focused, changes) ?? topModal()
+      else if (!changes.some(({ type, target }) => type === 'attributes' && target === focused)) return
+      if (next) next.focus({ preventScroll: true })
+      else focusMessageBox()
+    })
+
+    document.addEventListener('focusin', enter)
+    document.addEventListener('focusout', leave)
+    observer.observe(document.body, {
+      subtree: true,
+      childList: true,
+      attributes: true,
+      attributeFilter: ['disabled'],
+    })
+    return () => {
+      document.removeEventListener('focusin', enter)
+      document.removeEventListener('focusout', leave)
+      observer.disconnect()
+    }
+  }, [])
+}
+
+/** What came in its place, the next thing of the same kind, the one before it, or the place that held them. */
+function heirOf(gone: HTMLElement, changes: MutationRecord[]): HTMLElement | undefined {
+  const change = changes.find(({ removedNodes }) => [...removedNodes].some((node) => node.contains(gone)))
+  if (!change) return
+  const { removedNodes, nextSibling, previousSibling, target } = change
+  if (removedNodes[0] === gone) {
+    const added = changes.flatMap((other) => (other.target === target ? [...other.addedNodes] : []))
+    const successor = added.find(isControl)
+    if (successor) return successor
+  }
+  for (const neighbour of [nextSibling, previousSibling]) {
+    if (!neighbour?.isConnected || !isAlike(neighbour, removedNodes[0])) continue
+    const place = isControl(neighbour) ? neighbour : controlsIn(neighbour)[0]
+    if (place) return place
+  }
+  const around = target.isConnected && (target as Element).closest<HTMLElement>(PLACES)
+  if (!around) return
+  return around.matches('[tabindex]') ? around : around.querySelector<HTMLElement>(':scope > [tabindex]')!
+}
+
+/** A message, a dialog or a list takes the focus itself, a row of a list by its button. */
+const PLACES = ':is([tabindex], :has(> [tabindex]))'
+
+const isAlike = (one: Node, other: Node): one is HTMLElement =>
+  one instanceof HTMLElement &&
+  other instanceof HTMLElement &&
+  one.tagName === other.tagName &&
+  one.className === other.className
