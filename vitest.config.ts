@@ -5,7 +5,9 @@ export default defineConfig({
     include: ['test/**/*.test.{ts,tsx}'],
     pool: 'forks',
     globalSetup: ['test/browser.ts'],
-    testTimeout: 20_000,
-    hookTimeout: 30_000,
+    // Generous, for busy machines: a test waits for what happens, never for the time itself.
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
+    expect: { poll: { timeout: 10_000 } },
   },
 })

@@ -194,10 +194,6 @@ export function validateMarkers(text: string, sources: Sources) {
   return { valid: cited.intersection(known), unverified, known }
 }
 
-export const extractUnverified = (text: string, sources: Sources) => validateMarkers(text, sources).unverified
-
-export const isKnownNumber = (n: number, sources: Sources) => byNumber(sources).has(n)
-
 /** Cuts an answer's text at its markers. Those in code blocks stay text. */
 export function parseCitations(text: string, sources: Sources): CitationPiece[] {
   const known = byNumber(sources)

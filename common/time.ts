@@ -1,5 +1,3 @@
-export const now = () => Date.now()
-
 /** Fails with "aborted" when the signal fires first. */
 export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {

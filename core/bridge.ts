@@ -45,6 +45,7 @@ export interface Notice {
 /** Encrypts with the system's own secure storage; the encrypted side is base64. */
 export interface Crypt {
   encrypt(text: string): string
+  /** Fails for what was not encrypted here. */
   decrypt(encrypted: string): string
 }
 

@@ -8,7 +8,6 @@ export const config = {
   openrouterApi: 'https://openrouter.ai/api/v1',
   openrouterSignIn: 'https://openrouter.ai/auth',
   githubApi: 'https://api.github.com',
-  cloudflareApi: 'https://api.cloudflare.com/client/v4',
   braveSearch: 'https://api.search.brave.com',
   duckDuckGo: 'https://html.duckduckgo.com',
   bing: 'https://www.bing.com',

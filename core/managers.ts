@@ -6,6 +6,7 @@ import { ChatManager } from './chats/chat-manager.ts'
 import { defaultOutboxHandler, Outbox } from './chats/outbox.ts'
 import { savePrivateUpload, saveUpload } from './chats/uploads.ts'
 import { GitHubAuth } from './code-host/github-auth.ts'
+import { keepDashboardFresh } from './events/dashboard.ts'
 import { EventHub } from './events/hub.ts'
 import { UsageLedger } from './events/usage.ts'
 import { HermesService } from './models/hermes.ts'
@@ -24,6 +25,7 @@ declare module '../common/app.ts' {
 export function addManagers(app: App, extraTools?: ToolDefinition[]): void {
   const onHost = !app.tenant
   app.events = new EventHub()
+  keepDashboardFresh(app.events)
   app.usage = new UsageLedger(app.store, app.events)
   app.models = new Models(app)
   app.approvals = new Approvals(app)

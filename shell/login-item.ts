@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { escapeHtml } from '../common/html.ts'
 import { IS_MAC, IS_WIN } from '../core/system/platform.ts'
 import { noSandboxArgs } from './desktop/chromium/sandbox.ts'
 import { APP_ID, APP_NAME, starter } from './launch.ts'
@@ -70,7 +71,7 @@ const quoted = (path: string) =>
     .replace(/%/g, '%%')}"`
 
 function launchAgent(env: NodeJS.ProcessEnv): [file: string, text: string] {
-  const path = starter(env).replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
+  const path = escapeHtml(starter(env))
   const command = [path, ...ARGS].map((arg) => `    <string>${arg}</string>`)
   const text = `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">

@@ -73,11 +73,9 @@ async function start(): Promise<void> {
   delete process.env.NODE_COMPILE_CACHE
 
   applyLoginItem(shell)
-  const { emit } = core.events
-  core.events.emit = (type, data) => {
+  core.events.listen((type) => {
     if (type === 'settings') applyLoginItem(shell)
-    return emit.call(core.events, type, data)
-  }
+  })
 
   if (desktop.openWindow) await createWindow(shell)
   else printAddress(shell)

@@ -4,7 +4,6 @@ import { notFound, StatusError } from '../../common/errors.ts'
 import type { WebUser } from '../../common/state.ts'
 import { errorText } from '../../common/text.ts'
 import { json } from './body.ts'
-import { nudgeDashboard } from './dashboard-nudge.ts'
 import { sendInterface } from './interface-files.ts'
 import { errorStatus, reply, send, shutIn } from './reply.ts'
 import { type Route, type RouteRecord, routeRecord } from './route.ts'
@@ -66,7 +65,6 @@ export function createHandler(app: App): RequestHandler {
   const routes: RouteRecord[] = []
   const route: Route = (method, pattern, handler) => routes.push(routeRecord(method, pattern, handler))
   for (const register of FAMILIES) register(route, app)
-  nudgeDashboard(app.events)
 
   return async (req, res, url, who) => {
     try {

@@ -9,16 +9,11 @@ import type { EventFilter } from '../events/hub.ts'
 import { personalSettings } from './settings-view.ts'
 
 type Owned = { owner?: string | null }
-/** Agents come with their own manager; until then nobody owns any. */
-type WithAgents = {
-  agents?: { agents: Map<string, Owned & { swarmId?: string | null; status?: string }> }
-}
-export const agentsOf = (app: App) => (app as App & WithAgents).agents?.agents
 
 /** Whose swarm each is: the owner of its first agent. */
-export function swarmOwners(app: App): Map<string, string | undefined> {
+function swarmOwners(app: App): Map<string, string | undefined> {
   const owners = new Map<string, string | undefined>()
-  for (const { swarmId, owner } of agentsOf(app)?.values() ?? []) {
+  for (const { swarmId, owner } of app.agents?.agents.values() ?? []) {
     if (swarmId && !owners.has(swarmId)) owners.set(swarmId, owner ?? undefined)
   }
   return owners
@@ -47,9 +42,9 @@ const SELF_SCOPED = new Set([
   'github',
 ])
 
-/** Takes out of the body what names somebody else's things, or says whose the new thing is. */
+/** They name somebody else's things, or say whose a new thing is: no member sends them. */
 const HOST_FIELDS = ['owner', 'attachments', 'createdBy', 'swarmId', 'swarmName', 'contextPaths']
-/** Elsewhere a role is a field like any other, such as a remembered person's. */
+/** Here a role gives an agent rights; elsewhere it is a field like any other, such as a remembered person's. */
 const WITH_AGENT_ROLES = new Set(['agents', 'swarms'])
 
 /** Ends a request for what is not the web user's own, and narrows its body to what is. */
@@ -67,7 +62,7 @@ export function guard(
   narrowBody(app, body, who, WITH_AGENT_ROLES.has(family))
 }
 
-/** Also for what travels deeper inside a body, such as an action kept for later. */
+/** Leaves in a body only what is the web user's own; also for one that travels inside another, to be sent later. */
 export function narrowBody(app: App, body: Record<string, any>, { user }: WebUser, agents = true): void {
   const ownsChat = (id: unknown) => isId(id) && app.store.chatOwner(id) === user
   const ownsFile = (id: unknown) => isId(id) && app.store.fileMeta(id)?.owner === user
@@ -134,7 +129,7 @@ export function eventFilter(app: App, user: string): EventFilter {
     [/^(chat\.(meta|private|deleted)|agent\.(created|removed)|approval\.(request|resolved))$/, byOwner],
     [/^(folders|chats\.bulk)$/, byOwner],
     [/^(chat\.|msg\.|verification\.|bookmark\.updated$)/, byChat],
-    [/^agent\./, (payload) => agentsOf(app)?.get(payload.agentId)?.owner === user],
+    [/^agent\./, (payload) => app.agents?.get(payload.agentId)?.owner === user],
     [/^swarm\.steered$/, (payload) => ownsSwarm(payload.swarmId)],
     [/^(bid$|story\.update$|schedule\.|calendar\.changed$|workflow\.|tasks\.)/, byOwner],
     [/^(toast|research)$/, (payload) => !payload.owner || byOwner(payload)],

@@ -1,9 +1,8 @@
 import type { App } from '../../common/app.ts'
 import type { ApprovalDecision, ApprovalRequest } from '../../common/approvals.ts'
 import { uid } from '../../common/ids.ts'
-import { now } from '../../common/time.ts'
 import type { CallerContext, RiskName, ToolArgs } from '../../common/tools.ts'
-import { PC_TOOL_NAMES } from '../tools/pc-tool-names.ts'
+import { PC_TOOL_NAMES } from '../pc/tool-names.ts'
 import { type Grant, newGrant, readGrants, writeGrants } from './pc-grants.ts'
 
 declare module '../../common/app.ts' {
@@ -79,7 +78,7 @@ export class Approvals {
       risk,
       args,
       summary,
-      createdAt: now(),
+      createdAt: Date.now(),
       chatId: ctx.chatId ?? null,
       agentId: ctx.agentId ?? null,
       agentName: ctx.agentName ?? null,

@@ -3,7 +3,6 @@ import type { Chat, Checkpoint } from '../../common/chats.ts'
 import { uid } from '../../common/ids.ts'
 import type { ChatMessage } from '../../common/messages.ts'
 import type { ModelMessage } from '../../common/models.ts'
-import { now } from '../../common/time.ts'
 import { estimateTokens } from '../../common/tokens.ts'
 import { formatSummary, type SummaryOptions, summarizeText } from './checkpoint-summary.ts'
 
@@ -56,7 +55,7 @@ export async function writeCheckpoint(app: App, text: string, about: NewCheckpoi
   const summaryText = formatSummary(summary)
   return {
     id: uid('cp_'),
-    at: now(),
+    at: Date.now(),
     throughMsgId,
     throughIndex,
     summary,

@@ -52,12 +52,7 @@ export function estimateContext(messages: unknown[], info: ModelWindow, extraTok
 }
 
 /** What the next request of the chat carries: its last checkpoint and the messages after it. */
-export function estimateChatContext(
-  _app: App,
-  chat: Chat,
-  info: ModelWindow,
-  extraTokens = 0,
-): ContextEstimate {
+export function estimateChatContext(chat: Chat, info: ModelWindow, extraTokens = 0): ContextEstimate {
   const { checkpoint, messages } = sinceCheckpoint(chat)
   const texts = messages.map(chatMessageText)
   if (checkpoint) texts.unshift(checkpointBlock(checkpoint))
@@ -80,7 +75,7 @@ export async function maybeCompactChat(
   if (!chat?.messages.length) return { compacted: false, reason: 'no-messages' }
   const { auto, threshold, keepTurns } = getCompactionSettings(app)
   if (!auto && !force) return { compacted: false, reason: 'auto-off' }
-  const before = estimateChatContext(app, chat, info, extraTokens)
+  const before = estimateChatContext(chat, info, extraTokens)
   const refused = (reason: CompactionRefusal): Compacted => ({ compacted: false, reason, ...before })
   if (before.pct <= threshold && !force) return refused('under-threshold')
 
@@ -108,7 +103,7 @@ export async function maybeCompactChat(
       meta: { chatId: chat.id },
     })
     addToChat(app, chat, checkpoint)
-    const after = estimateChatContext(app, chat, info, extraTokens)
+    const after = estimateChatContext(chat, info, extraTokens)
     const { checkpoints, ...figures } = after
     app.events.emit('chat.compacted', { chatId: chat.id, checkpoint, ...figures })
     return { compacted: true, checkpoint, ...after }

@@ -9,7 +9,7 @@ const MAX_SUMMARY = 20_000
 export async function compactNow(manager: ChatManager, chatId: string, options: CompactionOptions) {
   if (manager.isBusy(chatId)) return { ok: true, compacted: false, reason: 'busy' } as const
   const chat = manager.chatOf(chatId)
-  const outcome = await maybeCompactChat(manager.app, chat, await windowOf(manager, chat), 0, {
+  const outcome = await maybeCompactChat(manager.app, chat, await modelOf(manager, chat), 0, {
     force: true,
     ...options,
   })
@@ -18,10 +18,11 @@ export async function compactNow(manager: ChatManager, chatId: string, options: 
 
 export async function getContext(manager: ChatManager, chatId: string): Promise<ContextEstimate> {
   const chat = manager.chatOf(chatId)
-  return estimateChatContext(manager.app, chat, await windowOf(manager, chat))
+  return estimateChatContext(chat, await modelOf(manager, chat))
 }
 
-async function windowOf({ app }: ChatManager, chat: Chat): Promise<{ context?: number }> {
+/** The chat's model, as far as its window counts. */
+async function modelOf({ app }: ChatManager, chat: Chat): Promise<{ context?: number }> {
   return app.models
     .info(chat.model ?? app.store.settings.chatModel)
     .catch(() => ({ context: DEFAULT_CONTEXT }))

@@ -5,7 +5,7 @@ import type { ToolPart } from '../../common/messages.ts'
 import type { CompletionResult } from '../../common/models.ts'
 import { explainError, makeIdempotencyKey, type RecoveryCard } from '../../common/recovery.ts'
 import { errorText, truncate } from '../../common/text.ts'
-import { now, sleep } from '../../common/time.ts'
+import { sleep } from '../../common/time.ts'
 import type {
   CallerContext,
   RiskName,
@@ -89,7 +89,7 @@ export async function executeTool(options: ToolCallOptions): Promise<ToolOutcome
     ...(label !== undefined && { label }),
     args: written,
     status: 'pending',
-    startedAt: now(),
+    startedAt: Date.now(),
     ...(reasoningDetails && { reasoningDetails }),
   })
   const update = (patch: Partial<ToolPart>) => sink.updatePart(index, patch)
@@ -184,7 +184,7 @@ async function end(step: Step, ending: Ending): Promise<ToolOutcome> {
       resultFile: spilled.file,
       resultFullLength: spilled.fullLength,
     }),
-    endedAt: now(),
+    endedAt: Date.now(),
     ...(uploads?.length && { images: uploads }),
     ...((meta || recovery) && { meta: { ...meta, ...(recovery && { recovery }) } }),
     ...(sources.length && { sources }),

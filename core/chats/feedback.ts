@@ -1,8 +1,7 @@
 import { StatusError } from '../../common/errors.ts'
 import type { Feedback } from '../../common/messages.ts'
 import type { ModelRef } from '../../common/models.ts'
-import { now } from '../../common/time.ts'
-import { breather } from '../store/slices.ts'
+import { breather } from '../system/breather.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { saveListed } from './saving.ts'
 
@@ -27,21 +26,21 @@ export interface FeedbackSummary {
 
 /** Rates an answer, or takes the rating back. */
 export function setFeedback(
-  manager: ChatManager,
+  { app }: ChatManager,
   chatId: string,
   msgId: string,
   rating: unknown,
   note: unknown,
 ): { ok: true; feedback: Feedback | null } {
-  const { app } = manager
-  const chat = manager.chatOf(chatId)
+  const chat = app.store.getChat(chatId)
+  if (!chat) throw new StatusError(404, 'Chat not found')
   const message = chat.messages.find((message) => message.id === msgId)
-  if (!message) throw new Error('Message not found')
+  if (!message) throw new StatusError(404, 'Message not found')
   if (message.role !== 'assistant') throw new StatusError(400, 'Feedback is only for assistant answers')
   if (!isRating(rating) && rating !== null) throw new StatusError(400, 'rating must be "up", "down" or null')
   const words = readNote(note)
   const feedback: Feedback | null = isRating(rating)
-    ? { rating, note: words, at: now(), model: message.model ?? null }
+    ? { rating, note: words, at: Date.now(), model: message.model ?? null }
     : null
   if (feedback) message.feedback = feedback
   else delete message.feedback

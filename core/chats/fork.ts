@@ -1,7 +1,6 @@
 import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats.ts'
 import type { ChatMessage, ToolPart } from '../../common/messages.ts'
-import { now } from '../../common/time.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { closeSteps, release } from './interrupted.ts'
 import { idleChat, messageAt } from './operations.ts'
@@ -29,7 +28,7 @@ export async function fork(manager: ChatManager, chatId: string, msgId?: string)
     messages,
     parentChatId: chat.id,
     forkedFromMessageId: point.id,
-    forkedAt: now(),
+    forkedAt: Date.now(),
   } satisfies Partial<Chat>)
   const meta = saveListed(app, branch)
   if (branch.private) {

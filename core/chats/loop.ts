@@ -8,7 +8,6 @@ import type {
   ReasoningEffort,
   Usage,
 } from '../../common/models.ts'
-import { now } from '../../common/time.ts'
 import { estimateTokens } from '../../common/tokens.ts'
 import type { CallerContext, Sink, ToolDefinition } from '../../common/tools.ts'
 import type { ModelTool } from '../models/complete.ts'
@@ -82,11 +81,11 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
     if (mayCompact) mayCompact = await compact(options, definitionTokens)
     fitContext(messages, info, definitionTokens)
 
-    const startedAt = now()
+    const startedAt = Date.now()
     const answer = await app.models.complete({ ...call, tools: definitions, callbacks: streamInto(sink) })
     addUsage(usage, answer.usage)
     try {
-      sink.recordModelCall?.({ ref, startedAt, endedAt: now(), usage: answer.usage, step })
+      sink.recordModelCall?.({ ref, startedAt, endedAt: Date.now(), usage: answer.usage, step })
     } catch {}
     sink.setUsage?.(usage)
     lastText = answer.content || lastText

@@ -32,6 +32,8 @@ declare module '../../common/app.ts' {
 }
 
 export interface AgentService {
+  /** The live records, by their ids. */
+  agents: Map<string, AgentRecord>
   get(id: string): AgentRecord | undefined
   spawn(options: Record<string, unknown>): AgentRecord | Promise<AgentRecord>
   message(id: string, text: string): unknown
@@ -42,7 +44,9 @@ export interface AgentService {
 
 export interface AgentRecord {
   id: string
+  status?: string
   owner?: string | null
+  swarmId?: string | null
   parts?: MessagePart[]
   /** The waiting action that started it. */
   outboxId?: string

@@ -1,7 +1,7 @@
 import { uid } from '../../common/ids.ts'
 import type { AssistantMessage } from '../../common/messages.ts'
 import type { ModelRef } from '../../common/models.ts'
-import { now, sleep } from '../../common/time.ts'
+import { sleep } from '../../common/time.ts'
 import { config } from '../config.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { saveListed } from './saving.ts'
@@ -30,7 +30,7 @@ export async function postNote(
   const chat = app.store.getChat(chatId)
   if (!chat) return null
 
-  const at = now()
+  const at = Date.now()
   const note: AssistantMessage = {
     id: uid('m_'),
     role: 'assistant',

@@ -4,7 +4,6 @@ import type { App } from '../../common/app.ts'
 import { uid } from '../../common/ids.ts'
 import type { OutboxItem } from '../../common/outbox.ts'
 import { errorText } from '../../common/text.ts'
-import { now } from '../../common/time.ts'
 import { writeJsonAtomic } from '../store/json.ts'
 import { runTool } from './run-tool.ts'
 
@@ -14,7 +13,7 @@ declare module '../../common/app.ts' {
   }
 }
 
-export type NewOutboxItem = Pick<OutboxItem, 'kind'> &
+type NewOutboxItem = Pick<OutboxItem, 'kind'> &
   Partial<Pick<OutboxItem, 'id' | 'chatId' | 'payload' | 'owner'>>
 
 /**
@@ -29,7 +28,7 @@ const REMEMBERED = 500
 const BACKOFF_MS = [0, 5000, 15_000, 60_000]
 
 /** Names an item among those of everybody: people choose their ids for themselves. */
-export const outboxKey = ({ id, owner }: Pick<OutboxItem, 'id' | 'owner'>) => (owner ? `${owner} ${id}` : id)
+const outboxKey = ({ id, owner }: Pick<OutboxItem, 'id' | 'owner'>) => (owner ? `${owner} ${id}` : id)
 
 /** Actions that the person took while offline. They outlast a crash and go out in order. */
 export class Outbox {
@@ -71,7 +70,7 @@ export class Outbox {
       attempts: 0,
       nextAt: 0,
       // Items change places by swapping this, so no two may share it.
-      createdAt: Math.max(now(), last + 1),
+      createdAt: Math.max(Date.now(), last + 1),
       status: 'waiting',
     }
     this.items.push(item)
@@ -137,7 +136,7 @@ export class Outbox {
     if (!this.maySend() || this.draining || !this.handler) return
     this.draining = true
     try {
-      const due = this.list().filter((item) => item.status === 'waiting' && item.nextAt <= now())
+      const due = this.list().filter((item) => item.status === 'waiting' && item.nextAt <= Date.now())
       for (const item of due) {
         if (!this.maySend()) return
         if (!this.items.includes(item)) continue
@@ -163,13 +162,15 @@ export class Outbox {
       this.changed()
       await handler(item, setAside)
       this.done.add(outboxKey(item))
+      // The newest are enough: nobody sends an old item again.
+      if (this.done.size > REMEMBERED) this.done.delete(this.done.values().next().value!)
       this.remove(item)
       return true
     } catch (error) {
       console.error(`The waiting ${item.kind} ${item.id} did not go out: ${errorText(error)}`)
       item.attempts++
       item.status = 'waiting'
-      item.nextAt = now() + BACKOFF_MS[Math.min(item.attempts, BACKOFF_MS.length - 1)]
+      item.nextAt = Date.now() + BACKOFF_MS[Math.min(item.attempts, BACKOFF_MS.length - 1)]
       this.changed()
       return false
     }
@@ -185,7 +186,7 @@ export class Outbox {
   }
 
   changed(): void {
-    const content = { items: this.items, done: [...this.done].slice(-REMEMBERED) }
+    const content = { items: this.items, done: [...this.done] }
     writeJsonAtomic(this.file, content, { indent: 0, flush: true })
     this.announce()
   }
@@ -201,7 +202,7 @@ function readQueue(file: string): { items: OutboxItem[]; done: string[] } {
     const { items, done } = JSON.parse(readFileSync(file, 'utf8'))
     return { items: Array.isArray(items) ? items : [], done: Array.isArray(done) ? done : [] }
   } catch {
-    const aside = join(dirname(file), `outbox.corrupt-${now()}.json`)
+    const aside = join(dirname(file), `outbox.corrupt-${Date.now()}.json`)
     renameSync(file, aside)
     console.error(`${file} is damaged. It was set aside as ${aside}.`)
     return { items: [], done: [] }

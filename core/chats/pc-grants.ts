@@ -1,6 +1,5 @@
 import { join } from 'node:path'
 import { isRecord } from '../../common/records.ts'
-import { now } from '../../common/time.ts'
 import { readJson, writeJsonAtomic } from '../store/json.ts'
 import type { Store } from '../store/store.ts'
 
@@ -26,7 +25,7 @@ export function readGrants(store: Store): Record<string, Grant> {
   const entries = Object.entries(isRecord(stored) ? stored : {})
   const live = entries.flatMap(([owner, grant]) => {
     const expiresAt = isRecord(grant) ? Number(grant.expiresAt) : 0
-    if (!isRecord(grant) || !(expiresAt > now())) return []
+    if (!isRecord(grant) || !(expiresAt > Date.now())) return []
     const grantedAt = typeof grant.grantedAt === 'number' ? grant.grantedAt : null
     return [[owner, { grantedAt, expiresAt }] as const]
   })
@@ -44,6 +43,6 @@ export function writeGrants(store: Store, grants: Record<string, Grant>): void {
 }
 
 export function newGrant(): Grant {
-  const grantedAt = now()
+  const grantedAt = Date.now()
   return { grantedAt, expiresAt: grantedAt + GRANT_DAYS * DAY }
 }

@@ -3,7 +3,6 @@ import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats.ts'
 import { languagePromptBlock } from '../../common/languages.ts'
 import type { ModelRef } from '../../common/models.ts'
-import { now } from '../../common/time.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
 import { BROWSER_AGENT, HOST_AGENT, ORGANISATION_AGENT } from './prompts/agent.ts'
 import { carriedText, guidanceLines } from './prompts/guidance.ts'
@@ -233,7 +232,7 @@ const lines = (...texts: string[]) => texts.join('\n')
 
 /** Only the day: the time would change the message at every question. */
 function today(): string {
-  const day = new Date(now()).toLocaleDateString('en-US', {
+  const day = new Date(Date.now()).toLocaleDateString('en-US', {
     weekday: 'long',
     year: 'numeric',
     month: 'long',
@@ -242,7 +241,3 @@ function today(): string {
   const zone = Intl.DateTimeFormat().resolvedOptions().timeZone
   return `Current date: ${day} (${zone}). The local time stands at the end of the user's message.`
 }
-
-/** The local time, as it stands at the end of a person's message. */
-export const localTime = (at: number) =>
-  `[Local time: ${new Date(at).toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit' })}]`

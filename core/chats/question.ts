@@ -1,7 +1,6 @@
 import type { ChatMessage } from '../../common/messages.ts'
 import type { ModelMessage } from '../../common/models.ts'
 import { NO_WORDS } from './attachments.ts'
-import { localTime } from './prompts.ts'
 
 /** Its messages never go to a chat model. */
 export const isDirectMedia = (message: ChatMessage) => message.source === 'media-direct'
@@ -20,6 +19,9 @@ export function withTimes(messages: ChatMessage[]): ChatMessage[] {
     return { ...message, text: `${text}\n\n${localTime(next.createdAt)}` }
   })
 }
+
+const localTime = (at: number) =>
+  `[Local time: ${new Date(at).toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit' })}]`
 
 /**
  * Puts what was looked up for a question into its message. Later requests leave it out again, so it stands

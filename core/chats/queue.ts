@@ -2,7 +2,6 @@ import type { App } from '../../common/app.ts'
 import type { Chat, ChatMeta } from '../../common/chats.ts'
 import { uid } from '../../common/ids.ts'
 import type { ChatMessage, UserMessage } from '../../common/messages.ts'
-import { now } from '../../common/time.ts'
 import type { ChatManager, SendOptions } from './chat-manager.ts'
 import { release } from './interrupted.ts'
 import { saveListed } from './saving.ts'
@@ -37,7 +36,7 @@ export function send(manager: ChatManager, chatId: string, options: SendOptions)
       const meta = app.store.fileMeta(id)
       return meta ? [{ id, name: meta.name, mime: meta.mime, size: meta.size, kind: meta.kind }] : []
     }),
-    createdAt: now(),
+    createdAt: Date.now(),
     ...(clientId && { clientId }),
     ...(busy && { queued: true, queueOpts: turn }),
   }

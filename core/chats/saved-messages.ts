@@ -1,5 +1,4 @@
 import type { Chat } from '../../common/chats.ts'
-import { StatusError } from '../../common/errors.ts'
 import { messageText } from '../../common/message-text.ts'
 import type { ChatMessage, MessageBookmark } from '../../common/messages.ts'
 import { buildChatExport } from '../export/chat-export.ts'
@@ -11,7 +10,6 @@ const SNIPPET = 240
 export async function exportMarkdown({ app }: ChatManager, chatId: string): Promise<string> {
   const chat = app.store.getChat(chatId)
   if (!chat) return ''
-  if (chat.private) throw new StatusError(403, 'Private chats cannot be exported. Save it to history first.')
   const { markdown } = await buildChatExport(chat, app.store)
   return withSavedMessages(markdown, chat)
 }

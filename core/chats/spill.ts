@@ -1,7 +1,7 @@
 import type { App } from '../../common/app.ts'
 import type { CallerContext } from '../../common/tools.ts'
 import { partsOf, resultFiles } from '../store/results.ts'
-import { breather } from '../store/slices.ts'
+import { breather } from '../system/breather.ts'
 import { getCompactionSettings } from './compaction-settings.ts'
 
 const PREVIEW = 1500

@@ -1,4 +1,3 @@
-import { now } from '../../common/time.ts'
 import type { Sink } from '../../common/tools.ts'
 import type { CompleteOptions } from '../models/complete.ts'
 
@@ -28,12 +27,12 @@ export function streamInto(sink: Sink): Required<NonNullable<CompleteOptions['ca
           args: {},
           status: 'running',
           external: true,
-          startedAt: now(),
+          startedAt: Date.now(),
         })
       serverTools.set(id, part)
       const isDone = status === 'completed'
       if (isDone || known !== undefined) {
-        sink.updatePart(part, { status: isDone ? 'done' : status, endedAt: now() })
+        sink.updatePart(part, { status: isDone ? 'done' : status, endedAt: Date.now() })
       }
       text = undefined
     },

@@ -6,7 +6,6 @@ import { notFound } from '../../common/errors.ts'
 import { extensionOf, type FileKind, type FileMeta, guessMime, mimeKind } from '../../common/files.ts'
 import { uid } from '../../common/ids.ts'
 import { errorText } from '../../common/text.ts'
-import { now } from '../../common/time.ts'
 import type { Store } from '../store/store.ts'
 import { readInWorker } from '../system/reader.ts'
 import { TEXT_EXT } from './text-extensions.ts'
@@ -34,7 +33,7 @@ export async function saveUpload(
   else await rename(content.path, path)
 
   const { size } = await stat(path)
-  const meta: FileMeta = { id, ...describe(name, mime, await firstBytes(path)), size, createdAt: now() }
+  const meta: FileMeta = { id, ...describe(name, mime, await firstBytes(path)), size, createdAt: Date.now() }
   if (/^ai-/i.test(name)) meta.ai = { madeBy: 'AI', madeAt: new Date().toISOString() }
   try {
     const chars = await extractText(path, meta)
@@ -60,7 +59,7 @@ export function savePrivateUpload(
     id: uid('f_'),
     ...describe(name, mime, buffer.subarray(0, BINARY_SAMPLE)),
     size: buffer.length,
-    createdAt: now(),
+    createdAt: Date.now(),
     private: true,
   }
   if (owner) meta.owner = owner

@@ -4,7 +4,6 @@ import { registerSources } from '../../common/citations.ts'
 import { messageText } from '../../common/message-text.ts'
 import type { AssistantMessage, ChatMessage, TurnOptions } from '../../common/messages.ts'
 import type { ModelMessage } from '../../common/models.ts'
-import { fitTools } from '../tools/fit-tools.ts'
 import { maybeCompactChat } from './compaction.ts'
 import { historyToMessages } from './history.ts'
 import { runLoop } from './loop.ts'
@@ -34,7 +33,7 @@ export async function writeAnswer(
 
   const history = await historyToMessages(app, withTimes([...earlier, answer]), info, chat)
   const toolsOn = ref.provider !== 'hermes' && (options.toolsOn ?? settings.toolsEnabled)
-  const tools = toolsOn ? fitTools(app.tools.forMain(), info, history) : []
+  const tools = toolsOn ? app.tools.forWindow(info, history) : []
   const context = questionContext(app, {
     tools,
     userText,

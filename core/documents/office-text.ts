@@ -26,8 +26,6 @@ const READERS: Record<
   pptx: presentation,
 }
 
-export const isOffice = (extension: string): extension is OfficeKind => Object.hasOwn(READERS, extension)
-
 /** Everything that can be read of a Word, Excel or PowerPoint file, after one line that sums it up. */
 export async function officeText(bytes: Uint8Array, kind: OfficeKind): Promise<string> {
   const { summary, text } = await READERS[kind](readZip(bytes), bytes)

@@ -44,6 +44,7 @@ function frameFor(event: Outgoing, filter?: EventFilter): string {
 /** Carries server events to every open interface. */
 export class EventHub {
   clients = new Map<ServerResponse, EventFilter | undefined>()
+  listeners: ((type: EventName, payload: unknown) => void)[] = []
   pending = new Map<string, { type: DeltaName; data: { text: string } }>()
   timer: NodeJS.Timeout | undefined
   flushAt = 0
@@ -75,9 +76,15 @@ export class EventHub {
     })
   }
 
+  /** Calls back on every event but streamed text, for what this process itself does then. */
+  listen(heard: (type: EventName, payload: unknown) => void): void {
+    this.listeners.push(heard)
+  }
+
   /** Sends an event, after all text that was gathered before it. */
   emit<Name extends EventName>(type: Name, payload: ServerEvents[Name]): void {
     this.#send([...this.#takePending(), { type, data: payload }])
+    for (const heard of this.listeners) heard(type, payload)
   }
 
   /**

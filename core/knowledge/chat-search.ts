@@ -1,7 +1,7 @@
 import type { ChatMeta } from '../../common/chats.ts'
 import type { ChatMessage } from '../../common/messages.ts'
-import { breather } from '../store/slices.ts'
 import type { Store } from '../store/store.ts'
+import { breather } from '../system/breather.ts'
 
 export interface ChatSearchHit {
   id: string

@@ -158,10 +158,7 @@ export class HermesService {
 
   /** Ends the gateway that this service started, and whatever that started. */
   stop(): void {
-    const { proc } = this
-    if (!proc) return
-    if (IS_WIN) execFile('taskkill', ['/PID', String(proc.pid), '/T', '/F'], { windowsHide: true }, () => {})
-    else killTree(proc)
+    if (this.proc) killTree(this.proc)
   }
 }
 

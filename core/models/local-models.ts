@@ -6,10 +6,6 @@ import { change, chooseServer, isOllamaServer, nativeBase, readFrom, requireOlla
 import { serverUrl } from './providers.ts'
 import { emitChange, getJobs } from './pull.ts'
 
-export { CATALOG, fitFor } from '../../common/local-catalog.ts'
-export { isOllamaServer } from './ollama.ts'
-export { cancelPull, getJob, getJobs, startPull, TAG_RE } from './pull.ts'
-
 const GB = 1e9
 
 /** What one local server has installed; a server that does not answer is reported as down. */
@@ -73,10 +69,9 @@ export interface LocalModelsReport {
 }
 
 export async function listAll(app: App): Promise<LocalModelsReport> {
-  const servers: LocalServerListing[] = []
-  for (const server of app.store.settings.localServers.filter(serverUrl)) {
-    servers.push(await listInstalled(app, server.id))
-  }
+  const known = app.store.settings.localServers.filter(serverUrl)
+  // Each that is down takes seconds to say so.
+  const servers = await Promise.all(known.map((server) => listInstalled(app, server.id)))
   const diskGb = servers.reduce((sum, server) => sum + server.totalGb, 0)
   return { servers, diskGb, totalMemGb: totalmem() / GB, jobs: getJobs() }
 }

@@ -42,7 +42,6 @@ export class Models {
 
   /** None of the lists ever fails: a provider that does not answer adds nothing. */
   listLocal = (): Promise<ModelInfo[]> => listLocal(this)
-  refreshLocal = this.listLocal
   listOpenRouter = (force = false): Promise<ModelInfo[]> => listOpenRouter(this, force)
   listHermes = (): Promise<ModelInfo[]> => listHermes(this)
   info = (ref: ModelRef): Promise<ModelInfo> => info(this, ref)

@@ -9,7 +9,7 @@ import { readLines } from './lines.ts'
 import { nativeBase, requireOllama, serverHeaders } from './ollama.ts'
 
 /** Tags that may be downloaded beside the catalog's. */
-export const TAG_RE = /^[a-z0-9][a-z0-9._/:-]{0,127}$/
+const TAG = /^[a-z0-9][a-z0-9._/:-]{0,127}$/
 
 /** How long a cancelled download stays in the list. */
 const CANCELLED_FOR = 5000
@@ -32,7 +32,7 @@ export function emitChange(app: App, change: ServerEvents['localmodels']): void 
 /** Starts a download and returns at once; its progress comes as events. */
 export function startPull(app: App, which: { server?: string; model?: string }): ModelDownload {
   const model = String(which.model ?? '').trim()
-  if (!TAG_RE.test(model) && !CATALOG.some((known) => known.id === model)) {
+  if (!TAG.test(model) && !CATALOG.some((known) => known.id === model)) {
     throw new Error('Model tag is not valid. Use a catalog model or a tag like qwen3:8b.')
   }
   const server = requireOllama(app, which.server, 'Downloads are only available for Ollama servers (Zoziv).')

@@ -2,7 +2,7 @@ import type { BookmarkRow, Chat } from '../../common/chats.ts'
 import { uid } from '../../common/ids.ts'
 import { messageText } from '../../common/message-text.ts'
 import type { ChatMessage, Highlight, MessageBookmark } from '../../common/messages.ts'
-import { breather } from './slices.ts'
+import { breather } from '../system/breather.ts'
 import type { Store } from './store.ts'
 
 const TEXT_LENGTH = 1200

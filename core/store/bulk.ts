@@ -1,8 +1,8 @@
 import type { Chat, ChatMeta } from '../../common/chats.ts'
 import { StatusError } from '../../common/errors.ts'
 import { normalizeTags } from '../../common/tags.ts'
+import { breather } from '../system/breather.ts'
 import { deleteChat, saveChange } from './chats.ts'
-import { breather } from './slices.ts'
 import type { Store } from './store.ts'
 
 const MAX_CHATS = 500

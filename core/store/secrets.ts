@@ -1,15 +1,9 @@
 import { join } from 'node:path'
 import { isRecord } from '../../common/records.ts'
+import type { Crypt } from '../bridge.ts'
 import { IS_WIN } from '../system/platform.ts'
 import { readJson, writeJsonAtomic } from './json.ts'
 import type { Store } from './store.ts'
-
-/** The system's secure storage, as the shell lends it. Absent while there is none to use. */
-export interface Crypt {
-  encrypt(text: string): string
-  /** Fails for what was not encrypted here. */
-  decrypt(text: string): string
-}
 
 /** Slots whose value is lost at the end rather than written in plain text. */
 const ENCRYPTED_ONLY = ['webLinkToken']

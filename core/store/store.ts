@@ -5,6 +5,7 @@ import type { FileMeta } from '../../common/files.ts'
 import type { Highlight } from '../../common/messages.ts'
 import type { ModelRef } from '../../common/models.ts'
 import type { Settings } from '../../common/settings.ts'
+import type { Crypt } from '../bridge.ts'
 import { type AgentRecord, deleteAgent, type LoadOptions, loadAgents, saveAgent } from './agents.ts'
 import {
   addMessageHighlight,
@@ -20,7 +21,7 @@ import { addPrivateFile, fileMeta, filePath, type PrivateFile, saveFileMeta } fr
 import { loadIndex } from './index-file.ts'
 import { persistPrivateChat, saveWithContent } from './private-chats.ts'
 import { readResult, saveResult } from './results.ts'
-import { type Crypt, loadSecrets, secretsPresent, setSecret } from './secrets.ts'
+import { loadSecrets, secretsPresent, setSecret } from './secrets.ts'
 import { openSettings, saveSettings } from './settings.ts'
 
 declare module '../../common/app.ts' {

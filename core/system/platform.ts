@@ -118,8 +118,9 @@ function endAll(): void {
 }
 
 /** Ends a program that leads a process group of its own, and everything that it started. */
-export function killTree(child: ChildProcess): void {
-  if (!IS_WIN) signalGroup(child, 'SIGTERM')
+export function killTree(child: ChildProcess, signal: NodeJS.Signals = 'SIGTERM'): void {
+  if (IS_WIN) execFile('taskkill', ['/PID', String(child.pid), '/T', '/F'], { windowsHide: true }, () => {})
+  else signalGroup(child, signal)
 }
 
 function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
@@ -167,7 +168,7 @@ export function runProgram(file: string, args: string[], options: ShellOptions =
     let drain: NodeJS.Timeout | undefined
     const end = (reason: string) => {
       result.killed = reason
-      endNow(child)
+      killTree(child, 'SIGKILL')
       // Whoever left the group may hold the streams open for ever.
       drain = setTimeout(() => {
         child.stdout?.destroy()
@@ -188,10 +189,4 @@ export function runProgram(file: string, args: string[], options: ShellOptions =
     child.on('error', (error) => finish({ code: -1, err: errorText(error) }))
     child.on('close', (code) => finish({ code }))
   })
-}
-
-/** Ends a program and everything that it started, whatever they are doing. */
-function endNow(child: ChildProcess): void {
-  if (IS_WIN) execFile('taskkill', ['/PID', String(child.pid), '/T', '/F'], { windowsHide: true }, () => {})
-  else signalGroup(child, 'SIGKILL')
 }

@@ -4,7 +4,7 @@ import type { ToolDefinition } from '../../common/tools.ts'
 import { windowOf } from '../chats/fit-context.ts'
 import { toModelTool } from '../chats/loop.ts'
 import { beginsTurn } from '../chats/origins.ts'
-import { FAMILIES, USES } from './registry.ts'
+import { FAMILIES, USES } from './families.ts'
 
 const ranked = FAMILIES.toSorted((a, b) => USES.indexOf(a.use) - USES.indexOf(b.use))
 const rankOf = new Map(ranked.flatMap(({ tools }, rank) => tools.map(({ name }) => [name, rank])))

@@ -1,9 +1,9 @@
 import type { App } from '../../common/app.ts'
+import type { ModelInfo, ModelMessage } from '../../common/models.ts'
 import type { ToolCategory, ToolDefinition, ToolSummary } from '../../common/tools.ts'
-import { compactionTools } from './compaction.ts'
-import { pcTools } from './pc.ts'
-import { PC_TOOL_NAMES } from './pc-tool-names.ts'
-import { webTools } from './web.ts'
+import { PC_TOOL_NAMES } from '../pc/tool-names.ts'
+import { FAMILIES, type ToolFamily } from './families.ts'
+import { fitTools } from './fit-tools.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -13,32 +13,11 @@ declare module '../../common/app.ts' {
   }
 }
 
-export interface ToolFamily {
-  tools: ToolDefinition[]
-  /** What a model with a small window loses last, and what first. */
-  use: Use
-  /** By tool group unless it says otherwise. */
-  agents?: 'always' | 'never'
-  /** Without what `tenantToolAllowed` refuses, unless it says otherwise. */
-  organisations?: 'whole' | 'never' | 'only'
-}
-
-/** From the most needed to the least. */
-export const USES = ['web', 'pc', 'memory', 'documents', 'browser', 'agents', 'other'] as const
-export type Use = (typeof USES)[number]
-
-/** Every family of tools, in the order of the lists. */
-export const FAMILIES: ToolFamily[] = [
-  { tools: webTools, use: 'web' },
-  { tools: pcTools, use: 'pc' },
-  { tools: compactionTools, use: 'web' },
-]
-
 const BLOCKED_CATEGORIES: ToolCategory[] = ['pc', 'browser', 'signups']
 const BLOCKED_NAMES = /^(browser|signup)_|vault|hermes|clipboard/i
 
 /** Whether a tool may exist in an organisation: none that acts on the host's PC, browser or secrets may. */
-export const tenantToolAllowed = ({ name, category }: ToolDefinition) =>
+const tenantToolAllowed = ({ name, category }: ToolDefinition) =>
   !PC_TOOL_NAMES.includes(name) && !BLOCKED_CATEGORIES.includes(category) && !BLOCKED_NAMES.test(name)
 
 /** Hands each caller its list of tools; every list is made afresh, since connectors come and go. */
@@ -56,6 +35,11 @@ export class ToolRegistry {
   /** The tools of a chat. */
   forMain(): ToolDefinition[] {
     return [...this.families.flatMap(({ tools }) => tools), ...this.mcpTools()]
+  }
+
+  /** The same, as far as the model's window has room for them beside the conversation. */
+  forWindow(info: ModelInfo, conversation: ModelMessage[]): ToolDefinition[] {
+    return fitTools(this.forMain(), info, conversation)
   }
 
   /** An agent's tools, by tool group. `allow` names them one by one instead; an empty list means none. */

@@ -1,4 +1,4 @@
-import { breather } from '../store/slices.ts'
+import { breather } from '../system/breather.ts'
 import { decoderFor } from './decode.ts'
 
 /** Bytes, unpacked: half a megabyte can unpack to a gigabyte. */

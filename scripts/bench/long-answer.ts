@@ -24,7 +24,7 @@ const ROOT = join(import.meta.dirname, '..', '..')
 export async function benchLongAnswer(): Promise<void> {
   const dir = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
   const distDir = join(dir, 'interface')
-  await build({ root: ROOT, logLevel: 'error', build: { outDir: distDir, minify: !process.env.PROFILE } })
+  await build({ root: ROOT, logLevel: 'error', build: { outDir: distDir } })
   const model = await startModelServer()
   config.openrouterApi = model.url
   const app = await createApp({ dataDir: join(dir, 'data'), bridge: fakeBridge(), distDir, port: 0 })

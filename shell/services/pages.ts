@@ -1,4 +1,5 @@
 import { Limiter } from '../../common/limits.ts'
+import { sleep, withTimeout } from '../../common/time.ts'
 import type { PageOptions, RenderedPage, RenderOptions } from '../../core/bridge.ts'
 import type { Desktop, HiddenPage, HiddenPageOptions } from '../desktop/desktop.ts'
 import { toJpeg } from './jpeg.ts'
@@ -42,15 +43,15 @@ export async function renderPage(
   if (!FOR_PAGES.test(url)) throw new Error(`Only web pages can be opened here, not ${url}`)
   return withPage(desktop, { width, height: HEIGHT, proxy, foreign: true }, async (page) => {
     await page.load(url, timeoutMs)
-    await pause(waitMs)
+    await sleep(waitMs)
     const read = page.read<RenderedPage & { height: number }>(CONTENT)
-    const { height, ...content } = await within(read, READ_TIME, 'Reading the page')
+    const { height, ...content } = await withTimeout(read, READ_TIME, 'Reading the page')
     if (!screenshot) return content
     if (fullPage) {
       await page.resize(width, Math.min(FULL_PAGE.most, Math.max(FULL_PAGE.least, height)))
-      await pause(RESIZE_PAUSE)
+      await sleep(RESIZE_PAUSE)
     }
-    const picture = await within(page.picture(), READ_TIME, 'Taking the screenshot')
+    const picture = await withTimeout(page.picture(), READ_TIME, 'Taking the screenshot')
     return { ...content, image: await toJpeg(picture, PICTURE_QUALITY, WIDEST_PICTURE) }
   })
 }
@@ -59,9 +60,9 @@ export async function renderPage(
 export function printPdf(desktop: Desktop, html: string, options: PageOptions = {}): Promise<Uint8Array> {
   const { timeoutMs = PRINT_TIME, proxy } = options
   return withPage(desktop, { width: PRINT_WIDTH, height: HEIGHT, proxy }, async (page) => {
-    await within(page.setContent(html), timeoutMs, 'Loading export')
-    await pause(PRINT_PAUSE)
-    return within(page.print(), timeoutMs, 'PDF render')
+    await withTimeout(page.setContent(html), timeoutMs, 'Loading export')
+    await sleep(PRINT_PAUSE)
+    return withTimeout(page.print(), timeoutMs, 'PDF render')
   })
 }
 
@@ -71,18 +72,8 @@ function withPage<T>(desktop: Desktop, options: HiddenPageOptions, work: (page: 
     try {
       return await work(page)
     } finally {
+      // This also ends work that took too long.
       await page.close()
     }
   })
-}
-
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
-
-/** Closing the page ends the work that took too long. */
-function within<T>(work: Promise<T>, ms: number, what: string): Promise<T> {
-  let timer: NodeJS.Timeout | undefined
-  const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new Error(`${what} took longer than ${Math.round(ms / 1000)} s`)), ms)
-  })
-  return Promise.race([work, late]).finally(() => clearTimeout(timer))
 }

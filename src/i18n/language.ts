@@ -7,6 +7,13 @@ import { type TextKey, uiText } from './texts.ts'
 export const deviceLanguage = (): string =>
   navigator.languages?.[0] || navigator.language || shellLocale || 'en'
 
+/** For dates: the device's own way when it speaks the language of the interface, with the digits used elsewhere. */
+export function dateLocale(): Intl.Locale {
+  const { lang } = document.documentElement
+  const device = deviceLanguage()
+  return new Intl.Locale(resolveUiLocale('auto', device) === lang ? device : lang, { numberingSystem: 'latn' })
+}
+
 /** The language of the interface: the setting, else the device's, else English. */
 export const useUiLanguage = (): string =>
   useAppStore((state) => resolveUiLocale(state.settings?.language, deviceLanguage()))

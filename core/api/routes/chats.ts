@@ -1,17 +1,13 @@
 import type { App } from '../../../common/app.ts'
 import type { Chat, ChatMeta } from '../../../common/chats.ts'
-import { DEFAULT_AGENT_MODEL } from '../../../common/default-model.ts'
 import { notFound, StatusError } from '../../../common/errors.ts'
 import { normalizeReplyLanguage } from '../../../common/languages.ts'
 import type { WebUser } from '../../../common/state.ts'
 import { normalizeTags } from '../../../common/tags.ts'
+import { suggestTags } from '../../chats/suggest-tags.ts'
 import { searchChats } from '../../knowledge/chat-search.ts'
 import { chatMeta } from '../../store/chat-record.ts'
 import type { Route } from '../route.ts'
-
-const SUGGESTED_TAGS = 3
-const SAMPLE_MESSAGES = 3
-const SAMPLE_LENGTH = 500
 
 export function registerChatRoutes(route: Route, app: App): void {
   const { store, events, chats } = app
@@ -151,38 +147,4 @@ async function changeMany(app: App, { ids, action, value }: any, who?: WebUser) 
   const owner = who?.user ?? metas[0]?.owner
   app.events.emit('chats.bulk', { metas, deleted, ...(owner && { owner }) })
   return { metas, deleted }
-}
-
-/** Three tags from a small model; none when it cannot be asked. */
-async function suggestTags(app: App, chat: Chat): Promise<string[]> {
-  const sample = chat.messages
-    .flatMap((message) => (message.role === 'user' ? message.text.slice(0, SAMPLE_LENGTH) : []))
-    .slice(0, SAMPLE_MESSAGES)
-  const prompt = `Suggest exactly 3 short tags for this chat: lower case, single words or hyphenated, no spaces.
-Answer with nothing but a JSON array of strings.
-
-Title: ${chat.title}
-${sample.join('\n')}`
-  try {
-    const { content } = await app.models.complete({
-      ref: { provider: 'openrouter', id: DEFAULT_AGENT_MODEL },
-      messages: [{ role: 'user', content: prompt }],
-      maxTokens: 200,
-      reasoningEffort: 'minimal',
-      meta: { chatId: chat.id, kind: 'suggest-tags' },
-    })
-    return readTags(content)
-  } catch {
-    return []
-  }
-}
-
-function readTags(answer: string): string[] {
-  const text = answer.replace(/```(json)?/g, '')
-  let tags: string[] = []
-  try {
-    const list = JSON.parse(text.slice(text.indexOf('['), text.lastIndexOf(']') + 1))
-    if (Array.isArray(list)) tags = normalizeTags(list)
-  } catch {}
-  return (tags.length ? tags : normalizeTags(text.split(/[\s,]+/))).slice(0, SUGGESTED_TAGS)
 }

@@ -1,6 +1,5 @@
-import type { App } from '../../../common/app.ts'
 import { errorText } from '../../../common/text.ts'
-import { assertPublicUrl, guardedFetch } from '../../system/addresses.ts'
+import { guardedFetch } from '../../system/addresses.ts'
 import { readInWorker } from '../../system/reader.ts'
 import type { Route } from '../route.ts'
 
@@ -10,13 +9,11 @@ const MAX_SNIPPET = 2000
 const MAX_ERROR = 500
 const HEADERS = { 'User-Agent': 'Mozilla/5.0', Accept: 'text/html,text/plain,*/*' }
 
-export function registerCitationRoutes(route: Route, app: App): void {
+export function registerCitationRoutes(route: Route): void {
   // A page that cannot be had is an answer, not a failure.
-  route('POST', '/api/citations/refetch', async ({ body, who }) => {
+  route('POST', '/api/citations/refetch', async ({ body }) => {
     try {
-      const url = readAddress(body.url)
-      if (who?.scoped || app.tenant) await assertPublicUrl(url)
-      return { ok: true, ...(await fetchExcerpt(url)), seenAt: Date.now() }
+      return { ok: true, ...(await fetchExcerpt(readAddress(body.url))), seenAt: Date.now() }
     } catch (error) {
       return { ok: false, error: errorText(error).slice(0, MAX_ERROR) }
     }
@@ -26,12 +23,8 @@ export function registerCitationRoutes(route: Route, app: App): void {
 function readAddress(value: unknown): string {
   const text = String(value ?? '').trim()
   if (!text) throw new Error('url is required')
-  const url = URL.parse(text)
-  if (!url) throw new Error('Not a valid address')
-  if (!/^https?:$/.test(url.protocol)) {
-    throw new Error('Only http and https addresses can be reached from here.')
-  }
-  return url.href
+  if (!URL.canParse(text)) throw new Error('Not a valid address')
+  return text
 }
 
 async function fetchExcerpt(url: string): Promise<{ title: string; snippet: string }> {

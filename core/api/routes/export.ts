@@ -1,5 +1,4 @@
 import type { App } from '../../../common/app.ts'
-import { StatusError } from '../../../common/errors.ts'
 import { withTimeout } from '../../../common/time.ts'
 import { buildChatExport, type ChatExport } from '../../export/chat-export.ts'
 import { fileNameOf, saveToDownloads } from '../../export/downloads.ts'
@@ -35,12 +34,8 @@ const formatOf = (value: unknown) => String(value || 'md').toLowerCase()
 const fileOf = (format: string) => ({ html: HTML, json: JSON_FILE })[format] ?? MARKDOWN
 
 export function registerExportRoutes(route: Route, app: App): void {
-  const exported = (id: string, options: ChatExportOptions) => {
-    const chat = findChat(app, id)
-    if (chat.private)
-      throw new StatusError(403, 'Private chats cannot be exported. Save it to history first.')
-    return buildChatExport(chat, app.store, options)
-  }
+  const exported = (id: string, options: ChatExportOptions) =>
+    buildChatExport(findChat(app, id), app.store, options)
 
   route('GET', '/api/chats/:id/export', async ({ params, query }) => {
     const isOn = (name: string) => query.get(name) !== '0'

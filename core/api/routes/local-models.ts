@@ -1,12 +1,7 @@
 import type { App } from '../../../common/app.ts'
-import {
-  CATALOG,
-  cancelPull,
-  deleteModel,
-  listAll,
-  startPull,
-  unloadModel,
-} from '../../models/local-models.ts'
+import { CATALOG } from '../../../common/local-catalog.ts'
+import { deleteModel, listAll, unloadModel } from '../../models/local-models.ts'
+import { cancelPull, startPull } from '../../models/pull.ts'
 import type { Route } from '../route.ts'
 
 const DEFAULT_SERVER = 'heron'

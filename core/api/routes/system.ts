@@ -1,10 +1,9 @@
 import { getHeapStatistics } from 'node:v8'
 import type { App } from '../../../common/app.ts'
 import { StatusError } from '../../../common/errors.ts'
-import { keyedAddress } from '../keys.ts'
+import { isFileAddress, keyedAddress } from '../keys.ts'
 import { isOwnAddress } from '../own.ts'
 import type { Route } from '../route.ts'
-import { agentsOf } from '../scope.ts'
 
 const MB = 1024 * 1024
 
@@ -12,7 +11,7 @@ export function registerLoadRoute(route: Route, app: App): void {
   route('GET', '/api/agent-stats', () => {
     const { orGate, retries } = app.models
     const { heapUsed, rss } = process.memoryUsage()
-    const agents = [...(agentsOf(app)?.values() ?? [])]
+    const agents = [...(app.agents?.agents.values() ?? [])]
     return {
       running: agents.filter(({ status }) => status === 'running').length,
       queued: agents.filter(({ status }) => status === 'queued').length,
@@ -36,8 +35,6 @@ export function registerOpenRoute(route: Route, app: App): void {
   })
 }
 
-const STORED_FILE = /^\/api\/files\/([\w-]+)$/
-
 /**
  * Other programs never get the launch token. Where the system's browser is to show a stored file, the
  * address carries the key of that one file.
@@ -48,8 +45,8 @@ function withoutToken(app: App, url: string): string {
     if (url.includes(app.token)) throw new StatusError(400, 'That address cannot be opened elsewhere.')
     return url
   }
-  const id = STORED_FILE.exec(address.pathname)?.[1]
-  if (!id || app.store.getPrivateFile(id)) {
+  const id = address.pathname.split('/').at(-1)!
+  if (!isFileAddress(address) || app.store.getPrivateFile(id)) {
     throw new StatusError(400, 'That page is only shown inside the program.')
   }
   return keyedAddress(address).href

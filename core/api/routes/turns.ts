@@ -2,7 +2,6 @@ import type { App } from '../../../common/app.ts'
 import { StatusError } from '../../../common/errors.ts'
 import { isRecord } from '../../../common/records.ts'
 import { isSafeBlockId, validateStructuredState } from '../../../common/structured.ts'
-import { errorText } from '../../../common/text.ts'
 import type { Route } from '../route.ts'
 
 /** What happens in a chat: messages and answers, what the person thinks of them, and its context. */
@@ -14,11 +13,7 @@ export function registerTurnRoutes(route: Route, app: App): void {
   route('POST', '/api/chats/:id/stop', ({ params }) => ({ stopped: chats.stop(params.id) }))
   route('POST', '/api/chats/:id/unqueue', ({ params, body }) => chats.unqueue(params.id, body.msgId))
   route('POST', '/api/chats/:id/regenerate', ({ params, body }) => {
-    try {
-      chats.regenerate(params.id, body.msgId, { note: body.note })
-    } catch (error) {
-      throw refusal(error, /too long|rating|note/i, 400, 500)
-    }
+    chats.regenerate(params.id, body.msgId, { note: body.note })
     return { ok: true }
   })
   route('POST', '/api/chats/:id/edit', ({ params, body }) => {
@@ -26,13 +21,9 @@ export function registerTurnRoutes(route: Route, app: App): void {
     return { ok: true }
   })
 
-  route('POST', '/api/chats/:id/messages/:msgId/feedback', ({ params, body: { rating = null, note } }) => {
-    try {
-      return chats.setFeedback(params.id, params.msgId, rating, note)
-    } catch (error) {
-      throw refusal(error, /not found/i, 404, 400)
-    }
-  })
+  route('POST', '/api/chats/:id/messages/:msgId/feedback', ({ params, body: { rating = null, note } }) =>
+    chats.setFeedback(params.id, params.msgId, rating, note),
+  )
   route('POST', '/api/feedback/summary', ({ who }) => chats.feedbackSummary(who?.user))
 
   route('POST', '/api/chats/:id/structured', ({ params, body }) => {
@@ -56,11 +47,4 @@ export function registerTurnRoutes(route: Route, app: App): void {
     chats.editCheckpoint(params.id, body.summaryText ?? body.summary),
   )
   route('DELETE', '/api/chats/:id/compact', ({ params }) => chats.undoCompaction(params.id))
-}
-
-/** Gives a failure without a status the one that its text tells. */
-function refusal(error: unknown, pattern: RegExp, status: number, otherwise: number): unknown {
-  if (error instanceof StatusError) return error
-  const text = errorText(error)
-  return new StatusError(pattern.test(text) ? status : otherwise, text)
 }

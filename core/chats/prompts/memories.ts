@@ -1,5 +1,4 @@
 import type { MemoryEntry, Settings } from '../../../common/settings.ts'
-import { now } from '../../../common/time.ts'
 
 const MAX_CHARACTERS = 6000
 
@@ -17,7 +16,7 @@ export function memoryBlock(settings: Settings, scope: MemoryScope): string {
     if (lines.length && line.length + 1 > room) break
     lines.push(line.slice(0, MAX_CHARACTERS))
     room -= line.length + 1
-    entry.lastUsedAt = now()
+    entry.lastUsedAt = Date.now()
     entry.useCount++
   }
   return lines.length ? `\n\n## Things you remember (approved memories)\n${lines.join('\n')}` : ''

@@ -1,4 +1,3 @@
-import { now } from '../../../common/time.ts'
 import type { TutorTrack } from '../neighbours.ts'
 
 const RULES = [
@@ -16,7 +15,7 @@ export function tutorPromptBlock(track: TutorTrack | null | undefined): string {
   if (!track) return ''
   const concepts = (track.concepts ?? []).map(
     ({ name, mastery, dueAt }) =>
-      `- ${name}: mastery ${Math.round(mastery * 100)}%${dueAt && dueAt <= now() ? ' (due now)' : ''}`,
+      `- ${name}: mastery ${Math.round(mastery * 100)}%${dueAt && dueAt <= Date.now() ? ' (due now)' : ''}`,
   )
   return [
     '\n\n## Tutor mode (Socratic)',

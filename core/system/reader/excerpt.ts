@@ -12,9 +12,3 @@ export default function excerpt(html: string): { title: string; snippet: string 
     snippet: oneLine(text).slice(0, MAX_SNIPPET),
   }
 }
-
-declare module '../reader.ts' {
-  interface ReaderTasks {
-    excerpt: typeof excerpt
-  }
-}

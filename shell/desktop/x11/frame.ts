@@ -1,3 +1,4 @@
+import { sleep } from '../../../common/time.ts'
 import type { Frame, TitleButtons } from '../chromium/frame.ts'
 import type { Rect, ShowOptions, Size, WindowState } from '../desktop.ts'
 import { answer, eventMask, type XServer } from './server.ts'
@@ -171,7 +172,7 @@ export function xFrame(server: XServer, { id, scale, minimum }: XWindow, changed
     for (let waited = 0; waited < PATIENCE; waited += STEP) {
       const [now = WITHDRAWN] = await server.read(id, 'WM_STATE')
       if (isDone(now)) return
-      await new Promise((resolve) => setTimeout(resolve, STEP))
+      await sleep(STEP)
     }
   }
 

@@ -52,6 +52,11 @@ export function TextBox({ isDraggedOver }: { isDraggedOver: boolean }) {
 function useFocus(): void {
   const { isFocused, box } = useComposer()
   const quote = useAppStore((state) => state.pendingQuote)
+  // A kept draft goes on where it ended.
+  useEffect(() => {
+    const end = box.current!.value.length
+    box.current!.setSelectionRange(end, end)
+  }, [box])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a pane that gets the focus has it where the person put it
   useEffect(() => {
     if (isFocused) box.current!.focus()

@@ -1,14 +1,14 @@
 import { type CSSProperties, useState } from 'react'
 import { isSplitShown } from '../../store/shown-chats.ts'
 import { useAppStore } from '../../store/store.ts'
-import { useIsMobile } from '../widgets/hooks.ts'
+import { useEscape } from '../widgets/layers.ts'
 import { Guarded } from './Guarded.tsx'
 import { useKeptFocus } from './kept-focus.ts'
 import { LiveRegion } from './LiveRegion.tsx'
 import { dialogs } from './registry/dialogs.ts'
 import { canOpen } from './registry/entry.ts'
 import { overlays, places } from './registry/window.ts'
-import { toggleSidebar, useDrawer, useIsSidebarShown, usePanel } from './shown.ts'
+import { toggleSidebar, useDrawer, useIsDrawerOpen, useIsSidebarShown, usePanel } from './shown.ts'
 import { TopBar } from './TopBar.tsx'
 
 /** The whole window once the state has loaded: the desk with the sheet in its middle, and what lies above. */
@@ -43,17 +43,13 @@ export function Layout() {
 
 function Sidebar() {
   const isShown = useIsSidebarShown()
-  const isNarrow = useIsMobile()
+  const isDrawer = useIsDrawerOpen()
+  const close = () => toggleSidebar(useAppStore.getState())
+  useEscape(isDrawer, close)
   if (!isShown || !places.sidebar) return null
   return (
     <>
-      {isNarrow && (
-        <div
-          className="drawer-shade"
-          aria-hidden="true"
-          onClick={() => toggleSidebar(useAppStore.getState())}
-        />
-      )}
+      {isDrawer && <div className="drawer-shade" aria-hidden="true" onClick={close} />}
       <Guarded view={places.sidebar} />
     </>
   )
@@ -63,7 +59,7 @@ function Main() {
   const isSplit = useAppStore(isSplitShown)
   const view = isSplit ? places.split : places.chat
   return (
-    <main className="sheet" aria-label="Chat">
+    <main className="sheet" aria-label="Chat" inert={useIsDrawerOpen()}>
       {view && <Guarded key={isSplit ? 'split' : 'chat'} view={view} />}
     </main>
   )

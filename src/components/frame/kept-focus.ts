@@ -6,6 +6,7 @@ import { controlsIn, isControl } from '../widgets/tab-stops.ts'
 /**
  * The focus never ends in nowhere. A control that goes when its work is done, such as the button of an answered
  * question or of a deleted row, leaves it to its neighbour; one that is switched off for a moment gets it back.
+ * And it stays in sight: to the browser, the edge of a button in a row that scrolls is enough.
  */
 export function useKeptFocus(): void {
   useEffect(() => {
@@ -15,6 +16,8 @@ export function useKeptFocus(): void {
 
     const enter = ({ target }: FocusEvent) => {
       focused = target as HTMLElement
+      if (focused.matches('button:focus-visible, select:focus-visible'))
+        focused.scrollIntoView({ block: 'nearest', inline: 'nearest' })
     }
     const leave = ({ target }: FocusEvent) => {
       const left = target as HTMLElement

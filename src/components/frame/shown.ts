@@ -1,10 +1,11 @@
 import { useEffect } from 'react'
-import { NARROW_WIDTH, PANELS_FIT_WIDTH } from '../../constants.ts'
+import { ELEMENT_IDS, NARROW_WIDTH, PANELS_FIT_WIDTH } from '../../constants.ts'
 import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/store.ts'
-import { useIsMobile, useMedia } from '../widgets/hooks.ts'
+import { IS_NARROW, useIsMobile, useMedia } from '../widgets/hooks.ts'
 import { canOpen } from './registry/entry.ts'
 import { type Panel, panels } from './registry/panels.ts'
+import { focusElement } from './shortcuts/focus-element.ts'
 
 /** The panel that shows at the right. */
 export function shownPanel({ ui, web }: AppState): Panel | undefined {
@@ -25,10 +26,18 @@ export function useIsSidebarShown(): boolean {
   return isWanted && !(givesWay && hasPanel)
 }
 
-/** Shows or hides the chat list; the panel that it gave way to closes for it. */
+/** Shows or hides the chat list; the panel that it gave way to closes for it. A drawer takes the focus along. */
 export function toggleSidebar(state: AppState): void {
   const gaveWay = !!shownPanel(state) && matchMedia(IS_CROWDED).matches
-  state.setUi(gaveWay ? { sidebar: true, right: null } : { sidebar: !state.ui.sidebar })
+  const isShown = gaveWay || !state.ui.sidebar
+  state.setUi({ sidebar: isShown, ...(gaveWay && { right: null }) })
+  if (isShown && matchMedia(IS_NARROW).matches) setTimeout(() => focusElement(ELEMENT_IDS.chatList))
+}
+
+/** The chat list lies over the chat. */
+export function useIsDrawerOpen(): boolean {
+  const isNarrow = useIsMobile()
+  return useIsSidebarShown() && isNarrow
 }
 
 /**

@@ -51,7 +51,7 @@ function TickedList({ id, node, children }: { id: string; node: Element; childre
   const { done, total, percent } = checklistProgress(ticks)
   return (
     <>
-      <div className="block-bar">
+      <div className="block-bar" dir="auto">
         {done}/{total} done
         <div
           className="meter"
@@ -129,7 +129,7 @@ const lineOf = (item: Element) => (item.children.some(isTick) ? item : (parsedEl
 
 const ownTick = (item: Element) => !!parsedElements(lineOf(item), 'input')[0]?.properties.checked
 
-const itemText = (item: Element) => codeText(item).trim()
+const itemText = (item: Element) => codeText(item).replace(/\s+/g, ' ').trim()
 
 function withoutTick(children: ReactNode): ReactNode[] {
   const parts = Children.toArray(children)

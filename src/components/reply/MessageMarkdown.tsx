@@ -99,6 +99,7 @@ const Block = memo(function Block({ now, ...body }: MarkdownBodyProps & { now: b
     <div
       ref={place}
       className="block"
+      dir="auto"
       style={isDrawn ? undefined : { containIntrinsicHeight: estimatedHeight(body.text) }}
     >
       {isDrawn ? <MarkdownBody {...body} /> : body.text}

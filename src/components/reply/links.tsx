@@ -14,10 +14,12 @@ const CITED = /^#cite-(.+)$/
 export function Link({ node: _, href, children, ...rest }: ComponentProps<'a'> & Drawn) {
   const { open, hover } = useContext(ReplyContext)
   const sources = useContext(SourcesContext)
-  const cited = href?.match(CITED)
+  // What leads to no safe address is text.
+  if (!href) return children
+  const cited = href.match(CITED)
   if (!cited) {
     return (
-      <a {...rest} href={href || undefined} target="_blank" rel="noreferrer">
+      <a {...rest} href={href} target="_blank" rel="noreferrer">
         {children}
       </a>
     )

@@ -50,6 +50,7 @@ export function SecretField({ name, label, hint, placeholder, onSaved }: SecretF
         <input
           id={id}
           type="password"
+          dir="ltr"
           className={inputClass}
           autoComplete="off"
           placeholder={isSet ? '•••••••• (saved)' : placeholder}

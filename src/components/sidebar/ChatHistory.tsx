@@ -1,5 +1,6 @@
 import { type DragEvent, memo, useMemo } from 'react'
 import type { ChatMeta } from '../../../common/chats.ts'
+import { dateLocale } from '../../i18n/language.ts'
 import { useAppStore } from '../../store/store.ts'
 import { Guarded } from '../frame/Guarded.tsx'
 import { sidebarSections } from '../frame/registry/sidebar.ts'
@@ -103,6 +104,6 @@ function Archive({ chats, selection }: GroupProps) {
 
 const archivedOn = ({ archivedAt }: ChatMeta) => (
   <small className="archived-on">
-    Archived {archivedAt ? new Date(archivedAt).toLocaleDateString() : ''}
+    Archived {archivedAt ? new Date(archivedAt).toLocaleDateString(dateLocale()) : ''}
   </small>
 )

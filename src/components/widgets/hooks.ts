@@ -15,8 +15,10 @@ export function useMedia(query: string): boolean {
   )
 }
 
+export const IS_NARROW = `(max-width: ${NARROW_WIDTH}px)`
+
 /** The window is so narrow that panels cover the chat. */
-export const useIsMobile = () => useMedia(`(max-width: ${NARROW_WIDTH}px)`)
+export const useIsMobile = () => useMedia(IS_NARROW)
 
 /** The time, refreshed while `active`. */
 export function useNow(active: boolean, intervalMs = SECOND): number {

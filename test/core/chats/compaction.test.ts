@@ -110,7 +110,7 @@ test('when a chat is summed up', async () => {
     (await maybeCompactChat(app, chat, { context }, 0, { force })).reason
 
   const chat = oldChat(bench, 21)
-  const { used } = estimateChatContext(app, chat, WIDE)
+  const { used } = estimateChatContext(chat, WIDE)
   app.store.settings.compaction.threshold = 0.5
   expect(await compact(chat, used * 2)).toBe('under-threshold')
   expect(await compact(oldChat(bench, 20), 100, true)).toBe('nothing-to-compact')

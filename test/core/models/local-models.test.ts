@@ -1,15 +1,8 @@
 import { expect, test } from 'vitest'
+import { fitFor } from '../../../common/local-catalog.ts'
 import type { LocalServer } from '../../../common/models.ts'
-import {
-  cancelPull,
-  deleteModel,
-  fitFor,
-  getJob,
-  listAll,
-  listInstalled,
-  startPull,
-  unloadModel,
-} from '../../../core/models/local-models.ts'
+import { deleteModel, listAll, listInstalled, unloadModel } from '../../../core/models/local-models.ts'
+import { cancelPull, getJob, startPull } from '../../../core/models/pull.ts'
 import { playOllama } from '../../fakes/ollama.ts'
 import { modelApp } from './model-app.ts'
 

@@ -1,7 +1,8 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { type Crypt, loadSecrets } from '../../../core/store/secrets.ts'
+import type { Crypt } from '../../../core/bridge.ts'
+import { loadSecrets } from '../../../core/store/secrets.ts'
 import { Store } from '../../../core/store/store.ts'
 import { dataFolder, readBack } from './folder.ts'
 

@@ -9,6 +9,7 @@ import { openPage, type TestPage } from '../page.ts'
 
 const words = (count: number, word: string) =>
   Array.from({ length: count }, (_, index) => `${word}${index} `).join('')
+
 /** Replies to an address wait until the returned function is called. */
 function hold(page: TestPage, url: string): () => void {
   const { promise, resolve } = Promise.withResolvers<void>()
@@ -31,8 +32,9 @@ test('switching between two streaming chats shows each to the letter', async () 
   page.store.subscribe(({ chatId }) => {
     if (!texts[chatId === first ? 0 : 1].startsWith(shownText())) wrong.push(shownText())
   })
-  let turns = 0
   const areBusy = () => page.state.busy[first] && page.state.busy[second]
+  await page.until(areBusy)
+  let turns = 0
   for (; areBusy(); turns++) {
     await openChat(turns % 2 ? second : first)
     const seen = shownText()

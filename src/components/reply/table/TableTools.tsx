@@ -23,7 +23,8 @@ export function TableTools({ titles, rows, total, filter, onFilter, children }: 
   const [isCopied, copy] = useCopy()
   const csv = useMemo(() => toCsv(titles, rows), [titles, rows])
   return (
-    <div className="block-bar">
+    // With a direction of its own it has no say in that of the table.
+    <div className="block-bar" dir="auto">
       {rows.length} {rows.length === 1 ? 'row' : 'rows'}
       {filter && ' (filtered)'}
       <span className="block-tools">

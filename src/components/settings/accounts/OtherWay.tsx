@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 /** Another way to connect, folded away below the usual one. */
 export const OtherWay = ({ title, children }: { title: string; children: ReactNode }) => (
   <details>
-    <summary className="w-fit">{title}</summary>
+    <summary>{title}</summary>
     <div className="pt-3">{children}</div>
   </details>
 )

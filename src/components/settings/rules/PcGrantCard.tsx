@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '../../../api/client.ts'
+import { dateLocale } from '../../../i18n/language.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
-import { shellLocale } from '../../widgets/platform.ts'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { useWork } from '../work.ts'
 
@@ -11,7 +11,8 @@ interface Grant {
   expiresAt: number
 }
 
-const date = new Intl.DateTimeFormat(shellLocale, { month: 'short', day: 'numeric', year: 'numeric' })
+const dateText = (time: number) =>
+  new Date(time).toLocaleDateString(dateLocale(), { month: 'short', day: 'numeric', year: 'numeric' })
 
 /** The full access that a member of an organisation gives with one Allow. */
 export function PcGrantCard() {
@@ -57,7 +58,7 @@ export function PcGrantCard() {
     >
       <p role="status">
         {grant
-          ? `Full access to your PCs until ${date.format(grant.expiresAt)}`
+          ? `Full access to your PCs until ${dateText(grant.expiresAt)}`
           : 'Not granted; your chats ask the first time'}
       </p>
     </SettingsSection>

@@ -56,7 +56,7 @@ test('writes, sends, queues and stops, with the keys and with the mouse', async 
   await press(page, 'Tools on')
   await page.focus('#composer')
 
-  bench.model.reply({ text: 'A slow answer that nobody waits for', pace: 500 })
+  bench.model.reply({ text: 'An answer without an end', ends: 'stalled' })
   await page.keyboard.press('Enter')
   await until(() => bench.model.calls.length)
   const [call] = bench.model.calls

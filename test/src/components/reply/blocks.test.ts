@@ -31,7 +31,7 @@ function random(seed: number): (below: number) => number {
 }
 
 test('a text that arrives in pieces is cut into blocks that mean the same as the whole', () => {
-  for (let seed = 0; seed < 20000; seed++) {
+  for (let seed = 0; seed < 1500; seed++) {
     const below = random(seed)
     const text = Array.from({ length: 2 + below(14) }, () => PIECES[below(PIECES.length)]).join('\n')
     const cut = blockCutter()

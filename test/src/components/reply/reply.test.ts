@@ -34,7 +34,7 @@ async function open(bench: Bench, text: string, more: Partial<AssistantMessage> 
   bench.app.store.saveChat(chat, true)
   await bench.put('/api/settings', { split: { chatIds: [id], ratio: 0.5, focused: 0 } })
   const page = await openWindow(bench)
-  await page.browserContext().overridePermissions(bench.url, ['clipboard-read', 'clipboard-write'])
+  await page.browserContext().overridePermissions(bench.url, ['clipboard-read', 'clipboard-sanitized-write'])
   const saved = async () => (await bench.get(`/api/chats/${id}`)).messages[0].parts[0].structuredState
   const reload = async () => {
     await page.goto(`${bench.url}/?t=${bench.token}`)
@@ -113,7 +113,7 @@ test('a checklist keeps its ticks', async () => {
   const { page, reload } = await open(bench, '- [x] Order *it*\n- [ ] Copy it\n\n  soon\n- [ ] Label it')
   const ticks = () => page.$$eval('.md input', (all) => all.map((one) => one.checked))
   await see(page, '1/3 done')
-  await press(page, 'Task: Copy it')
+  await press(page, 'Task: Copy it soon')
   await see(page, '2/3 done')
   await page.locator('.md label::-p-text(Order)').click()
   await see(page, '1/3 done')
@@ -197,23 +197,28 @@ test('highlights mark the first place of their text, whatever else stands there'
   expect(marked).toEqual(['STRONG first words', 'P second words', 'CODE in code'])
 })
 
-test('while a reply streams its pieces stand still; afterwards they can be used', async () => {
+test('while a reply streams its pieces stand still; then they can be used, and nothing moves', async () => {
   await using bench = await start()
   const { page, id } = await open(bench, 'Hello.')
-  let end = () => {}
-  const more = new Promise<void>((go) => {
-    end = go
-  })
-  const code = '```\nconst a = "b"\n```'
-  bench.model.reply(
-    { text: `${DRIVES}\n\n- [ ] task\n\n${code}\n\nSum $x^2$`, tools: [{ name: 'wait' }] },
-    { text: 'Done.', wait: more },
-  )
-  void more
-  void end
-  await bench.ask(id, 'Go on')
-  await page.waitForSelector('.md .hljs-string')
-  await see(page, '0/1 done')
+  const places = () =>
+    page.$$eval('.md :is(td, li, pre)', (all) => {
+      const start = all[0]!.getBoundingClientRect().y
+      return all
+        .filter((one) => one.textContent)
+        .map((one) => {
+          const { x, y, width, height } = one.getBoundingClientRect()
+          return [one.textContent, x, y - start, width, height]
+        })
+    })
+  const text = `${DRIVES}\n\n- [ ] task\n- [x] other\n\n${'```'}\nconst a = "b"\n${'```'}\n\nSum`
+  bench.model.reply({ text: [text, ...Array(30).fill('.')], pace: 100 })
+  await bench.post(`/api/chats/${id}/send`, { text: 'Go on' })
+  await page.waitForSelector('.caret .hljs-string')
+  const before = await places()
+  expect(await page.$$('.caret :is(td button, input:enabled)')).toEqual([])
+  await see(page, '3 rows')
+  await see(page, '1/2 done')
+  expect(await places()).toEqual(before)
   await pressText(page, 'Copy code')
   await see(page, 'Copied')
   expect(await clipboard(page)).toBe('const a = "b"')

@@ -1,0 +1,41 @@
+import type { App } from '../../common/app.ts'
+import type { Chat } from '../../common/chats.ts'
+import { DEFAULT_AGENT_MODEL } from '../../common/default-model.ts'
+import { normalizeTags } from '../../common/tags.ts'
+
+const TAGS = 3
+const SAMPLE_MESSAGES = 3
+const SAMPLE_LENGTH = 500
+
+const PROMPT = `Suggest exactly 3 short tags for this chat: lower case, single words or hyphenated, no spaces.
+Answer with nothing but a JSON array of strings.`
+
+/** Three tags from a small model; none when it cannot be asked. */
+export async function suggestTags(app: App, chat: Chat): Promise<string[]> {
+  const sample = chat.messages
+    .flatMap((message) => (message.role === 'user' ? message.text.slice(0, SAMPLE_LENGTH) : []))
+    .slice(0, SAMPLE_MESSAGES)
+  const prompt = `${PROMPT}\n\nTitle: ${chat.title}\n${sample.join('\n')}`
+  try {
+    const { content } = await app.models.complete({
+      ref: { provider: 'openrouter', id: DEFAULT_AGENT_MODEL },
+      messages: [{ role: 'user', content: prompt }],
+      maxTokens: 200,
+      reasoningEffort: 'minimal',
+      meta: { chatId: chat.id, kind: 'suggest-tags' },
+    })
+    return readTags(content)
+  } catch {
+    return []
+  }
+}
+
+function readTags(answer: string): string[] {
+  const text = answer.replace(/```(json)?/g, '')
+  let tags: string[] = []
+  try {
+    const list = JSON.parse(text.slice(text.indexOf('['), text.lastIndexOf(']') + 1))
+    if (Array.isArray(list)) tags = normalizeTags(list)
+  } catch {}
+  return (tags.length ? tags : normalizeTags(text.split(/[\s,]+/))).slice(0, TAGS)
+}
