@@ -8,7 +8,8 @@ import { config } from './config.ts'
 import { addManagers } from './managers.ts'
 import { organisationStatus } from './status.ts'
 import { Store } from './store/store.ts'
-import { assertPublicUrl, guardProxy } from './system/addresses.ts'
+import { assertPublicUrl } from './system/addresses.ts'
+import { guardProxy } from './system/guard-proxy.ts'
 
 declare module '../common/app.ts' {
   interface App {

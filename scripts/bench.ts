@@ -4,6 +4,7 @@
  */
 const parts: Record<string, () => Promise<void>> = {
   answers: async () => (await import('./bench/answers.ts')).benchAnswers(),
+  'shared-text': async () => (await import('./bench/shared-text.ts')).benchSharedText(),
   'long-answer': async () => (await import('./bench/long-answer.ts')).benchLongAnswer(),
 }
 

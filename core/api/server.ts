@@ -2,9 +2,9 @@ import { randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { App } from '../../common/app.ts'
+import { hasAddressKey, isFileAddress, keyedAddress } from '../system/address-key.ts'
+import { HOST, ownHosts } from '../system/own-address.ts'
 import { createHandler } from './handler.ts'
-import { hasAddressKey, isFileAddress, keyedAddress } from './keys.ts'
-import { HOST, ownHosts } from './own.ts'
 import { send, shutIn } from './reply.ts'
 
 const QUIT_DELAY = 200

@@ -4,7 +4,7 @@ import type { ModelMessage } from '../../common/models.ts'
 import { errorText } from '../../common/text.ts'
 import type { CallerContext } from '../../common/tools.ts'
 import type { CallMeta } from '../events/usage.ts'
-import type { AgentRecord as StoredAgent } from '../store/agents.ts'
+import type { AgentRecord } from '../neighbours.ts'
 import { modelMessageText, SUMMARY_INPUT } from './checkpoint-summary.ts'
 import { addToChat, checkpointBlock, isCheckpointBlock, writeCheckpoint } from './checkpoints.ts'
 import {
@@ -19,20 +19,7 @@ import {
   wholeTurns,
 } from './compaction.ts'
 import { getCompactionSettings } from './compaction-settings.ts'
-import type { AgentRecord } from './neighbours.ts'
 import { beginsTurn, originOf, ownNote } from './origins.ts'
-
-declare module './neighbours.ts' {
-  interface AgentService {
-    /** The form that is saved and sent. */
-    publicAgent?(agent: AgentRecord): StoredAgent
-  }
-  interface AgentRecord {
-    checkpoints?: Checkpoint[]
-    /** Its conversation, in memory only. */
-    _messages?: ModelMessage[]
-  }
-}
 
 type Refused = Compacted & { compacted: false }
 type Done = Compacted & { compacted: true; checkpoint: Checkpoint; messages: ModelMessage[] }
@@ -133,7 +120,7 @@ function addToAgent(app: App, agent: AgentRecord, { checkpoint, messages, used, 
   agent.checkpoints = [...(agent.checkpoints ?? []), checkpoint]
   agent._messages?.splice(0, agent._messages.length, ...messages)
   try {
-    if (app.agents?.publicAgent) app.store.saveAgent(app.agents.publicAgent(agent))
+    if (app.agents) app.store.saveAgent(app.agents.publicAgent(agent))
   } catch (error) {
     console.error(`The checkpoint of agent ${agent.id} is not saved yet:`, error)
   }

@@ -1,5 +1,4 @@
 import type { App } from '../../common/app.ts'
-import { extractCandidates } from '../../common/citations.ts'
 import { uid } from '../../common/ids.ts'
 import type { ToolPart } from '../../common/messages.ts'
 import type { CompletionResult } from '../../common/models.ts'
@@ -14,6 +13,7 @@ import type {
   ToolDefinition,
   ToolResult,
 } from '../../common/tools.ts'
+import { extractCandidates } from './sources.ts'
 import { spilledText, spillToolResult } from './spill.ts'
 import { readArguments } from './tool-arguments.ts'
 

@@ -1,5 +1,5 @@
 import type { App } from '../../common/app.ts'
-import { type CitationSource, registerSources } from '../../common/citations.ts'
+import type { CitationSource } from '../../common/citations.ts'
 import type {
   CompletionResult,
   ModelInfo,
@@ -15,6 +15,7 @@ import { tryCompactMessages } from './compact-messages.ts'
 import { executeTool, type ToolOutcome } from './execute-tool.ts'
 import { fitContext } from './fit-context.ts'
 import { ownNote } from './origins.ts'
+import { registerSources } from './sources.ts'
 import { streamInto } from './stream-parts.ts'
 import { keptArguments } from './tool-arguments.ts'
 

@@ -1,6 +1,5 @@
 import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats.ts'
-import { registerSources } from '../../common/citations.ts'
 import { messageText } from '../../common/message-text.ts'
 import type { AssistantMessage, ChatMessage, TurnOptions } from '../../common/messages.ts'
 import type { ModelMessage } from '../../common/models.ts'
@@ -11,6 +10,7 @@ import { beginsTurn, ownNote } from './origins.ts'
 import { chatSystemPrompt, questionContext } from './prompts.ts'
 import { addContext, isDirectMedia, withTimes } from './question.ts'
 import { chatSink } from './sink.ts'
+import { registerSources } from './sources.ts'
 
 /** Puts the conversation before the model and lets it work until the answer stands. */
 export async function writeAnswer(

@@ -5,9 +5,12 @@ import { fetchWeb } from '../web/fetch.ts'
 import { openPage } from '../web/fetch-page.ts'
 import { refuseOwnAddress, request } from '../web/request.ts'
 import { searchWeb } from '../web/search.ts'
+import { isOn, wholeArgument } from './arguments.ts'
 
 const MAX_HITS = 20
 const USUAL_HITS = 8
+
+const CHARS = { usual: 40_000, least: 1000, most: 400_000 }
 
 const WIDTH = { least: 320, usual: 1280, most: 3840 }
 const SETTLE_MS = 2000
@@ -29,12 +32,6 @@ function addressOf({ url }: ToolArgs): string {
   return /^https?:\/\//i.test(text) ? text : `https://${text}`
 }
 
-/** A number between the two, also where a model sends a text; `usual` where it sends none. */
-function numberOf(value: unknown, usual: number, least: number, most: number): number {
-  const number = value == null ? usual : Math.floor(Number(value))
-  return Number.isNaN(number) ? usual : Math.min(Math.max(number, least), most)
-}
-
 export const webTools: ToolDefinition[] = [
   {
     name: 'web_search',
@@ -54,7 +51,7 @@ export const webTools: ToolDefinition[] = [
     // With thousands of agents a search may stand in line for long.
     timeoutMs: 30 * MINUTE,
     run: ({ query, max_results }, { app }) =>
-      searchWeb(app, textOf(query), numberOf(max_results, USUAL_HITS, 1, MAX_HITS)),
+      searchWeb(app, textOf(query), wholeArgument(max_results, USUAL_HITS, 1, MAX_HITS)),
   },
   {
     name: 'web_fetch',
@@ -79,8 +76,8 @@ export const webTools: ToolDefinition[] = [
     run: async (args, { app }) =>
       fetchWeb(app, {
         url: addressOf(args),
-        render: args.render === true,
-        maxChars: args.max_chars && Number(args.max_chars),
+        render: isOn(args.render),
+        maxChars: wholeArgument(args.max_chars, CHARS.usual, CHARS.least, CHARS.most),
       }),
   },
   {
@@ -103,8 +100,8 @@ export const webTools: ToolDefinition[] = [
       if (!app.bridge.renderPage) throw new Error('Screenshots need the desktop app.')
       const { url, title, image } = await openPage(app, addressOf(args), {
         screenshot: true,
-        fullPage: args.full_page === true,
-        width: numberOf(args.width, WIDTH.usual, WIDTH.least, WIDTH.most),
+        fullPage: isOn(args.full_page),
+        width: wholeArgument(args.width, WIDTH.usual, WIDTH.least, WIDTH.most),
         waitMs: SETTLE_MS,
       })
       return { text: `Screenshot of ${url} — "${title}"`, images: image && [image] }

@@ -7,32 +7,24 @@ const REMEMBERED_MS = 60 * 60_000
 const MAX_REMEMBERED = 2000
 const PER_HOST = 4
 
-const MAX_CHARS = 40_000
-const LEAST_CHARS = 1000
-const MOST_CHARS = 400_000
-
 const allFetches = new Limiter(256)
 const hosts = new Map<string, Limiter>()
 const pages = new TtlCache<string, ToolResult>(REMEMBERED_MS, MAX_REMEMBERED)
 
-export interface PageWish {
+interface PageWish {
   url: string
   /** Opens it in the hidden browser at once. */
   render: boolean
-  maxChars?: number
+  maxChars: number
 }
 
 /** A page with its source, from this hour's memory or from the web. */
-export async function fetchWeb(
-  app: App,
-  { url, render, maxChars = MAX_CHARS }: PageWish,
-): Promise<ToolResult> {
+export async function fetchWeb(app: App, { url, render, maxChars }: PageWish): Promise<ToolResult> {
   const key = [app.tenant?.id ?? '', url, render, maxChars].join('|')
   const known = pages.get(key)
   if (known) return structuredClone(known)
 
-  const max = Math.min(Math.max(maxChars, LEAST_CHARS), MOST_CHARS)
-  const { images, ...page } = await inTurn(url, () => fetchPage(app, url, render, max))
+  const { images, ...page } = await inTurn(url, () => fetchPage(app, url, render, maxChars))
   pages.set(key, page)
   // Of a picture only its line is kept.
   return { ...structuredClone(page), ...(images && { images }) }

@@ -1,8 +1,8 @@
 import type { Dispatcher } from 'undici'
 import type { App } from '../../common/app.ts'
 import { errorText } from '../../common/text.ts'
-import { isOwnAddress } from '../api/own.ts'
-import { guardedFetch } from '../system/addresses.ts'
+import { guardedFetch } from '../system/guarded-fetch.ts'
+import { isOwnAddress } from '../system/own-address.ts'
 import { readBody, type WebBody } from './body.ts'
 
 export interface WebReply {

@@ -13,7 +13,7 @@ import { startModelServer } from '../../test/fakes/model-server.ts'
 import { findChromium } from '../chromium.mjs'
 import { print } from './answers.ts'
 
-const SECTIONS = 94
+const SECTIONS = 112
 const WORDS_A_SECOND = 600
 /** Milliseconds between two pieces of the answer. */
 const PACE = 40

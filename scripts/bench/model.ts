@@ -2,10 +2,7 @@
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { FAKE_MODELS } from '../../test/fakes/model-server.ts'
-
-const chunk = (content: string) =>
-  `data: ${JSON.stringify({ id: 'gen-1', object: 'chat.completion.chunk', model: 'm', choices: [{ index: 0, delta: { role: 'assistant', content }, finish_reason: null }] })}\n\n`
-const END = 'data: [DONE]\n\n'
+import { chunk, END } from './chunk.ts'
 
 /** A word that tells when it left. */
 const stampedWord = () => `${(performance.timeOrigin + performance.now()).toFixed(2)} `

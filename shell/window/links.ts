@@ -1,5 +1,5 @@
-import { isFileAddress, keyedAddress } from '../../core/api/keys.ts'
-import { isOwnAddress } from '../../core/api/own.ts'
+import { isFileAddress, keyedAddress } from '../../core/system/address-key.ts'
+import { isOwnAddress } from '../../core/system/own-address.ts'
 import type { Shell } from '../shell.ts'
 import { pageOrigin } from './page-url.ts'
 

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { extractText, getDocumentProxy } from 'unpdf'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { guardProxy } from '../../core/system/addresses.ts'
+import { guardProxy } from '../../core/system/guard-proxy.ts'
 import type { Desktop } from '../../shell/desktop/desktop.ts'
 import { startDesktop } from '../../shell/desktop/start.ts'
 import { printPdf, renderPage } from '../../shell/services/pages.ts'
@@ -18,6 +18,8 @@ vi.setConfig({ testTimeout: 60_000 })
 let desktop: Desktop
 let folder: string
 beforeAll(async () => {
+  // As root the engine runs without its sandbox, and says so.
+  vi.spyOn(console, 'warn').mockReturnValue()
   delete process.env.DISPLAY
   folder = await freshFolder()
   const icon = join(folder, 'none.png')

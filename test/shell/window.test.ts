@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startDesktop } from '../../shell/desktop/start.ts'
 import { createBridge } from '../../shell/services/bridge.ts'
 import type { Shell } from '../../shell/shell.ts'
@@ -34,6 +34,8 @@ const interfaceBack = () =>
 const whatWasOpened = () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : [])
 
 beforeAll(async () => {
+  // As root the engine runs without its sandbox, and says so.
+  vi.spyOn(console, 'warn').mockReturnValue()
   screen = await startScreen()
   const bin = await freshFolder()
   opened = join(bin, 'opened')

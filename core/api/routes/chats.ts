@@ -64,10 +64,9 @@ function emitPrivate(app: App, { id, owner }: Chat, isPrivate: boolean): void {
 
 /** What a chat can belong to, and the manager that knows who may see it. */
 const BELONGS_TO = { projectId: 'projects', tutorId: 'tutor', folderId: 'folders' } as const
-type Holder = { assertVisible(id: string, who?: WebUser): unknown }
 
 function assertVisible(app: App, key: keyof typeof BELONGS_TO, id: string, who?: WebUser): void {
-  const holder = (app as unknown as Record<string, Holder | undefined>)[BELONGS_TO[key]]
+  const holder = app[BELONGS_TO[key]]
   if (!holder) throw notFound()
   holder.assertVisible(id, who)
 }
@@ -126,13 +125,10 @@ function changeChat(app: App, chat: Chat, body: any, who?: WebUser): ChatMeta | 
   return meta
 }
 
-type Libraries = { get(id: string, who?: WebUser): unknown }
-
 /** No library chosen means all that are switched on. */
 function readLibraries(app: App, value: unknown, who?: WebUser): string[] {
   const ids = Array.isArray(value) ? value.map(String) : []
-  const libraries = app.knowledge as unknown as Libraries | undefined
-  if (!ids.every((id) => libraries?.get(id, who))) throw notFound()
+  if (!ids.every((id) => app.knowledge?.get(id, who))) throw notFound()
   return ids
 }
 

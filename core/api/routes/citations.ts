@@ -1,5 +1,5 @@
 import { errorText } from '../../../common/text.ts'
-import { guardedFetch } from '../../system/addresses.ts'
+import { guardedFetch } from '../../system/guarded-fetch.ts'
 import { readInWorker } from '../../system/reader.ts'
 import type { Route } from '../route.ts'
 

@@ -1,8 +1,8 @@
 import { getHeapStatistics } from 'node:v8'
 import type { App } from '../../../common/app.ts'
 import { StatusError } from '../../../common/errors.ts'
-import { isFileAddress, keyedAddress } from '../keys.ts'
-import { isOwnAddress } from '../own.ts'
+import { isFileAddress, keyedAddress } from '../../system/address-key.ts'
+import { isOwnAddress } from '../../system/own-address.ts'
 import type { Route } from '../route.ts'
 
 const MB = 1024 * 1024

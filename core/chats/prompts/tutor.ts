@@ -1,4 +1,4 @@
-import type { TutorTrack } from '../neighbours.ts'
+import type { TutorTrack } from '../../neighbours.ts'
 
 const RULES = [
   'One guiding question or one hint per turn.',

@@ -4,7 +4,7 @@ import { existingFile } from '../../pc/existing-file.ts'
 import { resolvePath } from '../../pc/paths.ts'
 import { refuseClosedFile } from '../../store/closed-file.ts'
 import { readInWorker } from '../../system/reader.ts'
-import { isOn, textArgument } from './arguments.ts'
+import { isOn, textArgument } from '../arguments.ts'
 
 const WRITTEN_SHOWN = 800
 const EDITED_SHOWN = 400

@@ -1,9 +1,9 @@
 import { truncate } from '../../../common/text.ts'
 import type { ToolDefinition } from '../../../common/tools.ts'
-import { isOwnAddress } from '../../api/own.ts'
 import { resolvePath } from '../../pc/paths.ts'
+import { isOwnAddress } from '../../system/own-address.ts'
 import { IS_WIN } from '../../system/platform.ts'
-import { textArgument } from './arguments.ts'
+import { textArgument } from '../arguments.ts'
 
 const MAX_CLIPBOARD = 50_000
 const CLIPBOARD = IS_WIN ? 'Windows clipboard' : 'clipboard'

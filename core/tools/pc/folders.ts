@@ -5,7 +5,7 @@ import { APPDATA_NAME, resolvePath } from '../../pc/paths.ts'
 import { closedFolder } from '../../store/closed-file.ts'
 import type { Search } from '../../system/reader/search.ts'
 import { readInWorker, TookTooLong } from '../../system/reader.ts'
-import { wholeArgument } from './arguments.ts'
+import { wholeArgument } from '../arguments.ts'
 
 const DEFAULT_RESULTS = 100
 

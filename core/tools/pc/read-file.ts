@@ -7,7 +7,7 @@ import { resolvePath } from '../../pc/paths.ts'
 import { refuseClosedFile } from '../../store/closed-file.ts'
 import { IS_WIN } from '../../system/platform.ts'
 import { readInWorker } from '../../system/reader.ts'
-import { wholeArgument } from './arguments.ts'
+import { wholeArgument } from '../arguments.ts'
 
 const MAX_IMAGE = 15 * 1024 ** 2
 const MAX_TEXT = 200_000
@@ -73,8 +73,8 @@ export const readFileTool: ToolDefinition = {
     const { size } = await existingFile(path)
     const mime = guessMime(path)
     const read = READERS[mimeKind(mime, path)] ?? readLines
-    const first = Math.max(1, wholeArgument(args.offset, 1))
-    const limit = Math.max(1, wholeArgument(args.limit, DEFAULT_LINES))
+    const first = wholeArgument(args.offset, 1, 1)
+    const limit = wholeArgument(args.limit, DEFAULT_LINES, 1)
     return read({ path, size, mime, first, limit, signal })
   },
 }

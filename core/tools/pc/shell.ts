@@ -4,7 +4,7 @@ import type { ToolDefinition } from '../../../common/tools.ts'
 import { resolvePath } from '../../pc/paths.ts'
 import { runShell } from '../../pc/shell.ts'
 import { shellName } from '../../system/platform.ts'
-import { textArgument, wholeArgument } from './arguments.ts'
+import { textArgument, wholeArgument } from '../arguments.ts'
 
 const MIN_SECONDS = 5
 const DEFAULT_SECONDS = 120
@@ -45,10 +45,9 @@ export const shellTool: ToolDefinition = {
   summary: ({ command, cwd }) => `${cwd ? `In ${cwd}:\n` : ''}${command ?? ''}`,
 
   async run(args, { signal }) {
-    const seconds = wholeArgument(args.timeout_sec, DEFAULT_SECONDS)
     const { code, out, err, killed } = await runShell(textArgument(args, 'command'), {
       cwd: args.cwd ? await workingFolder(args.cwd) : undefined,
-      timeoutMs: Math.min(Math.max(seconds, MIN_SECONDS), MAX_SECONDS) * 1000,
+      timeoutMs: 1000 * wholeArgument(args.timeout_sec, DEFAULT_SECONDS, MIN_SECONDS, MAX_SECONDS),
       signal,
     })
     return [

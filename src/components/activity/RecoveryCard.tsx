@@ -33,6 +33,9 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
   const { headline, plain, workSafeText, retryText, kind, retryAction, deepLink, idempotencyKey } = card
   const { isBusy, outcome, run, retry } = useRetry(card, props)
   const isTransient = kind === 'transient'
+  const canRetry = retryAction && props.onRetry !== null
+  // A model on this PC has no account.
+  const canFix = deepLink && !(deepLink.action === 'open-accounts' && card.provider === 'local')
   return (
     <div
       className="recovery"
@@ -43,15 +46,15 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
       <strong>{headline}</strong>
       <p>What happened: {plain}</p>
       <p>{workSafeText}</p>
-      <p>{retryText}</p>
+      {canRetry && <p>{retryText}</p>}
       {outcome && <Outcome {...outcome} />}
       <div className="actions">
-        {retryAction && (
+        {canRetry && (
           <ActionButton size="sm" disabled={isBusy} onClick={retry}>
             {isBusy ? 'Retrying…' : retryAction.label || 'Retry this step'}
           </ActionButton>
         )}
-        {deepLink && <FixLink {...deepLink} />}
+        {canFix && <FixLink {...deepLink} />}
         {(isTransient || card.provider) && (
           <TryOtherModel chatId={props.chatId} msgId={props.message?.id} disabled={isBusy} run={run} />
         )}
@@ -61,7 +64,7 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
         <ActionButton size="sm" variant="ghost" onClick={onDismiss}>
           Dismiss
         </ActionButton>
-        {isTransient && <Countdown key={idempotencyKey} ms={card.retryAfterMs || card.countdownMs || 0} />}
+        {canRetry && isTransient && <Countdown key={idempotencyKey} ms={card.retryAfterMs || card.countdownMs || 0} />}
       </div>
       {!props.compact && (
         <details>

@@ -8,8 +8,8 @@ import { type FailureSource, failureId, failureText } from './recovery-source.ts
 export interface RetrySource extends FailureSource {
   chatId?: string | null
   agentId?: string
-  /** A better retry than the core's general one, for holders that know one. */
-  onRetry?(card: RecoveryCard): unknown
+  /** A better retry than the core's general one, for holders that know one; null where none is possible. */
+  onRetry?: ((card: RecoveryCard) => unknown) | null
 }
 
 interface RetryReply {

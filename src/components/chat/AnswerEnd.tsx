@@ -21,7 +21,7 @@ export function AnswerEnd({ message, chatId, isLast }: AnswerProps) {
         chatId={chatId}
         errorText={error || (isInterrupted ? 'Paused for an update' : error)}
         recovery={recovery}
-        onRetry={() => canRetry && telling(regenerate(chatId, id))}
+        onRetry={canRetry ? () => telling(regenerate(chatId, id)) : null}
       />
       {error && (
         <details className="raw">

@@ -3,6 +3,7 @@ import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useComposer } from './state.ts'
 
+const SEPARATOR = ' · '
 const QUEUED = 'Messages you send now wait in line and go out when this answer finishes · Stop sends them now'
 
 /** One line under the message box. A toast takes its place. */
@@ -16,8 +17,10 @@ export function Hint() {
   const hasOwnLanguage = language && language !== 'auto' && language !== usualLanguage
   const text = hasOwnLanguage ? `${t('repliesIn')} ${language}` : isAnswering ? QUEUED : keys
   return (
-    <p className={`hint ${isCovered ? 'invisible' : ''}`} title={text}>
-      {text}
+    <p dir="auto" className={`hint ${isCovered ? 'invisible' : ''}`} title={text}>
+      {text.split(SEPARATOR).map((part, index) => (
+        <span key={part}>{index ? SEPARATOR + part : part}</span>
+      ))}
     </p>
   )
 }
@@ -29,5 +32,5 @@ function useKeysHint(): string {
     enterSends ? 'Enter sends · Shift+Enter new line' : 'Enter new line · The Send button sends',
     'Risky actions ask first',
     ...(isLimited ? [] : ['Web tools run on this PC']),
-  ].join(' · ')
+  ].join(SEPARATOR)
 }

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { FileMeta } from '../../../common/files.ts'
 import { errorText } from '../../../common/text.ts'
 import { uploadToServer } from '../../api/client.ts'
@@ -38,6 +38,7 @@ const stored = (file: Omit<ComposerAttachment, 'tmpId' | 'progress'>): ComposerA
 export function useAttachments(chatId: string | null, isFocused: boolean) {
   const [attachments, setAttachments] = useState<ComposerAttachment[]>([])
   const add = (files: ComposerAttachment[]) => setAttachments((known) => [...known, ...files])
+  const isGone = useKept(chatId, attachments)
 
   async function uploadFiles(files: Iterable<File>): Promise<void> {
     const isPrivate = chatId ? useAppStore.getState().paneChats[chatId]?.private : false
@@ -49,7 +50,8 @@ export function useAttachments(chatId: string | null, isFocused: boolean) {
       add([{ tmpId, name: file.name, size: file.size, kind, progress: 0 }])
       try {
         const record = await uploadToServer(file, (progress) => change({ progress }), { private: isPrivate })
-        change({ ...record, progress: 1 })
+        if (isGone.current) useAppStore.getState().holdAttachments(chatId ?? NO_CHAT, [record])
+        else change({ ...record, progress: 1 })
       } catch (error) {
         change({ error: errorText(error), progress: 1 })
       }
@@ -66,6 +68,23 @@ export function useAttachments(chatId: string | null, isFocused: boolean) {
       setAttachments((known) => known.filter((one) => one.tmpId !== tmpId)),
     clearAttachments: () => setAttachments([]),
   }
+}
+
+/** Whoever looks at another chat meanwhile finds the files here when they come back. */
+function useKept(chatId: string | null, attachments: ComposerAttachment[]) {
+  const isGone = useRef(false)
+  const keep = useEffectEvent(() => {
+    const files = attachments.filter(isUploaded) as unknown as FileMeta[]
+    if (files.length) useAppStore.getState().holdAttachments(chatId ?? NO_CHAT, files)
+  })
+  useEffect(() => {
+    isGone.current = false
+    return () => {
+      isGone.current = true
+      keep()
+    }
+  }, [])
+  return isGone
 }
 
 /** Takes the files that other places in the window have put aside for this composer. */

@@ -47,10 +47,14 @@ export function useAppearance(settings: Chosen | null): void {
     const root = document.documentElement
     const look = lookOf({ theme, appearance, accessibility }, systemIsDark)
     const scale = String(fontScale || 1)
+    // All colours change at once: buttons that fade after the rest would flicker.
+    root.style.setProperty('--quick', '0s')
     Object.assign(root.dataset, look)
     root.style.setProperty('--font-scale', scale)
     remember(FIRST_PAINT, JSON.stringify({ look, scale, followsSystem: theme === 'system' }))
     colourTitleBar(getComputedStyle(root))
+    root.getBoundingClientRect()
+    root.style.removeProperty('--quick')
   }, [isLoaded, theme, fontScale, appearance, accessibility, systemIsDark])
 }
 

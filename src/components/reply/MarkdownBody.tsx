@@ -2,6 +2,7 @@ import { memo } from 'react'
 import Markdown, { type Components, type Options } from 'react-markdown'
 import rehypeKatex from 'rehype-katex'
 import { ChecklistBlock } from './ChecklistBlock.tsx'
+import { caret } from './caret.ts'
 import { citationMarks } from './citation-marks.ts'
 import { colours } from './colours.ts'
 import { FencedBlock } from './FencedBlock.tsx'
@@ -23,7 +24,7 @@ const views: Components = {
 type Plugins = NonNullable<Options['rehypePlugins']>
 
 const formulas: Plugins[number] = [rehypeKatex, { strict: false, errorColor: 'currentcolor' }]
-const whileOpen: Plugins = [citationMarks, formulas]
+const whileOpen: Plugins = [citationMarks, caret, formulas]
 const finished: Plugins = [colours, citationMarks, formulas]
 
 export interface MarkdownBodyProps {

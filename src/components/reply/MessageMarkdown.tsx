@@ -95,12 +95,13 @@ export const MessageMarkdown = memo(function MessageMarkdown(props: MessageMarkd
 
 const Block = memo(function Block({ now, ...body }: MarkdownBodyProps & { now: boolean }) {
   const [isDrawn, place] = useDrawn<HTMLDivElement>(now)
+  const [height] = useState(() => estimatedHeight(body.text))
   return (
     <div
       ref={place}
-      className="block"
+      className={isDrawn ? 'block' : 'block waiting'}
       dir="auto"
-      style={isDrawn ? undefined : { containIntrinsicHeight: estimatedHeight(body.text) }}
+      style={{ containIntrinsicHeight: `auto ${height}px` }}
     >
       {isDrawn ? <MarkdownBody {...body} /> : body.text}
     </div>

@@ -22,7 +22,7 @@ export function StartButtons() {
         title="New chat (Ctrl/Cmd+Shift+O)"
         onClick={() => telling(newChat())}
       >
-        {t('newChat')} <Kbd>Ctrl Shift O</Kbd>
+        <span>{t('newChat')}</span> <Kbd>Ctrl Shift O</Kbd>
       </ActionButton>
       <ActionButton aria-label="Private chat" title="Private chat" onClick={() => telling(newPrivateChat())}>
         Private

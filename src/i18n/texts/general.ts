@@ -80,7 +80,7 @@ export const general = {
     ar: 'تسجيل الخروج',
   },
   allow: { en: 'Allow', es: 'Permitir', fr: 'Autoriser', de: 'Erlauben', 'pt-BR': 'Permitir', ar: 'السماح' },
-  deny: { en: 'Deny', es: 'Denegar', fr: 'Refuser', de: 'Ablehnen', 'pt-BR': 'Recusar', ar: 'الرفض' },
+  deny: { en: 'Deny', es: 'Denegar', fr: 'Refuser', de: 'Ablehnen', 'pt-BR': 'Recusar', ar: 'رفض' },
   trustTool: {
     en: 'Trust tool',
     es: 'Confiar en la herramienta',

@@ -3,7 +3,7 @@ import { messageText } from '../../../common/message-text.ts'
 import type { AssistantMessage, ChatMessage, MessagePart, ToolPart } from '../../../common/messages.ts'
 import type { RecoveryCard } from '../../../common/recovery.ts'
 import { announceText } from '../announcer.ts'
-import { patchMessage, patchPart, withField, withSummaries } from '../lists.ts'
+import { patchMessage, patchPart, withField, withMeta, withSummaries } from '../lists.ts'
 import { notify } from '../notices.ts'
 import { changeChat, isChatShown, rereadChat, wasMidway } from '../shown-chats.ts'
 import { speakOnce } from '../speech.ts'
@@ -20,7 +20,7 @@ export const messageEvents: StoreHandlers = {
       notify(get(), { kind: 'finished', title: 'Background work finished', body, target: { chatId } })
     }
     if (meta) set(({ chats }) => ({ chats: withSummaries(chats, [meta]) }))
-    changeChat(set, chatId, (chat) => placeMessage(chat, message))
+    changeChat(set, chatId, (chat) => placeMessage(meta ? withMeta(chat, meta) : chat, message))
     if (message.role === 'assistant' && message.status === 'done') announceReply(get(), chatId)
   },
 

@@ -1,18 +1,16 @@
 import { expect, test } from 'vitest'
 import type { Chat, ChatMeta } from '../../../common/chats.ts'
 import type { AssistantMessage } from '../../../common/messages.ts'
-import type { ToolDefinition } from '../../../common/tools.ts'
 import { start } from '../../start.ts'
+import { fakeTool } from '../chats/fake-tool.ts'
 
-const paint: ToolDefinition = {
-  name: 'paint_wall',
+const paint = fakeTool('paint_wall', {
   category: 'pc',
   risk: 'write',
-  description: 'Paints a wall.',
   parameters: { type: 'object', properties: { colour: { type: 'string' } } },
   summary: ({ colour }) => `Paint the wall ${colour}?`,
   run: async ({ colour }) => `The wall is ${colour}.`,
-}
+})
 
 const textOf = (answer: AssistantMessage) =>
   answer.parts.map((part) => (part.type === 'text' ? part.text : '')).join('')

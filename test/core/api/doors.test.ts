@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { request } from 'node:http'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { isOwnAddress } from '../../../core/api/own.ts'
+import { isOwnAddress } from '../../../core/system/own-address.ts'
 import { type Bench, start } from '../../start.ts'
 
 let bench: Bench

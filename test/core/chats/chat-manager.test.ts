@@ -2,12 +2,12 @@ import { mkdir, rm } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import type { Chat } from '../../../common/chats.ts'
 import type { AssistantMessage, UserMessage } from '../../../common/messages.ts'
-import type { ToolDefinition } from '../../../common/tools.ts'
 import { config } from '../../../core/config.ts'
 import { startProcess } from '../../core-process.ts'
 import { lastUserText } from '../../fakes/model-server.ts'
 import { wordFile } from '../../fakes/office-files.ts'
 import { type Bench, freshFolder, start } from '../../start.ts'
+import { fakeTool } from './fake-tool.ts'
 
 config.resumeDelay = 20
 config.noteWait = 20
@@ -119,7 +119,8 @@ test('a full disk neither hides the end of an answer nor swallows a message', as
   bench.model.reply({ text: 'Two.', wait: promise })
   const asked = bench.ask(id, 'Two')
   await vi.waitFor(() => expect(bench.model.calls).toHaveLength(2))
-  await rm(chatsDir, { recursive: true })
+  // The chat's title may be written at this moment.
+  await rm(chatsDir, { recursive: true, maxRetries: 5 })
   const lost = { text: 'Three', clientId: 'three' }
   await expect(bench.post(`/api/chats/${id}/send`, lost)).rejects.toThrow('ENOENT')
   resolve()
@@ -173,14 +174,7 @@ test('notes of background work wait for the running answer', async () => {
 })
 
 test('after a quit in the middle of an answer the conversation goes on by itself', async () => {
-  const slow: ToolDefinition = {
-    name: 'slow_tool',
-    category: 'web',
-    risk: 'read',
-    description: 'Takes long.',
-    parameters: { type: 'object' },
-    run: () => new Promise(() => {}),
-  }
+  const slow = fakeTool('slow_tool', { run: () => new Promise(() => {}) })
   await using bench = await start({ tools: [slow] })
   bench.model.reply({ text: 'Looking.', tools: [{ name: 'slow_tool' }] })
   const { id } = await bench.post('/api/chats')

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { Chat } from '../../../common/chats.ts'
 import type { AssistantMessage, ToolPart } from '../../../common/messages.ts'
-import type { ToolDefinition } from '../../../common/tools.ts'
 import { type Bench, start } from '../../start.ts'
+import { fakeTool } from './fake-tool.ts'
 
 const read = (bench: Bench, id: string): Promise<Chat> => bench.get(`/api/chats/${id}`)
 const contents = (bench: Bench, call = -1): string[] =>
@@ -64,14 +64,7 @@ test('an edited message is answered afresh; while an answer runs nothing of this
   expect(await bench.post(`/api/chats/${id}/compact`)).toMatchObject({ compacted: false, reason: 'busy' })
 })
 
-const longReader: ToolDefinition = {
-  name: 'long_reader',
-  category: 'web',
-  risk: 'read',
-  description: 'Reads much.',
-  parameters: { type: 'object' },
-  run: async () => `${'long '.repeat(1000)}end`,
-}
+const longReader = fakeTool('long_reader', { run: async () => `${'long '.repeat(1000)}end` })
 
 test.each([false, true])('a branch lives on without its origin (private: %s)', async (isPrivate) => {
   await using bench = await start({ tools: [longReader] })

@@ -4,10 +4,11 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { App } from '../../../common/app.ts'
 import type { OutboxItem } from '../../../common/outbox.ts'
-import type { ToolDefinition } from '../../../common/tools.ts'
 import { Outbox, type OutboxHandler } from '../../../core/chats/outbox.ts'
 import { EventHub } from '../../../core/events/hub.ts'
+import { expectReport } from '../../log.ts'
 import { freshFolder, start } from '../../start.ts'
+import { fakeTool } from './fake-tool.ts'
 
 let dir: string
 let sent: string[]
@@ -65,6 +66,7 @@ test('what was queued offline goes out in the order that the person chose', asyn
 })
 
 test('a failure ends the pass; later items overtake it, and it waits longer each time', async () => {
+  expectReport(/^The waiting chat-send b did not go out: refused$/)
   vi.useFakeTimers()
   const outbox = open()
   outbox.setOnline(false)
@@ -97,6 +99,7 @@ test('everybody has ids of their own', async () => {
 })
 
 test('the queue outlasts a crash in the middle of sending, and a damaged file is set aside', () => {
+  expectReport(/outbox\.json is damaged\. It was set aside/)
   const outbox = open(() => new Promise(() => {}))
   add(outbox, 'a')
   expect(JSON.parse(readFileSync(file(), 'utf8')).items[0].status).toBe('sending')
@@ -111,12 +114,9 @@ test('the queue outlasts a crash in the middle of sending, and a damaged file is
 
 test('a tool that asks keeps nobody waiting, and a no settles it', async () => {
   const runs: unknown[] = []
-  const deploy: ToolDefinition = {
-    name: 'deploy',
+  const deploy = fakeTool('deploy', {
     category: 'pc',
     risk: 'exec',
-    description: 'Deploys.',
-    parameters: {},
     summary: ({ key }) => `Deploys with ${key}`,
     redactArgs: (args) => ({ ...args, key: 'hidden' }),
     async run(args, { signal, progress }) {
@@ -124,7 +124,7 @@ test('a tool that asks keeps nobody waiting, and a no settles it', async () => {
       runs.push(args)
       return 'Done.'
     },
-  }
+  })
   await using bench = await start({ tools: [deploy] })
   const { id: chatId } = await bench.post('/api/chats')
   const queue = (item: Record<string, unknown>) => bench.post('/api/outbox', { chatId, ...item })

@@ -12,6 +12,7 @@ import {
   questionContext,
 } from '../../../core/chats/prompts.ts'
 import { Store } from '../../../core/store/store.ts'
+import { expectReport } from '../../log.ts'
 import { freshFolder } from '../../start.ts'
 
 let dir: string
@@ -27,9 +28,9 @@ beforeEach(() => {
     playbooks: { promptBlock: () => '\n\n## Saved playbooks' },
     promptLibrary: { promptBlock: () => '\n\n## Prompt library' },
     canvas: { promptBlock: () => '\n\n## Canvas' },
-    projects: { promptBlock: () => '\n\n# Project: X' },
+    projects: { promptBlock: () => '\n\n# Project: X', assertVisible() {} },
     people: { promptBlock: () => '\n\n## People' },
-    tutor: { forChat: () => ({ goal: 'Learn' }) },
+    tutor: { forChat: () => ({ goal: 'Learn' }), assertVisible() {} },
     gallery: { get: () => ({ kind: 'persona', title: 'Ada', body: { instructions: 'Be Ada.' } }) },
   } as Partial<App> as App
   app.store.settings.systemPrompt = ' Be kind. '
@@ -68,6 +69,7 @@ test('the blocks of a chat stand in their order', () => {
 })
 
 test('what fails or is switched off is left out, and the rest stays', () => {
+  expectReport(/^A block of the system prompt failed: Error: broken$/)
   app.people = {
     promptBlock() {
       throw new Error('broken')

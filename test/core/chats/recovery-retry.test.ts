@@ -1,21 +1,17 @@
 import { expect, test } from 'vitest'
 import type { AssistantMessage } from '../../../common/messages.ts'
-import type { ToolDefinition } from '../../../common/tools.ts'
 import { start } from '../../start.ts'
+import { fakeTool } from './fake-tool.ts'
 
 test('a retry from a card happens once', async () => {
   let runs = 0
-  const flaky: ToolDefinition = {
-    name: 'flaky',
-    category: 'web',
+  const flaky = fakeTool('flaky', {
     risk: (args) => (args.ask ? 'exec' : 'read'),
-    description: 'Fails the first time.',
-    parameters: { type: 'object' },
     async run() {
       if (++runs === 1) throw new Error('EACCES: permission denied')
       return { text: `Run ${runs}` }
     },
-  }
+  })
   await using bench = await start({ tools: [flaky] })
   bench.model.reply({ tools: [{ name: 'flaky', id: 'call_1' }] }, 'It failed.')
   const { id: chatId } = await bench.post('/api/chats')

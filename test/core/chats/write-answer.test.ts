@@ -70,7 +70,10 @@ test('what is looked up for a question stands with it, and the system prompt sta
   const neighbours: Partial<App> = {
     people: { promptBlock: (text) => `\n\n## People\n- for ${text}` },
     playbooks: { promptBlock: (text) => `\n\n## Matching\n- for ${text}` },
-    knowledge: { retrieveForChat: (_, text) => ({ block: `\n\n## Library\n- for ${text}`, sources: [] }) },
+    knowledge: {
+      get: () => null,
+      retrieveForChat: (_, text) => ({ block: `\n\n## Library\n- for ${text}`, sources: [] }),
+    },
   }
   Object.assign(bench.app, neighbours)
   bench.model.answer = 'Yes.'

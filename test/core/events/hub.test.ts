@@ -2,8 +2,9 @@ import { once } from 'node:events'
 import { createServer, get, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
-import { afterEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, describe, expect, it } from 'vitest'
 import { type EventFilter, EventHub } from '../../../core/events/hub.ts'
+import { expectReport } from '../../log.ts'
 
 const cleanUp: (() => void)[] = []
 afterEach(() => {
@@ -68,8 +69,7 @@ describe('a stream', () => {
 
   it('reaches everybody else when some clients fail or have gone', async () => {
     const { hub, connect } = await start()
-    const log = vi.spyOn(console, 'error').mockReturnValue()
-    cleanUp.push(() => log.mockRestore())
+    expectReport(/^The event toast did not reach a client: Error: a broken filter$/)
     const clients: Client[] = []
     for (let i = 0; i < 20; i++) {
       const broken = () => {

@@ -10,6 +10,7 @@ import { normalizeTags } from '../../../common/tags.ts'
 import { config } from '../../../core/config.ts'
 import { writeIndexInSlices } from '../../../core/store/index-file.ts'
 import { Store } from '../../../core/store/store.ts'
+import { expectReport } from '../../log.ts'
 import { allFiles, dataFolder, readBack } from './folder.ts'
 
 const model: ModelRef = { provider: 'openrouter', id: 'a/b' }
@@ -89,6 +90,7 @@ test('an unsaved change outlives everybody who held the chat, and is written at 
 })
 
 test('the chat files are the truth, whatever the index says', async () => {
+  expectReport(/c_damaged\.json is damaged\. It was set aside/)
   const store = new Store(dataFolder({ 'chats/no id.json': {}, 'chats/c_damaged.json': '{' }))
   const chats = ['Old', 'Kept', 'Gone', 'Hasty'].map((title) => {
     const chat = store.createChat(model)

@@ -5,9 +5,11 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { readJson, writeJsonAtomic } from '../../../core/store/json.ts'
 import { Store } from '../../../core/store/store.ts'
+import { expectReport } from '../../log.ts'
 import { allFiles, dataFolder } from './folder.ts'
 
 test('a damaged file is set aside, and one that cannot be read stays', () => {
+  expectReport(/damaged\.json is damaged\. It was set aside/)
   const dir = dataFolder({ 'damaged.json': '{"half": ' })
   expect(readJson(join(dir, 'missing.json'), 'nothing')).toBe('nothing')
   expect(readJson(join(dir, 'damaged.json'), 'nothing')).toBe('nothing')

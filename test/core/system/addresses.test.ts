@@ -4,12 +4,9 @@ import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { gzipSync } from 'node:zlib'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import {
-  assertPublicUrl,
-  guardedFetch,
-  guardProxy,
-  isPrivateAddress,
-} from '../../../core/system/addresses.ts'
+import { assertPublicUrl, isPrivateAddress } from '../../../core/system/addresses.ts'
+import { guardProxy } from '../../../core/system/guard-proxy.ts'
+import { guardedFetch } from '../../../core/system/guarded-fetch.ts'
 import { fakeInternet } from '../../fakes/internet.ts'
 
 const PUBLIC = '203.0.113.7'

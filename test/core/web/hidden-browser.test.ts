@@ -16,6 +16,8 @@ let desktop: Desktop
 let bench: Bench
 
 beforeAll(async () => {
+  // As root the engine runs without its sandbox, and says so.
+  vi.spyOn(console, 'warn').mockReturnValue()
   vi.stubEnv('DISPLAY', undefined)
   bench = await start()
   desktop = await startDesktop({
@@ -74,7 +76,7 @@ test("an organisation's page leads to nothing private, whatever it tries", async
     )
   })
   const url = `http://public.test:${port}/lure`
-  await fetchWeb(acme, { url, render: true }).catch(() => {})
+  await fetchWeb(acme, { url, render: true, maxChars: 1000 }).catch(() => {})
   expect(site.requests.at(-1)?.path).toBe('/lure')
   expect(secret).not.toHaveBeenCalled()
   vi.restoreAllMocks()

@@ -23,7 +23,7 @@ export function SortableHeader({ titles, drawn, styles, state, onSort, children 
             state.sortCol === column ? DIRECTIONS[state.sortDir!] : (['none', ''] as const)
           return (
             // biome-ignore lint/suspicious/noArrayIndexKey: a column is its place
-            <th key={column} style={styles[column]} aria-sort={direction}>
+            <th key={column} style={styles[column]} aria-label={title} aria-sort={direction}>
               <button type="button" aria-label={`Sort by ${title}`} onClick={() => onSort(column)}>
                 {drawn?.[column] ?? title}
                 {arrow && ` ${arrow}`}

@@ -66,6 +66,7 @@ test('writes, sends, queues and stops, with the keys and with the mouse', async 
 
   // The composer of the empty chat is now that of the new one, with what was set in it.
   await page.waitForSelector('::-p-aria([name="Tools off"])')
+  await page.waitForSelector('::-p-aria([name="First line second line"][role="heading"])')
   await page.waitForSelector('#composer[placeholder="Type your next message (queued)"]')
   await page.keyboard.type('Waits in line')
   await press(page, 'Send')
@@ -132,13 +133,28 @@ test('a message whose reply was lost comes back to its own chat, and arrives onc
   expect(asked).toMatchObject([{ text: 'Hello' }, { text: 'Read this', attachments: [{ name: 'note.txt' }] }])
 })
 
-test('a text that was not sent is there after a reload', async () => {
+test('a text that was not sent goes on after a reload', async () => {
   await using bench = await start()
   const page = await open(bench)
   await page.keyboard.type('Half a thought')
   await page.reload()
   await page.waitForSelector('#composer:focus')
-  expect(await typed(page)).toBe('Half a thought')
+  await page.keyboard.type(' more')
+  expect(await typed(page)).toBe('Half a thought more')
+})
+
+test('files wait in their own chat while another one is looked at', async () => {
+  await using bench = await start()
+  const { id } = await bench.post('/api/chats')
+  await bench.patch(`/api/chats/${id}`, { title: 'Elsewhere' })
+  const page = await open(bench)
+  const chip = '::-p-aria([name="Remove note.txt"])'
+  await bring(page, 'paste', [{ name: 'note.txt', type: 'text/plain', content: Buffer.from('A note') }])
+  await page.waitForSelector(chip)
+  await press(page, 'Open chat Elsewhere')
+  await page.waitForSelector(chip, { hidden: true })
+  await press(page, 'New chat')
+  await page.waitForSelector(chip)
 })
 
 test('offline a message waits in the outbox; a private one never does', async () => {

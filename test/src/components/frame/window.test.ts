@@ -118,6 +118,7 @@ test('keys follow the settings at once and leave typing alone', async () => {
   await gone(page, '.dim')
 
   await shortcuts('dark', { enabled: false })
+  await blur()
   await press(page, 'Control+k')
   await page.keyboard.type('?')
   await press(page, 'Alt+3')

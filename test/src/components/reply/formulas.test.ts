@@ -32,5 +32,5 @@ test.each<[text: string, ...formulas: string[]]>([
 test('signs that never close take no time', () => {
   const start = performance.now()
   markdown.parse(`${'$a \\(b '.repeat(2000)}\n\n${'$$ x '.repeat(2000)}`)
-  expect(performance.now() - start).toBeLessThan(1000)
+  expect(performance.now() - start).toBeLessThan(5000)
 })

@@ -1,5 +1,5 @@
 import type { App } from '../../common/app.ts'
-import { hasAddressKey, isFileAddress } from './keys.ts'
+import { hasAddressKey, isFileAddress } from './address-key.ts'
 
 export const HOST = '127.0.0.1'
 const DEV_HOSTS = ['localhost:5173', '127.0.0.1:5173']

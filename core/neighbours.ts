@@ -1,19 +1,24 @@
-import type { Chat } from '../../common/chats.ts'
-import type { AssistantMessage, LibrarySource, MessagePart } from '../../common/messages.ts'
+import type { Chat, Checkpoint } from '../common/chats.ts'
+import type { AssistantMessage, LibrarySource, MessagePart } from '../common/messages.ts'
+import type { ModelMessage } from '../common/models.ts'
+import type { WebUser } from '../common/state.ts'
+import type { AgentRecord as StoredAgent } from './store/agents.ts'
 
-/** What the conversations call of managers that an application may lack. */
-declare module '../../common/app.ts' {
+/**
+ * What chats and routes call of managers that an application may lack. Whoever builds one of them declares
+ * the member beside its class, and takes it out here.
+ */
+declare module '../common/app.ts' {
   interface App {
     agents?: AgentService
     knowledge?: {
-      retrieveForChat(
-        chat: Chat,
-        userText: string,
-      ): Promise<{ block: string; sources: LibrarySource[] }> | { block: string; sources: LibrarySource[] }
+      get(id: string, who?: WebUser): unknown
+      retrieveForChat(chat: Chat, userText: string): Retrieved | Promise<Retrieved>
     }
-    projects?: { promptBlock(chat: Chat): string }
+    projects?: Holder & { promptBlock(chat: Chat): string }
+    tutor?: Holder & { forChat(chat: Chat): TutorTrack | null }
+    folders?: Holder
     people?: { promptBlock(text: string, scope: { owner: string | null }): string }
-    tutor?: { forChat(chat: Chat): TutorTrack | null }
     gallery?: {
       get(
         id: string,
@@ -31,6 +36,18 @@ declare module '../../common/app.ts' {
   }
 }
 
+/** Passages of local libraries for one question, as text for the model and as sources. */
+interface Retrieved {
+  block: string
+  sources: LibrarySource[]
+}
+
+/** Keeps things that a chat can belong to. */
+interface Holder {
+  /** Fails where there is no such thing for this person. */
+  assertVisible(id: string, who?: WebUser): unknown
+}
+
 export interface AgentService {
   /** The live records, by their ids. */
   agents: Map<string, AgentRecord>
@@ -40,6 +57,8 @@ export interface AgentService {
   wait(ids: string[], timeoutMs: number, signal?: AbortSignal): Promise<unknown>
   report(agent: AgentRecord, max?: number): string
   list(): AgentRecord[]
+  /** The form that is saved and sent. */
+  publicAgent(agent: AgentRecord): StoredAgent
 }
 
 export interface AgentRecord {
@@ -48,6 +67,9 @@ export interface AgentRecord {
   owner?: string | null
   swarmId?: string | null
   parts?: MessagePart[]
+  checkpoints?: Checkpoint[]
+  /** Its conversation, in memory only. */
+  _messages?: ModelMessage[]
   /** The waiting action that started it. */
   outboxId?: string
 }

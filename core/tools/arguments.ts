@@ -5,10 +5,11 @@ export function textArgument(args: Record<string, unknown>, name: string): strin
   return value
 }
 
-/** Small models write numbers and flags as texts. */
-export function wholeArgument(value: unknown, fallback: number): number {
-  const number = value === '' || value === null ? Number.NaN : Math.trunc(Number(value))
-  return Number.isNaN(number) ? fallback : number
+/** A whole number between the two; `usual` where the model gives none. Small models write numbers as texts. */
+export function wholeArgument(value: unknown, usual: number, least = -Infinity, most = Infinity): number {
+  const number = value === '' || value == null ? Number.NaN : Math.trunc(Number(value))
+  return Number.isNaN(number) ? usual : Math.min(Math.max(number, least), most)
 }
 
+/** Flags come as texts, too. */
 export const isOn = (value: unknown): boolean => value === true || value === 'true'

@@ -1,0 +1,59 @@
+/** What a swarm's requests take of the memory when they all carry the same long text. */
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { App } from '../../common/app.ts'
+import type { ContentPart, ModelRef } from '../../common/models.ts'
+import { config } from '../../core/config.ts'
+import { Models } from '../../core/models/models.ts'
+import { print } from './answers.ts'
+import { chunk, END } from './chunk.ts'
+
+const REQUESTS = 300
+const LINE = 'It is "quoted" é.\n'
+const LINES = 220_000
+
+export async function benchSharedText(): Promise<void> {
+  const server = fork(import.meta.filename)
+  const [port] = await once(server, 'message')
+  config.openrouterApi = `http://127.0.0.1:${port}`
+  const app = {
+    store: { settings: { allowPaidModels: true, maxModelRequests: 0 }, getSecret: () => 'key' },
+    events: { emit() {} },
+    usage: { record() {} },
+  } as unknown as App
+  const models = new Models(app)
+  const ref: ModelRef = { provider: 'openrouter', id: 'm' }
+
+  const shared: ContentPart = { type: 'text', text: LINE.repeat(LINES) }
+  const before = process.memoryUsage().rss
+  let most = before
+  const watch = setInterval(() => {
+    most = Math.max(most, process.memoryUsage().rss)
+  }, 5)
+  const ask = (_: unknown, i: number) =>
+    models.complete({
+      ref,
+      messages: [{ role: 'user', content: [shared, { type: 'text', text: `Part ${i}` }] }],
+    })
+  await Promise.all(Array.from({ length: REQUESTS }, ask))
+  clearInterval(watch)
+  server.kill()
+  const taken = `${((most - before) / 1e6).toFixed(0)} MB more`
+  print(`${REQUESTS} requests share a text of 4 MB`, taken, 'less than 100 MB')
+}
+
+/** Answers when all requests have come. */
+function serve(): void {
+  const waiting: ServerResponse[] = []
+  const server = createServer((req, res) => {
+    req.resume().on('end', () => {
+      waiting.push(res)
+      if (waiting.length === REQUESTS) for (const one of waiting.splice(0)) one.end(chunk('ok') + END)
+    })
+  })
+  server.listen(0, '127.0.0.1', () => process.send!((server.address() as AddressInfo).port))
+}
+
+if (import.meta.main) serve()

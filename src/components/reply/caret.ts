@@ -1,0 +1,18 @@
+import type { Element, Root } from 'hast'
+
+/** Where the last words can stand. */
+const PLACES = [
+  ...['p', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'ul', 'ol', 'li', 'blockquote', 'pre'],
+  ...['table', 'thead', 'tbody', 'tr', 'th', 'td'],
+]
+
+/** Puts the streaming caret right behind the last word. */
+export const caret = () => (tree: Root) => {
+  const end: Element = { type: 'element', tagName: 'span', properties: { className: ['end'] }, children: [] }
+  lastPlace(tree).children.push(end)
+}
+
+function lastPlace(place: Root | Element): Root | Element {
+  const last = place.children.findLast((child) => child.type !== 'text' || child.value.trim())
+  return last?.type === 'element' && PLACES.includes(last.tagName) ? lastPlace(last) : place
+}
