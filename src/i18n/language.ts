@@ -11,7 +11,9 @@ export const deviceLanguage = (): string =>
 export function dateLocale(): Intl.Locale {
   const { lang } = document.documentElement
   const device = deviceLanguage()
-  return new Intl.Locale(resolveUiLocale('auto', device) === lang ? device : lang, { numberingSystem: 'latn' })
+  return new Intl.Locale(resolveUiLocale('auto', device) === lang ? device : lang, {
+    numberingSystem: 'latn',
+  })
 }
 
 /** The language of the interface: the setting, else the device's, else English. */

@@ -64,7 +64,9 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
         <ActionButton size="sm" variant="ghost" onClick={onDismiss}>
           Dismiss
         </ActionButton>
-        {canRetry && isTransient && <Countdown key={idempotencyKey} ms={card.retryAfterMs || card.countdownMs || 0} />}
+        {canRetry && isTransient && (
+          <Countdown key={idempotencyKey} ms={card.retryAfterMs || card.countdownMs || 0} />
+        )}
       </div>
       {!props.compact && (
         <details>
@@ -95,12 +97,12 @@ function FixLink({ label, action }: NonNullable<RecoveryCard['deepLink']>) {
 
 const SECOND = 1000
 
-/** Nothing starts by itself when it ends: the person decides. */
+/** Nothing starts by itself when it ends: the person decides. As a timer it is not read out every second. */
 function Countdown({ ms }: { ms: number }) {
   const [end] = useState(() => Date.now() + ms)
   const now = useNow(ms > 0 && Date.now() < end)
   const seconds = Math.ceil((end - now) / SECOND)
-  return seconds > 0 ? <small>Worth trying again in {seconds}s</small> : null
+  return seconds > 0 ? <small role="timer">Worth trying again in {seconds}s</small> : null
 }
 
 async function copyDetails({ headline, plain, workSafeText, retryText, redacted }: RecoveryCard) {

@@ -41,7 +41,9 @@ export const Message = memo(function Message(props: MessageProps) {
     >
       {!isDrawn ? (
         <div className={message.role === 'user' ? 'question' : 'answer'}>
-          <p className={message.role === 'user' ? 'bubble' : 'plain'} dir="auto">{messageText(message)}</p>
+          <p className={message.role === 'user' ? 'bubble' : 'plain'} dir="auto">
+            {messageText(message)}
+          </p>
         </div>
       ) : message.role === 'user' ? (
         <UserMessage message={message} chatId={chatId} />

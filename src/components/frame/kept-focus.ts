@@ -7,15 +7,19 @@ import { controlsIn, isControl } from '../widgets/tab-stops.ts'
  * The focus never ends in nowhere. A control that goes when its work is done, such as the button of an answered
  * question or of a deleted row, leaves it to its neighbour; one that is switched off for a moment gets it back.
  * And it stays in sight: to the browser, the edge of a button in a row that scrolls is enough.
+ *
+ * Whoever clicked with the mouse types on in the message box.
  */
 export function useKeptFocus(): void {
   useEffect(() => {
     // There a focused message box would call up the keyboard on the screen.
     if (matchMedia('(pointer: coarse)').matches) return
     let focused: HTMLElement | null = null
+    let isByKey = false
 
     const enter = ({ target }: FocusEvent) => {
       focused = target as HTMLElement
+      isByKey = focused.matches(':focus-visible')
       if (focused.matches('button:focus-visible, select:focus-visible'))
         focused.scrollIntoView({ block: 'nearest', inline: 'nearest' })
     }
@@ -29,7 +33,8 @@ export function useKeptFocus(): void {
     const observer = new MutationObserver((changes) => {
       if (!focused || document.activeElement !== document.body) return
       let next: HTMLElement | null | undefined = focused
-      if (!focused.isConnected) next = heirOf(focused, changes) ?? topModal()
+      const isElsewhere = isByKey || topModal() || document.querySelector(':popover-open')
+      if (!focused.isConnected) next = isElsewhere ? (heirOf(focused, changes) ?? topModal()) : null
       else if (!changes.some(({ type, target }) => type === 'attributes' && target === focused)) return
       if (next) next.focus({ preventScroll: true })
       else focusMessageBox()
@@ -66,13 +71,18 @@ function heirOf(gone: HTMLElement, changes: MutationRecord[]): HTMLElement | und
     const place = isControl(neighbour) ? neighbour : controlsIn(neighbour)[0]
     if (place) return place
   }
-  const around = target.isConnected && (target as Element).closest<HTMLElement>(PLACES)
+  const element = target as Element
+  const popover = element.closest('[popover]')
+  if (popover && !popover.matches(':popover-open'))
+    return document.querySelector<HTMLElement>(`[popovertarget="${popover.id}"]`) ?? undefined
+  const around = element.isConnected && element.closest<HTMLElement>(PLACES)
   if (!around) return
-  return around.matches('[tabindex]') ? around : around.querySelector<HTMLElement>(':scope > [tabindex]')!
+  return around.matches('[tabindex]') ? around : around.querySelector<HTMLElement>(ROW_BUTTON)!
 }
 
 /** A message, a dialog or a list takes the focus itself, a row of a list by its button. */
-const PLACES = ':is([tabindex], :has(> [tabindex]))'
+const ROW_BUTTON = ':scope > button[tabindex]'
+const PLACES = ':is([tabindex], :has(> button[tabindex]))'
 
 const isAlike = (one: Node, other: Node): one is HTMLElement =>
   one instanceof HTMLElement &&

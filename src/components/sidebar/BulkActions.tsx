@@ -66,12 +66,7 @@ export function BulkActions({ ids, clear }: Selection) {
           >
             Yes, delete
           </ActionButton>
-          <ActionButton
-            size="sm"
-            aria-label="Keep selected chats"
-            autoFocus
-            onClick={() => setAsking(false)}
-          >
+          <ActionButton size="sm" aria-label="Keep selected chats" autoFocus onClick={() => setAsking(false)}>
             Keep
           </ActionButton>
         </>

@@ -22,12 +22,7 @@ export const ChatHistory = memo(function ChatHistory({ choice, selection }: Chat
   const chats = useAppStore((state) => state.chats)
   const chosen = useMemo(() => chosenChats(chats, choice), [chats, choice])
   return (
-    <nav
-      className="history"
-      aria-label="Chat history"
-      data-drop-target="sidebar"
-      onKeyDown={moveAmongRows}
-    >
+    <nav className="history" aria-label="Chat history" data-drop-target="sidebar" onKeyDown={moveAmongRows}>
       {sidebarSections.map((section) => (
         <Guarded key={section.displayName ?? section.name} view={section} />
       ))}

@@ -34,7 +34,8 @@ export interface ChatRowProps {
  * the focus comes to it, and is drawn again only when something of its own has changed.
  */
 export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
-  const { chat, depth, isOpen, isBusy, tokens, isSelecting, isTicked, onTick, isTouch, isTabStop, onReach } = props
+  const { chat, depth, isOpen, isBusy, tokens, isSelecting, isTicked, onTick, isTouch, isTabStop, onReach } =
+    props
   const { id, title } = chat
   const [isNear, setNear] = useState(false)
   const [isEditing, setEditing] = useState(false)

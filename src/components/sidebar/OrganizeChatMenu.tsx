@@ -173,6 +173,7 @@ function RenameView({ title, isBusy, change, back }: RenameViewProps) {
         autoFocus
         value={text}
         onChange={(event) => setText(event.target.value)}
+        onFocus={(event) => event.target.select()}
       />
       <ActionButton
         size="sm"

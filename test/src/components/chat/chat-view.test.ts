@@ -98,7 +98,7 @@ test('the view follows an answer until the person scrolls up, and again from the
     await until(async () => (await first!.evaluate((text) => text.clientHeight)) > least)
   }
   await grown(300)
-  expect(await distance(page)).toBeLessThan(80)
+  await until(async () => (await distance(page)) < 80)
 
   await page.hover('#messages')
   await page.mouse.wheel({ deltaY: -300 })
@@ -219,6 +219,19 @@ test('a failed answer explains itself, can be tried again, and an edit that fail
   await pressText(page, 'Save and resend')
   await see(page, 'Stop the current answer first.')
   expect(await page.$eval('.editor textarea', (box) => (box as HTMLTextAreaElement).value)).toBe('Hello, you')
+})
+
+test('only the last failed answer offers to try again', async () => {
+  await using bench = await start()
+  const page = await open(bench, await bench.post('/api/chats'))
+  const card = () => page.$eval('[role=alert]', (alert) => alert.textContent)
+  bench.model.reply({ status: 400, message: 'No' }, 'Something else.')
+  await say(page, 'Hello')
+  await page.waitForSelector('[role=alert]')
+  expect(await card()).toContain('Retry this step')
+  await say(page, 'Go on')
+  await see(page, 'Something else.')
+  expect(await card()).not.toContain('Retry')
 })
 
 test('a passage is highlighted where it stands, and a pinned message is one press away', async () => {

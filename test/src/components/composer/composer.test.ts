@@ -73,6 +73,7 @@ test('writes, sends, queues and stops, with the keys and with the mouse', async 
   await until(async () => (await newestChat(bench)).messages.some((message) => 'queued' in message))
   await press(page, 'Stop')
   await until(() => bench.model.calls.length === 2)
+  await page.waitForSelector('#composer:focus')
   expect(lastUserText(bench.model.calls[1])).toContain('Waits in line')
 })
 

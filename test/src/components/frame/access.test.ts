@@ -1,0 +1,119 @@
+import type { Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import { start } from '../../../start.ts'
+import { obstacles } from '../../inspect.ts'
+import { builtWindow } from '../../window.ts'
+
+const open = builtWindow()
+
+const named = (name: string) => `[aria-label="${name}"]`
+const focused = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
+
+const ANSWER = `Here it is:
+
+| Egg | Minutes |
+|:--|--:|
+| Soft | 5 |
+| Medium | 7 |
+| Hard | 10 |
+
+- [x] Boil water
+
+\`\`\`ts
+const eggs = 3 // for two
+\`\`\`
+
+See $a \\neq 0$.`
+
+test('every screen can be heard and read: names, ids, contrast', { timeout: 120_000 }, async () => {
+  await using bench = await start()
+  const chat = await bench.post('/api/chats')
+  bench.model.reply(ANSWER, { status: 400, message: 'No such parameter' })
+  await bench.ask(chat.id, 'Eggs?')
+  await bench.ask(chat.id, 'And now?')
+  await bench.put('/api/settings', { split: { chatIds: [chat.id], ratio: 0.5, focused: 0 } })
+  void bench.app.approvals.request({ tool: 'write_note', risk: 'write', args: { text: 'Eggs' } })
+  const page = await open(bench)
+  await page.waitForSelector('.table-scroll thead button')
+
+  const palette = named('Open command palette (Ctrl K)')
+  const screens = [
+    { opens: '.chat-row .row', shows: '.row-actions' },
+    { opens: '.titlebar .model-button', shows: '.model' },
+    { opens: palette, shows: '.palette .row' },
+    { opens: named('Organize chat'), shows: '.popover .row' },
+  ]
+  for (const { opens, shows } of screens) {
+    await page.click(opens)
+    await page.waitForSelector(shows)
+    expect(await obstacles(page), opens).toEqual([])
+    await page.keyboard.press('Escape')
+  }
+
+  await page.click(named('Settings'))
+  await page.waitForSelector('.settings nav')
+  for (const tab of await page.$$('.settings nav button')) {
+    await tab.click()
+    await page.waitForSelector('.settings-tab h3')
+    expect(await obstacles(page), await tab.evaluate((tab) => tab.textContent)).toEqual([])
+  }
+})
+
+test('with the keyboard alone: the focus goes on from what is gone', async () => {
+  await using bench = await start()
+  for (const title of ['Bread', 'Letter', 'Trip']) {
+    const { id } = await bench.post('/api/chats')
+    await bench.patch(`/api/chats/${id}`, { title })
+  }
+  const page = await open(bench)
+  const until = (name: string) => expect.poll(() => focused(page)).toBe(name)
+
+  await page.focus(named('Open chat Trip'))
+  await page.keyboard.press('ArrowDown')
+  await until('Open chat Letter')
+  while ((await focused(page)) !== 'Delete chat') await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await until('Keep chat')
+  await page.keyboard.down('Shift')
+  await page.keyboard.press('Tab')
+  await page.keyboard.up('Shift')
+  await page.keyboard.press('Enter')
+  await until('Open chat Bread')
+
+  // A second Enter must not answer what nobody has read.
+  const asked = ['a', 'b'].map((tool) => bench.app.approvals.request({ tool, risk: 'write', args: {} }))
+  await page.waitForSelector(named('Approval needed: b'))
+  await page.focus(`${named('Approval needed: a')} footer button`)
+  await page.keyboard.press('Enter')
+  expect(await asked[0]).toBe('allow')
+  await until('Approval needed: b')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  expect(await asked[1]).toBe('allow')
+  await until('Message')
+})
+
+test('an answer runs in the direction of its own language, code and formulas do not', async () => {
+  await using bench = await start()
+  const chat = await bench.post('/api/chats')
+  bench.model.reply(`مرحبًا، الحل هو $x$
+
+| الاسم | العدد |
+|:--|--:|
+| تفاح | 5 |
+
+\`\`\`ts
+const sum = 1 // الجمع
+\`\`\`
+
+Good luck.`)
+  await bench.ask(chat.id, 'سؤال')
+  await bench.put('/api/settings', { split: { chatIds: [chat.id], ratio: 0.5, focused: 0 } })
+  const page = await open(bench)
+  await page.waitForSelector('.table-scroll thead button')
+  const directions = await page.$$eval('.md :is(p, .katex, table, pre)', (all) =>
+    all.map((element) => `${element.localName} ${getComputedStyle(element).direction}`),
+  )
+  expect(directions).toEqual(['p rtl', 'span ltr', 'table rtl', 'pre ltr', 'p ltr'])
+})
