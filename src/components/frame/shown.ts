@@ -34,6 +34,11 @@ export function toggleSidebar(state: AppState): void {
   if (isShown && matchMedia(IS_NARROW).matches) setTimeout(() => focusElement(ELEMENT_IDS.chatList))
 }
 
+/** Closes the chat list where it lies over the chat, for a choice that changes nothing else. */
+export function leaveDrawer(): void {
+  if (matchMedia(IS_NARROW).matches) useAppStore.getState().setUi({ sidebar: false })
+}
+
 /** The chat list lies over the chat. */
 export function useIsDrawerOpen(): boolean {
   const isNarrow = useIsMobile()

@@ -2,6 +2,7 @@ import { GitBranch, MessageSquare, Pin } from 'lucide-react'
 import { type CSSProperties, type FocusEvent, memo, type PointerEvent, useRef, useState } from 'react'
 import type { ChatMeta } from '../../../common/chats.ts'
 import { useAppStore } from '../../store/store.ts'
+import { leaveDrawer } from '../frame/shown.ts'
 import { formatTokens } from '../widgets/format.ts'
 import { Badge, StatusDot } from '../widgets/marks.tsx'
 import { telling } from '../widgets/telling.ts'
@@ -84,7 +85,10 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
         title={title}
         tabIndex={isTabStop ? 0 : -1}
         onFocus={() => onReach(id)}
-        onClick={() => telling(useAppStore.getState().openChat(id))}
+        onClick={() => {
+          if (isOpen) leaveDrawer()
+          telling(useAppStore.getState().openChat(id))
+        }}
       >
         <StateIcon chat={chat} isBusy={isBusy} />
         <span>
