@@ -1,13 +1,14 @@
 import { defineConfig } from 'vitest/config'
+import { PATIENCE } from './test/patience.ts'
 
 export default defineConfig({
   test: {
     include: ['test/**/*.test.{ts,tsx}'],
     pool: 'forks',
-    globalSetup: ['test/browser.ts'],
-    // Generous, for busy machines: a test waits for what happens, never for the time itself.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
-    expect: { poll: { timeout: 10_000 } },
+    globalSetup: ['test/shared.ts'],
+    setupFiles: ['test/waits.ts'],
+    testTimeout: 5 * PATIENCE,
+    hookTimeout: 5 * PATIENCE,
+    expect: { poll: { timeout: PATIENCE } },
   },
 })

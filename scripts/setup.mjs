@@ -109,15 +109,23 @@ function hasPackages() {
  */
 const lockedVersions = (file) => JSON.parse(read(file) || '{}').packages ?? {}
 
-function builtInterface() {
+const BUILT = join(ROOT, 'dist', '.built')
+
+function interfaceState() {
   const sources = createHash('sha256')
   for (const path of INTERFACE_SOURCES) fingerprint(join(ROOT, path), sources)
-  const state = sources.digest('hex')
-  const stamp = join(ROOT, 'dist', '.built')
-  if (read(stamp) === state) return
+  return sources.digest('hex')
+}
+
+/** Whether `dist` holds the interface as its sources are now. */
+export const isInterfaceBuilt = () => read(BUILT) === interfaceState()
+
+function builtInterface() {
+  const state = interfaceState()
+  if (read(BUILT) === state) return
   say('Building the interface…')
   run(ownNode(), [join(ROOT, 'node_modules', 'vite', 'bin', 'vite.js'), 'build', '--logLevel', 'warn'])
-  writeFileSync(stamp, state)
+  writeFileSync(BUILT, state)
 }
 
 /** @param {boolean} tests */

@@ -2,8 +2,7 @@ import { EventSourceParserStream } from 'eventsource-parser/stream'
 import type { Chat } from '../common/chats.ts'
 import type { EventName, ServerEvent, ServerEvents } from '../common/events.ts'
 import type { AssistantMessage } from '../common/messages.ts'
-
-const PATIENCE = 10_000
+import { PATIENCE } from './patience.ts'
 
 /** A refusal of the local API. */
 export class Refusal extends Error {

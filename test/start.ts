@@ -6,7 +6,6 @@
  *     const { id } = await bench.post('/api/chats')
  *     const answer = await bench.ask(id, 'Say hello')
  */
-import { existsSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -20,8 +19,7 @@ import { config } from '../core/config.ts'
 import { Client } from './client.ts'
 import { fakeBridge } from './fakes/bridge.ts'
 import { type ModelServer, startModelServer } from './fakes/model-server.ts'
-
-const DIST = join(import.meta.dirname, '..', 'dist')
+import { PATIENCE } from './patience.ts'
 
 export interface StartOptions {
   /** A data folder that stays; without one the bench makes its own and removes it at the end. */
@@ -36,16 +34,22 @@ export interface StartOptions {
 /** A folder that goes with the test. Made in a hook, it stays until somebody removes it, as a bench does. */
 export async function freshFolder(): Promise<string> {
   const dir = await mkdtemp(join(tmpdir(), 'brennic-'))
-  try {
-    onTestFinished(() => rm(dir, { recursive: true, force: true, maxRetries: 3 }))
-  } catch {}
+  whenTestEnds(() => rm(dir, { recursive: true, force: true, maxRetries: 3 }))
   return dir
+}
+
+/** Also when the test was given up while it still runs. What came last ends first; a hook ends its own things. */
+function whenTestEnds(end: () => Promise<void>): void {
+  try {
+    onTestFinished(end)
+  } catch {}
 }
 
 export async function start(options: StartOptions = {}): Promise<Bench> {
   const dir = options.dir ?? (await freshFolder())
   const bench = new Bench(dir, options, await startModelServer())
   await bench.launch()
+  whenTestEnds(() => bench[Symbol.asyncDispose]())
   return bench
 }
 
@@ -57,8 +61,11 @@ export class Bench extends Client {
   /** What the desktop was asked for. */
   bridge = fakeBridge()
   app!: App
+  /** The folder of the built interface, from the first page on. */
+  dist?: string
   #browser?: Browser
   #pages: Page[] = []
+  #ended?: Promise<void>
 
   constructor(dir: string, options: StartOptions, model: ModelServer) {
     super()
@@ -74,7 +81,7 @@ export class Bench extends Client {
     this.app = await createApp({
       dataDir: this.dir,
       bridge: this.bridge,
-      distDir: existsSync(DIST) ? DIST : undefined,
+      distDir: this.dist,
       port: 0,
       tools,
     })
@@ -103,22 +110,36 @@ export class Bench extends Client {
   /** The interface, or another address of the core, in a browser context of its own. */
   async page(path = `/?t=${this.token}`): Promise<Page> {
     const { connect } = await import('puppeteer-core')
+    this.app.distDir ??= this.dist = await shared('interface')
     this.#browser ??= await connect({
-      browserWSEndpoint: await (await fetch(inject('browserDoor'))).text(),
+      browserWSEndpoint: await shared('browser'),
       defaultViewport: { width: 1440, height: 920 },
     })
     const context = await this.#browser.createBrowserContext()
     const page = await context.newPage()
+    page.setDefaultTimeout(PATIENCE)
     this.#pages.push(page)
     await page.goto(new URL(path, this.url).href)
     return page
   }
 
-  async [Symbol.asyncDispose](): Promise<void> {
+  [Symbol.asyncDispose](): Promise<void> {
+    return (this.#ended ??= this.#end())
+  }
+
+  async #end(): Promise<void> {
     for (const page of this.#pages) await page.browserContext().close()
     await this.#browser?.disconnect()
     await this.quit()
     await this.model.close()
     if (!this.options.dir) await rm(this.dir, { recursive: true, force: true })
   }
+}
+
+/** What the whole test run shares: the address of the browser, or the folder of the built interface. */
+export async function shared(what: 'browser' | 'interface'): Promise<string> {
+  const reply = await fetch(`${inject('sharedDoor')}/${what}`)
+  const text = await reply.text()
+  if (!reply.ok) throw new Error(text)
+  return text
 }

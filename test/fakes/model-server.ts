@@ -14,7 +14,7 @@
  */
 import type { ServerResponse } from 'node:http'
 import { FakeServer, type ReceivedRequest, sendJson } from './http-server.ts'
-import { countUsage, pieces, streamAnswer } from './model-stream.ts'
+import { countUsage, streamAnswer, wholeText } from './model-stream.ts'
 
 export interface FakeToolCall {
   name: string
@@ -24,9 +24,9 @@ export interface FakeToolCall {
 }
 
 export interface Answer {
-  /** A text goes out word by word, a list piece by piece as it stands. */
-  text?: string | string[]
-  reasoning?: string | string[]
+  /** A text goes out word by word, a list piece by piece as it stands. A promise in it holds the rest back. */
+  text?: string | (string | Promise<unknown>)[]
+  reasoning?: Answer['text']
   reasoningDetails?: unknown[]
   tools?: FakeToolCall[]
   /** Milliseconds, or a promise, before the reply begins. */
@@ -124,7 +124,7 @@ export class ModelServer extends FakeServer {
       : answer.wait)
     if ('status' in answer) return refuse(res, answer)
     if (call.body.stream) return streamAnswer(res, call.body, answer)
-    const content = pieces(answer.text).join('')
+    const content = wholeText(answer.text)
     sendJson(res, 200, {
       id: 'fake',
       model: call.body.model,

@@ -5,9 +5,39 @@ import type { Answer, FakeToolCall } from './model-server.ts'
 /** One event of the stream. */
 export const frame = (data: unknown) => `data: ${typeof data === 'string' ? data : JSON.stringify(data)}\n\n`
 
-export function pieces(text: string | string[] = []): string[] {
-  return typeof text === 'string' ? (text.match(/\S+\s*|\s+/g) ?? []) : text
+/**
+ * A text of which each piece goes out when the test asks for it:
+ *
+ *     const words = dictate(['One ', 'two '])
+ *     model.reply({ text: words.text })
+ *     await shows(words.next())
+ */
+export function dictate(words: string[]) {
+  const turns = words.map(() => Promise.withResolvers<void>())
+  let said = 0
+  return {
+    text: words.flatMap((word, index) => [turns[index].promise, word]),
+    /** Lets the next piece go, and tells the text until there. */
+    next(): string {
+      turns[said++].resolve()
+      return words.slice(0, said).join('')
+    },
+    /** Lets everything go. */
+    rest(): string {
+      for (const turn of turns) turn.resolve()
+      return words.join('')
+    },
+  }
 }
+
+type Pieces = Answer['text']
+
+const pieces = (text: Pieces = []) => (typeof text === 'string' ? (text.match(/\S+\s*|\s+/g) ?? []) : text)
+
+export const wholeText = (text: Pieces) =>
+  pieces(text)
+    .filter((piece) => typeof piece === 'string')
+    .join('')
 
 export function countUsage(body: any, output: string) {
   return {
@@ -35,12 +65,16 @@ export async function streamAnswer(res: ServerResponse, body: any, answer: Answe
       }),
     )
 
+  const speak = async (text: Pieces, delta: (piece: string) => Record<string, unknown>) => {
+    for (const piece of pieces(text)) await (typeof piece === 'string' ? chunk(delta(piece)) : piece)
+  }
+
   res.writeHead(200, { 'content-type': 'text/event-stream' })
   res.flushHeaders()
   for (const extra of answer.frames ?? []) await send(extra)
-  for (const reasoning of pieces(answer.reasoning)) await chunk({ reasoning })
+  await speak(answer.reasoning, (reasoning) => ({ reasoning }))
   if (answer.reasoningDetails) await chunk({ reasoning_details: answer.reasoningDetails })
-  for (const content of pieces(answer.text)) await chunk({ content })
+  await speak(answer.text, (content) => ({ content }))
   for (const [index, tool] of (answer.tools ?? []).entries())
     for (const fragment of toolFragments(tool, index)) await chunk({ tool_calls: [fragment] })
 
@@ -51,7 +85,7 @@ export async function streamAnswer(res: ServerResponse, body: any, answer: Answe
 
   const { finish = answer.tools ? 'tool_calls' : 'stop' } = answer
   if (finish) await chunk({}, finish)
-  const usage = answer.usage === undefined ? countUsage(body, pieces(answer.text).join('')) : answer.usage
+  const usage = answer.usage === undefined ? countUsage(body, wholeText(answer.text)) : answer.usage
   if (usage) await send(frame({ choices: [], usage }))
   res.end(frame('[DONE]'))
 }

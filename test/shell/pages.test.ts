@@ -12,9 +12,6 @@ import { startDesktop } from '../../shell/desktop/start.ts'
 import { printPdf, renderPage } from '../../shell/services/pages.ts'
 import { freshFolder } from '../start.ts'
 
-// A picture of eight thousand lines takes a busy computer its time.
-vi.setConfig({ testTimeout: 60_000 })
-
 let desktop: Desktop
 let folder: string
 beforeAll(async () => {
@@ -100,11 +97,11 @@ test('of seven pages at once the seventh waits for its turn', async () => {
   const pages = Array.from({ length: 7 }, (_, index) =>
     renderPage(desktop, hosts[index % 2] + index, { waitMs: 0 }),
   )
-  await expect.poll(() => waiting.length, { timeout: 10_000 }).toBe(6)
+  await expect.poll(() => waiting.length).toBe(6)
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect(waiting).toHaveLength(6)
   waiting.shift()!()
-  await expect.poll(() => waiting.length, { timeout: 5000 }).toBe(6)
+  await expect.poll(() => waiting.length).toBe(6)
   for (const finish of waiting) finish()
   expect((await Promise.all(pages)).map(({ text }) => text)).toEqual(Array(7).fill('done'))
 })

@@ -2,17 +2,13 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { Client } from '../client.ts'
 import { freshFolder } from '../start.ts'
 import { OTHER, press, startScreen } from './screen.ts'
 
 /** The whole program as the person starts it. */
 const MAIN = join(import.meta.dirname, '..', '..', 'shell', 'main.ts')
-
-// The first start of all takes longest: the engine gets to know the interface.
-vi.setConfig({ testTimeout: 60_000 })
-const START = { timeout: 30_000 }
 
 let screen: Awaited<ReturnType<typeof startScreen>>
 let dir: string
@@ -51,7 +47,7 @@ class Program extends Client {
 
   async enter(): Promise<void> {
     const session = () => JSON.parse(readFileSync(join(this.dir, 'session.json'), 'utf8'))
-    await expect.poll(() => session().pid, START).toBe(this.child.pid)
+    await expect.poll(() => session().pid).toBe(this.child.pid)
     const { port, token } = session()
     await this.connect(`http://127.0.0.1:${port}`, token)
   }
@@ -74,7 +70,7 @@ const leftBehind = (dir: string) =>
     }
   })
 
-const windowUp = () => expect.poll(screen.activeWindow, START).toContain('Brennic AI')
+const windowUp = () => expect.poll(screen.activeWindow).toContain('Brennic AI')
 
 test('a second start brings the window forward and ends; a SIGTERM saves everything and leaves nothing', async () => {
   await using program = new Program(dir)
@@ -102,7 +98,7 @@ test('the window comes back where it was, without the keyboard after a restart o
   writeFileSync(join(dir, 'window-state.json'), JSON.stringify({ ...saved, at: Date.now() - 5 * 60_000 }))
   await screen.otherProgram()
   await using program = new Program(dir)
-  await expect.poll(screen.windows, START).toBe(2)
+  await expect.poll(screen.windows).toBe(2)
   await expect.poll(() => program.savedWindow().relaunch).toBe(false)
   expect(await screen.activeWindow()).toBe(OTHER)
 
@@ -124,13 +120,13 @@ test('Control+Q ends the program', async () => {
     await press('ctrl+q')
     return program.child.exitCode
   }
-  await expect.poll(pressed, { ...START, interval: 500 }).toBe(0)
+  await expect.poll(pressed, { interval: 500 }).toBe(0)
   expect(leftBehind(dir)).toEqual([])
 })
 
 test('without a display everything runs but the window, and the address is printed', async () => {
   await using program = new Program(dir, [], { DISPLAY: '' })
-  await expect.poll(() => program.output, START).toContain('in your browser')
+  await expect.poll(() => program.output).toContain('in your browser')
   const [address] = program.output.match(/http\S+/)!
   expect((await fetch(address)).status).toBe(200)
   await program.enter()

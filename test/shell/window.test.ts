@@ -5,11 +5,8 @@ import { startDesktop } from '../../shell/desktop/start.ts'
 import { createBridge } from '../../shell/services/bridge.ts'
 import type { Shell } from '../../shell/shell.ts'
 import { createWindow, openWindow } from '../../shell/window/main-window.ts'
-import { type Bench, freshFolder, start } from '../start.ts'
+import { type Bench, freshFolder, shared, start } from '../start.ts'
 import { press, startScreen } from './screen.ts'
-
-/** The engine needs a while to get to know the interface. */
-const START_TIME = 60_000
 
 /** The window around a real core, in this process, so that the test can look into its page. */
 let screen: Awaited<ReturnType<typeof startScreen>>
@@ -27,9 +24,7 @@ const inPage = async (expression: string) => {
 }
 
 const interfaceBack = () =>
-  expect
-    .poll(() => inPage(`!!document.querySelector('#root *')`).catch(() => false), { timeout: 15_000 })
-    .toBe(true)
+  expect.poll(() => inPage(`!!document.querySelector('#root *')`).catch(() => false)).toBe(true)
 
 const whatWasOpened = () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : [])
 
@@ -44,6 +39,7 @@ beforeAll(async () => {
   process.env.PATH = bin + delimiter + process.env.PATH
 
   bench = await start()
+  bench.app.distDir = await shared('interface')
   const dataDir = bench.dir
   const folder = join(dataDir, 'engine')
   const desktop = await startDesktop({
@@ -58,7 +54,7 @@ beforeAll(async () => {
   shell = { launch, desktop, core: bench.app } as unknown as Shell
   shell.bridge = createBridge(shell)
   await createWindow(shell)
-}, START_TIME)
+})
 
 afterAll(async () => {
   shell.quitting = true
@@ -97,7 +93,7 @@ test('links leave for the programs of the system, and the launch token never doe
   expect(await inPage('location.origin')).toBe(bench.url)
 
   await click(`/api/files/${id}?t=${bench.token}`, "link.target = '_blank'")
-  await expect.poll(screen.activeWindow, { timeout: 10_000 }).toContain('notes.txt')
+  await expect.poll(screen.activeWindow).toContain('notes.txt')
   expect(whatWasOpened()).toHaveLength(wanted.length)
   await expect(shell.bridge.openExternal(`${bench.url}/?t=${bench.token}`)).rejects.toThrow(
     'inside the program',

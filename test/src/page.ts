@@ -6,9 +6,7 @@
  */
 import { vi } from 'vitest'
 import type { useAppStore } from '../../src/store/store.ts'
-
-/** Where many tests run at once, everything takes its time. */
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
+import { PATIENCE } from '../patience.ts'
 
 /** What a browser keeps between two loads of a page. */
 export class Storage {
@@ -89,8 +87,8 @@ export class TestPage {
   }
 
   /** Waits until the state fits. */
-  until(fits: (state: ReturnType<typeof this.store.getState>) => unknown, patience = 20_000): Promise<void> {
-    return vi.waitUntil(() => fits(this.state), { timeout: patience, interval: 5 }).then(() => {})
+  until(fits: (state: ReturnType<typeof this.store.getState>) => unknown): Promise<void> {
+    return vi.waitUntil(() => fits(this.state), { timeout: PATIENCE, interval: 5 }).then(() => {})
   }
 
   [Symbol.dispose](): void {

@@ -69,7 +69,7 @@ test('eight players can be wound on, and the interface stays quick beside them',
   )
   expect(result.places).toEqual([1000, 1001, 1002, 1003, 1004, 1005, 1006, 1007])
   expect(result.waited).toBeLessThan(1000)
-}, 60_000)
+})
 
 test('a page that a stranger wrote runs no script at this address', async () => {
   const script = '<script>document.title = "ran"; parent.postMessage("ran", "*")</script>'

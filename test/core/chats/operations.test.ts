@@ -92,7 +92,9 @@ test('Direct to media stays out of the conversation', async () => {
   await using bench = await start()
   const { id, messages } = await chatWith(bench, 'One')
   const direct = { id: 'm_direct', role: 'user' as const, text: 'A cat', attachments: [], createdAt: 1 }
-  bench.app.store.getChat(id)!.messages.push({ ...direct, source: 'media-direct' })
+  const chat = bench.app.store.getChat(id)!
+  chat.messages.push({ ...direct, source: 'media-direct' })
+  bench.app.store.saveChat(chat)
   for (const operation of ['regenerate', 'edit', 'fork'])
     await expect(bench.post(`/api/chats/${id}/${operation}`, { msgId: direct.id })).rejects.toThrow(
       'That came from Direct to media',

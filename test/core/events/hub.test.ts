@@ -113,7 +113,7 @@ describe('a stream', () => {
     for (let i = 0; i < 24; i++) hub.emit('toast', { text })
     expect(frozen.response.writableLength).toBeGreaterThan(8 * 1024 * 1024)
     const reading = await connect()
-    await expect.poll(() => hub.clients.size, { timeout: 5000 }).toBe(1)
+    await expect.poll(() => hub.clients.size).toBe(1)
     expect(frozen.response.writableLength).toBe(0)
     expect(reading.response.destroyed).toBe(false)
     await expect.poll(() => reading.text).toContain(': ping\n\n')

@@ -133,7 +133,7 @@ test('how long the next attempt waits', async () => {
   await using it = await modelApp()
   for (const [retryAfter, least, most] of [
     ['300', 120_000, 120_000],
-    ['Wed, 21 Oct 2026 07:28:00 GMT', 1400, 2600],
+    ['Wed, 21 Oct 2015 07:28:00 GMT', 1400, 2600],
     [undefined, 1400, 2600],
   ] as const) {
     it.model.reply({ status: 503, retryAfter })

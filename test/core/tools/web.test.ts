@@ -114,7 +114,7 @@ test('hostile replies end in a cut result or a sentence, while another chat stre
   })
   expect(longest).toBeLessThan(3000)
   expect((await streaming).status).toBe('done')
-}, 60_000)
+})
 
 test('no tool reaches the program itself, but for the preview of a site', async () => {
   const own = `${bench.url}/api/state?t=${bench.token}`

@@ -60,7 +60,7 @@ test('a chat reads a page that scripts draw, and is printed', async () => {
   expect(reply.headers.get('content-type')).toBe('application/pdf')
   const { text } = await extractText(await getDocumentProxy(await reply.bytes()), { mergePages: true })
   expect(text).toMatch(/What does tea cost\?.*Three pounds \[1\]\.\s\[1\] Shop — http/s)
-}, 40_000)
+})
 
 test("an organisation's page leads to nothing private, whatever it tries", async () => {
   const acme = createTenantApp(bench.app, { id: 'acme' })
@@ -81,4 +81,4 @@ test("an organisation's page leads to nothing private, whatever it tries", async
   expect(secret).not.toHaveBeenCalled()
   vi.restoreAllMocks()
   await acme.shutdown()
-}, 40_000)
+})

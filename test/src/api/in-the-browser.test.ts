@@ -3,15 +3,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { build } from 'vite'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { fakeTool } from '../../core/chats/fake-tool.ts'
 import { type Bench, type StartOptions, start } from '../../start.ts'
 import type { parts as PageParts } from './page/page.ts'
 
 declare const parts: typeof PageParts
-
-/** Where many tests run at once, a browser takes its time. */
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
 
 let distDir: string
 

@@ -40,5 +40,5 @@ test('every chat keeps its own text over a reload; a private one leaves none', a
   await bench.delete(`/api/chats/${b.id}`)
   await page.until(({ drafts }) => !drafts[b.id])
   const left = { elsewhere: 'typed there', new: 'for nobody yet' }
-  await vi.waitFor(() => expect(read(storage)).toEqual(left), { timeout: 20_000 })
+  await vi.waitFor(() => expect(read(storage)).toEqual(left))
 })

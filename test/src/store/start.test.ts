@@ -30,7 +30,7 @@ test('after a break everything is current again', async () => {
   bench.model.reply('Here.')
   await bench.ask(kept.id, 'Hello?')
   const attempts = () => page.requests.filter(({ url }) => url === '/api/events').map(({ at }) => at - cutAt)
-  await vi.waitUntil(() => attempts().length > 1, { timeout: 10_000 })
+  await vi.waitUntil(() => attempts().length > 1)
   page.mend()
   await page.until(({ connection }) => connection === 'open')
   await page.until(({ chats }) => chats[0].title === 'Renamed')

@@ -1,18 +1,17 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import type { Chat } from '../../../common/chats.ts'
+import { lastUserText } from '../../fakes/model-server.ts'
+import { dictate } from '../../fakes/model-stream.ts'
 import { type Bench, start } from '../../start.ts'
-import { builtWindow } from '../window.ts'
+import { openWindow } from '../window.ts'
 
-const open = builtWindow()
-
-const PATIENCE = 30_000
 /** Components around one message. */
 const HANDFUL = 60
 
 const named = (name: string) => `[aria-label="${name}"]`
-const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`, { timeout: PATIENCE })
-const until = <T>(fits: () => T) => vi.waitUntil(fits, { timeout: PATIENCE, interval: 10 })
+const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`)
+const until = <T>(fits: () => T) => vi.waitUntil(fits)
 const typed = (page: Page) => page.$eval('#composer:focus', (box) => (box as HTMLTextAreaElement).value)
 
 async function say(page: Page, text: string): Promise<void> {
@@ -42,7 +41,7 @@ function cutEvents({ app }: Bench) {
 test('ten seconds without events lose nothing typed or open, not even a private chat', async () => {
   await using bench = await start()
   const { id } = await bench.post('/api/chats')
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await page.locator(named('Private chat')).click()
   await see(page, 'Private mode')
   bench.model.reply('Only you and me.', 'Still the two of us.')
@@ -69,32 +68,34 @@ test('ten seconds without events lose nothing typed or open, not even a private 
 
 test('switching between two streaming chats shows each to the letter', async () => {
   await using bench = await start()
-  const page = await open(bench)
-  const texts = ['first', 'second'].map((word) => `${word} word `.repeat(300).trim())
-  bench.model.reply({ text: texts[0], pace: 8 }, { text: texts[1], pace: 8 })
-  const ids: string[] = []
-  for (const title of ['First', 'Second']) {
+  const page = await openWindow(bench)
+  const titles = ['First', 'Second']
+  const texts = titles.map((title) => dictate(Array.from({ length: 30 }, (_, index) => `${title} ${index} `)))
+  bench.model.answer = (call) => texts[lastUserText(call).includes('First') ? 0 : 1]
+  for (const title of titles) {
     const { id }: Chat = await bench.post('/api/chats')
-    ids.push(id)
     await bench.patch(`/api/chats/${id}`, { title })
-    await bench.post(`/api/chats/${id}/send`, { text: 'Go on' })
+    await bench.post(`/api/chats/${id}/send`, { text: `${title}, please` })
   }
 
-  const shown = () => page.evaluate(() => document.querySelector('article .md')?.textContent ?? '')
-  const show = async (turn: number) => {
-    await page.locator(named(`Open chat ${turn % 2 ? 'Second' : 'First'}`)).click()
-    await until(async () => (await shown()).startsWith(turn % 2 ? 'second' : 'first'))
+  const shows = (text: string) =>
+    page.waitForFunction(
+      (text) => document.querySelector('article .md')?.textContent === text,
+      {},
+      text.trim(),
+    )
+  for (let turn = 0; turn < 8; turn++) {
+    const shown = turn % 2
+    // Both go on: one while its chat opens, the other while nobody looks.
+    const said = texts.map((text) => text.next())
+    await page.locator(named(`Open chat ${titles[shown]}`)).click()
+    await shows(said[shown])
+    await shows(texts[shown].next())
   }
-  let turns = 0
-  for (; ids.every((id) => bench.app.chats.isBusy(id)); turns++) {
-    await show(turns)
-    const text = await shown()
-    expect(texts[turns % 2].startsWith(text), `turn ${turns}: ${text}`).toBe(true)
-  }
-  expect(turns).toBeGreaterThan(2)
-  for (const turn of [turns, turns + 1]) {
-    await show(turn)
-    await until(async () => (await shown()) === texts[turn % 2])
+  for (const [index, text] of texts.entries()) {
+    const whole = text.rest()
+    await page.locator(named(`Open chat ${titles[index]}`)).click()
+    await shows(whole)
   }
 })
 
@@ -132,19 +133,22 @@ test('with two thousand chats in the list, a streamed word redraws a handful of 
   await using bench = await start()
   const { store } = bench.app
   for (let n = 0; n < 2000; n++) store.saveChat(store.createChat(store.settings.chatModel))
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await page.evaluateOnNewDocument(countDrawn)
   await page.reload()
   await page.waitForFunction(() => document.querySelectorAll('.chat-row').length === 2000)
-  bench.model.reply({ text: 'word '.repeat(20_000), pace: 20 })
+  const words = dictate(Array.from({ length: 1000 }, (_, index) => `word${index} `))
+  bench.model.reply({ text: words.text })
   await say(page, 'Go on')
-  await page.waitForSelector('article .md')
 
-  const passes = () => page.evaluate(() => (window as unknown as { passes: number[] }).passes)
-  const latest = async () => (await passes()).slice(-30)
+  const passes = () => page.evaluate(() => (window as unknown as { passes: number[] }).passes.splice(0))
   expect(Math.max(...(await passes()))).toBeGreaterThan(2000)
+  const drawnForOneWord = async () => {
+    await passes()
+    await see(page, words.next().trim().split(' ').at(-1)!)
+    return Math.max(...(await passes()))
+  }
   // The list changes once more while the answer begins.
-  await until(async () => Math.max(...(await latest())) < HANDFUL)
-  expect(Math.max(...(await latest()))).toBeGreaterThan(0)
-  await bench.post(`/api/chats/${(await bench.get('/api/state')).busy[0]}/stop`)
+  await until(async () => (await drawnForOneWord()) < HANDFUL)
+  expect(await drawnForOneWord()).toBeGreaterThan(0)
 })

@@ -1,15 +1,10 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { fakeTool } from '../../../core/chats/fake-tool.ts'
 import { start } from '../../../start.ts'
-import { builtWindow } from '../../window.ts'
-
-const open = builtWindow()
-
-/** A whole journey in the browser. */
-vi.setConfig({ testTimeout: 60_000 })
+import { openWindow } from '../../window.ts'
 
 const press = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"])`).click()
 
@@ -19,12 +14,13 @@ async function ask(page: Page, text: string): Promise<void> {
   await page.keyboard.press('Enter')
 }
 
-/** Waits until the newest run of steps reads like this. */
-const reads = (page: Page, text: string) =>
+/** Waits until the newest run of steps reads like this, which is a text or a pattern. */
+const reads = (page: Page, words: string) =>
   page.waitForFunction(
-    (text) => [...document.querySelectorAll('.activity-line > p')].at(-1)?.textContent?.includes(text),
-    { timeout: 10_000 },
-    text,
+    (words) =>
+      new RegExp(words).test([...document.querySelectorAll('.activity-line > p')].at(-1)?.textContent ?? ''),
+    {},
+    words,
   )
 
 const textOf = (page: Page, selector: string) =>
@@ -34,7 +30,7 @@ test('a step asks inside its reply; only what was done counts as done', async ()
   await using bench = await start()
   const path = join(bench.dir, 'notes.txt')
   const save = { tools: [{ name: 'write_file', args: { path, content: 'Buy bread' } }] }
-  const page = await open(bench)
+  const page = await openWindow(bench)
 
   bench.model.reply(save, 'As you wish.')
   await ask(page, 'Note: buy bread')
@@ -60,6 +56,7 @@ test('a step asks inside its reply; only what was done counts as done', async ()
 
 test('thoughts fold, a running step says how long it has taken', async () => {
   const held = Promise.withResolvers<void>()
+  const thought = Promise.withResolvers<void>()
   const slow = fakeTool('web_search', {
     async run(_args, { progress }) {
       progress('page 2')
@@ -68,15 +65,16 @@ test('thoughts fold, a running step says how long it has taken', async () => {
     },
   })
   await using bench = await start({ tools: [slow] })
-  const page = await open(bench)
+  const page = await openWindow(bench)
   bench.model.reply(
     { reasoning: 'Where do tides come from?', tools: [{ name: 'web_search', args: { query: 'tides' } }] },
-    { reasoning: ['The moon', ' it is.'], pace: 600, text: 'The moon.' },
+    { reasoning: ['The moon', thought.promise, ' it is.'], text: 'The moon.' },
   )
   await ask(page, 'Tides?')
-  await reads(page, 'Searching the web for “tides”… page 2 1s')
+  await reads(page, 'Searching the web for “tides”… page 2 [1-9]\\d*s')
   held.resolve()
   await reads(page, 'Thinking…')
+  thought.resolve()
   await reads(page, 'Searched the web')
   expect(await textOf(page, '.activity')).not.toContain('moon')
   await press(page, 'Show steps (1)')
@@ -94,7 +92,7 @@ test('a failed step explains itself, runs again once per press, and stays dismis
     },
   })
   await using bench = await start({ tools: [flaky] })
-  const page = await open(bench)
+  const page = await openWindow(bench)
   bench.model.reply({ tools: [{ name: 'read_tides' }] }, 'Sorry.')
   await ask(page, 'Tides?')
   await reads(page, "1 step didn't work")
@@ -103,7 +101,7 @@ test('a failed step explains itself, runs again once per press, and stays dismis
     "Using read tides didn't work — The service timed out details",
   )
   expect(await textOf(page, '.recovery')).toContain('Worth trying again in')
-  const outcome = (text: string) => page.waitForSelector(`.recovery ::-p-text(${text})`, { timeout: 10_000 })
+  const outcome = (text: string) => page.waitForSelector(`.recovery ::-p-text(${text})`)
   await press(page, 'Retry this step')
   await outcome('The service timed out')
   await press(page, 'Retry this step')
@@ -119,7 +117,7 @@ test('a failed step explains itself, runs again once per press, and stays dismis
 
 test('another model takes over a failed answer', async () => {
   await using bench = await start()
-  const page = await open(bench)
+  const page = await openWindow(bench)
   bench.model.answer = ({ body }) =>
     body.model === 'fake/small-free'
       ? 'Here I am.'

@@ -2,17 +2,16 @@ import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import type { Chat } from '../../../../common/chats.ts'
 import { lastUserText } from '../../../fakes/model-server.ts'
+import { dictate } from '../../../fakes/model-stream.ts'
 import { type Bench, start } from '../../../start.ts'
-import { builtWindow } from '../../window.ts'
-
-const openWindow = builtWindow()
+import { openWindow } from '../../window.ts'
 
 const named = (name: string) => `[aria-label="${name}"]`
 const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`)
 const gone = (page: Page, selector: string) => page.waitForSelector(selector, { hidden: true })
 const press = (page: Page, name: string) => page.locator(named(name)).click()
 const pressText = (page: Page, text: string) => page.locator(`button::-p-text(${text})`).click()
-const until = <T>(fits: () => T) => vi.waitUntil(fits, { timeout: 8000, interval: 10 })
+const until = <T>(fits: () => T) => vi.waitUntil(fits)
 const articles = (page: Page) =>
   page.$$eval('article', (all) => all.map((article) => article.getAttribute('aria-label')))
 
@@ -60,53 +59,68 @@ test('a long chat opens at its end, and a streamed word redraws one message', as
   expect(await distance(page)).toBeLessThan(80)
   expect(await page.$$eval('article strong', (all) => all.length)).toBeLessThan(20)
 
-  bench.model.reply({ text: 'word '.repeat(5000), pace: 20 })
+  const words = dictate(Array.from({ length: 1000 }, (_, index) => `word${index} `))
+  bench.model.reply({ text: words.text })
   await say(page, 'Go on')
-  await page.waitForSelector('article[aria-posinset="402"] .md')
-  const changed = await page.evaluate(async () => {
+  const changes = await page.evaluateHandle(() => {
     const places = new Set<string | undefined>()
-    const watch = new MutationObserver((changes) => {
-      for (const { target } of changes) {
+    const note = (records: MutationRecord[]) => {
+      for (const { target } of records) {
         const element = target instanceof Element ? target : target.parentElement
         places.add(element?.closest('article')?.ariaPosInSet ?? element?.className)
       }
-    })
-    watch.observe(document.querySelector('#messages')!, {
+    }
+    new MutationObserver(note).observe(document.querySelector('#messages')!, {
       subtree: true,
       childList: true,
       characterData: true,
       attributes: true,
     })
-    await new Promise((done) => setTimeout(done, 500))
-    return [...places]
+    return places
   })
-  await bench.post(`/api/chats/${chat.id}/stop`)
-  expect(changed).toEqual(['402'])
+  const changedByOneWord = async () => {
+    await changes.evaluate((places) => places.clear())
+    const text = words.next().trim()
+    await page.waitForFunction(
+      (text) => document.querySelector('[aria-posinset="402"] .md')?.textContent === text,
+      {},
+      text,
+    )
+    return changes.evaluate((places) => [...places])
+  }
+  // What comes into view at the start is drawn beside the first words.
+  await expect.poll(changedByOneWord).toEqual(['402'])
 })
 
 test('the view follows an answer until the person scrolls up, and again from the end', async () => {
   await using bench = await start()
   const page = await open(bench, await longChat(bench, 20))
   const later = Promise.withResolvers<void>()
-  bench.model.reply(
-    { text: 'Line after line of a slow answer. '.repeat(150), pace: 2 },
-    { text: 'Later.', wait: later.promise },
-  )
+  const parts = dictate([1, 2, 3].map((part) => `Part ${part} of a slow answer. `.repeat(50)))
+  bench.model.reply({ text: parts.text }, { text: 'Later.', wait: later.promise })
   await say(page, 'Tell me')
-  const first = await page.waitForSelector('article[aria-posinset="22"] .md')
-  const grown = async (least: number) => {
-    await until(async () => (await first!.evaluate((text) => text.clientHeight)) > least)
+  for (const end of ['1', '2']) {
+    parts.next()
+    await page.waitForSelector(`article[aria-posinset="22"] .md ::-p-text(Part ${end})`)
+    await until(async () => (await distance(page)) < 2)
   }
-  await grown(300)
-  await until(async () => (await distance(page)) < 80)
 
+  const atRest = await page.evaluateHandle(() => {
+    const messages = document.querySelector('#messages')!
+    return { scrolled: new Promise((done) => messages.addEventListener('scrollend', done, { once: true })) }
+  })
   await page.hover('#messages')
   await page.mouse.wheel({ deltaY: -300 })
   await page.waitForSelector(named('Scroll to bottom'))
+  await atRest.evaluate(({ scrolled }) => scrolled.then(() => {}))
   const top = () => page.$eval('#messages', ({ scrollTop }) => scrollTop)
-  await bench.event('msg.done')
   const before = await top()
-  expect(await distance(page)).toBeGreaterThan(200)
+  parts.next()
+  await see(page, 'Part 3')
+  await bench.event('msg.done')
+  expect(await distance(page)).toBeGreaterThan(300)
+  // Half a pixel is rounded now and then.
+  expect(Math.abs((await top()) - before)).toBeLessThan(2)
 
   // Whoever sends something wants to see it.
   await say(page, 'And then?')

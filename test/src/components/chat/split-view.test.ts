@@ -1,13 +1,11 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { type Bench, start } from '../../../start.ts'
-import { builtWindow } from '../../window.ts'
-
-const openWindow = builtWindow()
+import { openWindow } from '../../window.ts'
 
 const named = (name: string) => `[aria-label="${name}"]`
 const press = (page: Page, name: string) => page.locator(named(name)).click()
-const until = <T>(fits: () => T) => vi.waitUntil(fits, { timeout: 8000, interval: 10 })
+const until = <T>(fits: () => T) => vi.waitUntil(fits)
 
 async function openTwo(bench: Bench): Promise<{ page: Page; ids: string[] }> {
   const ids = [(await bench.post('/api/chats')).id, (await bench.post('/api/chats')).id]

@@ -4,13 +4,11 @@ import type { Chat } from '../../../../common/chats.ts'
 import { lastUserText } from '../../../fakes/model-server.ts'
 import { pdfFile, wordFile } from '../../../fakes/office-files.ts'
 import { type Bench, start } from '../../../start.ts'
-import { builtWindow } from '../../window.ts'
-
-const open = builtWindow()
+import { openWindow } from '../../window.ts'
 
 const typed = (page: Page) => page.$eval('#composer', (box) => (box as HTMLTextAreaElement).value)
 const press = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click()
-const until = (fits: () => unknown) => vi.waitUntil(fits, { timeout: 20_000, interval: 10 })
+const until = (fits: () => unknown) => vi.waitUntil(fits)
 
 async function newestChat(bench: Bench): Promise<Chat> {
   const { chats } = await bench.get('/api/state')
@@ -47,7 +45,7 @@ async function bring(page: Page, how: 'paste' | 'drop', files: BroughtFile[]): P
 
 test('writes, sends, queues and stops, with the keys and with the mouse', async () => {
   await using bench = await start()
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await page.keyboard.type('First line')
   await page.keyboard.down('Shift')
   await page.keyboard.press('Enter')
@@ -79,7 +77,7 @@ test('writes, sends, queues and stops, with the keys and with the mouse', async 
 
 test('pictures, PDF and Word files reach the model in the form that it reads', async () => {
   await using bench = await start()
-  const page = await open(bench)
+  const page = await openWindow(bench)
   const picture = Buffer.from(
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
     'base64',
@@ -102,7 +100,7 @@ test('pictures, PDF and Word files reach the model in the form that it reads', a
 
 test('a message whose reply was lost comes back to its own chat, and arrives once', async () => {
   await using bench = await start()
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await page.keyboard.type('Hello')
   await page.keyboard.press('Enter')
   await bench.event('msg.done')
@@ -136,7 +134,7 @@ test('a message whose reply was lost comes back to its own chat, and arrives onc
 
 test('a text that was not sent goes on after a reload', async () => {
   await using bench = await start()
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await page.keyboard.type('Half a thought')
   await page.reload()
   await page.waitForSelector('#composer:focus')
@@ -148,7 +146,7 @@ test('files wait in their own chat while another one is looked at', async () => 
   await using bench = await start()
   const { id } = await bench.post('/api/chats')
   await bench.patch(`/api/chats/${id}`, { title: 'Elsewhere' })
-  const page = await open(bench)
+  const page = await openWindow(bench)
   const chip = '::-p-aria([name="Remove note.txt"])'
   await bring(page, 'paste', [{ name: 'note.txt', type: 'text/plain', content: Buffer.from('A note') }])
   await page.waitForSelector(chip)
@@ -160,7 +158,7 @@ test('files wait in their own chat while another one is looked at', async () => 
 
 test('offline a message waits in the outbox; a private one never does', async () => {
   await using bench = await start()
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await bench.post('/api/outbox/online', { online: false })
   await page.waitForFunction(() => document.body.textContent!.includes('Offline'))
   await page.keyboard.type('Later')

@@ -1,15 +1,13 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { start } from '../../../start.ts'
-import { builtWindow } from '../../window.ts'
-
-const open = builtWindow()
+import { openWindow } from '../../window.ts'
 
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
 
 test('a model is found and chosen with the keys alone; Escape closes only the list', async () => {
   await using bench = await start()
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await page.focus('[aria-label="Chat model: Crouton Alpha. Change model"]')
   await page.keyboard.press('Enter')
   await page.waitForSelector('[aria-label="Search models"]:focus')

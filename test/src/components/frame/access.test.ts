@@ -2,9 +2,7 @@ import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
-import { builtWindow } from '../../window.ts'
-
-const open = builtWindow()
+import { openWindow } from '../../window.ts'
 
 const named = (name: string) => `[aria-label="${name}"]`
 const focused = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
@@ -25,7 +23,7 @@ const eggs = 3 // for two
 
 See $a \\neq 0$.`
 
-test('every screen can be heard and read: names, ids, contrast', { timeout: 120_000 }, async () => {
+test('every screen can be heard and read: names, ids, contrast', async () => {
   await using bench = await start()
   const chat = await bench.post('/api/chats')
   bench.model.reply(ANSWER, { status: 400, message: 'No such parameter' })
@@ -33,7 +31,7 @@ test('every screen can be heard and read: names, ids, contrast', { timeout: 120_
   await bench.ask(chat.id, 'And now?')
   await bench.put('/api/settings', { split: { chatIds: [chat.id], ratio: 0.5, focused: 0 } })
   void bench.app.approvals.request({ tool: 'write_note', risk: 'write', args: { text: 'Eggs' } })
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await page.waitForSelector('.table-scroll thead button')
 
   const palette = named('Open command palette (Ctrl K)')
@@ -65,7 +63,7 @@ test('with the keyboard alone: the focus goes on from what is gone', async () =>
     const { id } = await bench.post('/api/chats')
     await bench.patch(`/api/chats/${id}`, { title })
   }
-  const page = await open(bench)
+  const page = await openWindow(bench)
   const until = (name: string) => expect.poll(() => focused(page)).toBe(name)
 
   await page.focus(named('Open chat Trip'))
@@ -110,7 +108,7 @@ const sum = 1 // الجمع
 Good luck.`)
   await bench.ask(chat.id, 'سؤال')
   await bench.put('/api/settings', { split: { chatIds: [chat.id], ratio: 0.5, focused: 0 } })
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await page.waitForSelector('.table-scroll thead button')
   const directions = await page.$$eval('.md :is(p, .katex, table, pre)', (all) =>
     all.map((element) => `${element.localName} ${getComputedStyle(element).direction}`),

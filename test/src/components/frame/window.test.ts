@@ -3,9 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { RiskName } from '../../../../common/tools.ts'
 import { RESTARTED } from '../../../../src/constants.ts'
 import { type Bench, start } from '../../../start.ts'
-import { builtWindow } from '../../window.ts'
-
-const open = builtWindow()
+import { openWindow } from '../../window.ts'
 
 const named = (name: string) => `[aria-label="${name}"]`
 const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`)
@@ -23,13 +21,11 @@ async function press(page: Page, combo: string): Promise<void> {
 const ask = ({ app }: Bench, tool: string, risk: RiskName = 'write') =>
   app.approvals.request({ tool, risk, args: { tool } })
 
-test('questions are answered by mouse and keyboard, and vanish in every window', {
-  timeout: 40_000,
-}, async () => {
+test('questions are answered by mouse and keyboard, and vanish in every window', async () => {
   await using bench = await start()
   const early = ask(bench, 'write_note')
-  const page = await open(bench)
-  const other = await open(bench)
+  const page = await openWindow(bench)
+  const other = await openWindow(bench)
 
   const rest = [ask(bench, 'send_form', 'submit'), ...['a', 'b', 'c'].map((tool) => ask(bench, tool))]
   await see(page, 'Approve all 4')
@@ -60,7 +56,7 @@ test('the palette finds, runs and remembers; it gives the focus back', async () 
   await using bench = await start()
   const { id } = await bench.post('/api/chats')
   await bench.patch(`/api/chats/${id}`, { title: 'Heat pump quotes' })
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await press(page, 'Control+k')
   await page.waitForSelector('[role=combobox]:focus')
   await page.keyboard.type('pump')
@@ -85,7 +81,7 @@ test('the palette finds, runs and remembers; it gives the focus back', async () 
 
 test('keys follow the settings at once and leave typing alone', async () => {
   await using bench = await start()
-  const page = await open(bench)
+  const page = await openWindow(bench)
   const toolsOn = () => bench.app.store.settings.toolsEnabled
   await press(page, 'Control+Shift+T')
   await page.keyboard.type('?')
@@ -128,7 +124,7 @@ test('keys follow the settings at once and leave typing alone', async () => {
 
 test('after a break of the connection everything is current', async () => {
   await using bench = await start()
-  const page = await open(bench)
+  const page = await openWindow(bench)
   const { events } = bench.app
   const { handle } = bench.app
   bench.app.handle = async (req) => void req.socket.destroy()
@@ -150,7 +146,7 @@ test('after a break of the connection everything is current', async () => {
 
 test('language, direction and looks change in every open window', async () => {
   await using bench = await start()
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await bench.put('/api/settings', {
     language: 'ar',
     fontScale: 1.25,

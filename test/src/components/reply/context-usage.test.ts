@@ -2,9 +2,7 @@ import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import type { ChatMessage } from '../../../../common/messages.ts'
 import { start } from '../../../start.ts'
-import { builtWindow } from '../../window.ts'
-
-const openWindow = builtWindow()
+import { openWindow } from '../../window.ts'
 
 const BAR = '[aria-label="Context usage"]'
 const see = (page: Page, text: string) => page.waitForSelector(`${BAR} ::-p-text(${text})`)

@@ -3,9 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { CitationSource } from '../../../../common/citations.ts'
 import type { AssistantMessage } from '../../../../common/messages.ts'
 import { type Bench, start } from '../../../start.ts'
-import { builtWindow } from '../../window.ts'
-
-const openWindow = builtWindow()
+import { openWindow } from '../../window.ts'
 
 const named = (name: string) => `[aria-label="${name}"]`
 const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`)
@@ -85,7 +83,7 @@ test('a table is edited, sorted, filtered and exported, and is still so after a 
     sortCol: 1,
     sortDir: 'desc',
   }
-  await vi.waitFor(async () => expect(Object.values((await saved()) ?? {})).toEqual([state]), 5000)
+  await vi.waitFor(async () => expect(Object.values((await saved()) ?? {})).toEqual([state]))
   await reload()
   await see(page, '3 rows')
   expect(await cells(page)).toEqual(changed)
@@ -110,14 +108,19 @@ test('200 rows of a long table show, and are exported', async () => {
 
 test('a checklist keeps its ticks', async () => {
   await using bench = await start()
-  const { page, reload } = await open(bench, '- [x] Order *it*\n- [ ] Copy it\n\n  soon\n- [ ] Label it')
+  const { page, saved, reload } = await open(
+    bench,
+    '- [x] Order *it*\n- [ ] Copy it\n\n  soon\n- [ ] Label it',
+  )
   const ticks = () => page.$$eval('.md input', (all) => all.map((one) => one.checked))
   await see(page, '1/3 done')
   await press(page, 'Task: Copy it soon')
   await see(page, '2/3 done')
   await page.locator('.md label::-p-text(Order)').click()
   await see(page, '1/3 done')
-  await new Promise((saved) => setTimeout(saved, 800))
+  await vi.waitFor(async () =>
+    expect(Object.values((await saved()) ?? {})).toMatchObject([{ checkedRows: [false, true, false] }]),
+  )
   await reload()
   await see(page, '1/3 done')
   expect(await ticks()).toEqual([false, true, false])
@@ -211,11 +214,13 @@ test('while a reply streams its pieces stand still; then they can be used, and n
         })
     })
   const text = `${DRIVES}\n\n- [ ] task\n- [x] other\n\n${'```'}\nconst a = "b"\n${'```'}\n\nSum`
-  bench.model.reply({ text: [text, ...Array(30).fill('.')], pace: 100 })
+  const looked = Promise.withResolvers<void>()
+  bench.model.reply({ text: [text, looked.promise, ' it up.'] })
   await bench.post(`/api/chats/${id}/send`, { text: 'Go on' })
   await page.waitForSelector('.caret .hljs-string')
   const before = await places()
   expect(await page.$$('.caret :is(td button, input:enabled)')).toEqual([])
+  looked.resolve()
   await see(page, '3 rows')
   await see(page, '1/2 done')
   expect(await places()).toEqual(before)

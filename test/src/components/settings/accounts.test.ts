@@ -10,9 +10,7 @@ import { playRouter } from '../../../fakes/model-router.ts'
 import { startModelServer } from '../../../fakes/model-server.ts'
 import { fakeProgram } from '../../../fakes/program.ts'
 import { Bench, freshFolder } from '../../../start.ts'
-import { builtWindow } from '../../window.ts'
-
-const open = builtWindow()
+import { openWindow } from '../../window.ts'
 
 /** The first start on a PC with a keyring: no account, and no local server that answers. */
 async function firstStart(): Promise<Bench> {
@@ -54,7 +52,7 @@ test('a newcomer with a key comes from the empty chat to an answer, and the key 
     sendJson(res, 401, { error: { message: `No such key: ${authorization?.slice(7)}` } })
   })
 
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await press(page, 'Connect an account')
   await page.locator('::-p-text(Or paste a key)').click()
   await saveKey(page, 'OpenRouter API key', '“sk-or-v1-quoted-0123456789”')
@@ -80,11 +78,11 @@ test('a newcomer with a key comes from the empty chat to an answer, and the key 
   expect(everything).not.toMatch(/sk-or-v1-(right|wrong)/)
   await bench.launch()
   expect(bench.app.store.getSecret('openrouterKey')).toBe(router.key)
-}, 60_000)
+})
 
 test('a newcomer with a local server needs nothing but its address, also for the next chats', async () => {
   await using bench = await firstStart()
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await press(page, 'Use a model on this PC')
   await page.waitForSelector('[aria-label="Own URL"]:focus')
   await page.keyboard.type(bench.model.url)
@@ -97,12 +95,12 @@ test('a newcomer with a local server needs nothing but its address, also for the
   await shown(page, 'You said: Hello')
   expect(bench.model.calls.at(-1)!.headers.authorization).toBeUndefined()
   expect(bench.app.store.settings.chatModel).toMatchObject({ provider: 'local', server: 'own' })
-}, 60_000)
+})
 
 test('signing in brings a key; a router out of reach says nothing against it', async () => {
   await using bench = await firstStart()
   const router = playRouter(bench.model)
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await press(page, 'Connect an account')
   await press(page, 'Sign in with OpenRouter')
   await shown(page, 'Your browser opened OpenRouter.')
@@ -123,7 +121,7 @@ test('signing in brings a key; a router out of reach says nothing against it', a
   await press(page, 'Refresh status')
   await shown(page, 'OpenRouter cannot be reached right now')
   expect(bench.app.store.getSecret('openrouterKey')).toBe(router.key)
-}, 60_000)
+})
 
 /** Waits, after it has shown its code, until somebody has entered it. */
 const CLIENT = `
@@ -145,7 +143,7 @@ test('the code host shows its one-time code until it is entered, and a refused t
     if (headers.authorization === 'Bearer client-token') return { login: 'ada' }
     sendJson(res, 401, { message: 'Bad credentials' })
   })
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await press(page, 'Connect an account')
   await press(page, 'Connect GitHub')
   await shown(page, 'AB12-CD34')
@@ -156,4 +154,4 @@ test('the code host shows its one-time code until it is entered, and a refused t
   await page.locator('::-p-text(Or use a personal access token)').click()
   await saveKey(page, 'GitHub token', 'github_pat_wrong')
   await shown(page, 'GitHub does not accept the saved token (Bad credentials).')
-}, 60_000)
+})

@@ -2,12 +2,10 @@ import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { startModelServer } from '../../../fakes/model-server.ts'
 import { type Bench, start } from '../../../start.ts'
-import { builtWindow } from '../../window.ts'
-
-const open = builtWindow()
+import { openWindow } from '../../window.ts'
 
 async function openSettings(bench: Bench): Promise<Page> {
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await page.click('[aria-label="Settings"]')
   await page.locator('::-p-aria([name="Models"][role="button"])').click()
   await page.waitForSelector('.local-server')
@@ -65,7 +63,7 @@ test('numbers are stored as they are meant, and a cleared field waits for what i
     expect(await page.$eval(`[aria-label="${label}"]`, (field) => (field as HTMLInputElement).value)).toBe(
       text,
     )
-    await vi.waitFor(() => expect(store.settings).toMatchObject({ [key]: expected }), { timeout: 10_000 })
+    await vi.waitFor(() => expect(store.settings).toMatchObject({ [key]: expected }))
   }
   await page.focus('[aria-label="Max tool steps for chat"]')
   await page.waitForFunction(

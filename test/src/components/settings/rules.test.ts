@@ -4,9 +4,7 @@ import { createTenantApp } from '../../../../core/organisation.ts'
 import { fakeTool } from '../../../core/chats/fake-tool.ts'
 import { openWebDoor, webUser } from '../../../fakes/web-door.ts'
 import { start } from '../../../start.ts'
-import { builtWindow } from '../../window.ts'
-
-const open = builtWindow()
+import { openWindow } from '../../window.ts'
 
 const press = (page: Page, name: string, role = 'button') =>
   page.locator(`::-p-aria([name="${name}"][role="${role}"])`).click()
@@ -24,7 +22,7 @@ test('a rule holds from the next step on', async () => {
   const tools = [fakeTool('run_it', { risk: 'exec', run }), fakeTool('look_up', { risk: 'web', run })]
   await using bench = await start({ tools })
   const { store } = bench.app
-  const page = await open(bench)
+  const page = await openWindow(bench)
   await openApprovals(page)
   const { id } = await bench.post('/api/chats')
   const use = (name: string) => {
@@ -57,11 +55,11 @@ test('a rule holds from the next step on', async () => {
   expect(store.settings.alwaysAllow).toEqual([])
   await page.select('select[aria-label="Run commands approval"]', 'auto')
   await vi.waitFor(() => expect(store.settings.approvalPolicy).toMatchObject({ exec: 'auto', write: 'ask' }))
-}, 60_000)
+})
 
 test('a member of an organisation changes what concerns them, and ends their own full access', async () => {
   await using bench = await start()
-  await (await open(bench)).close()
+  await (await openWindow(bench)).close()
   const acme = createTenantApp(bench.app, { id: 'acme' })
   acme.distDir = bench.app.distDir
   acme.approvals.grantAll('ann@acme.example')
@@ -81,4 +79,4 @@ test('a member of an organisation changes what concerns them, and ends their own
       expect(acme.store.settings.approvalPolicy).toMatchObject({ exec, browser, secret }),
     )
   }
-}, 60_000)
+})
