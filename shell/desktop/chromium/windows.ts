@@ -4,6 +4,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import { Limiter } from '../../../common/limits.ts'
+import { sleep } from '../../../common/time.ts'
 import type { DesktopWindow, WindowOptions } from '../desktop.ts'
 import { AppWindow, EMPTY_PAGE, type OpenedPage } from './app-window.ts'
 import type { EngineOptions } from './engine.ts'
@@ -85,11 +86,26 @@ async function launchApp(connection: Connection, origin: string, url: string): P
   try {
     await standAlone()
   } catch {
-    await connection.send('PWA.install', { manifestId, installUrlOrBundleUrl: `${origin}${EMPTY_PAGE}` })
+    await install(connection, manifestId, `${origin}${EMPTY_PAGE}`)
     removeMenuEntry(manifestId)
     await standAlone()
   }
   await connection.send('PWA.launch', { manifestId, url })
+}
+
+const INSTALL_TRIES = 4
+const INSTALL_PAUSE = 500
+
+/** On a busy machine the engine now and then gives up on reading the page and its icons. */
+async function install(connection: Connection, manifestId: string, page: string): Promise<void> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return void (await connection.send('PWA.install', { manifestId, installUrlOrBundleUrl: page }))
+    } catch (error) {
+      if (tries === INSTALL_TRIES || connection.closed) throw error
+      await sleep(INSTALL_PAUSE)
+    }
+  }
 }
 
 /** The engine puts what it installs into the person's menu, where it would start without the program. */
