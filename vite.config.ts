@@ -5,5 +5,10 @@ import { defineConfig } from 'vite'
 export default defineConfig({
   plugins: [react(), tailwindcss()],
   build: { outDir: 'dist', chunkSizeWarningLimit: 2000 },
-  server: { port: 5173, strictPort: true },
+  server: {
+    port: 5173,
+    strictPort: true,
+    // `npm run dev` keeps its data there: every page of this computer could fetch the launch token.
+    fs: { deny: ['**/.cache/**', '**/.git/**', '.env*', '*.{crt,pem}'] },
+  },
 })

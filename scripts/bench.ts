@@ -2,12 +2,16 @@
  * `npm run bench`: how quick the program is on this machine, beside what it should be. `npm run bench answers`
  * runs one part. Close other work first: the figures are times.
  */
+import { print } from './bench/print.ts'
+
 const parts: Record<string, () => Promise<void>> = {
   answers: async () => (await import('./bench/answers.ts')).benchAnswers(),
   'shared-text': async () => (await import('./bench/shared-text.ts')).benchSharedText(),
   'long-answer': async () => (await import('./bench/long-answer.ts')).benchLongAnswer(),
+  'chat-list': async () => (await import('./bench/chat-list.ts')).benchChatList(),
 }
 
+print('', 'here', 'wanted')
 const wanted = process.argv.slice(2)
 for (const [name, run] of Object.entries(parts)) if (!wanted.length || wanted.includes(name)) await run()
 process.exit()

@@ -1,5 +1,9 @@
 // `npm test`: sets up what is missing, then checks types and style and runs every test.
-import { ownNode, run, say, setUp } from './setup.mjs'
+import { join } from 'node:path'
+import { ownNode, ROOT, run, say, setUp } from './setup.mjs'
+
+// Some of these tools keep one, by themselves in the system's folder for temporary files.
+process.env.NODE_COMPILE_CACHE = join(ROOT, '.cache', 'node')
 
 setUp({ tests: true })
 const node = ownNode()

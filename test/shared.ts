@@ -4,7 +4,7 @@
  * so tests share nothing but the process.
  */
 import { execFile } from 'node:child_process'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { chmod, mkdtemp, rm } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -51,8 +51,11 @@ async function builtInterface(folder: string): Promise<string> {
 
 export default async function setup(project: TestProject) {
   const folder = await mkdtemp(join(tmpdir(), 'brennic-tests-'))
+  // Some tests give up their rights.
+  await chmod(folder, 0o755)
   // The test processes inherit it: even a test that was cut short leaves nothing behind.
   process.env.TMPDIR = folder
+  process.env.LC_ALL = 'C.UTF-8'
   let browser: Promise<Browser> | undefined
   let dist: Promise<string> | undefined
   const door = createServer(async (req, res) => {

@@ -9,7 +9,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Browser, Page } from 'puppeteer-core'
+import type { Browser, Frame, Page } from 'puppeteer-core'
 import { inject, onTestFinished } from 'vitest'
 import type { App } from '../common/app.ts'
 import type { Settings } from '../common/settings.ts'
@@ -20,6 +20,9 @@ import { Client } from './client.ts'
 import { fakeBridge } from './fakes/bridge.ts'
 import { type ModelServer, startModelServer } from './fakes/model-server.ts'
 import { PATIENCE } from './patience.ts'
+
+/** Milliseconds. */
+const LOOK_EVERY = 30
 
 export interface StartOptions {
   /** A data folder that stays; without one the bench makes its own and removes it at the end. */
@@ -118,6 +121,12 @@ export class Bench extends Client {
     const context = await this.#browser.createBrowserContext()
     const page = await context.newPage()
     page.setDefaultTimeout(PATIENCE)
+    // There it is always noon, so that no test runs over midnight, and a network is there.
+    await page.emulateTimezone(`Etc/GMT${signed(new Date().getUTCHours() - 12)}`)
+    await page.evaluateOnNewDocument(() => {
+      Object.defineProperty(Navigator.prototype, 'onLine', { get: () => true })
+    })
+    lookOften(page.mainFrame())
     this.#pages.push(page)
     await page.goto(new URL(path, this.url).href)
     return page
@@ -134,6 +143,15 @@ export class Bench extends Client {
     await this.model.close()
     if (!this.options.dir) await rm(this.dir, { recursive: true, force: true })
   }
+}
+
+const signed = (hours: number) => (hours < 0 ? `${hours}` : `+${hours}`)
+
+/** By itself a wait for a text looks only when the page changes, and then may still see the text from before. */
+function lookOften(frame: Frame): void {
+  const { waitForSelector } = frame
+  frame.waitForSelector = (selector, options) =>
+    waitForSelector.call(frame, selector, { polling: LOOK_EVERY, ...options } as object) as never
 }
 
 /** What the whole test run shares: the address of the browser, or the folder of the built interface. */

@@ -5,7 +5,8 @@ import { pipeline } from 'node:stream/promises'
 import { notFound, StatusError } from '../../common/errors.ts'
 import type { FileReply, RawReply } from './route.ts'
 
-const PLAYED = /^(audio|video)\//
+/** One type alone: of several, a browser takes the last, which may be a page. */
+const PLAYED = /^(audio|video)\/[^,]+$/
 /**
  * A player that has enough keeps its connection open for many seconds, and a browser opens six to one
  * address: six players would shut everything else out. In pieces, each connection is free again at once.

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { App } from '../../common/app.ts'
-import { hasAddressKey, isFileAddress, keyedAddress } from '../system/address-key.ts'
+import { hasAddressKey, hasFileKey, isFileAddress, keyedAddress } from '../system/address-key.ts'
 import { HOST, ownHosts } from '../system/own-address.ts'
 import { createHandler } from './handler.ts'
 import { send, shutIn } from './reply.ts'
@@ -50,16 +50,16 @@ async function answer(app: App, req: IncomingMessage, res: ServerResponse): Prom
 
 function mayEnter(app: App, req: IncomingMessage, url: URL): boolean {
   const token = req.headers['x-brennic-token'] || url.searchParams.get('t')
-  return token === app.token || (req.method === 'GET' && hasAddressKey(url))
+  return token === app.token || (req.method === 'GET' && (hasAddressKey(url) || hasFileKey(url, app.token)))
 }
 
 const FRAMES = new Set<unknown>(['document', 'iframe', 'frame', 'embed', 'object'])
 
-/** A script in a PDF can read the address that shows it: the launch token must not stand there. */
+/** A script in a PDF can read the address that shows it: there stands the key of this one file. */
 const showsFile = (req: IncomingMessage, url: URL) =>
   req.method === 'GET' &&
   isFileAddress(url) &&
-  url.searchParams.has('t') &&
+  !hasAddressKey(url) &&
   FRAMES.has(req.headers['sec-fetch-dest'])
 
 function quit(app: App, res: ServerResponse): void {

@@ -7,7 +7,7 @@ const QUOTE = /^\s*>\s?/
 const BULLET = /^\s*[-*]\s+(.*)$/
 const NUMBER = /^\s*(\d+)\.\s+(.*)$/
 const ROW = /^\|.*\|/
-const RULE = /^[\s:|-]*-[\s:|-]*$/
+const RULE = /^(?=[^-]*-)[\s:|-]+$/
 /** Whatever ends a paragraph. */
 const STARTS = [/^\s*$/, FENCE, HEADING, QUOTE, BULLET, NUMBER, ROW]
 

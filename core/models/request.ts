@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream'
 import { setImmediate } from 'node:timers/promises'
 import type { Agent, Dispatcher } from 'undici'
-import type { CompletionResult, ProviderName } from '../../common/models.ts'
+import type { CompletionResult, ModelRef, ProviderName } from '../../common/models.ts'
 import { isTransientStatus } from '../../common/recovery.ts'
 import { safeJson } from '../../common/text.ts'
 import { readAnswer } from './answer.ts'
@@ -14,6 +14,8 @@ import { normalizeUsage } from './usage.ts'
 /** How long a provider may stay silent, before its answer and within it. A local one may have to load a model. */
 const SILENCE: Record<ProviderName, number> = { openrouter: 300_000, local: 1_800_000, hermes: 1_800_000 }
 const MAX_DETAIL = 600
+/** What is given to a server that wants none is often a word, such as "ollama". */
+const SHORTEST_KEY = 8
 const MAX_RETRY_AFTER = 120_000
 const END_WAIT = 1000
 /** Big texts leave in slices: a connection would otherwise keep an encrypted copy of the whole. */
@@ -24,7 +26,7 @@ export async function requestAnswer(models: Models, options: CompleteOptions): P
   const { ref, signal, callbacks = {} } = options
   const { provider } = ref
   const reply = await post(models, options)
-  if (reply.statusCode < 200 || reply.statusCode > 299) throw await refusal(provider, reply)
+  if (reply.statusCode < 200 || reply.statusCode > 299) throw await refusal(models, ref, reply)
   try {
     const stream = reply.body.iterator({ destroyOnReturn: false })
     const answer = await readAnswer(provider, stream, callbacks, signal)
@@ -132,8 +134,12 @@ function unreachable(models: Models, { ref }: CompleteOptions, error: unknown): 
   return new ModelError(`Could not reach ${ref.provider}: ${message || code}`, { retryable: true })
 }
 
-async function refusal(provider: ProviderName, reply: Dispatcher.ResponseData): Promise<ModelError> {
-  const text = await reply.body.text()
+async function refusal(models: Models, ref: ModelRef, reply: Dispatcher.ResponseData): Promise<ModelError> {
+  const { provider } = ref
+  const key = models.headersFor(provider, ref).Authorization?.replace('Bearer ', '') ?? ''
+  const whole = await reply.body.text()
+  // Some services repeat the key that they refuse, and the failure is kept in the chat.
+  const text = key.length < SHORTEST_KEY ? whole : whole.replaceAll(key, '[redacted]')
   const { error, message, usage } = safeJson(text) ?? {}
   const detail = error?.metadata?.raw ?? error?.message ?? message ?? text
   const seconds = Number(reply.headers['retry-after'])

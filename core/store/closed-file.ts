@@ -1,14 +1,17 @@
-import { basename, isAbsolute, relative, sep } from 'node:path'
+import { isAbsolute, relative, sep } from 'node:path'
 import type { App } from '../../common/app.ts'
 import { realPath } from '../system/real-path.ts'
 
-/** Files that hold the launch token or keys; a writer's temporary file begins with the same name. */
-const CLOSED = /^(session|secrets)\.json/i
+/**
+ * What holds the launch token or keys; a writer's temporary file begins with the same name. The web engine
+ * keeps the addresses that its windows have opened, and the interface's bears the token.
+ */
+const CLOSED = /^((session|secrets)\.json|engine$)/i
 
-/** Whether a file may be closed, by its own name alone; a link tells nothing by its name. */
+/** Whether a file or folder may be closed, by its own name alone; a link tells nothing by its name. */
 export const hasClosedName = (name: string): boolean => CLOSED.test(name)
 
-/** Whether tools must neither read nor change the file, whichever way the path leads to it. */
+/** Whether tools must neither read nor change what lies there, whichever way the path leads to it. */
 export const isClosedFile = (app: App, path: string): Promise<boolean> => isClosedIn(closedFolder(app), path)
 
 /** The folder whose closed files concern this application: the host's, which holds all others. */
@@ -16,11 +19,10 @@ export const closedFolder = (app: App): string => (app.host ?? app).store.dir
 
 /** The same for whoever knows only that folder. */
 export async function isClosedIn(dataDir: string, path: string): Promise<boolean> {
-  const file = await realPath(path)
-  if (!hasClosedName(basename(file))) return false
-  const inside = relative(await realPath(dataDir), file)
+  const inside = relative(await realPath(dataDir), await realPath(path))
+  const names = inside.split(sep)
   // From one drive of Windows to another there is no relative way.
-  return inside.split(sep)[0] !== '..' && !isAbsolute(inside)
+  return names[0] !== '..' && !isAbsolute(inside) && names.some(hasClosedName)
 }
 
 /** Fails, in words for the model, when the file is closed to tools. */

@@ -1,4 +1,4 @@
-import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
+import { createHmac, hash, randomBytes, timingSafeEqual } from 'node:crypto'
 
 const secret = randomBytes(32)
 
@@ -12,6 +12,10 @@ export const addressKey = (path: string) => digest(path).toString('base64url')
 
 const SITE = /^(\/api\/sites\/[\w-]+\/preview)\/([\w-]+)\//
 export const isFileAddress = (url: URL) => /^\/api\/files\/[\w-]+$/.test(url.pathname)
+
+/** By this the interface itself reads stored files, in addresses where the launch token must not stand. */
+export const hasFileKey = (url: URL, token: string) =>
+  isFileAddress(url) && url.searchParams.get('key') === hash('sha256', token)
 
 /** The address of a stored file with its key in place of the launch token. */
 export function keyedAddress(url: URL): URL {

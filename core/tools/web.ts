@@ -5,7 +5,7 @@ import { fetchWeb } from '../web/fetch.ts'
 import { openPage } from '../web/fetch-page.ts'
 import { refuseOwnAddress, request } from '../web/request.ts'
 import { searchWeb } from '../web/search.ts'
-import { isOn, wholeArgument } from './arguments.ts'
+import { beginning, isOn, wholeArgument } from './arguments.ts'
 
 const MAX_HITS = 20
 const USUAL_HITS = 8
@@ -24,6 +24,9 @@ const MINUTE = 60_000
 
 const textOf = (value: unknown) => String(value ?? '')
 const methodOf = ({ method }: ToolArgs) => textOf(method || 'GET').toUpperCase()
+/** Models write JSON as a record, too. */
+const bodyOf = ({ body }: ToolArgs) =>
+  typeof body === 'object' && body ? JSON.stringify(body) : textOf(body)
 const requestLabel = (args: ToolArgs) => `${methodOf(args)} ${textOf(args.url)}`
 
 function addressOf({ url }: ToolArgs): string {
@@ -125,10 +128,10 @@ export const webTools: ToolDefinition[] = [
     },
     label: requestLabel,
     summary: (args) =>
-      args.body ? `${requestLabel(args)}\n\n${textOf(args.body).slice(0, BODY_SHOWN)}` : requestLabel(args),
+      args.body ? `${requestLabel(args)}\n\n${beginning(bodyOf(args), BODY_SHOWN)}` : requestLabel(args),
     async run(args, { app }) {
       const method = methodOf(args)
-      const body = typeof args.body === 'object' && args.body ? JSON.stringify(args.body) : textOf(args.body)
+      const body = bodyOf(args)
       if (body && (method === 'GET' || method === 'HEAD')) {
         throw new Error(`${method} takes no body. Put the values into the address, or use POST.`)
       }

@@ -46,7 +46,8 @@ async function plainFetch(app: App, url: string, init: RequestInit): Promise<Res
   agent ??= new Agent()
   // A redirect may lead to the program too.
   const dispatcher = agent.compose((dispatch) => (options, handler) => {
-    refuseOwnAddress(app, new URL(options.path, options.origin).href)
+    // Resolved against the origin, a path such as "//a" would lead to another host.
+    refuseOwnAddress(app, `${options.origin}${options.path}`)
     return dispatch(options, handler)
   })
   return (await fetch(url, { ...init, dispatcher } as any)) as unknown as Response

@@ -9,6 +9,7 @@ import type { Chat } from '../../common/chats.ts'
 import { config } from '../../core/config.ts'
 import { Store } from '../../core/store/store.ts'
 import { type CoreProcess, startProcess } from '../../test/core-process.ts'
+import { print } from './print.ts'
 
 const SENDS = 30
 const CHUNKS = 20_000
@@ -151,7 +152,3 @@ function readDirectly(address: string, text: string): Promise<string> {
 
 const at = (sorted: number[], share: number) => sorted[Math.floor((sorted.length - 1) * share)]!
 const ms = (value: number) => `${value.toFixed(value < 20 ? 1 : 0)} ms`
-
-export function print(what: string, value: string, wanted: string): void {
-  console.log(`${what.padEnd(44)}${value}  (wanted: ${wanted})`)
-}

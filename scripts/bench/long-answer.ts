@@ -1,88 +1,63 @@
 /** How smoothly the window stays while a long answer streams into it, and how soon a long chat stands in it. */
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import puppeteer, { type Page } from 'puppeteer-core'
-import { build } from 'vite'
+import type { Page } from 'puppeteer-core'
 import type { Chat } from '../../common/chats.ts'
 import type { ChatMessage } from '../../common/messages.ts'
-import { createApp } from '../../core/app.ts'
-import { config } from '../../core/config.ts'
-import { fakeBridge } from '../../test/fakes/bridge.ts'
-import { startModelServer } from '../../test/fakes/model-server.ts'
-import { findChromium } from '../chromium.mjs'
-import { print } from './answers.ts'
+import { print } from './print.ts'
+import { addChat, answer, at, type BenchWindow, openWindow, question } from './window.ts'
 
 const SECTIONS = 112
+const ROWS = 500
 const WORDS_A_SECOND = 600
 /** Milliseconds between two pieces of the answer. */
 const PACE = 40
 const MESSAGES = 900
 const KEY_EVERY = 120
-const ROOT = join(import.meta.dirname, '..', '..')
 
 export async function benchLongAnswer(): Promise<void> {
-  const dir = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
-  const distDir = join(dir, 'interface')
-  await build({ root: ROOT, logLevel: 'error', build: { outDir: distDir } })
-  const model = await startModelServer()
-  config.openrouterApi = model.url
-  const app = await createApp({ dataDir: join(dir, 'data'), bridge: fakeBridge(), distDir, port: 0 })
-  app.store.setSecret('openrouterKey', 'bench')
-  const [long, short] = [newChat('A long chat'), newChat('An answer')]
-  long.messages = Array.from({ length: MESSAGES }, (_, index) => message(index))
-  for (const chat of [long, short]) app.store.saveChat(chat, true)
-  const browser = await puppeteer.launch({
-    executablePath: findChromium(),
-    args: ['--disable-gpu', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
-    defaultViewport: { width: 1440, height: 920 },
+  const messages = Array.from({ length: MESSAGES }, (_, index) => message(index))
+  const chats: Chat[] = []
+  await using window = await openWindow((app) => {
+    chats.push(addChat(app, 'A long chat', messages), addChat(app, 'An answer'), addChat(app, 'A table'))
   })
-  try {
-    const page = await browser.newPage()
-    await page.goto(`${app.baseUrl}/?t=${app.token}`)
-    await page.waitForSelector('#composer')
-    await stream(page, short)
-    await openChat(page, long)
-  } finally {
-    await browser.close()
-    await app.shutdown()
-    await model.close()
-    await rm(dir, { recursive: true, force: true })
-  }
+  const [long, mixed, table] = chats as [Chat, Chat, Chat]
+  await openLong(window.page, long, `Opening a chat of ${MESSAGES} messages, the first one`)
+  await stream(window, mixed, longAnswer(), 'one answer', 58)
+  await stream(window, table, longTable(), `one table of ${ROWS} rows`, 57)
+  await openLong(window.page, long, '  and once more')
+}
 
-  function newChat(title: string): Chat {
-    const chat = app.store.createChat({ provider: 'openrouter', id: 'stealth/crouton-alpha' })
-    chat.title = title
-    return chat
+async function stream(
+  { app, model, page }: BenchWindow,
+  chat: Chat,
+  text: string,
+  name: string,
+  least: number,
+) {
+  const { id, title } = chat
+  await show(page, title)
+  const words = text.match(/\S+\s*/g)!
+  const size = (WORDS_A_SECOND * PACE) / 1000
+  const pieces = Array.from({ length: Math.ceil(words.length / size) }, (_, index) =>
+    words.slice(index * size, (index + 1) * size).join(''),
+  )
+  model.reply({ text: pieces, pace: PACE })
+  await page.focus('#composer')
+  await page.evaluate(watch)
+  const headers = { 'x-brennic-token': app.token, 'content-type': 'application/json' }
+  const body = JSON.stringify({ text: 'Tell me everything.', toolsOn: false })
+  await fetch(`${app.baseUrl}/api/chats/${id}/send`, { method: 'POST', headers, body })
+  const isBusy = () => app.chats.isBusy(id)
+  while (isBusy()) {
+    await page.keyboard.type('a')
+    await new Promise((go) => setTimeout(go, KEY_EVERY))
   }
-
-  async function stream(page: Page, { id, title }: Chat): Promise<void> {
-    await show(page, title)
-    const text = longAnswer()
-    const words = text.match(/\S+\s*/g)!
-    const size = (WORDS_A_SECOND * PACE) / 1000
-    const pieces = Array.from({ length: Math.ceil(words.length / size) }, (_, index) =>
-      words.slice(index * size, (index + 1) * size).join(''),
-    )
-    model.reply({ text: pieces, pace: PACE })
-    await page.focus('#composer')
-    await page.evaluate(watch)
-    const headers = { 'x-brennic-token': app.token, 'content-type': 'application/json' }
-    const body = JSON.stringify({ text: 'Tell me everything.', toolsOn: false })
-    await fetch(`${app.baseUrl}/api/chats/${id}/send`, { method: 'POST', headers, body })
-    const isBusy = () => app.chats.isBusy(id)
-    while (isBusy()) {
-      await page.keyboard.type('a')
-      await new Promise((go) => setTimeout(go, KEY_EVERY))
-    }
-    const { frames, blocked, keys, seconds } = await page.evaluate(() => globalThis.watched())
-    const what = `${Math.round(text.length / 1000)} KB at ${WORDS_A_SECOND} words a second`
-    print(what, `${(frames / seconds).toFixed(1)} frames a second`, 'at least 58')
-    print('  meanwhile the window is blocked for', `${Math.round(blocked)} ms`, 'less than 300 ms')
-    keys.sort((a, b) => a - b)
-    const at = (share: number) => Math.round(keys[Math.floor((keys.length - 1) * share)])
-    print('  from a key to the next frame', `${at(0.5)} ms, 95 of 100 ${at(0.95)} ms`, '16 ms, 33 ms')
-  }
+  const { frames, blocked, keys, seconds } = await page.evaluate(() => globalThis.watched())
+  const what = `${Math.round(text.length / 1000)} KB in ${name}, ${WORDS_A_SECOND} words a second`
+  print(what, `${(frames / seconds).toFixed(1)} frames a second`, `at least ${least}`)
+  print('  meanwhile the window is blocked for', `${Math.round(blocked)} ms`, 'less than 300 ms')
+  keys.sort((a, b) => a - b)
+  const value = `${Math.round(at(keys, 0.5))} ms, 95 of 100 ${Math.round(at(keys, 0.95))} ms`
+  print('  from a key to the next frame', value, '16 ms, 33 ms')
 }
 
 /** Opens a chat from the chat list, as the person does. */
@@ -91,7 +66,7 @@ async function show(page: Page, title: string): Promise<void> {
   await page.waitForFunction((title) => document.querySelector('h1')?.textContent?.includes(title), {}, title)
 }
 
-async function openChat(page: Page, { title }: Chat): Promise<void> {
+async function openLong(page: Page, { title }: Chat, what: string): Promise<void> {
   const button = await page.waitForSelector(`#chat-list button ::-p-text(${title})`)
   const taken = await button!.evaluate(
     (button, count) =>
@@ -107,7 +82,7 @@ async function openChat(page: Page, { title }: Chat): Promise<void> {
       }),
     MESSAGES,
   )
-  print(`Opening a chat of ${MESSAGES} messages`, `${Math.round(taken)} ms`, 'less than 500 ms')
+  print(what, `${Math.round(taken)} ms`, 'less than 500 ms')
 }
 
 interface Watched {
@@ -145,22 +120,23 @@ function watch(): void {
 }
 
 function message(index: number): ChatMessage {
-  const createdAt = Date.now() - (MESSAGES - index) * 60_000
-  if (index % 2 === 0) {
-    const text = `Question ${index}: how does part ${index} of the plan work out?`
-    return { id: `m${index}`, role: 'user', text, attachments: [], createdAt }
-  }
-  return {
-    id: `m${index}`,
-    role: 'assistant',
-    parts: [{ type: 'text', text: section(index) }],
-    model: { provider: 'openrouter', id: 'stealth/crouton-alpha' },
-    createdAt,
-    status: 'done',
-  }
+  const time = Date.now() - (MESSAGES - index) * 60_000
+  return index % 2
+    ? answer(`m${index}`, section(index), time)
+    : question(`m${index}`, `Question ${index}: how does part ${index} of the plan work out?`, time)
 }
 
 const longAnswer = () => Array.from({ length: SECTIONS }, (_, index) => section(index)).join('\n\n')
+
+const longTable = () =>
+  ['| Drive | Size | Used | Notes |', '|---|---|---|---|']
+    .concat(
+      Array.from(
+        { length: ROWS },
+        (_, n) => `| Drive ${n} | ${n % 9} TB | ${n % 7} TB | rather **full** by now |`,
+      ),
+    )
+    .join('\n')
 
 /** Something of everything that an answer is made of. */
 const section = (number: number) => `## Part ${number}: how fast it grows

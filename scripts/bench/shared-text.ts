@@ -7,8 +7,8 @@ import type { App } from '../../common/app.ts'
 import type { ContentPart, ModelRef } from '../../common/models.ts'
 import { config } from '../../core/config.ts'
 import { Models } from '../../core/models/models.ts'
-import { print } from './answers.ts'
 import { chunk, END } from './chunk.ts'
+import { print } from './print.ts'
 
 const REQUESTS = 300
 const LINE = 'It is "quoted" é.\n'

@@ -21,12 +21,25 @@ function takeToken(): string | undefined {
   }
 }
 
-/** An address of this page's own pictures, downloads and players, which cannot send headers. */
+/** An address for what cannot send headers. It stands in no link or picture: people take these elsewhere. */
 export function withToken(url: string): string {
   if (!launchToken) return url
   return `${url}${url.includes('?') ? '&' : '?'}t=${encodeURIComponent(launchToken)}`
 }
 
-/** The address of a stored file; `name` is the one under which a download is saved. */
-export const fileUrl = (id: string, name?: string) =>
-  withToken(`/api/files/${id}${name ? `?name=${encodeURIComponent(name)}` : ''}`)
+/** Opens stored files and nothing else. Nobody can tell the token by it. */
+const fileKey = launchToken && (await hashOf(launchToken))
+
+async function hashOf(text: string): Promise<string> {
+  const bytes = new Uint8Array(await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text)))
+  return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
+}
+
+/**
+ * The address of a stored file; `name` is the one under which a download is saved. Copied with a piece of a
+ * chat, or dragged with its picture, it reaches mails and web sites.
+ */
+export function fileUrl(id: string, name?: string): string {
+  const query = new URLSearchParams({ ...(name && { name }), ...(fileKey && { key: fileKey }) })
+  return `/api/files/${id}${query.size ? `?${query}` : ''}`
+}

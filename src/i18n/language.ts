@@ -17,8 +17,10 @@ export function dateLocale(): Intl.Locale {
 }
 
 /** The language of the interface: the setting, else the device's, else English. */
-export const useUiLanguage = (): string =>
-  useAppStore((state) => resolveUiLocale(state.settings?.language, deviceLanguage()))
+export function useUiLanguage(): string {
+  const chosen = useAppStore((state) => state.settings?.language)
+  return resolveUiLocale(chosen, deviceLanguage())
+}
 
 /** `const t = useUiText()`; it stays the same function until the language changes. */
 export function useUiText(): (key: TextKey) => string {

@@ -22,7 +22,9 @@ export function withSummaries(chats: ChatMeta[], metas: ChatMeta[]): ChatMeta[] 
     fresh.delete(chat.id)
     return meta ? keepSame(chat, { ...chat, ...meta }) : chat
   })
-  return keepSame(chats, sortChats([...fresh.values(), ...known]))
+  const sorted = sortChats([...fresh.values(), ...known])
+  const isSame = sorted.length === chats.length && sorted.every((chat, index) => chat === chats[index])
+  return isSame ? chats : sorted
 }
 
 /** A chat with what its summary says; equal ones stay the same record. */

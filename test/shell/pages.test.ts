@@ -1,3 +1,4 @@
+import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import { rmSync } from 'node:fs'
 import { createServer, type RequestListener } from 'node:http'
@@ -81,8 +82,21 @@ test('a page behind the guard reaches nothing on this computer', async () => {
     visits++
     html('secret')(req, res)
   })
-  const page = await renderPage(desktop, site.url, { proxy: await guardProxy(), waitMs: 0 })
+  const proxy = await guardProxy()
+  const page = await renderPage(desktop, site.url, { proxy, waitMs: 0 })
   expect(page.text).toContain('private or local address')
+
+  // Calls between browsers have ways of their own.
+  const phone = createSocket('udp4', () => visits++).bind(0, '127.0.0.1')
+  await once(phone, 'listening')
+  const call = `const call = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${phone.address().port}' }] })
+    call.createDataChannel('')
+    call.setLocalDescription()`
+  await renderPage(desktop, `data:text/html,<script>${encodeURIComponent(call)}</script>`, {
+    proxy,
+    waitMs: 1000,
+  })
+  phone.close()
   expect(visits).toBe(0)
 })
 

@@ -14,3 +14,10 @@ export async function openWindow(bench: Bench): Promise<Page> {
   await page.waitForSelector('#composer:focus')
   return page
 }
+
+/** Answers a question as a person does, who reads it first: earlier clicks were meant for something else. */
+export async function clickAnswer(page: Page, selector: string): Promise<void> {
+  const button = await page.waitForSelector(selector)
+  await new Promise((resolve) => setTimeout(resolve, 600))
+  await button!.click()
+}

@@ -15,7 +15,7 @@ export interface Search {
   /** A regular expression that a line must match. */
   content?: string
   max: number
-  /** Holds the files whose secrets no search may show. */
+  /** Holds what no search may show. */
   dataDir: string
   /** Counts the files that were looked at; whoever ends the search early still reads it. */
   scanned: Int32Array
@@ -34,6 +34,8 @@ export default async function search(wanted: Search, report: (found: string) => 
     for (const entry of entries) {
       if (found >= wanted.max) return
       const path = join(folder, entry.name)
+      const mayBeClosed = entry.isSymbolicLink() || hasClosedName(entry.name)
+      if (mayBeClosed && (await isClosedIn(wanted.dataDir, path))) continue
       if (entry.isDirectory()) {
         if (!PC_SKIP_DIRS.has(entry.name)) await walk(path, entriesOf(path))
         continue
@@ -42,8 +44,6 @@ export default async function search(wanted: Search, report: (found: string) => 
       if (name && !name.test(entry.name)) continue
       let lines: string[] = []
       if (content) {
-        const mayBeClosed = entry.isSymbolicLink() || hasClosedName(entry.name)
-        if (mayBeClosed && (await isClosedIn(wanted.dataDir, path))) continue
         lines = matchingLines(path, content)
         if (!lines.length) continue
       }

@@ -4,15 +4,13 @@ import { existingFile } from '../../pc/existing-file.ts'
 import { resolvePath } from '../../pc/paths.ts'
 import { refuseClosedFile } from '../../store/closed-file.ts'
 import { readInWorker } from '../../system/reader.ts'
-import { isOn, textArgument } from '../arguments.ts'
+import { beginning, isOn, textArgument } from '../arguments.ts'
 
 const WRITTEN_SHOWN = 800
 const EDITED_SHOWN = 400
 
 const writeLabel = ({ path, append }: Record<string, unknown>) =>
   `${isOn(append) ? 'Append to' : 'Write'} ${path ?? ''}`
-
-const beginning = (text: unknown, length: number) => String(text ?? '').slice(0, length)
 
 export const writeFileTool: ToolDefinition = {
   name: 'write_file',

@@ -2,7 +2,7 @@ import type { ToolDefinition } from '../../../common/tools.ts'
 import { config } from '../../config.ts'
 import { existing } from '../../pc/existing-file.ts'
 import { APPDATA_NAME, resolvePath } from '../../pc/paths.ts'
-import { closedFolder } from '../../store/closed-file.ts'
+import { closedFolder, refuseClosedFile } from '../../store/closed-file.ts'
 import type { Search } from '../../system/reader/search.ts'
 import { readInWorker, TookTooLong } from '../../system/reader.ts'
 import { wholeArgument } from '../arguments.ts'
@@ -49,6 +49,7 @@ export const searchFilesTool: ToolDefinition = {
     const path = resolvePath(root)
     const info = await existing(path)
     if (!info.isDirectory()) throw new Error(`${path} is a file; use read_file, or search its folder.`)
+    await refuseClosedFile(app, path)
     const { found, scanned, late } = await search(
       {
         root: path,

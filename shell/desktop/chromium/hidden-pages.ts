@@ -8,7 +8,14 @@ import type { Connection, Session } from './protocol.ts'
 const REST = 60_000
 const ORDERS_PATIENCE = 5000
 
-const SWITCHES = ['--headless', '--mute-audio', '--disable-background-timer-throttling', '--hide-scrollbars']
+const SWITCHES = [
+  '--headless',
+  '--mute-audio',
+  '--disable-background-timer-throttling',
+  '--hide-scrollbars',
+  // Calls between browsers would otherwise pass by a page's proxy, to any address.
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+]
 
 /** Another load took its place, or it became a download: what the page has by then is its content. */
 const REPLACED = 'net::ERR_ABORTED'

@@ -1,8 +1,9 @@
 import type { Element } from 'hast'
-import { Component, type ReactNode, Suspense, useContext } from 'react'
+import { type ReactNode, Suspense, useContext } from 'react'
 import { useAppStore } from '../../store/store.ts'
 import { CodeBlock, type CodeBlockProps } from './CodeBlock.tsx'
 import { fenceWord } from './colours.ts'
+import { Otherwise } from './Otherwise.tsx'
 import { codeText } from './plain-text.ts'
 import { fences } from './registry/fences.ts'
 import { StreamingContext } from './reply-context.ts'
@@ -27,11 +28,4 @@ export function FencedBlock({ node, children }: { node?: Element; children?: Rea
       </Suspense>
     </Otherwise>
   )
-}
-
-/** A view that fails leaves the code in sight. */
-class Otherwise extends Component<{ view: ReactNode; children: ReactNode }, { failed: boolean }> {
-  override state = { failed: false }
-  static getDerivedStateFromError = () => ({ failed: true })
-  override render = () => (this.state.failed ? this.props.view : this.props.children)
 }

@@ -4,6 +4,7 @@ import { blockCutter } from './blocks.ts'
 import { useDrawn } from './drawn.ts'
 import { MarkdownBody, type MarkdownBodyProps } from './MarkdownBody.tsx'
 import { placeHighlights } from './marks.ts'
+import { Otherwise } from './Otherwise.tsx'
 import { usePaced } from './pace.ts'
 import { withReferences } from './references.ts'
 import { type Reply, ReplyContext, SourcesContext, StreamingContext } from './reply-context.ts'
@@ -44,6 +45,20 @@ export interface MessageMarkdownProps {
  * It is drawn block by block: a finished block is parsed, coloured and typeset once, however much text follows.
  */
 export const MessageMarkdown = memo(function MessageMarkdown(props: MessageMarkdownProps) {
+  // Marks nested in marks a thousandfold are too much for every parser; the text is still there to be read.
+  const plain = (
+    <div className="md">
+      <div className="waiting">{props.text}</div>
+    </div>
+  )
+  return (
+    <Otherwise view={plain}>
+      <Blocks {...props} />
+    </Otherwise>
+  )
+})
+
+function Blocks(props: MessageMarkdownProps) {
   const { streaming = false, citations, highlights } = props
   const reply = useReply(props)
   const sources = useMemo(
@@ -91,7 +106,7 @@ export const MessageMarkdown = memo(function MessageMarkdown(props: MessageMarkd
       </SourcesContext>
     </ReplyContext>
   )
-})
+}
 
 const Block = memo(function Block({ now, ...body }: MarkdownBodyProps & { now: boolean }) {
   const [isDrawn, place] = useDrawn<HTMLDivElement>(now)

@@ -11,7 +11,7 @@ const markdown = unified().use(remarkParse).use(syntax).freeze()
 /** Only here can a block have ended. */
 const BREAK = /\n[ \t]*\n|\n#/
 /** A last line that may still become something else: "2" the next item of the list above, "|--" a longer row. */
-const UNDECIDED = /\n[ \t]*(\d+|#+|[-|: ]+)$/
+const UNDECIDED = /\n[ \t]*(\d+|#+|[-|:][-|: ]*)?$/
 
 /** Takes the text as it grows and gives its blocks; put together again they are the text. */
 export function blockCutter(): (text: string) => readonly string[] {

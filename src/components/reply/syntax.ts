@@ -12,5 +12,17 @@ function noFootnotes(this: Processor): void {
   data.micromarkExtensions = [...(data.micromarkExtensions ?? []), { disable: { null: names } }]
 }
 
+/** Marks of lists and quotes in a row, each within the one before it. */
+const NESTED = /^(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])(?=[ \t]))){100}/gm
+
+/** The text stays as long as it was: blocks are cut by their places in it. */
+const endNesting = (marks: string) => `${marks.slice(0, -1)}·`
+
+/** A model that repeats itself writes thousands of levels into one line, and parsing them takes minutes. */
+function fewLevels(this: Processor): void {
+  const { parser } = this
+  this.parser = (text, file) => parser!(text.replace(NESTED, endNesting), file)
+}
+
 /** What replies are written in: Markdown with GitHub's tables and task lists, and formulas. */
-export const syntax: PluggableList = [remarkGfm, noFootnotes, formulas]
+export const syntax: PluggableList = [remarkGfm, noFootnotes, formulas, fewLevels]

@@ -3,7 +3,7 @@ import { type CSSProperties, type FocusEvent, memo, type PointerEvent, useRef, u
 import type { ChatMeta } from '../../../common/chats.ts'
 import { useAppStore } from '../../store/store.ts'
 import { leaveDrawer } from '../frame/shown.ts'
-import { formatTokens } from '../widgets/format.ts'
+import { formatTokens, withCommas } from '../widgets/format.ts'
 import { Badge, StatusDot } from '../widgets/marks.tsx'
 import { telling } from '../widgets/telling.ts'
 import { dropPlace, endChatDrag, startChatDrag } from './drag.ts'
@@ -97,9 +97,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
         </span>
         {chat.archived && <Badge>Archived</Badge>}
         {tokens > 0 && (
-          <small title={`${tokens.toLocaleString('en-US')} tokens including its agents`}>
-            {formatTokens(tokens)}
-          </small>
+          <small title={`${withCommas(tokens)} tokens including its agents`}>{formatTokens(tokens)}</small>
         )}
       </button>
       {isTouch && <OrganizeChatMenu chat={chat} />}

@@ -1,10 +1,9 @@
-import { Fragment, memo, type ReactNode, useMemo, useState } from 'react'
+import { memo, type ReactNode, useMemo, useState } from 'react'
 import type { ChatMeta } from '../../../common/chats.ts'
 import { useAppStore } from '../../store/store.ts'
-import { totalTokens } from '../widgets/format.ts'
-import { useMedia } from '../widgets/hooks.ts'
-import { ChatRow } from './ChatRow.tsx'
-import { branchRows } from './lists.ts'
+import { useGrowing, useMedia } from '../widgets/hooks.ts'
+import { ChatRows } from './ChatRows.tsx'
+import { branchRows, rowGrouper, type TreeRow } from './lists.ts'
 import type { Selection } from './selection.ts'
 
 export interface ChatTreeProps {
@@ -14,38 +13,35 @@ export interface ChatTreeProps {
   after?(chat: ChatMeta): ReactNode
 }
 
+const GROUPS_AT_ONCE = 5
+
 /** Chats with their branches below them. The Tab key comes by one of them, the arrow keys reach the others. */
 export const ChatTree = memo(function ChatTree({ chats, selection, after }: ChatTreeProps) {
   const openId = useAppStore((state) => state.chatId)
   const busy = useAppStore((state) => state.busy)
   const usage = useAppStore((state) => state.usage.chats)
   const isTouch = useMedia('(pointer: coarse)')
-  const rows = useMemo(() => branchRows(chats), [chats])
+  const [group] = useState(rowGrouper)
+  const groups = useMemo(() => group(branchRows(chats, useAppStore.getState().chats)), [chats, group])
   const [reachedId, reach] = useState<string>()
-  const isListed = (id: string | null | undefined) => rows.some(({ chat }) => chat.id === id)
-  const tabStop = isListed(reachedId) ? reachedId : isListed(openId) ? openId : rows[0]?.chat.id
-  return rows.map(({ chat, depth }) => {
-    const { id, parentChatId } = chat
-    return (
-      <Fragment key={id}>
-        <ChatRow
-          chat={chat}
-          depth={depth}
-          isOpen={id === openId}
-          isBusy={!!busy[id]}
-          tokens={totalTokens(usage[id]?.self) + totalTokens(usage[id]?.agents)}
-          parentTitle={parentChatId ? titleOf(parentChatId) : undefined}
-          isSelecting={selection.isOn}
-          isTicked={selection.ids.has(id)}
-          onTick={selection.toggle}
-          isTouch={isTouch}
-          isTabStop={id === tabStop}
-          onReach={reach}
-        />
-        {after?.(chat)}
-      </Fragment>
-    )
-  })
+  const isListed = (id: string | null | undefined) => !!id && groups.some((rows) => has(rows, id))
+  const tabStop = isListed(reachedId) ? reachedId : isListed(openId) ? openId : groups[0]?.[0]?.chat.id
+  const drawn = useGrowing(groups.length, GROUPS_AT_ONCE)
+  return groups.slice(0, drawn).map((rows, index) => (
+    <ChatRows
+      // biome-ignore lint/suspicious/noArrayIndexKey: a group is its place in the list
+      key={index}
+      rows={rows}
+      openId={openId && has(rows, openId) ? openId : null}
+      tabStop={tabStop && has(rows, tabStop) ? tabStop : null}
+      busy={busy}
+      usage={usage}
+      selection={selection}
+      isTouch={isTouch}
+      onReach={reach}
+      after={after}
+    />
+  ))
 })
 
-const titleOf = (chatId: string) => useAppStore.getState().chats.find(({ id }) => id === chatId)?.title
+const has = (rows: TreeRow[], id: string) => rows.some(({ chat }) => chat.id === id)

@@ -29,9 +29,7 @@ export function chosenChats(chats: ChatMeta[], choice: Choice, folders?: Folder[
 export const byArchiving = (chats: ChatMeta[]) =>
   chats.toSorted((a, b) => (b.archivedAt || b.updatedAt) - (a.archivedAt || a.updatedAt))
 
-const DAY = 24 * 60 * 60 * 1000
-
-/** From this many days back on. */
+/** So many days back or more. */
 const GROUPS = [
   [31, 'Older'],
   [7, 'This month'],
@@ -39,19 +37,22 @@ const GROUPS = [
   [1, 'Yesterday'],
 ] as const
 
-/** Counts whole days of the calendar, which may have 23 or 25 hours. */
-const dayNumber = (time: number) => {
-  const date = new Date(time)
-  return Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / DAY
+/** Asks the calendar once for a whole list: its days may have 23 or 25 hours. */
+function dateGroups(now = Date.now()): (time: number) => string {
+  const today = new Date(now)
+  const groups = GROUPS.map(([days, name]) => {
+    const end = new Date(today.getFullYear(), today.getMonth(), today.getDate() - days + 1)
+    return { end: end.getTime(), name }
+  })
+  return (time) => groups.find(({ end }) => time < end)?.name ?? 'Today'
 }
 
-export function chatDateGroup(time: number, now = Date.now()): string {
-  const days = dayNumber(now) - dayNumber(time)
-  return GROUPS.find(([least]) => days >= least)?.[1] ?? 'Today'
-}
+export const chatDateGroup = (time: number, now?: number): string => dateGroups(now)(time)
 
-export const byDate = (chats: ChatMeta[], now?: number) =>
-  Map.groupBy(chats, ({ updatedAt }) => chatDateGroup(updatedAt, now))
+export function byDate(chats: ChatMeta[], now?: number): Map<string, ChatMeta[]> {
+  const groupOf = dateGroups(now)
+  return Map.groupBy(chats, ({ updatedAt }) => groupOf(updatedAt))
+}
 
 /** How many chats bear each tag, the most used first. */
 export function tagCounts(chats: Pick<ChatMeta, 'tags'>[]): [tag: string, count: number][] {
@@ -63,17 +64,44 @@ export function tagCounts(chats: Pick<ChatMeta, 'tags'>[]): [tag: string, count:
 export interface TreeRow {
   chat: ChatMeta
   depth: number
+  /** Of the chat that it branched off, while that exists. */
+  parentTitle?: string
 }
 
-/** Puts branches under their parents, as far as these are in the same list. */
-export function branchRows(chats: ChatMeta[]): TreeRow[] {
+/** Puts branches under their parents, as far as these are in the same list. `all` knows the others' titles. */
+export function branchRows(chats: ChatMeta[], all = chats): TreeRow[] {
+  if (!chats.some((chat) => chat.parentChatId)) return chats.map((chat) => ({ chat, depth: 0 }))
+  const titles = new Map(all.map(({ id, title }) => [id, title]))
   const listed = new Set(chats.map(({ id }) => id))
   const hasParent = ({ parentChatId }: ChatMeta) => !!parentChatId && listed.has(parentChatId)
   const branches = Map.groupBy(chats.filter(hasParent), ({ parentChatId }) => parentChatId)
-  if (!branches.size) return chats.map((chat) => ({ chat, depth: 0 }))
   const withBranches = (chat: ChatMeta, depth: number): TreeRow[] => [
-    { chat, depth },
+    { chat, depth, parentTitle: titles.get(chat.parentChatId ?? '') },
     ...(branches.get(chat.id) ?? []).flatMap((branch) => withBranches(branch, depth + 1)),
   ]
   return chats.filter((chat) => !hasParent(chat)).flatMap((chat) => withBranches(chat, 0))
 }
+
+const GROUP_SIZE = 50
+
+/**
+ * Cuts the rows into groups, which are drawn and laid out apart from each other. A group in which nothing has
+ * changed since the last call stays the same record.
+ */
+export function rowGrouper(): (rows: TreeRow[]) => TreeRow[][] {
+  let last: TreeRow[][] = []
+  return (rows) => {
+    const count = Math.ceil(rows.length / GROUP_SIZE)
+    last = Array.from({ length: count }, (_, index) => {
+      const group = rows.slice(index * GROUP_SIZE, (index + 1) * GROUP_SIZE)
+      const known = last[index]
+      return known?.length === group.length && group.every((row, at) => isSameRow(row, known[at]!))
+        ? known
+        : group
+    })
+    return last
+  }
+}
+
+const isSameRow = (a: TreeRow, b: TreeRow) =>
+  a.chat === b.chat && a.depth === b.depth && a.parentTitle === b.parentTitle

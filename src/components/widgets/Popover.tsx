@@ -1,6 +1,7 @@
 import {
   type ComponentProps,
   cloneElement,
+  Fragment,
   type ReactElement,
   type ReactNode,
   useId,
@@ -24,10 +25,11 @@ export interface PopoverProps {
 export function Popover({ button, label, children }: PopoverProps) {
   const id = useId()
   const surface = useRef<HTMLDivElement>(null)
-  const [isOpen, setOpen] = useState(false)
+  /** The number of this opening, 0 while it is closed: whoever closes and opens it at once gets one event only. */
+  const [opening, setOpening] = useState(0)
   return (
     <>
-      {cloneElement(button, { popoverTarget: id, 'aria-expanded': isOpen })}
+      {cloneElement(button, { popoverTarget: id, 'aria-expanded': opening > 0 })}
       <div
         ref={surface}
         id={id}
@@ -36,9 +38,9 @@ export function Popover({ button, label, children }: PopoverProps) {
         role="dialog"
         aria-label={label}
         onKeyDown={moveAmongRows}
-        onToggle={(event) => setOpen(event.newState === 'open')}
+        onToggle={({ newState }) => setOpening((last) => (newState === 'open' ? last + 1 : 0))}
       >
-        {isOpen && children(() => surface.current?.hidePopover())}
+        {opening > 0 && <Fragment key={opening}>{children(() => surface.current?.hidePopover())}</Fragment>}
       </div>
     </>
   )

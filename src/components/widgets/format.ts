@@ -25,6 +25,9 @@ export function formatTokens(count: number | null | undefined): string {
   return (Math.round(count / (size / 10)) / 10).toFixed(1) + unit
 }
 
+/** "1,234,567". The browser's own way holds up the window for 20 ms when it is first asked. */
+export const withCommas = (count: number): string => String(count).replace(/\B(?=(\d{3})+$)/g, ',')
+
 export const totalTokens = (usage: { prompt?: number; completion?: number } | null | undefined): number =>
   (usage?.prompt ?? 0) + (usage?.completion ?? 0)
 

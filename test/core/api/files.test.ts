@@ -1,8 +1,8 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { type Bench, start } from '../../start.ts'
+import { watchEventLoop } from '../../work.ts'
 
 let bench: Bench
 beforeAll(async () => {
@@ -117,14 +117,13 @@ test('what is shown in a frame carries the key of that one file, not the launch 
 })
 
 test('400 MB arrive without holding the program, and a byte more is refused', async () => {
-  const delay = monitorEventLoopDelay({ resolution: 5 })
   const before = process.memoryUsage().rss
-  delay.enable()
+  const longestHold = watchEventLoop()
   const large = await upload('name=film.bin', flood(400 * MB))
-  delay.disable()
+  const hold = longestHold()
   expect(large).toMatchObject({ status: 200, size: 400 * MB })
-  // In memory it would be 400 MB, and a hold of a second; a busy machine adds some.
-  expect(delay.max / 1e6).toBeLessThan(200)
+  // In memory it would be 400 MB, and a hold of a second.
+  expect(hold).toBeLessThan(200)
   expect((process.memoryUsage().rss - before) / MB).toBeLessThan(250)
 
   const refused = await upload('name=film.bin', flood(400 * MB + 1))

@@ -35,7 +35,11 @@ function longRecording(minutes: number): Buffer<ArrayBuffer> {
 test('eight players can be wound on, and the interface stays quick beside them', async () => {
   const id = await upload('film.wav', 'audio/wav', longRecording(20))
   const page = await bench.page()
-  const result = await page.evaluate(
+  const sizes: number[] = []
+  page.on('response', (reply) => {
+    if (reply.url().includes(id)) sizes.push(Number(reply.headers()['content-length']))
+  })
+  const places = await page.evaluate(
     async (id, token) => {
       const players = Array.from({ length: 8 }, (_, index) => {
         const player = document.createElement('video')
@@ -56,19 +60,15 @@ test('eight players can be wound on, and the interface stays quick beside them',
           return happened(player, 'seeked')
         }),
       )
-      // A player that has enough may go on holding its connection.
-      const started = performance.now()
       await fetch(`/api/state?t=${token}`)
-      return {
-        waited: performance.now() - started,
-        places: players.map((player) => Math.round(player.currentTime)),
-      }
+      return players.map((player) => Math.round(player.currentTime))
     },
     id,
     bench.token,
   )
-  expect(result.places).toEqual([1000, 1001, 1002, 1003, 1004, 1005, 1006, 1007])
-  expect(result.waited).toBeLessThan(1000)
+  expect(places).toEqual([1000, 1001, 1002, 1003, 1004, 1005, 1006, 1007])
+  // A player that has enough leaves the rest of a long reply waiting, and there are only six connections.
+  expect(Math.max(...sizes)).toBeLessThan(4 * 1024 * 1024)
 })
 
 test('a page that a stranger wrote runs no script at this address', async () => {
@@ -82,6 +82,7 @@ test('a page that a stranger wrote runs no script at this address', async () => 
       `<html xmlns="http://www.w3.org/1999/xhtml">${script}</html>`,
     ),
     await upload('a.txt', 'text/plain', `<html>${script}</html>`),
+    await upload('a.mp3', 'audio/mpeg,text/html', script),
   ]
   for (const id of files) {
     const page = await bench.page(`/api/files/${id}?t=${bench.token}`)

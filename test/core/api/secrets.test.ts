@@ -17,6 +17,10 @@ test('a saved key reaches its own service and nobody else', async () => {
   const sent = bench.model.requests.flatMap(({ headers }) => headers.authorization ?? [])
   expect(new Set(sent)).toEqual(new Set([`Bearer ${key}`]))
 
+  const { id } = await bench.post('/api/chats', { model: { provider: 'local', id: 'x', server: 'fake' } })
+  bench.model.reply({ status: 401, message: `${key} is no key` })
+  expect((await bench.ask(id, 'Hello')).error).toContain('401: [redacted] is no key')
+
   // One that no service could take keeps the others out as well.
   await expect(bench.put('/api/secrets', { githubToken: 'good', braveKey: 'k“ey' })).rejects.toMatchObject({
     status: 400,

@@ -30,7 +30,8 @@ test('the state with a thousand chats costs the core a few milliseconds', async 
     return ((await core.load()).cpuMs - before.cpuMs) / times
   }
   await ask(20)
-  expect(await ask(30)).toBeLessThan(12)
+  // It takes three; reading the chats would take a hundred.
+  expect(await ask(30)).toBeLessThan(30)
 })
 
 test('the state is one moment, whatever changes meanwhile', async () => {

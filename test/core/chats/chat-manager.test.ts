@@ -1,4 +1,5 @@
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { Chat } from '../../../common/chats.ts'
 import type { AssistantMessage, UserMessage } from '../../../common/messages.ts'
@@ -19,7 +20,7 @@ const answerOf = (chat: Chat) =>
 const textOf = (answer: AssistantMessage) =>
   answer.parts.map((part) => (part.type === 'text' ? part.text : '')).join('')
 const types = (bench: Bench) =>
-  bench.events.map(({ type }) => type).filter((type) => type !== 'dashboard.update')
+  bench.events.map(({ type }) => type).filter((type) => /^(chat|msg)\./.test(type))
 
 /** A chat whose answer has said "Half" and says no more. */
 async function halfAnswered(bench: Bench): Promise<string> {
@@ -222,8 +223,8 @@ test('after a kill no answer seems to stream and no message to wait for ever', a
     await core.post(`/api/chats/${id}/send`, { text: 'Tell me' })
     await core.event('msg.delta')
     await core.post(`/api/chats/${id}/send`, { text: 'And more' })
-    await vi.waitFor(async () => expect(textOf(answerOf(await read(core, id)))).toBe('Half'))
-    await new Promise((go) => setTimeout(go, config.chatSaveDelay * 3))
+    const saved = () => readFile(join(dir, 'chats', `${id}.json`), 'utf8')
+    await expect.poll(saved).toMatch(/"Half".*"And more"/s)
     await core.kill()
 
     await bench.launch()

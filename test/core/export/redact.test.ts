@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { redactRecord, redactText } from '../../../core/export/redact.ts'
+import { worked } from '../../work.ts'
 
 const TWENTY = 'abcdefghij0123456789'
 
@@ -37,9 +38,9 @@ test('a record hides what stands under the name of a secret, at any depth', () =
 
 test('a long text takes no long time', () => {
   const long = 1_000_000
-  const started = performance.now()
+  const started = worked()
   for (const piece of ['sk-or-', 'C:\\a\\', '/home/a/', 'password:"', 'Bearer ', 'a:/', 'secret =  '])
     redactText(piece.repeat(long / piece.length))
   redactText(`password: "${'x'.repeat(long)}`)
-  expect(performance.now() - started).toBeLessThan(5000)
+  expect(worked() - started).toBeLessThan(5000)
 })

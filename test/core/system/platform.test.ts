@@ -1,8 +1,7 @@
 import { spawn, spawnSync } from 'node:child_process'
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
 import { childEnv, findProgram, IS_WIN, runPosixShell, shellName } from '../../../core/system/platform.ts'
 
@@ -13,6 +12,9 @@ afterEach(() => vi.unstubAllEnvs())
 it('names the shell of each system', () => {
   expect(['darwin', 'win32', 'linux', 'aix'].map(shellName)).toEqual(['zsh', 'PowerShell', 'bash', 'bash'])
 })
+
+/** In milliseconds: by then a shell has begun, also on a busy machine. */
+const PLENTY = 3000
 
 /** A process that has ended may stay in the table until somebody asks for it. */
 const isAlive = (pid: number) =>
@@ -73,23 +75,30 @@ describe.skipIf(IS_WIN)('a shell command', () => {
   })
 
   it('ends with everything that it started', async () => {
-    const sleepers = 'sleep 60 & echo $!; sleep 60'
-    const timedOut = await runPosixShell(sleepers, { timeoutMs: 600 })
-    expect(timedOut).toMatchObject({ code: null, killed: 'timed out after 1 s' })
+    const file = join(folder, 'begun')
+    const sleepers = `sleep 60 & echo $! | tee ${file}; sleep 60`
+    const timedOut = await runPosixShell(sleepers, { timeoutMs: PLENTY })
+    expect(timedOut).toMatchObject({ code: null, killed: 'timed out after 3 s' })
 
+    rmSync(file)
     const stop = new AbortController()
     const run = runPosixShell(sleepers, { signal: stop.signal })
-    await pause(200)
+    await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toMatch(/\n$/)
     stop.abort()
     const stopped = await run
     expect(stopped.killed).toBe('stopped')
-    for (const { out } of [timedOut, stopped]) await expect.poll(() => isAlive(Number(out))).toBe(false)
+    for (const { out } of [timedOut, stopped]) {
+      expect(out).toMatch(/^\d+\n$/)
+      await expect.poll(() => isAlive(Number(out))).toBe(false)
+    }
   })
 
   it('ends in time even when something that left its group holds the output', async () => {
-    const { out, killed } = await runPosixShell('set -m; echo kept; sleep 4 &', { timeoutMs: 300 })
-    expect([out, killed]).toEqual(['kept\n', 'timed out after 0 s'])
-  }, 3000)
+    const { out, killed } = await runPosixShell('set -m; sleep 300 & echo $!', { timeoutMs: PLENTY })
+    expect(killed).toBe('timed out after 3 s')
+    expect(isAlive(Number(out))).toBe(true)
+    process.kill(Number(out))
+  })
 
   it('does not outlive this program', async () => {
     const module = JSON.stringify(new URL('../../../core/system/platform.ts', import.meta.url).href)

@@ -8,6 +8,7 @@ import { config } from '../../../core/config.ts'
 import { IS_WIN } from '../../../core/system/platform.ts'
 import { pdfFile, wordFile } from '../../fakes/office-files.ts'
 import { type Bench, freshFolder } from '../../start.ts'
+import { watchEventLoop } from '../../work.ts'
 import { call, startWithHands } from './pc-hands.ts'
 
 let bench: Bench
@@ -177,7 +178,12 @@ test("the program's own secrets are closed to every file tool", async () => {
   // It leads to a file that does not exist yet, counted from the folder behind the other link.
   symlinkSync('tenants/acme/secrets.json', join(bench.dir, 'dangling'))
   const data = join(folder, 'links/data')
+  // The web engine remembers the address with which the window was opened.
+  const profile = join(bench.dir, 'engine/window')
+  mkdirSync(profile, { recursive: true })
+  writeFileSync(join(profile, 'History'), readFileSync(session))
   const ways = [
+    join(data, 'engine/window/History'),
     session,
     link,
     join(data, 'session.json'),
@@ -193,6 +199,7 @@ test("the program's own secrets are closed to every file tool", async () => {
     (await use('search_files', { root, content: '^\\{"port":\\d+,"token"' })).split('\n').slice(1)
   expect(await found(join(folder, 'links'))).toEqual([open, '    1: {"port":1,"token":"x"}'])
   expect(await found(join(folder, 'links/data'))).toEqual([])
+  expect(await use('search_files', { root: profile, content: 'token' })).toMatch(secret)
   expect(readFileSync(session, 'utf8')).toContain(token)
 })
 
@@ -210,9 +217,8 @@ test.skipIf(IS_WIN)('what never ends holds up nobody', async () => {
       ? { text: words, pace: 10 }
       : scripted(made)
   const { id } = await bench.post('/api/chats')
-  const arrivals: number[] = []
   const story = bench.ask(id, 'Tell me a story')
-  const watch = setInterval(() => arrivals.push(performance.now()), 10)
+  const longestHold = watchEventLoop()
 
   const root = join(folder, 'endless')
   const answers = await Promise.all([
@@ -222,9 +228,8 @@ test.skipIf(IS_WIN)('what never ends holds up nobody', async () => {
     use('write_file', { path: pipe, content: 'x' }),
     use('edit_file', { path: pipe, old_text: 'x', new_text: 'y' }),
   ])
-  clearInterval(watch)
-  const gaps = arrivals.slice(1).map((at, i) => at - arrivals[i])
-  expect(Math.max(...gaps)).toBeLessThan(1000)
+  const hold = longestHold()
+  expect(hold).toBeLessThan(1000)
   expect(answers[0]).toMatch(/ files scanned \(stopped after 1.5 s\)/)
   for (const answer of answers.slice(1)) expect(answer).toMatch(/^Error: \S+ is not a regular file\.$/)
   expect(JSON.stringify(await story)).toContain(words.trim())

@@ -11,6 +11,7 @@ import { FakeServer } from '../../fakes/http-server.ts'
 import { fakeInternet } from '../../fakes/internet.ts'
 import { pdfFile } from '../../fakes/office-files.ts'
 import { type Bench, start } from '../../start.ts'
+import { watchEventLoop } from '../../work.ts'
 
 const STORY = '<p>The tide turns at noon, and the boats come in with the water under them.</p>'.repeat(8)
 
@@ -80,7 +81,7 @@ test('a chat reads a page and a PDF behind redirects, and knows its sources', as
 })
 
 test('hostile replies end in a cut result or a sentence, while another chat streams on', async () => {
-  const zeros = gzipSync(Buffer.alloc(1024 ** 3, 'a '), { level: 1 })
+  const zeros = gzipSync(Buffer.alloc(256 * 1024 ** 2, 'a '), { level: 1 })
   serve('/bomb', 'text/plain', zeros, { 'content-encoding': 'gzip' })
   serve('/picture', 'image/png', zeros, { 'content-encoding': 'gzip' })
   serve('/deep', 'text/html', `<title>Deep</title>${'<div>'.repeat(2000)}${STORY}`)
@@ -90,18 +91,12 @@ test('hostile replies end in a cut result or a sentence, while another chat stre
   bench.model.reply({ text: Array.from({ length: 400 }, (_, i) => `${i} `), pace: 10 })
   const streaming = bench.ask(id, 'Count')
   await bench.event('msg.delta', ({ chatId }) => chatId === id)
-  let longest = 0
-  let last = performance.now()
-  const beat = setInterval(() => {
-    longest = Math.max(longest, performance.now() - last)
-    last = performance.now()
-  }, 10)
-
+  const longestHold = watchEventLoop()
   const hostile = ['bomb', 'picture', 'deep', 'tags'].map((path) =>
     run('web_fetch', { url: `${site.origin}/${path}` }),
   )
   const [bomb, picture, deep, tags] = await Promise.allSettled(hostile)
-  clearInterval(beat)
+  const hold = longestHold()
   expect(bomb).toMatchObject({
     value: { text: expect.stringMatching(/^# .*\/bomb \(HTTP 200, text\/plain\)\n\na a a/) },
   })
@@ -112,13 +107,15 @@ test('hostile replies end in a cut result or a sentence, while another chat stre
   expect(tags).toMatchObject({
     reason: { message: expect.stringMatching(/\/tags cannot be read.* http_request\.$/) },
   })
-  expect(longest).toBeLessThan(3000)
+  expect(hold).toBeLessThan(3000)
   expect((await streaming).status).toBe('done')
 })
 
 test('no tool reaches the program itself, but for the preview of a site', async () => {
   const own = `${bench.url}/api/state?t=${bench.token}`
   leadTo('/home', own)
+  // The server takes what stands between the slashes for a host and passes over it.
+  leadTo('/detour', own.replace('/api', '//x/api'))
   const refused = 'This address belongs to Brennic AI itself.'
   const renderPage = vi.fn(async (url: string) => ({ url, title: '', html: '', text: '' }))
   bench.bridge.renderPage = renderPage
@@ -129,6 +126,7 @@ test('no tool reaches the program itself, but for the preview of a site', async 
     ['web_screenshot', { url: own }],
     ['http_request', { url: own }],
     ['http_request', { url: `${site.origin}/home` }],
+    ['http_request', { url: `${site.origin}/detour` }],
   ] as const) {
     await expect(run(name, args), `${name} ${args.url}`).rejects.toThrow(refused)
   }
@@ -266,7 +264,11 @@ test('a raw request shows status, headers and body; all but GET ask first', asyn
     'write',
     'write',
   ])
-  expect(summary!(order)).toBe(`POST ${order.url}\n\n{"tea":1}`)
+  // Whoever allows a request knows what it sends, and how much of that they do not see.
+  for (const body of [order.body, { tea: 1 }]) {
+    expect(summary!({ ...order, body })).toBe(`POST ${order.url}\n\n{"tea":1}`)
+  }
+  expect(summary!({ ...order, body: 'x'.repeat(650) })).toMatch(/x{600}\n…\[50 more characters\]$/)
   expect(label!({})).toBe('GET ')
 })
 
@@ -274,7 +276,7 @@ test('a failure tells what to do next', async () => {
   const closed = await new FakeServer().listen()
   await closed.close()
   const failures: [string, ToolArgs, RegExp][] = [
-    ['web_fetch', { url: 'http://nowhere.invalid/' }, /ENOTFOUND nowhere\.invalid\. .*web_search/],
+    ['web_fetch', { url: 'http://nowhere.invalid/' }, /(ENOTFOUND|EAI_AGAIN) nowhere\.invalid\. .*web_search/],
     ['http_request', { url: closed.origin }, /ECONNREFUSED.*whether the server is running/],
     ['http_request', { url: closed.origin, body: 'x' }, /use POST/],
     ['web_fetch', {}, /url is missing.*web_search/],

@@ -53,9 +53,24 @@ test('the token leaves the address and survives a reload', async () => {
   await page.reload()
   await started(page)
   expect(await look()).toEqual(['/', ''])
-  expect(await page.evaluate(() => parts.fileUrl('f_1', 'a b.txt'))).toBe(
-    `/api/files/f_1?name=a%20b.txt&t=${bench.token}`,
-  )
+})
+
+test('what people take from a page opens stored files and nothing else', async () => {
+  await using bench = await startWithPage()
+  const page = await bench.page()
+  await started(page)
+  const { id } = await (await bench.fetch('/api/upload?name=a.txt', { method: 'POST', body: 'A' })).json()
+  const address = await page.evaluate((id) => parts.fileUrl(id, 'a b.txt'), id)
+  expect(address).not.toContain(bench.token)
+  const reply = await fetch(bench.url + address)
+  expect([await reply.text(), reply.headers.get('content-disposition')]).toEqual([
+    'A',
+    expect.stringContaining('a%20b.txt'),
+  ])
+  for (const path of ['/api/state', `/api/files/${id}/pages`]) {
+    const { search } = new URL(address, bench.url)
+    expect((await fetch(bench.url + path + search)).status).toBe(401)
+  }
 })
 
 test('all windows share one event stream; one that cannot follow loads the state anew', async () => {

@@ -120,9 +120,11 @@ test('both panes get a message for all, each with its own model', async () => {
 test('a queued message moves to the end when its turn comes', async () => {
   await using bench = await start()
   using page = await openPage(bench)
-  bench.model.reply({ text: 'One two three four', pace: 40 }, 'Second.')
+  const { promise, resolve } = later()
+  bench.model.reply({ text: 'First.', wait: promise }, 'Second.')
   const id = await page.state.send('First question')
   await page.state.send('Second question')
+  resolve()
   await page.until(({ chat, busy }) => chat?.messages.length === 4 && !busy[id])
   const chat: Chat = await bench.get(`/api/chats/${id}`)
   expect(page.state.chat?.messages).toEqual(chat.messages)

@@ -4,11 +4,12 @@ import type { FileMeta } from '../../../common/files.ts'
 import { messageText } from '../../../common/message-text.ts'
 import type { AssistantMessage } from '../../../common/messages.ts'
 import { fakeTool } from '../../core/chats/fake-tool.ts'
+import { lastUserText } from '../../fakes/model-server.ts'
+import { dictate } from '../../fakes/model-stream.ts'
 import { start } from '../../start.ts'
 import { openPage, type TestPage } from '../page.ts'
 
-const words = (count: number, word: string) =>
-  Array.from({ length: count }, (_, index) => `${word}${index} `).join('')
+const words = (count: number, word: string) => Array.from({ length: count }, (_, index) => `${word}${index} `)
 
 /** Replies to an address wait until the returned function is called. */
 function hold(page: TestPage, url: string): () => void {
@@ -21,32 +22,31 @@ test('switching between two streaming chats shows each to the letter', async () 
   await using bench = await start()
   using page = await openPage(bench)
   const { send, newChat, openChat } = page.state
-  const texts = [words(200, 'a'), words(200, 'b')]
-  bench.model.reply({ text: texts[0], pace: 4 }, { text: texts[1], pace: 4 })
+  const texts = ['a', 'b'].map((word) => dictate(words(200, word)))
+  bench.model.answer = (call) => texts[lastUserText(call).includes('of a') ? 0 : 1]
   const first = await send('Tell me of a')
   await newChat()
   const second = await send('Tell me of b')
 
   const wrong: string[] = []
   const shownText = () => messageText(page.state.chat?.messages[1])
+  let said = texts.map((text) => text.next())
   page.store.subscribe(({ chatId }) => {
-    if (!texts[chatId === first ? 0 : 1].startsWith(shownText())) wrong.push(shownText())
+    if (!said[chatId === first ? 0 : 1].startsWith(shownText())) wrong.push(shownText())
   })
-  const areBusy = () => page.state.busy[first] && page.state.busy[second]
-  await page.until(areBusy)
-  let turns = 0
-  for (; areBusy(); turns++) {
-    await openChat(turns % 2 ? second : first)
-    const seen = shownText()
-    await page.until(() => shownText() !== seen || !areBusy())
+  for (let turn = 0; turn < 20; turn++) {
+    // Both go on: one while its chat opens, the other while nobody looks.
+    said = texts.map((text) => text.next())
+    await openChat(turn % 2 ? second : first)
+    await page.until(() => shownText() === said[turn % 2])
   }
-  expect(turns).toBeGreaterThan(3)
   expect(wrong).toEqual([])
+  said = texts.map((text) => text.rest())
 
   await page.until(({ busy }) => !busy[first] && !busy[second])
   for (const [index, id] of [first, second].entries()) {
     await openChat(id)
-    expect(shownText()).toBe(texts[index])
+    expect(shownText()).toBe(said[index])
     const { messages }: Chat = await bench.get(`/api/chats/${id}`)
     expect(page.state.chat?.messages).toEqual(messages)
   }
@@ -56,14 +56,18 @@ test('a gap in the text, and what happened before a chat was read, are made good
   await using bench = await start()
   using page = await openPage(bench)
   const { id } = await bench.post('/api/chats')
-  const text = words(60, 'x')
-  bench.model.reply({ text, pace: 4, ends: 'stalled' })
+  const pieces = dictate(words(60, 'x'))
+  bench.model.reply({ ...pieces, ends: 'stalled' })
   const answer = bench.ask(id, 'Go')
+  pieces.next()
   await bench.event('msg.delta')
 
   // The reply is older than the words that arrive while it travels, and after them nothing more comes.
   const deliver = hold(page, `/api/chats/${id}`)
   const opening = page.state.openChat(id)
+  // The page's request is answered by then.
+  await bench.get(`/api/chats/${id}`)
+  const text = pieces.rest()
   const last = await bench.event('msg.delta', ({ at, text: piece }) => at + piece.length === text.length)
   deliver()
   await opening
@@ -133,15 +137,19 @@ test('a streamed word leaves every other record as it was', async () => {
   await openChat(id, 0)
   // The names that the chats get by and by would change the list.
   await page.until(({ chats }) => chats.every(({ title }) => title === bench.model.title))
-  bench.model.reply({ text: words(20, 'w'), pace: 20, ends: 'stalled' })
+  const pieces = dictate(words(1000, 'w'))
+  bench.model.reply({ ...pieces, ends: 'stalled' })
   await send('Three')
-  await page.until(({ chat }) => messageText(chat?.messages[3]).includes('w3'))
-
-  const before = page.state
-  await page.until(({ chat }) => messageText(chat?.messages[3]).includes('w9'))
-  const after = page.state
-  const changed = Object.keys(after).filter((key) => after[key as never] !== before[key as never])
-  expect(changed.sort()).toEqual(['chat', 'paneChats'])
+  let [before, after] = [page.state, page.state]
+  const changedByOneWord = async () => {
+    before = page.state
+    const whole = pieces.next()
+    await page.until(({ chat }) => messageText(chat?.messages[3]) === whole)
+    after = page.state
+    return Object.keys(after).filter((key) => after[key as never] !== before[key as never])
+  }
+  // News from elsewhere, such as the tokens used, may arrive beside a word.
+  await expect.poll(changedByOneWord).toEqual(['chat', 'paneChats'])
   expect(after.paneChats[other]).toBe(before.paneChats[other])
   expect(after.chat).toBe(after.paneChats[id])
   expect(after.chat!.messages.filter((message, at) => message !== before.chat!.messages[at])).toHaveLength(1)
@@ -152,14 +160,19 @@ test('an answer in a chat that is not shown moves nothing but the lists', async 
   await using bench = await start()
   using page = await openPage(bench)
   const { id } = await bench.post('/api/chats')
-  bench.model.reply({ text: words(40, 'w'), pace: 10 })
+  const pieces = dictate(words(40, 'w'))
+  bench.model.reply(pieces)
   let changes = 0
   page.store.subscribe((state, before) => {
     changes++
     expect(state.paneChats).toBe(before.paneChats)
   })
-  await bench.ask(id, 'Go')
+  const answer = bench.ask(id, 'Go')
+  for (let word = 0; word < 40; word++) {
+    const { length } = pieces.next()
+    await bench.event('msg.delta', ({ at, text }) => at + text.length === length)
+  }
+  await answer
   await page.until(({ busy }) => !busy[id])
-  expect(bench.events.filter(({ type }) => type === 'msg.delta').length).toBeGreaterThan(5)
   expect(changes).toBeLessThan(20)
 })

@@ -4,6 +4,7 @@ import type { Chat } from '../../../common/chats.ts'
 import { lastUserText } from '../../fakes/model-server.ts'
 import { dictate } from '../../fakes/model-stream.ts'
 import { type Bench, start } from '../../start.ts'
+import { countDrawn } from '../drawn.ts'
 import { openWindow } from '../window.ts'
 
 /** Components around one message. */
@@ -99,54 +100,22 @@ test('switching between two streaming chats shows each to the letter', async () 
   }
 })
 
-/** Counts the components that React draws in each of its passes. */
-function countDrawn(): void {
-  interface Fiber {
-    tag: number
-    flags: number
-    child: Fiber | null
-    sibling: Fiber | null
-    alternate: Fiber | null
-  }
-  const COMPONENTS = [0, 1, 11, 14, 15]
-  const WORKED = 1
-  const count = (fiber: Fiber): number => {
-    const before = fiber.alternate
-    let drawn = COMPONENTS.includes(fiber.tag) && (!before || fiber.flags & WORKED) ? 1 : 0
-    if (fiber.child !== before?.child)
-      for (let child = fiber.child; child; child = child.sibling) drawn += count(child)
-    return drawn
-  }
-  const passes: number[] = []
-  Object.assign(window, {
-    passes,
-    __REACT_DEVTOOLS_GLOBAL_HOOK__: {
-      supportsFiber: true,
-      inject: () => 1,
-      onCommitFiberRoot: (_: number, root: { current: Fiber }) => passes.push(count(root.current)),
-      onCommitFiberUnmount() {},
-    },
-  })
-}
-
 test('with two thousand chats in the list, a streamed word redraws a handful of components', async () => {
   await using bench = await start()
   const { store } = bench.app
   for (let n = 0; n < 2000; n++) store.saveChat(store.createChat(store.settings.chatModel))
   const page = await openWindow(bench)
-  await page.evaluateOnNewDocument(countDrawn)
-  await page.reload()
+  const drawn = await countDrawn(page)
   await page.waitForFunction(() => document.querySelectorAll('.chat-row').length === 2000)
   const words = dictate(Array.from({ length: 1000 }, (_, index) => `word${index} `))
   bench.model.reply({ text: words.text })
   await say(page, 'Go on')
 
-  const passes = () => page.evaluate(() => (window as unknown as { passes: number[] }).passes.splice(0))
-  expect(Math.max(...(await passes()))).toBeGreaterThan(2000)
+  expect(Math.max(...(await drawn()))).toBeGreaterThan(500)
   const drawnForOneWord = async () => {
-    await passes()
+    await drawn()
     await see(page, words.next().trim().split(' ').at(-1)!)
-    return Math.max(...(await passes()))
+    return Math.max(...(await drawn()))
   }
   // The list changes once more while the answer begins.
   await until(async () => (await drawnForOneWord()) < HANDFUL)

@@ -1,6 +1,7 @@
 import { TriangleAlert } from 'lucide-react'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
+import { useMeantClicks } from '../../widgets/meant-clicks.ts'
 import { ApprovalCard, answer } from './ApprovalCard.tsx'
 
 /** More would hide the chat; an older question gets its card when a newer one is answered. */
@@ -12,10 +13,16 @@ const MAX_CARDS = 4
  */
 export function ApprovalCards() {
   const approvals = useAppStore((state) => state.approvals)
+  const onClickCapture = useMeantClicks(approvals.map(({ id }) => id).join())
   if (!approvals.length) return null
   const simple = approvals.filter(({ labels }) => !labels)
   return (
-    <section ref={reserveSpace} className="approvals above-message-box" aria-label="Approvals">
+    <section
+      ref={reserveSpace}
+      className="approvals above-message-box"
+      aria-label="Approvals"
+      onClickCapture={onClickCapture}
+    >
       <ActionButton size="sm" icon={TriangleAlert} className="peek" data-tone="warn">
         {approvals.length} waiting for you
       </ActionButton>

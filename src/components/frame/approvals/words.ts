@@ -30,9 +30,13 @@ export function originOf({ via, agentName }: ApprovalRequest): string {
   return agentName ? `Requested by agent “${agentName}”` : 'Requested in your chat'
 }
 
+/** These turn the text behind them round: a command would read otherwise than it runs. */
+const TURNS = /[\u202a-\u202e\u2066-\u2069]/g
+const nameSign = (sign: string) => `[U+${sign.charCodeAt(0).toString(16).toUpperCase()}]`
+
 export function detailOf({ summary, args }: ApprovalRequest): string {
-  if (summary) return summary
-  return args && Object.keys(args).length ? JSON.stringify(args, null, 2) : ''
+  const detail = summary || (args && Object.keys(args).length ? JSON.stringify(args, null, 2) : '')
+  return detail.replace(TURNS, nameSign)
 }
 
 export interface Answer {

@@ -27,13 +27,18 @@ export function PaletteButton() {
 
 /** What finds things and takes them along. */
 export function Tools() {
-  const chat = useAppStore((state) => state.chat)
+  const hasChat = useAppStore((state) => !!state.chat)
   const web = useAppStore((state) => state.web)
   const { setUi } = useAppStore.getState()
   return (
     <div className="group">
-      {chat && (
-        <BarButton icon={Download} word="Export" label="Export chat" onClick={() => exportChat(chat)} />
+      {hasChat && (
+        <BarButton
+          icon={Download}
+          word="Export"
+          label="Export chat"
+          onClick={() => exportChat(useAppStore.getState().chat!)}
+        />
       )}
       {canOpen(dialogs.search, web) && (
         <BarButton

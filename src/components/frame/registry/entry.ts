@@ -1,4 +1,4 @@
-import { type ComponentType, lazy } from 'react'
+import { type ComponentType, createElement, useEffect, useState } from 'react'
 import { isLimitedWebUser } from '../../../store/start.ts'
 import type { AppState } from '../../../store/state.ts'
 
@@ -11,9 +11,33 @@ export interface Openable {
   hostOnly?: boolean
 }
 
-/** A component whose code is loaded when it is first shown: `later(() => import('./Shelf.tsx'), 'Shelf')`. */
+/**
+ * A component whose code is loaded when it is first shown: `later(() => import('./Shelf.tsx'), 'Shelf')`.
+ *
+ * React's own `lazy` keeps such a component back until 300 ms after the last one that was missing.
+ */
 export function later<Name extends string>(load: () => Promise<Record<Name, Place>>, name: Name): Place {
-  return lazy<Place>(async () => ({ default: (await load())[name] }))
+  let loaded: Place | null = null
+  // biome-ignore lint/correctness/noComponentHookFactories: registries call this once, when they are read
+  function Later() {
+    const [view, show] = useState(() => loaded)
+    useEffect(() => {
+      if (view) return
+      load().then(
+        (module) => {
+          loaded = module[name]
+          show(() => loaded)
+        },
+        // Thrown while drawing, it reaches the guard of this place.
+        (error) =>
+          show(() => {
+            throw error
+          }),
+      )
+    }, [view])
+    return view && createElement(view)
+  }
+  return Object.assign(Later, { displayName: name })
 }
 
 /**

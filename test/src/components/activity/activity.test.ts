@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { fakeTool } from '../../../core/chats/fake-tool.ts'
 import { start } from '../../../start.ts'
-import { openWindow } from '../../window.ts'
+import { clickAnswer, openWindow } from '../../window.ts'
 
 const press = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"])`).click()
 
@@ -35,7 +35,7 @@ test('a step asks inside its reply; only what was done counts as done', async ()
   bench.model.reply(save, 'As you wish.')
   await ask(page, 'Note: buy bread')
   await reads(page, 'Needs your OK: saving notes.txt')
-  await page.locator('.activity ::-p-aria([name="Deny"])').click()
+  await clickAnswer(page, '.activity ::-p-aria([name="Deny"])')
   await reads(page, '1 step skipped')
   await expect(readFile(path)).rejects.toThrow()
   expect(await textOf(page, '.activity-line')).not.toContain('Changed')

@@ -109,7 +109,7 @@ test('the view follows an answer until the person scrolls up, and again from the
     const messages = document.querySelector('#messages')!
     return { scrolled: new Promise((done) => messages.addEventListener('scrollend', done, { once: true })) }
   })
-  await page.hover('#messages')
+  await page.locator('#messages').hover()
   await page.mouse.wheel({ deltaY: -300 })
   await page.waitForSelector(named('Scroll to bottom'))
   await atRest.evaluate(({ scrolled }) => scrolled.then(() => {}))
@@ -146,7 +146,7 @@ test('waiting messages stand in line and can be taken back', async () => {
     'Third',
   ])
 
-  await page.click(named('Remove waiting message'))
+  await page.locator(named('Remove waiting message')).click()
   await until(async () => (await articles(page)).length === 3)
   thought.resolve()
   await see(page, 'The next one.')
@@ -220,7 +220,7 @@ test('a failed answer explains itself, can be tried again, and an edit that fail
   await press(page, 'Regenerate reply')
   await see(page, 'It works now.')
 
-  await page.hover('.question')
+  await page.locator('.question').hover()
   await press(page, 'Edit message')
   await page.keyboard.type(', you')
   const { handle } = bench.app
@@ -253,6 +253,8 @@ test('a passage is highlighted where it stands, and a pinned message is one pres
   const chat = await longChat(bench, 60)
   const page = await open(bench, chat)
   await page.waitForSelector('article:last-of-type strong')
+  // Waits until it stands still.
+  await page.locator('article:last-of-type .md').hover()
   const { x, y } = (await (await page.$('article:last-of-type .md'))!.boundingBox())!
   await page.mouse.move(x + 1, y + 10)
   await page.mouse.down()

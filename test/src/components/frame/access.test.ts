@@ -32,6 +32,8 @@ test('every screen can be heard and read: names, ids, contrast', async () => {
   await bench.put('/api/settings', { split: { chatIds: [chat.id], ratio: 0.5, focused: 0 } })
   void bench.app.approvals.request({ tool: 'write_note', risk: 'write', args: { text: 'Eggs' } })
   const page = await openWindow(bench)
+  // Its buttons come when it does.
+  await (await page.waitForSelector('.table-scroll'))!.scrollIntoView()
   await page.waitForSelector('.table-scroll thead button')
 
   const palette = named('Open command palette (Ctrl K)')
@@ -42,13 +44,13 @@ test('every screen can be heard and read: names, ids, contrast', async () => {
     { opens: named('Organize chat'), shows: '.popover .row' },
   ]
   for (const { opens, shows } of screens) {
-    await page.click(opens)
+    await page.locator(opens).click()
     await page.waitForSelector(shows)
     expect(await obstacles(page), opens).toEqual([])
     await page.keyboard.press('Escape')
   }
 
-  await page.click(named('Settings'))
+  await page.locator(named('Settings')).click()
   await page.waitForSelector('.settings nav')
   for (const tab of await page.$$('.settings nav button')) {
     await tab.click()

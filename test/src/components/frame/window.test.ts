@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { RiskName } from '../../../../common/tools.ts'
 import { RESTARTED } from '../../../../src/constants.ts'
 import { type Bench, start } from '../../../start.ts'
-import { openWindow } from '../../window.ts'
+import { clickAnswer, openWindow } from '../../window.ts'
 
 const named = (name: string) => `[aria-label="${name}"]`
 const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`)
@@ -32,7 +32,7 @@ test('questions are answered by mouse and keyboard, and vanish in every window',
   const titles = () => page.$$eval('[role=alertdialog] strong', (all) => all.map((one) => one.textContent))
   await expect.poll(titles).toEqual(['Submit this form?', 'Allow a?', 'Allow b?', 'Allow c?'])
 
-  await page.click(named('Trust b from now on'))
+  await clickAnswer(page, named('Trust b from now on'))
   expect(await rest[2]).toBe('allow')
   await gone(other, named('Approval needed: b'))
   await expect.poll(titles).toEqual(['Allow write note?', 'Submit this form?', 'Allow a?', 'Allow c?'])
@@ -46,10 +46,43 @@ test('questions are answered by mouse and keyboard, and vanish in every window',
   await page.waitForSelector('[role=combobox]:focus')
   await press(page, 'Shift+Tab')
   await page.waitForSelector('.peek:focus')
-  await page.click('::-p-text(Approve all 2)')
+  await clickAnswer(page, '::-p-text(Approve all 2)')
   expect(await Promise.all([early, rest[3]])).toEqual(['allow', 'allow'])
   await gone(other, named('Approval needed: c'))
   await expect.poll(titles).toEqual(['Submit this form?'])
+})
+
+test('a click answers only the question that was read', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  const allow = '[role=alertdialog]:last-of-type footer button'
+  const first = ask(bench, 'a')
+  await clickAnswer(page, allow)
+  expect(await first).toBe('allow')
+
+  // The newest question takes the place of the one before it, and gives it back when it is answered.
+  const second = ask(bench, 'b')
+  await page.waitForSelector(allow)
+  const third = ask(bench, 'c')
+  await page.waitForSelector(named('Approval needed: c'))
+  await page.click(allow)
+  await clickAnswer(page, allow)
+  expect(await third).toBe('allow')
+  await gone(page, named('Approval needed: c'))
+  await page.click(allow)
+  expect(bench.app.approvals.list().map(({ tool }) => tool)).toEqual(['b'])
+  await clickAnswer(page, allow)
+  expect(await second).toBe('allow')
+})
+
+test('a question shows a command as it runs, whatever turns its text round', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  // A browser would show "echo hello; rm -rf ~".
+  const summary = 'echo \u202e~ fr- mr ;olleh'
+  void bench.app.approvals.request({ tool: 'run_powershell', risk: 'exec', summary })
+  const card = await page.waitForSelector('[role=alertdialog] pre')
+  expect(await card!.evaluate((text) => text.textContent)).toBe('echo [U+202E]~ fr- mr ;olleh')
 })
 
 test('the palette finds, runs and remembers; it gives the focus back', async () => {
@@ -112,6 +145,7 @@ test('keys follow the settings at once and leave typing alone', async () => {
   expect(await page.$$eval('tbody tr', (rows) => rows.length)).toBe(1)
   await page.keyboard.press('Escape')
   await gone(page, '.dim')
+  await page.waitForSelector('#composer:focus')
 
   await shortcuts('dark', { enabled: false })
   await blur()

@@ -3,6 +3,7 @@ import remarkParse from 'remark-parse'
 import { unified } from 'unified'
 import { expect, test } from 'vitest'
 import { syntax } from '../../../../src/components/reply/syntax.ts'
+import { worked } from '../../../work.ts'
 
 const markdown = unified().use(remarkParse).use(syntax).freeze()
 
@@ -30,7 +31,7 @@ test.each<[text: string, ...formulas: string[]]>([
 })
 
 test('signs that never close take no time', () => {
-  const start = performance.now()
+  const start = worked()
   markdown.parse(`${'$a \\(b '.repeat(2000)}\n\n${'$$ x '.repeat(2000)}`)
-  expect(performance.now() - start).toBeLessThan(5000)
+  expect(worked() - start).toBeLessThan(5000)
 })

@@ -145,9 +145,9 @@ test('markers are chips, and lead to the sources', async () => {
   const missing = '[title="No source with this number is in the registry for this message"]'
   expect(await texts(page, missing)).toEqual([' [2]'])
 
-  await page.hover('.md .cite')
+  await page.locator('.md .cite').hover()
   await see(page, 'Click to open source')
-  await page.click('.md .cite')
+  await page.locator('.md .cite').click()
   await see(page, 'PDF/image sources show extracted text here')
   await pressText(page, 'Copy citation')
   await see(page, 'Copied')
@@ -227,4 +227,12 @@ test('while a reply streams its pieces stand still; then they can be used, and n
   await pressText(page, 'Copy code')
   await see(page, 'Copied')
   expect(await clipboard(page)).toBe('const a = "b"')
+})
+
+test('an answer that no parser gets through can be read, and the window goes on', async () => {
+  await using bench = await start()
+  for (const [opening, closing] of [['> '], ['- '], ['*_', '_*']]) {
+    const { page } = await open(bench, `${opening.repeat(3000)}the end${closing?.repeat(3000) ?? ''}`)
+    await see(page, 'the end')
+  }
 })

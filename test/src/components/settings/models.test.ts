@@ -6,14 +6,14 @@ import { openWindow } from '../../window.ts'
 
 async function openSettings(bench: Bench): Promise<Page> {
   const page = await openWindow(bench)
-  await page.click('[aria-label="Settings"]')
+  await page.locator('[aria-label="Settings"]').click()
   await page.locator('::-p-aria([name="Models"][role="button"])').click()
   await page.waitForSelector('.local-server')
   return page
 }
 
 async function retype(page: Page, label: string, text: string): Promise<void> {
-  await page.click(`[aria-label="${label}"]`, { count: 3 })
+  await page.locator(`[aria-label="${label}"]`).click({ count: 3 })
   await page.keyboard.press('Backspace')
   await page.keyboard.type(text)
 }
@@ -77,7 +77,7 @@ test('a default model and a key are saved; the key never comes back', async () =
     settings: { localServers: [{ id: 'own', name: 'Own', url: '', context: 8192, key: true }] },
   })
   const page = await openSettings(bench)
-  await page.click('[aria-label^="Default chat model"]')
+  await page.locator('[aria-label^="Default chat model"]').click()
   await page.waitForSelector('[aria-label="Search models"]:focus')
   await page.keyboard.type('small')
   await page.keyboard.press('Enter')

@@ -6,6 +6,7 @@ import {
   branchRows,
   chatDateGroup,
   chosenChats,
+  rowGrouper,
   tagCounts,
 } from '../../../../src/components/sidebar/lists.ts'
 
@@ -87,4 +88,20 @@ test('branches stand below their parents, as far as these are listed', () => {
     ['a', 1],
     ['b', 1],
   ])
+})
+
+test('a change in a long list draws only the rows around it again', () => {
+  const chats = Array.from({ length: 200 }, (_, n) =>
+    chat(`c${n}`, { parentChatId: n === 190 ? 'c3' : null }),
+  )
+  const group = rowGrouper()
+  const changed = (next: ChatMeta[]) => {
+    const before = group(branchRows(chats, chats))
+    return group(branchRows(next, next)).flatMap((rows, index) => (rows === before[index] ? [] : [index]))
+  }
+  expect(changed([...chats])).toEqual([])
+  expect(changed(chats.with(120, chat('c120', { title: 'New' })))).toEqual([2])
+  // The row of a branch names its parent, which may have moved into another list.
+  const [branch, parent] = [chats[190]!, chat('c3', { title: 'New' })]
+  expect(branchRows([branch], [parent, branch])[0]!.parentTitle).toBe('New')
 })

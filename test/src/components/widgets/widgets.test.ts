@@ -65,6 +65,6 @@ test('a switch without a value is off, and its text turns it on', async () => {
   const page = await open(bench)
   const state = () => page.$eval('.switch', (one) => one.ariaChecked)
   expect(await state()).toBe('false')
-  await page.click('::-p-text(Speaks each finished answer)')
+  await page.locator('::-p-text(Speaks each finished answer)').click()
   expect(await state()).toBe('true')
 })

@@ -1,0 +1,76 @@
+/** The window for the benchmarks: the interface as it is now, in a browser and on a core of its own. */
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import puppeteer, { type Page } from 'puppeteer-core'
+import { build } from 'vite'
+import type { App } from '../../common/app.ts'
+import type { Chat } from '../../common/chats.ts'
+import type { ChatMessage } from '../../common/messages.ts'
+import { createApp } from '../../core/app.ts'
+import { config } from '../../core/config.ts'
+import { fakeBridge } from '../../test/fakes/bridge.ts'
+import { type ModelServer, startModelServer } from '../../test/fakes/model-server.ts'
+import { findChromium } from '../chromium.mjs'
+
+const ROOT = join(import.meta.dirname, '..', '..')
+const MODEL = { provider: 'openrouter', id: 'stealth/crouton-alpha' } as const
+
+export interface BenchWindow extends AsyncDisposable {
+  app: App
+  model: ModelServer
+  page: Page
+}
+
+/** `fill` saves the chats that are there when the window opens. */
+export async function openWindow(fill: (app: App) => void): Promise<BenchWindow> {
+  await using parts = new AsyncDisposableStack()
+  const dir = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
+  parts.defer(() => rm(dir, { recursive: true, force: true }))
+  const distDir = join(dir, 'interface')
+  await build({ root: ROOT, logLevel: 'error', build: { outDir: distDir } })
+  const model = await startModelServer()
+  parts.defer(() => model.close())
+  config.openrouterApi = model.url
+  const app = await createApp({ dataDir: join(dir, 'data'), bridge: fakeBridge(), distDir, port: 0 })
+  parts.defer(() => app.shutdown())
+  app.store.setSecret('openrouterKey', 'bench')
+  fill(app)
+  const browser = await puppeteer.launch({
+    executablePath: findChromium(),
+    args: ['--disable-gpu', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
+    defaultViewport: { width: 1440, height: 920 },
+  })
+  parts.defer(() => browser.close())
+  const page = await browser.newPage()
+  await page.goto(`${app.baseUrl}/?t=${app.token}`)
+  await page.waitForSelector('#composer')
+  const all = parts.move()
+  return { app, model, page, [Symbol.asyncDispose]: () => all.disposeAsync() }
+}
+
+export function addChat(app: App, title: string, messages: ChatMessage[] = []): Chat {
+  const chat = Object.assign(app.store.createChat(MODEL), { title, messages })
+  app.store.saveChat(chat, true)
+  return chat
+}
+
+export const question = (id: string, text: string, createdAt = Date.now()): ChatMessage => ({
+  id,
+  role: 'user',
+  text,
+  attachments: [],
+  createdAt,
+})
+
+export const answer = (id: string, text: string, createdAt = Date.now()): ChatMessage => ({
+  id,
+  role: 'assistant',
+  parts: [{ type: 'text', text }],
+  model: MODEL,
+  createdAt,
+  status: 'done',
+})
+
+/** Of sorted figures, the one that so many of them do not exceed. */
+export const at = (sorted: number[], share: number) => sorted[Math.floor((sorted.length - 1) * share)] ?? 0
