@@ -62,8 +62,7 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
     const page = `${origin}${EMPTY_PAGE}#${++opened}`
     const launch = async () => {
       await launchApp(connection, origin, page)
-      const { targetInfos } = await connection.send('Target.getTargets')
-      return targetInfos.find(({ type, url }) => type === 'page' && url === page)!.targetId
+      return pageAt(connection, page)
     }
     const { targetId, frame } = await oneByOne.run(() => system({ connection, launch, minimum, changed }))
     await allowed
@@ -74,6 +73,20 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
     prepare: () => void engine.running().catch(() => {}),
     open: (options) => AppWindow.open(options, openPage),
     end: engine.end,
+  }
+}
+
+const PAGE_TIME = 30_000
+const PAGE_PAUSE = 50
+
+/** On a busy machine the engine opens the window some time before its page has its address. */
+async function pageAt(connection: Connection, address: string): Promise<string> {
+  for (const end = Date.now() + PAGE_TIME; ; ) {
+    const { targetInfos } = await connection.send('Target.getTargets')
+    const page = targetInfos.find(({ type, url }) => type === 'page' && url === address)
+    if (page) return page.targetId
+    if (Date.now() > end) throw new Error('The window opened without its page.')
+    await sleep(PAGE_PAUSE)
   }
 }
 

@@ -276,7 +276,11 @@ test('a failure tells what to do next', async () => {
   const closed = await new FakeServer().listen()
   await closed.close()
   const failures: [string, ToolArgs, RegExp][] = [
-    ['web_fetch', { url: 'http://nowhere.invalid/' }, /(ENOTFOUND|EAI_AGAIN) nowhere\.invalid\. .*web_search/],
+    [
+      'web_fetch',
+      { url: 'http://nowhere.invalid/' },
+      /(ENOTFOUND|EAI_AGAIN) nowhere\.invalid\. .*web_search/,
+    ],
     ['http_request', { url: closed.origin }, /ECONNREFUSED.*whether the server is running/],
     ['http_request', { url: closed.origin, body: 'x' }, /use POST/],
     ['web_fetch', {}, /url is missing.*web_search/],

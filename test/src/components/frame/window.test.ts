@@ -55,24 +55,31 @@ test('questions are answered by mouse and keyboard, and vanish in every window',
 test('a click answers only the question that was read', async () => {
   await using bench = await start()
   const page = await openWindow(bench)
-  const allow = '[role=alertdialog]:last-of-type footer button'
-  const first = ask(bench, 'a')
-  await clickAnswer(page, allow)
-  expect(await first).toBe('allow')
-
-  // The newest question takes the place of the one before it, and gives it back when it is answered.
-  const second = ask(bench, 'b')
-  await page.waitForSelector(allow)
-  const third = ask(bench, 'c')
-  await page.waitForSelector(named('Approval needed: c'))
-  await page.click(allow)
-  await clickAnswer(page, allow)
-  expect(await third).toBe('allow')
-  await gone(page, named('Approval needed: c'))
-  await page.click(allow)
-  expect(bench.app.approvals.list().map(({ tool }) => tool)).toEqual(['b'])
-  await clickAnswer(page, allow)
-  expect(await second).toBe('allow')
+  const read = ask(bench, 'a')
+  await page.waitForSelector(named('Approval needed: a'))
+  // The newest question takes the place of the one before it, below the mouse that is about to click.
+  const stray = page.evaluate(
+    (card) =>
+      new Promise<void>((resolve) => {
+        const look = () => {
+          const allow = document.querySelector(`${card} footer button`)
+          if (!allow) return
+          observer.disconnect()
+          allow.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+          resolve()
+        }
+        const observer = new MutationObserver(look)
+        observer.observe(document.body, { childList: true, subtree: true })
+        look()
+      }),
+    named('Approval needed: b'),
+  )
+  const unread = ask(bench, 'b')
+  await stray
+  await clickAnswer(page, `${named('Approval needed: a')} footer button`)
+  expect(await read).toBe('allow')
+  await clickAnswer(page, `${named('Approval needed: b')} footer button:last-child`)
+  expect(await unread).toBe('deny')
 })
 
 test('a question shows a command as it runs, whatever turns its text round', async () => {
