@@ -23,7 +23,7 @@ export async function benchLongAnswer(): Promise<void> {
   await openLong(window.page, long, `Opening a chat of ${MESSAGES} messages, the first one`)
   await stream(window, mixed, longAnswer(), 'one answer', 58)
   await stream(window, table, longTable(), `one table of ${ROWS} rows`, 57)
-  await openLong(window.page, long, '  and once more')
+  await openLong(window.page, long, 'Opening the long chat once more')
 }
 
 async function stream(
