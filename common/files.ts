@@ -84,3 +84,12 @@ export function mimeKind(mime = '', name = ''): Exclude<FileKind, 'binary'> {
   if (mime === 'application/pdf' || extension === 'pdf') return 'pdf'
   return extension === 'docx' ? 'docx' : 'text'
 }
+
+const MAX_NAME = 60
+
+/** A title as a file name that every system takes. */
+export const fileNameOf = (title: string, otherwise: string) =>
+  title
+    .replace(/[^\w -]/g, '')
+    .trim()
+    .slice(0, MAX_NAME) || otherwise

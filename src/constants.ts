@@ -1,6 +1,6 @@
 /**
- * Names by which places on the screen find each other: element ids, accessible names, window events.
- * Whoever draws such an element and whoever looks for it both take the name from here.
+ * What distant places of the interface agree on. First the names by which they find each other on the screen:
+ * whoever draws such an element and whoever looks for it both take the name from here.
  */
 
 /** Elements that skip links and keys move the focus to; each can take the focus from script. */
@@ -36,13 +36,10 @@ export const WINDOW_EVENTS = {
   pushToTalk: 'push-to-talk',
 } as const
 
-/** In a window of at most this width, in pixels, panels cover the chat. */
+/** In a window of at most this width, in pixels, panels cover the chat. The style sheets say the same. */
 export const NARROW_WIDTH = 767
 /** From this width on, sidebar, chat and a side panel stand beside each other. */
 export const PANELS_FIT_WIDTH = 1080
-
-/** Shown when the launch token of this page belongs to an earlier start. */
-export const RESTARTED = 'Brennic AI was restarted. Open the address that it printed at its start.'
 
 /** The bindable commands and their keys until the person changes them; the first match in this order wins. */
 export const defaultKeyBindings: Record<string, string> = {

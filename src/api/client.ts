@@ -3,7 +3,7 @@ import type { FileMeta } from '../../common/files.ts'
 import { isRecord } from '../../common/records.ts'
 import { launchToken } from './launch.ts'
 
-export interface RequestOptions {
+interface RequestOptions {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   /** Sent as JSON. */
   body?: unknown
@@ -73,7 +73,7 @@ function waitInLine<T>(run: () => Promise<T>): Promise<T> {
   })
 }
 
-export interface UploadOptions {
+interface UploadOptions {
   /** It belongs to a private chat and never reaches the disk. */
   private?: boolean
 }
@@ -106,33 +106,4 @@ export function uploadToServer(
     }
     upload.send(file)
   })
-}
-
-/** Opens a sign-in page whose address is still to be asked for; a tab opened later would be blocked. */
-export async function openAfter<Address extends string | null | undefined>(
-  getUrl: () => Promise<Address>,
-): Promise<Address> {
-  const tab = window.open('', '_blank')
-  if (tab) tab.opener = null
-  try {
-    const url = await getUrl()
-    if (url && tab) tab.location.href = url
-    else tab?.close()
-    return url
-  } catch (error) {
-    tab?.close()
-    throw error
-  }
-}
-
-const RELEASE_AFTER = 10_000
-
-/** Saves a text as a file, the way the browser saves downloads. */
-export function download(fileName: string, text: string, type = 'text/markdown;charset=utf-8'): void {
-  const url = URL.createObjectURL(new Blob([text], { type }))
-  const link = Object.assign(document.createElement('a'), { href: url, download: fileName })
-  document.body.append(link)
-  link.click()
-  link.remove()
-  setTimeout(() => URL.revokeObjectURL(url), RELEASE_AFTER)
 }

@@ -6,7 +6,7 @@ import { followEvents, type StreamState } from './event-stream.ts'
 
 export type FromWorker = StreamState | [name: string, data: string]
 /** How many characters of events the page has read since it last said so. */
-export type FromPage = number
+type FromPage = number
 
 interface Page {
   port: MessagePort

@@ -7,7 +7,7 @@ export interface OpenTarget {
 }
 
 /** Where the browser panel's page lies in the window, in pixels. */
-export interface PanelBounds {
+interface PanelBounds {
   x: number
   y: number
   width: number
@@ -15,13 +15,13 @@ export interface PanelBounds {
 }
 
 /** Takes the listener off again. */
-export type Unsubscribe = () => void
+type Unsubscribe = () => void
 
 /**
  * The desktop program's side of the page. It exists in the main window and in the Quick Ask window, never
  * in an ordinary browser: test for it, and for the member that you need.
  */
-export interface BrennicShell {
+interface BrennicShell {
   isDesktop: true
   platform: 'win32' | 'linux' | 'darwin'
   locale: string

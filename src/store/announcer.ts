@@ -1,13 +1,13 @@
 /** Spoken messages for screen readers: one at a time, so that none cuts another off. */
 const SPACING = 2000
 
-export interface AnnouncerOptions {
+interface AnnouncerOptions {
   intervalMs?: number
   write(text: string): void
   now?(): number
 }
 
-export interface Announcer {
+interface Announcer {
   /** False when the text is empty, was said last or waits already. */
   announce(text: string, at?: number): boolean
   /** Says the oldest waiting text now and returns it. */

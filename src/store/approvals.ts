@@ -5,7 +5,7 @@ declare module './state.ts' {
   interface AppState extends ApprovalsSlice {}
 }
 
-export interface ApprovalsSlice {
+interface ApprovalsSlice {
   /** Questions that wait for the person, the newest last. They go when the event says that they are answered. */
   approvals: ApprovalRequest[]
 }

@@ -12,7 +12,7 @@ declare module './state.ts' {
 
 type Saved = MessageBookmark | null
 
-export interface BookmarksSlice {
+interface BookmarksSlice {
   /** Saved messages of all chats, pinned ones first. */
   bookmarks: BookmarkRow[]
   refreshBookmarks(): Promise<void>

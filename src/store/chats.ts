@@ -11,7 +11,7 @@ declare module './state.ts' {
   interface AppState extends ChatsSlice {}
 }
 
-export interface ChatsSlice {
+interface ChatsSlice {
   /** Every saved chat, pinned ones first, then the latest. */
   chats: ChatMeta[]
   /** The open chat; focusing a pane opens its chat. While it is being read, `chat` is still null. */

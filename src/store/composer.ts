@@ -16,7 +16,7 @@ export interface PendingFile {
   kind: string
 }
 
-export interface PendingAttachments {
+interface PendingAttachments {
   /** For the next composer that shows. */
   shared: PendingFile[]
   /** For the composer of one chat. */
@@ -24,7 +24,7 @@ export interface PendingAttachments {
 }
 
 /** Texts and files that other screens hand to the composer. */
-export interface ComposerSlice {
+interface ComposerSlice {
   pendingAttachments: PendingAttachments
   /** Files that Find Files chose. */
   stagedAttachments: FileMeta[]
@@ -83,11 +83,11 @@ export const composer: Slice<ComposerSlice> = (set, get) => ({
   },
 
   holdAttachments: (chatId, files) =>
-    set(({ pendingAttachments }) => ({
-      pendingAttachments: withChatAttachments(pendingAttachments, chatId, [
-        ...(pendingAttachments.byChat[chatId] ?? []),
-        ...files,
-      ]),
+    set(({ pendingAttachments: { shared, byChat } }) => ({
+      pendingAttachments: {
+        shared,
+        byChat: { ...byChat, [chatId]: [...(byChat[chatId] ?? []), ...files] },
+      },
     })),
 
   setPendingAttachments: (files) => set({ pendingAttachments: { shared: files ?? [], byChat: {} } }),
@@ -108,16 +108,7 @@ export const composer: Slice<ComposerSlice> = (set, get) => ({
   clearPendingQuote: () => set({ pendingQuote: null }),
 })
 
-export const withChatAttachments = (
-  { shared, byChat }: PendingAttachments,
-  chatId: string,
-  files: FileMeta[],
-): PendingAttachments => ({ shared, byChat: { ...byChat, [chatId]: files } })
-
-export function withoutChatAttachments(
-  { shared, byChat }: PendingAttachments,
-  chatId: string,
-): PendingAttachments {
+function withoutChatAttachments({ shared, byChat }: PendingAttachments, chatId: string): PendingAttachments {
   const { [chatId]: _, ...others } = byChat
   return { shared, byChat: others }
 }

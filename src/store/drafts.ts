@@ -7,7 +7,7 @@ declare module './state.ts' {
   interface AppState extends DraftsSlice {}
 }
 
-export interface DraftsSlice {
+interface DraftsSlice {
   /** What is typed in the single chat view: the open chat's draft. */
   draft: string
   /** Texts not yet sent, by chat id. They survive a restart, but for those of private chats. */
@@ -61,7 +61,7 @@ export function saveDraft(id: string, text: string): void {
   timer ??= setTimeout(saveDrafts, SAVE_DELAY)
 }
 
-export function saveDrafts(): void {
+function saveDrafts(): void {
   clearTimeout(timer)
   timer = undefined
   const changed = Object.entries(unsaved)

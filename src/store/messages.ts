@@ -23,7 +23,7 @@ export interface SendOptions {
 }
 
 /** A sent message shows when its event arrives. */
-export interface MessagesSlice {
+interface MessagesSlice {
   /** Sends to the open chat or to a new one; gives the chat's id. */
   send(text: string, attachmentIds?: string[], options?: SendOptions): Promise<string>
   sendToChat(

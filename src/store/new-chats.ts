@@ -2,7 +2,6 @@ import type { Chat } from '../../common/chats.ts'
 import type { FileMeta } from '../../common/files.ts'
 import { errorText } from '../../common/text.ts'
 import { api } from '../api/client.ts'
-import { withChatAttachments } from './composer.ts'
 import { saveDraft } from './drafts.ts'
 import { addSummary, createChat, discardPrivate, kept, splitWithOpened, takeTurn } from './opening.ts'
 import { show } from './shown-chats.ts'
@@ -13,7 +12,7 @@ declare module './state.ts' {
   interface AppState extends NewChatsSlice {}
 }
 
-export interface NewChatsSlice {
+interface NewChatsSlice {
   /** Shows an empty chat; it is made with its first message. */
   newChat(): Promise<void>
   newPrivateChat(): Promise<string>
@@ -82,11 +81,7 @@ export const newChats: Slice<NewChatsSlice> = (set, get) => ({
   async newChatWithFiles(projectId, files) {
     const { id } = await createChat(set, get, { projectId })
     const records = await get()._uploadFiles(files)
-    if (records.length) {
-      set(({ pendingAttachments }) => ({
-        pendingAttachments: withChatAttachments(pendingAttachments, id, records),
-      }))
-    }
+    if (records.length) get().holdAttachments(id, records)
     return id
   },
 

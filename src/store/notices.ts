@@ -1,7 +1,7 @@
 import type { OpenTarget } from '../api/shell.ts'
 import type { AppState } from './state.ts'
 
-export interface WebNotice {
+interface WebNotice {
   kind: 'finished' | 'error' | 'approval'
   title: string
   body: string

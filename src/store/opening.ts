@@ -44,7 +44,7 @@ export function splitWithOpened(split: SplitView, id: string, pane?: number | 'r
 
 const paneNumber = (pane: number | 'right') => (pane === 'right' || pane === 1 ? 1 : 0)
 
-export interface NewChat {
+interface NewChat {
   model?: ModelRef | null
   projectId?: string | null
   /** What was typed while no chat was open belongs to this one. */

@@ -17,7 +17,7 @@ export type ChatPatch = Partial<
 
 export type BulkAction = 'move' | 'tag' | 'archive' | 'unarchive' | 'pin' | 'unpin' | 'delete'
 
-export interface OrganizeSlice {
+interface OrganizeSlice {
   pinChat(chatId: string): Promise<void>
   moveChatToProject(chatId: string | null, projectId: string | null): Promise<void>
   organizeChat(chatId: string, patch: ChatPatch): Promise<ChatMeta>

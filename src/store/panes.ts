@@ -18,7 +18,7 @@ declare module './state.ts' {
   interface AppState extends PanesSlice {}
 }
 
-export interface PanesSlice {
+interface PanesSlice {
   /** The chats in panes; `isSplitShown` says whether both show. */
   split: SplitView
   /** With two panes, every message goes to both. */

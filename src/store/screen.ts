@@ -8,7 +8,7 @@ declare module './state.ts' {
 }
 
 /** `good` is the core's word for `ok`. */
-export type ToastKind = 'info' | 'ok' | 'bad' | 'good'
+type ToastKind = 'info' | 'ok' | 'bad' | 'good'
 
 export interface Toast {
   text: string
@@ -41,7 +41,7 @@ export interface Ui {
   jumpMsgId?: string
 }
 
-export interface ScreenSlice {
+interface ScreenSlice {
   ui: Ui
   paletteOpen: boolean
   /** The list of key bindings. */

@@ -11,7 +11,7 @@ declare module './state.ts' {
   interface AppState extends ServicesSlice {}
 }
 
-export interface ServicesSlice {
+interface ServicesSlice {
   /** Which services answer; null before the first answer. Asked for every 20 seconds. */
   status: AppStatus | null
   models: ModelLists
@@ -24,7 +24,7 @@ export interface ServicesSlice {
   refreshModels(refresh?: boolean): Promise<void>
 }
 
-export const EMPTY_USAGE: UsageSnapshot = {
+const EMPTY_USAGE: UsageSnapshot = {
   since: 0,
   backfilled: false,
   total: { requests: 0, prompt: 0, completion: 0, reasoning: 0, cost: 0, lastAt: 0 },

@@ -9,7 +9,7 @@ declare module './state.ts' {
   interface AppState extends SettingsSlice {}
 }
 
-export interface SettingsSlice {
+interface SettingsSlice {
   /** Null until the state has loaded. The shortcut settings live here too and have no copy elsewhere. */
   settings: Settings | null
   /** Which secret slots are set; never a value. */

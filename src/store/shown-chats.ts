@@ -78,7 +78,7 @@ export function dropChats(set: SetState, get: GetState, ids: string[]): void {
 }
 
 /** The patch that changes a chat where it is shown. When nothing changes it is the state itself: nobody is told. */
-export function patchVisibleChat(state: AppState, id: string, change: (chat: Chat) => Chat): Patch {
+function patchVisibleChat(state: AppState, id: string, change: (chat: Chat) => Chat): Patch {
   const chat = state.paneChats[id]
   const changed = chat && change(chat)
   if (changed === chat) return state

@@ -3,7 +3,7 @@ const DEFAULT_RATE = 1.05
 /** Long enough for every window to have heard that the reply is finished. */
 const CLAIM_TIME = 5000
 
-export interface SpeechOptions {
+interface SpeechOptions {
   rate?: number
   /** One of the platform's voices; its default voice otherwise. */
   voiceName?: string
@@ -59,7 +59,7 @@ export async function speakOnce(msgId: string, text: string): Promise<void> {
 }
 
 /** The words of a Markdown text. */
-export const speakable = (text: string) =>
+const speakable = (text: string) =>
   text
     .replace(/```[\s\S]*?```/g, ' (code block) ')
     .replace(/`([^`]*)`/g, '$1')

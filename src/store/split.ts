@@ -33,7 +33,7 @@ function focusedPane(value: unknown, chatIds: string[]): number {
   return Math.max(0, Math.min(chatIds.length - 1, Math.floor(value as number)))
 }
 
-export const splitIndexOf = (split: unknown, id: string) => normalizeSplit(split).chatIds.indexOf(id)
+const splitIndexOf = (split: unknown, id: string) => normalizeSplit(split).chatIds.indexOf(id)
 export const splitHasChat = (split: unknown, id: string) => splitIndexOf(split, id) >= 0
 
 /** The pane's index; -1 when there is none. */

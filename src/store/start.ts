@@ -15,12 +15,12 @@ declare module './state.ts' {
   interface AppState extends StartSlice {}
 }
 
-export interface StartSlice {
+interface StartSlice {
   /** The state has loaded; until then the start screen shows. */
   ready: boolean
   /**
    * Of the event stream. "restarted": the page belongs to an earlier start of the program and is of no more
-   * use; `RESTARTED` says what to do.
+   * use.
    */
   connection: 'connecting' | 'open' | 'closed' | 'restarted'
   /** The web-mode user; null on the desktop. */

@@ -22,7 +22,7 @@ export interface Writing {
   custom: string
 }
 
-export interface Polish {
+interface Polish {
   selection: string
   start?: number
   end?: number
@@ -30,12 +30,12 @@ export interface Polish {
   custom?: string
 }
 
-export interface Rewrite {
+interface Rewrite {
   variants?: unknown[]
   before?: number
 }
 
-export interface WritingSlice {
+interface WritingSlice {
   writing: Writing
   setWriting(patch: Partial<Writing>): void
   closeWriting(): void
@@ -62,8 +62,7 @@ export const writing: Slice<WritingSlice> = (set, get) => ({
 
   async polishDraft({ selection, start = 0, end, presets, custom }) {
     const { setWriting, writing } = get()
-    const text = String(selection ?? '')
-    if (!text.trim()) {
+    if (!selection.trim()) {
       setWriting({ error: 'Write something to polish first.' })
       return null
     }
@@ -72,16 +71,16 @@ export const writing: Slice<WritingSlice> = (set, get) => ({
       busy: true,
       error: '',
       variants: [],
-      selection: text,
+      selection,
       start,
-      end: end ?? start + text.length,
+      end: end ?? start + selection.length,
       presets: presets ?? writing.presets,
       custom: custom ?? '',
     })
     try {
-      const body = { text, presets, custom }
+      const body = { text: selection, presets, custom }
       const reply = await api<Rewrite>('/api/writing/rewrite', { method: 'POST', body })
-      const words = text.match(/\S+/g)!.length
+      const words = selection.match(/\S+/g)!.length
       setWriting({ busy: false, variants: reply.variants ?? [], before: reply.before ?? words })
       return reply
     } catch (error) {

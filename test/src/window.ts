@@ -21,3 +21,22 @@ export async function clickAnswer(page: Page, selector: string): Promise<void> {
   await new Promise((resolve) => setTimeout(resolve, 600))
   await button!.click()
 }
+
+/** Opens the window on a chat. */
+export async function openChat(bench: Bench, { id }: { id: string }): Promise<Page> {
+  await bench.put('/api/settings', { split: { chatIds: [id], ratio: 0.5, focused: 0 } })
+  return openWindow(bench)
+}
+
+/** Sends a message as a person does. */
+export async function say(page: Page, text: string): Promise<void> {
+  await page.focus('#composer')
+  await page.keyboard.type(text)
+  await page.keyboard.press('Enter')
+}
+
+export const named = (name: string) => `[aria-label="${name}"]`
+export const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`)
+export const gone = (page: Page, selector: string) => page.waitForSelector(selector, { hidden: true })
+export const press = (page: Page, name: string) => page.locator(named(name)).click()
+export const pressText = (page: Page, text: string) => page.locator(`button::-p-text(${text})`).click()

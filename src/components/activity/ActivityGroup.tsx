@@ -12,7 +12,7 @@ import { ApprovalAnswers } from './ApprovalAnswers.tsx'
 import { type ActivityItem, activityOf, activityText } from './activity.ts'
 import { cut } from './words.ts'
 
-export interface ActivityGroupProps {
+interface ActivityGroupProps {
   /** One run of consecutive steps and thoughts, in the order of the message. */
   items: ActivityItem[]
   /** The message is still being written, and this is its last run. */

@@ -7,7 +7,7 @@ import { RecoveryCardView } from './RecoveryCard.tsx'
 import { StepDetails } from './StepDetails.tsx'
 import { lowerFirst } from './words.ts'
 
-export interface ActivityStepProps {
+interface ActivityStepProps {
   part: ToolPart
   chatId?: string | null
   msgId?: string

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { cut } from './words.ts'
 
-export interface AgentTask {
+interface AgentTask {
   text: string
   attachments?: { name: string }[]
 }

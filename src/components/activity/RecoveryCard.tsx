@@ -9,7 +9,7 @@ import { cardOf, dismiss, isDismissed, recoveryDismissKey } from './recovery-sou
 import { type RetryOutcome, type RetrySource, useRetry } from './retry.ts'
 import { TryOtherModel } from './TryOtherModel.tsx'
 
-export interface RecoveryCardProps extends RetrySource {
+interface RecoveryCardProps extends RetrySource {
   /** Without the diagnostics. */
   compact?: boolean
 }

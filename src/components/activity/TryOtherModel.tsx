@@ -1,9 +1,9 @@
 import type { ModelRef } from '../../../common/models.ts'
-import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
+import { regenerate } from '../chat/regenerate.ts'
 import { ModelPicker } from '../composer/ModelPicker.tsx'
 
-export interface TryOtherModelProps {
+interface TryOtherModelProps {
   chatId?: string | null
   msgId?: string
   disabled: boolean
@@ -13,16 +13,14 @@ export interface TryOtherModelProps {
 
 /** Gives a chat's last answer to another model. Earlier ones stay: answering them anew removes all that follows. */
 export function TryOtherModel({ chatId, msgId, disabled, run }: TryOtherModelProps) {
-  const isLast = useAppStore(
-    ({ paneChats }) => !!msgId && paneChats[chatId ?? '']?.messages.at(-1)?.id === msgId,
-  )
+  const isLast = useAppStore(({ paneChats }) => paneChats[chatId ?? '']?.messages.at(-1)?.id === msgId)
   const model = useAppStore((state) => state.currentModel(chatId))
-  if (!chatId || !isLast || disabled) return null
+  if (!chatId || !msgId || !isLast || disabled) return null
 
   const answerWith = (model: ModelRef) =>
     run(async () => {
       await useAppStore.getState().setModelForChat(chatId, model)
-      await api(`/api/chats/${chatId}/regenerate`, { method: 'POST', body: { msgId } })
+      await regenerate(chatId, msgId)
     })
   return (
     <ModelPicker compact value={model} onChange={answerWith} label="Try a different model">

@@ -1,6 +1,7 @@
 import type { ReasoningPart, ToolPart } from '../../../common/messages.ts'
+import { countNoun } from '../widgets/format.ts'
 import { describeToolCall, summarizeActivity } from './phrasing.ts'
-import { countNoun, lowerFirst } from './words.ts'
+import { lowerFirst } from './words.ts'
 
 export type ActivityItem = ToolPart | ReasoningPart
 
@@ -9,7 +10,7 @@ const ACTIVE = ['running', 'pending', 'awaiting_approval']
 export const isActive = ({ status }: ToolPart) => ACTIVE.includes(status)
 
 /** What a run of steps and thoughts is doing now. */
-export interface Activity {
+interface Activity {
   steps: ToolPart[]
   /** Waits for the person. */
   asking?: ToolPart
@@ -44,8 +45,8 @@ function summaryOf(steps: ToolPart[]): string {
   } = Object.groupBy(steps, ({ status }) => (status === 'error' || status === 'denied' ? status : 'done'))
   return [
     done.length && summarizeActivity(done),
-    failed.length && `${countNoun(failed.length, 'step', 'steps')} didn't work`,
-    denied.length && `${countNoun(denied.length, 'step', 'steps')} skipped`,
+    failed.length && `${countNoun(failed.length, 'step')} didn't work`,
+    denied.length && `${countNoun(denied.length, 'step')} skipped`,
   ]
     .filter(Boolean)
     .join(' · ')

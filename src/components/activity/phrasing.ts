@@ -4,10 +4,11 @@
  */
 import type { ToolPart } from '../../../common/messages.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
+import { countNoun } from '../widgets/format.ts'
 import { inPast, type PhraseArgs, TOOL_PHRASES, type ToolKind } from './tool-phrases.ts'
-import { countNoun, isReadMethod, pcLabel, timesWord, upperFirst } from './words.ts'
+import { isReadMethod, pcLabel, timesWord, upperFirst } from './words.ts'
 
-export type PhrasedCall = Pick<ToolPart, 'name'> & Partial<Pick<ToolPart, 'args' | 'external' | 'label'>>
+type PhrasedCall = Pick<ToolPart, 'name'> & Partial<Pick<ToolPart, 'args' | 'external' | 'label'>>
 
 export interface ToolPhrase {
   /** "Searching the web for “tides”" */
@@ -52,18 +53,18 @@ const changes = (calls: PhrasedCall[]) =>
 /** What the calls of one kind come to, in the order of the sentence. */
 const SUMMARIES: [ToolKind, (calls: PhrasedCall[]) => string | string[]][] = [
   ['search', ({ length }) => `searched the web${timesWord(length)}`],
-  ['read', ({ length }) => `read ${countNoun(length, 'page', 'pages')}`],
+  ['read', ({ length }) => `read ${countNoun(length, 'page')}`],
   ['browser', () => 'used the browser'],
   [
     'agents',
     (calls) => {
       const started = calls.reduce((sum, call) => sum + agentsStarted(call), 0)
-      return started ? `ran ${countNoun(started, 'agent', 'agents')}` : 'checked on the agents'
+      return started ? `ran ${countNoun(started, 'agent')}` : 'checked on the agents'
     },
   ],
-  ['command', ({ length }) => `ran ${countNoun(length, 'command', 'commands')}`],
-  ['file', ({ length }) => `looked at ${countNoun(length, 'file', 'files')}`],
-  ['write', ({ length }) => `changed ${countNoun(length, 'file', 'files')}`],
+  ['command', ({ length }) => `ran ${countNoun(length, 'command')}`],
+  ['file', ({ length }) => `looked at ${countNoun(length, 'file')}`],
+  ['write', ({ length }) => `changed ${countNoun(length, 'file')}`],
   ['cloudflare', (calls) => (changes(calls) ? 'changed Cloudflare' : 'checked Cloudflare')],
   ['github', (calls) => (changes(calls) ? 'changed GitHub' : 'checked GitHub')],
   ['daduv', () => 'used DADUV'],
@@ -77,13 +78,13 @@ const SUMMARIES: [ToolKind, (calls: PhrasedCall[]) => string | string[]][] = [
       ...(uses(calls, ['clipboard_read', 'clipboard_write']) ? ['used your clipboard'] : []),
     ],
   ],
-  ['open', ({ length }) => `opened ${countNoun(length, 'thing', 'things')}`],
-  ['api', ({ length }) => `called ${countNoun(length, 'API', 'APIs')}`],
+  ['open', ({ length }) => `opened ${countNoun(length, 'thing')}`],
+  ['api', ({ length }) => `called ${countNoun(length, 'API')}`],
   ['memory', (calls) => (uses(calls, MEMORY_WRITES) ? 'saved a memory' : 'checked saved memories')],
   ['vault', () => 'checked the vault'],
   ['signup', () => 'worked on the sign-up queue'],
-  ['hermes', ({ length }) => `used ${countNoun(length, 'Hermes tool', 'Hermes tools')}`],
-  ['other', ({ length }) => `used ${countNoun(length, 'other tool', 'other tools')}`],
+  ['hermes', ({ length }) => `used ${countNoun(length, 'Hermes tool')}`],
+  ['other', ({ length }) => `used ${countNoun(length, 'other tool')}`],
 ]
 
 function agentsStarted({ name, args = {} }: PhrasedCall): number {

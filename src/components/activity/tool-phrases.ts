@@ -1,4 +1,5 @@
 import type { ToolArgs } from '../../../common/tools.ts'
+import { countNoun } from '../widgets/format.ts'
 import { fileBaseName, isReadMethod, pcLabel, quoteArg, targetLabel, urlLabel } from './words.ts'
 
 /** Like steps are counted together. */
@@ -42,10 +43,8 @@ const number = (value: unknown) => Number(value) || 0
 const repo = ({ owner, repo }: ToolArgs) => `${owner}/${repo}`
 const short = (value: unknown) => quoteArg(value, 40)
 
-function brackets({ prompt, prompts }: ToolArgs): string {
-  const n = Number(!!prompt) + count(prompts) || 1
-  return n === 1 ? '1 bracket' : `${n} brackets`
-}
+const brackets = ({ prompt, prompts }: ToolArgs) =>
+  countNoun(Number(!!prompt) + count(prompts) || 1, 'bracket')
 
 /** The control that a click goes to, when the step names one. */
 function clicked({ actions, window }: ToolArgs): string | undefined {

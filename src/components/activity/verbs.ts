@@ -1,7 +1,7 @@
 import { DEVICES, withSpaces } from './phrasing.ts'
 
 /** What each tool lets the assistant do, for "Assistant is …". */
-export const toolActivityPhrases: Record<string, string> = {
+const toolActivityPhrases: Record<string, string> = {
   web_search: 'searching the web',
   web_fetch: 'reading a web page',
   web_screenshot: 'looking at a web page',

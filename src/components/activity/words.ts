@@ -49,9 +49,6 @@ export const isReadMethod = ({ method }: ToolArgs) =>
 export const pcLabel = (name?: string) =>
   name || (isLimitedWebUser(useAppStore.getState().web) ? 'your PC' : 'this PC')
 
-export const countNoun = (n: number, singular: string, plural: string) =>
-  `${n} ${n === 1 ? singular : plural}`
-
 const TIMES = ['', '', ' twice']
 export const timesWord = (n: number) => TIMES[n] ?? ` ${n} times`
 

@@ -19,7 +19,7 @@ export function AnswerEnd({ message, chatId, isLast }: AnswerProps) {
       <RecoveryCardView
         message={message}
         chatId={chatId}
-        errorText={error || (isInterrupted ? 'Paused for an update' : error)}
+        errorText={isInterrupted ? error || 'Paused for an update' : error}
         recovery={recovery}
         onRetry={canRetry ? () => telling(regenerate(chatId, id)) : null}
       />

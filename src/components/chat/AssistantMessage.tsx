@@ -5,7 +5,7 @@ import { useAppStore } from '../../store/store.ts'
 import { SourcesDrawer } from '../reply/SourcesDrawer.tsx'
 import { citationsOf } from '../reply/sources.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { modelLabel } from '../widgets/format.ts'
+import { countNoun, modelLabel } from '../widgets/format.ts'
 import { AnswerEnd } from './AnswerEnd.tsx'
 import { AnswerFooter } from './AnswerFooter.tsx'
 import { MessageParts } from './MessageParts.tsx'
@@ -48,7 +48,7 @@ export const AssistantMessage = memo(function AssistantMessage(props: AnswerProp
           size="sm"
           className="justify-self-start"
           icon={Link}
-          aria-label={`Show ${count} ${count > 1 ? 'sources' : 'source'}`}
+          aria-label={`Show ${countNoun(count, 'source')}`}
           onClick={() => openSource(null)}
         >
           Sources ({count})

@@ -3,10 +3,11 @@ import { useState } from 'react'
 import type { FileMeta } from '../../../common/files.ts'
 import { fileUrl } from '../../api/launch.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
+import { countNoun } from '../widgets/format.ts'
 import { ImageDialog } from '../widgets/ImageDialog.tsx'
 
 /** A stored file, or one that is just being uploaded and has no id yet. */
-export interface ChipFile extends Pick<FileMeta, 'name' | 'size'> {
+interface ChipFile extends Pick<FileMeta, 'name' | 'size'> {
   id?: string
   kind?: string
   mime?: string
@@ -16,7 +17,7 @@ export interface ChipFile extends Pick<FileMeta, 'name' | 'size'> {
   error?: string | null
 }
 
-export interface AttachmentChipProps {
+interface AttachmentChipProps {
   attachment: ChipFile
   onRemove?(): void
   /** Offers "Annotate" for pictures and PDF files. */
@@ -70,7 +71,7 @@ function describe(attachment: ChipFile): string {
   const { kind, size, progress, error, annotationCount } = attachment
   if (progress !== undefined && progress < 1) return `Uploading ${Math.round(progress * 100)}%`
   if (error) return error
-  const marks = annotationCount ? `${annotationCount} ${annotationCount > 1 ? 'marks' : 'mark'}` : ''
+  const marks = annotationCount && countNoun(annotationCount, 'mark')
   return [kind, sizeText(size), marks].filter(Boolean).join(' · ')
 }
 

@@ -1,16 +1,15 @@
-import { useCallback, useEffect } from 'react'
+import { useEffect } from 'react'
 import { NO_CHAT } from '../../store/drafts.ts'
 import { useAppStore } from '../../store/store.ts'
-import { Composer, type ComposerProps } from '../composer/Composer.tsx'
-import type { SetDraft } from '../composer/draft.ts'
+import { Composer } from '../composer/Composer.tsx'
 import { ChatHeader } from './ChatHeader.tsx'
 import { MessageList } from './MessageList.tsx'
 import { type PaneControls, PaneHeader } from './PaneHeader.tsx'
-import { type BarProps, bars } from './registry/bars.ts'
+import { bars } from './registry/bars.ts'
 import { Entries } from './registry/Entries.tsx'
 import { useShownChat } from './shown.ts'
 
-export interface ChatViewProps extends PaneControls, Pick<ComposerProps, 'sendToAll' | 'onToggleSendToAll'> {
+interface ChatViewProps extends PaneControls {
   /** Of a pane in split view; otherwise the open chat shows. */
   chatId?: string
   paneIndex?: number
@@ -20,7 +19,7 @@ export interface ChatViewProps extends PaneControls, Pick<ComposerProps, 'sendTo
 
 /** One chat, from its title down to the message box. */
 export function ChatView(props: ChatViewProps) {
-  const { chatId: ownId, paneIndex = null, onFocus, sendToAll, onToggleSendToAll, ...controls } = props
+  const { chatId: ownId, paneIndex = null, onFocus, ...controls } = props
   const openId = useAppStore((state) => state.chatId)
   const chatId = ownId ?? openId
   useMissingChat(chatId)
@@ -31,12 +30,12 @@ export function ChatView(props: ChatViewProps) {
       {paneIndex === null ? (
         <ChatHeader chatId={chatId} />
       ) : (
-        <PaneHeader chatId={chatId} pane={paneIndex} {...controls} />
+        <PaneHeader chatId={chatId} paneIndex={paneIndex} {...controls} />
       )}
       <Entries of={bars.facts} {...place} />
       <MessageList key={chatId ?? NO_CHAT} {...place} />
       <Entries of={bars.foot} {...place} />
-      <MessageBox {...place} sendToAll={sendToAll} onToggleSendToAll={onToggleSendToAll} />
+      <Composer {...place} />
     </div>
   )
 }
@@ -52,31 +51,4 @@ function useMissingChat(chatId: string | null): void {
         .loadPaneChat(chatId)
         .catch(() => {})
   }, [chatId, isMissing, isConnected])
-}
-
-/** Draws itself again with every key, and nothing else. */
-function MessageBox({
-  chatId,
-  paneIndex,
-  ...toAll
-}: BarProps & Pick<ComposerProps, 'sendToAll' | 'onToggleSendToAll'>) {
-  const id = chatId ?? NO_CHAT
-  const draft = useAppStore((state) => state.drafts[id] ?? '')
-  const setDraft = useCallback<SetDraft>(
-    (text) => {
-      const { drafts, setDraft } = useAppStore.getState()
-      setDraft(id, typeof text === 'function' ? text(drafts[id] ?? '') : text)
-    },
-    [id],
-  )
-
-  const isFocused = useAppStore(({ split }) => paneIndex === null || split.focused === paneIndex)
-  const handedOver = useAppStore((state) => state.pendingComposerText)
-  useEffect(() => {
-    if (handedOver === null || !isFocused) return
-    setDraft(handedOver)
-    useAppStore.getState().setPendingComposerText(null)
-  }, [handedOver, isFocused, setDraft])
-
-  return <Composer draft={draft} setDraft={setDraft} chatId={chatId} paneIndex={paneIndex} {...toAll} />
 }

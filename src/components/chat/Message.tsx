@@ -4,8 +4,12 @@ import type { ChatMessage } from '../../../common/messages.ts'
 import { messageElementId } from '../../constants.ts'
 import { messageAriaLabel } from '../frame/shortcuts/message-list.ts'
 import { useDrawn } from '../reply/drawn.ts'
+import { estimatedHeight } from '../reply/size.ts'
 import { AssistantMessage } from './AssistantMessage.tsx'
 import { UserMessage } from './UserMessage.tsx'
+
+/** In pixels: name, buttons and the space around them. */
+const FRAME_HEIGHT = 90
 
 interface MessageProps {
   message: ChatMessage
@@ -22,7 +26,7 @@ interface MessageProps {
 export const Message = memo(function Message(props: MessageProps) {
   const { message, chatId, index, count, isNear, isTabStop, onFocus } = props
   const [isDrawn, place] = useDrawn(isNear)
-  const [height] = useState(() => guessHeight(message))
+  const [height] = useState(() => FRAME_HEIGHT + estimatedHeight(messageText(message)))
   return (
     <article
       ref={place}
@@ -40,11 +44,7 @@ export const Message = memo(function Message(props: MessageProps) {
       onFocus={() => onFocus(index)}
     >
       {!isDrawn ? (
-        <div className={message.role === 'user' ? 'question' : 'answer'}>
-          <p className={message.role === 'user' ? 'bubble' : 'plain'} dir="auto">
-            {messageText(message)}
-          </p>
-        </div>
+        <PlainMessage message={message} />
       ) : message.role === 'user' ? (
         <UserMessage message={message} chatId={chatId} />
       ) : (
@@ -54,14 +54,13 @@ export const Message = memo(function Message(props: MessageProps) {
   )
 })
 
-const LINE_LENGTH = 85
-const LINE_HEIGHT = 24
-/** Name, buttons and the space around them. */
-const FRAME_HEIGHT = 90
-
-/** Until a message is drawn, the scroll bar believes this. */
-function guessHeight(message: ChatMessage): number {
-  const text = messageText(message)
-  const breaks = text.split('\n').length - 1
-  return FRAME_HEIGHT + (Math.ceil(text.length / LINE_LENGTH) + breaks) * LINE_HEIGHT
+function PlainMessage({ message }: { message: ChatMessage }) {
+  const isQuestion = message.role === 'user'
+  return (
+    <div className={isQuestion ? 'question' : 'answer'}>
+      <p className={isQuestion ? 'bubble' : 'plain'} dir="auto">
+        {messageText(message)}
+      </p>
+    </div>
+  )
 }

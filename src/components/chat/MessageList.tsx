@@ -2,7 +2,6 @@ import { ArrowDown } from 'lucide-react'
 import { type KeyboardEvent, startTransition, useEffect, useRef, useState } from 'react'
 import type { ChatMessage } from '../../../common/messages.ts'
 import { ELEMENT_IDS } from '../../constants.ts'
-import { useAppStore } from '../../store/store.ts'
 import { focusMessageBox } from '../composer/focus.ts'
 import { cycleIndex, firstIndex, lastIndex } from '../frame/shortcuts/message-list.ts'
 import { isTypingTarget } from '../frame/shortcuts/typing.ts'
@@ -13,7 +12,7 @@ import { useJumps } from './jumps.ts'
 import { Message } from './Message.tsx'
 import { type BarProps, bars } from './registry/bars.ts'
 import { Entries } from './registry/Entries.tsx'
-import { useShownChat } from './shown.ts'
+import { useIsFocusedPane, useShownChat } from './shown.ts'
 
 const NONE: ChatMessage[] = []
 /** So many of the newest messages are drawn at once, the others when they come near. */
@@ -33,7 +32,7 @@ const KEYS: Record<string, (index: number | undefined, count: number) => number>
 export function MessageList({ chatId, paneIndex }: BarProps) {
   const messages = useShownChat(chatId, (chat) => chat.messages) ?? NONE
   const isRead = useShownChat(chatId, () => true) ?? !chatId
-  const hasId = useAppStore(({ split }) => paneIndex === null || split.focused === paneIndex)
+  const isFocusedPane = useIsFocusedPane(paneIndex)
   const { view, content, isAway, toEnd, leaveEnd } = useFollowing()
   const count = messages.length
   const start = useStart(count)
@@ -63,7 +62,7 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
     <div className="messages-frame">
       <section
         ref={view}
-        id={hasId ? ELEMENT_IDS.messages : undefined}
+        id={isFocusedPane ? ELEMENT_IDS.messages : undefined}
         className="messages"
         aria-label="Messages"
         tabIndex={-1}

@@ -12,7 +12,7 @@ import {
   type StepProps,
 } from './registry/parts.ts'
 
-export interface MessagePartsProps extends PartPlace {
+interface MessagePartsProps extends PartPlace {
   /** An entry may still be missing. */
   parts: readonly (MessagePart | null | undefined)[]
   /** The message is still being written. */

@@ -12,20 +12,20 @@ import { useIsBusy, useShownChat } from './shown.ts'
 export interface PaneControls {
   /** The other pane gives way to this one. */
   expanded?: boolean
-  onExpand?(pane: number): void
+  onExpand?(paneIndex: number): void
   onSwap?(): void
-  onClose?(pane: number): void
+  onClose?(paneIndex: number): void
 }
 
-export interface PaneHeaderProps extends PaneControls {
+interface PaneHeaderProps extends PaneControls {
   chatId: string | null
-  pane: number
+  paneIndex: number
 }
 
 /** The title of one of two chats, with what arranges the panes. */
-export function PaneHeader({ chatId, pane, expanded, onExpand, onSwap, onClose }: PaneHeaderProps) {
+export function PaneHeader({ chatId, paneIndex, expanded, onExpand, onSwap, onClose }: PaneHeaderProps) {
   const t = useUiText()
-  const name = `Pane ${pane + 1}`
+  const name = `Pane ${paneIndex + 1}`
   const label = name.toLowerCase()
   const title = useShownChat(chatId, (chat) => chat.title)
   const isBusy = useIsBusy(chatId)
@@ -61,10 +61,10 @@ export function PaneHeader({ chatId, pane, expanded, onExpand, onSwap, onClose }
           icon={expanded ? Minimize2 : Maximize2}
           size={16}
           label={`${expanded ? 'Restore' : 'Expand'} ${label}`}
-          onClick={() => onExpand?.(pane)}
+          onClick={() => onExpand?.(paneIndex)}
         />
         <IconButton icon={ArrowLeftRight} size={16} label="Swap panes" onClick={onSwap} />
-        <IconButton icon={X} size={16} label={`Close ${label}`} onClick={() => onClose?.(pane)} />
+        <IconButton icon={X} size={16} label={`Close ${label}`} onClick={() => onClose?.(paneIndex)} />
         <OrganizeMenu chatId={chatId} />
       </span>
     </div>

@@ -29,14 +29,11 @@ export function Rating({ message, chatId, children }: RatingProps) {
 
   const save = async (rating: Feedback['rating'] | null, note = '', again = false) => {
     setSaving(true)
-    await telling(
-      (async () => {
-        await setFeedback(chatId, id, rating, note)
-        setNote(note)
-        setOpen(false)
-        if (again) await regenerate(chatId, id, note)
-      })(),
-    )
+    if (await telling(setFeedback(chatId, id, rating, note))) {
+      setNote(note)
+      setOpen(false)
+      if (again) await telling(regenerate(chatId, id, note))
+    }
     setSaving(false)
   }
   const openNote = () => {

@@ -10,10 +10,9 @@ const CHAT_ID = 'text/chat-id'
 /** Two chats side by side; in a narrow window one at a time, under tabs. */
 export function SplitView() {
   const { chatIds, ratio, focused } = useAppStore((state) => state.split)
-  const sendToAll = useAppStore((state) => state.sendToAll)
   const [expanded, setExpanded] = useState<number | null>(null)
   const isNarrow = useIsMobile()
-  const { setFocusedPane, swapPanes, closePane, setSendToAll, openInPane } = useAppStore.getState()
+  const { setFocusedPane, swapPanes, closePane, openInPane } = useAppStore.getState()
 
   const shownAlone = expanded ?? (isNarrow ? focused : null)
   const drop = (event: DragEvent, pane: number) => {
@@ -72,8 +71,6 @@ export function SplitView() {
                 setExpanded(null)
                 closePane(pane)
               }}
-              sendToAll={sendToAll}
-              onToggleSendToAll={setSendToAll}
             />
           </section>
         </Fragment>

@@ -4,13 +4,16 @@ import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from '
 const NEAR_END = 80
 /** In milliseconds: so long after the person reached for the text, nothing pulls it away from them. */
 const HELD = 300
-/** In milliseconds: after it, a third of the way to the end is left. In pixels: from there on it jumps. */
+/** In milliseconds: after it, a third of the way to the end is left. */
 const GLIDE = 60
+/** In pixels: a longer way is jumped. */
 const FAR = 300
+/** In milliseconds: the first step glides as if a whole frame had passed. */
 const FRAME = 16
+/** What a click on these opens is read where it opens. */
 const UNFOLDS = ':is([aria-expanded], summary)'
 
-export interface Following {
+interface Following {
   /** What scrolls, and what grows in it. */
   view: RefObject<HTMLElement | null>
   content: RefObject<HTMLDivElement | null>

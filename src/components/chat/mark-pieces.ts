@@ -1,14 +1,12 @@
-import type { Highlight } from '../../../common/messages.ts'
+import type { Highlights } from '../reply/marks.ts'
 
-export interface Piece {
+interface Piece {
   text: string
   isMarked?: boolean
 }
 
-export type Marks = readonly Pick<Highlight, 'text'>[]
-
 /** Cuts a text at the highlights. Each marks its first place in every piece that is still plain when its turn comes. */
-export function markPieces(text: string, highlights: Marks): Piece[] {
+export function markPieces(text: string, highlights: Highlights): Piece[] {
   return highlights
     .filter((highlight) => highlight.text)
     .reduce<Piece[]>((pieces, highlight) => pieces.flatMap((piece) => cut(piece, highlight.text)), [{ text }])

@@ -11,5 +11,9 @@ export const useShownChat = <Part>(chatId: string | null, select: (chat: Chat) =
     return chat && select(chat)
   })
 
+/** Whether the pane belongs to the keyboard and to the rest of the window; outside of split view it always does. */
+export const useIsFocusedPane = (paneIndex: number | null): boolean =>
+  useAppStore(({ split }) => paneIndex === null || split.focused === paneIndex)
+
 export const useIsBusy = (chatId: string | null): boolean =>
   useAppStore((state) => !!chatId && !!state.busy[chatId])

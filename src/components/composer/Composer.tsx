@@ -1,7 +1,8 @@
 import { type DragEvent, useState } from 'react'
 import { useAppStore } from '../../store/store.ts'
 import { AttachmentChip } from '../chat/AttachmentChip.tsx'
-import type { SetDraft } from './draft.ts'
+import type { BarProps } from '../chat/registry/bars.ts'
+import { useShownChat } from '../chat/shown.ts'
 import { Hint } from './Hint.tsx'
 import { PendingQuote } from './PendingQuote.tsx'
 import { ComposerContext } from './state.ts'
@@ -9,36 +10,23 @@ import { TextBox } from './TextBox.tsx'
 import { Toolbar } from './Toolbar.tsx'
 import { useComposerState } from './use-composer-state.ts'
 
-export interface ComposerProps {
-  /** What is typed; the chat view keeps it, one text for every chat. */
-  draft: string
-  setDraft: SetDraft
-  /** The chat of this pane; empty while it has none. */
-  chatId?: string | null
-  /** In split view. */
-  paneIndex?: number | null
-  sendToAll?: boolean
-  onToggleSendToAll?(on: boolean): void
-}
-
 /**
  * The message box at the foot of every chat pane. Give it no `key`: it starts afresh with every other chat by
  * itself, but stays on as the composer of the chat that its first message creates.
  */
-export function Composer(props: ComposerProps) {
-  const chatId = props.chatId || null
+export function Composer({ chatId, paneIndex }: BarProps) {
   const startedChatId = useAppStore((state) => state.startedChatId)
   const [shown, setShown] = useState({ chatId, key: 0 })
   if (chatId !== shown.chatId) {
     const isSame = !shown.chatId && chatId === startedChatId
     setShown({ chatId, key: isSame ? shown.key : shown.key + 1 })
   }
-  return <ChatComposer key={shown.key} {...props} />
+  return <ChatComposer key={shown.key} chatId={chatId} paneIndex={paneIndex} />
 }
 
-function ChatComposer(props: ComposerProps) {
-  const composer = useComposerState(props)
-  const isPrivate = useAppStore((state) => !!composer.chatId && state.paneChats[composer.chatId]?.private)
+function ChatComposer(place: BarProps) {
+  const composer = useComposerState(place)
+  const isPrivate = useShownChat(place.chatId, (chat) => chat.private)
   const [isDraggedOver, setDraggedOver] = useState(false)
   const { attachments, removeAttachment, uploadFiles } = composer
 

@@ -7,7 +7,7 @@ import { modelLabel } from '../widgets/format.ts'
 import { Popover } from '../widgets/Popover.tsx'
 import { ModelList } from './ModelList.tsx'
 
-export interface ModelPickerProps {
+interface ModelPickerProps {
   value?: ModelRef | null
   onChange(model: ModelRef): void
   /** Whether models of the local agent server may be chosen. */

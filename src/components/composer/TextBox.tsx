@@ -5,7 +5,7 @@ import { useAppStore } from '../../store/store.ts'
 import { useComposer } from './state.ts'
 
 export function TextBox({ isDraggedOver }: { isDraggedOver: boolean }) {
-  const { text, setText, pane, isFocused, isAnswering, box, uploadFiles, send } = useComposer()
+  const { text, setText, paneIndex, isFocused, isAnswering, box, uploadFiles, send } = useComposer()
   const enterSends = useAppStore((state) => state.settings?.sendOnEnter !== false)
   const t = useUiText()
   useFocus()
@@ -30,7 +30,7 @@ export function TextBox({ isDraggedOver }: { isDraggedOver: boolean }) {
     <textarea
       ref={box}
       id={isFocused ? ELEMENT_IDS.composer : undefined}
-      aria-label={pane === null ? MESSAGE_BOX : paneMessageBox(pane)}
+      aria-label={paneIndex === null ? MESSAGE_BOX : paneMessageBox(paneIndex)}
       rows={1}
       dir="auto"
       placeholder={

@@ -7,7 +7,7 @@ import { controls } from './registry/controls.ts'
 import { useComposer } from './state.ts'
 
 export function Toolbar() {
-  const { chatId, pane, isAnswering, canSend, send } = useComposer()
+  const { chatId, paneIndex, isAnswering, canSend, send } = useComposer()
   const t = useUiText()
   return (
     <div className="toolbar">
@@ -29,7 +29,7 @@ export function Toolbar() {
       <ActionButton
         size="sm"
         variant="primary"
-        aria-label={pane === null ? undefined : `Send pane ${pane + 1}`}
+        aria-label={paneIndex === null ? undefined : `Send pane ${paneIndex + 1}`}
         title="Send (Enter)"
         disabled={!canSend}
         onClick={send}

@@ -7,7 +7,7 @@ import { NO_CHAT } from '../../store/drafts.ts'
 import { useAppStore } from '../../store/store.ts'
 
 /** A file in the composer. It has an `id` once it is stored, or an `error` when that failed. */
-export interface ComposerAttachment extends Partial<Omit<FileMeta, 'kind'>> {
+interface ComposerAttachment extends Partial<Omit<FileMeta, 'kind'>> {
   tmpId: string
   name: string
   size: number
@@ -24,7 +24,7 @@ export interface Attachments {
   removeAttachment(tmpId: string): void
 }
 
-export const isUploaded = (file: ComposerAttachment): file is ComposerAttachment & { id: string } => !!file.id
+export const isUploaded = (file: ComposerAttachment): file is ComposerAttachment & FileMeta => !!file.id
 export const isSettled = (file: ComposerAttachment) => !!file.id || !!file.error
 
 const newId = () => Math.random().toString(36).slice(2)
@@ -74,7 +74,7 @@ export function useAttachments(chatId: string | null, isFocused: boolean) {
 function useKept(chatId: string | null, attachments: ComposerAttachment[]) {
   const isGone = useRef(false)
   const keep = useEffectEvent(() => {
-    const files = attachments.filter(isUploaded) as unknown as FileMeta[]
+    const files = attachments.filter(isUploaded)
     if (files.length) useAppStore.getState().holdAttachments(chatId ?? NO_CHAT, files)
   })
   useEffect(() => {

@@ -7,12 +7,12 @@ export interface ModelRow extends ModelInfo {
   offline?: boolean
 }
 
-export interface ModelGroup {
+interface ModelGroup {
   title: string
   rows: ModelRow[]
 }
 
-export interface GroupOptions {
+interface GroupOptions {
   search: string
   includeHermes: boolean
   allowPaid: boolean

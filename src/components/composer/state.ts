@@ -11,7 +11,7 @@ export interface ComposerState extends Attachments {
   /** The chat that it writes to; null while that one does not exist yet. */
   chatId: string | null
   /** In split view. */
-  pane: number | null
+  paneIndex: number | null
   /** It is the one that belongs to the keyboard and to the rest of the window. */
   isFocused: boolean
   isAnswering: boolean
@@ -23,8 +23,6 @@ export interface ComposerState extends Attachments {
   setOptions(change: AnswerOptions): void
   canSend: boolean
   send(): void
-  sendToAll: boolean
-  onToggleSendToAll?(on: boolean): void
 }
 
 export const ComposerContext = createContext<ComposerState | null>(null)
@@ -32,8 +30,8 @@ export const ComposerContext = createContext<ComposerState | null>(null)
 /** For everything that stands in a composer. */
 export const useComposer = (): ComposerState => useContext(ComposerContext)!
 
-/** A choice of one's own that lasts until the saved one changes. */
-export function useFollowing<T>(saved: T): [value: T, choose: (value: T) => void] {
+/** A choice that lasts until the saved one, with which it began, changes. */
+export function useOwnChoice<T>(saved: T): [value: T, choose: (value: T) => void] {
   const [chosen, setChosen] = useState({ saved, value: saved })
   const value = chosen.saved === saved ? chosen.value : saved
   return [value, (value) => setChosen({ saved, value })]

@@ -11,6 +11,9 @@ import { overlays, places } from './registry/window.ts'
 import { toggleSidebar, useDrawer, useIsDrawerOpen, useIsSidebarShown, usePanel } from './shown.ts'
 import { TopBar } from './TopBar.tsx'
 
+/** Of a panel that names none, in pixels. */
+const PANEL_WIDTH = 420
+
 /** The whole window once the state has loaded: the desk with the sheet in its middle, and what lies above. */
 export function Layout() {
   useDrawer()
@@ -18,7 +21,7 @@ export function Layout() {
   return (
     <>
       <div id="window" className="window">
-        {places.first && <Guarded view={places.first} />}
+        <Guarded view={places.first} />
         <TopBar />
         <div className="desk">
           <Sidebar />
@@ -26,7 +29,7 @@ export function Layout() {
           <Canvas />
           <RightPanel />
         </div>
-        {places.statusBar && <Guarded view={places.statusBar} />}
+        <Guarded view={places.statusBar} />
       </div>
       {Object.keys(dialogs).map((name) => (
         <OpenDialog key={name} name={name} />
@@ -46,7 +49,7 @@ function Sidebar() {
   const isDrawer = useIsDrawerOpen()
   const close = () => toggleSidebar(useAppStore.getState())
   useEscape(isDrawer, close)
-  if (!isShown || !places.sidebar) return null
+  if (!isShown) return null
   return (
     <>
       {isDrawer && <div className="drawer-shade" aria-hidden="true" onClick={close} />}
@@ -57,10 +60,9 @@ function Sidebar() {
 
 function Main() {
   const isSplit = useAppStore(isSplitShown)
-  const view = isSplit ? places.split : places.chat
   return (
     <main className="sheet" aria-label="Chat" inert={useIsDrawerOpen()}>
-      {view && <Guarded key={isSplit ? 'split' : 'chat'} view={view} />}
+      <Guarded key={isSplit ? 'split' : 'chat'} view={isSplit ? places.split : places.chat} />
     </main>
   )
 }
@@ -84,7 +86,7 @@ function RightPanel() {
   const name = useAppStore((state) => state.ui.right)
   if (!panel) return null
   return (
-    <div className="panel" style={{ '--panel-width': `${panel.width ?? 420}px` } as CSSProperties}>
+    <div className="panel" style={{ '--panel-width': `${panel.width ?? PANEL_WIDTH}px` } as CSSProperties}>
       <Guarded key={name} view={panel.view} />
     </div>
   )

@@ -8,7 +8,7 @@ import { useMedia } from '../widgets/hooks.ts'
 type Chosen = Partial<Pick<Settings, 'theme' | 'fontScale' | 'appearance' | 'accessibility'>>
 
 /** What the stylesheet reads from the root element. */
-export interface Look {
+interface Look {
   theme: 'dark' | 'light'
   accent: string
   contrast: 'high' | 'system' | 'normal'
@@ -20,7 +20,7 @@ export interface Look {
 const REDUCE_MOTION: Record<string, string> = { on: 'reduce', off: 'full' }
 
 /** Choices made for accessibility win over those of taste. */
-export function lookOf({ theme, appearance, accessibility = {} }: Chosen, systemIsDark: boolean): Look {
+function lookOf({ theme, appearance, accessibility = {} }: Chosen, systemIsDark: boolean): Look {
   const taste = sanitizeAppearance(appearance)
   const { contrast, reduceMotion } = accessibility
   return {

@@ -32,10 +32,13 @@ export function useKeptFocus(): void {
     }
     const observer = new MutationObserver((changes) => {
       if (!focused || document.activeElement !== document.body) return
-      let next: HTMLElement | null | undefined = focused
-      const isElsewhere = isByKey || topModal() || document.querySelector(':popover-open')
-      if (!focused.isConnected) next = isElsewhere ? (heirOf(focused, changes) ?? topModal()) : null
-      else if (!changes.some(({ type, target }) => type === 'attributes' && target === focused)) return
+      if (focused.isConnected) {
+        const wasSwitched = changes.some(({ type, target }) => type === 'attributes' && target === focused)
+        if (wasSwitched) focused.focus({ preventScroll: true })
+        return
+      }
+      const staysHere = isByKey || topModal() || document.querySelector(':popover-open')
+      const next = staysHere && (heirOf(focused, changes) ?? topModal())
       if (next) next.focus({ preventScroll: true })
       else focusMessageBox()
     })

@@ -1,6 +1,5 @@
 import { LampDesk } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { RESTARTED } from '../../constants.ts'
 import { useAppStore } from '../../store/store.ts'
 import { Spinner } from '../widgets/marks.tsx'
 
@@ -28,7 +27,7 @@ export function RestartedScreen() {
   return (
     <Screen>
       <LampDesk />
-      {RESTARTED}
+      Brennic AI was restarted. Open the address that it printed at its start.
     </Screen>
   )
 }

@@ -1,21 +1,17 @@
 import type { Element, ElementContent } from 'hast'
-import { Children, cloneElement, type ReactNode, useId } from 'react'
+import { Children, type ComponentProps, cloneElement, type ReactNode, useId } from 'react'
+import type { ExtraProps } from 'react-markdown'
 import { isRecord } from '../../../common/records.ts'
 import { checklistProgress } from '../../../common/structured.ts'
 import { blockId } from './block-id.ts'
 import { drawnElements, isDrawn, isTag, parsedElements, tagOf } from './elements.ts'
 import { useInteractive } from './interactive.ts'
-import { codeText } from './plain-text.ts'
+import { plainText } from './plain-text.ts'
 import { useBlockState } from './reply-context.ts'
 
 const MAX_NAME = 100
 
-interface ListProps {
-  /** As it was parsed. */
-  node?: Element
-  children?: ReactNode
-  className?: string
-}
+type ListProps = ComponentProps<'ul'> & ExtraProps
 
 /** A bulleted list; one with a checkbox anywhere in it can be ticked off. */
 export function ChecklistBlock({ node, ...list }: ListProps) {
@@ -24,7 +20,7 @@ export function ChecklistBlock({ node, ...list }: ListProps) {
 }
 
 function Checklist({ node, ...list }: ListProps & { node: Element }) {
-  const id = blockId('checklist', codeText(node))
+  const id = blockId('checklist', plainText(node))
   const [isInteractive, place] = useInteractive<HTMLDivElement>(id)
   return (
     <div ref={place} className="checklist">
@@ -129,7 +125,7 @@ const lineOf = (item: Element) => (item.children.some(isTick) ? item : (parsedEl
 
 const ownTick = (item: Element) => !!parsedElements(lineOf(item), 'input')[0]?.properties.checked
 
-const itemText = (item: Element) => codeText(item).replace(/\s+/g, ' ').trim()
+const itemText = (item: Element) => plainText(item).replace(/\s+/g, ' ').trim()
 
 function withoutTick(children: ReactNode): ReactNode[] {
   const parts = Children.toArray(children)

@@ -1,10 +1,11 @@
 import { useEffect, useRef, useState } from 'react'
 import { type CitationSource, citationChipTitle } from '../../../common/citations.ts'
 
+/** In milliseconds. */
 const OPENS_AFTER = 350
 const MAX_EXCERPT = 220
 
-export interface CitationChipProps {
+interface CitationChipProps {
   n: number
   source: CitationSource
   onOpen(n: number): void

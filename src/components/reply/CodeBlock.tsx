@@ -1,7 +1,5 @@
-import { Check, Copy } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { ActionButton } from '../widgets/buttons.tsx'
-import { useCopy } from '../widgets/copied.ts'
+import { CopyTextButton } from './CopyTextButton.tsx'
 
 export interface CodeBlockProps {
   /** Behind the three backticks, as it was written. */
@@ -16,22 +14,15 @@ export interface CodeBlockProps {
 }
 
 export function CodeBlock({ word, source, children, actions, below }: CodeBlockProps) {
-  const [isCopied, copy] = useCopy()
   return (
     <div className="code">
       <header>
         {word || 'text'}
         <span>
           {actions}
-          <ActionButton
-            size="sm"
-            variant="ghost"
-            icon={isCopied ? Check : Copy}
-            aria-label="Copy code"
-            onClick={() => copy(source)}
-          >
-            {isCopied ? 'Copied' : 'Copy code'}
-          </ActionButton>
+          <CopyTextButton text={source} variant="ghost" aria-label="Copy code">
+            Copy code
+          </CopyTextButton>
         </span>
       </header>
       <pre>{children}</pre>

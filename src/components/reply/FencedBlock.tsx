@@ -1,20 +1,20 @@
-import type { Element } from 'hast'
-import { type ReactNode, Suspense, useContext } from 'react'
+import { type ComponentProps, Suspense, useContext } from 'react'
+import type { ExtraProps } from 'react-markdown'
 import { useAppStore } from '../../store/store.ts'
 import { CodeBlock, type CodeBlockProps } from './CodeBlock.tsx'
 import { fenceWord } from './colours.ts'
 import { Otherwise } from './Otherwise.tsx'
-import { codeText } from './plain-text.ts'
+import { plainText } from './plain-text.ts'
 import { fences } from './registry/fences.ts'
 import { StreamingContext } from './reply-context.ts'
 
 /** Code, or what was entered for its word in registry/fences.ts. */
-export function FencedBlock({ node, children }: { node?: Element; children?: ReactNode }) {
+export function FencedBlock({ node, children }: ComponentProps<'pre'> & ExtraProps) {
   const isStreaming = useContext(StreamingContext)
   const settings = useAppStore((state) => state.settings)
   const code = node?.children[0]
   const word = code?.type === 'element' ? fenceWord(code) : ''
-  const props: CodeBlockProps = { word, source: codeText(node).replace(/\n$/, ''), children }
+  const props: CodeBlockProps = { word, source: plainText(node).replace(/\n$/, ''), children }
   const plain = <CodeBlock {...props} />
 
   const name = word.match(/^[\w-]+/)?.[0] ?? ''

@@ -1,9 +1,9 @@
 import { memo, useEffect, useMemo, useRef, useState } from 'react'
-import type { AssistantMessage, Highlight } from '../../../common/messages.ts'
+import type { AssistantMessage } from '../../../common/messages.ts'
 import { blockCutter } from './blocks.ts'
 import { useDrawn } from './drawn.ts'
 import { MarkdownBody, type MarkdownBodyProps } from './MarkdownBody.tsx'
-import { placeHighlights } from './marks.ts'
+import { type Highlights, placeHighlights } from './marks.ts'
 import { Otherwise } from './Otherwise.tsx'
 import { usePaced } from './pace.ts'
 import { withReferences } from './references.ts'
@@ -15,7 +15,7 @@ import { citationsOf } from './sources.ts'
 /** Of a text that the person sees first, this many blocks from its end are drawn at once, and all that follow. */
 const AT_ONCE = 12
 
-export interface MessageMarkdownProps {
+interface MessageMarkdownProps {
   text: string
   /** The text is still arriving. */
   streaming?: boolean
@@ -35,8 +35,7 @@ export interface MessageMarkdownProps {
   partIndex?: number
   /** The text part's own. */
   structuredState?: Record<string, unknown>
-  /** Those of the message's bookmark. */
-  highlights?: readonly Pick<Highlight, 'text'>[]
+  highlights?: Highlights
 }
 
 /**
@@ -48,7 +47,7 @@ export const MessageMarkdown = memo(function MessageMarkdown(props: MessageMarkd
   // Marks nested in marks a thousandfold are too much for every parser; the text is still there to be read.
   const plain = (
     <div className="md">
-      <div className="waiting">{props.text}</div>
+      <div className="undrawn">{props.text}</div>
     </div>
   )
   return (
@@ -114,7 +113,7 @@ const Block = memo(function Block({ now, ...body }: MarkdownBodyProps & { now: b
   return (
     <div
       ref={place}
-      className={isDrawn ? 'block' : 'block waiting'}
+      className={isDrawn ? 'block' : 'block undrawn'}
       dir="auto"
       style={{ containIntrinsicHeight: `auto ${height}px` }}
     >

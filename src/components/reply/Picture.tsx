@@ -2,7 +2,7 @@ import { Image } from 'lucide-react'
 import { useState } from 'react'
 import { ActionButton } from '../widgets/buttons.tsx'
 
-export interface PictureProps {
+interface PictureProps {
   src?: string
   alt?: string
   title?: string

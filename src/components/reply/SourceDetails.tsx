@@ -1,13 +1,14 @@
-import { Check, Copy, ExternalLink, Globe, RefreshCw } from 'lucide-react'
+import { ExternalLink, Globe, RefreshCw } from 'lucide-react'
 import { type CitationSource, formatCitation } from '../../../common/citations.ts'
 import { api } from '../../api/client.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { useCopy } from '../widgets/copied.ts'
+import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { Badge, Spinner } from '../widgets/marks.tsx'
-import { formatLocalDateTime, sourceKindIcons, sourceKindLabel } from './sources.ts'
+import { CopyTextButton } from './CopyTextButton.tsx'
+import { sourceKindIcons, sourceKindLabel } from './sources.ts'
 import type { useExcerpts } from './use-excerpts.ts'
 
-export interface SourceDetailsProps {
+interface SourceDetailsProps {
   source: CitationSource
   excerpts: ReturnType<typeof useExcerpts>
 }
@@ -16,7 +17,6 @@ export interface SourceDetailsProps {
 export function SourceDetails({ source, excerpts }: SourceDetailsProps) {
   const { fetched, isFetching, error, refetch } = excerpts
   const { n, kind, title, url, fileName, verified } = source
-  const [isCopied, copy] = useCopy()
   const Kind = sourceKindIcons[kind] ?? sourceKindIcons.web
   const excerpt = fetched[n]?.snippet || source.snippet || source.excerpt
   const seen = formatLocalDateTime(fetched[n]?.seenAt ?? source.seenAt)
@@ -59,9 +59,7 @@ export function SourceDetails({ source, excerpts }: SourceDetailsProps) {
             </ActionButton>
           </>
         )}
-        <ActionButton size="sm" icon={isCopied ? Check : Copy} onClick={() => copy(formatCitation(source))}>
-          {isCopied ? 'Copied' : 'Copy citation'}
-        </ActionButton>
+        <CopyTextButton text={formatCitation(source)}>Copy citation</CopyTextButton>
         {url && (
           <ActionButton
             size="sm"

@@ -9,7 +9,7 @@ import { SourceDetails } from './SourceDetails.tsx'
 import { citationsOf, sourceKindLabel } from './sources.ts'
 import { useExcerpts } from './use-excerpts.ts'
 
-export interface SourcesDrawerProps {
+interface SourcesDrawerProps {
   open: boolean
   onClose(): void
   /** The message's sources as they stand; those with a number are listed. */

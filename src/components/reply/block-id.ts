@@ -1,7 +1,7 @@
 const HASHED = 2000
 
 /** Stored states are found by it. */
-export function blockHash(text: string): string {
+function blockHash(text: string): string {
   let hash = 5381
   for (let at = 0; at < text.length; at++) hash = (Math.imul(hash, 33) + text.charCodeAt(at)) | 0
   return (hash >>> 0).toString(36)

@@ -2,11 +2,7 @@
  * Cuts a reply into its blocks: headings, paragraphs, lists, tables, code. A block that is followed by another
  * one is finished and never changes again, however much text still arrives; only the last one is open.
  */
-import remarkParse from 'remark-parse'
-import { unified } from 'unified'
-import { syntax } from './syntax.ts'
-
-const markdown = unified().use(remarkParse).use(syntax).freeze()
+import { markdown } from './syntax.ts'
 
 /** Only here can a block have ended. */
 const BREAK = /\n[ \t]*\n|\n#/

@@ -1,7 +1,8 @@
 /** Colours fenced code. It is made once: registering its languages takes longer than using them. */
 import type { Element, Nodes, Root } from 'hast'
 import { common, createLowlight } from 'lowlight'
-import { codeText, hasClass } from './plain-text.ts'
+import { hasClass } from './elements.ts'
+import { plainText } from './plain-text.ts'
 
 /** Guessing the language of a longer text would hold up the window, and it is no better a guess. */
 const GUESSED_BY = 1000
@@ -16,7 +17,7 @@ function colour(tree: Root): void {
   for (const pre of fences(tree)) {
     const code = pre.children[0]
     if (code?.type !== 'element' || code.tagName !== 'code' || hasClass(code, 'language-math')) continue
-    const source = codeText(code)
+    const source = plainText(code)
     const word = fenceWord(code)
     const language = word || languages.highlightAuto(source.slice(0, GUESSED_BY)).data?.language
     if (!language || !languages.registered(language) || source.length > LONGEST) continue

@@ -1,4 +1,4 @@
-import type { Element, ElementContent } from 'hast'
+import type { Element, ElementContent, Nodes } from 'hast'
 import { Children, isValidElement, type ReactElement, type ReactNode } from 'react'
 
 type Drawn = ReactElement<{ node?: Element; children?: ReactNode; [attribute: string]: unknown }>
@@ -18,3 +18,9 @@ export const parsedElements = (node: Element | undefined, ...tags: string[]): El
 
 export const isTag = (node: ElementContent, ...tags: string[]) =>
   node.type === 'element' && tags.includes(node.tagName)
+
+export function hasClass(node: Nodes | undefined, name: string): boolean {
+  if (node?.type !== 'element') return false
+  const { className } = node.properties
+  return Array.isArray(className) && className.includes(name)
+}

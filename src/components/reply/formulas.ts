@@ -6,8 +6,9 @@
  * "\[12\]" is a number in brackets.
  */
 import type { CompileContext, Token } from 'mdast-util-from-markdown'
+import type {} from 'mdast-util-to-hast' // declares what a node is drawn as
 import type { Code, Construct, Effects, State, TokenizeContext, TokenType } from 'micromark-util-types'
-import type {} from 'remark-parse'
+import type {} from 'remark-parse' // declares the parser's extensions
 import type { Processor } from 'unified'
 
 const DOLLAR = 36

@@ -1,17 +1,12 @@
-import type { Element } from 'hast'
 import { type ComponentProps, useContext } from 'react'
+import type { ExtraProps } from 'react-markdown'
 import { CitationChip } from './CitationChip.tsx'
 import { ReplyContext, SourcesContext } from './reply-context.ts'
-
-interface Drawn {
-  /** As it was parsed. */
-  node?: Element
-}
 
 const CITED = /^#cite-(.+)$/
 
 /** A link in a reply; "#cite-3" leads to source 3. */
-export function Link({ node: _, href, children, ...rest }: ComponentProps<'a'> & Drawn) {
+export function Link({ node: _, href, children, ...rest }: ComponentProps<'a'> & ExtraProps) {
   const { open, hover } = useContext(ReplyContext)
   const sources = useContext(SourcesContext)
   // What leads to no safe address is text.
@@ -37,7 +32,7 @@ export function Link({ node: _, href, children, ...rest }: ComponentProps<'a'> &
 const UNKNOWN = 'No source with this number is in the registry for this message'
 
 /** A marker such as "[3]". Without any sources it is just text. */
-export function SourceMark({ node, children }: ComponentProps<'sup'> & Drawn) {
+export function SourceMark({ node, children }: ComponentProps<'sup'> & ExtraProps) {
   const { open, hover } = useContext(ReplyContext)
   const sources = useContext(SourcesContext)
   const n = Number(node?.properties.dataSource)

@@ -4,12 +4,12 @@
  */
 import type { Element, Parents, Root, Text } from 'hast'
 import type { Nodes } from 'mdast'
-import remarkParse from 'remark-parse'
-import { unified } from 'unified'
-import { hasClass } from './plain-text.ts'
-import { syntax } from './syntax.ts'
+import type { Highlight } from '../../../common/messages.ts'
+import { hasClass } from './elements.ts'
+import { markdown } from './syntax.ts'
 
-const markdown = unified().use(remarkParse).use(syntax).freeze()
+/** Those of a message's bookmark. */
+export type Highlights = readonly Pick<Highlight, 'text'>[]
 
 /** Each highlight with the block in which its text first occurs; blocks without one are absent. */
 export function placeHighlights(

@@ -1,9 +1,10 @@
 import { api } from '../../api/client.ts'
 
+/** In milliseconds: so long a block has to rest before it is saved. */
 const REST = 500
 
 /** Where the text of a reply is stored. */
-export interface PartAddress {
+interface PartAddress {
   chatId?: string
   msgId?: string
   partIndex?: number

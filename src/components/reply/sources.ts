@@ -2,7 +2,6 @@ import { File, Globe, type LucideIcon, Paperclip } from 'lucide-react'
 import type { CitationSource } from '../../../common/citations.ts'
 import type { AssistantMessage } from '../../../common/messages.ts'
 import { isRecord } from '../../../common/records.ts'
-import { dateLocale } from '../../i18n/language.ts'
 
 /** The numbered sources of a message; passages of a local library stand among them without a number. */
 export const citationsOf = (sources: AssistantMessage['sources']): CitationSource[] =>
@@ -16,11 +15,3 @@ export const sourceKindIcons: Record<CitationSource['kind'], LucideIcon> = {
 
 export const sourceKindLabel = ({ kind }: CitationSource) =>
   kind === 'web' ? 'Web' : kind === 'attachment' ? 'Attachment' : 'File'
-
-/** Empty for what is no time. */
-export function formatLocalDateTime(time: number | undefined): string {
-  const date = new Date(time ?? Number.NaN)
-  return Number.isNaN(date.getTime())
-    ? ''
-    : date.toLocaleString(dateLocale(), { dateStyle: 'medium', timeStyle: 'short' })
-}

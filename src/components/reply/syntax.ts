@@ -1,5 +1,6 @@
 import remarkGfm from 'remark-gfm'
-import type { PluggableList, Processor } from 'unified'
+import remarkParse from 'remark-parse'
+import { type PluggableList, type Processor, unified } from 'unified'
 import { formulas } from './formulas.ts'
 
 /**
@@ -26,3 +27,6 @@ function fewLevels(this: Processor): void {
 
 /** What replies are written in: Markdown with GitHub's tables and task lists, and formulas. */
 export const syntax: PluggableList = [remarkGfm, noFootnotes, formulas, fewLevels]
+
+/** For who asks what a text is made of, without drawing it. */
+export const markdown = unified().use(remarkParse).use(syntax).freeze()

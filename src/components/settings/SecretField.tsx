@@ -7,7 +7,7 @@ import { inputClass } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { useWork } from './work.ts'
 
-export interface SecretFieldProps {
+interface SecretFieldProps {
   /** The slot in which it is kept. */
   name: string
   label: string

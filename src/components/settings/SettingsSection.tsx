@@ -8,7 +8,7 @@ declare module '../../store/screen.ts' {
   }
 }
 
-export interface SettingsSectionProps {
+interface SettingsSectionProps {
   title: string
   desc?: ReactNode
   /** A badge or a control at the end of the title line. */

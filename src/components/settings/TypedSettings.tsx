@@ -5,7 +5,7 @@ import { useTyped } from './typed.ts'
 
 type InputProps = Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'onFocus' | 'onBlur'>
 
-export interface TextSettingProps extends InputProps {
+interface TextSettingProps extends InputProps {
   value: string
   /** What to save for a text. */
   change(text: string): SettingsChange
@@ -20,7 +20,7 @@ export function TextSetting({ value, change, ...rest }: TextSettingProps) {
   )
 }
 
-export interface NumberSettingProps extends InputProps {
+interface NumberSettingProps extends InputProps {
   value: number
   /** What to save for a number; 0 stands for an emptied field. */
   change(number: number): SettingsChange

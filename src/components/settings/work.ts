@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useAppStore } from '../../store/store.ts'
 import { telling } from '../widgets/telling.ts'
 
-export interface Work {
+interface Work {
   /** The name of what runs now. */
   busy: string | null
   /**

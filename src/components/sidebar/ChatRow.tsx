@@ -11,7 +11,7 @@ import { OrganizeChatMenu } from './OrganizeChatMenu.tsx'
 import { RowActions } from './RowActions.tsx'
 import { TitleEditor } from './TitleEditor.tsx'
 
-export interface ChatRowProps {
+interface ChatRowProps {
   chat: ChatMeta
   /** In the tree of branches. */
   depth: number

@@ -16,14 +16,13 @@ import { api } from '../../api/client.ts'
 import type { ChatPatch } from '../../store/organize.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
 import { Popover } from '../widgets/Popover.tsx'
 import { telling } from '../widgets/telling.ts'
 import { exportChat } from './export-chat.ts'
+import { RenameView } from './RenameView.tsx'
 import { TagsView } from './TagsView.tsx'
-import { ViewHeader } from './ViewHeader.tsx'
 
-export interface OrganizeChatMenuProps {
+interface OrganizeChatMenuProps {
   /** A summary or the open chat. */
   chat: Pick<ChatMeta, 'id' | 'title' | 'pinned' | 'archived' | 'tags'>
   /** Names the button and the menu. */
@@ -151,39 +150,6 @@ function DeleteItem({ id, close }: { id: string; close(): void }) {
           Keep
         </ActionButton>
       </div>
-    </div>
-  )
-}
-
-interface RenameViewProps {
-  title: string
-  isBusy: boolean
-  change(patch: ChatPatch): Promise<void>
-  back(): void
-}
-
-function RenameView({ title, isBusy, change, back }: RenameViewProps) {
-  const [text, setText] = useState(title)
-  return (
-    <div className="menu-view">
-      <ViewHeader title="Rename chat" back={back} />
-      <input
-        className={inputClass}
-        aria-label="Chat title"
-        autoFocus
-        value={text}
-        onChange={(event) => setText(event.target.value)}
-        onFocus={(event) => event.target.select()}
-      />
-      <ActionButton
-        size="sm"
-        variant="primary"
-        aria-label="Save title"
-        disabled={isBusy || !text.trim()}
-        onClick={() => change({ title: text.trim() })}
-      >
-        Save
-      </ActionButton>
     </div>
   )
 }

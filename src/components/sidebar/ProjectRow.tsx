@@ -1,7 +1,7 @@
 import { Folder } from 'lucide-react'
 import { dropPlace } from './drag.ts'
 
-export interface ProjectRowProps {
+interface ProjectRowProps {
   project: { id: string; name: string; sharing: 'org' | 'private' }
   /** Its chats are shown. */
   active: boolean

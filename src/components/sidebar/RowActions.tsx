@@ -16,11 +16,10 @@ interface RowActionsProps {
 
 const ICON = 15
 
-/** What can be done with a chat without opening it. The list follows the core's events. */
+/** What can be done with a chat without opening it. */
 export function RowActions({ chat, isBusy, onRename }: RowActionsProps) {
   const { id, title, pinned } = chat
-  const { forkChat, splitWith } = useAppStore.getState()
-  const pin = () => telling(api(`/api/chats/${id}`, { method: 'PATCH', body: { pinned: !pinned } }))
+  const { forkChat, splitWith, organizeChat } = useAppStore.getState()
   return (
     <div className="row-actions">
       <IconButton
@@ -34,7 +33,7 @@ export function RowActions({ chat, isBusy, onRename }: RowActionsProps) {
         size={ICON}
         icon={pinned ? PinOff : Pin}
         label={pinned ? 'Unpin chat' : 'Pin chat'}
-        onClick={pin}
+        onClick={() => telling(organizeChat(id, { pinned: !pinned }))}
       />
       <IconButton
         size={ICON}

@@ -7,7 +7,8 @@ import { ArchiveSwitch, SelectButton, TagFilter } from './ChatFilters.tsx'
 import { ChatHistory } from './ChatHistory.tsx'
 import { parseChatFilter } from './filter.ts'
 import type { ArchiveFilter } from './lists.ts'
-import { PlaceLinks, StartButtons } from './StartButtons.tsx'
+import { PlaceLinks } from './PlaceLinks.tsx'
+import { StartButtons } from './StartButtons.tsx'
 import { useSelection } from './selection.ts'
 
 /** The list of chats with what starts, finds and sorts them. */

@@ -1,10 +1,10 @@
 import { Check } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'
-import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
 import { useEscape } from '../widgets/layers.ts'
 import { telling } from '../widgets/telling.ts'
+import { TitleField } from './TitleField.tsx'
 
 interface TitleEditorProps {
   id: string
@@ -21,7 +21,7 @@ export function TitleEditor({ id, title, depth, onDone }: TitleEditorProps) {
   const save = () => {
     onDone()
     if (text.trim() && text !== title)
-      void telling(api(`/api/chats/${id}`, { method: 'PATCH', body: { title: text.trim() } }))
+      void telling(useAppStore.getState().organizeChat(id, { title: text.trim() }))
   }
   return (
     <form
@@ -32,14 +32,7 @@ export function TitleEditor({ id, title, depth, onDone }: TitleEditorProps) {
         save()
       }}
     >
-      <input
-        className={inputClass}
-        aria-label="Chat title"
-        autoFocus
-        value={text}
-        onChange={(event) => setText(event.target.value)}
-        onFocus={(event) => event.target.select()}
-      />
+      <TitleField text={text} onChange={setText} />
       <IconButton icon={Check} label="Save title" type="submit" />
     </form>
   )

@@ -61,7 +61,7 @@ export function matchChatFilter(chat: Listed, filter: ChatFilter, folders: Folde
 const isNamed = (name: string, wanted: string) => name === wanted || name.replace(/\s+/g, '-') === wanted
 
 /** Whether the chat lies in the folder or somewhere below it. */
-export function chatInFolder(chat: Pick<ChatMeta, 'folderId'>, folderId: string, folders: Folder[]): boolean {
+function chatInFolder(chat: Pick<ChatMeta, 'folderId'>, folderId: string, folders: Folder[]): boolean {
   const seen = new Set<string>()
   let id = chat.folderId
   while (id && !seen.has(id)) {

@@ -1,6 +1,6 @@
 import { ModalDialog } from './ModalDialog.tsx'
 
-export interface ImageDialogProps {
+interface ImageDialogProps {
   open: boolean
   onClose(): void
   /** Its address in this page, as `fileUrl` gives it; it never leaves the program. */

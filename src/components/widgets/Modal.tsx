@@ -4,7 +4,7 @@ import { focusMessageBox } from '../composer/focus.ts'
 import { useEscape } from './layers.ts'
 import { tabStops } from './tab-stops.ts'
 
-export interface ModalProps {
+interface ModalProps {
   /** Its accessible name. */
   label: string
   onClose(): void

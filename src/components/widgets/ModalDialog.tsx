@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { IconButton } from './buttons.tsx'
 import { Modal } from './Modal.tsx'
 
-export interface ModalDialogProps {
+interface ModalDialogProps {
   open: boolean
   onClose(): void
   title: string

@@ -10,7 +10,7 @@ import {
 } from 'react'
 import { moveAmongRows } from './arrow-keys.ts'
 
-export interface PopoverProps {
+interface PopoverProps {
   /** Opens and closes it. */
   button: ReactElement<ComponentProps<'button'>>
   label: string

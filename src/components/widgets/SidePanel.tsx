@@ -4,7 +4,7 @@ import { useAppStore } from '../../store/store.ts'
 import { IconButton } from './buttons.tsx'
 import { useIsMobile } from './hooks.ts'
 
-export interface SidePanelProps extends Omit<ComponentProps<'aside'>, 'title'> {
+interface SidePanelProps extends Omit<ComponentProps<'aside'>, 'title'> {
   title: string
   /** A badge beside the title. */
   badge?: ReactNode

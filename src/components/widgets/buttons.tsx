@@ -6,11 +6,11 @@ import type { ComponentProps, CSSProperties } from 'react'
  * invitation (New chat). `ghost` steps back. `danger` and `ok` colour the word, not the button.
  */
 export type ButtonVariant = 'default' | 'primary' | 'soft' | 'ghost' | 'danger' | 'ok'
-export type ButtonSize = 'sm' | 'md' | 'lg'
+type ButtonSize = 'sm' | 'md' | 'lg'
 
 const TONES: Partial<Record<ButtonVariant, string>> = { danger: 'bad', ok: 'ok' }
 
-export interface ActionButtonProps extends ComponentProps<'button'> {
+interface ActionButtonProps extends ComponentProps<'button'> {
   variant?: ButtonVariant
   size?: ButtonSize
   icon?: LucideIcon
@@ -37,7 +37,7 @@ export function ActionButton({
   )
 }
 
-export interface IconButtonProps extends ComponentProps<'button'> {
+interface IconButtonProps extends ComponentProps<'button'> {
   icon: LucideIcon
   /** Its name and its tooltip. */
   label: string

@@ -3,7 +3,7 @@ import { type ComponentProps, cloneElement, type ReactElement, type ReactNode, u
 /** The one look of text inputs, text areas and selects. */
 export const inputClass = 'input'
 
-export interface FieldProps {
+interface FieldProps {
   label: ReactNode
   hint?: ReactNode
   /** The control. */
@@ -29,7 +29,7 @@ export interface Option {
   label: string
 }
 
-export interface SelectProps extends Omit<ComponentProps<'select'>, 'onChange' | 'value'> {
+interface SelectProps extends Omit<ComponentProps<'select'>, 'onChange' | 'value'> {
   value: string
   onChange(value: string): void
   options: Option[]
@@ -55,7 +55,7 @@ export function Select({ value, onChange, options, label, className = '', ...res
   )
 }
 
-export interface SwitchRowProps {
+interface SwitchRowProps {
   checked?: boolean
   onChange(checked: boolean): void
   label: string
@@ -86,7 +86,7 @@ export function SwitchRow({ checked = false, onChange, label, description, disab
   )
 }
 
-export interface SwitcherProps {
+interface SwitcherProps {
   value: string
   onChange(value: string): void
   options: Option[]

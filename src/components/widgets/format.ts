@@ -25,6 +25,9 @@ export function formatTokens(count: number | null | undefined): string {
   return (Math.round(count / (size / 10)) / 10).toFixed(1) + unit
 }
 
+/** "1 step", "2 steps". */
+export const countNoun = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`
+
 /** "1,234,567". The browser's own way holds up the window for 20 ms when it is first asked. */
 export const withCommas = (count: number): string => String(count).replace(/\B(?=(\d{3})+$)/g, ',')
 

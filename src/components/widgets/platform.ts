@@ -2,7 +2,7 @@ import { shell } from '../../api/shell.ts'
 import { isThisPc } from '../../api/this-pc.ts'
 
 /** The system that the desktop program runs on; null in an ordinary browser. */
-export const shellPlatform = shell()?.platform ?? null
+const shellPlatform = shell()?.platform ?? null
 
 /** An ordinary browser on the same PC tells the system; elsewhere nobody does, and the Windows wording stands. */
 const system = shellPlatform ?? systemOfThisPc()

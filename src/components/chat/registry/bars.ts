@@ -7,7 +7,7 @@
  */
 import type { ComponentType } from 'react'
 import { ConnectionBar } from '../ConnectionBar.tsx'
-import { ContextBar } from '../ContextBar.tsx'
+import { ContextUsageBar } from '../ContextUsageBar.tsx'
 import { EmptyChat } from '../EmptyChat.tsx'
 import { PinnedMessages } from '../PinnedMessages.tsx'
 import { PrivateBar } from '../PrivateBar.tsx'
@@ -25,7 +25,7 @@ export const bars = {
   /** Above the title. */
   notices: [PrivateBar, ConnectionBar] as Bars,
   /** Between the title and the messages. */
-  facts: [ContextBar] as Bars,
+  facts: [ContextUsageBar] as Bars,
   /** In front of the first message; scrolls with the messages. */
   beforeMessages: [PinnedMessages] as Bars,
   /** In place of the messages while there are none. */

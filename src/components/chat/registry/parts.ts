@@ -7,13 +7,8 @@
  * Steps and thoughts have no entry: a run of them is drawn as one `ActivityGroup`.
  */
 import type { ComponentType } from 'react'
-import type {
-  AssistantMessage,
-  Highlight,
-  MessagePart,
-  MessageParts,
-  ToolPart,
-} from '../../../../common/messages.ts'
+import type { AssistantMessage, MessagePart, MessageParts, ToolPart } from '../../../../common/messages.ts'
+import type { Highlights } from '../../reply/marks.ts'
 import { TextPartView } from '../TextPartView.tsx'
 
 /** The message around a part. Agents' transcripts and compared answers have no chat and no message. */
@@ -25,7 +20,7 @@ export interface PartPlace {
   citations?: AssistantMessage['sources']
   onOpenSource?(n: number): void
   onHoverSource?(n: number, on: boolean): void
-  highlights?: readonly Pick<Highlight, 'text'>[]
+  highlights?: Highlights
   onAnnotate?(file: unknown): void
 }
 

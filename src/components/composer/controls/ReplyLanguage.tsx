@@ -1,7 +1,7 @@
 import { errorText } from '../../../../common/text.ts'
 import { useUiText } from '../../../i18n/language.ts'
 import { useAppStore } from '../../../store/store.ts'
-import { useComposer, useFollowing } from '../state.ts'
+import { useComposer, useOwnChoice } from '../state.ts'
 import { ToolSelect } from './ToolSelect.tsx'
 
 const LANGUAGES = [
@@ -18,7 +18,7 @@ const LANGUAGES = [
 export function ReplyLanguage() {
   const { chatId } = useComposer()
   const saved = useAppStore((state) => (chatId && state.paneChats[chatId]?.language) || 'auto')
-  const [language, setLanguage] = useFollowing(saved)
+  const [language, setLanguage] = useOwnChoice(saved)
   const t = useUiText()
 
   async function choose(value: string): Promise<void> {

@@ -1,16 +1,15 @@
+import { useAppStore } from '../../../store/store.ts'
 import { useComposer } from '../state.ts'
 
 /** Stands in the first pane of the split view, for both. */
 export function SendToAll() {
-  const { pane, sendToAll, onToggleSendToAll } = useComposer()
-  if (pane !== 0 || !onToggleSendToAll) return null
+  const { paneIndex } = useComposer()
+  const isOn = useAppStore((state) => state.sendToAll)
+  const { setSendToAll } = useAppStore.getState()
+  if (paneIndex !== 0) return null
   return (
     <label className="tool" title="Send to all: post this message to both panes at once">
-      <input
-        type="checkbox"
-        checked={sendToAll}
-        onChange={(event) => onToggleSendToAll(event.target.checked)}
-      />
+      <input type="checkbox" checked={isOn} onChange={(event) => setSendToAll(event.target.checked)} />
       Send to all
     </label>
   )

@@ -1,7 +1,7 @@
 import type { LucideIcon } from 'lucide-react'
 import type { ComponentProps } from 'react'
 
-export interface ToolButtonProps extends ComponentProps<'button'> {
+interface ToolButtonProps extends ComponentProps<'button'> {
   icon: LucideIcon
   /** Its accessible name; what is written on it otherwise. */
   label?: string

@@ -1,5 +1,9 @@
 import type { LucideIcon } from 'lucide-react'
 import type { ComponentProps } from 'react'
+import type { Ui } from '../../../store/screen.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { dialogs } from '../registry/dialogs.ts'
+import { canOpen } from '../registry/entry.ts'
 
 interface BarButtonProps extends ComponentProps<'button'> {
   icon: LucideIcon
@@ -26,4 +30,18 @@ export function BarButton({ icon: Icon, word, label, active, children, ...rest }
       {children}
     </button>
   )
+}
+
+interface DialogButtonProps extends BarButtonProps {
+  /** Under this name it is registered. */
+  dialog: string
+  /** The flag that opens it. */
+  opens: Partial<Ui>
+}
+
+/** Shows while its dialog is there, for this person. */
+export function DialogButton({ dialog, opens, ...rest }: DialogButtonProps) {
+  const web = useAppStore((state) => state.web)
+  const { setUi } = useAppStore.getState()
+  return canOpen(dialogs[dialog], web) && <BarButton {...rest} onClick={() => setUi(opens)} />
 }

@@ -1,12 +1,10 @@
 import { PanelLeft } from 'lucide-react'
 import { useAppStore } from '../../../store/store.ts'
 import { IconButton } from '../../widgets/buttons.tsx'
-import { places } from '../registry/window.ts'
 import { toggleSidebar, useIsSidebarShown } from '../shown.ts'
 
 export function ChatListButton() {
   const isShown = useIsSidebarShown()
-  if (!places.sidebar) return null
   return (
     <IconButton
       icon={PanelLeft}

@@ -17,10 +17,9 @@ import { useAppStore } from '../../../store/store.ts'
 import { Badge } from '../../widgets/marks.tsx'
 import { telling } from '../../widgets/telling.ts'
 import { togglePanel } from '../palette/window-commands.ts'
-import { dialogs } from '../registry/dialogs.ts'
 import { canOpen } from '../registry/entry.ts'
 import { panels } from '../registry/panels.ts'
-import { BarButton } from './BarButton.tsx'
+import { BarButton, DialogButton } from './BarButton.tsx'
 
 /** What opens beside or over the chat. */
 export function Panels() {
@@ -36,7 +35,14 @@ export function Panels() {
         name="research library"
         title="Research library"
       />
-      <DeckButton />
+      <DialogButton
+        dialog="decks"
+        opens={{ decks: true }}
+        icon={Presentation}
+        word="Deck"
+        label="Open Deck Studio"
+        title="Deck Studio"
+      />
       <PanelButton panel="agents" icon={Bot} word={t('agents')} name="agents" title="Agents" />
       <PanelButton panel="people" icon={Users} word="People" name="People panel" title="People" />
       <SplitButton />
@@ -84,21 +90,6 @@ function PanelButton({ panel, icon, word, name, title }: PanelButtonProps) {
 function Waiting() {
   const count = useAppStore((state) => state.approvals.length)
   return count > 0 && <Badge tone="warn">{count} waiting</Badge>
-}
-
-function DeckButton() {
-  const web = useAppStore((state) => state.web)
-  const { setUi } = useAppStore.getState()
-  if (!canOpen(dialogs.decks, web)) return null
-  return (
-    <BarButton
-      icon={Presentation}
-      word="Deck"
-      label="Open Deck Studio"
-      title="Deck Studio"
-      onClick={() => setUi({ decks: true })}
-    />
-  )
 }
 
 function SplitButton() {

@@ -2,9 +2,7 @@ import { Command, Download, FolderSearch, Search } from 'lucide-react'
 import { useAppStore } from '../../../store/store.ts'
 import { exportChat } from '../../sidebar/export-chat.ts'
 import { Kbd } from '../../widgets/marks.tsx'
-import { dialogs } from '../registry/dialogs.ts'
-import { canOpen } from '../registry/entry.ts'
-import { BarButton } from './BarButton.tsx'
+import { BarButton, DialogButton } from './BarButton.tsx'
 
 export function PaletteButton() {
   const isOpen = useAppStore((state) => state.paletteOpen)
@@ -28,8 +26,6 @@ export function PaletteButton() {
 /** What finds things and takes them along. */
 export function Tools() {
   const hasChat = useAppStore((state) => !!state.chat)
-  const web = useAppStore((state) => state.web)
-  const { setUi } = useAppStore.getState()
   return (
     <div className="group">
       {hasChat && (
@@ -40,23 +36,21 @@ export function Tools() {
           onClick={() => exportChat(useAppStore.getState().chat!)}
         />
       )}
-      {canOpen(dialogs.search, web) && (
-        <BarButton
-          icon={Search}
-          word="Search"
-          label="Search everything"
-          onClick={() => setUi({ searchOpen: true })}
-        />
-      )}
-      {canOpen(dialogs.findFiles, web) && (
-        <BarButton
-          icon={FolderSearch}
-          word="Find Files"
-          label="Find Files"
-          title="Find Files (Ctrl+Shift+F)"
-          onClick={() => setUi({ findFiles: true })}
-        />
-      )}
+      <DialogButton
+        dialog="search"
+        opens={{ searchOpen: true }}
+        icon={Search}
+        word="Search"
+        label="Search everything"
+      />
+      <DialogButton
+        dialog="findFiles"
+        opens={{ findFiles: true }}
+        icon={FolderSearch}
+        word="Find Files"
+        label="Find Files"
+        title="Find Files (Ctrl+Shift+F)"
+      />
     </div>
   )
 }

@@ -2,7 +2,6 @@ import type { ChatMeta } from '../../../../common/chats.ts'
 import { isLimitedWebUser } from '../../../store/start.ts'
 import type { AppState } from '../../../store/state.ts'
 import { settingsTabs } from '../../settings/registry/tabs.ts'
-import { openSettings } from '../open-settings.ts'
 import { commands, paletteLists } from '../registry/commands.ts'
 import { canOpen } from '../registry/entry.ts'
 import { bindingFor, comboLabel } from '../shortcuts/combos.ts'
@@ -54,7 +53,7 @@ export function settingsItems(state: AppState): PaletteItem[] {
     hint: `Settings tab ${label}`,
     shortcut: index ? '' : shortcutOf(state, 'open-settings'),
     keywords: `settings ${label} preferences`,
-    run: (state) => openSettings(state, id),
+    run: ({ setUi }) => setUi({ settings: true, settingsTab: id }),
   }))
 }
 

@@ -28,17 +28,14 @@ export function rankCommands(
 }
 
 /** Every word must be found somewhere. */
-export function scorePaletteItem(
-  query: string,
-  { title, keywords }: Pick<PaletteItem, 'title' | 'keywords'>,
-) {
+function scorePaletteItem(query: string, { title, keywords }: Pick<PaletteItem, 'title' | 'keywords'>) {
   const scores = wordsOf(query).map((word) =>
     scorePaletteWord(word, title.toLowerCase(), keywords.toLowerCase()),
   )
   return scores.includes(NOT_FOUND) ? NOT_FOUND : scores.reduce((sum, score) => sum + score, 0)
 }
 
-export function scorePaletteWord(word: string, title: string, keywords: string): number {
+function scorePaletteWord(word: string, title: string, keywords: string): number {
   if (title === word) return 1000
   if (title.startsWith(word)) return 900
   if (title.includes(word)) return 800
@@ -48,7 +45,7 @@ export function scorePaletteWord(word: string, title: string, keywords: string):
 }
 
 /** Whether the letters of the word occur in the text in their order: "nc" in "new chat". */
-export function isSubsequence(word: string, text: string): boolean {
+function isSubsequence(word: string, text: string): boolean {
   let at = 0
   for (const letter of text) if (letter === word[at]) at++
   return at === word.length

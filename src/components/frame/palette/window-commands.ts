@@ -2,7 +2,6 @@ import type { AppState } from '../../../store/state.ts'
 import type { Command } from '../registry/commands.ts'
 import { canOpen } from '../registry/entry.ts'
 import { panels } from '../registry/panels.ts'
-import { places } from '../registry/window.ts'
 import { toggleSidebar } from '../shown.ts'
 
 const hasPanel =
@@ -54,7 +53,6 @@ export const windowCommands: Record<string, Command> = {
     title: 'Toggle chat list',
     hint: 'Show or hide the sidebar',
     keywords: 'sidebar chat list hide show',
-    isOffered: () => !!places.sidebar,
     run: toggleSidebar,
   },
 }

@@ -1,6 +1,10 @@
 /**
- * What can be done from anywhere: the command palette lists these, and the keys of the same ids run them
- * (`defaultKeyBindings` in constants.ts). To add one, enter it here; a binding is optional.
+ * What can be done from anywhere: the command palette lists these, and the keys of the same ids run them. To
+ * add some, write a record of them in a file of the feature's own, like ../palette/chat-commands.ts, and spread
+ * it in here.
+ *
+ * A command that has keys stands in two more lists: `defaultKeyBindings` (constants.ts) and, for the person to
+ * read, `shortcutReference` (../shortcuts/reference.ts).
  */
 import type { AppState } from '../../../store/state.ts'
 import { chatCommands } from '../palette/chat-commands.ts'
@@ -23,5 +27,5 @@ export interface Command {
 
 export const commands: Record<string, Command | undefined> = { ...chatCommands, ...windowCommands }
 
-/** What else the palette lists, each entry with what it does. */
+/** What else the palette lists, each entry with what it does. New groups get their rank in ../palette/rank.ts. */
 export const paletteLists: ((state: AppState) => PaletteItem[])[] = [settingsItems, modelItems, chatItems]

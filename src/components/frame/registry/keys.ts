@@ -1,14 +1,14 @@
 /**
- * Keys that hold in the whole window, in the order in which they are asked. Each sees what was handled
- * before it (`event.defaultPrevented`), and marks what it handles. A listener of one's own on `window`
- * would come at a random place in this order.
+ * Keys that hold in the whole window, in the order in which they are asked. Each handler sees what was
+ * handled before it (`event.defaultPrevented`), and marks what it handles. A listener of one's own on `window`
+ * would come at a random place in this order. Keys that run a command need no handler: see commands.ts.
  *
  * Escape has its owner already: see `useEscape` in components/widgets/layers.ts.
  */
 import { closeTopLayer } from '../../widgets/layers.ts'
 import { runBinding, runHelpKey } from '../shortcuts/keys.ts'
 
-export type KeyHandler = (event: KeyboardEvent) => void
+type KeyHandler = (event: KeyboardEvent) => void
 
 export const windowKeys: KeyHandler[] = [
   closeTopLayer, // before everything that Escape does elsewhere

@@ -4,7 +4,13 @@
  *     setUi({ right: 'shelf' })        // null closes whatever is open
  *
  * To add one, write a component without props that draws a `SidePanel` (components/widgets/SidePanel.tsx)
- * and enter it here. Buttons that lead to it ask `canOpen(panels.shelf, web)` and appear by themselves.
+ * and enter it here:
+ *
+ *     shelf: { view: later(() => import('../../shelf/ShelfPanel.tsx'), 'ShelfPanel') },
+ *
+ * Its button in the top bar is a line in ../bar/Panels.tsx. `browser`, `gallery`, `research`, `agents`,
+ * `people`, `github`, `workflows` and `schedule` have theirs already, which appears with the panel. The skip
+ * links look for the agents and the browser panel by id: `<SidePanel id={ELEMENT_IDS.agentsPanel} …>`.
  */
 import type { Openable } from './entry.ts'
 
@@ -13,10 +19,4 @@ export interface Panel extends Openable {
   width?: number
 }
 
-/**
- * The top bar has buttons for `browser`, `gallery`, `research`, `agents`, `people`, `github`, `workflows` and
- * `schedule`, which appear with them.
- */
-export const panels: Record<string, Panel | undefined> = {
-  // shelf: { view: later(() => import('../../panels/ShelfPanel.tsx'), 'ShelfPanel') },
-}
+export const panels: Record<string, Panel | undefined> = {}

@@ -1,6 +1,6 @@
 /**
- * What always stands in the window. A place whose component is not entered stays out, with everything that
- * would lead to it.
+ * What stands in the window without being opened: the places of its layout, what floats above them, and the
+ * pages that show one thing alone. Panels and dialogs have registries of their own.
  */
 import type { ComponentType } from 'react'
 import { ChatView } from '../../chat/ChatView.tsx'
@@ -20,14 +20,15 @@ export interface CanvasProps {
 
 interface Places {
   /** Skip links: first in the tab order. */
-  first?: Place
-  sidebar?: Place
+  first: Place
+  sidebar: Place
   /** The open chat, or a new one. */
-  chat?: Place
+  chat: Place
   /** Two chats side by side. */
-  split?: Place
+  split: Place
+  /** The board beside the open chat; its tab appears with it. */
   canvas?: ComponentType<CanvasProps>
-  statusBar?: Place
+  statusBar: Place
 }
 
 export const places: Places = {

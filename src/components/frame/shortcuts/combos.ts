@@ -15,7 +15,7 @@ const ALIASES: Record<string, string> = {
 }
 
 /** Keys beside the single characters. */
-export const bindingKeyNames = [
+const bindingKeyNames = [
   ...['enter', 'tab', 'escape', 'esc', 'space', 'backspace', 'delete', 'del', 'home', 'end', 'pageup'],
   ...['pagedown', 'insert', 'up', 'down', 'left', 'right', 'slash', 'question', 'comma', 'period', 'minus'],
   ...['equals', 'bracketleft', 'bracketright', 'backslash', 'semicolon', 'quote', 'backquote', 'tilde'],
@@ -42,7 +42,7 @@ export function normalizeCombo(combo: unknown): string {
   return [...MODIFIERS.filter((modifier) => parts.has(modifier)), keys[0]].join('+')
 }
 
-export type ComboCheck = { ok: true; error: null; normalized: string } | { ok: false; error: string }
+type ComboCheck = { ok: true; error: null; normalized: string } | { ok: false; error: string }
 
 export function validateCombo(combo: unknown): ComboCheck {
   if (typeof combo !== 'string' || !combo.trim()) return { ok: false, error: 'binding is empty' }

@@ -2,7 +2,7 @@ import { ELEMENT_IDS } from '../../../constants.ts'
 import { pressedHelpKeys } from './pressed.ts'
 
 /** The fixed keys, for everyone who finds their way by keyboard or by ear. */
-export interface HelpEntry {
+interface HelpEntry {
   id: string
   keys: string[]
   label: string

@@ -3,7 +3,6 @@ import type { AppState } from '../../../store/state.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { isModalOpen } from '../../widgets/Modal.tsx'
 import { telling } from '../../widgets/telling.ts'
-import { openSettings } from '../open-settings.ts'
 import { commands } from '../registry/commands.ts'
 import { dialogs } from '../registry/dialogs.ts'
 import { canOpen } from '../registry/entry.ts'
@@ -27,7 +26,7 @@ const ALWAYS: Record<string, string> = {
 /** What has keys but stands in no list of commands. */
 const KEYS_ONLY: Record<string, (state: AppState) => unknown> = {
   'toggle-palette': ({ togglePalette }) => togglePalette(),
-  'open-settings': (state) => openSettings(state),
+  'open-settings': ({ setUi }) => setUi({ settings: true }),
   'find-files': ({ web, setUi }) => canOpen(dialogs.findFiles, web) && setUi({ findFiles: true }),
 }
 

@@ -1,20 +1,18 @@
 import { defaultKeyBindings } from '../../../constants.ts'
 import type { AppState } from '../../../store/state.ts'
 import { commands } from '../registry/commands.ts'
-import { dialogs } from '../registry/dialogs.ts'
-import { canOpen } from '../registry/entry.ts'
 
 /** Commands whose keys the person can change. */
 export const bindableCommandIds = Object.keys(defaultKeyBindings)
 
-export interface ShortcutRow {
+interface ShortcutRow {
   id: string
   action: string
   /** As they are at first; a bindable command shows the person's own. */
   keys: string
 }
 
-export const shortcutReference: ShortcutRow[] = [
+const shortcutReference: ShortcutRow[] = [
   { id: 'toggle-palette', action: 'Open command palette', keys: 'Ctrl/Cmd+K' },
   { id: 'open-shortcuts', action: 'Keyboard shortcuts help', keys: 'Ctrl/Cmd+/' },
   { id: 'new-chat', action: 'New chat', keys: 'Ctrl/Cmd+Shift+O' },
@@ -36,8 +34,4 @@ export const shortcutReference: ShortcutRow[] = [
 
 /** The rows whose features this person has. */
 export const offeredShortcuts = (state: AppState): ShortcutRow[] =>
-  shortcutReference.filter(({ id }) =>
-    id === 'open-settings'
-      ? canOpen(dialogs.settings, state.web)
-      : (commands[id]?.isOffered?.(state) ?? true),
-  )
+  shortcutReference.filter(({ id }) => commands[id]?.isOffered?.(state) ?? true)

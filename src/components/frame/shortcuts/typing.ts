@@ -5,7 +5,7 @@ export const isTypingTarget = (target: EventTarget | null): boolean =>
   target instanceof Element &&
   ((target instanceof HTMLElement && target.isContentEditable) || !!target.closest(FIELDS))
 
-export interface KeyScope {
+interface KeyScope {
   /** Something lies over the window. */
   modalOpen?: boolean
 }

@@ -7,9 +7,6 @@ import { useAppStore } from '../../../store/store.ts'
 import { useIsMobile } from '../../widgets/hooks.ts'
 import { Spinner, StatusDot } from '../../widgets/marks.tsx'
 import { telling } from '../../widgets/telling.ts'
-import { openSettings } from '../open-settings.ts'
-import { dialogs } from '../registry/dialogs.ts'
-import { canOpen } from '../registry/entry.ts'
 import { type ServiceItem, serviceItems } from './services.ts'
 
 /** Whether the program answers, which services do, and what a model may cost. */
@@ -39,34 +36,25 @@ export function StatusBar() {
 }
 
 function guardText({ settings, status, web }: AppState): string {
-  const isOff = settings?.allowPaidModels
-  if (!isLimitedWebUser(web)) return `Web tools run locally · free-model guard ${isOff ? 'off' : 'on'}`
+  const isOn = !settings?.allowPaidModels
+  if (!isLimitedWebUser(web)) return `Web tools run locally · free-model guard ${isOn ? 'on' : 'off'}`
   // A shared key pays for nothing, whatever the settings say.
-  return `Free-model guard ${isOff && !status?.openrouter?.shared ? 'off' : 'on'}`
+  return `Free-model guard ${isOn || status?.openrouter?.shared ? 'on' : 'off'}`
 }
 
 function StatusItem({ item, children }: { item: ServiceItem; children: ReactNode }) {
   const { tone, label, title, tab } = item
-  const web = useAppStore((state) => state.web)
-  const mark = (
-    <>
-      <StatusDot tone={tone} /> {label}
-    </>
-  )
+  const { setUi } = useAppStore.getState()
   return (
     <>
-      {canOpen(dialogs.settings, web) ? (
-        <button
-          type="button"
-          aria-label={title}
-          title={title}
-          onClick={() => openSettings(useAppStore.getState(), tab)}
-        >
-          {mark}
-        </button>
-      ) : (
-        <span title={title}>{mark}</span>
-      )}
+      <button
+        type="button"
+        aria-label={title}
+        title={title}
+        onClick={() => setUi({ settings: true, settingsTab: tab })}
+      >
+        <StatusDot tone={tone} /> {label}
+      </button>
       {children}
     </>
   )

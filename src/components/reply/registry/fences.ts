@@ -11,7 +11,7 @@ import type { ComponentType } from 'react'
 import type { Settings } from '../../../../common/settings.ts'
 import type { CodeBlockProps } from '../CodeBlock.tsx'
 
-export interface Fence {
+interface Fence {
   view: ComponentType<CodeBlockProps>
   /** "Mermaid" is meant, too. */
   anyCase?: boolean

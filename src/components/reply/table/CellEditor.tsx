@@ -1,7 +1,7 @@
 import { useRef } from 'react'
 import { useEscape } from '../../widgets/layers.ts'
 
-export interface CellEditorProps {
+interface CellEditorProps {
   text: string
   label: string
   onCommit(text: string): void

@@ -1,8 +1,8 @@
-import type { Element } from 'hast'
-import { type ReactNode, useContext, useMemo, useState } from 'react'
+import { type ComponentProps, useContext, useMemo, useState } from 'react'
+import type { ExtraProps } from 'react-markdown'
 import { blockId } from '../block-id.ts'
 import { useInteractive } from '../interactive.ts'
-import { codeText } from '../plain-text.ts'
+import { plainText } from '../plain-text.ts'
 import { SourcesContext, useBlockState } from '../reply-context.ts'
 import * as actions from './actions.ts'
 import { tableCells, tableTexts } from './cells.ts'
@@ -14,15 +14,11 @@ import { useShownRows } from './shown-rows.ts'
 import { TableRow } from './TableRow.tsx'
 import { TableTools } from './TableTools.tsx'
 
-interface TableProps {
-  /** As it was parsed. */
-  node?: Element
-  children?: ReactNode
-}
+type TableProps = ComponentProps<'table'> & ExtraProps
 
 /** A table of a reply, plain while the reply is being written. */
 export function EditableTable({ node, children }: TableProps) {
-  const id = useMemo(() => blockId('table', codeText(node)), [node])
+  const id = useMemo(() => blockId('table', plainText(node)), [node])
   const [isInteractive, place] = useInteractive<HTMLDivElement>(id)
   return (
     <div ref={place} className="table-block">

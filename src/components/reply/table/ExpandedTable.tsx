@@ -6,7 +6,7 @@ import { SortableHeader } from './SortableHeader.tsx'
 import { useShownRows } from './shown-rows.ts'
 import { TableTools, type TableToolsProps } from './TableTools.tsx'
 
-export interface ExpandedTableProps extends TableToolsProps {
+interface ExpandedTableProps extends TableToolsProps {
   open: boolean
   onClose(): void
   styles: (CSSProperties | undefined)[]

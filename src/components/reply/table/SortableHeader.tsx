@@ -1,7 +1,7 @@
 import type { CSSProperties, ReactNode } from 'react'
 import type { TableState } from './rows.ts'
 
-export interface SortableHeaderProps {
+interface SortableHeaderProps {
   titles: string[]
   /** The titles as the reply has them, with their emphasis. */
   drawn?: ReactNode[]

@@ -4,7 +4,7 @@ import * as actions from './actions.ts'
 import { CellEditor } from './CellEditor.tsx'
 import { editKey, type Row, type TableState } from './rows.ts'
 
-export interface TableRowProps {
+interface TableRowProps {
   row: Row
   /** From 1, in the order shown. */
   number: number

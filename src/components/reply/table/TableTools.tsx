@@ -1,7 +1,8 @@
 import { type ReactNode, useMemo } from 'react'
 import { tableToCsv } from '../../../../common/structured.ts'
-import { download } from '../../../api/client.ts'
 import { useCopy } from '../../widgets/copied.ts'
+import { download } from '../../widgets/download.ts'
+import { countNoun } from '../../widgets/format.ts'
 import type { Row } from './rows.ts'
 import { MAX_ROWS } from './shown-rows.ts'
 
@@ -25,7 +26,7 @@ export function TableTools({ titles, rows, total, filter, onFilter, children }: 
   return (
     // With a direction of its own it has no say in that of the table.
     <div className="block-bar" dir="auto">
-      {rows.length} {rows.length === 1 ? 'row' : 'rows'}
+      {countNoun(rows.length, 'row')}
       {filter && ' (filtered)'}
       <span className="block-tools">
         {total >= FILTERED_FROM && (

@@ -2,11 +2,11 @@ import type { Element } from 'hast'
 import type { ReactNode } from 'react'
 import type { CitationSource } from '../../../../common/citations.ts'
 import { drawnElements, parsedElements } from '../elements.ts'
-import { codeText } from '../plain-text.ts'
+import { plainText } from '../plain-text.ts'
 
 type Sources = ReadonlyMap<number, CitationSource>
 
-export interface TableTexts {
+interface TableTexts {
   header: string[]
   body: string[][]
 }
@@ -23,7 +23,7 @@ export function tableTexts(table: Element | undefined, sources: Sources): TableT
 
 /** Without the numbers of sources, which would spoil sorting and mean nothing in a spreadsheet. */
 const cellText = (cell: Element, sources: Sources) =>
-  codeText(cell, ({ properties }) => sources.has(Number(properties.dataSource ?? Number.NaN)))
+  plainText(cell, ({ properties }) => sources.has(Number(properties.dataSource ?? Number.NaN)))
     .replace(/\s+/g, ' ')
     .trim()
 

@@ -79,7 +79,7 @@ export function sortRows(rows: Row[], { sortCol, sortDir }: TableState): Row[] {
 }
 
 /** "$1,200" and "15%" are numbers, too. */
-export function parseCellNumber(text: string): number | undefined {
+function parseCellNumber(text: string): number | undefined {
   const digits = text.trim().replace(/^\$/, '').replace(/%$/, '').replaceAll(',', '')
   return /^-?\d+(\.\d+)?$/.test(digits) ? Number(digits) : undefined
 }

@@ -14,7 +14,7 @@
 import { Cpu, KeyRound, type LucideIcon, ShieldCheck } from 'lucide-react'
 import { later, type Openable } from '../../frame/registry/entry.ts'
 
-export interface SettingsTab extends Openable {
+interface SettingsTab extends Openable {
   id: string
   label: string
   icon: LucideIcon

@@ -4,15 +4,9 @@ import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { fakeTool } from '../../../core/chats/fake-tool.ts'
 import { start } from '../../../start.ts'
-import { clickAnswer, openWindow } from '../../window.ts'
+import { clickAnswer, openWindow, say } from '../../window.ts'
 
 const press = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"])`).click()
-
-async function ask(page: Page, text: string): Promise<void> {
-  await page.focus('#composer')
-  await page.keyboard.type(text)
-  await page.keyboard.press('Enter')
-}
 
 /** Waits until the newest run of steps reads like this, which is a text or a pattern. */
 const reads = (page: Page, words: string) =>
@@ -33,7 +27,7 @@ test('a step asks inside its reply; only what was done counts as done', async ()
   const page = await openWindow(bench)
 
   bench.model.reply(save, 'As you wish.')
-  await ask(page, 'Note: buy bread')
+  await say(page, 'Note: buy bread')
   await reads(page, 'Needs your OK: saving notes.txt')
   await clickAnswer(page, '.activity ::-p-aria([name="Deny"])')
   await reads(page, '1 step skipped')
@@ -45,7 +39,7 @@ test('a step asks inside its reply; only what was done counts as done', async ()
 
   // Another window has answered: the buttons go here, too.
   bench.model.reply(save, 'Noted.')
-  await ask(page, 'Do it')
+  await say(page, 'Do it')
   await reads(page, 'Needs your OK')
   const { id } = bench.app.approvals.list().at(-1)!
   await bench.post(`/api/approvals/${id}`, { decision: 'allow' })
@@ -70,7 +64,7 @@ test('thoughts fold, a running step says how long it has taken', async () => {
     { reasoning: 'Where do tides come from?', tools: [{ name: 'web_search', args: { query: 'tides' } }] },
     { reasoning: ['The moon', thought.promise, ' it is.'], text: 'The moon.' },
   )
-  await ask(page, 'Tides?')
+  await say(page, 'Tides?')
   await reads(page, 'Searching the web for “tides”… page 2 [1-9]\\d*s')
   held.resolve()
   await reads(page, 'Thinking…')
@@ -94,7 +88,7 @@ test('a failed step explains itself, runs again once per press, and stays dismis
   await using bench = await start({ tools: [flaky] })
   const page = await openWindow(bench)
   bench.model.reply({ tools: [{ name: 'read_tides' }] }, 'Sorry.')
-  await ask(page, 'Tides?')
+  await say(page, 'Tides?')
   await reads(page, "1 step didn't work")
   await press(page, 'Show steps (1)')
   expect(await textOf(page, '.activity li')).toContain(
@@ -122,7 +116,7 @@ test('another model takes over a failed answer', async () => {
     body.model === 'fake/small-free'
       ? 'Here I am.'
       : { status: 400, message: 'This model has gone on holiday' }
-  await ask(page, 'Hello?')
+  await say(page, 'Hello?')
   await page.waitForSelector('.recovery ::-p-text(has gone on holiday)')
   await page.locator('.recovery ::-p-text(Try a different model)').click()
   await page.locator('.popover ::-p-text(Small Free)').click()

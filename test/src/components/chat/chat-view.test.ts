@@ -4,28 +4,11 @@ import type { Chat } from '../../../../common/chats.ts'
 import { lastUserText } from '../../../fakes/model-server.ts'
 import { dictate } from '../../../fakes/model-stream.ts'
 import { type Bench, start } from '../../../start.ts'
-import { openWindow } from '../../window.ts'
+import { gone, named, openChat, openWindow, press, pressText, say, see } from '../../window.ts'
 
-const named = (name: string) => `[aria-label="${name}"]`
-const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`)
-const gone = (page: Page, selector: string) => page.waitForSelector(selector, { hidden: true })
-const press = (page: Page, name: string) => page.locator(named(name)).click()
-const pressText = (page: Page, text: string) => page.locator(`button::-p-text(${text})`).click()
 const until = <T>(fits: () => T) => vi.waitUntil(fits)
 const articles = (page: Page) =>
   page.$$eval('article', (all) => all.map((article) => article.getAttribute('aria-label')))
-
-/** A window that shows one chat. */
-async function open(bench: Bench, chat: Chat): Promise<Page> {
-  await bench.put('/api/settings', { split: { chatIds: [chat.id], ratio: 0.5, focused: 0 } })
-  return openWindow(bench)
-}
-
-const say = async (page: Page, text: string) => {
-  await page.focus('#composer')
-  await page.keyboard.type(text)
-  await page.keyboard.press('Enter')
-}
 
 /** A chat with `count` messages, as if the person had had it for months. */
 async function longChat(bench: Bench, count: number): Promise<Chat> {
@@ -54,7 +37,7 @@ const distance = (page: Page) =>
 test('a long chat opens at its end, and a streamed word redraws one message', async () => {
   await using bench = await start()
   const chat = await longChat(bench, 400)
-  const page = await open(bench, chat)
+  const page = await openChat(bench, chat)
   await page.waitForSelector('article[aria-posinset="400"] strong')
   expect(await distance(page)).toBeLessThan(80)
   expect(await page.$$eval('article strong', (all) => all.length)).toBeLessThan(20)
@@ -94,7 +77,7 @@ test('a long chat opens at its end, and a streamed word redraws one message', as
 
 test('the view follows an answer until the person scrolls up, and again from the end', async () => {
   await using bench = await start()
-  const page = await open(bench, await longChat(bench, 20))
+  const page = await openChat(bench, await longChat(bench, 20))
   const later = Promise.withResolvers<void>()
   const parts = dictate([1, 2, 3].map((part) => `Part ${part} of a slow answer. `.repeat(50)))
   bench.model.reply({ text: parts.text }, { text: 'Later.', wait: later.promise })
@@ -133,7 +116,7 @@ test('the view follows an answer until the person scrolls up, and again from the
 
 test('waiting messages stand in line and can be taken back', async () => {
   await using bench = await start()
-  const page = await open(bench, await bench.post('/api/chats'))
+  const page = await openChat(bench, await bench.post('/api/chats'))
   const thought = Promise.withResolvers<void>()
   bench.model.reply({ text: 'An answer', wait: thought.promise }, 'The next one.')
   await say(page, 'First')
@@ -162,7 +145,7 @@ test('with the keyboard alone: move, rate, regenerate with a note, edit, save an
   await using bench = await start()
   const chat = await bench.post('/api/chats')
   await bench.ask(chat.id, 'Hello')
-  const page = await open(bench, chat)
+  const page = await openChat(bench, chat)
   const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
   const reach = async (name: string) => {
     await until(async () => {
@@ -209,7 +192,7 @@ test('with the keyboard alone: move, rate, regenerate with a note, edit, save an
 
 test('a failed answer explains itself, can be tried again, and an edit that fails keeps its text', async () => {
   await using bench = await start()
-  const page = await open(bench, await bench.post('/api/chats'))
+  const page = await openChat(bench, await bench.post('/api/chats'))
   bench.model.reply({ status: 400, message: 'No such parameter, token=abcdef' })
   await say(page, 'Hello')
   await page.waitForSelector('[role=alert]')
@@ -237,7 +220,7 @@ test('a failed answer explains itself, can be tried again, and an edit that fail
 
 test('only the last failed answer offers to try again', async () => {
   await using bench = await start()
-  const page = await open(bench, await bench.post('/api/chats'))
+  const page = await openChat(bench, await bench.post('/api/chats'))
   const card = () => page.$eval('[role=alert]', (alert) => alert.textContent)
   bench.model.reply({ status: 400, message: 'No' }, 'Something else.')
   await say(page, 'Hello')
@@ -251,7 +234,7 @@ test('only the last failed answer offers to try again', async () => {
 test('a passage is highlighted where it stands, and a pinned message is one press away', async () => {
   await using bench = await start()
   const chat = await longChat(bench, 60)
-  const page = await open(bench, chat)
+  const page = await openChat(bench, chat)
   await page.waitForSelector('article:last-of-type strong')
   // Waits until it stands still.
   await page.locator('article:last-of-type .md').hover()

@@ -1,10 +1,8 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { type Bench, start } from '../../../start.ts'
-import { openWindow } from '../../window.ts'
+import { named, openWindow, press } from '../../window.ts'
 
-const named = (name: string) => `[aria-label="${name}"]`
-const press = (page: Page, name: string) => page.locator(named(name)).click()
 const until = <T>(fits: () => T) => vi.waitUntil(fits)
 
 async function openTwo(bench: Bench): Promise<{ page: Page; ids: string[] }> {

@@ -1,7 +1,6 @@
 import type { KeyInput, Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import type { RiskName } from '../../../../common/tools.ts'
-import { RESTARTED } from '../../../../src/constants.ts'
 import { type Bench, start } from '../../../start.ts'
 import { clickAnswer, openWindow } from '../../window.ts'
 
@@ -182,7 +181,7 @@ test('after a break of the connection everything is current', async () => {
   // Another start of the program has another token.
   bench.app.token = 'another'
   for (const client of events.clients.keys()) client.destroy()
-  await see(page, RESTARTED)
+  await see(page, 'Brennic AI was restarted.')
 })
 
 test('language, direction and looks change in every open window', async () => {

@@ -1,11 +1,7 @@
 import type { Nodes } from 'mdast'
-import remarkParse from 'remark-parse'
-import { unified } from 'unified'
 import { expect, test } from 'vitest'
 import { blockCutter } from '../../../../src/components/reply/blocks.ts'
-import { syntax } from '../../../../src/components/reply/syntax.ts'
-
-const markdown = unified().use(remarkParse).use(syntax).freeze()
+import { markdown } from '../../../../src/components/reply/syntax.ts'
 
 /** What stands where, without its place in the text. */
 const shape = (node: Nodes): unknown => [

@@ -1,11 +1,7 @@
 import type { Nodes } from 'mdast'
-import remarkParse from 'remark-parse'
-import { unified } from 'unified'
 import { expect, test } from 'vitest'
-import { syntax } from '../../../../src/components/reply/syntax.ts'
+import { markdown } from '../../../../src/components/reply/syntax.ts'
 import { worked } from '../../../work.ts'
-
-const markdown = unified().use(remarkParse).use(syntax).freeze()
 
 function formulas(node: Nodes): string[] {
   const [drawn] = node.data?.hChildren ?? []

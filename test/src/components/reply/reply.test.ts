@@ -3,12 +3,8 @@ import { expect, test, vi } from 'vitest'
 import type { CitationSource } from '../../../../common/citations.ts'
 import type { AssistantMessage } from '../../../../common/messages.ts'
 import { type Bench, start } from '../../../start.ts'
-import { openWindow } from '../../window.ts'
+import { named, openChat, press, pressText, see } from '../../window.ts'
 
-const named = (name: string) => `[aria-label="${name}"]`
-const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`)
-const press = (page: Page, name: string) => page.locator(named(name)).click()
-const pressText = (page: Page, text: string) => page.locator(`button::-p-text(${text})`).click()
 const texts = (page: Page, selector: string) =>
   page.$$eval(selector, (all) => all.map((one) => one.textContent))
 const cells = (page: Page) => texts(page, 'tbody td:not(.row-actions)')
@@ -30,8 +26,7 @@ async function open(bench: Bench, text: string, more: Partial<AssistantMessage> 
     ...more,
   })
   bench.app.store.saveChat(chat, true)
-  await bench.put('/api/settings', { split: { chatIds: [id], ratio: 0.5, focused: 0 } })
-  const page = await openWindow(bench)
+  const page = await openChat(bench, chat)
   await page.browserContext().overridePermissions(bench.url, ['clipboard-read', 'clipboard-sanitized-write'])
   const saved = async () => (await bench.get(`/api/chats/${id}`)).messages[0].parts[0].structuredState
   const reload = async () => {

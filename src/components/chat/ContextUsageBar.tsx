@@ -2,16 +2,14 @@ import { useCallback, useEffect, useState } from 'react'
 import type { Checkpoint } from '../../../common/chats.ts'
 import { errorText } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'
+import { formatLocalDateTime } from '../widgets/date-time.ts'
+import { countNoun } from '../widgets/format.ts'
 import { type BadgeTone, Meter } from '../widgets/marks.tsx'
-import { formatLocalDateTime } from './sources.ts'
+import type { BarProps } from './registry/bars.ts'
+import { useIsBusy } from './shown.ts'
 
+/** In milliseconds. */
 const REFRESH = 8000
-
-export interface ContextUsageBarProps {
-  chatId?: string | null
-  /** The chat is answering. */
-  busy?: boolean
-}
 
 interface ContextUse {
   /** Tokens, about. */
@@ -28,11 +26,12 @@ interface Compacted {
 }
 
 /** How full the model's context is, with the checkpoints that keep it from overflowing. */
-export function ContextUsageBar({ chatId, busy }: ContextUsageBarProps) {
-  return chatId ? <ContextUsage key={chatId} chatId={chatId} busy={busy} /> : null
+export function ContextUsageBar({ chatId }: BarProps) {
+  return chatId && <ContextUsage key={chatId} chatId={chatId} />
 }
 
-function ContextUsage({ chatId, busy }: { chatId: string; busy?: boolean }) {
+function ContextUsage({ chatId }: { chatId: string }) {
+  const isBusy = useIsBusy(chatId)
   const [context, setContext] = useState<ContextUse>()
   const [checkpoints, setCheckpoints] = useState<Checkpoint[]>([])
   const [isOpen, setOpen] = useState(false)
@@ -74,8 +73,8 @@ function ContextUsage({ chatId, busy }: { chatId: string; busy?: boolean }) {
         <span>
           {context ? `${thousands(context.used)} / ${thousands(context.limit)} (${percent}%)` : '…'}
         </span>
-        <span>{countText(checkpoints.length)}</span>
-        <button type="button" className="link" disabled={busy} onClick={compact}>
+        <span>{checkpoints.length ? countNoun(checkpoints.length, 'checkpoint') : 'no checkpoints'}</span>
+        <button type="button" className="link" disabled={isBusy} onClick={compact}>
           Compact now
         </button>
         <button
@@ -119,11 +118,6 @@ function CheckpointList({ checkpoints, onClose }: { checkpoints: Checkpoint[]; o
 const thousands = (tokens: number) => `${Math.round(tokens / 1000)}k`
 
 const toneOf = (percent: number): BadgeTone => (percent >= 85 ? 'bad' : percent >= 70 ? 'warn' : 'accent')
-
-function countText(count: number): string {
-  if (!count) return 'no checkpoints'
-  return count === 1 ? '1 checkpoint' : `${count} checkpoints`
-}
 
 const compactionText = ({ compacted, reason, checkpoints }: Compacted) =>
   compacted

@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import type { ChatMessage } from '../../../../common/messages.ts'
 import { start } from '../../../start.ts'
-import { openWindow } from '../../window.ts'
+import { openChat } from '../../window.ts'
 
 const BAR = '[aria-label="Context usage"]'
 const see = (page: Page, text: string) => page.waitForSelector(`${BAR} ::-p-text(${text})`)
@@ -21,8 +21,7 @@ test('older turns are summed up on request, and come back on request', async () 
     chat.messages.push(message)
   }
   store.saveChat(chat, true)
-  await bench.put('/api/settings', { split: { chatIds: [chat.id], ratio: 0.5, focused: 0 } })
-  const page = await openWindow(bench)
+  const page = await openChat(bench, chat)
 
   const { used, pct } = await bench.get(`/api/chats/${chat.id}/context`)
   const percent = Math.min(100, Math.round(pct * 100))

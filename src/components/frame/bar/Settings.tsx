@@ -1,0 +1,19 @@
+import { Settings } from 'lucide-react'
+import { useUiLanguage, useUiText } from '../../../i18n/language.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { IconButton } from '../../widgets/buttons.tsx'
+
+export function LanguageTag() {
+  const language = useUiLanguage()
+  const t = useUiText()
+  return (
+    <span className="key" title={t('language')}>
+      {language}
+    </span>
+  )
+}
+
+export function SettingsButton() {
+  const { setUi } = useAppStore.getState()
+  return <IconButton icon={Settings} label="Settings" onClick={() => setUi({ settings: true })} />
+}
