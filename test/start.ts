@@ -147,11 +147,16 @@ export class Bench extends Client {
 
 const signed = (hours: number) => (hours < 0 ? `${hours}` : `+${hours}`)
 
-/** By itself a wait for a text looks only when the page changes, and then may still see the text from before. */
-function lookOften(frame: Frame): void {
-  const { waitForSelector } = frame
+/**
+ * By itself a wait for a text looks only when the page changes, and then may still see the text from before; a
+ * wait for a condition looks when the page is drawn, which a window behind another never is.
+ */
+export function lookOften(frame: Frame): void {
+  const { waitForSelector, waitForFunction } = frame
   frame.waitForSelector = (selector, options) =>
     waitForSelector.call(frame, selector, { polling: LOOK_EVERY, ...options } as object) as never
+  frame.waitForFunction = (condition: any, options, ...args: any[]) =>
+    waitForFunction.call(frame, condition, { polling: LOOK_EVERY, ...options }, ...args) as never
 }
 
 /** What the whole test run shares: the address of the browser, or the folder of the built interface. */

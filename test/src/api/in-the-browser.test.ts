@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core'
 import { build } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { fakeTool } from '../../core/chats/fake-tool.ts'
-import { type Bench, type StartOptions, start } from '../../start.ts'
+import { type Bench, lookOften, type StartOptions, start } from '../../start.ts'
 import type { parts as PageParts } from './page/page.ts'
 
 declare const parts: typeof PageParts
@@ -39,6 +39,7 @@ const started = (page: Page) => page.waitForFunction(() => parts.started)
 /** Another window of the same browser. */
 async function nextWindow(bench: Bench, page: Page): Promise<Page> {
   const next = await page.browserContext().newPage()
+  lookOften(next.mainFrame())
   await next.goto(`${bench.url}/?t=${bench.token}`)
   await started(next)
   return next
