@@ -1,4 +1,5 @@
 import type { SplitView } from '../../common/settings.ts'
+import { refresher } from './joined.ts'
 import { discardPrivate, takeTurn } from './opening.ts'
 import { isSplitShown, readMissing, show } from './shown-chats.ts'
 import {
@@ -101,9 +102,10 @@ export const panes: Slice<PanesSlice> = (set, get) => {
       remember(SEND_TO_ALL, on ? '1' : '0')
     },
 
-    saveSplit() {
+    // One after the other: two at once may arrive in the wrong order, and the older one would stay.
+    saveSplit: refresher(async () => {
       const { split, settings, saveSettings } = get()
-      if (!sameSplit(split, normalizeSplit(settings?.split))) saveSettings({ split }).catch(() => {})
-    },
+      if (!sameSplit(split, normalizeSplit(settings?.split))) await saveSettings({ split })
+    }),
   }
 }
