@@ -11,9 +11,10 @@ test('a PDF is read page by page, beside the event loop', async () => {
 test('a task that fails, takes too long or is stopped ends alone', async () => {
   const file = pdfFile(['Text'])
   await expect(readInWorker('pdf', Buffer.from('no PDF'))).rejects.toThrow('Invalid PDF structure')
-  await expect(readInWorker('pdf', file, { timeoutMs: 0 })).rejects.toThrow('longer than 0 s')
+  const long = pdfFile(Array(2000).fill('Text'))
+  await expect(readInWorker('pdf', long, { timeoutMs: 0 })).rejects.toThrow('longer than 0 s')
   const stop = new AbortController()
-  const stopped = readInWorker('pdf', file, { signal: stop.signal })
+  const stopped = readInWorker('pdf', long, { signal: stop.signal })
   stop.abort()
   await expect(stopped).rejects.toThrow('aborted')
   expect(await readInWorker('pdf', file)).toEqual(['Text'])
