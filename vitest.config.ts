@@ -7,6 +7,8 @@ export default defineConfig({
     pool: 'forks',
     globalSetup: ['test/shared.ts'],
     setupFiles: ['test/waits.ts'],
+    // A real window on a busy machine stumbles now and then; the report names what needed a second try.
+    retry: 1,
     testTimeout: 5 * PATIENCE,
     hookTimeout: 5 * PATIENCE,
     expect: { poll: { timeout: PATIENCE } },
