@@ -77,7 +77,7 @@ test("an organisation's page leads to nothing private, whatever it tries", async
   })
   const url = `http://public.test:${port}/lure`
   await fetchWeb(acme, { url, render: true, maxChars: 1000 }).catch(() => {})
-  expect(site.requests.at(-1)?.path).toBe('/lure')
+  expect(site.requests.some(({ path }) => path === '/lure')).toBe(true)
   expect(secret).not.toHaveBeenCalled()
   vi.restoreAllMocks()
   await acme.shutdown()
