@@ -2,7 +2,6 @@ import type { RecoveryCard } from '../../../common/recovery.ts'
 import { WINDOW_EVENTS } from '../../constants.ts'
 import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/store.ts'
-import { dialogs } from '../frame/registry/dialogs.ts'
 import { canOpen } from '../frame/registry/entry.ts'
 import { panels } from '../frame/registry/panels.ts'
 import { isAnswered, sendWindowEvent } from '../widgets/window-events.ts'
@@ -14,7 +13,7 @@ interface Place {
 }
 
 const settingsTab = (tab: string): Place => ({
-  isOffered: (web) => canOpen(dialogs.settings, web),
+  isOffered: () => true,
   open: () => useAppStore.getState().setUi({ settings: true, settingsTab: tab }),
 })
 

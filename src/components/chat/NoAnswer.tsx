@@ -4,8 +4,6 @@ import type { AppStatus } from '../../../common/state.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { focusMessageBox } from '../composer/focus.ts'
-import { dialogs } from '../frame/registry/dialogs.ts'
-import { canOpen } from '../frame/registry/entry.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { modelLabel } from '../widgets/format.ts'
 import { telling } from '../widgets/telling.ts'
@@ -30,7 +28,6 @@ export function NoAnswer({ chatId }: { chatId: string | null }) {
 
   const { setModelForChat, saveSettings, setUi } = useAppStore.getState()
   const local = isLimitedWebUser(web) ? undefined : status.local.models[0]
-  const settings = canOpen(dialogs.settings, web)
 
   async function takeLocal({ provider, id, server }: ModelRef): Promise<void> {
     const taken = { provider, id, server }
@@ -52,16 +49,14 @@ export function NoAnswer({ chatId }: { chatId: string | null }) {
             Use {modelLabel(local, models)} on this PC
           </ActionButton>
         )}
-        {settings && (
-          <ActionButton
-            size="sm"
-            variant={local ? 'default' : 'primary'}
-            onClick={() => setUi({ settings: true, settingsTab: 'accounts' })}
-          >
-            Connect an account
-          </ActionButton>
-        )}
-        {settings && !local && !isLimitedWebUser(web) && (
+        <ActionButton
+          size="sm"
+          variant={local ? 'default' : 'primary'}
+          onClick={() => setUi({ settings: true, settingsTab: 'accounts' })}
+        >
+          Connect an account
+        </ActionButton>
+        {!local && !isLimitedWebUser(web) && (
           <ActionButton
             size="sm"
             icon={Monitor}
