@@ -88,5 +88,5 @@ test('panes expand, show one at a time in a narrow window, take dropped chats an
 
   await press(page, 'Close pane 1')
   await page.waitForSelector('.split', { hidden: true })
-  expect(chats().chatIds).toEqual([third.id])
+  await expect.poll(() => chats().chatIds).toEqual([third.id])
 })
