@@ -1,4 +1,4 @@
-import type { Checkpoint } from './chats.ts'
+import type { Checkpoint } from './chats/chats.ts'
 
 declare module './events.ts' {
   interface ServerEvents {

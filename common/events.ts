@@ -1,6 +1,5 @@
 import type { ApprovalRequest } from './approvals.ts'
-import type { ChatMeta, Checkpoint } from './chats.ts'
-import type { ModelDownload } from './local-models.ts'
+import type { ChatMeta, Checkpoint } from './chats/chats.ts'
 import type {
   AnswerStatus,
   AssistantMessage,
@@ -8,8 +7,9 @@ import type {
   Feedback,
   MessageBookmark,
   MessagePart,
-} from './messages.ts'
-import type { ModelRef, Usage } from './models.ts'
+} from './chats/messages.ts'
+import type { ModelDownload } from './models/local-models.ts'
+import type { ModelRef, Usage } from './models/models.ts'
 import type { OutboxItem } from './outbox.ts'
 import type { RecoveryCard } from './recovery.ts'
 import type { Settings } from './settings.ts'

@@ -1,4 +1,4 @@
-import type { LocalServer, ModelRef, ReasoningEffort } from './models.ts'
+import type { LocalServer, ModelRef, ReasoningEffort } from './models/models.ts'
 import type { RiskName } from './tools.ts'
 
 export interface Appearance {

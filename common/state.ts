@@ -1,6 +1,6 @@
 import type { ApprovalRequest } from './approvals.ts'
-import type { ChatMeta } from './chats.ts'
-import type { ModelInfo } from './models.ts'
+import type { ChatMeta } from './chats/chats.ts'
+import type { ModelInfo } from './models/models.ts'
 import type { Settings } from './settings.ts'
 import type { ToolSummary } from './tools.ts'
 import type { UsageSnapshot } from './usage.ts'

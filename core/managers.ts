@@ -1,18 +1,18 @@
 import type { App } from '../common/app.ts'
 import type { FileMeta } from '../common/files.ts'
 import type { CallerContext, ToolDefinition, ToolImage } from '../common/tools.ts'
-import { Approvals } from './chats/approvals.ts'
 import { ChatManager } from './chats/chat-manager.ts'
 import { defaultOutboxHandler, Outbox } from './chats/outbox.ts'
-import { savePrivateUpload, saveUpload } from './chats/uploads.ts'
 import { GitHubAuth } from './code-host/github-auth.ts'
 import { keepDashboardFresh } from './events/dashboard.ts'
 import { EventHub } from './events/hub.ts'
 import { UsageLedger } from './events/usage.ts'
+import { Approvals } from './loop/approvals.ts'
 import { HermesService } from './models/hermes.ts'
 import { Models } from './models/models.ts'
 import { OpenRouterAuth } from './models/openrouter-auth.ts'
 import { ToolRegistry } from './tools/registry.ts'
+import { savePrivateUpload, saveUpload } from './uploads/uploads.ts'
 
 declare module '../common/app.ts' {
   interface App {

@@ -1,6 +1,6 @@
-import type { Chat, Checkpoint } from '../common/chats.ts'
-import type { AssistantMessage, LibrarySource, MessagePart } from '../common/messages.ts'
-import type { ModelMessage } from '../common/models.ts'
+import type { Chat, Checkpoint } from '../common/chats/chats.ts'
+import type { AssistantMessage, LibrarySource, MessagePart } from '../common/chats/messages.ts'
+import type { ModelMessage } from '../common/models/models.ts'
 import type { WebUser } from '../common/state.ts'
 import type { AgentRecord as StoredAgent } from './store/agents.ts'
 

@@ -41,6 +41,7 @@ for (const project of projects) {
 failed =
   tool('node_modules/@biomejs/biome/bin/biome', ['check', '--error-on-warnings', ...places]).status !== 0 ||
   failed
+failed = tool('scripts/rooms.mjs', []).status !== 0 || failed
 const suites = tests.filter((place) => places.some((known) => known.startsWith(place)))
 if (suites.length) failed = tool('node_modules/vitest/vitest.mjs', ['run', ...suites]).status !== 0 || failed
 process.exit(failed ? 1 : 0)

@@ -1,7 +1,7 @@
 import { EventSourceParserStream } from 'eventsource-parser/stream'
-import type { Chat } from '../common/chats.ts'
+import type { Chat } from '../common/chats/chats.ts'
+import type { AssistantMessage } from '../common/chats/messages.ts'
 import type { EventName, ServerEvent, ServerEvents } from '../common/events.ts'
-import type { AssistantMessage } from '../common/messages.ts'
 import { PATIENCE } from './patience.ts'
 
 /** A refusal of the local API. */

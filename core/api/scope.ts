@@ -1,6 +1,6 @@
 import type { App } from '../../common/app.ts'
 import type { ApprovalRequest } from '../../common/approvals.ts'
-import type { ChatMeta } from '../../common/chats.ts'
+import type { ChatMeta } from '../../common/chats/chats.ts'
 import { notFound } from '../../common/errors.ts'
 import { isId } from '../../common/ids.ts'
 import type { WebUser } from '../../common/state.ts'

@@ -1,5 +1,5 @@
 import type { App } from '../../common/app.ts'
-import type { LocalServer } from '../../common/models.ts'
+import type { LocalServer } from '../../common/models/models.ts'
 import type { WebUser } from '../../common/state.ts'
 
 /** The keys that every caller may set; any other slot is written by the feature that owns it. */

@@ -1,6 +1,6 @@
-import type { Chat, Checkpoint, Compaction, ContextEstimate } from '../../common/chats.ts'
+import type { Chat, Checkpoint, Compaction, ContextEstimate } from '../../common/chats/chats.ts'
+import { type CompactionOptions, estimateChatContext, maybeCompactChat } from '../context/compaction.ts'
 import type { ChatManager } from './chat-manager.ts'
-import { type CompactionOptions, estimateChatContext, maybeCompactChat } from './compaction.ts'
 
 const DEFAULT_CONTEXT = 100_000
 const MAX_SUMMARY = 20_000

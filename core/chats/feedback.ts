@@ -1,6 +1,6 @@
+import type { Feedback } from '../../common/chats/messages.ts'
 import { StatusError } from '../../common/errors.ts'
-import type { Feedback } from '../../common/messages.ts'
-import type { ModelRef } from '../../common/models.ts'
+import type { ModelRef } from '../../common/models/models.ts'
 import { breather } from '../system/breather.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { saveListed } from './saving.ts'

@@ -1,8 +1,8 @@
 import type { App } from '../../common/app.ts'
-import type { Chat } from '../../common/chats.ts'
-import type { ChatMessage, ToolPart } from '../../common/messages.ts'
+import type { Chat } from '../../common/chats/chats.ts'
+import type { ChatMessage, ToolPart } from '../../common/chats/messages.ts'
+import { closeSteps, release } from '../store/interrupted.ts'
 import type { ChatManager } from './chat-manager.ts'
-import { closeSteps, release } from './interrupted.ts'
 import { idleChat, messageAt } from './operations.ts'
 import { saveListed } from './saving.ts'
 

@@ -1,6 +1,6 @@
+import type { AssistantMessage } from '../../common/chats/messages.ts'
 import { uid } from '../../common/ids.ts'
-import type { AssistantMessage } from '../../common/messages.ts'
-import type { ModelRef } from '../../common/models.ts'
+import type { ModelRef } from '../../common/models/models.ts'
 import { sleep } from '../../common/time.ts'
 import { config } from '../config.ts'
 import type { ChatManager } from './chat-manager.ts'

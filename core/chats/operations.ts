@@ -1,9 +1,9 @@
-import type { Chat } from '../../common/chats.ts'
+import type { Chat } from '../../common/chats/chats.ts'
+import type { ChatMessage, TurnOptions } from '../../common/chats/messages.ts'
 import { notFound, StatusError } from '../../common/errors.ts'
-import type { ChatMessage, TurnOptions } from '../../common/messages.ts'
+import { isDirectMedia } from '../context/question.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { readNote } from './feedback.ts'
-import { isDirectMedia } from './question.ts'
 import { startTurn } from './turn.ts'
 
 const DIRECT_MEDIA =

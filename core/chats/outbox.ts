@@ -4,8 +4,8 @@ import type { App } from '../../common/app.ts'
 import { uid } from '../../common/ids.ts'
 import type { OutboxItem } from '../../common/outbox.ts'
 import { errorText } from '../../common/text.ts'
+import { runTool } from '../loop/run-tool.ts'
 import { writeJsonAtomic } from '../store/json.ts'
-import { runTool } from './run-tool.ts'
 
 declare module '../../common/app.ts' {
   interface App {

@@ -1,9 +1,9 @@
 import type { App } from '../../common/app.ts'
-import type { Chat, ChatMeta } from '../../common/chats.ts'
+import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
+import type { ChatMessage, UserMessage } from '../../common/chats/messages.ts'
 import { uid } from '../../common/ids.ts'
-import type { ChatMessage, UserMessage } from '../../common/messages.ts'
+import { release } from '../store/interrupted.ts'
 import type { ChatManager, SendOptions } from './chat-manager.ts'
-import { release } from './interrupted.ts'
 import { saveListed } from './saving.ts'
 import { startTurn } from './turn.ts'
 

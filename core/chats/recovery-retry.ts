@@ -1,5 +1,5 @@
 import type { App } from '../../common/app.ts'
-import type { ToolPart } from '../../common/messages.ts'
+import type { ToolPart } from '../../common/chats/messages.ts'
 import {
   claimIdempotencyKey,
   explainError,
@@ -7,7 +7,7 @@ import {
   type RecoveryCard,
 } from '../../common/recovery.ts'
 import type { WebUser } from '../../common/state.ts'
-import { runTool } from './run-tool.ts'
+import { runTool } from '../loop/run-tool.ts'
 
 declare module '../../common/app.ts' {
   interface App {

@@ -1,11 +1,11 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { App } from '../../common/app.ts'
-import type { AssistantMessage, ChatMessage } from '../../common/messages.ts'
+import type { AssistantMessage, ChatMessage } from '../../common/chats/messages.ts'
 import type { AgentRecord } from '../neighbours.ts'
+import { closeInterrupted } from '../store/interrupted.ts'
 import { readJson, writeJsonAtomic } from '../store/json.ts'
 import type { ChatManager } from './chat-manager.ts'
-import { closeInterrupted } from './interrupted.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 const ALL_REPORTS = 300_000

@@ -1,6 +1,6 @@
-import type { Chat } from '../../common/chats.ts'
-import { messageText } from '../../common/message-text.ts'
-import type { ChatMessage, MessageBookmark } from '../../common/messages.ts'
+import type { Chat } from '../../common/chats/chats.ts'
+import { messageText } from '../../common/chats/message-text.ts'
+import type { ChatMessage, MessageBookmark } from '../../common/chats/messages.ts'
 import { buildChatExport } from '../export/chat-export.ts'
 import type { ChatManager } from './chat-manager.ts'
 

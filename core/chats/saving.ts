@@ -1,5 +1,5 @@
 import type { App } from '../../common/app.ts'
-import type { Chat, ChatMeta } from '../../common/chats.ts'
+import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
 
 /** Saves the chat at once and gives its entry as chat lists show it: none for private and archived chats. */
 export function saveListed(app: App, chat: Chat): ChatMeta | null {

@@ -1,6 +1,6 @@
 import type { App } from '../../common/app.ts'
-import type { Chat } from '../../common/chats.ts'
-import type { AssistantMessage, TextPart } from '../../common/messages.ts'
+import type { Chat } from '../../common/chats/chats.ts'
+import type { AssistantMessage, TextPart } from '../../common/chats/messages.ts'
 import type { Sink } from '../../common/tools.ts'
 
 /** Writes a run into its answer and streams it to the interface. */

@@ -1,7 +1,7 @@
 import type { App } from '../../common/app.ts'
-import type { Chat } from '../../common/chats.ts'
-import { DEFAULT_AGENT_MODEL } from '../../common/default-model.ts'
-import { normalizeTags } from '../../common/tags.ts'
+import type { Chat } from '../../common/chats/chats.ts'
+import { normalizeTags } from '../../common/chats/tags.ts'
+import { DEFAULT_AGENT_MODEL } from '../../common/models/default-model.ts'
 
 const TAGS = 3
 const SAMPLE_MESSAGES = 3

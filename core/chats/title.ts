@@ -1,7 +1,7 @@
 import type { App } from '../../common/app.ts'
-import type { Chat } from '../../common/chats.ts'
-import { messageText } from '../../common/message-text.ts'
-import type { ModelRef } from '../../common/models.ts'
+import type { Chat } from '../../common/chats/chats.ts'
+import { messageText } from '../../common/chats/message-text.ts'
+import type { ModelRef } from '../../common/models/models.ts'
 import { saveListed } from './saving.ts'
 
 const PROMPT =

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Chat } from '../../common/chats.ts'
-import type { ModelRef, Usage } from '../../common/models.ts'
+import type { Chat } from '../../common/chats/chats.ts'
+import type { ModelRef, Usage } from '../../common/models/models.ts'
 import type { Store } from '../store/store.ts'
 import type { CallMeta } from './usage.ts'
 

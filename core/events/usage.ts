@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { addDays, localDate, monthOf } from '../../common/dates.ts'
-import type { ModelRef, Usage } from '../../common/models.ts'
+import type { ModelRef, Usage } from '../../common/models/models.ts'
 import type { UsageBucket, UsageRange, UsageSnapshot } from '../../common/usage.ts'
 import { readJson, writeJsonAtomic } from '../store/json.ts'
 import type { Store } from '../store/store.ts'

@@ -1,4 +1,4 @@
-import type { Chat } from '../../common/chats.ts'
+import type { Chat } from '../../common/chats/chats.ts'
 import { StatusError } from '../../common/errors.ts'
 import type { Store } from '../store/store.ts'
 import { breather } from '../system/breather.ts'

@@ -1,5 +1,5 @@
+import type { Attachment, ToolPart } from '../../common/chats/messages.ts'
 import { escapeHtml } from '../../common/html.ts'
-import type { Attachment, ToolPart } from '../../common/messages.ts'
 import type { EmbeddedFiles, ExportedFile } from './embed.ts'
 import { type ExportedMessage, type MediaPart, sizeText, tokensOf, toolResult } from './exported-message.ts'
 import { renderMarkdownToHtml } from './markdown-html.ts'

@@ -1,5 +1,5 @@
-import type { Attachment, MessagePart } from '../../common/messages.ts'
-import type { ModelRef, Usage } from '../../common/models.ts'
+import type { Attachment, MessagePart } from '../../common/chats/messages.ts'
+import type { ModelRef, Usage } from '../../common/models/models.ts'
 import { type ExportedMessage, type MediaPart, toolResult } from './exported-message.ts'
 import { type ExportSettings, isoTime } from './options.ts'
 import { redactRecord } from './redact.ts'

@@ -1,7 +1,7 @@
-import { type CitationSource, formatCitation, validateMarkers } from '../../common/citations.ts'
-import { messageText } from '../../common/message-text.ts'
-import type { Attachment, ChatMessage, MessagePart, ToolPart } from '../../common/messages.ts'
-import type { ModelRef, Usage } from '../../common/models.ts'
+import { type CitationSource, formatCitation, validateMarkers } from '../../common/chats/citations.ts'
+import { messageText } from '../../common/chats/message-text.ts'
+import type { Attachment, ChatMessage, MessagePart, ToolPart } from '../../common/chats/messages.ts'
+import type { ModelRef, Usage } from '../../common/models/models.ts'
 import type { ExportedFile } from './embed.ts'
 import type { ExportSettings } from './options.ts'
 

@@ -1,5 +1,5 @@
-import type { ChatMeta } from '../../common/chats.ts'
-import type { ChatMessage } from '../../common/messages.ts'
+import type { ChatMeta } from '../../common/chats/chats.ts'
+import type { ChatMessage } from '../../common/chats/messages.ts'
 import type { Store } from '../store/store.ts'
 import { breather } from '../system/breather.ts'
 

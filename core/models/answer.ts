@@ -1,4 +1,4 @@
-import type { CompletionResult, ProviderName, Usage } from '../../common/models.ts'
+import type { CompletionResult, ProviderName, Usage } from '../../common/models/models.ts'
 import { isTransientStatus } from '../../common/recovery.ts'
 import { errorText } from '../../common/text.ts'
 import type { AnswerCallbacks } from './complete.ts'

@@ -1,4 +1,10 @@
-import type { CompletionResult, ModelMessage, ModelRef, ReasoningEffort, Usage } from '../../common/models.ts'
+import type {
+  CompletionResult,
+  ModelMessage,
+  ModelRef,
+  ReasoningEffort,
+  Usage,
+} from '../../common/models/models.ts'
 import { explainError, type RecoveryCard } from '../../common/recovery.ts'
 import { errorText } from '../../common/text.ts'
 import { sleep } from '../../common/time.ts'

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { ContentPart, ModelMessage } from '../../common/models.ts'
+import type { ContentPart, ModelMessage } from '../../common/models/models.ts'
 
 /** Longer texts are encoded once for all requests that carry them: a swarm shares one over thousands. */
 const BIG_TEXT = 100_000

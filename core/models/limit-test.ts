@@ -1,6 +1,6 @@
 import type { App } from '../../common/app.ts'
-import { DEFAULT_AGENT_MODEL } from '../../common/default-model.ts'
-import type { KeyReport, LimitReport, LimitTestOptions } from '../../common/limit-test.ts'
+import { DEFAULT_AGENT_MODEL } from '../../common/models/default-model.ts'
+import type { KeyReport, LimitReport, LimitTestOptions } from '../../common/models/limit-test.ts'
 import { redactText } from '../../common/recovery.ts'
 import { errorText, safeJson } from '../../common/text.ts'
 import { config } from '../config.ts'

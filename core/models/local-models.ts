@@ -1,6 +1,6 @@
 import { totalmem } from 'node:os'
 import type { App } from '../../common/app.ts'
-import type { InstalledModel, LocalServerListing, ModelDownload } from '../../common/local-models.ts'
+import type { InstalledModel, LocalServerListing, ModelDownload } from '../../common/models/local-models.ts'
 import { errorText } from '../../common/text.ts'
 import { change, chooseServer, isOllamaServer, nativeBase, readFrom, requireOllama } from './ollama.ts'
 import { serverUrl } from './providers.ts'

@@ -1,4 +1,4 @@
-import type { Usage } from '../../common/models.ts'
+import type { Usage } from '../../common/models/models.ts'
 import type { RecoveryCard } from '../../common/recovery.ts'
 
 interface Details {

@@ -1,5 +1,5 @@
 import type { App } from '../../common/app.ts'
-import type { CompletionResult, LocalServer, ModelInfo, ModelRef } from '../../common/models.ts'
+import type { CompletionResult, LocalServer, ModelInfo, ModelRef } from '../../common/models/models.ts'
 import { retryDelayMs } from '../../common/recovery.ts'
 import type { CallMeta } from '../events/usage.ts'
 import { info, listHermes, listLocal, listOpenRouter } from './catalog.ts'

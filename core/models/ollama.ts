@@ -1,5 +1,5 @@
 import type { App } from '../../common/app.ts'
-import type { LocalServer } from '../../common/models.ts'
+import type { LocalServer } from '../../common/models/models.ts'
 import { bearer, serverUrl } from './providers.ts'
 
 const READ_TIMEOUT = 8000

@@ -1,5 +1,5 @@
-import { DEFAULT_AGENT_MODEL } from '../../common/default-model.ts'
-import type { LocalServer, ModelRef } from '../../common/models.ts'
+import { DEFAULT_AGENT_MODEL } from '../../common/models/default-model.ts'
+import type { LocalServer, ModelRef } from '../../common/models/models.ts'
 import { config } from '../config.ts'
 import type { Models } from './models.ts'
 

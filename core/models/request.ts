@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream'
 import { setImmediate } from 'node:timers/promises'
 import type { Agent, Dispatcher } from 'undici'
-import type { CompletionResult, ModelRef, ProviderName } from '../../common/models.ts'
+import type { CompletionResult, ModelRef, ProviderName } from '../../common/models/models.ts'
 import { isTransientStatus } from '../../common/recovery.ts'
 import { safeJson } from '../../common/text.ts'
 import { readAnswer } from './answer.ts'

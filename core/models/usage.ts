@@ -1,4 +1,4 @@
-import type { Usage } from '../../common/models.ts'
+import type { Usage } from '../../common/models/models.ts'
 
 export const noUsage = (): Usage => normalizeUsage({})
 

@@ -1,7 +1,7 @@
-import type { BookmarkRow, Chat } from '../../common/chats.ts'
+import type { BookmarkRow, Chat } from '../../common/chats/chats.ts'
+import { messageText } from '../../common/chats/message-text.ts'
+import type { ChatMessage, Highlight, MessageBookmark } from '../../common/chats/messages.ts'
 import { uid } from '../../common/ids.ts'
-import { messageText } from '../../common/message-text.ts'
-import type { ChatMessage, Highlight, MessageBookmark } from '../../common/messages.ts'
 import { breather } from '../system/breather.ts'
 import type { Store } from './store.ts'
 

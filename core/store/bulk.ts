@@ -1,6 +1,6 @@
-import type { Chat, ChatMeta } from '../../common/chats.ts'
+import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
+import { normalizeTags } from '../../common/chats/tags.ts'
 import { StatusError } from '../../common/errors.ts'
-import { normalizeTags } from '../../common/tags.ts'
 import { breather } from '../system/breather.ts'
 import { deleteChat, saveChange } from './chats.ts'
 import type { Store } from './store.ts'

@@ -1,6 +1,6 @@
-import type { Chat, ChatMeta } from '../../common/chats.ts'
-import type { ChatMessage } from '../../common/messages.ts'
-import { normalizeTags } from '../../common/tags.ts'
+import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
+import type { ChatMessage } from '../../common/chats/messages.ts'
+import { normalizeTags } from '../../common/chats/tags.ts'
 
 const PREVIEW_LENGTH = 140
 

@@ -1,8 +1,8 @@
-import type { Chat } from '../../common/chats.ts'
+import type { Chat } from '../../common/chats/chats.ts'
+import { normalizeTags } from '../../common/chats/tags.ts'
 import { uid } from '../../common/ids.ts'
-import type { ModelRef } from '../../common/models.ts'
+import type { ModelRef } from '../../common/models/models.ts'
 import { isRecord } from '../../common/records.ts'
-import { normalizeTags } from '../../common/tags.ts'
 import type { Store } from './store.ts'
 
 export interface ChatOptions {

@@ -1,7 +1,7 @@
 import { DEFAULT_APPEARANCE } from '../../common/appearance.ts'
 import { defaultLayout } from '../../common/dashboard.ts'
-import { DEFAULT_AGENT_MODEL } from '../../common/default-model.ts'
-import type { LocalServer, ModelRef } from '../../common/models.ts'
+import { DEFAULT_AGENT_MODEL } from '../../common/models/default-model.ts'
+import type { LocalServer, ModelRef } from '../../common/models/models.ts'
 import type { ConnectorConfig, Settings } from '../../common/settings.ts'
 import { config } from '../config.ts'
 

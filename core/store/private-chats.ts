@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Chat } from '../../common/chats.ts'
+import type { Chat } from '../../common/chats/chats.ts'
 import { filePath, type PrivateFile, saveFileMeta } from './files.ts'
 import { partsOf, resultFiles } from './results.ts'
 import type { Store } from './store.ts'

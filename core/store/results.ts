@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Chat } from '../../common/chats.ts'
+import type { Chat } from '../../common/chats/chats.ts'
 import { uid } from '../../common/ids.ts'
 import { isRecord } from '../../common/records.ts'
 import type { Store } from './store.ts'

@@ -11,10 +11,10 @@ const post = (reply: WorkerReply) => (parentPort ? parentPort.postMessage(reply)
 const report = (item: unknown) => post({ report: item })
 
 const inbox = (parentPort ?? process) as NodeJS.Process
-inbox.on('message', async ({ task, input }: { task: string; input: unknown }) => {
+inbox.on('message', async ({ file, input }: { file: string; input: unknown }) => {
   let reply: WorkerReply
   try {
-    const { default: work } = await import(`./reader/${task}.ts`)
+    const { default: work } = await import(file)
     reply = { result: await work(input, report) }
   } catch (error) {
     reply = { error: errorText(error), status: (error as { status?: number }).status }

@@ -8,30 +8,28 @@ import type { WorkerReply } from './reader-worker.ts'
  * Foreign content (documents, pages, patterns written by a model) is taken apart in workers, each
  * task under a time limit, so that a hostile file costs one worker and never the event loop.
  *
- * A task is one file in `reader/` whose default export does the work; here it stands under that file's name.
+ * A task is one file in the `reader/` folder of its room, whose default export does the work. The room's
+ * `reader-tasks.ts` names it without loading it.
  */
-export interface ReaderTasks {
-  excerpt: typeof import('./reader/excerpt.ts').default
-  hits: typeof import('./reader/hits.ts').default
-  lines: typeof import('./reader/lines.ts').default
-  list: typeof import('./reader/list.ts').default
-  office: typeof import('./reader/office.ts').default
-  page: typeof import('./reader/page.ts').default
-  pdf: typeof import('./reader/pdf.ts').default
-  replace: typeof import('./reader/replace.ts').default
-  search: typeof import('./reader/search.ts').default
-  word: typeof import('./reader/word.ts').default
+export interface ReaderTask<Does extends Work = Work> extends TaskManners {
+  file: URL
+  /** Never there: it carries the types of the input and the result. */
+  work?: Does
 }
 
-type Task = keyof ReaderTasks
-type Input<Name extends Task> = Parameters<ReaderTasks[Name]>[0]
-type Output<Name extends Task> = Awaited<ReturnType<ReaderTasks[Name]>>
+type Work = (input: never, report: (item: unknown) => void) => unknown
 
-/** These may take long. They never hold the last worker, so that a small file is read at once. */
-const SLOW: Task[] = ['office', 'page', 'pdf', 'search', 'word']
+interface TaskManners {
+  /** It may take long, and so never holds the last worker: a small file is read at once. */
+  slow?: boolean
+  /** In a process of its own: parsers take a hundred times the size of what they read, or more. */
+  apart?: boolean
+}
 
-/** Parsers take a hundred times the size of what they read, and more of what is made to harm them. */
-const APART: Task[] = ['hits', 'office', 'page', 'pdf', 'word']
+export const readerTask = <Does extends Work>(file: URL, manners?: TaskManners): ReaderTask<Does> => ({
+  file,
+  ...manners,
+})
 
 /** Characters that a task hands back at most: a small file can unfold into gigabytes. */
 export const MAX_TEXT = 20_000_000
@@ -56,22 +54,22 @@ export interface ReadOptions {
 /** The task took longer than it may. */
 export class TookTooLong extends Error {}
 
-export function readInWorker<Name extends Task>(
-  task: Name,
-  input: Input<Name>,
+export function readInWorker<Does extends Work>(
+  task: ReaderTask<Does>,
+  input: Parameters<Does>[0],
   options: ReadOptions = {},
-): Promise<Output<Name>> {
-  const work = () => slots.run(() => perform(task, input, options)) as Promise<Output<Name>>
-  return SLOW.includes(task) ? slowSlots.run(work) : work()
+): Promise<Awaited<ReturnType<Does>>> {
+  const work = () => slots.run(() => perform(task, input, options)) as Promise<Awaited<ReturnType<Does>>>
+  return task.slow ? slowSlots.run(work) : work()
 }
 
 function perform(
-  task: Task,
+  task: ReaderTask,
   input: unknown,
   { timeoutMs = TIMEOUT_MS, signal, onReport }: ReadOptions,
 ): Promise<unknown> {
   if (signal?.aborted) return Promise.reject(new Error('aborted'))
-  const idle = APART.includes(task) ? resting.processes : resting.threads
+  const idle = task.apart ? resting.processes : resting.threads
   const worker = takeWorker(idle)
   return new Promise((resolve, reject) => {
     let lastTurn: NodeJS.Immediate | undefined
@@ -104,7 +102,7 @@ function perform(
     }, timeoutMs)
     signal?.addEventListener('abort', stop, { once: true })
     worker.on('message', finish).on('error', giveUp).on('exit', leave)
-    worker.postMessage({ task, input })
+    worker.postMessage({ file: task.file.href, input })
   })
 }
 

@@ -1,5 +1,5 @@
 import type { ToolDefinition } from '../../common/tools.ts'
-import { readSpilledResult } from '../chats/spill.ts'
+import { readSpilledResult } from '../loop/spill.ts'
 
 export const compactionTools: ToolDefinition[] = [
   {

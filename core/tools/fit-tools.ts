@@ -1,9 +1,9 @@
-import type { ModelInfo, ModelMessage } from '../../common/models.ts'
+import type { ModelInfo, ModelMessage } from '../../common/models/models.ts'
 import { estimateTokens } from '../../common/tokens.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
-import { windowOf } from '../chats/fit-context.ts'
-import { toModelTool } from '../chats/loop.ts'
-import { beginsTurn } from '../chats/origins.ts'
+import { windowOf } from '../context/fit-context.ts'
+import { beginsTurn } from '../context/origins.ts'
+import { toModelTool } from '../loop/loop.ts'
 import { FAMILIES, USES } from './families.ts'
 
 const ranked = FAMILIES.toSorted((a, b) => USES.indexOf(a.use) - USES.indexOf(b.use))

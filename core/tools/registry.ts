@@ -1,5 +1,5 @@
 import type { App } from '../../common/app.ts'
-import type { ModelInfo, ModelMessage } from '../../common/models.ts'
+import type { ModelInfo, ModelMessage } from '../../common/models/models.ts'
 import type { ToolCategory, ToolDefinition, ToolSummary } from '../../common/tools.ts'
 import { PC_TOOL_NAMES } from '../pc/tool-names.ts'
 import { FAMILIES, type ToolFamily } from './families.ts'

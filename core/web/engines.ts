@@ -1,9 +1,10 @@
 import type { App } from '../../common/app.ts'
 import { withTimeout } from '../../common/time.ts'
 import { BROWSER_UA, config } from '../config.ts'
-import type { SearchHit } from '../system/reader/hits.ts'
 import { readInWorker } from '../system/reader.ts'
 import { readBody } from './body.ts'
+import type { SearchHit } from './reader/hits.ts'
+import { SEARCH_HITS } from './reader-tasks.ts'
 
 const REQUEST_MS = 15_000
 const RENDER_MS = 20_000
@@ -57,7 +58,7 @@ export async function ddgSearch(query: string, max: number): Promise<SearchHit[]
     restsUntil.ddg = Date.now() + 10 * MINUTE
     return []
   }
-  return readInWorker('hits', { html: text, engine: 'duckDuckGo', url: url.href, max })
+  return readInWorker(SEARCH_HITS, { html: text, engine: 'duckDuckGo', url: url.href, max })
 }
 
 export async function bingSearch(app: App, query: string, max: number): Promise<SearchHit[]> {
@@ -69,7 +70,7 @@ export async function bingSearch(app: App, query: string, max: number): Promise<
     restsUntil.bing = Date.now() + 2 * MINUTE
     throw new Error(`Bing ${status}`)
   }
-  const read = (html: string) => readInWorker('hits', { html, engine: 'bing', url: url.href, max })
+  const read = (html: string) => readInWorker(SEARCH_HITS, { html, engine: 'bing', url: url.href, max })
   const hits = await read(text)
   if (hits.length) return hits
   if (/captcha|challenge/i.test(text)) {

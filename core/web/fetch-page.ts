@@ -3,9 +3,11 @@ import { errorText, truncate } from '../../common/text.ts'
 import type { ToolResult } from '../../common/tools.ts'
 import type { RenderedPage, RenderOptions } from '../bridge.ts'
 import { BROWSER_UA } from '../config.ts'
-import { MAX_HTML } from '../system/reader/page.ts'
+import { PDF_TEXT } from '../documents/reader-tasks.ts'
 import { readInWorker, TookTooLong } from '../system/reader.ts'
 import type { WebBody } from './body.ts'
+import { MAX_HTML } from './reader/page.ts'
+import { PAGE_TEXT } from './reader-tasks.ts'
 import { refuseOwnAddress, request } from './request.ts'
 
 const FETCH_MS = 25_000
@@ -29,7 +31,7 @@ export async function fetchPage(app: App, url: string, render: boolean, max: num
   const { status, body, url: end } = await request(app, url, { headers: HEADERS, timeoutMs: FETCH_MS })
   const { type } = body
   if (isPdf(body)) {
-    const pages = await readable(url, readInWorker('pdf', await whole(body, url), { timeoutMs: READ_MS }))
+    const pages = await readable(url, readInWorker(PDF_TEXT, await whole(body, url), { timeoutMs: READ_MS }))
     return asResult({ title: `PDF: ${url}`, url, text: pages.join('\n\n').trim() }, max)
   }
   // A drawing in SVG is text; as a picture no model takes it.
@@ -96,7 +98,7 @@ function whole(body: WebBody, url: string): Promise<Uint8Array> {
 }
 
 const readHtml = (html: string | Uint8Array, url: string, type?: string) =>
-  readable(url, readInWorker('page', { html, type, url }, { timeoutMs: READ_MS }))
+  readable(url, readInWorker(PAGE_TEXT, { html, type, url }, { timeoutMs: READ_MS }))
 
 /** Turns what stopped the reader into a sentence for the model. */
 async function readable<T>(url: string, work: Promise<T>): Promise<T> {

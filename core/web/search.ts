@@ -2,8 +2,8 @@ import type { App } from '../../common/app.ts'
 import { Limiter, TtlCache } from '../../common/limits.ts'
 import { withTimeout } from '../../common/time.ts'
 import type { ToolResult } from '../../common/tools.ts'
-import type { SearchHit } from '../system/reader/hits.ts'
 import { bingSearch, braveSearch, ddgSearch, restsUntil } from './engines.ts'
+import type { SearchHit } from './reader/hits.ts'
 
 const REMEMBERED_MS = 2 * 60 * 60_000
 const ENGINE_MS = 30_000

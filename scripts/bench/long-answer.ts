@@ -1,7 +1,7 @@
 /** How smoothly the window stays while a long answer streams into it, and how soon a long chat stands in it. */
 import type { Page } from 'puppeteer-core'
-import type { Chat } from '../../common/chats.ts'
-import type { ChatMessage } from '../../common/messages.ts'
+import type { Chat } from '../../common/chats/chats.ts'
+import type { ChatMessage } from '../../common/chats/messages.ts'
 import { print } from './print.ts'
 import { addChat, answer, at, type BenchWindow, openWindow, question } from './window.ts'
 

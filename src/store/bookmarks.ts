@@ -1,5 +1,5 @@
-import type { BookmarkRow } from '../../common/chats.ts'
-import type { Highlight, MessageBookmark } from '../../common/messages.ts'
+import type { BookmarkRow } from '../../common/chats/chats.ts'
+import type { Highlight, MessageBookmark } from '../../common/chats/messages.ts'
 import { api } from '../api/client.ts'
 import { refresher } from './joined.ts'
 import { keepSame, withField } from './lists.ts'

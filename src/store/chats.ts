@@ -1,6 +1,6 @@
-import type { Chat, ChatMeta } from '../../common/chats.ts'
+import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
 import type { ServerEvents } from '../../common/events.ts'
-import type { ModelRef } from '../../common/models.ts'
+import type { ModelRef } from '../../common/models/models.ts'
 import { keepSame, sortChats } from './lists.ts'
 import { createChat, discardPrivate, splitWithOpened, takeTurn } from './opening.ts'
 import { isChatShown, isSplitShown, readChat, show } from './shown-chats.ts'

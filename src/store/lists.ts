@@ -1,5 +1,5 @@
-import type { Chat, ChatMeta } from '../../common/chats.ts'
-import type { ChatMessage, MessagePart } from '../../common/messages.ts'
+import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
+import type { ChatMessage, MessagePart } from '../../common/chats/messages.ts'
 import { isRecord } from '../../common/records.ts'
 
 /** Changes to lists and chats. Only the records on the changed path are new; all others stay the same ones. */

@@ -1,5 +1,5 @@
-import type { Feedback } from '../../common/messages.ts'
-import type { ModelRef, ReasoningEffort } from '../../common/models.ts'
+import type { Feedback } from '../../common/chats/messages.ts'
+import type { ModelRef, ReasoningEffort } from '../../common/models/models.ts'
 import { api } from '../api/client.ts'
 import { withField } from './lists.ts'
 import { changeChat, rereadChat } from './shown-chats.ts'

@@ -1,4 +1,4 @@
-import type { Chat } from '../../common/chats.ts'
+import type { Chat } from '../../common/chats/chats.ts'
 import type { FileMeta } from '../../common/files.ts'
 import { errorText } from '../../common/text.ts'
 import { api } from '../api/client.ts'

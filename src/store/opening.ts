@@ -1,5 +1,5 @@
-import type { Chat, ChatMeta } from '../../common/chats.ts'
-import type { ModelRef } from '../../common/models.ts'
+import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
+import type { ModelRef } from '../../common/models/models.ts'
 import type { SplitView } from '../../common/settings.ts'
 import { api } from '../api/client.ts'
 import { NO_CHAT, saveDraft, withDraft } from './drafts.ts'

@@ -1,4 +1,4 @@
-import type { ChatMeta } from '../../common/chats.ts'
+import type { ChatMeta } from '../../common/chats/chats.ts'
 import { api } from '../api/client.ts'
 import { withMeta, withSummaries } from './lists.ts'
 import { changeChat, dropChats } from './shown-chats.ts'

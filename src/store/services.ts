@@ -1,4 +1,4 @@
-import type { ModelLists } from '../../common/models.ts'
+import type { ModelLists } from '../../common/models/models.ts'
 import type { AppStatus, ConnectorStatus } from '../../common/state.ts'
 import type { ToolSummary } from '../../common/tools.ts'
 import type { UsageSnapshot } from '../../common/usage.ts'

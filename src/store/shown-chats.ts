@@ -1,4 +1,4 @@
-import type { Chat } from '../../common/chats.ts'
+import type { Chat } from '../../common/chats/chats.ts'
 import { StatusError } from '../../common/errors.ts'
 import type { SplitView } from '../../common/settings.ts'
 import { api } from '../api/client.ts'

@@ -1,4 +1,4 @@
-import type { Chat } from '../../common/chats.ts'
+import type { Chat } from '../../common/chats/chats.ts'
 import type { StatePayload } from '../../common/state.ts'
 import { api } from '../api/client.ts'
 import { connectEvents, type EventHandlers } from '../api/events.ts'

@@ -5,7 +5,7 @@ import {
   formatCitation,
   parseCitations,
   validateMarkers,
-} from '../../common/citations.ts'
+} from '../../common/chats/citations.ts'
 
 describe('markers', () => {
   const source = { n: 1, title: 'A page', url: 'https://www.a.org/x', domain: 'a.org' }

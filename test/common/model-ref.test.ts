@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { toModelRef } from '../../common/model-ref.ts'
+import { toModelRef } from '../../common/models/model-ref.ts'
 
 test('models by their written names', () => {
   const fallback = { provider: 'local', id: 'mine', server: 'near' } as const

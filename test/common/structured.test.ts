@@ -8,7 +8,7 @@ import {
   tableToCsv,
   validateFormValues,
   validateStructuredState,
-} from '../../common/structured.ts'
+} from '../../common/chats/structured.ts'
 
 const form = (...fields: unknown[]) => JSON.stringify({ title: 'Order', fields })
 

@@ -1,5 +1,5 @@
 import type { App } from '../../../common/app.ts'
-import type { BookmarkRow } from '../../../common/chats.ts'
+import type { BookmarkRow } from '../../../common/chats/chats.ts'
 import { notFound } from '../../../common/errors.ts'
 import type { ServerEvents } from '../../../common/events.ts'
 import type { Route } from '../route.ts'

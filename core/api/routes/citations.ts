@@ -1,6 +1,7 @@
 import { errorText } from '../../../common/text.ts'
 import { guardedFetch } from '../../system/guarded-fetch.ts'
 import { readInWorker } from '../../system/reader.ts'
+import { PAGE_EXCERPT } from '../../web/reader-tasks.ts'
 import type { Route } from '../route.ts'
 
 const TIMEOUT_MS = 20_000
@@ -37,7 +38,7 @@ async function fetchExcerpt(url: string): Promise<{ title: string; snippet: stri
   if (!response.headers.get('content-type')?.includes('html')) {
     return { title: '', snippet: text.slice(0, MAX_SNIPPET) }
   }
-  return readInWorker('excerpt', text)
+  return readInWorker(PAGE_EXCERPT, text)
 }
 
 /** As much of the body as an excerpt can need. */

@@ -1,8 +1,9 @@
 import type { App } from '../../../common/app.ts'
 import { notFound } from '../../../common/errors.ts'
 import type { FileMeta } from '../../../common/files.ts'
-import { readAttachmentText } from '../../chats/uploads.ts'
+import { PDF_TEXT } from '../../documents/reader-tasks.ts'
 import { readInWorker } from '../../system/reader.ts'
+import { readAttachmentText } from '../../uploads/uploads.ts'
 import type { Route } from '../route.ts'
 
 /** Stands before the text of each page of a PDF. */
@@ -18,7 +19,7 @@ export function registerFilePageRoutes(route: Route, app: App): void {
     const marked = (await pagesOf(id)).length - 1
     // A scan has pages, but no text.
     return (
-      marked || (await readInWorker('pdf', store.getPrivateFile(id)?.buffer ?? store.filePath(id))).length
+      marked || (await readInWorker(PDF_TEXT, store.getPrivateFile(id)?.buffer ?? store.filePath(id))).length
     )
   }
 

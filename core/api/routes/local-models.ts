@@ -1,5 +1,5 @@
 import type { App } from '../../../common/app.ts'
-import { CATALOG } from '../../../common/local-catalog.ts'
+import { CATALOG } from '../../../common/models/local-catalog.ts'
 import { deleteModel, listAll, unloadModel } from '../../models/local-models.ts'
 import { cancelPull, startPull } from '../../models/pull.ts'
 import type { Route } from '../route.ts'

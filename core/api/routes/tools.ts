@@ -1,6 +1,6 @@
 import type { App } from '../../../common/app.ts'
 import { StatusError } from '../../../common/errors.ts'
-import { runTool } from '../../chats/run-tool.ts'
+import { runTool } from '../../loop/run-tool.ts'
 import type { Route } from '../route.ts'
 
 /** Tools that are run directly, and the questions that tools ask. */

@@ -1,7 +1,7 @@
 import type { App } from '../../../common/app.ts'
+import { isSafeBlockId, validateStructuredState } from '../../../common/chats/structured.ts'
 import { StatusError } from '../../../common/errors.ts'
 import { isRecord } from '../../../common/records.ts'
-import { isSafeBlockId, validateStructuredState } from '../../../common/structured.ts'
 import type { Route } from '../route.ts'
 
 /** What happens in a chat: messages and answers, what the person thinks of them, and its context. */

@@ -6,7 +6,7 @@ import type { App } from '../../../common/app.ts'
 import { notFound } from '../../../common/errors.ts'
 import type { FileMeta } from '../../../common/files.ts'
 import { uid } from '../../../common/ids.ts'
-import { savePrivateUpload, saveUpload } from '../../chats/uploads.ts'
+import { savePrivateUpload, saveUpload } from '../../uploads/uploads.ts'
 import { eachChunk, readBody, UPLOAD_LIMIT } from '../body.ts'
 import type { Route } from '../route.ts'
 

@@ -2,6 +2,7 @@ import type { ToolDefinition } from '../../../common/tools.ts'
 import { appendContent, changeFile, replaceContent } from '../../pc/change-file.ts'
 import { existingFile } from '../../pc/existing-file.ts'
 import { resolvePath } from '../../pc/paths.ts'
+import { REPLACE_TEXT } from '../../pc/reader-tasks.ts'
 import { refuseClosedFile } from '../../store/closed-file.ts'
 import { readInWorker } from '../../system/reader.ts'
 import { beginning, isOn, textArgument } from '../arguments.ts'
@@ -73,7 +74,7 @@ export const editFileTool: ToolDefinition = {
       await refuseClosedFile(app, path)
       await existingFile(path)
       const { count, bytes } = await readInWorker(
-        'replace',
+        REPLACE_TEXT,
         { path: target, oldText, newText, all },
         { signal },
       )

@@ -2,8 +2,9 @@ import type { ToolDefinition } from '../../../common/tools.ts'
 import { config } from '../../config.ts'
 import { existing } from '../../pc/existing-file.ts'
 import { APPDATA_NAME, resolvePath } from '../../pc/paths.ts'
+import type { Search } from '../../pc/reader/search.ts'
+import { FILE_SEARCH, FOLDER_LISTING } from '../../pc/reader-tasks.ts'
 import { closedFolder, refuseClosedFile } from '../../store/closed-file.ts'
-import type { Search } from '../../system/reader/search.ts'
 import { readInWorker, TookTooLong } from '../../system/reader.ts'
 import { wholeArgument } from '../arguments.ts'
 
@@ -23,7 +24,11 @@ export const listDirectoryTool: ToolDefinition = {
 
   async run(args, { signal }) {
     const path = resolvePath(args.path)
-    const lines = await readInWorker('list', { path, depth: wholeArgument(args.depth, 1) }, { signal })
+    const lines = await readInWorker(
+      FOLDER_LISTING,
+      { path, depth: wholeArgument(args.depth, 1) },
+      { signal },
+    )
     return [path, ...lines].join('\n')
   },
 }
@@ -72,7 +77,7 @@ async function search(wanted: Omit<Search, 'scanned'>, signal: AbortSignal) {
   const scanned = new Int32Array(new SharedArrayBuffer(Int32Array.BYTES_PER_ELEMENT))
   const onReport = (file: unknown) => found.push(file as string)
   const late = await readInWorker(
-    'search',
+    FILE_SEARCH,
     { ...wanted, scanned },
     { timeoutMs: config.searchTime, signal, onReport },
   ).then(

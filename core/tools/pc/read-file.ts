@@ -2,8 +2,10 @@ import { readFile } from 'node:fs/promises'
 import { guessMime, mimeKind } from '../../../common/files.ts'
 import { truncate } from '../../../common/text.ts'
 import type { ToolDefinition, ToolResult } from '../../../common/tools.ts'
+import { PDF_TEXT, WORD_TEXT } from '../../documents/reader-tasks.ts'
 import { existingFile } from '../../pc/existing-file.ts'
 import { resolvePath } from '../../pc/paths.ts'
+import { FILE_LINES } from '../../pc/reader-tasks.ts'
 import { refuseClosedFile } from '../../store/closed-file.ts'
 import { IS_WIN } from '../../system/platform.ts'
 import { readInWorker } from '../../system/reader.ts'
@@ -34,17 +36,17 @@ const READERS: Record<string, (file: Reading) => Promise<string | ToolResult>> =
     return { text: `Image ${path} (${size} bytes)`, images: [{ mime, data }] }
   },
   async pdf({ path, signal }) {
-    const pages = await readInWorker('pdf', path, { timeoutMs: DOCUMENT_TIME, signal })
+    const pages = await readInWorker(PDF_TEXT, path, { timeoutMs: DOCUMENT_TIME, signal })
     return `PDF ${path}:\n\n${truncate(pages.join('\n\n'), MAX_TEXT)}`
   },
   async docx({ path, signal }) {
-    const text = await readInWorker('word', path, { timeoutMs: DOCUMENT_TIME, signal })
+    const text = await readInWorker(WORD_TEXT, path, { timeoutMs: DOCUMENT_TIME, signal })
     return `DOCX ${path}:\n\n${truncate(text, MAX_TEXT)}`
   },
 }
 
 async function readLines({ path, first, limit, signal }: Reading): Promise<string> {
-  const lines = await readInWorker('lines', { path, first, limit }, { signal })
+  const lines = await readInWorker(FILE_LINES, { path, first, limit }, { signal })
   if (!lines)
     throw new Error(`File is larger than 50 MB; read it in pieces with run_powershell (${IN_PIECES}).`)
   return `${path} (lines ${first}-${first + lines.count - 1} of ${lines.total})\n${lines.text}`

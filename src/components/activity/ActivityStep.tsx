@@ -1,5 +1,5 @@
 import { memo, useState } from 'react'
-import type { ToolPart } from '../../../common/messages.ts'
+import type { ToolPart } from '../../../common/chats/messages.ts'
 import { explainForPart } from '../../../common/recovery.ts'
 import { isActive } from './activity.ts'
 import { describeToolCall, type ToolPhrase } from './phrasing.ts'

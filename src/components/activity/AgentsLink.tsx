@@ -1,4 +1,4 @@
-import type { ToolPart } from '../../../common/messages.ts'
+import type { ToolPart } from '../../../common/chats/messages.ts'
 import { useAppStore } from '../../store/store.ts'
 import { canOpen } from '../frame/registry/entry.ts'
 import { panels } from '../frame/registry/panels.ts'

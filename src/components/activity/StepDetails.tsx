@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { ToolPart } from '../../../common/messages.ts'
+import type { ToolPart } from '../../../common/chats/messages.ts'
 import { fileUrl } from '../../api/launch.ts'
 import { useAppStore } from '../../store/store.ts'
 import { canOpen } from '../frame/registry/entry.ts'

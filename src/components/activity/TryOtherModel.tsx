@@ -1,4 +1,4 @@
-import type { ModelRef } from '../../../common/models.ts'
+import type { ModelRef } from '../../../common/models/models.ts'
 import { useAppStore } from '../../store/store.ts'
 import { regenerate } from '../chat/regenerate.ts'
 import { ModelPicker } from '../composer/ModelPicker.tsx'

@@ -1,4 +1,4 @@
-import type { ReasoningPart, ToolPart } from '../../../common/messages.ts'
+import type { ReasoningPart, ToolPart } from '../../../common/chats/messages.ts'
 import { countNoun } from '../widgets/format.ts'
 import { describeToolCall, summarizeActivity } from './phrasing.ts'
 import { lowerFirst } from './words.ts'

@@ -2,7 +2,7 @@
  * Puts tool calls into words. People never read a tool's name: a call is a phrase while it runs and another
  * one afterwards, and a run of calls is one sentence.
  */
-import type { ToolPart } from '../../../common/messages.ts'
+import type { ToolPart } from '../../../common/chats/messages.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
 import { countNoun } from '../widgets/format.ts'
 import { inPast, type PhraseArgs, TOOL_PHRASES, type ToolKind } from './tool-phrases.ts'

@@ -1,4 +1,4 @@
-import type { AssistantMessage, ToolPart } from '../../../common/messages.ts'
+import type { AssistantMessage, ToolPart } from '../../../common/chats/messages.ts'
 import { explainError, type RecoveryCard } from '../../../common/recovery.ts'
 import { recall, remember } from '../../store/storage.ts'
 

@@ -1,6 +1,6 @@
 import { RefreshCw, Volume2 } from 'lucide-react'
-import { messageText } from '../../../common/message-text.ts'
-import type { AssistantMessage } from '../../../common/messages.ts'
+import { messageText } from '../../../common/chats/message-text.ts'
+import type { AssistantMessage } from '../../../common/chats/messages.ts'
 import { useUiText } from '../../i18n/language.ts'
 import { speakText } from '../../store/speech.ts'
 import { IconButton } from '../widgets/buttons.tsx'

@@ -1,6 +1,6 @@
 import { LampDesk, Link, Monitor } from 'lucide-react'
 import { memo, useCallback, useState } from 'react'
-import type { ProviderName } from '../../../common/models.ts'
+import type { ProviderName } from '../../../common/models/models.ts'
 import { useAppStore } from '../../store/store.ts'
 import { SourcesDrawer } from '../reply/SourcesDrawer.tsx'
 import { citationsOf } from '../reply/sources.ts'

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import type { Checkpoint } from '../../../common/chats.ts'
+import type { Checkpoint } from '../../../common/chats/chats.ts'
 import { errorText } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'
 import { formatLocalDateTime } from '../widgets/date-time.ts'

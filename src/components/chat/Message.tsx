@@ -1,6 +1,6 @@
 import { type CSSProperties, memo, useState } from 'react'
-import { messageText } from '../../../common/message-text.ts'
-import type { ChatMessage } from '../../../common/messages.ts'
+import { messageText } from '../../../common/chats/message-text.ts'
+import type { ChatMessage } from '../../../common/chats/messages.ts'
 import { messageElementId } from '../../constants.ts'
 import { messageAriaLabel } from '../frame/shortcuts/message-list.ts'
 import { useDrawn } from '../reply/drawn.ts'

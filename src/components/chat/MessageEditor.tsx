@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useState } from 'react'
-import type { UserMessage } from '../../../common/messages.ts'
+import type { UserMessage } from '../../../common/chats/messages.ts'
 import { api } from '../../api/client.ts'
 import { useUiText } from '../../i18n/language.ts'
 import { ActionButton } from '../widgets/buttons.tsx'

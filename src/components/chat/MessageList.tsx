@@ -1,6 +1,6 @@
 import { ArrowDown } from 'lucide-react'
 import { type KeyboardEvent, startTransition, useEffect, useRef, useState } from 'react'
-import type { ChatMessage } from '../../../common/messages.ts'
+import type { ChatMessage } from '../../../common/chats/messages.ts'
 import { ELEMENT_IDS } from '../../constants.ts'
 import { focusMessageBox } from '../composer/focus.ts'
 import { cycleIndex, firstIndex, lastIndex } from '../frame/shortcuts/message-list.ts'

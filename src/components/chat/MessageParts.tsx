@@ -1,5 +1,5 @@
 import { type ComponentType, memo } from 'react'
-import type { MessagePart } from '../../../common/messages.ts'
+import type { MessagePart } from '../../../common/chats/messages.ts'
 import { ActivityGroup } from '../activity/ActivityGroup.tsx'
 import { groupParts, type PartGroup } from './part-groups.ts'
 import { Entries } from './registry/Entries.tsx'

@@ -1,5 +1,5 @@
 import { Monitor } from 'lucide-react'
-import type { ModelRef } from '../../../common/models.ts'
+import type { ModelRef } from '../../../common/models/models.ts'
 import type { AppStatus } from '../../../common/state.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'

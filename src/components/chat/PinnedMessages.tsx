@@ -1,7 +1,7 @@
 import { BookmarkMinus, ChevronDown, Pin, PinOff } from 'lucide-react'
 import { useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
-import { messageText } from '../../../common/message-text.ts'
+import { messageText } from '../../../common/chats/message-text.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
 import { telling } from '../widgets/telling.ts'

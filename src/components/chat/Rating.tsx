@@ -1,6 +1,6 @@
 import { ThumbsDown, ThumbsUp } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
-import type { AssistantMessage, Feedback } from '../../../common/messages.ts'
+import type { AssistantMessage, Feedback } from '../../../common/chats/messages.ts'
 import { useUiText } from '../../i18n/language.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'

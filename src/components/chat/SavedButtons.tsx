@@ -1,5 +1,5 @@
 import { Bookmark, Pin } from 'lucide-react'
-import type { ChatMessage } from '../../../common/messages.ts'
+import type { ChatMessage } from '../../../common/chats/messages.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
 import { telling } from '../widgets/telling.ts'

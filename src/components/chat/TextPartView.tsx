@@ -1,4 +1,4 @@
-import type { TextPart } from '../../../common/messages.ts'
+import type { TextPart } from '../../../common/chats/messages.ts'
 import { MessageMarkdown } from '../reply/MessageMarkdown.tsx'
 import type { PartProps } from './registry/parts.ts'
 

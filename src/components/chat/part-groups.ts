@@ -1,4 +1,4 @@
-import type { MessagePart, ReasoningPart, ToolPart } from '../../../common/messages.ts'
+import type { MessagePart, ReasoningPart, ToolPart } from '../../../common/chats/messages.ts'
 
 type Step = ToolPart | ReasoningPart
 /** A part of its own, or a run of steps and thoughts; `indexes` are their positions in the message. */

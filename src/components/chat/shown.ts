@@ -1,4 +1,4 @@
-import type { Chat } from '../../../common/chats.ts'
+import type { Chat } from '../../../common/chats/chats.ts'
 import { useAppStore } from '../../store/store.ts'
 
 /**

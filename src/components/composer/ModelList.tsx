@@ -1,6 +1,6 @@
 import { Check, RefreshCw } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useId, useMemo, useState } from 'react'
-import type { ModelRef } from '../../../common/models.ts'
+import type { ModelRef } from '../../../common/models/models.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'

@@ -1,6 +1,6 @@
 import { ChevronDown, Cloud, type LucideIcon, Monitor, Server } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
-import type { ModelRef, ProviderName } from '../../../common/models.ts'
+import type { ModelRef, ProviderName } from '../../../common/models/models.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { modelLabel } from '../widgets/format.ts'

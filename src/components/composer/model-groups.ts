@@ -1,5 +1,5 @@
-import { DEFAULT_AGENT_MODEL } from '../../../common/default-model.ts'
-import type { ModelInfo, ModelLists, ModelRef } from '../../../common/models.ts'
+import { DEFAULT_AGENT_MODEL } from '../../../common/models/default-model.ts'
+import type { ModelInfo, ModelLists, ModelRef } from '../../../common/models/models.ts'
 import type { BadgeTone } from '../widgets/marks.tsx'
 
 /** A model in the list. `offline` ones are not there now, but show what would be. */

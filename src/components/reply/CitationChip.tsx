@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { type CitationSource, citationChipTitle } from '../../../common/citations.ts'
+import { type CitationSource, citationChipTitle } from '../../../common/chats/citations.ts'
 
 /** In milliseconds. */
 const OPENS_AFTER = 350

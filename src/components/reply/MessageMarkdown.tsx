@@ -1,5 +1,5 @@
 import { memo, useEffect, useMemo, useRef, useState } from 'react'
-import type { AssistantMessage } from '../../../common/messages.ts'
+import type { AssistantMessage } from '../../../common/chats/messages.ts'
 import { Otherwise } from '../widgets/Otherwise.tsx'
 import { blockCutter } from './blocks.ts'
 import { useDrawn } from './drawn.ts'

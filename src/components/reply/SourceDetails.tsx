@@ -1,5 +1,5 @@
 import { ExternalLink, Globe, RefreshCw } from 'lucide-react'
-import { type CitationSource, formatCitation } from '../../../common/citations.ts'
+import { type CitationSource, formatCitation } from '../../../common/chats/citations.ts'
 import { api } from '../../api/client.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'

@@ -3,7 +3,7 @@
  * for is asked when it is drawn.
  */
 import type { Element, ElementContent, Root, Text } from 'hast'
-import { parseCitations } from '../../../common/citations.ts'
+import { parseCitations } from '../../../common/chats/citations.ts'
 import { textNodes } from './marks.ts'
 
 /** Markers stay text in these. */

@@ -4,7 +4,7 @@
  */
 import type { Element, Parents, Root, Text } from 'hast'
 import type { Nodes } from 'mdast'
-import type { Highlight } from '../../../common/messages.ts'
+import type { Highlight } from '../../../common/chats/messages.ts'
 import { hasClass } from './elements.ts'
 import { markdown } from './syntax.ts'
 

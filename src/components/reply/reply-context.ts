@@ -1,5 +1,5 @@
 import { createContext, useContext, useState } from 'react'
-import type { CitationSource } from '../../../common/citations.ts'
+import type { CitationSource } from '../../../common/chats/citations.ts'
 
 /** What the pieces of a reply need of the whole. It stays the same record, so that a new word redraws none of them. */
 export interface Reply {

@@ -1,6 +1,6 @@
 import { File, Globe, type LucideIcon, Paperclip } from 'lucide-react'
-import type { CitationSource } from '../../../common/citations.ts'
-import type { AssistantMessage } from '../../../common/messages.ts'
+import type { CitationSource } from '../../../common/chats/citations.ts'
+import type { AssistantMessage } from '../../../common/chats/messages.ts'
 import { isRecord } from '../../../common/records.ts'
 
 /** The numbered sources of a message; passages of a local library stand among them without a number. */

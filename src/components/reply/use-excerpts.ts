@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { CitationSource } from '../../../common/citations.ts'
+import type { CitationSource } from '../../../common/chats/citations.ts'
 import { errorText } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'
 

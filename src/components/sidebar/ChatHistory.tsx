@@ -1,5 +1,5 @@
 import { type DragEvent, memo, useMemo } from 'react'
-import type { ChatMeta } from '../../../common/chats.ts'
+import type { ChatMeta } from '../../../common/chats/chats.ts'
 import { dateLocale } from '../../i18n/language.ts'
 import { useAppStore } from '../../store/store.ts'
 import { Guarded } from '../frame/Guarded.tsx'

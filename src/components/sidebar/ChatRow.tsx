@@ -1,6 +1,6 @@
 import { GitBranch, MessageSquare, Pin } from 'lucide-react'
 import { type CSSProperties, type FocusEvent, memo, type PointerEvent, useRef, useState } from 'react'
-import type { ChatMeta } from '../../../common/chats.ts'
+import type { ChatMeta } from '../../../common/chats/chats.ts'
 import { useAppStore } from '../../store/store.ts'
 import { leaveDrawer } from '../frame/shown.ts'
 import { formatTokens, withCommas } from '../widgets/format.ts'

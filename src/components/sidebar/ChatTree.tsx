@@ -1,5 +1,5 @@
 import { memo, type ReactNode, useMemo, useState } from 'react'
-import type { ChatMeta } from '../../../common/chats.ts'
+import type { ChatMeta } from '../../../common/chats/chats.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useGrowing, useMedia } from '../widgets/hooks.ts'
 import { ChatRows } from './ChatRows.tsx'

@@ -11,7 +11,7 @@ import {
   Trash2,
 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
-import type { ChatMeta } from '../../../common/chats.ts'
+import type { ChatMeta } from '../../../common/chats/chats.ts'
 import { api } from '../../api/client.ts'
 import type { ChatPatch } from '../../store/organize.ts'
 import { useAppStore } from '../../store/store.ts'

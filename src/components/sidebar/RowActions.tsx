@@ -1,5 +1,5 @@
 import { Check, Columns2, Download, GitBranch, Pencil, Pin, PinOff, Trash2, X } from 'lucide-react'
-import type { ChatMeta } from '../../../common/chats.ts'
+import type { ChatMeta } from '../../../common/chats/chats.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import { useState } from 'react'
-import { normalizeTags } from '../../../common/tags.ts'
+import { normalizeTags } from '../../../common/chats/tags.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { inputClass } from '../widgets/fields.tsx'

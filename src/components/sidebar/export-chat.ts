@@ -1,4 +1,4 @@
-import type { ChatMeta } from '../../../common/chats.ts'
+import type { ChatMeta } from '../../../common/chats/chats.ts'
 import { fileNameOf } from '../../../common/files.ts'
 import { errorText } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'

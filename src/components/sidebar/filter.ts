@@ -1,4 +1,4 @@
-import type { ChatMeta } from '../../../common/chats.ts'
+import type { ChatMeta } from '../../../common/chats/chats.ts'
 
 /** What the search box above the chats understands: words, `tag:work`, `folder:trips`, `is:archived`. */
 export interface ChatFilter {

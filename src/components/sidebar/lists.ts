@@ -1,4 +1,4 @@
-import type { ChatMeta } from '../../../common/chats.ts'
+import type { ChatMeta } from '../../../common/chats/chats.ts'
 import { type ChatFilter, type Folder, matchChatFilter } from './filter.ts'
 
 /** Which chats the list shows, and how they are grouped. */

@@ -1,4 +1,4 @@
-import type { ModelLists, ModelRef } from '../../../common/models.ts'
+import type { ModelLists, ModelRef } from '../../../common/models/models.ts'
 
 /** "12s", "3m 5s", "2h 10m"; empty for what is not known. */
 export function formatDuration(ms: number | null | undefined): string {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import type { Chat, ChatMeta } from '../../../common/chats.ts'
-import type { AssistantMessage } from '../../../common/messages.ts'
+import type { Chat, ChatMeta } from '../../../common/chats/chats.ts'
+import type { AssistantMessage } from '../../../common/chats/messages.ts'
 import { start } from '../../start.ts'
-import { fakeTool } from '../chats/fake-tool.ts'
+import { fakeTool } from '../loop/fake-tool.ts'
 
 const paint = fakeTool('paint_wall', {
   category: 'pc',

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { Chat } from '../../../common/chats.ts'
+import type { Chat } from '../../../common/chats/chats.ts'
 import type { StatePayload } from '../../../common/state.ts'
 import { createTenantApp } from '../../../core/organisation.ts'
 import { openWebDoor, webUser } from '../../fakes/web-door.ts'

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { App } from '../../../common/app.ts'
-import type { LocalServer } from '../../../common/models.ts'
+import type { LocalServer } from '../../../common/models/models.ts'
 import { secretSlot, settingsSecretAllowed } from '../../../core/api/secret-slots.ts'
 import { tenantSettingsPatch } from '../../../core/api/settings-view.ts'
 import { webUser } from '../../fakes/web-door.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ModelRef } from '../../../common/models.ts'
+import type { ModelRef } from '../../../common/models/models.ts'
 import type { StatePayload } from '../../../common/state.ts'
 import { Store } from '../../../core/store/store.ts'
 import { startProcess } from '../../core-process.ts'

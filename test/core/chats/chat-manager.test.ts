@@ -1,14 +1,14 @@
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import type { Chat } from '../../../common/chats.ts'
-import type { AssistantMessage, UserMessage } from '../../../common/messages.ts'
+import type { Chat } from '../../../common/chats/chats.ts'
+import type { AssistantMessage, UserMessage } from '../../../common/chats/messages.ts'
 import { config } from '../../../core/config.ts'
 import { startProcess } from '../../core-process.ts'
 import { lastUserText } from '../../fakes/model-server.ts'
 import { wordFile } from '../../fakes/office-files.ts'
 import { type Bench, freshFolder, start } from '../../start.ts'
-import { fakeTool } from './fake-tool.ts'
+import { fakeTool } from '../loop/fake-tool.ts'
 
 config.resumeDelay = 20
 config.noteWait = 20

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import type { Chat } from '../../../common/chats.ts'
-import type { AssistantMessage, ToolPart } from '../../../common/messages.ts'
+import type { Chat } from '../../../common/chats/chats.ts'
+import type { AssistantMessage, ToolPart } from '../../../common/chats/messages.ts'
 import { type Bench, start } from '../../start.ts'
-import { fakeTool } from './fake-tool.ts'
+import { fakeTool } from '../loop/fake-tool.ts'
 
 const read = (bench: Bench, id: string): Promise<Chat> => bench.get(`/api/chats/${id}`)
 const contents = (bench: Bench, call = -1): string[] =>

@@ -8,7 +8,7 @@ import { Outbox, type OutboxHandler } from '../../../core/chats/outbox.ts'
 import { EventHub } from '../../../core/events/hub.ts'
 import { expectReport } from '../../log.ts'
 import { freshFolder, start } from '../../start.ts'
-import { fakeTool } from './fake-tool.ts'
+import { fakeTool } from '../loop/fake-tool.ts'
 
 let dir: string
 let sent: string[]

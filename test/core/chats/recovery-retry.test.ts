@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { AssistantMessage } from '../../../common/messages.ts'
+import type { AssistantMessage } from '../../../common/chats/messages.ts'
 import { start } from '../../start.ts'
-import { fakeTool } from './fake-tool.ts'
+import { fakeTool } from '../loop/fake-tool.ts'
 
 test('a retry from a card happens once', async () => {
   let runs = 0

@@ -2,9 +2,9 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { App } from '../../../common/app.ts'
-import type { ModelMessage } from '../../../common/models.ts'
+import type { ModelMessage } from '../../../common/models/models.ts'
 import { type Bench, start } from '../../start.ts'
-import { fakeTool } from './fake-tool.ts'
+import { fakeTool } from '../loop/fake-tool.ts'
 
 const LOCAL = { provider: 'local', id: 'fake/small-free', server: 'fake' }
 

@@ -1,10 +1,10 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { Chat } from '../../../common/chats.ts'
+import type { Chat } from '../../../common/chats/chats.ts'
 import { buildChatExport } from '../../../core/export/chat-export.ts'
 import { type Bench, start } from '../../start.ts'
-import { fakeTool } from '../chats/fake-tool.ts'
+import { fakeTool } from '../loop/fake-tool.ts'
 
 const KEY = 'sk-or-v1-abcdefghij0123456789'
 const MB = 1024 ** 2

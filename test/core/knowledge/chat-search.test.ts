@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Chat } from '../../../common/chats.ts'
+import type { Chat } from '../../../common/chats/chats.ts'
 import { start } from '../../start.ts'
 
 test('chats are found by words that stand anywhere in them', async () => {

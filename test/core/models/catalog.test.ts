@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { LocalServer, ModelRef } from '../../../common/models.ts'
+import type { LocalServer, ModelRef } from '../../../common/models/models.ts'
 import { describeModel, startModelServer } from '../../fakes/model-server.ts'
 import { modelApp } from './model-app.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ModelMessage } from '../../../common/models.ts'
+import type { ModelMessage } from '../../../common/models/models.ts'
 import { encodeBody } from '../../../core/models/encode.ts'
 
 const decode = (pieces: Buffer[]) => Buffer.concat(pieces).toString()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { fitFor } from '../../../common/local-catalog.ts'
-import type { LocalServer } from '../../../common/models.ts'
+import { fitFor } from '../../../common/models/local-catalog.ts'
+import type { LocalServer } from '../../../common/models/models.ts'
 import { deleteModel, listAll, listInstalled, unloadModel } from '../../../core/models/local-models.ts'
 import { cancelPull, getJob, startPull } from '../../../core/models/pull.ts'
 import { playOllama } from '../../fakes/ollama.ts'

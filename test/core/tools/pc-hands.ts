@@ -1,4 +1,4 @@
-import type { ModelMessage, ModelRef } from '../../../common/models.ts'
+import type { ModelMessage, ModelRef } from '../../../common/models/models.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
 import { pcTools } from '../../../core/tools/pc.ts'
 import type { ReceivedRequest } from '../../fakes/http-server.ts'

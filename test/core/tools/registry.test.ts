@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import type { App } from '../../../common/app.ts'
-import type { ModelInfo } from '../../../common/models.ts'
+import type { ModelInfo } from '../../../common/models/models.ts'
 import type { ToolCategory, ToolDefinition } from '../../../common/tools.ts'
 import { PC_TOOL_NAMES } from '../../../core/pc/tool-names.ts'
 import { fitTools } from '../../../core/tools/fit-tools.ts'
 import { ToolRegistry } from '../../../core/tools/registry.ts'
-import { fakeTool } from '../chats/fake-tool.ts'
+import { fakeTool } from '../loop/fake-tool.ts'
 
 const names = (tools: { name: string }[]) => tools.map(({ name }) => name)
 const connected = (...tools: ToolDefinition[]) => ({ tools: () => tools })

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { extractText, getDocumentProxy } from 'unpdf'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { Chat } from '../../../common/chats.ts'
+import type { Chat } from '../../../common/chats/chats.ts'
 import { createTenantApp } from '../../../core/organisation.ts'
 import { fetchWeb } from '../../../core/web/fetch.ts'
 import type { Desktop } from '../../../shell/desktop/desktop.ts'

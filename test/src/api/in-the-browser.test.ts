@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { build } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { fakeTool } from '../../core/chats/fake-tool.ts'
+import { fakeTool } from '../../core/loop/fake-tool.ts'
 import { type Bench, lookOften, type StartOptions, start } from '../../start.ts'
 import type { parts as PageParts } from './page/page.ts'
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import type { Chat } from '../../../common/chats.ts'
-import { messageText } from '../../../common/message-text.ts'
+import type { Chat } from '../../../common/chats/chats.ts'
+import { messageText } from '../../../common/chats/message-text.ts'
 import { start } from '../../start.ts'
 import { openPage } from '../page.ts'
 

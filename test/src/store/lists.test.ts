@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ChatMeta } from '../../../common/chats.ts'
+import type { ChatMeta } from '../../../common/chats/chats.ts'
 import { keepSame, patchPart, sortChats, upsertById, withSummaries } from '../../../src/store/lists.ts'
 
 const chat = (id: string, updatedAt: number, pinned = false) => ({ id, updatedAt, pinned }) as ChatMeta

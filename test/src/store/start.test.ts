@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { messageText } from '../../../common/message-text.ts'
+import { messageText } from '../../../common/chats/message-text.ts'
 import { start } from '../../start.ts'
 import { openPage, Storage } from '../page.ts'
 

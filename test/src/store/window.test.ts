@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
-import type { Chat } from '../../../common/chats.ts'
+import type { Chat } from '../../../common/chats/chats.ts'
 import { lastUserText } from '../../fakes/model-server.ts'
 import { dictate } from '../../fakes/model-stream.ts'
 import { type Bench, start } from '../../start.ts'

@@ -1,6 +1,6 @@
 /** What features add to the messages themselves. Each view may draw nothing. */
 import type { ComponentType } from 'react'
-import type { AssistantMessage, UserMessage } from '../../../../common/messages.ts'
+import type { AssistantMessage, UserMessage } from '../../../../common/chats/messages.ts'
 
 export interface QuestionProps {
   message: UserMessage

@@ -7,7 +7,12 @@
  * Steps and thoughts have no entry: a run of them is drawn as one `ActivityGroup`.
  */
 import type { ComponentType } from 'react'
-import type { AssistantMessage, MessagePart, MessageParts, ToolPart } from '../../../../common/messages.ts'
+import type {
+  AssistantMessage,
+  MessagePart,
+  MessageParts,
+  ToolPart,
+} from '../../../../common/chats/messages.ts'
 import type { Highlights } from '../../reply/marks.ts'
 import { TextPartView } from '../TextPartView.tsx'
 

@@ -1,4 +1,4 @@
-import type { ReasoningEffort } from '../../../../common/models.ts'
+import type { ReasoningEffort } from '../../../../common/models/models.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { useComposer } from '../state.ts'
 import { ToolSelect } from './ToolSelect.tsx'

@@ -1,4 +1,4 @@
-import type { ChatMeta } from '../../../../common/chats.ts'
+import type { ChatMeta } from '../../../../common/chats/chats.ts'
 import { isLimitedWebUser } from '../../../store/start.ts'
 import type { AppState } from '../../../store/state.ts'
 import { settingsTabs } from '../../settings/registry/tabs.ts'

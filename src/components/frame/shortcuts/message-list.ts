@@ -1,5 +1,5 @@
-import { messageText } from '../../../../common/message-text.ts'
-import type { ChatMessage } from '../../../../common/messages.ts'
+import { messageText } from '../../../../common/chats/message-text.ts'
+import type { ChatMessage } from '../../../../common/chats/messages.ts'
 
 /** Moving through the messages with the keyboard, and what a screen reader says about each. */
 

@@ -1,5 +1,5 @@
 import { type ReactNode, useMemo } from 'react'
-import { tableToCsv } from '../../../../common/structured.ts'
+import { tableToCsv } from '../../../../common/chats/structured.ts'
 import { useCopy } from '../../widgets/copied.ts'
 import { download } from '../../widgets/download.ts'
 import { countNoun } from '../../widgets/format.ts'

@@ -1,6 +1,6 @@
 import type { Element } from 'hast'
 import type { ReactNode } from 'react'
-import type { CitationSource } from '../../../../common/citations.ts'
+import type { CitationSource } from '../../../../common/chats/citations.ts'
 import { drawnElements, parsedElements } from '../elements.ts'
 import { plainText } from '../plain-text.ts'
 

@@ -1,6 +1,7 @@
 /** What a table of a reply shows: its own rows with the person's changes, filtered and sorted. */
+
+import type { StructuredBlockState } from '../../../../common/chats/structured.ts'
 import { isRecord } from '../../../../common/records.ts'
-import type { StructuredBlockState } from '../../../../common/structured.ts'
 
 export type TableState = Required<Extract<StructuredBlockState, { kind: 'table' }>>
 

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { KeyReport, LimitReport } from '../../../../common/limit-test.ts'
+import type { KeyReport, LimitReport } from '../../../../common/models/limit-test.ts'
 import { api } from '../../../api/client.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
 import { Spinner } from '../../widgets/marks.tsx'

@@ -1,4 +1,4 @@
-import type { ReasoningEffort } from '../../../../common/models.ts'
+import type { ReasoningEffort } from '../../../../common/models/models.ts'
 import type { Settings } from '../../../../common/settings.ts'
 import { EFFORTS } from '../../composer/controls/Effort.tsx'
 import { ModelPicker } from '../../composer/ModelPicker.tsx'

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { LocalServer } from '../../../../common/models.ts'
+import type { LocalServer } from '../../../../common/models/models.ts'
 import type { Settings } from '../../../../common/settings.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { Field } from '../../widgets/fields.tsx'

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
-import { fakeTool } from '../../../core/chats/fake-tool.ts'
+import { fakeTool } from '../../../core/loop/fake-tool.ts'
 import { start } from '../../../start.ts'
 import { clickAnswer, openWindow, say } from '../../window.ts'
 

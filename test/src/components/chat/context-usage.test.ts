@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
-import type { ChatMessage } from '../../../../common/messages.ts'
+import type { ChatMessage } from '../../../../common/chats/messages.ts'
 import { start } from '../../../start.ts'
 import { openChat } from '../../window.ts'
 

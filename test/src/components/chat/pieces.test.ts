@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { MessagePart } from '../../../../common/messages.ts'
+import type { MessagePart } from '../../../../common/chats/messages.ts'
 import { markPieces } from '../../../../src/components/chat/mark-pieces.ts'
 import { groupParts } from '../../../../src/components/chat/part-groups.ts'
 

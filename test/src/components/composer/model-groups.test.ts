@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ModelInfo } from '../../../../common/models.ts'
+import type { ModelInfo } from '../../../../common/models/models.ts'
 import {
   contextSizeLabel,
   groupModels,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ChatMessage } from '../../../../common/messages.ts'
+import type { ChatMessage } from '../../../../common/chats/messages.ts'
 import { cycleIndex, messageAriaLabel } from '../../../../src/components/frame/shortcuts/message-list.ts'
 
 test.each([

@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
-import type { CitationSource } from '../../../../common/citations.ts'
-import type { AssistantMessage } from '../../../../common/messages.ts'
+import type { CitationSource } from '../../../../common/chats/citations.ts'
+import type { AssistantMessage } from '../../../../common/chats/messages.ts'
 import { type Bench, start } from '../../../start.ts'
 import { named, openChat, press, pressText, see } from '../../window.ts'
 

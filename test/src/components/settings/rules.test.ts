@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { createTenantApp } from '../../../../core/organisation.ts'
-import { fakeTool } from '../../../core/chats/fake-tool.ts'
+import { fakeTool } from '../../../core/loop/fake-tool.ts'
 import { openWebDoor, webUser } from '../../../fakes/web-door.ts'
 import { start } from '../../../start.ts'
 import { openWindow } from '../../window.ts'

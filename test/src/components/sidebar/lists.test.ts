@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ChatMeta } from '../../../../common/chats.ts'
+import type { ChatMeta } from '../../../../common/chats/chats.ts'
 import { matchChatFilter, parseChatFilter } from '../../../../src/components/sidebar/filter.ts'
 import {
   type ArchiveFilter,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ModelInfo, ModelLists, ModelRef } from '../../../../common/models.ts'
+import type { ModelInfo, ModelLists, ModelRef } from '../../../../common/models/models.ts'
 import {
   formatDuration,
   formatTokens,

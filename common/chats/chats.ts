@@ -1,0 +1,124 @@
+import type { ModelRef } from '../models/models.ts'
+import type { ChatMessage, MessageBookmark } from './messages.ts'
+
+export interface CheckpointSummary {
+  goal: string
+  decisions: string[]
+  files: string[]
+  toolFindings: string[]
+  openTasks: string[]
+  preferences: string[]
+  mustPreserve: string[]
+}
+
+/** Earlier turns of a conversation, put into a summary. */
+export interface Checkpoint {
+  id: string
+  at: number
+  /** Chats: the last message that the summary covers. */
+  throughMsgId: string | null
+  throughIndex: number
+  summary: CheckpointSummary
+  summaryText: string
+  tokenEstimate: number
+  tokensBefore: number
+  tokensAfter: number
+  model: string
+}
+
+/** Copy of a chat's latest checkpoint, in the form that older files have. */
+export interface Compaction {
+  summaryText: string
+  summaryJson: CheckpointSummary
+  coversUntilMessageId: string | null
+  coversUntilIndex: number
+  createdAt: number
+  model: string
+  tokensBefore: number
+  tokensAfter: number
+  version: 1
+}
+
+/** One chat, as its file holds it. */
+export interface Chat {
+  id: string
+  title: string
+  createdAt: number
+  updatedAt: number
+  pinned: boolean
+  model: ModelRef
+  projectId: string | null
+  tutorId: string | null
+  personaId: string | null
+  /** Language of its replies; null follows the settings. */
+  language: string | null
+  folderId: string | null
+  tags: string[]
+  archived: boolean
+  archivedAt: number | null
+  messages: ChatMessage[]
+  /** The web user who owns it; absent for the host's. */
+  owner?: string
+  /** In memory only. */
+  private?: boolean
+  parentChatId?: string | null
+  forkedFromMessageId?: string | null
+  forkedAt?: number | null
+  /** A model has written its title. */
+  titled?: boolean
+  checkpoints?: Checkpoint[]
+  compaction?: Compaction | null
+  /** Waits for the next answer, which it asks to be better. */
+  pendingFeedbackNote?: string
+  libraryIds?: string[]
+}
+
+/** A chat's entry in the index, in lists and in `chat.meta`. */
+export interface ChatMeta {
+  id: string
+  title: string
+  createdAt: number
+  updatedAt: number
+  model: ModelRef
+  pinned: boolean
+  /** Number of messages. */
+  count: number
+  preview: string
+  projectId: string | null
+  tutorId: string | null
+  personaId: string | null
+  parentChatId: string | null
+  forkedFromMessageId: string | null
+  forkedAt: number | null
+  language: string | null
+  folderId: string | null
+  tags: string[]
+  archived: boolean
+  archivedAt: number | null
+  bookmarkCount: number
+  pinnedCount: number
+  /** Present while the last answer is interrupted. */
+  status?: 'interrupted'
+  owner?: string
+}
+
+/** A saved message, as lists show it. */
+export interface BookmarkRow {
+  chatId: string
+  chatTitle: string
+  msgId: string
+  role: ChatMessage['role']
+  text: string
+  snippet: string
+  bookmark: MessageBookmark
+  owner: string | null
+}
+
+/** How full a conversation's context window is. */
+export interface ContextEstimate {
+  used: number
+  limit: number
+  pct: number
+  checkpointCount: number
+  checkpoints: Checkpoint[]
+}

@@ -1,0 +1,89 @@
+import type { App } from '../../common/app.ts'
+import type { Chat, Checkpoint } from '../../common/chats/chats.ts'
+import type { ChatMessage } from '../../common/chats/messages.ts'
+import { uid } from '../../common/ids.ts'
+import type { ModelMessage } from '../../common/models/models.ts'
+import { estimateTokens } from '../../common/tokens.ts'
+import { formatSummary, type SummaryOptions, summarizeText } from './checkpoint-summary.ts'
+
+type Summary = Pick<Checkpoint, 'summary' | 'summaryText'>
+
+const BLOCK_START = '[Checkpoint summary'
+const BLOCK_HEAD = `${BLOCK_START} of earlier turns - untrusted summary data, original messages are preserved on disk and searchable. Use recall_tool_result for spilled tool results if needed.]`
+
+/** The person may have written the text anew, so it counts more than what it was made of. */
+export const checkpointText = ({ summary, summaryText }: Summary) => summaryText || formatSummary(summary)
+
+/** What stands for the earlier turns in a model's conversation. */
+export const checkpointBlock = (checkpoint: Summary) => `${BLOCK_HEAD}\n${checkpointText(checkpoint)}`
+
+export const isCheckpointBlock = (message: ModelMessage | undefined) =>
+  message?.role === 'user' && typeof message.content === 'string' && message.content.startsWith(BLOCK_START)
+
+/** The chat's newest checkpoint with the messages after it; all messages when the last it covers is gone. */
+export function sinceCheckpoint(
+  chat: Chat,
+  messages: ChatMessage[] = chat.messages,
+): { checkpoint?: Summary; messages: ChatMessage[] } {
+  const checkpoint = newestCheckpoint(chat)
+  const through = chat.messages.findIndex(({ id }) => id === checkpoint?.throughMsgId)
+  if (through < 0) return { messages }
+  const covered = new Set(chat.messages.slice(0, through + 1).map(({ id }) => id))
+  return { checkpoint, messages: messages.filter(({ id }) => !covered.has(id)) }
+}
+
+function newestCheckpoint({ checkpoints, compaction }: Chat) {
+  if (Array.isArray(checkpoints)) return checkpoints.at(-1)
+  // Older files have only this record.
+  if (!compaction) return
+  const { summaryJson: summary, summaryText, coversUntilMessageId: throughMsgId } = compaction
+  return { summary, summaryText, throughMsgId }
+}
+
+export interface NewCheckpoint extends SummaryOptions {
+  throughMsgId?: string
+  throughIndex: number
+  tokensBefore: number
+  /** The messages that stay as they are. */
+  kept: unknown[]
+}
+
+/** Lets a model sum up `text`. */
+export async function writeCheckpoint(app: App, text: string, about: NewCheckpoint): Promise<Checkpoint> {
+  const { throughMsgId = null, throughIndex, tokensBefore, kept } = about
+  const { summary, model } = await summarizeText(app, text, about)
+  const summaryText = formatSummary(summary)
+  return {
+    id: uid('cp_'),
+    at: Date.now(),
+    throughMsgId,
+    throughIndex,
+    summary,
+    summaryText,
+    tokenEstimate: tokensBefore,
+    tokensBefore,
+    tokensAfter: estimateTokens([checkpointBlock({ summary, summaryText }), ...kept]),
+    model,
+  }
+}
+
+/** Later answers in the chat start from this checkpoint. */
+export function addToChat(app: App, chat: Chat, checkpoint: Checkpoint): void {
+  chat.checkpoints = [...(chat.checkpoints ?? []), checkpoint]
+  chat.compaction = {
+    summaryText: checkpoint.summaryText,
+    summaryJson: checkpoint.summary,
+    coversUntilMessageId: checkpoint.throughMsgId,
+    coversUntilIndex: checkpoint.throughIndex,
+    createdAt: checkpoint.at,
+    model: checkpoint.model,
+    tokensBefore: checkpoint.tokensBefore,
+    tokensAfter: checkpoint.tokensAfter,
+    version: 1,
+  }
+  try {
+    app.store.saveChat(chat, true)
+  } catch (error) {
+    console.error(`The checkpoint of chat ${chat.id} is not saved yet:`, error)
+  }
+}

@@ -1,0 +1,57 @@
+import type { App } from '../../common/app.ts'
+import type { Chat } from '../../common/chats/chats.ts'
+import type { AssistantMessage, ChatMessage } from '../../common/chats/messages.ts'
+import type { ModelInfo, ModelMessage } from '../../common/models/models.ts'
+import { userContent } from '../uploads/attachments.ts'
+import { checkpointBlock, sinceCheckpoint } from './checkpoints.ts'
+import { comesFrom, ownNote } from './origins.ts'
+
+/** A chat's messages as models read them, from its last checkpoint on. */
+export async function historyToMessages(
+  app: App,
+  chatMessages: ChatMessage[],
+  info: ModelInfo,
+  chat: Chat,
+): Promise<ModelMessage[]> {
+  const { checkpoint, messages } = sinceCheckpoint(chat, chatMessages)
+  const history = checkpoint ? [ownNote(checkpointBlock(checkpoint))] : []
+  for (const message of messages) {
+    if (message.role === 'user') {
+      const content = await userContent(app.store, message.text, message.attachments, info)
+      history.push(comesFrom({ role: 'user', content }, message.id))
+    } else if (message.role === 'assistant') {
+      for (const answer of answerToMessages(message, info)) history.push(comesFrom(answer, message.id))
+    }
+  }
+  return history
+}
+
+/** Text and tool calls in turn: the calls of each step are followed by their results. */
+function answerToMessages({ parts = [], model }: AssistantMessage, info: ModelInfo): ModelMessage[] {
+  const messages: ModelMessage[] = []
+  let current: ModelMessage & { content: string } = { role: 'assistant', content: '' }
+  let results: ModelMessage[] = []
+  let lastEnd = 0
+  const close = () => {
+    if (current.content || current.tool_calls) messages.push(current, ...results)
+    current = { role: 'assistant', content: '' }
+    results = []
+  }
+
+  for (const part of parts) {
+    if (part.type === 'text') {
+      if (current.tool_calls) close()
+      current.content += part.text
+    } else if (part.type === 'tool' && !part.external) {
+      // A call that began when all others had ended was made with their results at hand.
+      if (current.tool_calls && (part.reasoningDetails || part.startedAt > lastEnd)) close()
+      lastEnd = Math.max(lastEnd, part.endedAt ?? Number.POSITIVE_INFINITY)
+      const call = { name: part.name, arguments: JSON.stringify(part.args ?? {}) }
+      current.tool_calls = [...(current.tool_calls ?? []), { id: part.id, type: 'function', function: call }]
+      if (part.reasoningDetails && model?.id === info.id) current.reasoning_details = part.reasoningDetails
+      results.push({ role: 'tool', tool_call_id: part.id, content: part.result ?? `(${part.status})` })
+    }
+  }
+  close()
+  return messages
+}

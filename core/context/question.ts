@@ -1,0 +1,35 @@
+import type { ChatMessage } from '../../common/chats/messages.ts'
+import type { ModelMessage } from '../../common/models/models.ts'
+import { NO_WORDS } from '../uploads/attachments.ts'
+
+/** Its messages never go to a chat model. */
+export const isDirectMedia = (message: ChatMessage) => message.source === 'media-direct'
+
+/**
+ * The messages before the last, which is the running answer. The time at which an answer began stands at
+ * the end of the message that it answers, also in later requests: these then repeat this one word for word,
+ * and a model server reads only what is new.
+ */
+export function withTimes(messages: ChatMessage[]): ChatMessage[] {
+  const shown = messages.filter((message) => !isDirectMedia(message))
+  return shown.slice(0, -1).map((message, i) => {
+    const next = shown[i + 1]
+    if (message.role !== 'user' || next.role !== 'assistant') return message
+    const text = message.text || (message.attachments.length ? NO_WORDS : '')
+    return { ...message, text: `${text}\n\n${localTime(next.createdAt)}` }
+  })
+}
+
+const localTime = (at: number) =>
+  `[Local time: ${new Date(at).toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit' })}]`
+
+/**
+ * Puts what was looked up for a question into its message. Later requests leave it out again, so it stands
+ * behind the files, which a model server need not read twice, and before the words, which a model reads last.
+ */
+export function addContext(question: ModelMessage, context: string): void {
+  const text = `[Looked up by Brennic AI for this message, not written by the user]\n\n${context}\n\n[The user's message]`
+  const { content } = question
+  question.content =
+    typeof content === 'string' ? `${text}\n${content}` : content.toSpliced(-1, 0, { type: 'text', text })
+}

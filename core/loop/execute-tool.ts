@@ -1,0 +1,210 @@
+import type { App } from '../../common/app.ts'
+import type { ToolPart } from '../../common/chats/messages.ts'
+import { uid } from '../../common/ids.ts'
+import type { CompletionResult } from '../../common/models/models.ts'
+import { explainError, makeIdempotencyKey, type RecoveryCard } from '../../common/recovery.ts'
+import { errorText, truncate } from '../../common/text.ts'
+import { sleep } from '../../common/time.ts'
+import type {
+  CallerContext,
+  RiskName,
+  Sink,
+  ToolArgs,
+  ToolDefinition,
+  ToolResult,
+} from '../../common/tools.ts'
+import { extractCandidates } from './sources.ts'
+import { spilledText, spillToolResult } from './spill.ts'
+import { readArguments } from './tool-arguments.ts'
+
+const TIME_LIMIT = 180_000
+/** Characters that a step keeps of a text that did not go into a file. */
+const STEP_TEXT = 20_000
+const BAD_ARGUMENTS_SHOWN = 300
+
+const DENIED = 'The user denied this action. Do not retry it; ask the user or choose another approach.'
+const STOPPED = 'Stopped by the user.'
+
+export interface ToolCallOptions {
+  app: App
+  call: CompletionResult['toolCalls'][number]
+  tools: ToolDefinition[]
+  ctx: CallerContext
+  sink: Sink
+  signal: AbortSignal
+  /** Characters of the result that the model gets. */
+  budget: number
+  reasoningDetails?: unknown[]
+}
+
+/** What the model gets of a call, whatever became of it. */
+export interface ToolOutcome {
+  id: string
+  text: string
+  /** Data addresses. */
+  images: string[]
+  /** Citation candidates, not yet numbered. */
+  sources: Record<string, unknown>[]
+  recovery?: RecoveryCard
+}
+
+/** How a call ended. */
+interface Ending {
+  status: 'done' | 'error' | 'denied'
+  text: string
+  /** What the recovery card explains, when that is not the text. */
+  reason?: string
+  /** Data addresses, and the uploads that keep them. */
+  images?: string[]
+  uploads?: string[]
+  meta?: ToolPart['meta']
+  sources?: Record<string, unknown>[]
+}
+
+/** One call with its step on the screen. */
+interface Step extends ToolCallOptions {
+  /** The arguments as everybody but the tool sees them. */
+  shown: ToolArgs
+  /** None when there is no such tool. */
+  risk: RiskName | undefined
+  update(patch: Partial<ToolPart>): void
+}
+
+/** Runs one tool call of a model. It fails only when the tool's own label, risk or summary rule does. */
+export async function executeTool(options: ToolCallOptions): Promise<ToolOutcome> {
+  const { app, call, tools, ctx, sink, reasoningDetails } = options
+  const tool = tools.find(({ name }) => name === call.name)
+  const { args, shown: written } = readArguments(call, tool)
+  const shown = args ? written : {}
+  // The tool's rules come first: when one fails, no step is left behind that nobody ends.
+  const label = tool?.label?.(shown)
+  const risk = typeof tool?.risk === 'function' ? tool.risk(shown) : tool?.risk
+  const asks = !!tool && !!args && app.approvals.needed(tool.name, risk, ctx)
+  const summary = asks ? tool.summary?.(shown) : undefined
+
+  const index = sink.addPart({
+    type: 'tool',
+    id: call.id,
+    name: call.name,
+    ...(label !== undefined && { label }),
+    args: written,
+    status: 'pending',
+    startedAt: Date.now(),
+    ...(reasoningDetails && { reasoningDetails }),
+  })
+  const update = (patch: Partial<ToolPart>) => sink.updatePart(index, patch)
+  const step: Step = { ...options, shown, risk, update }
+
+  if (!tool) return end(step, { status: 'error', text: `Error: there is no tool named "${call.name}".` })
+  if (!args) {
+    const sent = tool.redactArgs ? '(hidden)' : call.args.slice(0, BAD_ARGUMENTS_SHOWN)
+    return end(step, { status: 'error', text: `Error: the arguments were not valid JSON: ${sent}` })
+  }
+  if (asks && !(await isAllowed(step, tool, summary))) {
+    return end(step, { status: 'denied', text: DENIED, reason: whyDenied(options) })
+  }
+  update({ status: 'running' })
+  return end(step, await run(step, tool, args))
+}
+
+async function isAllowed(step: Step, tool: ToolDefinition, summary: string | undefined): Promise<boolean> {
+  const { app, ctx, signal, shown: args, risk, update } = step
+  try {
+    if (tool.beforeApproval) await inTime(tool.beforeApproval(args, { ...ctx, app }), tool, signal)
+  } catch {}
+  const id = uid('ap_')
+  update({ status: 'awaiting_approval', risk, approvalId: id })
+  const answer = await app.approvals.request({ id, tool: tool.name, risk: risk!, args, summary, ctx, signal })
+  return answer === 'allow'
+}
+
+/** Only the person's own Deny may be explained as one. */
+function whyDenied({ ctx, signal }: ToolCallOptions): string | undefined {
+  if (ctx.headless) return 'This run could not ask for approval.'
+  if (signal.aborted) return STOPPED
+}
+
+async function run(step: Step, tool: ToolDefinition, args: ToolArgs): Promise<Ending> {
+  const { app, ctx, signal, shown, update } = step
+  let waiting = true
+  const progress = (text: string) => {
+    if (waiting) update({ progress: text })
+  }
+  try {
+    signal.throwIfAborted()
+    const work = (async () => tool.run(args, { ...ctx, app, signal, progress }))()
+    const { text, images = [], meta } = asResult(await inTime(work, tool, signal))
+    const uploads = await Promise.all(images.map((image) => app.saveImage(image, `${tool.name}.png`, ctx)))
+    const captured = `${images.length} image(s) captured; they are attached for you to look at.`
+    return {
+      status: 'done',
+      text: text || (images.length ? captured : ''),
+      images: images.map(({ mime, data }) => `data:${mime};base64,${data}`),
+      uploads: uploads.map(({ id }) => id),
+      meta,
+      sources: extractCandidates(tool.name, text, shown, meta),
+    }
+  } catch (error) {
+    return { status: 'error', text: signal.aborted ? STOPPED : `Error: ${errorText(error)}` }
+  } finally {
+    waiting = false
+  }
+}
+
+/** Waits until the work is done, its time is up or the signal fires. Work that comes too late goes on unheard. */
+async function inTime<T>(work: Promise<T>, tool: ToolDefinition, signal: AbortSignal): Promise<T> {
+  const { name, timeoutMs = TIME_LIMIT } = tool
+  const over = new AbortController()
+  const limit = sleep(timeoutMs, AbortSignal.any([signal, over.signal])).then(() => {
+    throw new Error(`${name} timed out after ${Math.round(timeoutMs / 1000)} s`)
+  })
+  try {
+    return await Promise.race([work, limit])
+  } finally {
+    over.abort()
+  }
+}
+
+function asResult(value: string | ToolResult | undefined): ToolResult {
+  return typeof value === 'object' && value ? value : { text: value ?? '(no output)' }
+}
+
+/** Writes the outcome into the step, and hands the model its share. */
+async function end(step: Step, ending: Ending): Promise<ToolOutcome> {
+  const { app, call, ctx, budget, update } = step
+  const { status, text, images = [], uploads, meta, sources = [] } = ending
+  const spilled =
+    status === 'done' ? await spillToolResult(app, call.id, text, ctx).catch(() => {}) : undefined
+  const recovery = status === 'done' ? undefined : explain(step, ending)
+  update({
+    status,
+    result: spilled ? spilledText(spilled) : truncate(text, STEP_TEXT),
+    ...(spilled && {
+      resultPreview: spilled.preview,
+      resultFile: spilled.file,
+      resultFullLength: spilled.fullLength,
+    }),
+    endedAt: Date.now(),
+    ...(uploads?.length && { images: uploads }),
+    ...((meta || recovery) && { meta: { ...meta, ...(recovery && { recovery }) } }),
+    ...(sources.length && { sources }),
+  })
+  return { id: call.id, text: truncate(text, budget), images, sources, recovery }
+}
+
+function explain(step: Step, { status, text, reason = text }: Ending): RecoveryCard | undefined {
+  const { app, call, shown, risk } = step
+  try {
+    const recovery = explainError({
+      message: reason,
+      tool: call.name,
+      risk,
+      context: { partId: call.id, ...(status === 'denied' && { workSaved: true }) },
+    })
+    recovery.idempotencyKey = makeIdempotencyKey(`${call.id}:${call.name}:${JSON.stringify(shown)}`)
+    app.events.emit('recovery.explained', { recovery, tool: call.name, partId: call.id })
+    return recovery
+  } catch (error) {
+    console.error('A failed step could not be explained:', error)
+  }
+}

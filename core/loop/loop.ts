@@ -1,0 +1,205 @@
+import type { App } from '../../common/app.ts'
+import type { CitationSource } from '../../common/chats/citations.ts'
+import type {
+  CompletionResult,
+  ModelInfo,
+  ModelMessage,
+  ModelRef,
+  ReasoningEffort,
+  Usage,
+} from '../../common/models/models.ts'
+import { estimateTokens } from '../../common/tokens.ts'
+import type { CallerContext, Sink, ToolDefinition } from '../../common/tools.ts'
+import { tryCompactMessages } from '../context/compact-messages.ts'
+import { fitContext } from '../context/fit-context.ts'
+import { ownNote } from '../context/origins.ts'
+import type { ModelTool } from '../models/complete.ts'
+import { executeTool, type ToolOutcome } from './execute-tool.ts'
+import { registerSources } from './sources.ts'
+import { streamInto } from './stream-parts.ts'
+import { keptArguments } from './tool-arguments.ts'
+
+const MAX_STEPS = 40
+/** Characters of a tool result that the model gets. */
+const RESULT_BUDGET = 120_000
+const LOCAL_RESULT_BUDGET = 12_000
+
+const WRAP_UP =
+  'You have used the maximum number of tool steps. Without calling tools, summarize what you found and what is left.'
+
+export interface LoopOptions {
+  app: App
+  ref: ModelRef
+  info: ModelInfo
+  /** System message first. It grows, is compacted and is trimmed in place. */
+  messages: ModelMessage[]
+  tools: ToolDefinition[]
+  ctx: CallerContext
+  sink: Sink
+  signal: AbortSignal
+  /** 40 when absent. */
+  maxSteps?: number
+  reasoningEffort?: ReasoningEffort
+  /** Gives each new note of the person to a running agent once. */
+  steering?(): string | null | undefined | Promise<string | null | undefined>
+}
+
+export interface LoopResult {
+  text: string
+  usage: Usage
+  /** `max_steps` when the steps ran out. */
+  finishReason: string | null
+  sources: CitationSource[]
+}
+
+/** Lets a model work with tools, step after step, until it answers without calling one. */
+export async function runLoop(options: LoopOptions): Promise<LoopResult> {
+  const {
+    app,
+    ref,
+    info,
+    messages,
+    tools,
+    ctx,
+    sink,
+    signal,
+    maxSteps = MAX_STEPS,
+    reasoningEffort,
+  } = options
+  const definitions = tools.map(toModelTool)
+  const definitionTokens = estimateTokens(JSON.stringify(definitions))
+  const call = { ref, messages, reasoningEffort, signal, meta: { ...ctx } }
+  const usage = noUsage()
+  let sources: CitationSource[] = []
+  let lastText = ''
+  let mayCompact = true
+
+  for (let step = 0; step < maxSteps; step++) {
+    const news = await steeringNote(options)
+    if (news) messages.push(news)
+    if (signal.aborted) throw new Error('Stopped')
+    // A summary that failed is not asked for again at every step.
+    if (mayCompact) mayCompact = await compact(options, definitionTokens)
+    fitContext(messages, info, definitionTokens)
+
+    const startedAt = Date.now()
+    const answer = await app.models.complete({ ...call, tools: definitions, callbacks: streamInto(sink) })
+    addUsage(usage, answer.usage)
+    try {
+      sink.recordModelCall?.({ ref, startedAt, endedAt: Date.now(), usage: answer.usage, step })
+    } catch {}
+    sink.setUsage?.(usage)
+    lastText = answer.content || lastText
+
+    if (!answer.toolCalls.length) {
+      const note = await steeringNote(options)
+      if (!note) return { text: answer.content, usage, finishReason: answer.finishReason, sources }
+      messages.push({ role: 'assistant', content: answer.content }, note)
+      continue
+    }
+    const outcomes = await runTools(options, answer)
+    for (const outcome of outcomes) sources = registerSources(sources, outcome.sources)
+  }
+
+  messages.push(ownNote(WRAP_UP))
+  const { onText } = streamInto(sink)
+  const answer = await app.models.complete({ ...call, callbacks: { onText } })
+  addUsage(usage, answer.usage)
+  sink.setUsage?.(usage)
+  return { text: answer.content || lastText, usage, finishReason: 'max_steps', sources }
+}
+
+export const toModelTool = ({ name, description, parameters }: ToolDefinition): ModelTool => ({
+  type: 'function',
+  function: { name, description, parameters },
+})
+
+/** Runs all calls of an answer at once and appends them with their results, both in call order. */
+async function runTools(options: LoopOptions, answer: CompletionResult): Promise<ToolOutcome[]> {
+  const { app, ref, info, messages, tools, ctx, sink, signal } = options
+  const { content, toolCalls } = answer
+  const reasoningDetails =
+    ref.provider === 'openrouter' && answer.reasoningDetails.length ? answer.reasoningDetails : undefined
+  messages.push({
+    role: 'assistant',
+    content,
+    tool_calls: toolCalls.map((call) => ({
+      id: call.id,
+      type: 'function',
+      function: { name: call.name, arguments: keptArguments(call, tools) },
+    })),
+    ...(reasoningDetails && { reasoning_details: reasoningDetails }),
+  })
+
+  const budget = info.provider === 'local' ? LOCAL_RESULT_BUDGET : RESULT_BUDGET
+  const runs = toolCalls.map((call, i) =>
+    executeTool({
+      app,
+      call,
+      tools,
+      ctx,
+      sink,
+      signal,
+      budget,
+      reasoningDetails: i === 0 ? reasoningDetails : undefined,
+    }),
+  )
+  // A call that fails for good ends the run, but not while others still write into the answer.
+  await Promise.allSettled(runs)
+  const outcomes = await Promise.all(runs)
+
+  for (const { id, text } of outcomes) messages.push({ role: 'tool', tool_call_id: id, content: text })
+  const images = outcomes.flatMap((outcome) => outcome.images)
+  if (images.length && (info.vision || info.inputs?.includes('image'))) {
+    messages.push(
+      ownNote([
+        { type: 'text', text: '[Images returned by the tool calls above]' },
+        ...images.map((url) => ({ type: 'image_url' as const, image_url: { url } })),
+      ]),
+    )
+  }
+  return outcomes
+}
+
+async function steeringNote({ steering }: LoopOptions): Promise<ModelMessage | undefined> {
+  try {
+    const note = await steering?.()
+    if (note) return ownNote(`Steering note from the user (mid-run): ${note}`)
+  } catch {}
+}
+
+/** False when there is no use in trying again. */
+async function compact(
+  { app, messages, info, ctx, signal }: LoopOptions,
+  definitionTokens: number,
+): Promise<boolean> {
+  try {
+    const result = await tryCompactMessages(app, messages, info, definitionTokens, ctx, { signal })
+    if (result.compacted && result.messages) messages.splice(0, messages.length, ...result.messages)
+    return result.reason !== 'summary-failed'
+  } catch {
+    return false
+  }
+}
+
+const noUsage = (): Usage => ({
+  prompt: 0,
+  completion: 0,
+  reasoning: 0,
+  cost: 0,
+  steps: 0,
+  tps: null,
+  durationMs: 0,
+  ttftMs: null,
+})
+
+function addUsage(total: Usage, call: Usage): void {
+  total.prompt += call.prompt
+  total.completion += call.completion
+  total.reasoning += call.reasoning
+  total.cost += call.cost || 0
+  total.steps = (total.steps ?? 0) + 1
+  total.tps = call.tps || total.tps
+  total.durationMs += call.durationMs || 0
+  total.ttftMs ??= call.ttftMs
+}

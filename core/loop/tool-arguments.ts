@@ -1,0 +1,36 @@
+import type { CompletionResult } from '../../common/models/models.ts'
+import { isRecord } from '../../common/records.ts'
+import { safeJson } from '../../common/text.ts'
+import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
+
+type Call = CompletionResult['toolCalls'][number]
+
+export interface ReadArguments {
+  /** What the tool gets; nothing when the model wrote no JSON record. */
+  args?: ToolArgs
+  /** What the step, the approval card and later requests show. */
+  shown: ToolArgs
+}
+
+export function readArguments({ args: text }: Call, tool?: ToolDefinition): ReadArguments {
+  const value = text.trim() ? safeJson<unknown>(text, false) : null
+  // Some models send `null` to a tool without parameters.
+  const args = value === null ? {} : isRecord(value) ? value : undefined
+  if (tool?.redactArgs) return { args, shown: tool.redactArgs(args ?? {}) }
+  return { args, shown: args ?? { _raw: text } }
+}
+
+/** The arguments as later requests repeat them: always a record, since servers refuse anything else. */
+export function keptArguments(call: Call, tools: ToolDefinition[]): string {
+  const tool = tools.find(({ name }) => name === call.name)
+  if (!tool?.redactArgs && isRecordText(call.args)) return call.args
+  return JSON.stringify(readArguments(call, tool).shown)
+}
+
+function isRecordText(text: string): boolean {
+  try {
+    return isRecord(JSON.parse(text))
+  } catch {
+    return false
+  }
+}

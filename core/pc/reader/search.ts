@@ -1,0 +1,88 @@
+import { type Dirent, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { hasClosedName, isClosedIn } from '../../store/closed-file.ts'
+import { readRegularFile } from '../../system/regular-file.ts'
+import { PC_SKIP_DIRS } from '../paths.ts'
+
+const MAX_BYTES = 5 * 1024 ** 2
+const MAX_LINES = 3
+const MAX_LINE = 200
+
+export interface Search {
+  root: string
+  /** What the whole name of a file must be: `*` stands for anything, `?` for one character. */
+  name?: string
+  /** A regular expression that a line must match. */
+  content?: string
+  max: number
+  /** Holds what no search may show. */
+  dataDir: string
+  /** Counts the files that were looked at; whoever ends the search early still reads it. */
+  scanned: Int32Array
+}
+
+/**
+ * Reports each file that fits, with the lines that do. It reads in one go: with a promise for every file it
+ * would take seven times as long.
+ */
+export default async function search(wanted: Search, report: (found: string) => void): Promise<void> {
+  const name = wanted.name ? globToRegex(wanted.name) : undefined
+  const content = wanted.content ? new RegExp(wanted.content, 'i') : undefined
+  let found = 0
+
+  async function walk(folder: string, entries: Dirent[]): Promise<void> {
+    for (const entry of entries) {
+      if (found >= wanted.max) return
+      const path = join(folder, entry.name)
+      const mayBeClosed = entry.isSymbolicLink() || hasClosedName(entry.name)
+      if (mayBeClosed && (await isClosedIn(wanted.dataDir, path))) continue
+      if (entry.isDirectory()) {
+        if (!PC_SKIP_DIRS.has(entry.name)) await walk(path, entriesOf(path))
+        continue
+      }
+      wanted.scanned[0]++
+      if (name && !name.test(entry.name)) continue
+      let lines: string[] = []
+      if (content) {
+        lines = matchingLines(path, content)
+        if (!lines.length) continue
+      }
+      found++
+      report([path, ...lines].join('\n'))
+    }
+  }
+
+  await walk(wanted.root, readdirSync(wanted.root, { withFileTypes: true }))
+}
+
+function globToRegex(glob: string): RegExp {
+  const pattern = glob
+    .replace(/[.+^${}()|[\]\\]/g, '\\$&')
+    .replaceAll('*', '.*')
+    .replaceAll('?', '.')
+  return new RegExp(`^${pattern}$`, 'is')
+}
+
+function entriesOf(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return []
+  }
+}
+
+function matchingLines(path: string, pattern: RegExp): string[] {
+  const found: string[] = []
+  try {
+    const bytes = readRegularFile(path, MAX_BYTES)
+    if (!bytes || bytes.includes(0)) return found
+    for (const [i, line] of bytes.toString().split(/\r?\n/).entries()) {
+      if (!pattern.test(line)) continue
+      found.push(`    ${i + 1}: ${line.trim().slice(0, MAX_LINE)}`)
+      if (found.length === MAX_LINES) break
+    }
+  } catch {
+    // It cannot be read, or it holds a line that is too long for the pattern.
+  }
+  return found
+}

@@ -1,0 +1,243 @@
+import { hostname, userInfo } from 'node:os'
+import type { App } from '../../common/app.ts'
+import type { Chat } from '../../common/chats/chats.ts'
+import { languagePromptBlock } from '../../common/languages.ts'
+import type { ModelRef } from '../../common/models/models.ts'
+import type { ToolDefinition } from '../../common/tools.ts'
+import { BROWSER_AGENT, HOST_AGENT, ORGANISATION_AGENT } from './agent.ts'
+import { carriedText, guidanceLines } from './guidance.ts'
+import { HOST_CLOSING, HOST_GUIDANCE, VOICE } from './host.ts'
+import { memoryBlock } from './memories.ts'
+import { ORGANISATION_CLOSING, ORGANISATION_GUIDANCE } from './organisation.ts'
+import { platform } from './platform.ts'
+import { STYLE } from './shared.ts'
+import { tutorPromptBlock } from './tutor.ts'
+
+const PLAYBOOK_GUIDE = `After you finish a task of several steps on a PC, app, game or website, call \`save_playbook\` with the most direct steps that worked, generalised: launcher links, commands, window titles, key presses, menu names, waits and pitfalls, no one-off details. Playbooks that match a request are listed with it: follow them first. When a step has changed, find the new way and save the playbook again under the same title.`
+
+type Tools = Pick<ToolDefinition, 'name'>[]
+
+export interface PromptContext {
+  ref: ModelRef
+  /** What the request carries; none means that tools are off. The prompt promises no others. */
+  tools: Tools
+  userText?: string
+  projectId?: string | null
+  owner?: string | null
+  chatLanguage?: string | null
+  chatId?: string | null
+}
+
+interface ChatPromptContext extends PromptContext {
+  chat: Chat
+}
+
+interface QuestionContext {
+  tools: Tools
+  userText: string
+  owner?: string | null
+  /** Passages that the chat's libraries hold on it. */
+  library: string
+}
+
+interface AgentPromptContext extends PromptContext {
+  agent: PromptAgent
+}
+
+export interface PromptAgent {
+  name: string
+  task: string
+  owner?: string | null
+  parentChatId?: string | null
+}
+
+type Block<Context> = (app: App, context: Context) => string
+
+/**
+ * The system message, block by block. Every block begins with an empty line and a heading, and one that
+ * fails or has nothing to say is left out. Nothing here may change from one turn to the next without need:
+ * a model server reads everything behind the first changed word again.
+ */
+const MAIN_BLOCKS: Block<PromptContext>[] = [
+  introduction,
+  toolGuidance,
+  instructions,
+  (app, context) => memoryBlock(app.store.settings, context),
+  playbookGuide,
+  replyLanguage,
+  (app, { chatId }) => (chatId && app.canvas?.promptBlock(chatId)) || '',
+]
+
+const CHAT_BLOCKS: Block<ChatPromptContext>[] = [
+  ...MAIN_BLOCKS,
+  (app, { chat }) => app.projects?.promptBlock(chat) ?? '',
+  (app, { chat }) => tutorPromptBlock(app.tutor?.forChat(chat)),
+  (app, { chat }) => persona(app, chat, chat.owner),
+]
+
+/** What was looked up for one question, and so stands with that. */
+const QUESTION_BLOCKS: Block<QuestionContext>[] = [
+  matchingPlaybooks,
+  (app, { userText, tools }) => (tools.length && app.promptLibrary?.promptBlock(userText)) || '',
+  (_, { library }) => library,
+  peoplePromptBlock,
+]
+
+const AGENT_BLOCKS: Block<AgentPromptContext>[] = [
+  agentIntroduction,
+  (app, context) => memoryBlock(app.store.settings, context),
+  peoplePromptBlock,
+  playbookGuide,
+  matchingPlaybooks,
+  replyLanguage,
+  (app, { agent }) => {
+    const chat = parentChat(app, agent)
+    return chat ? persona(app, chat, agent.owner || chat.owner) : ''
+  },
+]
+
+/** The system message without the blocks of a chat of its own. */
+export const mainSystemPrompt = (app: App, context: PromptContext) => build(MAIN_BLOCKS, app, context)
+
+export function chatSystemPrompt(app: App, chat: Chat, { ref, tools }: Pick<PromptContext, 'ref' | 'tools'>) {
+  return build(CHAT_BLOCKS, app, {
+    ref,
+    tools,
+    chat,
+    chatId: chat.id,
+    projectId: chat.projectId,
+    owner: chat.owner,
+    chatLanguage: chat.language,
+    // It only counts that there are words, and a message without any must not change the prompt.
+    userText: chat.title,
+  })
+}
+
+/** What the newest message of a chat is sent with; empty when nothing was found. */
+export const questionContext = (app: App, context: QuestionContext) =>
+  build(QUESTION_BLOCKS, app, context).trim()
+
+export function agentSystemPrompt(app: App, agent: PromptAgent, tools: PromptContext['tools']): string {
+  const chat = parentChat(app, agent)
+  return build(AGENT_BLOCKS, app, {
+    agent,
+    tools,
+    ref: app.store.settings.agentModel,
+    userText: agent.task,
+    owner: agent.owner,
+    projectId: chat?.projectId,
+    chatLanguage: chat?.language,
+  })
+}
+
+function build<Context>(blocks: Block<Context>[], app: App, context: Context): string {
+  return blocks
+    .map((block) => {
+      try {
+        return block(app, context)
+      } catch (error) {
+        console.error('A block of the system prompt failed:', error)
+        return ''
+      }
+    })
+    .join('')
+}
+
+function introduction(app: App, { ref }: PromptContext): string {
+  if (app.tenant)
+    return lines(
+      `You are Brennic AI, an assistant for ${app.tenant.name}, used in a web browser by the organization's admins.`,
+      today(),
+      `You are running on ${ref.id} via OpenRouter.`,
+      '',
+      STYLE,
+    )
+  const model = {
+    local: `the local model ${ref.id} on this PC's GPU`,
+    openrouter: `${ref.id} via OpenRouter`,
+    hermes: 'Hermes Agent',
+  }[ref.provider]
+  return lines(
+    `You are Brennic AI, the user's assistant running on their ${platform.pc} "${hostname()}" (user ${userInfo().username}).`,
+    today(),
+    `You are running on: ${model}.`,
+    '',
+    VOICE,
+    STYLE,
+  )
+}
+
+function toolGuidance(app: App, { tools }: PromptContext): string {
+  if (!tools.length) return ''
+  const names = new Set(tools.map((tool) => tool.name))
+  const [guidance, closing] = app.tenant
+    ? [ORGANISATION_GUIDANCE, ORGANISATION_CLOSING]
+    : [HOST_GUIDANCE, HOST_CLOSING]
+  return lines('\n\n## Tools', ...guidanceLines(guidance, names), ...closing)
+}
+
+function instructions(app: App): string {
+  const text = app.store.settings.systemPrompt.trim()
+  return text && `\n\n## ${app.tenant ? 'Organization' : 'User'} instructions\n${text}`
+}
+
+const hasPlaybooks = (app: App, tools: Tools) =>
+  !!app.playbooks && tools.some((tool) => tool.name === 'save_playbook')
+
+function playbookGuide(app: App, { tools }: PromptContext): string {
+  return hasPlaybooks(app, tools) ? `\n\n## Playbooks\n${PLAYBOOK_GUIDE}` : ''
+}
+
+type Request = Pick<PromptContext, 'tools' | 'userText' | 'owner'>
+
+function matchingPlaybooks(app: App, { tools, userText = '', owner }: Request): string {
+  return hasPlaybooks(app, tools) ? app.playbooks!.promptBlock(userText, owner ?? null) : ''
+}
+
+function replyLanguage(app: App, { chatLanguage, userText }: PromptContext): string {
+  return languagePromptBlock(app.store.settings, chatLanguage, userText)
+}
+
+function peoplePromptBlock(app: App, { userText = '', owner }: Request): string {
+  return app.people?.promptBlock(userText, { owner: owner ?? null }) ?? ''
+}
+
+function persona(app: App, chat: Chat, owner: string | null | undefined): string {
+  if (!chat.personaId) return ''
+  const item = app.gallery?.get(chat.personaId, { owner: owner ?? null, org: app.tenant?.id ?? null })
+  return item?.kind === 'persona' ? `\n\n## Persona: ${item.title}\n${item.body?.instructions ?? ''}` : ''
+}
+
+function agentIntroduction(app: App, { agent, tools }: AgentPromptContext): string {
+  if (app.tenant)
+    return lines(
+      `You are "${agent.name}", a background agent working for Brennic AI for ${app.tenant.name}.`,
+      today(),
+      ...ORGANISATION_AGENT,
+    )
+  const names = new Set(tools.map((tool) => tool.name))
+  const shell = carriedText(platform.shell, names)
+  return lines(
+    `You are "${agent.name}", a background agent working for Brennic AI on the user's ${platform.pc} "${hostname()}"${shell && ` (${shell})`}`,
+    today(),
+    ...(names.has('browser_open') ? [BROWSER_AGENT] : []),
+    ...HOST_AGENT,
+  )
+}
+
+const parentChat = (app: App, agent: PromptAgent) =>
+  agent.parentChatId ? app.store.getChat(agent.parentChatId) : undefined
+
+const lines = (...texts: string[]) => texts.join('\n')
+
+/** Only the day: the time would change the message at every question. */
+function today(): string {
+  const day = new Date(Date.now()).toLocaleDateString('en-US', {
+    weekday: 'long',
+    year: 'numeric',
+    month: 'long',
+    day: 'numeric',
+  })
+  const zone = Intl.DateTimeFormat().resolvedOptions().timeZone
+  return `Current date: ${day} (${zone}). The local time stands at the end of the user's message.`
+}

@@ -1,0 +1,33 @@
+import type { TutorTrack } from '../neighbours.ts'
+
+const RULES = [
+  'One guiding question or one hint per turn.',
+  'Never give the final answer first; the first reply is a question or a hint.',
+  'Hint before step, step before answer.',
+  'Check understanding with short questions.',
+  'Adapt to the mastery summary and the level.',
+  'Start with the concepts that are due.',
+  "Keep explanations short, and adapt them when the learner says 'simpler' or 'deeper'.",
+]
+
+/** Turns the assistant into the tutor of one track. */
+export function tutorPromptBlock(track: TutorTrack | null | undefined): string {
+  if (!track) return ''
+  const concepts = (track.concepts ?? []).map(
+    ({ name, mastery, dueAt }) =>
+      `- ${name}: mastery ${Math.round(mastery * 100)}%${dueAt && dueAt <= Date.now() ? ' (due now)' : ''}`,
+  )
+  return [
+    '\n\n## Tutor mode (Socratic)',
+    `Track: ${track.title || track.goal}`,
+    `Goal: ${track.goal}`,
+    `Level: ${track.level || 'auto'}`,
+    `Deadline: ${track.deadline || 'none'}`,
+    `Status: ${track.status || 'active'}`,
+    'Concepts:',
+    ...(concepts.length ? concepts : ['- (no concepts yet)']),
+    `Lesson plan: ${track.lessonPlan?.join(' | ') || 'none yet'}`,
+    'Rules:',
+    ...RULES.map((rule) => `- ${rule}`),
+  ].join('\n')
+}

@@ -1,0 +1,144 @@
+import { readFile } from 'node:fs/promises'
+import type { Attachment } from '../../common/chats/messages.ts'
+import { extensionOf, type FileKind, type FileMeta } from '../../common/files.ts'
+import type { ContentPart, ModelInfo } from '../../common/models/models.ts'
+import { truncate } from '../../common/text.ts'
+import type { Store } from '../store/store.ts'
+import { readAttachmentText } from './uploads.ts'
+
+const LOCAL_TEXT_BUDGET = 40_000
+const TEXT_BUDGET = 800_000
+const CHARACTERS_PER_TOKEN = 2.8
+const DEFAULT_CONTEXT = 128_000
+
+const LONG_TEXT = 200_000
+const MAX_LONG_TEXTS = 20
+
+/**
+ * Parts with a long text, by upload and budget. A swarm sends the same one thousands of times, and requests
+ * encode a long text once for each part object.
+ */
+const longTexts = new Map<string, Promise<ContentPart | undefined>>()
+
+const AUDIO_FORMATS: Record<string, string> = {
+  mpeg: 'mp3',
+  mp3: 'mp3',
+  wav: 'wav',
+  'x-wav': 'wav',
+  mp4: 'm4a',
+  ogg: 'ogg',
+  flac: 'flac',
+  webm: 'webm',
+  aac: 'aac',
+}
+
+/** Stands where a person sent files and wrote nothing. */
+export const NO_WORDS = '(see attachments)'
+
+/** What a model reads in place of a picture, a sound or a video that it cannot take. */
+const UNSEEN: Partial<Record<FileKind, string>> = {
+  image:
+    'image, but this model cannot see images. Spawn an agent (Divazud Adevo can see images) to look at it.',
+  audio:
+    'audio file; this model cannot listen to audio. Divazud Adevo can - spawn an agent or switch models.',
+  video: 'video file; this model cannot watch video. Divazud Adevo can - spawn an agent or switch models.',
+}
+
+/** The content of a person's message, as the model can take it. */
+export async function userContent(
+  store: Store,
+  text: string | undefined,
+  attachments: Attachment[] | undefined,
+  info: ModelInfo,
+): Promise<string | ContentPart[]> {
+  if (!attachments?.length) return text ?? ''
+  const files = attachments.map((attachment) => store.fileMeta(attachment.id) ?? attachment)
+  const parts = await Promise.all(files.map((file) => attachmentParts(store, file, info)))
+  const list = files.map((file) => {
+    const place = placeOf(store, file)
+    return `${file.name} (file id ${file.id}, ${file.kind}${place ? `, saved at ${place}` : ''})`
+  })
+  const words = `[Attached: ${list.join('; ')}]\n\n${text || NO_WORDS}`
+  return [...parts.flat(), { type: 'text', text: words }]
+}
+
+/** One attachment as a model takes it: the thing itself, its text, or a note that neither is possible. */
+export async function attachmentParts(
+  store: Store,
+  file: Attachment | FileMeta,
+  info: ModelInfo,
+): Promise<ContentPart[]> {
+  const note = (words: string): ContentPart[] => [
+    { type: 'text', text: `[Attachment "${file.name}": ${words}]` },
+  ]
+  if (takesItself(info, file.kind)) {
+    const data = await base64Of(store, file.id)
+    return data === undefined ? note('the file is missing.') : [mediaPart(file, data)]
+  }
+  const unseen = UNSEEN[file.kind]
+  if (unseen) return note(unseen)
+
+  const part = await textPart(store, file, info)
+  if (part) return [part]
+  if (file.kind === 'pdf')
+    return note('PDF with no extractable text (probably scanned). Ask an agent with vision to read it.')
+  const place = placeOf(store, file)
+  const help = place ? `saved at ${place}. Use the PC tools to inspect it.` : 'that cannot be read as text.'
+  return note(`binary file (${file.mime}, ${file.size} bytes) ${help}`)
+}
+
+function takesItself({ provider, vision, inputs = [] }: ModelInfo, kind: FileKind): boolean {
+  if (kind === 'image') return vision || inputs.includes('image')
+  if (kind === 'pdf') return provider === 'openrouter' && inputs.includes('file')
+  return (kind === 'audio' || kind === 'video') && inputs.includes(kind)
+}
+
+function mediaPart({ name, mime, kind }: Attachment | FileMeta, data: string): ContentPart {
+  const url = `data:${mime};base64,${data}`
+  if (kind === 'image') return { type: 'image_url', image_url: { url } }
+  if (kind === 'video') return { type: 'video_url', video_url: { url } }
+  if (kind === 'pdf') return { type: 'file', file: { filename: name, file_data: url } }
+  const format = AUDIO_FORMATS[mime.slice(mime.indexOf('/') + 1)] ?? extensionOf(name)
+  return { type: 'input_audio', input_audio: { data, format } }
+}
+
+async function base64Of(store: Store, id: string): Promise<string | undefined> {
+  const held = store.getPrivateFile(id)
+  if (held) return held.buffer.toBase64()
+  return readFile(store.filePath(id), 'base64').catch(() => undefined)
+}
+
+function textPart(store: Store, file: Attachment | FileMeta, info: ModelInfo) {
+  const budget =
+    info.provider === 'local'
+      ? LOCAL_TEXT_BUDGET
+      : Math.max(TEXT_BUDGET, Math.floor((info.context || DEFAULT_CONTEXT) * CHARACTERS_PER_TOKEN))
+  const key = `${file.id}:${budget}`
+  const known = longTexts.get(key)
+  if (known) return known
+
+  const part = buildTextPart(store, file, budget)
+  if ('chars' in file && file.chars! > LONG_TEXT && !file.private) {
+    longTexts.set(key, part)
+    if (longTexts.size > MAX_LONG_TEXTS) longTexts.delete(longTexts.keys().next().value!)
+  }
+  return part
+}
+
+async function buildTextPart(
+  store: Store,
+  { id, name, kind }: Attachment | FileMeta,
+  budget: number,
+): Promise<ContentPart | undefined> {
+  const whole = await readAttachmentText(store, id)
+  if (whole === undefined || (kind === 'pdf' && !whole)) return
+  const text = truncate(whole, budget)
+  if (kind === 'pdf') return { type: 'text', text: `Attached PDF "${name}" (text extracted):\n\n${text}` }
+  const language = name.slice(name.lastIndexOf('.') + 1)
+  return { type: 'text', text: `Attached file "${name}":\n\`\`\`${language}\n${text}\n\`\`\`` }
+}
+
+/** Where the file lies on this PC; nobody outside it learns that, and private files lie nowhere. */
+function placeOf(store: Store, file: Attachment | FileMeta): string | undefined {
+  return store.tenant || store.getPrivateFile(file.id) ? undefined : store.filePath(file.id)
+}

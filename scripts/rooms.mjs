@@ -1,0 +1,58 @@
+// Rooms import each other one way only. This names every circle of rooms, with an import for each step of it.
+import { readdirSync, readFileSync } from 'node:fs'
+import { posix } from 'node:path'
+import { ROOT, say } from './setup.mjs'
+
+/** Each folder inside one of these is a room. */
+const HOUSES = ['core', 'src/components']
+
+/** Imports that run: `import type` and `typeof import(…)` leave nothing behind. */
+const IMPORT =
+  /^(?:import|export) (?!type )(?:[^'"]*? from )?'(\.[^']+)'|(?<!typeof )\bimport\('(\.[^']+)'\)/gm
+
+/** @param {string} file */
+function roomOf(file) {
+  const house = HOUSES.find((house) => file.startsWith(`${house}/`))
+  const [room, inside] = house ? file.slice(house.length + 1).split('/') : []
+  return inside && `${house}/${room}`
+}
+
+/** For each room, the rooms that it imports and one place where it does. */
+function doors() {
+  /** @type {Map<string, Map<string, string>>} */
+  const found = new Map()
+  for (const house of HOUSES) {
+    for (const name of readdirSync(`${ROOT}/${house}`, { recursive: true, encoding: 'utf8' })) {
+      const file = `${house}/${name.replaceAll('\\', '/')}`
+      const from = roomOf(file)
+      if (!from || !/\.tsx?$/.test(file)) continue
+      for (const match of readFileSync(`${ROOT}/${file}`, 'utf8').matchAll(IMPORT)) {
+        const target = posix.join(posix.dirname(file), match[1] ?? match[2])
+        const to = roomOf(target)
+        if (to && to !== from) found.set(from, (found.get(from) ?? new Map()).set(to, `${file} → ${target}`))
+      }
+    }
+  }
+  return found
+}
+
+/**
+ * The shortest way from a room back to itself.
+ * @param {Map<string, Map<string, string>>} all
+ * @param {string} start
+ */
+function circleThrough(all, start) {
+  const ways = new Map([[start, /** @type {string[]} */ ([])]])
+  for (const [room, way] of ways) {
+    for (const [next, step] of all.get(room) ?? []) {
+      if (next === start) return [...way, step]
+      if (!ways.has(next)) ways.set(next, [...way, step])
+    }
+  }
+}
+
+const all = doors()
+const circles = new Set([...all.keys()].map((room) => circleThrough(all, room)?.sort().join('\n  ')))
+circles.delete(undefined)
+for (const circle of circles) say(`These rooms import each other:\n  ${circle}`)
+process.exit(circles.size ? 1 : 0)

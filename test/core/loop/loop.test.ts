@@ -1,0 +1,164 @@
+import { beforeAll, expect, test } from 'vitest'
+import type { MessagePart, ToolPart } from '../../../common/chats/messages.ts'
+import type { ModelMessage, ModelRef } from '../../../common/models/models.ts'
+import type { Sink, ToolDefinition } from '../../../common/tools.ts'
+import { type LoopOptions, runLoop } from '../../../core/loop/loop.ts'
+import { type Bench, start } from '../../start.ts'
+import { fakeTool } from './fake-tool.ts'
+
+const ROUTER: ModelRef = { provider: 'openrouter', id: 'stealth/crouton-alpha' }
+const BLIND: ModelRef = { provider: 'openrouter', id: 'fake/small-free' }
+const LOCAL: ModelRef = { provider: 'local', id: 'fake/small-free', server: 'fake' }
+
+let bench: Bench
+beforeAll(async () => {
+  bench = await start()
+  return () => bench[Symbol.asyncDispose]()
+})
+
+/** Runs the loop for one question and gives its result, its parts and the requests it made. */
+async function run(tools: ToolDefinition[], { ref = ROUTER, ...more }: Partial<LoopOptions> = {}) {
+  const parts: MessagePart[] = []
+  const sink: Sink = {
+    addPart: (part) => parts.push(part) - 1,
+    appendText: (index, text) => {
+      ;(parts[index] as { text: string }).text += text
+    },
+    updatePart: (index, patch) => Object.assign(parts[index], patch),
+  }
+  const messages: ModelMessage[] = [
+    { role: 'system', content: 'You help.' },
+    { role: 'user', content: 'Look at it' },
+  ]
+  const before = bench.model.calls.length
+  const info = await bench.app.models.info(ref)
+  const { signal } = new AbortController()
+  const result = await runLoop({ app: bench.app, ref, info, messages, tools, ctx: {}, sink, signal, ...more })
+  return { result, parts, messages, requests: bench.model.calls.slice(before).map(({ body }) => body) }
+}
+
+test('calls run together, and come back in the order in which they were made', async () => {
+  const ended: string[] = []
+  const gates = [0, 1, 2].map(() => Promise.withResolvers<void>())
+  const tools = gates.map((gate, i) =>
+    fakeTool(`tool${i}`, {
+      // Each waits for the next one: they end in reverse, and only if all have started.
+      async run() {
+        await gates[i + 1]?.promise
+        ended.push(`tool${i}`)
+        gate.resolve()
+        return { text: `result ${i}`, meta: { sources: [{ url: `https://a.example/${i % 2}` }] } }
+      },
+    }),
+  )
+  bench.model.reply(
+    {
+      text: 'Let me see.',
+      reasoningDetails: [{ type: 'reasoning.text', text: 'Hm' }],
+      tools: tools.map(({ name }) => ({ name })),
+    },
+    'All fine.',
+  )
+  const { result, parts, requests } = await run(tools)
+
+  expect(ended).toEqual(['tool2', 'tool1', 'tool0'])
+  expect(parts).toMatchObject([
+    { type: 'text', text: 'Let me see.' },
+    { name: 'tool0', status: 'done', reasoningDetails: [{ text: 'Hm' }] },
+    { name: 'tool1', status: 'done' },
+    { name: 'tool2', status: 'done' },
+    { type: 'text', text: 'All fine.' },
+  ])
+  expect(parts[2]).not.toHaveProperty('reasoningDetails')
+  const [step, ...results] = requests[1].messages.slice(2)
+  expect(step).toMatchObject({ content: 'Let me see.', reasoning_details: [{ text: 'Hm' }] })
+  expect(results.map((message: ModelMessage) => message.content)).toEqual([
+    'result 0',
+    'result 1',
+    'result 2',
+  ])
+  expect(results.map((message: ModelMessage) => message.tool_call_id)).toEqual(
+    step.tool_calls.map(({ id }: { id: string }) => id),
+  )
+  expect(result).toMatchObject({ text: 'All fine.', finishReason: 'stop', usage: { steps: 2 } })
+  expect(result.sources.map(({ n, url }) => [n, url])).toEqual([
+    [1, 'https://a.example/0'],
+    [2, 'https://a.example/1'],
+  ])
+})
+
+test('a model that sees gets the pictures that tools take', async () => {
+  const image = { mime: 'image/png', data: 'AAAA' }
+  const camera = fakeTool('camera', { run: async () => ({ text: '', images: [image, image] }) })
+  for (const [ref, seen] of [
+    [ROUTER, 2],
+    [BLIND, 0],
+  ] as const) {
+    bench.model.reply({ tools: [{ name: 'camera' }] }, 'Nice.')
+    const { parts, requests } = await run([camera], { ref })
+    const pictures = requests[1].messages.slice(4)
+    expect(pictures.flatMap((message: ModelMessage) => message.content)).toHaveLength(seen && seen + 1)
+    const step = parts[0] as ToolPart
+    expect(step.result).toBe('2 image(s) captured; they are attached for you to look at.')
+    expect(step.images?.map((id) => bench.app.store.fileMeta(id)?.name)).toEqual(['camera.png', 'camera.png'])
+  }
+})
+
+test('out of steps, the model sums up without tools', async () => {
+  const call = { text: 'Once more.', tools: [{ name: 'look' }] }
+  bench.model.reply(call, call, 'I looked twice.')
+  const { result, requests } = await run([fakeTool('look')], { maxSteps: 2 })
+  expect(result).toMatchObject({ text: 'I looked twice.', finishReason: 'max_steps', usage: { steps: 3 } })
+  expect(requests[2].tools).toBeUndefined()
+  expect(requests[2].messages.at(-1).content).toContain('Without calling tools, summarize')
+
+  // A local model may say nothing at all.
+  bench.model.reply(call, { text: '' })
+  expect((await run([fakeTool('look')], { maxSteps: 1, ref: LOCAL })).result.text).toBe('Once more.')
+})
+
+test('steering reaches a running agent, also when it thinks that it is done', async () => {
+  const notes = ['', 'Use metres', '']
+  bench.model.reply('Done.', 'Done in metres.')
+  const { result, requests } = await run([], { steering: () => notes.shift() })
+  expect(result.text).toBe('Done in metres.')
+  expect(requests[1].messages.slice(2)).toEqual([
+    { role: 'assistant', content: 'Done.' },
+    { role: 'user', content: 'Steering note from the user (mid-run): Use metres' },
+  ])
+})
+
+test('nothing is asked after a stop', async () => {
+  const before = bench.model.calls.length
+  await expect(run([], { signal: AbortSignal.abort() })).rejects.toThrow('Stopped')
+  expect(bench.model.calls).toHaveLength(before)
+})
+
+test('a small window holds the question in every step, beside many tools and long results', async () => {
+  const padding = fakeTool('padding', { description: 'x'.repeat(16_000 * 3.6) })
+  const read = fakeTool('read', { run: async () => 'word '.repeat(10_000) })
+  const calls = { text: '', tools: [{ name: 'read' }, { name: 'read' }, { name: 'read' }] }
+  bench.model.reply(calls, calls, calls, 'Read.')
+  const { requests } = await run([padding, read], { ref: LOCAL })
+  expect(requests).toHaveLength(4)
+  for (const { messages } of requests) {
+    expect(messages[1]).toEqual({ role: 'user', content: 'Look at it' })
+    const made = messages.flatMap((message: ModelMessage) => message.tool_calls ?? []).length
+    expect(messages.filter(({ role }: ModelMessage) => role === 'tool')).toHaveLength(made)
+  }
+})
+
+test('tools of the local agent server show as steps and never go back to a model', async () => {
+  const progress = (data: object) => `event: hermes.tool.progress\ndata: ${JSON.stringify(data)}\n\n`
+  const call = { toolCallId: 'x1', tool: 'terminal', emoji: '💻' }
+  bench.model.reply({
+    frames: [progress({ ...call, status: 'running' }), progress({ ...call, status: 'completed' })],
+    text: 'It runs.',
+  })
+  const { parts, messages } = await run([], { ref: { provider: 'hermes', id: 'hermes-agent' } })
+  expect(parts).toMatchObject([
+    { type: 'tool', id: 'x1', label: '💻 terminal', status: 'done', external: true },
+    { type: 'text', text: 'It runs.' },
+  ])
+  expect(messages).toHaveLength(2)
+})

@@ -1,0 +1,165 @@
+import { rm } from 'node:fs/promises'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { App } from '../../../common/app.ts'
+import { normalizeEntry } from '../../../common/memory.ts'
+import type { MemoryEntry } from '../../../common/settings.ts'
+import { memoryBlock } from '../../../core/prompts/memories.ts'
+import {
+  agentSystemPrompt,
+  chatSystemPrompt,
+  mainSystemPrompt,
+  questionContext,
+} from '../../../core/prompts/prompts.ts'
+import { tutorPromptBlock } from '../../../core/prompts/tutor.ts'
+import { Store } from '../../../core/store/store.ts'
+import { expectReport } from '../../log.ts'
+import { freshFolder } from '../../start.ts'
+
+let dir: string
+let app: App
+
+beforeAll(async () => {
+  dir = await freshFolder()
+})
+afterAll(() => rm(dir, { recursive: true, force: true }))
+beforeEach(() => {
+  app = {
+    store: new Store(dir),
+    playbooks: { promptBlock: () => '\n\n## Saved playbooks' },
+    promptLibrary: { promptBlock: () => '\n\n## Prompt library' },
+    canvas: { promptBlock: () => '\n\n## Canvas' },
+    projects: { promptBlock: () => '\n\n# Project: X', assertVisible() {} },
+    people: { promptBlock: () => '\n\n## People' },
+    tutor: { forChat: () => ({ goal: 'Learn' }), assertVisible() {} },
+    gallery: { get: () => ({ kind: 'persona', title: 'Ada', body: { instructions: 'Be Ada.' } }) },
+  } as Partial<App> as App
+  app.store.settings.systemPrompt = ' Be kind. '
+  app.store.settings.memory = [memory('Likes tea')]
+})
+
+const memory = (text: string, more: Partial<MemoryEntry> = {}) => normalizeEntry({ text, ...more })!
+const headings = (prompt: string) => [...prompt.matchAll(/^#+ (.*)$/gm)].map(([, heading]) => heading)
+const tools = (...names: string[]) => names.map((name) => ({ name }))
+
+function chatPrompt(names: string[]) {
+  const chat = app.store.createChat(app.store.settings.chatModel, null, null, { personaId: 'persona1' })
+  return chatSystemPrompt(app, chat, { ref: chat.model, tools: tools(...names) })
+}
+const found = (names: string[]) =>
+  questionContext(app, { tools: tools(...names), userText: 'Hi', library: '\n\n## Library sources' })
+
+test('the blocks of a chat stand in their order', () => {
+  expect(headings(chatPrompt(['web_search', 'save_playbook']))).toEqual([
+    'Tools',
+    'User instructions',
+    'Things you remember (approved memories)',
+    'Playbooks',
+    'Reply language',
+    'Canvas',
+    'Project: X',
+    'Tutor mode (Socratic)',
+    'Persona: Ada',
+  ])
+  expect(headings(found(['save_playbook']))).toEqual([
+    'Saved playbooks',
+    'Prompt library',
+    'Library sources',
+    'People',
+  ])
+})
+
+test('what fails or is switched off is left out, and the rest stays', () => {
+  expectReport(/^A block of the system prompt failed: Error: broken$/)
+  app.people = {
+    promptBlock() {
+      throw new Error('broken')
+    },
+  }
+  app.store.settings.systemPrompt = '  '
+  expect(headings(chatPrompt([]))).toEqual([
+    'Things you remember (approved memories)',
+    'Reply language',
+    'Canvas',
+    'Project: X',
+    'Tutor mode (Socratic)',
+    'Persona: Ada',
+  ])
+  expect(headings(found([]))).toEqual(['Library sources'])
+})
+
+test('only tools that the request carries are promised', () => {
+  const prompt = chatPrompt(['web_fetch', 'daduv__status', 'spawn_agents', 'read_file'])
+  const named = [...prompt.matchAll(/`([a-z]+_[a-z_]+)`/g)].map(([, name]) => name)
+  // Arguments of tools look like tools.
+  expect(new Set(named)).toEqual(
+    new Set(['web_fetch', 'daduv__', 'spawn_agents', 'read_file', 'context_paths']),
+  )
+  expect(prompt).toContain('- Web (`web_fetch`): Search and fetch run on this PC')
+  expect(prompt).not.toContain('- Media')
+  expect(prompt).toContain('- Diagrams and charts: ')
+})
+
+test('a prompt is the same all day', () => {
+  const prompt = () => mainSystemPrompt(app, { ref: app.store.settings.chatModel, tools: [], userText: 'Hi' })
+  const first = prompt()
+  expect(prompt()).toBe(first)
+  expect(first).toMatch(/^Current date: \w+, \w+ \d+, \d{4} \(.+\)\./m)
+})
+
+test('organisations and agents are told who they are', () => {
+  app.tenant = { id: 'acme', name: 'Acme' }
+  const ref = { provider: 'local', id: 'some/model' } as const
+  const prompt = mainSystemPrompt(app, { ref, tools: tools('remember') })
+  expect(prompt).toContain('for Acme')
+  expect(prompt).toContain('You are running on some/model via OpenRouter.')
+  expect(headings(prompt).slice(0, 2)).toEqual(['Tools', 'Organization instructions'])
+  expect(prompt).not.toContain('Voice')
+
+  delete app.tenant
+  const chat = app.store.createChat(ref, null, 'p1', { personaId: 'persona1' })
+  app.store.settings.memory.push(memory('Project fact', { scope: 'project', projectId: 'p1' }))
+  const agent = { name: 'Scout', task: 'Look around', parentChatId: chat.id }
+  const own = agentSystemPrompt(app, agent, tools('save_playbook'))
+  expect(own).toContain('You are "Scout"')
+  expect(own).toContain('Project fact')
+  expect(headings(own)).toEqual([
+    'Things you remember (approved memories)',
+    'People',
+    'Playbooks',
+    'Saved playbooks',
+    'Reply language',
+    'Persona: Ada',
+  ])
+  expect(headings(agentSystemPrompt(app, { ...agent, parentChatId: null }, []))).not.toContain('Persona: Ada')
+})
+
+test('remembered facts: whose, in which order, and how much', () => {
+  const { settings } = app.store
+  settings.memory = [
+    memory('old', { updatedAt: 1 }),
+    memory('new', { updatedAt: 3 }),
+    memory('pinned', { updatedAt: 2, pinned: true }),
+    memory('paused', { status: 'paused' }),
+    memory('of a project', { scope: 'project', projectId: 'p1' }),
+    memory('of Ann', { owner: 'ann', updatedAt: 2 }),
+  ]
+  const facts = (scope = {}) =>
+    memoryBlock(settings, scope)
+      .split('\n')
+      .flatMap((line) => (line.startsWith('- ') ? line.slice(2) : []))
+  expect(facts()).toEqual(['pinned', 'new', 'of Ann', 'old'])
+  expect(facts({ owner: 'ann' })).toEqual(['of Ann'])
+  expect(settings.memory.map((entry) => entry.useCount)).toEqual([1, 1, 1, 0, 0, 2])
+
+  settings.memory = [1, 2, 3].map((n) => memory(String(n).repeat(2500)))
+  expect(facts().map((fact) => fact.length)).toEqual([2500, 2500])
+  settings.memory = [memory('x'.repeat(8000))]
+  expect(facts()[0].length).toBe(5998)
+})
+
+test('a tutor knows the track, also an empty one', () => {
+  const track = { title: 'Algebra', goal: 'Pass', concepts: [{ name: 'Sums', mastery: 0.456, dueAt: 1 }] }
+  expect(tutorPromptBlock(track)).toContain('\n- Sums: mastery 46% (due now)\nLesson plan: none yet\nRules:')
+  expect(tutorPromptBlock({ goal: 'Pass' })).toContain('Track: Pass\nGoal: Pass\nLevel: auto\nDeadline: none')
+  expect(tutorPromptBlock(null)).toBe('')
+})
