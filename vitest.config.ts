@@ -6,9 +6,7 @@ export default defineConfig({
     include: ['test/**/*.test.{ts,tsx}'],
     pool: 'forks',
     globalSetup: ['test/shared.ts'],
-    setupFiles: ['test/waits.ts'],
-    // A real window on a busy machine stumbles now and then; the report names what needed a second try.
-    retry: 1,
+    setupFiles: ['test/setup.ts'],
     testTimeout: 5 * PATIENCE,
     hookTimeout: 5 * PATIENCE,
     expect: { poll: { timeout: PATIENCE } },

@@ -13,3 +13,14 @@ export function addDays(date: string, days: number): string {
 
 /** The month (`YYYY-MM`) of a date. */
 export const monthOf = (date: string) => date.slice(0, 7)
+
+/** For putting times into words, which is slow: thousands of agents ask for the same minute. */
+export function oncePerMinute(inWords: (time: Date) => string): (at: number) => string {
+  let last = { key: '', words: '' }
+  return (at) => {
+    const time = new Date(at)
+    const key = `${Math.floor(at / 60_000)} ${time.getTimezoneOffset()}`
+    if (key !== last.key) last = { key, words: inWords(time) }
+    return last.words
+  }
+}

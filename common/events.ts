@@ -13,7 +13,7 @@ import type { ModelRef, Usage } from './models/models.ts'
 import type { OutboxItem } from './outbox.ts'
 import type { RecoveryCard } from './recovery.ts'
 import type { Settings } from './settings.ts'
-import type { AppStatus, ConnectorStatus } from './state.ts'
+import type { AppStatus } from './state.ts'
 import type { UsageSnapshot } from './usage.ts'
 
 /**
@@ -72,10 +72,11 @@ export interface ServerEvents {
   'approval.resolved': { id: string; decision: 'allow' | 'deny'; owner?: string }
   'recovery.explained': {
     recovery: RecoveryCard
-    chatId?: string
-    msgId?: string
-    tool?: string
-    partId?: string
+    agentId?: string
+    chatId?: string | null
+    msgId?: string | null
+    tool?: string | null
+    partId?: string | null
     ref?: ModelRef
   }
   toast: { kind?: 'info' | 'ok' | 'bad'; text: string; owner?: string | null }
@@ -83,7 +84,6 @@ export interface ServerEvents {
   status: AppStatus
   settings: Settings
   secrets: Record<string, boolean>
-  'mcp.status': ConnectorStatus
   'auth.github': { stage: 'code' | 'done' | 'error'; code?: string; url?: string; error?: string }
   localmodels: {
     job?: ModelDownload

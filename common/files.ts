@@ -80,6 +80,8 @@ export function guessMime(name = ''): string {
 
 export function mimeKind(mime = '', name = ''): Exclude<FileKind, 'binary'> {
   const extension = extensionOf(name)
+  // Models refuse such a drawing as a picture, and read it well as text.
+  if (mime.startsWith('image/svg')) return 'text'
   for (const kind of ['image', 'audio', 'video'] as const) if (mime.startsWith(`${kind}/`)) return kind
   if (mime === 'application/pdf' || extension === 'pdf') return 'pdf'
   return extension === 'docx' ? 'docx' : 'text'

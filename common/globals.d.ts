@@ -13,6 +13,7 @@ declare class URLSearchParams {
 declare class URL {
   constructor(url: string, base?: string | URL)
   static canParse(url: string, base?: string): boolean
+  static parse(url: string, base?: string): URL | null
   readonly searchParams: URLSearchParams
   href: string
   protocol: string

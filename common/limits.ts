@@ -1,22 +1,34 @@
 import { sleep } from './time.ts'
 
+export type Waiter = (() => void) & { isUrgent?: boolean }
+
+/** One who is urgent stands behind the other urgent ones, before everybody else. */
+export function joinLine(line: Waiter[], waiter: Waiter, isUrgent: boolean): void {
+  waiter.isUrgent = isUrgent
+  const place = isUrgent ? line.findIndex((other) => !other.isUrgent) : -1
+  line.splice(place < 0 ? line.length : place, 0, waiter)
+}
+
 /** Runs at most `size` tasks at once and starts them at least `gapMs` apart, in the order in which they came. */
 export class Limiter {
   size: number
   gapMs: number
+  /** Asked of each task that has to wait: whether it may go before the others. */
+  isUrgent: () => boolean
   active = 0
-  queue: (() => void)[] = []
+  queue: Waiter[] = []
   lastStart = 0
 
-  constructor(size: number, gapMs = 0) {
+  constructor(size: number, gapMs = 0, isUrgent = () => false) {
     this.size = size
     this.gapMs = gapMs
+    this.isUrgent = isUrgent
   }
 
   async run<T>(task: () => Promise<T> | T): Promise<T> {
     // A freed slot is handed to the first waiter as it stands, so that no newcomer slips in.
     if (this.active < this.size) this.active++
-    else await new Promise<void>((resolve) => this.queue.push(resolve))
+    else await new Promise<void>((resolve) => joinLine(this.queue, resolve, this.isUrgent()))
     try {
       const now = Date.now()
       // A clock that was set back must hold nobody up.
@@ -29,6 +41,21 @@ export class Limiter {
       const next = this.queue.shift()
       if (next) next()
       else this.active--
+    }
+  }
+}
+
+/** Runs the tasks of one key one after the other, and those of different keys side by side. */
+export class Turns {
+  #queues = new Map<string, Limiter>()
+
+  async run<T>(key: string, task: () => Promise<T>): Promise<T> {
+    const queue = this.#queues.get(key) ?? new Limiter(1)
+    this.#queues.set(key, queue)
+    try {
+      return await queue.run(task)
+    } finally {
+      if (!queue.active) this.#queues.delete(key)
     }
   }
 }

@@ -2,6 +2,41 @@ import { uid } from './ids.ts'
 import { isRecord } from './records.ts'
 import type { MemoryEntry, MemoryStatus } from './settings.ts'
 
+declare module './chats/messages.ts' {
+  interface ToolMeta {
+    memoryDraft?: MemoryDraft
+  }
+}
+
+/** What a step that proposed a memory keeps of it, as it was at that moment. */
+export interface MemoryDraft {
+  memoryId: string
+  memoryText: string
+  /** Other than `draft` when the same memory was there already. */
+  memoryStatus: MemoryStatus
+  sourceChatTitle: string
+}
+
+export interface MemoryCounts {
+  total: number
+  drafts: number
+  active: number
+  paused: number
+}
+
+export interface MemoryList {
+  memories: MemoryEntry[]
+  counts: MemoryCounts
+}
+
+/** What is empty or absent keeps all. */
+export interface MemoryFilter {
+  /** Looked for in the text and in the title of the source chat. */
+  search?: string | null
+  scope?: string | null
+  status?: string | null
+}
+
 export const STATUSES: MemoryStatus[] = ['draft', 'active', 'paused']
 
 const orNull = <T>(value: unknown) => (value || null) as T | null
@@ -29,4 +64,26 @@ export function normalizeEntry(raw: unknown, at = Date.now()): MemoryEntry | nul
     useCount: Number(raw.useCount) || 0,
     owner: orNull(raw.owner),
   }
+}
+
+/** Pinned ones first, then the latest. */
+export const sortMemories = (entries: MemoryEntry[]): MemoryEntry[] =>
+  entries.toSorted((a, b) => Number(b.pinned) - Number(a.pinned) || b.updatedAt - a.updatedAt)
+
+export function filterMemories(
+  entries: MemoryEntry[],
+  { search, scope, status }: MemoryFilter,
+): MemoryEntry[] {
+  const words = search?.trim().toLowerCase() ?? ''
+  return entries.filter(
+    (entry) =>
+      (!scope || entry.scope === scope) &&
+      (!status || entry.status === status) &&
+      [entry.text, entry.sourceChatTitle].some((text) => text.toLowerCase().includes(words)),
+  )
+}
+
+export function countMemories(entries: MemoryEntry[]): MemoryCounts {
+  const count = (status: MemoryStatus) => entries.filter((entry) => entry.status === status).length
+  return { total: entries.length, drafts: count('draft'), active: count('active'), paused: count('paused') }
 }

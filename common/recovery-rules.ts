@@ -6,6 +6,9 @@ export const MEDIA_PC = 'media-pc'
 /** After these a retry could do something twice, so it asks first. */
 export const WRITE_RISKS = new Set(['write', 'exec', 'remote', 'publish', 'submit', 'handoff'])
 
+/** The error of an answer under which the program ended. */
+export const CLOSED_ANSWER = 'Brennic AI was closed before this answer was finished.'
+
 const TOO_MANY_REQUESTS = 429
 
 /** What the rules look at. */
@@ -24,8 +27,8 @@ type Verdict = Pick<
   'kind' | 'headline' | 'plain' | 'safeToRetry' | 'retryAction' | 'deepLink' | 'retryText'
 >
 
-/** A fragment to look for, or two of which the second follows later on the same line. */
-type Clue = string | [first: string, later: string]
+/** A fragment or a pattern to look for, or two fragments of which the second follows later on the same line. */
+type Clue = string | RegExp | [first: string, later: string]
 
 const PERSON = [
   'captcha',
@@ -54,7 +57,7 @@ const MEDIA: Clue[] = [
   'media runner',
   'not on this network',
   `${MEDIA_PC.toLowerCase()} is off`,
-  ['media', 'off'],
+  /\bmedia\b.{0,80}\boff(line)?\b/,
 ]
 const FROZEN_PAGE = [
   'browser_open',
@@ -64,10 +67,9 @@ const FROZEN_PAGE = [
   'page did not answer',
   'blank tab',
 ]
-const BUSY = [
+const BUSY: Clue[] = [
   'rate limit',
-  '429',
-  '503',
+  /\b(429|503)\b/,
   'overloaded',
   'capacity',
   'timeout',
@@ -82,11 +84,27 @@ const BUSY = [
   'did not answer in time',
   'no response',
   'unavailable',
+  'could not reach',
+  /\b(econnrefused|etimedout|ehostunreach|enetunreach|eai_again)\b/,
+  /connection[ _](refused|reset)|other side closed|socket hang up/,
 ]
+/** These failures say themselves how to start the server. */
+const SERVER_DOWN: Clue[] = [['local model server', 'is not answering'], 'api server is not running']
+
+/** The system's word for what is wrong with a file; the rest of such a text is names. */
+const FILE_FAULT = /\b(enoent|enotdir|eisdir|eexist): /
+const WORD = /[^\s"'`,;(){}[\]]+/g
+/** A path, an address or a file name. */
+const NAME = /[\\/]|\w\.[a-z]/
+
+/** What a thing is called says nothing of what went wrong with it. */
+const withoutNames = (text: string) =>
+  FILE_FAULT.test(text) ? '' : text.replace(WORD, (word) => (NAME.test(word) ? '' : word))
 
 function says(text: string, clues: Clue[]): boolean {
   return clues.some((clue) => {
     if (typeof clue === 'string') return text.includes(clue)
+    if (clue instanceof RegExp) return clue.test(text)
     const [first, later] = clue
     return text.split('\n').some((line) => {
       const at = line.indexOf(first)
@@ -100,8 +118,30 @@ const isWrite = ({ risk }: Facts) => WRITE_RISKS.has(risk)
 
 const SAME_STEP = 'If you retry: same prompt and files, only this step. It will not re-run'
 
+/** Without a `plain` of its own a rule shows the failure's words. */
+type Rule = Omit<Verdict, 'plain'> & { plain?: string; applies(facts: Facts): boolean }
+
+const UNAVAILABLE: Omit<Rule, 'applies'> = {
+  kind: 'transient',
+  headline: 'Temporarily unavailable',
+  safeToRetry: true,
+  retryAction: { type: 'retry', label: 'Retry this step' },
+  deepLink: null,
+  retryText: `${SAME_STEP} steps that already finished.`,
+}
+
 /** The first rule that applies makes the card. */
-const RULES: (Verdict & { applies(facts: Facts): boolean })[] = [
+const RULES: Rule[] = [
+  {
+    applies: ({ text }) => text === CLOSED_ANSWER.toLowerCase(),
+    kind: 'permanent',
+    headline: 'This answer was interrupted',
+    safeToRetry: true,
+    retryAction: { type: 'retry', label: 'Retry this step' },
+    deepLink: null,
+    retryText:
+      'If you retry: same prompt and files. The new answer replaces this one and all that follows it.',
+  },
   {
     applies: ({ text }) => says(text, PERSON),
     kind: 'needs-you',
@@ -169,24 +209,16 @@ const RULES: (Verdict & { applies(facts: Facts): boolean })[] = [
       'If you retry: it will ask first, use the same prompt and files, and carry a one-time key so a double-click cannot run it twice. It will not re-post or re-submit.',
   },
   {
+    ...UNAVAILABLE,
     applies: ({ status }) => status === TOO_MANY_REQUESTS,
-    kind: 'transient',
     headline: 'Rate limited',
     plain: 'The model service is busy. Your prompt and files are kept.',
-    safeToRetry: true,
-    retryAction: { type: 'retry', label: 'Retry this step' },
-    deepLink: null,
-    retryText: `${SAME_STEP} steps that already finished.`,
   },
+  { ...UNAVAILABLE, applies: (facts) => !isWrite(facts) && says(facts.text, SERVER_DOWN) },
   {
+    ...UNAVAILABLE,
     applies: (facts) => isBusy(facts) || says(facts.text, FROZEN_PAGE),
-    kind: 'transient',
-    headline: 'Temporarily unavailable',
     plain: 'A service did not answer in time. Your prompt and files are kept.',
-    safeToRetry: true,
-    retryAction: { type: 'retry', label: 'Retry this step' },
-    deepLink: null,
-    retryText: `${SAME_STEP} steps that already finished.`,
   },
   {
     applies: isWrite,
@@ -202,10 +234,11 @@ const RULES: (Verdict & { applies(facts: Facts): boolean })[] = [
 
 /** `said` is what went wrong in the failure's own words, for when no rule knows better. */
 export function judge(facts: Facts, said: string): Verdict {
-  const rule = RULES.find(({ applies }) => applies(facts))
+  const nameless = { ...facts, text: withoutNames(facts.text) }
+  const rule = RULES.find(({ applies }) => applies(nameless))
   if (rule) {
-    const { applies, ...verdict } = rule
-    return structuredClone(verdict)
+    const { applies, plain = said, ...verdict } = rule
+    return { ...structuredClone(verdict), plain }
   }
   const safeToRetry = facts.risk === 'read' || facts.risk === 'web'
   return {

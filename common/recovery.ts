@@ -164,7 +164,8 @@ const SECRETS = [
   /\bsk-or-[\w-]{10,}/g,
   /\bgh[pous]_\w{10,}/g,
   /\bgithub_pat_\w{10,}/g,
-  /\beyJ[\w-]*\.[\w-]+\.[\w-]+/g,
+  // Tried once for each run of such characters, however often a token seems to begin in it.
+  /(?<![\w-])(?=(?:[\w-]*-)?eyJ)(?=([\w-]+))\1\.[\w-]+\.[\w-]+/g,
   /\b[\w-]{40,}\b/g,
 ]
 

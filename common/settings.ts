@@ -1,3 +1,4 @@
+import type { ConnectorConfig } from './connectors.ts'
 import type { LocalServer, ModelRef, ReasoningEffort } from './models/models.ts'
 import type { RiskName } from './tools.ts'
 
@@ -7,16 +8,6 @@ export interface Appearance {
   font: string
   density: string
   motion: string
-}
-
-export interface ConnectorConfig {
-  id: string
-  name: string
-  type: 'http' | 'stdio'
-  url?: string
-  enabled: boolean
-  builtin?: boolean
-  [field: string]: unknown
 }
 
 export type MemoryStatus = 'draft' | 'active' | 'paused'

@@ -1,5 +1,6 @@
 import type { ApprovalRequest } from './approvals.ts'
 import type { ChatMeta } from './chats/chats.ts'
+import type { ConnectorStatus } from './connectors.ts'
 import type { ModelInfo } from './models/models.ts'
 import type { Settings } from './settings.ts'
 import type { ToolSummary } from './tools.ts'
@@ -47,14 +48,6 @@ export interface AppStatus {
   cloudflare: AccountStatus
   mcp: ConnectorStatus[]
   hermes: { installed: boolean; up: boolean; starting: boolean; configured: boolean }
-}
-
-export interface ConnectorStatus {
-  id: string
-  name: string
-  state?: string
-  enabled: boolean
-  [field: string]: unknown
 }
 
 /**

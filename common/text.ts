@@ -13,6 +13,19 @@ export function truncate(value: unknown, max: number, missing = 0): string {
   return `${text.slice(0, head)}\n\n…[${cut} characters cut]…\n\n${tail ? text.slice(-tail) : ''}`
 }
 
+const CUT_NOTE = /\n\n…\[(\d+) characters cut\]…\n\n/g
+
+/** The same for a text that may have been cut before: its note counts all that is missing, and stands once. */
+export function truncateAgain(text: string, max: number): string {
+  const head = Math.floor(HEAD_SHARE * max)
+  for (const { 0: note, 1: missing, index } of text.matchAll(CUT_NOTE)) {
+    const rest = text.slice(0, index) + text.slice(index + note.length)
+    const isInGap = rest.length > max && index >= head && rest.length - index >= max - head
+    if (isInGap) return truncate(rest, max, Number(missing))
+  }
+  return truncate(text, max)
+}
+
 /** Reads JSON from a text that may wrap one record in words or code fences. */
 export function safeJson<T = any>(value: unknown, fallback: T = {} as T): T {
   if (!value) return fallback
@@ -35,3 +48,23 @@ export function errorText(error: unknown): string {
   if (message === 'fetch failed' && cause) return errorText(cause)
   return message || code || String(error)
 }
+
+/** For whatever JSON holds where a text was asked for: lists and records as JSON, nothing as empty. */
+export const asText = (value: unknown): string =>
+  typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '')
+
+/** Every run of white space, line breaks too, becomes one space. */
+export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim()
+
+/** A piece of a text, with "…" at each end where the text goes on. */
+export const excerpt = (text: string, start: number, end: number): string =>
+  `${start > 0 ? '…' : ''}${text.slice(Math.max(0, start), end)}${end < text.length ? '…' : ''}`
+
+/** Equal for two texts that differ only in case and spacing. */
+export const comparable = (text: string): string => oneLine(text).toLowerCase()
+
+/** The pieces of a text, or the items of a list, as trimmed texts without the empty ones. */
+export const splitAt = (separator: string, value: unknown): string[] =>
+  (Array.isArray(value) ? value : String(value ?? '').split(separator))
+    .map((piece) => String(piece ?? '').trim())
+    .filter(Boolean)

@@ -24,3 +24,13 @@ export function withTimeout<T>(operation: Promise<T>, ms: number, label = 'opera
     operation.then(resolve, reject).finally(() => clearTimeout(timer))
   })
 }
+
+/** Stops waiting, with "aborted", when the signal fires; the operation itself goes on for whoever shares it. */
+export function unlessStopped<T>(operation: Promise<T>, signal?: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const stop = () => reject(new Error('aborted'))
+    if (signal?.aborted) stop()
+    else signal?.addEventListener('abort', stop, { once: true })
+    operation.then(resolve, reject).finally(() => signal?.removeEventListener('abort', stop))
+  })
+}

@@ -3,8 +3,7 @@ import type { App } from '../common/app.ts'
 import type { ToolDefinition } from '../common/tools.ts'
 import { startServer } from './api/server.ts'
 import type { Bridge } from './bridge.ts'
-import { markChatsForResume, resumeChats } from './chats/resume.ts'
-import { config } from './config.ts'
+import { becomePresent, shutDown, startFeatures } from './lifecycle.ts'
 import { addManagers } from './managers.ts'
 import { hostStatus } from './status.ts'
 import { writeJsonAtomic } from './store/json.ts'
@@ -60,53 +59,18 @@ export async function createApp(options: AppOptions): Promise<App> {
     console.error('Scripts will not find this copy: session.json could not be written.', error)
   }
 
+  startFeatures(app)
   let present = false
   app.startPresence = () => {
     if (present) return
     present = true
-    setTimeout(() => resumeWork(app, HOST_WORK), config.resumeDelay)
+    becomePresent(app)
   }
   app.shutdown = async () => {
-    await saveWork(app)
-    app.hermes?.stop()
-    app.store.close()
+    await shutDown(app)
     server.close()
     server.closeAllConnections()
   }
   if (!headless) app.startPresence()
   return app
-}
-
-type Resumption = [what: string, resume: (app: App) => unknown]
-
-/** Work that a restart interrupted, in the order in which it goes on. */
-const HOST_WORK: Resumption[] = [['chats', resumeChats]]
-
-/** One that fails keeps none of the others from going on. */
-export async function resumeWork(app: App, work: Resumption[]): Promise<void> {
-  if (app.restarting) return
-  for (const [what, resume] of work) {
-    try {
-      await resume(app)
-    } catch (error) {
-      console.error(`Interrupted ${what} could not go on:`, error)
-    }
-  }
-}
-
-/** Notes what is running, so that the next start takes it up, and writes what waits to be written. */
-export async function saveWork(app: App): Promise<void> {
-  app.restarting = true
-  app.outbox.stop()
-  try {
-    markChatsForResume(app)
-  } catch (error) {
-    console.error('Running work could not be noted:', error)
-  }
-  app.store.flushAll()
-  try {
-    app.usage.flushNow()
-  } catch (error) {
-    console.error('The usage ledger could not be written:', error)
-  }
 }

@@ -1,8 +1,7 @@
-import type { Chat, Checkpoint } from '../common/chats/chats.ts'
-import type { AssistantMessage, LibrarySource, MessagePart } from '../common/chats/messages.ts'
-import type { ModelMessage } from '../common/models/models.ts'
+import type { BrowserIdentity } from '../common/browser.ts'
+import type { Chat } from '../common/chats/chats.ts'
+import type { AssistantMessage } from '../common/chats/messages.ts'
 import type { WebUser } from '../common/state.ts'
-import type { AgentRecord as StoredAgent } from './store/agents.ts'
 
 /**
  * What chats and routes call of managers that an application may lack. Whoever builds one of them declares
@@ -10,24 +9,24 @@ import type { AgentRecord as StoredAgent } from './store/agents.ts'
  */
 declare module '../common/app.ts' {
   interface App {
-    agents?: AgentService
-    knowledge?: {
-      get(id: string, who?: WebUser): unknown
-      retrieveForChat(chat: Chat, userText: string): Retrieved | Promise<Retrieved>
+    /** Whom the browser can sign in as. Removing one calls `bridge.browser.clearIdentity`. */
+    identities?: {
+      list(scope: { owner: string | null }): BrowserIdentity[]
+      get(idOrName: string): BrowserIdentity | undefined
     }
+    /** The vault that several PCs share; `get` decrypts one entry. */
+    brenvault?: { has(name: string): boolean; get(name: string): Promise<string> }
+    /** The saved logins that an owner sees; without one, everybody's. */
+    credentials?: {
+      list(scope: { owner: string | null }): { entries: { id: string; service: string; label: string }[] }[]
+      secret(reference: string, scope: { owner: string | null }): Promise<string>
+    }
+    /** `start` sets its timer going again after a pause for an update. */
+    schedules?: { start(): unknown }
     projects?: Holder & { promptBlock(chat: Chat): string }
     tutor?: Holder & { forChat(chat: Chat): TutorTrack | null }
     folders?: Holder
-    people?: { promptBlock(text: string, scope: { owner: string | null }): string }
-    gallery?: {
-      get(
-        id: string,
-        scope: { owner: string | null; org: string | null },
-      ): { kind: string; title: string; body?: { instructions?: string } } | null
-    }
     canvas?: { promptBlock(chatId: string): string }
-    playbooks?: { promptBlock(text: string, owner: string | null): string }
-    promptLibrary?: { promptBlock(text: string): string }
     /** Finds to-dos in the last exchange. */
     extractTasks?(chat: Chat, answer: AssistantMessage): Promise<unknown>
     /** Starts the claim-by-claim check of an answer. */
@@ -36,42 +35,10 @@ declare module '../common/app.ts' {
   }
 }
 
-/** Passages of local libraries for one question, as text for the model and as sources. */
-interface Retrieved {
-  block: string
-  sources: LibrarySource[]
-}
-
 /** Keeps things that a chat can belong to. */
 interface Holder {
   /** Fails where there is no such thing for this person. */
   assertVisible(id: string, who?: WebUser): unknown
-}
-
-export interface AgentService {
-  /** The live records, by their ids. */
-  agents: Map<string, AgentRecord>
-  get(id: string): AgentRecord | undefined
-  spawn(options: Record<string, unknown>): AgentRecord | Promise<AgentRecord>
-  message(id: string, text: string): unknown
-  wait(ids: string[], timeoutMs: number, signal?: AbortSignal): Promise<unknown>
-  report(agent: AgentRecord, max?: number): string
-  list(): AgentRecord[]
-  /** The form that is saved and sent. */
-  publicAgent(agent: AgentRecord): StoredAgent
-}
-
-export interface AgentRecord {
-  id: string
-  status?: string
-  owner?: string | null
-  swarmId?: string | null
-  parts?: MessagePart[]
-  checkpoints?: Checkpoint[]
-  /** Its conversation, in memory only. */
-  _messages?: ModelMessage[]
-  /** The waiting action that started it. */
-  outboxId?: string
 }
 
 /** What a person learns with the tutor. */

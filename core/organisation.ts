@@ -1,10 +1,9 @@
 import { join } from 'node:path'
 import type { App } from '../common/app.ts'
 import { createHandler } from './api/handler.ts'
-import { resumeWork, saveWork } from './app.ts'
 import type { Bridge } from './bridge.ts'
-import { resumeChats } from './chats/resume.ts'
 import { config } from './config.ts'
+import { becomePresent, shutDown, startFeatures } from './lifecycle.ts'
 import { addManagers } from './managers.ts'
 import { organisationStatus } from './status.ts'
 import { Store } from './store/store.ts'
@@ -46,11 +45,9 @@ export function createTenantApp(host: App, { id, name }: { id: string; name?: st
   app.baseUrl = (host.store.settings.web?.publicUrl || config.webFrontEnd).replace(/\/$/, '')
   app.status = () => organisationStatus(app)
   app.handle = createHandler(app)
-  app.shutdown = async () => {
-    await saveWork(app)
-    app.store.close()
-  }
-  setTimeout(() => resumeWork(app, [['chats', resumeChats]]), config.resumeDelay)
+  app.shutdown = () => shutDown(app)
+  startFeatures(app)
+  becomePresent(app)
   return app
 }
 

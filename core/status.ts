@@ -1,5 +1,6 @@
 import type { App } from '../common/app.ts'
 import type { AppStatus } from '../common/state.ts'
+import { cloudflareStatus } from './code-host/cloudflare-token.ts'
 
 declare module '../common/app.ts' {
   interface App {
@@ -9,18 +10,19 @@ declare module '../common/app.ts' {
 }
 
 export async function hostStatus(app: App): Promise<AppStatus> {
-  const [models, openrouter, github, up] = await Promise.all([
+  const [models, openrouter, github, cloudflare, up] = await Promise.all([
     app.models.listLocal(),
     app.openrouter.info(),
     app.github.whoami(),
+    cloudflareStatus(app),
     app.hermes!.health(),
   ])
   return {
     local: { up: models.length > 0, models, errors: app.models.localErrors },
     openrouter,
     github,
-    cloudflare: { connected: false },
-    mcp: [],
+    cloudflare,
+    mcp: app.mcp.status(),
     hermes: {
       installed: app.hermes!.installed(),
       up,
@@ -38,8 +40,8 @@ export async function organisationStatus(app: App): Promise<AppStatus> {
     local: { up: false, models: [] },
     openrouter: shares ? { connected: true, shared: true, label: 'Shared key, free models only' } : own,
     github,
-    cloudflare: { connected: false },
-    mcp: [],
+    cloudflare: await cloudflareStatus(app),
+    mcp: app.mcp.status(),
     hermes: { installed: false, up: false, starting: false, configured: false },
   }
 }

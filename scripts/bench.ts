@@ -7,8 +7,12 @@ import { print } from './bench/print.ts'
 const parts: Record<string, () => Promise<void>> = {
   answers: async () => (await import('./bench/answers.ts')).benchAnswers(),
   'shared-text': async () => (await import('./bench/shared-text.ts')).benchSharedText(),
+  agents: async () => (await import('./bench/agents.ts')).benchAgents(),
   'long-answer': async () => (await import('./bench/long-answer.ts')).benchLongAnswer(),
+  search: async () => (await import('./bench/search.ts')).benchSearch(),
+  libraries: async () => (await import('./bench/search.ts')).benchLibraries(),
   'chat-list': async () => (await import('./bench/chat-list.ts')).benchChatList(),
+  sheets: async () => (await import('./bench/sheets.ts')).benchSheets(),
 }
 
 print('', 'here', 'wanted')

@@ -25,6 +25,8 @@ const TEST_PROGRAMS = {
   Xvfb: 'xvfb',
   openbox: 'openbox',
   xdotool: 'xdotool',
+  python3: 'python3',
+  git: 'git',
   'dbus-run-session': 'dbus-daemon',
   'xdg-open': 'xdg-utils',
 }
@@ -90,7 +92,9 @@ function isAlive(pid) {
 function packages() {
   if (hasPackages()) return
   say('Installing packages (once, about a minute)…')
-  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], { shell: process.platform === 'win32' })
+  // Quietly, as all of the set-up: a script may be reading the program's output.
+  const options = { shell: process.platform === 'win32', quiet: true }
+  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], options)
 }
 
 /** npm notes what it has installed once it is through. */
@@ -124,7 +128,8 @@ function builtInterface() {
   const state = interfaceState()
   if (read(BUILT) === state) return
   say('Building the interface…')
-  run(ownNode(), [join(ROOT, 'node_modules', 'vite', 'bin', 'vite.js'), 'build', '--logLevel', 'warn'])
+  const vite = join(ROOT, 'node_modules', 'vite', 'bin', 'vite.js')
+  run(ownNode(), [vite, 'build', '--logLevel', 'warn'], { quiet: true })
   writeFileSync(BUILT, state)
 }
 
@@ -138,7 +143,7 @@ function programs(tests) {
   if (process.getuid?.() === 0 && onPath('apt-get')) {
     say(`Installing ${missing.join(', ')}…`)
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-    run('apt-get', ['update', '-qq'], { env })
+    run('apt-get', ['update', '-qq'], { env, quiet: true })
     run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...missing], { env, quiet: true })
     return
   }

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { IS_MAC, IS_WIN } from '../core/system/platform.ts'
+import { type CliMode, parseCli } from './cli/modes.ts'
 
 export const APP_NAME = 'Brennic AI'
 export const APP_ID = 'com.voravo.brennicai'
@@ -13,6 +14,8 @@ export const starter = (env = process.env) => env.APPIMAGE || join(ROOT, 'bin', 
 export interface Launch {
   args: string[]
   dataDir: string
+  /** It does one job for the command line, and ends. */
+  cli?: CliMode
   /** The window never takes the keyboard at the start. */
   quiet: boolean
   /** The window stays hidden at the start. */
@@ -25,6 +28,7 @@ export function readLaunch(args: string[], env = process.env): Launch {
   return {
     args,
     dataDir: env.BRENNIC_DATA_DIR || defaultDataDir(env),
+    cli: parseCli(args),
     quiet: isQuiet(args),
     toTray: args.includes('--tray'),
     dev: env.BRENNIC_DEV === '1',

@@ -7,14 +7,14 @@ import { pageOrigin, pageUrl } from './window/page-url.ts'
 export function printAddress(shell: Shell): void {
   const file = join(shell.launch.dataDir, 'session.json')
   console.log(
-    isSystemLog()
+    isLog()
       ? `Brennic AI runs at ${pageOrigin(shell)}/?t=… with the token that stands in ${file}.`
       : `Open ${pageUrl(shell)} in your browser.`,
   )
 }
 
-/** Where a service's output goes others read it, and the launch token must not stand there. */
-function isSystemLog(): boolean {
-  const { dev, ino } = fstatSync(process.stdout.fd)
-  return process.env.JOURNAL_STREAM === `${dev}:${ino}`
+/** What goes into a file or the system's journal others may read, and the launch token must not stand there. */
+function isLog(): boolean {
+  const output = fstatSync(process.stdout.fd)
+  return output.isFile() || process.env.JOURNAL_STREAM === `${output.dev}:${output.ino}`
 }

@@ -9,6 +9,7 @@ export async function quit(shell: Shell, code = 0): Promise<void> {
   if (shell.quitting) return
   shell.quitting = true
   const { desktop, core } = shell
+  const exitCode = shell.concludeCli?.() ?? code
   for (const step of [
     () => withTimeout(saveWindowState(shell), WINDOW_PATIENCE),
     () => desktop?.releaseShortcuts(),
@@ -21,5 +22,5 @@ export async function quit(shell: Shell, code = 0): Promise<void> {
       console.error('A step of the shut-down failed:', error)
     }
   }
-  process.exit(code)
+  process.exit(await exitCode)
 }

@@ -19,6 +19,12 @@ export interface Shell {
   hasTray?: boolean
   /** The person asked for the window before it could be shown. */
   showWhenReady?: boolean
+  /** What is to be done with the main window once it is there. */
+  waitingForWindow?: ((window: DesktopWindow) => void)[]
+  /** The person has opened the program while it works for the command line. */
+  cliGui?: boolean
+  /** Gives a command-line mode's exit code; one that has no result yet says first that it was cut short. */
+  concludeCli?(): Promise<number>
   /** A real quit has begun: closing the window no longer turns into hiding it. */
   quitting?: boolean
 }

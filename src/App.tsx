@@ -7,13 +7,10 @@ import { useStrayFiles } from './components/frame/stray-files.ts'
 import { usePageLanguage } from './i18n/language.ts'
 import { useAppStore } from './store/store.ts'
 
-/** Most of the program. It arrives while the state is read, so that the start screen need not wait for it. */
-const contents = import('./components/frame/Contents.tsx')
-
-export function AppRoot() {
+export function AppRoot({ contents }: { contents: Promise<ComponentType> }) {
   const ready = useAppStore((state) => state.ready)
   const connection = useAppStore((state) => state.connection)
-  const Contents = useContents()
+  const Contents = useContents(contents)
   useAppearance(useAppStore((state) => state.settings))
   usePageLanguage()
   useConnection()
@@ -25,13 +22,13 @@ export function AppRoot() {
   return ready && Contents ? <Contents /> : <StartScreen />
 }
 
-function useContents(): ComponentType | undefined {
+function useContents(contents: Promise<ComponentType>): ComponentType | undefined {
   const [view, show] = useState<ComponentType>()
   useEffect(() => {
     contents
-      .then(({ Contents }) => show(() => Contents))
+      .then((Contents) => show(() => Contents))
       .catch((error) => console.error('The window could not be loaded:', error))
-  }, [])
+  }, [contents])
   return view
 }
 

@@ -39,9 +39,9 @@ export class CoreProcess extends Client {
   }
 }
 
-/** Runs with the addresses that `core/config.ts` holds in the test. */
-export async function startProcess(dir: string): Promise<CoreProcess> {
-  const child = fork(import.meta.filename, [dir], {
+/** Runs with the addresses that `core/config.ts` holds in the test; with `distDir` it serves the interface. */
+export async function startProcess(dir: string, distDir?: string): Promise<CoreProcess> {
+  const child = fork(import.meta.filename, distDir ? [dir, distDir] : [dir], {
     execArgv: [],
     env: { ...process.env, BRENNIC_CONFIG: JSON.stringify(config) },
   })
@@ -54,7 +54,8 @@ export async function startProcess(dir: string): Promise<CoreProcess> {
 if (import.meta.main) {
   const { createApp } = await import('../core/app.ts')
   const { fakeBridge } = await import('./fakes/bridge.ts')
-  const app = await createApp({ dataDir: process.argv[2], bridge: fakeBridge(), port: 0 })
+  const [dataDir, distDir] = process.argv.slice(2)
+  const app = await createApp({ dataDir, distDir, bridge: fakeBridge(), port: 0 })
   process.send?.({ url: app.baseUrl, token: app.token })
   process.on('message', () => {
     const { user, system } = process.cpuUsage()

@@ -42,7 +42,9 @@ async function builtInterface(folder: string): Promise<string> {
   if (isInterfaceBuilt()) return join(ROOT, 'dist')
   const dist = join(folder, 'interface')
   const vite = join(ROOT, 'node_modules', 'vite', 'bin', 'vite.js')
-  await promisify(execFile)(ownNode(), [vite, 'build', '--logLevel', 'error', '--outDir', dist], {
+  // Each run builds into a folder of its own, so several may build at once.
+  const args = [vite, 'build', '--bypass-lock', '--logLevel', 'error', '--outDir', dist]
+  await promisify(execFile)(ownNode(), args, {
     cwd: ROOT,
     env: { ...process.env, NODE_ENV: 'production' },
   })

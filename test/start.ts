@@ -20,6 +20,7 @@ import { Client } from './client.ts'
 import { fakeBridge } from './fakes/bridge.ts'
 import { type ModelServer, startModelServer } from './fakes/model-server.ts'
 import { PATIENCE } from './patience.ts'
+import { drivesPage } from './retry.ts'
 
 /** Milliseconds. */
 const LOOK_EVERY = 30
@@ -112,6 +113,7 @@ export class Bench extends Client {
 
   /** The interface, or another address of the core, in a browser context of its own. */
   async page(path = `/?t=${this.token}`): Promise<Page> {
+    drivesPage()
     const { connect } = await import('puppeteer-core')
     this.app.distDir ??= this.dist = await shared('interface')
     this.#browser ??= await connect({
@@ -161,6 +163,7 @@ export function lookOften(frame: Frame): void {
 
 /** What the whole test run shares: the address of the browser, or the folder of the built interface. */
 export async function shared(what: 'browser' | 'interface'): Promise<string> {
+  if (what === 'browser') drivesPage()
   const reply = await fetch(`${inject('sharedDoor')}/${what}`)
   const text = await reply.text()
   if (!reply.ok) throw new Error(text)

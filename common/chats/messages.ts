@@ -1,3 +1,4 @@
+import type { DOCUMENT_STUDIO } from '../documents.ts'
 import type { FileMeta } from '../files.ts'
 import type { ModelRef, ReasoningEffort, Usage } from '../models/models.ts'
 import type { RecoveryCard } from '../recovery.ts'
@@ -120,7 +121,8 @@ export interface AssistantMessage {
   id: string
   role: 'assistant'
   parts: MessagePart[]
-  model: ModelRef
+  /** A document's card names the studio instead. */
+  model: ModelRef | typeof DOCUMENT_STUDIO
   createdAt: number
   endedAt?: number
   status: AnswerStatus

@@ -19,8 +19,9 @@ export interface LimitReport {
 
 export interface LimitTestOptions {
   model?: string
-  total?: number
-  parallel?: number
+  /** Both are read as numbers. */
+  total?: unknown
+  parallel?: unknown
 }
 
 /** What the model router says about a key, under its own names. */

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { StatusError } from '../../common/errors.ts'
 import { isRecord } from '../../common/records.ts'
+import { isTooDeep, MAX_DEPTH } from '../../common/shape.ts'
 
 const MB = 1024 * 1024
 export const JSON_LIMIT = 20 * MB
@@ -44,5 +45,6 @@ export async function json(req: IncomingMessage): Promise<Record<string, any>> {
   const bytes = await readBody(req, JSON_LIMIT)
   const body: unknown = (bytes.length ? JSON.parse(bytes.toString()) : null) ?? {}
   if (!isRecord(body)) throw new StatusError(400, 'The body must be a JSON object.')
+  if (isTooDeep(body)) throw new StatusError(400, `The body is nested more than ${MAX_DEPTH} levels deep.`)
   return body
 }

@@ -1,24 +1,45 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { App } from '../../common/app.ts'
 import { notFound, StatusError } from '../../common/errors.ts'
+import { PLAYBOOK_VIEW } from '../../common/gallery/items.ts'
+import { ownerOf } from '../../common/owners.ts'
+import { checked } from '../../common/shape.ts'
 import type { WebUser } from '../../common/state.ts'
 import { errorText } from '../../common/text.ts'
+import { hideSecrets } from '../system/hide-secrets.ts'
 import { json } from './body.ts'
 import { sendInterface } from './interface-files.ts'
 import { errorStatus, reply, send, shutIn } from './reply.ts'
-import { type Route, type RouteRecord, routeRecord } from './route.ts'
+import { type Method, type Route, type RouteEnd, type RouteRecord, routeRecord } from './route.ts'
 import { registerAccountRoutes } from './routes/accounts.ts'
+import { registerAgentRoutes } from './routes/agents.ts'
 import { registerBookmarkRoutes } from './routes/bookmarks.ts'
+import { registerBrowserRoutes } from './routes/browser.ts'
 import { registerChatRoutes } from './routes/chats.ts'
 import { registerCitationRoutes } from './routes/citations.ts'
+import { registerCodeHostRoutes } from './routes/code-host.ts'
+import { registerConnectorRoutes } from './routes/connectors.ts'
+import { registerDeckRoutes } from './routes/decks.ts'
+import { registerDocumentRoutes } from './routes/documents.ts'
 import { registerExportRoutes } from './routes/export.ts'
 import { registerFilePageRoutes } from './routes/file-pages.ts'
+import { registerGalleryRoutes } from './routes/gallery.ts'
+import { registerHeadlessRoutes } from './routes/headless.ts'
+import { registerKnowledgeRoutes } from './routes/knowledge.ts'
 import { registerLocalModelRoutes } from './routes/local-models.ts'
 import { registerLocalServiceRoutes } from './routes/local-services.ts'
+import { registerMemoryRoutes } from './routes/memory.ts'
 import { registerOutboxRoutes } from './routes/outbox.ts'
+import { registerPeopleRoutes } from './routes/people.ts'
+import { registerPlaybookRoutes } from './routes/playbooks.ts'
+import { registerPromptLibraryRoutes } from './routes/prompt-library.ts'
 import { registerRecoveryRoutes } from './routes/recovery.ts'
+import { registerRestartRoutes } from './routes/restart.ts'
+import { registerSearchRoute } from './routes/search.ts'
 import { registerSettingsRoutes } from './routes/settings.ts'
+import { registerSheetRoutes } from './routes/sheets.ts'
 import { registerStateRoutes } from './routes/state.ts'
+import { registerSwarmRoutes } from './routes/swarms.ts'
 import { registerLoadRoute, registerOpenRoute } from './routes/system.ts'
 import { registerToolRoutes } from './routes/tools.ts'
 import { registerTurnRoutes } from './routes/turns.ts'
@@ -44,26 +65,45 @@ declare module '../../common/app.ts' {
 const FAMILIES: ((route: Route, app: App) => void)[] = [
   registerStateRoutes,
   registerSettingsRoutes,
+  registerPlaybookRoutes,
   registerChatRoutes,
   registerBookmarkRoutes,
   registerExportRoutes,
   registerTurnRoutes,
   registerUploadRoutes,
   registerFilePageRoutes,
+  registerSheetRoutes,
+  registerGalleryRoutes,
   registerCitationRoutes,
+  registerDeckRoutes,
+  registerDocumentRoutes,
   registerToolRoutes,
   registerRecoveryRoutes,
+  registerAgentRoutes,
+  registerSwarmRoutes,
+  registerHeadlessRoutes,
+  registerRestartRoutes,
   registerLoadRoute,
   registerOutboxRoutes,
   registerAccountRoutes,
+  registerConnectorRoutes,
+  registerCodeHostRoutes,
   registerLocalModelRoutes,
   registerLocalServiceRoutes,
+  registerPeopleRoutes,
+  registerPromptLibraryRoutes,
+  registerMemoryRoutes,
+  registerKnowledgeRoutes,
+  registerSearchRoute,
+  registerBrowserRoutes,
   registerOpenRoute,
 ]
 
 export function createHandler(app: App): RequestHandler {
   const routes: RouteRecord[] = []
-  const route: Route = (method, pattern, handler) => routes.push(routeRecord(method, pattern, handler))
+  const route: Route = (method: Method, pattern: string, ...end: RouteEnd) => {
+    routes.push(routeRecord(method, pattern, ...end))
+  }
   for (const register of FAMILIES) register(route, app)
 
   return async (req, res, url, who) => {
@@ -77,7 +117,7 @@ export function createHandler(app: App): RequestHandler {
       await reply(req, res, await callRoute(app, routes, req, url, who))
     } catch (error) {
       if (res.headersSent) res.destroy()
-      else send(res, errorStatus(error), { error: errorText(error) })
+      else send(res, errorStatus(error), { error: hideSecrets(app, errorText(error)) })
     }
   }
 }
@@ -89,13 +129,13 @@ async function callRoute(app: App, routes: RouteRecord[], req: IncomingMessage, 
 
   const segments = found.matcher.exec(url.pathname)!.slice(1).map(decodeURIComponent)
   const params = Object.fromEntries(found.keys.map((key, index) => [key, segments[index]]))
-  if (!Object.entries(params).every(([key, value]) => fits(key, value))) throw notFound()
+  if (!Object.entries(params).every(([key, value]) => fits(url.pathname, key, value))) throw notFound()
 
   // An upload is read by its route as it arrives.
   const body = req.method === 'GET' || url.pathname === '/api/upload' ? {} : await json(req)
   if (who?.scoped) guard(app, url.pathname, params, body, who)
-  const owner = who?.scoped ? who.user : undefined
-  return found.handler({ query: url.searchParams, body, params, who, owner, req })
+  checked(found.body, body)
+  return found.handler({ query: url.searchParams, body, params, who, owner: ownerOf(who), req })
 }
 
 const ID = /^[\w-]{1,128}$/
@@ -106,4 +146,7 @@ const OTHER_NAMES: Record<string, RegExp> = {
   name: /^(?!.*\.\.)[\w.:/-]{1,128}$/,
 }
 
-const fits = (key: string, value: string) => (OTHER_NAMES[key] ?? ID).test(value)
+const GALLERY_ID = new RegExp(`^(${PLAYBOOK_VIEW})?[\\w-]{1,128}$`)
+
+const fits = (path: string, key: string, value: string) =>
+  (OTHER_NAMES[key] ?? (path.startsWith('/api/gallery/') ? GALLERY_ID : ID)).test(value)

@@ -3,7 +3,6 @@ import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { notFound, StatusError } from '../../common/errors.ts'
-import type { FileReply, RawReply } from './route.ts'
 
 /** One type alone: of several, a browser takes the last, which may be a page. */
 const PLAYED = /^(audio|video)\/[^,]+$/
@@ -12,6 +11,37 @@ const PLAYED = /^(audio|video)\/[^,]+$/
  * address: six players would shut everything else out. In pieces, each connection is free again at once.
  */
 const PLAYED_AT_ONCE = 2 * 1024 * 1024
+
+interface FileContent {
+  /** Its path. */
+  file: string
+  type: string
+  /** The file name that the browser shows. */
+  name: string
+  /** They win over the usual ones. */
+  headers?: Record<string, string>
+}
+
+interface RawContent {
+  raw: string | Uint8Array
+  type: string
+  headers?: Record<string, string>
+}
+
+/** A result that is not sent as JSON. It is a kind of its own, so that no record can be taken for one. */
+class Content {
+  content: FileContent | RawContent
+
+  constructor(content: FileContent | RawContent) {
+    this.content = content
+  }
+}
+
+/** What a route returns to answer with a file. */
+export const fileReply = (content: FileContent) => new Content(content)
+
+/** What a route returns to answer with text or bytes. */
+export const rawReply = (content: RawContent) => new Content(content)
 
 export function send(
   res: ServerResponse,
@@ -34,13 +64,13 @@ export function shutIn(res: ServerResponse): void {
 }
 
 /** Sends what a route returned: a file, text or bytes, else JSON. */
-export async function reply(req: IncomingMessage, res: ServerResponse, result: any): Promise<void> {
-  if (typeof result?.file === 'string') return sendFile(req, res, result)
-  if (result?.raw != null && !result.__json) return sendRaw(req, res, result)
-  send(res, 200, result ?? {})
+export async function reply(req: IncomingMessage, res: ServerResponse, result: unknown): Promise<void> {
+  if (!(result instanceof Content)) return send(res, 200, result ?? {})
+  const { content } = result
+  return 'file' in content ? sendFile(req, res, content) : sendRaw(req, res, content)
 }
 
-async function sendFile(req: IncomingMessage, res: ServerResponse, reply: FileReply): Promise<void> {
+async function sendFile(req: IncomingMessage, res: ServerResponse, reply: FileContent): Promise<void> {
   const { size } = await stat(reply.file).catch(() => {
     throw notFound()
   })
@@ -52,7 +82,7 @@ async function sendFile(req: IncomingMessage, res: ServerResponse, reply: FileRe
   if (range) await stream(res, reply.file, range)
 }
 
-function sendRaw(req: IncomingMessage, res: ServerResponse, { raw, type, headers }: RawReply): void {
+function sendRaw(req: IncomingMessage, res: ServerResponse, { raw, type, headers }: RawContent): void {
   const bytes = typeof raw === 'string' ? Buffer.from(raw) : raw
   const range = begin(req, res, bytes.length, type, { 'Cache-Control': 'no-store', ...headers })
   if (range) res.end(bytes.subarray(range.start, range.end + 1))

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http'
+import { type Fields, is, type RecordOf, type Shape } from '../../common/shape.ts'
 import type { WebUser } from '../../common/state.ts'
 import { TENANT_ROUTES } from './tenant-routes.ts'
 
@@ -11,10 +12,10 @@ type Params<Pattern extends string> = Pattern extends `${string}:${infer Name}/$
     ? Record<Name, string>
     : Record<never, string>
 
-export interface ApiRequest<P = Record<string, string>> {
+export interface ApiRequest<P = Record<string, string>, Body = Record<string, unknown>> {
   query: URLSearchParams
-  /** The JSON body; `{}` when there is none. It comes from outside: check what you take from it. */
-  body: any
+  /** The JSON body; `{}` when there is none. */
+  body: Body
   params: P
   /** The web user; absent for the local window. */
   who?: WebUser
@@ -23,41 +24,43 @@ export interface ApiRequest<P = Record<string, string>> {
   req: IncomingMessage
 }
 
-/** Answered with a file, or with text or bytes; anything else is answered as JSON. */
-export interface FileReply {
-  file: string
-  type: string
-  /** The file name that the browser shows. */
-  name: string
-  /** They win over the usual ones. */
-  headers?: Record<string, string>
+/** What it returns is answered as JSON, unless that is a `fileReply` or a `rawReply`. */
+export type Handler<P = Record<string, string>, Body = Record<string, unknown>> = (
+  request: ApiRequest<P, Body>,
+) => unknown
+
+/**
+ * Adds a route. The first one that fits a request answers it, so the order of registration counts.
+ *
+ * A route that reads its body names the fields. One of another kind is answered with 400 and a sentence
+ * before the handler runs, and `body` has their types:
+ *
+ *     route('POST', '/api/notes', { text: is.required(is.text), tags: is.list(is.text) }, ({ body }) => …)
+ */
+export interface Route {
+  <Pattern extends string>(method: Method, pattern: Pattern, handler: Handler<Params<Pattern>>): void
+  <Pattern extends string, F extends Fields>(
+    method: Method,
+    pattern: Pattern,
+    fields: F,
+    handler: Handler<Params<Pattern>, RecordOf<F>>,
+  ): void
 }
-
-export interface RawReply {
-  raw: string | Uint8Array
-  type: string
-  headers?: Record<string, string>
-}
-
-export type Handler<P = Record<string, string>> = (request: ApiRequest<P>) => unknown
-
-/** Adds a route. The first one that fits a request answers it, so the order of registration counts. */
-export type Route = <Pattern extends string>(
-  method: Method,
-  pattern: Pattern,
-  handler: Handler<Params<Pattern>>,
-) => void
 
 export interface RouteRecord {
   method: string
   matcher: RegExp
   keys: string[]
-  handler: Handler<any>
+  body: Shape
+  handler: Handler<any, any>
   /** Members of an organisation may call it. */
   tenant: boolean
 }
 
-export function routeRecord(method: Method, pattern: string, handler: Handler<any>): RouteRecord {
+export type RouteEnd = [handler: Handler<any, any>] | [fields: Fields, handler: Handler<any, any>]
+
+export function routeRecord(method: Method, pattern: string, ...end: RouteEnd): RouteRecord {
+  const [fields, handler] = end.length === 2 ? end : [{}, ...end]
   const keys: string[] = []
   const matcher = pattern.replace(/[.*+?^${}()|[\]\\]/g, '\\$&').replace(/:(\w+)/g, (_, name) => {
     keys.push(name)
@@ -67,6 +70,7 @@ export function routeRecord(method: Method, pattern: string, handler: Handler<an
     method,
     matcher: new RegExp(`^${matcher}$`),
     keys,
+    body: is.record(fields),
     handler,
     tenant: TENANT_ROUTES.has(`${method} ${pattern}`),
   }

@@ -3,19 +3,16 @@ import type { ApprovalRequest } from '../../common/approvals.ts'
 import type { ChatMeta } from '../../common/chats/chats.ts'
 import { notFound } from '../../common/errors.ts'
 import { isId } from '../../common/ids.ts'
+import { maySee, type Owned, ownerOf } from '../../common/owners.ts'
 import type { WebUser } from '../../common/state.ts'
 import type { UsageSnapshot } from '../../common/usage.ts'
 import type { EventFilter } from '../events/hub.ts'
 import { personalSettings } from './settings-view.ts'
 
-type Owned = { owner?: string | null }
-
 /** Whose swarm each is: the owner of its first agent. */
 function swarmOwners(app: App): Map<string, string | undefined> {
   const owners = new Map<string, string | undefined>()
-  for (const { swarmId, owner } of app.agents?.agents.values() ?? []) {
-    if (swarmId && !owners.has(swarmId)) owners.set(swarmId, owner ?? undefined)
-  }
+  for (const [swarmId, [first]] of app.agents.swarms) owners.set(swarmId, first.owner)
   return owners
 }
 
@@ -25,12 +22,18 @@ type OwnerTest = (app: App, id: string, who: WebUser) => boolean
 const OWNED: Record<string, OwnerTest> = {
   chats: (app, id, { user }) => app.store.chatOwner(id) === user,
   files: (app, id, { user }) => app.store.fileMeta(id)?.owner === user,
+  people: (app, id, { user }) => !!app.people.get(id, { owner: user }),
+  decks: (app, id, { user }) => !!app.decks.get(id, user),
+  libraries: (app, id, { user }) => !!app.knowledge.get(id, user),
+  agents: (app, id, { user }) => app.agents.get(id)?.owner === user,
+  swarms: (app, id, { user }) => app.agents.ownsSwarm(id, user),
   approvals: (app, id, { user }) => app.approvals.get(id)?.owner === user,
 }
 
 /** Families whose routes look after their owners themselves. Any other one is closed until it says how. */
 const SELF_SCOPED = new Set([
   'verifications',
+  'documents',
   'bids',
   'outbox',
   'mcp',
@@ -39,6 +42,8 @@ const SELF_SCOPED = new Set([
   'memory',
   'inline',
   'playbooks',
+  'gallery',
+  'prompt-library',
   'github',
 ])
 
@@ -78,8 +83,8 @@ export function narrowBody(app: App, body: Record<string, any>, { user }: WebUse
 
 /** What one caller may see in lists; everything, but for a member of an organisation. */
 export function webScope(app: App, who?: WebUser) {
-  const user = who?.scoped ? who.user : undefined
-  const owns = ({ owner }: Owned) => !user || owner === user
+  const user = ownerOf(who)
+  const owns = (record: Owned) => maySee(record, user)
   return {
     chat: (meta: ChatMeta) => owns(meta),
     chatId: (id: string) => !user || app.store.chatOwner(id) === user,
@@ -126,6 +131,7 @@ export function eventFilter(app: App, user: string): EventFilter {
 
   const rules: [types: RegExp, verdict: (payload: any) => boolean | object][] = [
     [/^compare\./, byOwner],
+    [/^library\./, byOwner],
     [/^(chat\.(meta|private|deleted)|agent\.(created|removed)|approval\.(request|resolved))$/, byOwner],
     [/^(folders|chats\.bulk)$/, byOwner],
     [/^(chat\.|msg\.|verification\.|bookmark\.updated$)/, byChat],

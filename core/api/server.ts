@@ -48,9 +48,13 @@ async function answer(app: App, req: IncomingMessage, res: ServerResponse): Prom
   await app.handle(req, res, url)
 }
 
+/** A page of another address or port can only have come by the token wrongly. */
+const OTHER_SITES = new Set<unknown>(['cross-site', 'same-site'])
+
 function mayEnter(app: App, req: IncomingMessage, url: URL): boolean {
   const token = req.headers['x-brennic-token'] || url.searchParams.get('t')
-  return token === app.token || (req.method === 'GET' && (hasAddressKey(url) || hasFileKey(url, app.token)))
+  if (token === app.token && !OTHER_SITES.has(req.headers['sec-fetch-site'])) return true
+  return req.method === 'GET' && (hasAddressKey(url) || hasFileKey(url, app.token))
 }
 
 const FRAMES = new Set<unknown>(['document', 'iframe', 'frame', 'embed', 'object'])

@@ -19,7 +19,6 @@ const FREE = [
   'approvalPolicy',
   'alwaysAllow',
   'systemPrompt',
-  'memory',
   'keyboardShortcuts',
   'theme',
   'fontScale',
@@ -110,12 +109,4 @@ export function personalSettings(app: App, user: string): Settings {
     dashboard: { ...dashboard, layoutsByOwner: layout ? { [user]: layout } : {} },
     split: { ...split, chatIds: split.chatIds.filter((id) => app.store.chatOwner(id) === user) },
   }
-}
-
-/** A member's save replaces their own memories and leaves everybody else's. */
-export function keepOthersMemories(app: App, patch: Patch, user: string): Patch {
-  if (!('memory' in patch)) return patch
-  const own = Array.isArray(patch.memory) ? patch.memory.filter(isRecord) : []
-  const others = app.store.settings.memory.filter((entry) => entry.owner !== user)
-  return { ...patch, memory: [...others, ...own.map((entry) => ({ ...entry, owner: user }))] }
 }

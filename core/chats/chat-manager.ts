@@ -1,9 +1,15 @@
+import type { Agent } from '../../common/agents/agent.ts'
 import type { App } from '../../common/app.ts'
 import type { Chat, Checkpoint, Compaction, ContextEstimate } from '../../common/chats/chats.ts'
-import type { AssistantMessage, Feedback, TurnOptions, UserMessage } from '../../common/chats/messages.ts'
+import type {
+  AssistantMessage,
+  Feedback,
+  MessagePart,
+  TurnOptions,
+  UserMessage,
+} from '../../common/chats/messages.ts'
 import type { ModelRef } from '../../common/models/models.ts'
 import type { CompactionOptions } from '../context/compaction.ts'
-import type { AgentRecord } from '../neighbours.ts'
 import { compactNow, editCheckpoint, getCheckpoints, getContext, undoCompaction } from './context.ts'
 import { type FeedbackSummary, feedbackSummary, setFeedback } from './feedback.ts'
 import { fork } from './fork.ts'
@@ -11,6 +17,7 @@ import { type NoteOptions, postNote } from './notes.ts'
 import { type BlockState, edit, regenerate, setStructuredState } from './operations.ts'
 import { send, unqueue } from './queue.ts'
 import { continueAfterRestart, markInterrupted, pauseForRestart } from './resume.ts'
+import { type AgentWait, noteWait } from './resume-file.ts'
 import { exportMarkdown } from './saved-messages.ts'
 
 declare module '../../common/app.ts' {
@@ -22,10 +29,11 @@ declare module '../../common/app.ts' {
 }
 
 export interface SendOptions extends TurnOptions {
-  text?: string
+  /** Taken as a text. */
+  text?: unknown
   attachmentIds?: string[]
   /** Becomes the chat's model. */
-  model?: ModelRef
+  model?: ModelRef | null
   /** The sender's own id: a message that is already there is returned, and nothing else happens. */
   clientId?: string
 }
@@ -37,6 +45,7 @@ export class ChatManager {
   active = new Map<string, { stop: AbortController; msgId: string }>()
   /** Chats whose answers an update pause stopped. */
   pausing = new Set<string>()
+  agentWaits = new Set<AgentWait>()
 
   constructor(app: App) {
     this.app = app
@@ -73,13 +82,13 @@ export class ChatManager {
     return [...this.active.keys()]
   }
 
-  /** Posts the result of background work, once no answer is running in the chat. */
+  /** Posts the result of background work, as a text or as parts, once no answer is running in the chat. */
   postNote(
     chatId: string | null | undefined,
-    text: string,
+    content: string | MessagePart[],
     options?: NoteOptions,
   ): Promise<AssistantMessage | null> {
-    return postNote(this, chatId, text, options)
+    return postNote(this, chatId, content, options)
   }
 
   /** Stops the answers for an update, and gives the chats that are to go on after it. */
@@ -91,14 +100,19 @@ export class ChatManager {
     markInterrupted(this)
   }
 
+  /** For `using`, around a wait for agents: after a restart or a kill the chat goes on with their reports. */
+  awaitsAgents(chatId: string | null | undefined, agentIds: string[]): Disposable {
+    return noteWait(this.app, { chatId: chatId ?? '', agentIds })
+  }
+
   /** Goes on with what a restart cut off, once the agents that the chat was waiting for have finished. */
-  continueAfterRestart(chatId: string, waitFor: AgentRecord[] = []): void {
+  continueAfterRestart(chatId: string, waitFor: Agent[] = []): void {
     continueAfterRestart(this, chatId, waitFor)
   }
 
   /** Answers again. The note reaches the model once. */
-  regenerate(chatId: string, msgId: string, { note }: { note?: unknown } = {}): void {
-    regenerate(this, chatId, msgId, note)
+  regenerate(chatId: string, msgId: string, options: TurnOptions & { note?: unknown } = {}): void {
+    regenerate(this, chatId, msgId, options)
   }
 
   edit(chatId: string, msgId: string, text: unknown, options: TurnOptions = {}): void {

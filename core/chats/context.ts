@@ -24,7 +24,8 @@ export async function getContext(manager: ChatManager, chatId: string): Promise<
 /** The chat's model, as far as its window counts. */
 async function modelOf({ app }: ChatManager, chat: Chat): Promise<{ context?: number }> {
   return app.models
-    .info(chat.model ?? app.store.settings.chatModel)
+    .resolve(chat.model ?? app.store.settings.chatModel)
+    .then(app.models.info)
     .catch(() => ({ context: DEFAULT_CONTEXT }))
 }
 

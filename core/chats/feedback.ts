@@ -1,4 +1,5 @@
 import type { Feedback } from '../../common/chats/messages.ts'
+import { modelOf } from '../../common/documents.ts'
 import { StatusError } from '../../common/errors.ts'
 import type { ModelRef } from '../../common/models/models.ts'
 import { breather } from '../system/breather.ts'
@@ -40,7 +41,7 @@ export function setFeedback(
   if (!isRating(rating) && rating !== null) throw new StatusError(400, 'rating must be "up", "down" or null')
   const words = readNote(note)
   const feedback: Feedback | null = isRating(rating)
-    ? { rating, note: words, at: Date.now(), model: message.model ?? null }
+    ? { rating, note: words, at: Date.now(), model: modelOf(message) ?? null }
     : null
   if (feedback) message.feedback = feedback
   else delete message.feedback
@@ -73,7 +74,7 @@ export async function feedbackSummary({ app }: ChatManager, owner?: string | nul
           title: chat?.title || listed.title || 'New chat',
           note: note ?? '',
           at: at ?? message.createdAt ?? 0,
-          model: model ?? message.model ?? null,
+          model: model ?? modelOf(message) ?? null,
         })
     }
   }

@@ -1,6 +1,7 @@
-import type { AssistantMessage } from '../../common/chats/messages.ts'
+import type { App } from '../../common/app.ts'
+import type { Chat } from '../../common/chats/chats.ts'
+import type { AssistantMessage, MessagePart } from '../../common/chats/messages.ts'
 import { uid } from '../../common/ids.ts'
-import type { ModelRef } from '../../common/models/models.ts'
 import { sleep } from '../../common/time.ts'
 import { config } from '../config.ts'
 import type { ChatManager } from './chat-manager.ts'
@@ -10,31 +11,41 @@ import { saveListed } from './saving.ts'
 const MAX_WAITS = 720
 
 export interface NoteOptions {
-  model?: ModelRef
+  model?: AssistantMessage['model']
   /** Which feature posts it. */
   source?: string
   /** The feature's ids, such as `swarmId`. */
   meta?: Record<string, unknown>
+  /** Once it has fired, a note that had to wait is dropped. */
+  signal?: AbortSignal
 }
 
 /** Posts the result of background work into a chat, once no answer is running there. */
 export async function postNote(
   manager: ChatManager,
   chatId: string | null | undefined,
-  text: string,
-  { model, source = 'swarm', meta = {} }: NoteOptions = {},
+  content: string | MessagePart[],
+  options?: NoteOptions,
 ): Promise<AssistantMessage | null> {
   const { app } = manager
   if (!chatId || !app.store.getChat(chatId)) return null
   for (let waits = 0; manager.isBusy(chatId) && waits < MAX_WAITS; waits++) await sleep(config.noteWait)
   const chat = app.store.getChat(chatId)
-  if (!chat) return null
+  return chat && !options?.signal?.aborted ? postAtOnce(app, chat, content, options) : null
+}
 
+/** Posts it now, also behind an answer that is still running. */
+export function postAtOnce(
+  app: App,
+  chat: Chat,
+  content: string | MessagePart[],
+  { model, source = 'swarm', meta = {} }: NoteOptions = {},
+): AssistantMessage {
   const at = Date.now()
   const note: AssistantMessage = {
     id: uid('m_'),
     role: 'assistant',
-    parts: [{ type: 'text', text }],
+    parts: typeof content === 'string' ? [{ type: 'text', text: content }] : content,
     model: model ?? app.store.settings.agentModel,
     createdAt: at,
     endedAt: at,
@@ -44,7 +55,7 @@ export async function postNote(
   }
   chat.messages.push(note)
   const entry = saveListed(app, chat)
-  app.events.emit('chat.message', { chatId, message: note, ...(entry && { meta: entry }) })
+  app.events.emit('chat.message', { chatId: chat.id, message: note, ...(entry && { meta: entry }) })
   app.events.emit('chat.meta', entry)
   return note
 }

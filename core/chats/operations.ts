@@ -1,7 +1,9 @@
 import type { Chat } from '../../common/chats/chats.ts'
 import type { ChatMessage, TurnOptions } from '../../common/chats/messages.ts'
+import { isDocumentCard } from '../../common/documents.ts'
 import { notFound, StatusError } from '../../common/errors.ts'
 import { isDirectMedia } from '../context/question.ts'
+import { dropResults, partsOf } from '../store/results.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { readNote } from './feedback.ts'
 import { startTurn } from './turn.ts'
@@ -24,13 +26,20 @@ export function messageAt(chat: Chat, at: number, refusal = DIRECT_MEDIA): ChatM
 }
 
 /** Answers again: an answer is replaced with all that follows it, a question is kept. */
-export function regenerate(manager: ChatManager, chatId: string, msgId: string, note: unknown): void {
+export function regenerate(
+  manager: ChatManager,
+  chatId: string,
+  msgId: string,
+  { note, reasoningEffort, toolsOn, verify }: TurnOptions & { note?: unknown },
+): void {
   const chat = idleChat(manager, chatId)
-  const at = chat.messages.findIndex((message) => message.id === msgId)
+  const named = chat.messages.findIndex((message) => message.id === msgId)
+  // A document's card stands for the answer that made it.
+  const at = chat.messages.findLastIndex((message, i) => i <= named && !isDocumentCard(message))
   const message = messageAt(chat, at)
   const feedback = readNote(note ?? undefined)
   if (feedback) chat.pendingFeedbackNote = feedback
-  restartFrom(manager, chat, message.role === 'user' ? at + 1 : at)
+  restartFrom(manager, chat, message.role === 'user' ? at + 1 : at, { reasoningEffort, toolsOn, verify })
 }
 
 /** Puts another text in a sent message and answers that. */
@@ -50,8 +59,9 @@ export function edit(
 
 function restartFrom(manager: ChatManager, chat: Chat, end: number, options?: TurnOptions) {
   const { app } = manager
-  chat.messages.length = end
+  const removed = chat.messages.splice(end)
   app.store.saveChat(chat, true)
+  dropResults(app.store, partsOf({ messages: removed }))
   app.events.emit('chat.reload', { chatId: chat.id })
   startTurn(manager, chat, options)
 }

@@ -22,20 +22,20 @@ const AGENT_GROUPS = ['web', 'pc', 'browser', 'cloudflare', 'github', 'daduv', '
 
 /** What a recovery card's Retry sends. Which fields are there decides what is retried. */
 export interface RetryRequest {
-  idempotencyKey?: string
-  chatId?: string
-  msgId?: string
-  partId?: string
-  agentId?: string
-  tool?: string
-  args?: Record<string, unknown>
-  action?: string
-  kind?: string
+  idempotencyKey?: string | null
+  chatId?: string | null
+  msgId?: string | null
+  partId?: string | null
+  agentId?: string | null
+  tool?: string | null
+  args?: Record<string, unknown> | null
+  action?: string | null
+  kind?: string | null
   /** The Direct to media message. */
-  messageId?: string
+  messageId?: string | null
   /** What an agent is told. */
-  message?: string
-  owner?: string
+  message?: string | null
+  owner?: string | null
   [description: string]: unknown
 }
 
@@ -104,8 +104,7 @@ async function retry(
     return { ok: true, action: 'regenerate' }
   }
   if (agentId) {
-    if (!app.agents) return refusal('Agent retry is not available here.')
-    await app.agents.message(agentId, request.message || AGENT_INSTRUCTION)
+    app.agents.message(agentId, request.message || AGENT_INSTRUCTION)
     return { ok: true, action: 'message' }
   }
   if (request.kind === 'media' || action === 'retry-media') {

@@ -1,58 +1,18 @@
-import { rmSync } from 'node:fs'
-import { join } from 'node:path'
+import type { Agent } from '../../common/agents/agent.ts'
 import type { App } from '../../common/app.ts'
 import type { AssistantMessage, ChatMessage } from '../../common/chats/messages.ts'
-import type { AgentRecord } from '../neighbours.ts'
-import { closeInterrupted } from '../store/interrupted.ts'
-import { readJson, writeJsonAtomic } from '../store/json.ts'
+import { closeInterrupted, markClosed, wasClosed } from '../store/interrupted.ts'
 import type { ChatManager } from './chat-manager.ts'
+import { noteForResume } from './resume-file.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 const ALL_REPORTS = 300_000
 const SHORTEST_REPORT = 3000
 
-interface ResumeFile {
-  chats: string[]
-  at: number
-}
-
-const resumeFile = (app: App) => join(app.store.dir, 'resume.json')
-
-/** Remembers chats that are to go on by themselves after the next start. */
-export function noteForResume(app: App, chatIds: string[]): void {
-  if (!chatIds.length) return
-  try {
-    const { chats } = readJson<ResumeFile>(resumeFile(app), { chats: [], at: 0 })
-    const all = [...new Set([...chats, ...chatIds])]
-    writeJsonAtomic(resumeFile(app), { chats: all, at: Date.now() }, { indent: 0 })
-  } catch (error) {
-    console.error('The running answers could not be noted for the next start:', error)
-  }
-}
-
-/** The chats noted for this start; each is given out once. */
-export function takeNoted(app: App): string[] {
-  try {
-    const { chats } = readJson<ResumeFile>(resumeFile(app), { chats: [], at: 0 })
-    rmSync(resumeFile(app), { force: true })
-    return chats
-  } catch (error) {
-    console.error('The interrupted answers could not be read:', error)
-    return []
-  }
-}
-
 /** For a quit: the running answers are closed and go on after the next start. */
 export function markChatsForResume(app: App): void {
   noteForResume(app, lastingChats(app.chats))
   app.chats.markInterrupted()
-}
-
-/** Lets every noted chat go on; returns how many there were. */
-export function resumeChats(app: App): number {
-  const chats = takeNoted(app)
-  for (const id of chats) app.chats.continueAfterRestart(id)
-  return chats.length
 }
 
 /** Stops the answers for an update; they end as interrupted. Private chats go on answering. */
@@ -69,7 +29,8 @@ export function markInterrupted(manager: ChatManager): void {
     const chat = store.getChat(id)
     const answer = chat?.messages.find((message) => message.id === manager.active.get(id)?.msgId)
     if (!chat || answer?.role !== 'assistant') continue
-    answer.status = 'interrupted'
+    if (manager.pausing.has(id)) answer.status = 'interrupted'
+    else markClosed(answer)
     store.saveChat(chat)
   }
 }
@@ -83,7 +44,7 @@ const isAnswer = (message: ChatMessage): message is AssistantMessage =>
   message.role === 'assistant' && !message.source
 
 /** Has a chat carry on with what a restart cut off, after the agents that it was waiting for. */
-export function continueAfterRestart(manager: ChatManager, chatId: string, waitFor: AgentRecord[]): void {
+export function continueAfterRestart(manager: ChatManager, chatId: string, waitFor: Agent[]): void {
   const { store } = manager.app
   const chat = store.getChat(chatId)
   if (!chat || chat.private) return
@@ -94,28 +55,30 @@ export function continueAfterRestart(manager: ChatManager, chatId: string, waitF
   // Whoever has written since the start has gone on already.
   const answer = chat.messages.findLast(isAnswer)
   if (answer?.status !== 'interrupted' && !waitFor.length) return
-  carryOn(manager, chatId, waitFor).catch((error) =>
+  const cause = wasClosed(answer) ? 'The app was closed' : 'The app restarted for an update'
+  carryOn(manager, chatId, waitFor, cause).catch((error) =>
     console.error(`Chat ${chatId} could not go on after the restart:`, error),
   )
 }
 
-async function carryOn(manager: ChatManager, chatId: string, waitFor: AgentRecord[]): Promise<void> {
+async function carryOn(manager: ChatManager, chatId: string, waitFor: Agent[], cause: string): Promise<void> {
   const { agents } = manager.app
   const reports: string[] = []
-  if (waitFor.length && agents) {
+  if (waitFor.length) {
     const ids = waitFor.map((agent) => agent.id)
+    using _ = manager.awaitsAgents(chatId, ids)
     await agents.wait(ids, DAY_MS)
     const length = Math.max(SHORTEST_REPORT, Math.floor(ALL_REPORTS / ids.length))
     for (const agent of waitFor) reports.push(agents.report(agents.get(agent.id) ?? agent).slice(0, length))
   }
-  manager.send(chatId, { text: automaticMessage(reports) })
+  manager.send(chatId, { text: automaticMessage(cause, reports) })
 }
 
-function automaticMessage(reports: string[]): string {
+function automaticMessage(cause: string, reports: string[]): string {
   const agents = `agent${reports.length === 1 ? '' : 's'}`
   const finished = reports.length
     ? `. The ${reports.length} ${agents} you were waiting on picked up again and finished; their reports are below`
     : ''
-  const task = `[Automatic message from Brennic AI] The app restarted for an update while you were working on this${finished}. Continue the task from where you left off, and check what already happened before repeating any action.`
+  const task = `[Automatic message from Brennic AI] ${cause} while you were working on this${finished}. Continue the task from where you left off, and check what already happened before repeating any action.`
   return [task, ...reports].join('\n\n')
 }

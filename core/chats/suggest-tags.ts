@@ -1,7 +1,7 @@
 import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import { normalizeTags } from '../../common/chats/tags.ts'
-import { DEFAULT_AGENT_MODEL } from '../../common/models/default-model.ts'
+import { DEFAULT_MODEL } from '../../common/models/default-model.ts'
 
 const TAGS = 3
 const SAMPLE_MESSAGES = 3
@@ -18,7 +18,7 @@ export async function suggestTags(app: App, chat: Chat): Promise<string[]> {
   const prompt = `${PROMPT}\n\nTitle: ${chat.title}\n${sample.join('\n')}`
   try {
     const { content } = await app.models.complete({
-      ref: { provider: 'openrouter', id: DEFAULT_AGENT_MODEL },
+      ref: DEFAULT_MODEL,
       messages: [{ role: 'user', content: prompt }],
       maxTokens: 200,
       reasoningEffort: 'minimal',

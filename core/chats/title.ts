@@ -13,7 +13,7 @@ const MAX_LENGTH = 80
 /** Has a model name the chat after its first exchange; without one it keeps its title. */
 export async function writeTitle(app: App, chat: Chat): Promise<void> {
   const prompt = `${PROMPT}\n\n${firstExchange(chat)}`
-  for (const ref of candidates(app, chat)) {
+  for (const ref of await candidates(app, chat)) {
     const reply = await app.models
       .quick(ref, prompt, {
         maxTokens: MAX_TOKENS,
@@ -32,10 +32,11 @@ export async function writeTitle(app: App, chat: Chat): Promise<void> {
   }
 }
 
-function candidates(app: App, chat: Chat): ModelRef[] {
+async function candidates(app: App, chat: Chat): Promise<ModelRef[]> {
   const models: ModelRef[] = []
   if (app.models.orKey().key) models.push(app.store.settings.titleModel)
-  if (chat.model.provider === 'local') models.push(chat.model)
+  const own = await app.models.resolve(chat.model)
+  if (own.provider === 'local') models.push(own)
   return models
 }
 

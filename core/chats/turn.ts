@@ -1,11 +1,13 @@
 import type { App } from '../../common/app.ts'
 import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
 import type { AnswerStatus, AssistantMessage, TurnOptions } from '../../common/chats/messages.ts'
+import { isDocumentCard } from '../../common/documents.ts'
 import { uid } from '../../common/ids.ts'
 import { explainError, redactText } from '../../common/recovery.ts'
 import { errorText } from '../../common/text.ts'
 import { isDirectMedia } from '../context/question.ts'
 import type { ModelError } from '../models/model-error.ts'
+import { hideSecrets } from '../system/hide-secrets.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { drainQueue } from './queue.ts'
 import { saveListed } from './saving.ts'
@@ -45,7 +47,7 @@ async function runTurn(
     await writeAnswer(app, chat, answer, signal, options)
     endAs(answer, 'done')
   } catch (error) {
-    answer.error = null
+    answer.error ??= null
     endAs(answer, manager.pausing.has(chat.id) ? 'interrupted' : signal.aborted ? 'stopped' : 'error')
     if (answer.status === 'error') explainFailure(app, chat, answer, error)
   }
@@ -59,7 +61,7 @@ function endAs(answer: AssistantMessage, status: AnswerStatus) {
 }
 
 function explainFailure(app: App, chat: Chat, answer: AssistantMessage, error: unknown) {
-  answer.error = redactText(errorText(error))
+  answer.error = redactText(hideSecrets(app, errorText(error)))
   answer.recovery = explainError({
     message: answer.error,
     // Named when it was the model's fault: then another model may help.
@@ -109,7 +111,8 @@ async function followUp(
     await startCheck(app, chat, answer)
   if (app.restarting) return
 
-  const first = chat.messages.length <= 2 && !chat.messages.some(isDirectMedia)
+  const said = chat.messages.filter((message) => !isDocumentCard(message))
+  const first = said.length <= 2 && !said.some(isDirectMedia)
   if (done && first && !chat.titled && !chat.private && !chat.archived)
     writeTitle(app, chat).catch((error) => console.error('The title could not be saved:', error))
   drainQueue(manager, chat)

@@ -2,7 +2,10 @@ import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import { messageText } from '../../common/chats/message-text.ts'
 import type { AssistantMessage, ChatMessage, TurnOptions } from '../../common/chats/messages.ts'
+import { modelOf } from '../../common/documents.ts'
 import type { ModelMessage } from '../../common/models/models.ts'
+import { unlessStopped } from '../../common/time.ts'
+import type { ToolDefinition } from '../../common/tools.ts'
 import { maybeCompactChat } from '../context/compaction.ts'
 import { historyToMessages } from '../context/history.ts'
 import { beginsTurn, ownNote } from '../context/origins.ts'
@@ -21,29 +24,30 @@ export async function writeAnswer(
   options: TurnOptions,
 ): Promise<void> {
   const { settings } = app.store
-  const ref = answer.model
-  const info = await app.models.info(ref)
+  const ref = await chooseModel(app, chat, answer, signal)
+  const info = await unlessStopped(app.models.info(ref), signal)
   const earlier = chat.messages.slice(0, chat.messages.indexOf(answer))
   const question = earlier.findLast((message) => message.role === 'user' && !isDirectMedia(message))
   const userText = messageText(question)
 
-  const library = await app.knowledge?.retrieveForChat(chat, userText)
-  if (library?.sources.length) answer.sources = library.sources
+  const library = await unlessStopped(app.knowledge.retrieveForChat(chat, userText), signal)
+  if (library.sources.length) answer.sources = library.sources
   await maybeCompactChat(app, chat, info, 0, { signal }).catch(() => {})
 
   const history = await historyToMessages(app, withTimes([...earlier, answer]), info, chat)
   const toolsOn = ref.provider !== 'hermes' && (options.toolsOn ?? settings.toolsEnabled)
   const tools = toolsOn ? app.tools.forWindow(info, history) : []
   const context = questionContext(app, {
+    chatId: chat.id,
     tools,
     userText,
     owner: chat.owner,
-    library: library?.block ?? '',
+    library: library.block,
   })
   const newest = history.findLast(beginsTurn)
   if (newest && context) addContext(newest, context)
-  const prompt = chatSystemPrompt(app, chat, { ref, tools })
-  const messages: ModelMessage[] = [{ role: 'system', content: prompt }, ...history]
+  const systemPrompt = (tools: ToolDefinition[]) => chatSystemPrompt(app, chat, { ref, tools })
+  const messages: ModelMessage[] = [{ role: 'system', content: systemPrompt(tools) }, ...history]
   if (chat.pendingFeedbackNote) {
     const note = chat.pendingFeedbackNote
     delete chat.pendingFeedbackNote
@@ -60,6 +64,7 @@ export async function writeAnswer(
     info,
     messages,
     tools,
+    systemPrompt,
     ctx: { chatId: chat.id, ...(chat.owner && { owner: chat.owner }) },
     sink: chatSink(app, chat, answer),
     signal,
@@ -68,7 +73,16 @@ export async function writeAnswer(
       options.reasoningEffort ?? (ref.provider === 'local' ? undefined : settings.reasoningEffort),
   })
   const sources = registerSources(result.sources, attachmentSources(earlier))
-  if (sources.length) answer.sources = sources
+  if (sources.length) answer.sources = [...sources, ...library.sources]
+}
+
+/** The answer names the model that writes it, also when that only stands in for the chat's own. */
+async function chooseModel(app: App, chat: Chat, answer: AssistantMessage, signal: AbortSignal) {
+  const ref = await app.models.resolve(modelOf(answer)!, signal)
+  if (ref === answer.model) return ref
+  answer.model = ref
+  app.events.emit('chat.message', { chatId: chat.id, message: answer })
+  return ref
 }
 
 /** The files of the message that is answered may be cited like any other source. */

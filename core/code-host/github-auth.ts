@@ -17,9 +17,15 @@ declare module '../../common/app.ts' {
 const HOST = 'github.com'
 const REPORT_AGE = 300_000
 const REPORT_TIMEOUT = 8000
-const ONE_TIME_CODE = /one-time code:\s*([a-z0-9]{4}-[a-z0-9]{4})/i
+/** "… one-time code: AB12-CD34", or "One-time code (AB12-CD34) copied to clipboard". */
+const ONE_TIME_CODE = /one-time code[:\s(]*([a-z0-9]{4}-[a-z0-9]{4})/i
+/** Without a terminal the client opens no browser. */
+const ASKS_TO_OPEN = /open this url/i
 
-const SIGN_IN = `auth login --hostname ${HOST} --git-protocol https --web --clipboard --skip-ssh-key`
+const SIGN_IN = `auth login --hostname ${HOST} --git-protocol https --web`
+/** Older clients, such as Debian's, refuse these. */
+const NEWER_FLAGS = ['--clipboard', '--skip-ssh-key']
+const DEVICE_PAGE = `https://${HOST}/login/device`
 
 /** Signs this PC in to the code host with a one-time code, and knows who is signed in. */
 export class GitHubAuth {
@@ -37,32 +43,48 @@ export class GitHubAuth {
   /** The code and the outcome come as `auth.github` events. */
   start(): { started: true } | { running: true } {
     if (this.proc) return { running: true }
+    this.runClient(NEWER_FLAGS)
+    return { started: true }
+  }
+
+  runClient(flags: string[]): void {
     // It must not ask anything: nobody sees its terminal.
     const env = childEnv({ GH_PROMPT_DISABLED: '' })
-    const proc = spawn('gh', SIGN_IN.split(' '), { env, windowsHide: true, detached: !IS_WIN })
+    const proc = spawn('gh', [...SIGN_IN.split(' '), ...flags], { env, windowsHide: true, detached: !IS_WIN })
     this.proc = proc
     endWithUs(proc)
 
     let output = ''
     const listen = (text: string) => {
+      const wasAsked = ASKS_TO_OPEN.test(output)
       output += text
       if (!this.code) this.showCode(proc, output)
+      if (!wasAsked && ASKS_TO_OPEN.test(output)) this.openPage()
     }
     proc.stdout.setEncoding('utf8').on('data', listen)
     proc.stderr.setEncoding('utf8').on('data', listen)
     // It may end before it has read the line break.
     proc.stdin.on('error', () => {})
     proc.on('error', (error) => this.finish(whyNotStarted(error)))
-    proc.on('close', (code) => this.finish(code === 0 ? undefined : lastLines(output)))
-    return { started: true }
+    proc.on('close', (code) => {
+      if (code && flags.length && output.includes('unknown flag')) this.runClient([])
+      else this.finish(code === 0 ? undefined : lastLines(output))
+    })
   }
 
   showCode(proc: ChildProcess, output: string): void {
     const code = ONE_TIME_CODE.exec(output)?.[1]
     if (!code) return
     this.code = code
-    this.app.events.emit('auth.github', { stage: 'code', code, url: `https://${HOST}/login/device` })
+    this.app.events.emit('auth.github', { stage: 'code', code, url: DEVICE_PAGE })
     proc.stdin?.write('\n')
+  }
+
+  /** The window shows the link and the code too, for a PC where this comes to nothing. */
+  async openPage(): Promise<void> {
+    const { bridge } = this.app
+    const copy = async () => bridge.clipboardWrite(this.code)
+    await Promise.allSettled([copy(), bridge.openExternal(DEVICE_PAGE)])
   }
 
   finish(error?: string): void {

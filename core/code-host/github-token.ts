@@ -6,6 +6,12 @@ import { childEnv } from '../system/platform.ts'
 const TOKEN_AGE = 300_000
 const CLIENT_TIMEOUT = 15_000
 
+export interface AuthToken {
+  token: string
+  /** In words that the person is shown. */
+  source: string
+}
+
 /** The token of the code host's command-line client on this PC. */
 let remembered: { at: number; token: string } | null = null
 
@@ -15,7 +21,7 @@ export function forgetClientToken(): void {
 }
 
 /** The token for the code host's API and where it comes from; fails when there is none. */
-export async function githubAuth(app: App): Promise<{ token: string; source: string }> {
+export async function githubAuth(app: App): Promise<AuthToken> {
   const saved = app.store.getSecret('githubToken')
   if (saved) return { token: saved, source: 'saved token' }
   if (app.tenant) {

@@ -4,10 +4,14 @@ import type { ChatMessage, MessagePart } from '../../common/chats/messages.ts'
 import type { ModelMessage } from '../../common/models/models.ts'
 import { isRecord } from '../../common/records.ts'
 import { safeJson } from '../../common/text.ts'
+import { unlessStopped } from '../../common/time.ts'
 import type { CallMeta } from '../events/usage.ts'
+import { windowOf } from './window.ts'
 
 /** Characters of the turns that one summary is made of. */
-export const SUMMARY_INPUT = 120_000
+const SUMMARY_INPUT = 120_000
+/** Fewer than in most texts: a request that is too long is refused. */
+const CHARACTERS_PER_TOKEN = 3
 const ANSWER_TOKENS = 4000
 
 const GOAL_LENGTH = 4000
@@ -52,18 +56,30 @@ export interface SummaryOptions {
   hasty?: boolean
 }
 
+/** The model that writes summaries, with what its window allows: tokens of the answer, characters of the turns. */
+async function summarizer({ models, store }: App, signal?: AbortSignal) {
+  const ref = await models.resolve(store.settings.agentModel, signal)
+  const { window, reserve } = windowOf(await unlessStopped(models.info(ref), signal))
+  const maxTokens = Math.min(ANSWER_TOKENS, reserve)
+  const room = Math.min(SUMMARY_INPUT, (window - maxTokens) * CHARACTERS_PER_TOKEN - PROMPT.length)
+  return { ref, maxTokens, room }
+}
+
+/** Characters of the turns that the next summary can be made of. */
+export const summaryRoom = async (app: App, signal?: AbortSignal) => (await summarizer(app, signal)).room
+
 /** Lets a model write the summary of some turns. */
 export async function summarizeText(
   app: App,
   text: string,
   { signal, meta, hasty }: SummaryOptions = {},
 ): Promise<{ summary: CheckpointSummary; model: string }> {
-  const ref = app.store.settings.agentModel
+  const { ref, maxTokens, room } = await summarizer(app, signal)
   const givenUp = new AbortController()
   const { content } = await app.models.complete({
     ref,
-    messages: [{ role: 'user', content: PROMPT + text.slice(0, SUMMARY_INPUT) }],
-    maxTokens: ANSWER_TOKENS,
+    messages: [{ role: 'user', content: PROMPT + text.slice(0, room) }],
+    maxTokens,
     reasoningEffort: 'minimal',
     signal: AbortSignal.any([givenUp.signal, ...(signal ? [signal] : [])]),
     onRetry: () => hasty && givenUp.abort(),

@@ -3,7 +3,7 @@ import type { Chat, Checkpoint, ContextEstimate } from '../../common/chats/chats
 import type { ModelInfo, ModelMessage } from '../../common/models/models.ts'
 import { errorText } from '../../common/text.ts'
 import { estimateTokens } from '../../common/tokens.ts'
-import { chatMessageText, SUMMARY_INPUT } from './checkpoint-summary.ts'
+import { chatMessageText, summaryRoom } from './checkpoint-summary.ts'
 import {
   addToChat,
   checkpointBlock,
@@ -12,9 +12,11 @@ import {
   writeCheckpoint,
 } from './checkpoints.ts'
 import { getCompactionSettings } from './compaction-settings.ts'
-import { windowOf } from './fit-context.ts'
+import { roomOf, windowOf } from './window.ts'
 
 const SYSTEM_PROMPT_TOKENS = 600
+/** So many turns stay word for word however long they are: the question, and what it may refer to. */
+const FEWEST_TURNS = 2
 /** Between two messages in the text of a summary. */
 export const GAP = '\n\n'
 
@@ -81,18 +83,18 @@ export async function maybeCompactChat(
 
   const messages = [...chat.messages]
   const beginsTurn = turnStarts((i) => messages[i].role === 'user')
-  const cutoff = findCutoff(messages.length, beginsTurn, keepTurns)
+  const texts = messages.map(chatMessageText)
+  const cutoff = findCutoff(texts, beginsTurn, keepTurns, roomOf(info, extraTokens + SYSTEM_PROMPT_TOKENS))
   if (!cutoff) return refused('nothing-to-compact')
   const { checkpoint: previous, messages: newer } = sinceCheckpoint(chat)
   const from = messages.length - newer.length
   if (from >= cutoff) return { ...refused('already-compacted'), checkpoint: chat.checkpoints?.at(-1) }
 
-  const texts = messages.map(chatMessageText)
   const head = previous ? `Previous checkpoint:\n${checkpointText(previous)}${GAP}` : ''
-  const to = wholeTurns(texts, beginsTurn, from, cutoff, SUMMARY_INPUT - head.length)
-  const turns = texts.slice(from, to).filter(Boolean).join(GAP)
-  if (!turns) return refused('nothing-to-compact')
   try {
+    const to = wholeTurns(texts, beginsTurn, from, cutoff, (await summaryRoom(app, signal)) - head.length)
+    const turns = texts.slice(from, to).filter(Boolean).join(GAP)
+    if (!turns) return refused('nothing-to-compact')
     const checkpoint = await writeCheckpoint(app, `${head}Newer older turns:\n${turns}`, {
       throughMsgId: messages[to - 1].id,
       throughIndex: to - 1,
@@ -115,9 +117,26 @@ export async function maybeCompactChat(
 /** Questions that were answered together are one turn: a summary must not part one from its answer. */
 export const turnStarts = (asks: (i: number) => boolean) => (i: number) => asks(i) && !(i > 0 && asks(i - 1))
 
-/** Where the last `turns` turns begin; 0 when there are no more than these. */
-export function findCutoff(length: number, beginsTurn: (i: number) => boolean, turns: number): number {
-  for (let i = length - 1; i > 0; i--) if (beginsTurn(i) && --turns === 0) return i
+/**
+ * Where the turns begin that stay word for word; 0 when all do. They are `keepTurns` at most and fill at most
+ * half of the `room` (in tokens), so that the conversation can grow for a while before the next summary.
+ */
+export function findCutoff(
+  messages: unknown[],
+  beginsTurn: (i: number) => boolean,
+  keepTurns: number,
+  room: number,
+): number {
+  let cutoff = 0
+  let turns = 0
+  let tokens = 0
+  for (let i = messages.length - 1; i >= 0; i--) {
+    tokens += estimateTokens(messages[i])
+    if (!beginsTurn(i)) continue
+    if (turns >= FEWEST_TURNS && tokens > room / 2) return cutoff
+    cutoff = i
+    if (++turns === keepTurns) return cutoff
+  }
   return 0
 }
 

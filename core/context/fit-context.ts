@@ -1,12 +1,9 @@
 import type { ModelInfo, ModelMessage } from '../../common/models/models.ts'
-import { truncate } from '../../common/text.ts'
+import { truncateAgain } from '../../common/text.ts'
 import { estimateTokens } from '../../common/tokens.ts'
 import { isCheckpointBlock } from './checkpoints.ts'
 import { beginsTurn } from './origins.ts'
-
-const DEFAULT_WINDOW = 32_768
-const MAX_RESERVE = 8192
-const RESERVE_SHARE = 4
+import { roomOf } from './window.ts'
 
 /** Tool results that stay whole at first, and what is left of the others. */
 const FRESH_RESULTS = 3
@@ -22,10 +19,10 @@ const SCRAP = 1000
 /** The note in a shortened text: what is longer by no more than this has been shortened before. */
 const CUT_NOTE = 40
 
-/** A model's window, and the part of it that stays free for the answer. */
-export function windowOf({ context }: Pick<ModelInfo, 'context'>): { window: number; reserve: number } {
-  const window = context || DEFAULT_WINDOW
-  return { window, reserve: Math.min(MAX_RESERVE, Math.floor(window / RESERVE_SHARE)) }
+/** What a turn needs to lose none of its steps: of its older results the short form will do. */
+export function tokensOfTurn(turn: ModelMessage[]): number {
+  const spared = oldResults(turn).map(({ content }) => savedBy(content, OLD_RESULT))
+  return spared.reduce((tokens, saved) => tokens - saved, estimateTokens(turn))
 }
 
 /**
@@ -33,8 +30,7 @@ export function windowOf({ context }: Pick<ModelInfo, 'context'>): { window: num
  * of the person stays, and so does the newest step towards its answer.
  */
 export function fitContext(messages: ModelMessage[], info: ModelInfo, extraTokens = 0): void {
-  const { window, reserve } = windowOf(info)
-  const room = window - reserve - extraTokens
+  const room = roomOf(info, extraTokens)
   const over = estimateTokens(messages) - room
   if (over <= 0) return
   const question = messages.findLast(beginsTurn)
@@ -44,9 +40,13 @@ export function fitContext(messages: ModelMessage[], info: ModelInfo, extraToken
   const trim = new Trim(messages, over + spare)
   shortenOldResults(trim)
   removeOldMedia(trim, question)
-  removeTurns(trim, question)
-  trim.over -= spare
+  removeTurns(trim, question, spare)
+  // A question that fills the room does not cost every step: the model would take the same ones again.
+  const asked = estimateTokens(messages.filter((message) => isNeeded(message, question)))
+  const toCut = Math.max(0, Math.min(asked - (room - part), savedBy(question?.content ?? '', LAST_RESORT)))
+  trim.over -= spare + toCut
   removeSteps(trim, question)
+  trim.over += toCut
   shortenTexts(trim, question)
 }
 
@@ -70,19 +70,38 @@ class Trim {
   }
 
   shorten(message: ModelMessage, length: number) {
-    const short = (text: string) => (text.length > length + CUT_NOTE ? truncate(text, length) : text)
-    const { content } = message
-    // Parts are shared with other requests: they are replaced, never changed.
-    const shorter =
-      typeof content === 'string'
-        ? short(content)
-        : content.map((part) => (part.type === 'text' ? { ...part, text: short(part.text) } : part))
-    this.replace(message, shorter)
+    this.replace(message, shortened(message.content, length))
+  }
+
+  /** Leaves the texts of a message as long as there is room for, and `least` characters at the least. */
+  cutWhatIsOver(message: ModelMessage, least: number) {
+    let fits = least
+    let tooLong = least
+    while (savedBy(message.content, tooLong) >= this.over) tooLong *= 2
+    while (tooLong - fits > 1) {
+      const length = Math.floor((fits + tooLong) / 2)
+      if (savedBy(message.content, length) >= this.over) fits = length
+      else tooLong = length
+    }
+    this.shorten(message, fits)
   }
 }
 
+function shortened(content: ModelMessage['content'], length: number): ModelMessage['content'] {
+  const short = (text: string) => (text.length > length + CUT_NOTE ? truncateAgain(text, length) : text)
+  if (typeof content === 'string') return short(content)
+  // Parts are shared with other requests: they are replaced, never changed.
+  return content.map((part) => (part.type === 'text' ? { ...part, text: short(part.text) } : part))
+}
+
+const savedBy = (content: ModelMessage['content'], length: number) =>
+  estimateTokens(content) - estimateTokens(shortened(content, length))
+
+const oldResults = (messages: ModelMessage[]) =>
+  messages.filter(({ role }) => role === 'tool').slice(0, -FRESH_RESULTS)
+
 function shortenOldResults(trim: Trim) {
-  for (const result of trim.messages.filter(({ role }) => role === 'tool').slice(0, -FRESH_RESULTS)) {
+  for (const result of oldResults(trim.messages)) {
     if (trim.over <= 0) return
     trim.shorten(result, OLD_RESULT)
   }
@@ -102,16 +121,27 @@ function removeOldMedia(trim: Trim, question: ModelMessage | undefined) {
 }
 
 /** Whole turns before the question, the oldest first; the summary of still older ones goes last. */
-function removeTurns(trim: Trim, question: ModelMessage | undefined) {
+function removeTurns(trim: Trim, question: ModelMessage | undefined, spare: number) {
   const { messages } = trim
   const start = messages[0]?.role === 'system' ? 1 : 0
   for (const from of isCheckpointBlock(messages[start]) ? [start + 1, start] : [start]) {
     while (trim.over > 0 && messages.length - start > 2 && messages[from] !== question) {
       const next = messages.findIndex((message, i) => i > from && beginsTurn(message))
       if (next < 0) break
+      if (messages[next] === question && shortenTurn(trim, messages.slice(from, next), spare)) return
       trim.remove(from, next)
     }
   }
+}
+
+/** The question is mostly about the turn before it and its files: where cutting that is enough, it stays. */
+function shortenTurn(trim: Trim, turn: ModelMessage[], spare: number): boolean {
+  const saving = turn.reduce((sum, { content }) => sum + savedBy(content, LAST_RESORT), 0)
+  if (saving < trim.over - spare) return false
+  trim.over -= spare
+  for (const message of turn) if (trim.over > 0) trim.cutWhatIsOver(message, LAST_RESORT)
+  trim.over += spare
+  return true
 }
 
 /** Steps after the question, the oldest first, each with its results and pictures. */
@@ -129,13 +159,15 @@ function removeSteps(trim: Trim, question: ModelMessage | undefined) {
   }
 }
 
+const isNeeded = (message: ModelMessage, question: ModelMessage | undefined) =>
+  message === question || message.role === 'system'
+
 /** What the model has to work with is cut last, but never to a scrap. */
 function shortenTexts(trim: Trim, question: ModelMessage | undefined) {
-  const isNeeded = (message: ModelMessage) => message === question || message.role === 'system'
-  const needed = trim.messages.filter(isNeeded).reverse()
-  const others = trim.messages.filter((message) => !isNeeded(message))
+  const needed = trim.messages.filter((message) => isNeeded(message, question)).reverse()
+  const others = trim.messages.filter((message) => !isNeeded(message, question))
   const shorten = (messages: ModelMessage[], length: number) => {
-    for (const message of messages) if (trim.over > 0) trim.shorten(message, length)
+    for (const message of messages) if (trim.over > 0) trim.cutWhatIsOver(message, length)
   }
   shorten(others, LAST_RESORT)
   shorten(needed, LAST_RESORT)

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '../../common/chats/messages.ts'
+import { oncePerMinute } from '../../common/dates.ts'
 import type { ModelMessage } from '../../common/models/models.ts'
 import { NO_WORDS } from '../uploads/attachments.ts'
 
@@ -20,8 +21,9 @@ export function withTimes(messages: ChatMessage[]): ChatMessage[] {
   })
 }
 
-const localTime = (at: number) =>
-  `[Local time: ${new Date(at).toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit' })}]`
+export const localTime = oncePerMinute(
+  (time) => `[Local time: ${time.toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit' })}]`,
+)
 
 /**
  * Puts what was looked up for a question into its message. Later requests leave it out again, so it stands

@@ -1,88 +1,83 @@
+import { type DocumentKind, dayText } from '../../common/documents.ts'
 import { MAX_TEXT } from '../system/reader.ts'
-import { workbook } from './workbook.ts'
-import { readXml } from './xml.ts'
-import { readZip } from './zip.ts'
+import { CAPS } from './model.ts'
+import { sectionLine, sheetLine, slideLine } from './outline.ts'
+import { slideTexts, wordParagraphs } from './paragraphs.ts'
+import { namedSheets, openWorkbook, type StoredCell } from './workbook.ts'
+import { type Parts, readZip } from './zip.ts'
 
-/** The files inside an Office file, by name. */
-export type Parts = Map<string, Buffer>
-type OfficeKind = 'xlsx' | 'docx' | 'pptx'
-
-export interface OfficeContent {
+/** One sheet, one slide, or a whole Word document. */
+interface Piece {
   summary: string
   text: string
 }
 
-const MAX_HEADING = 2000
+/** Empty cells written out between two cells of a row: a reference can name a column in the millions. */
+const MAX_GAP = 50
 
-const READERS: Record<
-  OfficeKind,
-  (parts: Parts, bytes: Uint8Array) => OfficeContent | Promise<OfficeContent>
-> = {
-  xlsx: workbook,
+const READERS: Record<DocumentKind, (parts: Parts) => Piece[]> = {
+  xlsx: sheets,
   docx: wordDocument,
-  pptx: presentation,
+  pptx: slides,
 }
 
 /** Everything that can be read of a Word, Excel or PowerPoint file, after one line that sums it up. */
-export async function officeText(bytes: Uint8Array, kind: OfficeKind): Promise<string> {
-  const { summary, text } = await READERS[kind](readZip(bytes), bytes)
-  return `Document Studio (${kind}): ${summary}\n\n${text}`.slice(0, MAX_TEXT)
+export function officeText(bytes: Uint8Array, kind: DocumentKind): string {
+  const pieces = READERS[kind](readZip(bytes))
+  const summary = pieces.map(({ summary }) => summary.replaceAll('\n', ' ')).join('; ')
+  return [`Document Studio (${kind}): ${summary}`, ...pieces.map(({ text }) => text)]
+    .join('\n\n')
+    .slice(0, MAX_TEXT)
 }
 
 /** The paragraphs of a Word document, one a line. */
-export async function wordText(bytes: Uint8Array): Promise<string> {
-  return (await wordParagraphs(readZip(bytes), bytes)).join('\n')
+export const wordText = (bytes: Uint8Array) => wordParagraphs(readZip(bytes)).join('\n')
+
+function wordDocument(parts: Parts): Piece[] {
+  const paragraphs = wordParagraphs(parts)
+  return [{ summary: sectionLine(paragraphs[0]?.slice(0, CAPS.text)), text: paragraphs.join('\n') }]
 }
 
-async function wordDocument(parts: Parts, bytes: Uint8Array): Promise<OfficeContent> {
-  const paragraphs = await wordParagraphs(parts, bytes)
-  return {
-    summary: paragraphs[0]?.slice(0, MAX_HEADING) ?? '(untitled section)',
-    text: paragraphs.join('\n'),
-  }
-}
-
-async function wordParagraphs(parts: Parts, bytes: Uint8Array): Promise<string[]> {
-  try {
-    const { default: mammoth } = await import('mammoth')
-    const { value } = await mammoth.extractRawText({ buffer: Buffer.from(bytes) })
-    return value.split(/\n+/).filter((line) => line.trim())
-  } catch {
-    return paragraphTexts(parts.get('word/document.xml'))
-  }
-}
-
-function presentation(parts: Parts): OfficeContent {
-  const slides = [...parts.keys()]
-    .map((name) => Number(/^ppt\/slides\/slide(\d+)\.xml$/.exec(name)?.[1]))
-    .filter((number) => number >= 0)
-    .sort((a, b) => a - b)
-    .map((number, i) => {
-      const [title = 'Slide', ...bullets] = paragraphTexts(parts.get(`ppt/slides/slide${number}.xml`))
-      return { heading: `Slide ${i + 1}: ${title}`, bullets }
-    })
-  if (!slides.length) throw new Error('that presentation has no slides.')
-  return {
-    summary: slides.map((slide) => slide.heading).join('; '),
-    text: slides
-      .map(({ heading, bullets }) => [heading, ...bullets.map((bullet) => `- ${bullet}`)].join('\n'))
-      .join('\n\n'),
-  }
-}
-
-/** The paragraphs of a document or a slide that hold text. */
-function paragraphTexts(xml: Buffer | undefined): string[] {
-  const paragraphs: string[] = []
-  let paragraph = ''
-  readXml(xml, {
-    text: (text, element) => {
-      if (element === 't') paragraph += text
-    },
-    close: (element) => {
-      if (element !== 'p') return
-      if (paragraph.trim()) paragraphs.push(paragraph)
-      paragraph = ''
-    },
+function slides(parts: Parts): Piece[] {
+  return slideTexts(parts).map(({ title, bullets }, i) => {
+    const summary = slideLine(title, i)
+    return { summary, text: [summary, ...bullets.map((bullet) => `- ${bullet}`)].join('\n') }
   })
-  return paragraphs
+}
+
+/** Each row as one line with tabs between its cells. */
+function sheets(parts: Parts): Piece[] {
+  const workbook = openWorkbook(parts)
+  let room = MAX_TEXT
+  return namedSheets(workbook).map(({ name, part }) => {
+    const lines = [name]
+    let rows = 0
+    let columns = 0
+    workbook.readRows(part, (cells) => {
+      const texts = rowTexts(cells)
+      rows++
+      columns = Math.max(columns, texts.length)
+      if (room <= 0) return
+      const line = texts.join('\t')
+      room -= line.length + 1
+      lines.push(line)
+    })
+    return { summary: sheetLine(name, rows, columns), text: lines.join('\n') }
+  })
+}
+
+function rowTexts(cells: StoredCell[]): string[] {
+  const texts: string[] = []
+  let next = 0
+  for (const cell of cells) {
+    for (let gap = Math.min(cell.column - next, MAX_GAP); gap > 0; gap--) texts.push('')
+    texts.push(shownText(cell))
+    next = cell.column + 1
+  }
+  return texts
+}
+
+function shownText({ type, value, formula = '' }: StoredCell): string {
+  if (type === 'boolean') return value === '1' ? 'TRUE' : 'FALSE'
+  return (type === 'date' && dayText(Number(value))) || value || formula
 }

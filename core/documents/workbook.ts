@@ -1,135 +1,157 @@
-import { MAX_TEXT } from '../system/reader.ts'
-import type { OfficeContent, Parts } from './office-text.ts'
+/** The one reader of workbooks' cells. The text of an upload, an import and the sheet analysis each shape them. */
+import { colIndex, dayNumber } from '../../common/documents.ts'
+import { StatusError } from '../../common/errors.ts'
+import { dateStyles } from './date-formats.ts'
+import { moveFormula } from './formulas.ts'
 import { type Attributes, readXml } from './xml.ts'
+import type { Parts } from './zip.ts'
 
-/** Empty cells written out between two cells of a row: a reference can name a column in the millions. */
-const MAX_GAP = 50
-const DAY_MS = 86_400_000
-const SERIAL_DAY_ZERO = Date.UTC(1899, 11, 30)
+/** A cell as the file holds it. Nothing is calculated. */
+export interface StoredCell {
+  /** From 0. A file may name any column, also one in the millions: look before you fill a row up to it. */
+  column: number
+  /** A date is a number of days (see `dayText`), a boolean "1" or "0", an error a text. */
+  type: 'number' | 'date' | 'boolean' | 'text'
+  /** Of a formula the result that was stored. Empty when there is none. */
+  value: string
+  /** With its "=". */
+  formula?: string
+}
 
-/** The sheets of a workbook, cell by cell. */
-export function workbook(parts: Parts): OfficeContent {
+/** Gets each row that the file has, with its number from 0. */
+type OnRow = (cells: StoredCell[], row: number) => void
+
+export interface Workbook {
+  /** In the order of their tabs; `part` names the entry of the archive. */
+  sheets: { name: string; part: string }[]
+  readRows(part: string, onRow: OnRow): void
+}
+
+/** What the cells of all sheets refer to. */
+interface Tables {
+  strings: string[]
+  dateStyles: Set<number>
+  /** Days to add to a date: some workbooks count from 1904. */
+  lateStart: number
+}
+
+const DAYS_TO_1904 = 1462
+const DECIMAL = /^\s*[+-]?(\d+(\.\d*)?|\.\d+)(e[+-]?\d+)?\s*$/i
+
+export function openWorkbook(parts: Parts): Workbook {
+  const targets = partsById(parts.get('xl/_rels/workbook.xml.rels'))
+  const sheets: Workbook['sheets'] = []
+  let lateStart = 0
+  readXml(parts.get('xl/workbook.xml'), {
+    open: (element, attributes) => {
+      if (element === 'workbookPr' && /^(1|true)$/.test(attributes.date1904)) lateStart = DAYS_TO_1904
+      if (element !== 'sheet') return
+      const id = Object.keys(attributes).find((name) => name.endsWith(':id'))
+      sheets.push({ name: attributes.name ?? '', part: targets.get(attributes[id ?? '']) ?? '' })
+    },
+  })
+  const tables = {
+    strings: sharedStrings(parts.get('xl/sharedStrings.xml')),
+    dateStyles: dateStyles(parts.get('xl/styles.xml')),
+    lateStart,
+  }
+  return { sheets, readRows: (part, onRow) => readRows(parts.get(part), tables, onRow) }
+}
+
+/** For those who go by the sheets' tabs. */
+export function namedSheets({ sheets }: Workbook): Workbook['sheets'] {
+  if (!sheets.length) throw new StatusError(400, 'that spreadsheet has no sheets.')
+  return sheets
+}
+
+function partsById(xml: Buffer | undefined): Map<string, string> {
   const targets = new Map<string, string>()
-  readXml(parts.get('xl/_rels/workbook.xml.rels'), {
+  readXml(xml, {
     open: (element, { Id, Target = '' }) => {
       if (element !== 'Relationship') return
       targets.set(Id, Target.startsWith('/') ? Target.slice(1) : `xl/${Target.replace(/^\.\.\//, '')}`)
     },
   })
-  const sheets: { name: string; part: Buffer | undefined }[] = []
-  readXml(parts.get('xl/workbook.xml'), {
-    open: (element, attributes) => {
-      if (element !== 'sheet') return
-      const id = Object.keys(attributes).find((name) => name.endsWith(':id'))
-      sheets.push({ name: attributes.name, part: parts.get(targets.get(attributes[id ?? '']) ?? '') })
-    },
-  })
-  if (!sheets.length) throw new Error('that spreadsheet has no sheets.')
-
-  const strings = sharedStrings(parts.get('xl/sharedStrings.xml'))
-  const dates = dateStyles(parts.get('xl/styles.xml'))
-  let room = MAX_TEXT
-  const read = sheets.map(({ name, part }) => {
-    const { rows, columns } = sheetRows(part, strings, dates, room)
-    for (const row of rows) room -= row.length
-    return { summary: `${name}: ${rows.length} rows x ${columns} cols`, text: [name, ...rows].join('\n') }
-  })
-  return {
-    summary: read.map((sheet) => sheet.summary).join('; '),
-    text: read.map((sheet) => sheet.text).join('\n\n'),
-  }
+  return targets
 }
 
-/** Each row as one line with tabs between its cells. */
-function sheetRows(part: Buffer | undefined, strings: string[], dates: Set<number>, room: number) {
-  const rows: string[] = []
-  let columns = 0
-  let row: string[] = []
+function readRows(xml: Buffer | undefined, tables: Tables, onRow: OnRow): void {
+  const formulaAt = sharedFormulas()
+  let row = -1
+  let cells: StoredCell[] = []
   let cell: Attributes = {}
-  let found: Record<string, string> = {}
-  readXml(part, {
+  let shared: string | undefined
+  let value = ''
+  let formula = ''
+  readXml(xml, {
     open: (element, attributes) => {
-      if (element === 'row') row = []
-      if (element !== 'c') return
-      cell = attributes
-      found = {}
+      if (element === 'c') {
+        cell = attributes
+        shared = undefined
+        value = formula = ''
+      } else if (element === 'f') shared = attributes.si
+      else if (element === 'row') {
+        row = Math.max(row + 1, parseInt(attributes.r, 10) - 1 || 0)
+        cells = []
+      }
     },
-    text: (text, element) => {
-      found[element] = (found[element] ?? '') + text
+    text: (text, element, around) => {
+      if (element === 'v' || isWording(element, around)) value += text
+      else if (element === 'f') formula += text
     },
     close: (element) => {
-      if (element === 'row' && room > 0) {
-        columns = Math.max(columns, row.length)
-        const line = row.join('\t')
-        room -= line.length
-        rows.push(line)
-      }
+      if (element === 'row') onRow(cells, row)
       if (element !== 'c') return
-      const column = cell.r ? columnIndex(cell.r) : row.length
-      for (let gap = Math.min(column - row.length, MAX_GAP); gap > 0; gap--) row.push('')
-      row.push(cellText(cell, found, strings, dates))
+      const named = colIndex(cell.r ?? '')
+      const column = named >= 0 ? named : (cells.at(-1)?.column ?? -1) + 1
+      const stored = storedCell(column, cell, value, tables)
+      if (shared !== undefined) formula = formulaAt(shared, formula, row, column)
+      if (formula) stored.formula = `=${formula}`
+      cells.push(stored)
     },
   })
-  return { rows, columns }
 }
 
-function cellText(
-  cell: Attributes,
-  { v, f, t }: Record<string, string>,
-  strings: string[],
-  dates: Set<number>,
-): string {
-  if (cell.t === 's') return strings[Number(v)] ?? ''
-  if (cell.t === 'inlineStr') return t ?? ''
-  if (cell.t === 'b') return v === '1' ? 'TRUE' : 'FALSE'
-  if (v === undefined) return f ? `=${f}` : ''
-  const serial = Number(v)
-  if (!dates.has(Number(cell.s)) || cell.t === 'str' || !Number.isFinite(serial)) return v
-  const date = new Date(SERIAL_DAY_ZERO + serial * DAY_MS)
-  return Number.isNaN(date.getTime()) ? v : date.toISOString().slice(0, 10)
+function storedCell(column: number, { t, s }: Attributes, value: string, tables: Tables): StoredCell {
+  if (t === 's') return { column, type: 'text', value: (value && tables.strings[Number(value)]) || '' }
+  if (t === 'b' && value) return { column, type: 'boolean', value }
+  if (t === 'd' && dayNumber(value)) return { column, type: 'date', value: String(dayNumber(value)) }
+  const isDate = tables.dateStyles.has(Number(s))
+  if (isDate && !value) return { column, type: 'date', value }
+  if ((t && t !== 'n') || !DECIMAL.test(value)) return { column, type: 'text', value: withEscapesRead(value) }
+  if (!isDate) return { column, type: 'number', value }
+  return { column, type: 'date', value: String(Number(value) + tables.lateStart) }
+}
+
+/** A formula that was filled down or across stands in the file once; the other cells name it by a number. */
+function sharedFormulas() {
+  const first = new Map<string, { formula: string; row: number; column: number }>()
+  return (id: string, formula: string, row: number, column: number): string => {
+    if (formula) first.set(id, { formula, row, column })
+    const from = first.get(id)
+    return formula || (from ? moveFormula(from.formula, row - from.row, column - from.column) : '')
+  }
 }
 
 function sharedStrings(xml: Buffer | undefined): string[] {
   const strings: string[] = []
   let string = ''
   readXml(xml, {
-    text: (text, element) => {
-      if (element === 't') string += text
+    text: (text, element, around) => {
+      if (isWording(element, around)) string += text
     },
     close: (element) => {
       if (element !== 'si') return
-      strings.push(string)
+      strings.push(withEscapesRead(string))
       string = ''
     },
   })
   return strings
 }
 
-/** The cell styles that show a number as a day. */
-function dateStyles(xml: Buffer | undefined): Set<number> {
-  const formats = new Set(['14', '15', '16', '17', '22'])
-  const styles = new Set<number>()
-  let inCellFormats = false
-  let style = 0
-  readXml(xml, {
-    open: (element, { numFmtId, formatCode = '' }) => {
-      const code = formatCode.replace(/"[^"]*"|\[[^\]]*\]|\\./g, '')
-      if (element === 'numFmt' && /[dy]/i.test(code)) formats.add(numFmtId)
-      if (element === 'cellXfs') inCellFormats = true
-      if (element === 'xf' && inCellFormats && formats.has(numFmtId)) styles.add(style)
-      if (element === 'xf' && inCellFormats) style++
-    },
-    close: (element) => {
-      if (element === 'cellXfs') inCellFormats = false
-    },
-  })
-  return styles
-}
+/** Japanese texts carry their pronunciation along, which is no part of what the cell says. */
+const isWording = (element: string, around: string[]) => element === 't' && around.at(-2) !== 'rPh'
 
-/** From 0; "AB12" is 27. */
-function columnIndex(reference: string): number {
-  let column = 0
-  for (const letter of /^[a-z]*/i.exec(reference)![0].toUpperCase())
-    column = column * 26 + letter.charCodeAt(0) - 64
-  return column - 1
-}
+/** Workbooks write a character that XML would lose as `_x000D_`. */
+const withEscapesRead = (text: string) =>
+  text.replace(/_x([\da-f]{4})_/gi, (_, code) => String.fromCharCode(parseInt(code, 16)))

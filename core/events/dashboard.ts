@@ -1,3 +1,4 @@
+import type { EventName } from '../../common/events.ts'
 import type { EventHub } from './hub.ts'
 
 /** What the home dashboard shows changes with these. */
@@ -14,9 +15,25 @@ const CHANGES = new Set<string>([
   'chat.meta',
 ])
 
+/** Milliseconds for which the changes of agents are gathered: a swarm makes thousands in a second. */
+const AGENTS_EVERY = 500
+
 /** Tells the dashboard when to look again, so that it need not know every feature's events. */
 export function keepDashboardFresh(events: EventHub): void {
+  const tell = (type: EventName) => events.emit('dashboard.update', { type, at: Date.now() })
+  let timer: NodeJS.Timeout | undefined
+  let untold: EventName | undefined
+  const tellOfAgents = () => {
+    const type = untold
+    untold = undefined
+    timer = type && setTimeout(tellOfAgents, AGENTS_EVERY).unref()
+    if (type) tell(type)
+  }
+
   events.listen((type) => {
-    if (CHANGES.has(type)) events.emit('dashboard.update', { type, at: Date.now() })
+    if (!CHANGES.has(type)) return
+    if (!type.startsWith('agent.')) return tell(type)
+    untold = type
+    if (!timer) tellOfAgents()
   })
 }

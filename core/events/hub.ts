@@ -46,6 +46,8 @@ export class EventHub {
   clients = new Map<ServerResponse, EventFilter | undefined>()
   listeners: ((type: EventName, payload: unknown) => void)[] = []
   pending = new Map<string, { type: DeltaName; data: { text: string } }>()
+  /** Events that wait for the first client. */
+  unheard: Outgoing[] = []
   timer: NodeJS.Timeout | undefined
   flushAt = 0
   pingEvery: number
@@ -60,6 +62,7 @@ export class EventHub {
     client.writeHead(200, HEAD)
     client.write(': connected\n\n')
     this.clients.set(client, filter)
+    this.#send(this.unheard.splice(0))
 
     // A page that has frozen reads nothing; it connects again when it wakes and loads the state anew.
     let behind = false
@@ -85,6 +88,12 @@ export class EventHub {
   emit<Name extends EventName>(type: Name, payload: ServerEvents[Name]): void {
     this.#send([...this.#takePending(), { type, data: payload }])
     for (const heard of this.listeners) heard(type, payload)
+  }
+
+  /** For what the person must not miss: while no interface listens, it waits for the first one. */
+  emitWhenHeard<Name extends EventName>(type: Name, payload: ServerEvents[Name]): void {
+    if (this.clients.size) this.emit(type, payload)
+    else this.unheard.push({ type, data: payload })
   }
 
   /**

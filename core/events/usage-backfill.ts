@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Chat } from '../../common/chats/chats.ts'
+import { modelOf } from '../../common/documents.ts'
 import type { ModelRef, Usage } from '../../common/models/models.ts'
 import type { Store } from '../store/store.ts'
 import type { CallMeta } from './usage.ts'
@@ -27,9 +28,9 @@ export function* savedRuns({ chatsDir, agentsDir }: Store): Generator<SavedRun> 
   for (const { id, owner, messages } of records<Chat>(chatsDir)) {
     if (!Array.isArray(messages)) continue
     for (const message of messages) {
-      if (message.role !== 'assistant' || !message.usage) continue
-      const { model, usage, createdAt } = message
-      yield { ref: model ?? {}, usage, meta: { kind: 'chat', chatId: id, owner, at: createdAt } }
+      if (message?.role !== 'assistant' || !message.usage) continue
+      const { usage, createdAt } = message
+      yield { ref: modelOf(message) ?? {}, usage, meta: { kind: 'chat', chatId: id, owner, at: createdAt } }
     }
   }
   for (const agent of records<SavedAgent>(agentsDir)) {

@@ -2,12 +2,14 @@ import { join } from 'node:path'
 import { addDays, localDate, monthOf } from '../../common/dates.ts'
 import type { ModelRef, Usage } from '../../common/models/models.ts'
 import type { UsageBucket, UsageRange, UsageSnapshot } from '../../common/usage.ts'
-import { readJson, writeJsonAtomic } from '../store/json.ts'
+import { readData } from '../store/data-file.ts'
+import { writeJsonAtomic } from '../store/json.ts'
 import type { Store } from '../store/store.ts'
 import type { EventHub } from './hub.ts'
 import { savedRuns } from './usage-backfill.ts'
 import { latestDate, MAX_DAYS, usageCsv, usageRange } from './usage-range.ts'
 import { addBucket, addDay, emptyBucket, emptyDay, latencyOf, oneDecimal } from './usage-records.ts'
+import { SAVED_USAGE } from './usage-shape.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -16,6 +18,8 @@ declare module '../../common/app.ts' {
 }
 
 const FLUSH_DELAY = 2000
+/** The file is written whole, so not as often as the interface is told while thousands of agents work. */
+const SAVE_EVERY = 20_000
 const WARN_AT = [80, 100] as const
 /** Under this name stand the days of the host's own calls. */
 const HOST = '__host__'
@@ -66,13 +70,16 @@ export class UsageLedger {
   /** What the next `usage` event has to tell. */
   changed = nothingChanged()
   timer: NodeJS.Timeout | undefined
+  /** Runs from a save until the next one is allowed. */
+  #rest: NodeJS.Timeout | undefined
+  #isUnsaved = false
 
   constructor(store: Store, events: EventHub) {
     this.store = store
     this.events = events
     this.file = join(store.dir, 'usage.json')
     this.data = emptyLedger()
-    const saved = readJson<Partial<UsageSnapshot> | null>(this.file, null)
+    const saved = readData<Partial<UsageSnapshot>>(store, this.file, SAVED_USAGE)
     if (saved?.models) {
       Object.assign(this.data, saved)
       this.#prune()
@@ -88,7 +95,7 @@ export class UsageLedger {
     if (isFree && !(durationOf(usage, meta) > 0)) return
     if (!isFree) this.#addToTotals(ref, call, meta)
     this.#addToDay(ref, usage, call, meta)
-    if (!isFree) this.timer ??= setTimeout(() => this.flushNow(), FLUSH_DELAY)
+    if (!isFree) this.timer ??= setTimeout(() => this.#flush(), FLUSH_DELAY)
   }
 
   /** The live record; who trims it copies it first. */
@@ -115,6 +122,12 @@ export class UsageLedger {
 
   /** Tells the interface what changed, saves, and warns when a budget runs out. */
   flushNow(): void {
+    clearTimeout(this.#rest)
+    this.#rest = undefined
+    this.#flush()
+  }
+
+  #flush(): void {
     clearTimeout(this.timer)
     this.timer = undefined
     const { total, models, chats, swarms } = this.data
@@ -126,8 +139,17 @@ export class UsageLedger {
       chats: pick(chats, changed.chats),
       swarms: pick(swarms, changed.swarms),
     })
-    this.#save()
+    this.#isUnsaved = true
+    if (!this.#rest) this.#saveAndRest()
     this.#checkBudgets()
+  }
+
+  #saveAndRest(): void {
+    this.#rest = undefined
+    if (!this.#isUnsaved) return
+    this.#isUnsaved = false
+    this.#save()
+    this.#rest = setTimeout(() => this.#saveAndRest(), SAVE_EVERY).unref()
   }
 
   #addToTotals(ref: Partial<ModelRef>, call: UsageBucket, meta: CallMeta): void {
@@ -143,7 +165,7 @@ export class UsageLedger {
       addBucket(chats[chatId][meta.agentId || meta.kind === 'planner' ? 'agents' : 'self'], call)
       this.changed.chats.add(chatId)
     }
-    if (swarmId) {
+    if (swarmId && !this.store.privateChats.has(chatId ?? '')) {
       swarms[swarmId] ??= emptyBucket()
       addBucket(swarms[swarmId], call)
       this.changed.swarms.add(swarmId)

@@ -1,6 +1,7 @@
 import { type CitationSource, formatCitation, validateMarkers } from '../../common/chats/citations.ts'
 import { messageText } from '../../common/chats/message-text.ts'
 import type { Attachment, ChatMessage, MessagePart, ToolPart } from '../../common/chats/messages.ts'
+import { modelOf } from '../../common/documents.ts'
 import type { ModelRef, Usage } from '../../common/models/models.ts'
 import type { ExportedFile } from './embed.ts'
 import type { ExportSettings } from './options.ts'
@@ -42,7 +43,7 @@ export function readMessage(message: ChatMessage, { hide }: ExportSettings): Exp
     return { ...shared, heading: 'You', text: hide(text), sources: [], attachments, error: '' }
   }
   const { parts = [], model, usage, error } = message
-  const text = messageText(message)
+  const text = messageText(message) || documentLine(parts)
   return {
     ...shared,
     heading: `Assistant (${model?.id ?? ''})`,
@@ -50,10 +51,17 @@ export function readMessage(message: ChatMessage, { hide }: ExportSettings): Exp
     sources: citedSources(text, message.sources as CitationSource[]).map(hide),
     attachments: [],
     parts,
-    model,
+    model: modelOf(message),
     usage,
     error: hide(error),
   }
+}
+
+/** Stands for the card of a document. */
+function documentLine([part]: MessagePart[]): string {
+  if (part?.type !== 'document') return ''
+  const { title, kind, version } = part.document
+  return `Document: ${title} (${kind}, v${version})`
 }
 
 function citedSources(text: string, sources: CitationSource[] = []): string[] {

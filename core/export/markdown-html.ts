@@ -2,10 +2,10 @@ import { escapeHtml } from '../../common/html.ts'
 import { redactText } from './redact.ts'
 
 const FENCE = /^\s*```/
-const HEADING = /^(#{1,6})\s+(.*)$/
+const HEADING = /^(#{1,6})\s+(.*)$/s
 const QUOTE = /^\s*>\s?/
-const BULLET = /^\s*[-*]\s+(.*)$/
-const NUMBER = /^\s*(\d+)\.\s+(.*)$/
+const BULLET = /^\s*[-*]\s+(.*)$/s
+const NUMBER = /^\s*(\d+)\.\s+(.*)$/s
 const ROW = /^\|.*\|/
 const RULE = /^(?=[^-]*-)[\s:|-]+$/
 /** Whatever ends a paragraph. */
@@ -106,6 +106,9 @@ function table(head: string, rows: string[]): string {
   return `<table><thead>${row(head, 'th')}</thead><tbody>${body}</tbody></table>`
 }
 
+/** An address ends where another link begins, or each of many open links would be read to the end. */
+const LINK = /\[([^[\]]+)\]\((https?:(?:(?!\]\()[^)\s])+)\)/g
+
 /** Holds the place of a code span, whose own marks mean nothing. */
 const PLACE = '\u0000'
 
@@ -118,6 +121,6 @@ function inline(text: string): string {
     })
     .replace(/\*\*([^*]+)\*\*/g, '<strong>$1</strong>')
     .replace(/(^|[^*])\*([^*\n]+)\*/g, '$1<em>$2</em>')
-    .replace(/\[([^[\]]+)\]\((https?:[^)\s]+)\)/g, '<a href="$2" target="_blank" rel="noreferrer">$1</a>')
+    .replace(LINK, '<a href="$2" target="_blank" rel="noreferrer">$1</a>')
     .replaceAll(PLACE, () => spans.shift()!)
 }

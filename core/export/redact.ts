@@ -5,6 +5,12 @@ const PATH = '<path>'
 const SECRET_NAME = String.raw`\b(?:api[_-]?key|access[_-]?token|secret|password)\b`
 const secretKey = new RegExp(SECRET_NAME, 'i')
 
+/** A quoted value reaches to its closing mark on the same line, which is escaped like the opening one. */
+const NAMED_VALUE = String.raw`(?<name>${SECRET_NAME}\\*["']?\s*[:=]\s*)(?:(?<mark>\\*["'])(?:(?!\k<mark>)(?:\\.|[^\\\n]))*\k<mark>|[^\s,;]+)`
+
+/** In `input("Password: ")` the mark behind the name closes a text that began before it: no value follows. */
+const ASKS_FOR_IT = String.raw`(?<=(?:^|[\s([{=,:+])[fr]?\\*(?<open>["'])[^"'\n]{0,200})${SECRET_NAME}\s*[:=] *\\*\k<open>(?:[\s),;+\]}]|\.?$|\.\s)`
+
 /** In JSON, and in JSON within JSON, every backslash of a path stands there twice or more. */
 const SEGMENT = String.raw`[^\s\\/:*?"<>|]+`
 
@@ -19,14 +25,7 @@ const RULES: [found: RegExp, replacement: string][] = [
   [/\bAKIA[0-9A-Z]{16}\b/g, HIDDEN],
   [/\bxox[abprs]-[0-9A-Za-z-]{10,}\b/g, HIDDEN],
   [/\bBearer\s+[\w.-]{10,}/gi, `Bearer ${HIDDEN}`],
-  // A quoted value reaches to its closing mark, which is escaped like the opening one.
-  [
-    new RegExp(
-      String.raw`(${SECRET_NAME}\\*["']?\s*[:=]\s*)(?:(\\*["'])(?:(?!\2)(?:\\.|[^\\]))*\2|[^\s,;]+)`,
-      'gis',
-    ),
-    `$1${HIDDEN}`,
-  ],
+  [new RegExp(`(?=${SECRET_NAME})(?!${ASKS_FOR_IT})${NAMED_VALUE}`, 'gi'), `$<name>${HIDDEN}`],
   [new RegExp(String.raw`[a-z]:\\+(?:${SEGMENT}\\+)*(?:${SEGMENT})?`, 'gi'), PATH],
   [new RegExp(String.raw`\b[a-z]:/(?:${SEGMENT}/)*(?:${SEGMENT})?`, 'gi'), PATH],
   // A home folder by itself stays. A quotation mark ends the path: behind it the record goes on.

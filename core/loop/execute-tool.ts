@@ -4,7 +4,6 @@ import { uid } from '../../common/ids.ts'
 import type { CompletionResult } from '../../common/models/models.ts'
 import { explainError, makeIdempotencyKey, type RecoveryCard } from '../../common/recovery.ts'
 import { errorText, truncate } from '../../common/text.ts'
-import { sleep } from '../../common/time.ts'
 import type {
   CallerContext,
   RiskName,
@@ -13,17 +12,18 @@ import type {
   ToolDefinition,
   ToolResult,
 } from '../../common/tools.ts'
+import { hideSecrets } from '../system/hide-secrets.ts'
+import { inTime } from './in-time.ts'
 import { extractCandidates } from './sources.ts'
 import { spilledText, spillToolResult } from './spill.ts'
 import { readArguments } from './tool-arguments.ts'
 
-const TIME_LIMIT = 180_000
 /** Characters that a step keeps of a text that did not go into a file. */
 const STEP_TEXT = 20_000
 const BAD_ARGUMENTS_SHOWN = 300
 
 const DENIED = 'The user denied this action. Do not retry it; ask the user or choose another approach.'
-const STOPPED = 'Stopped by the user.'
+export const STOPPED = 'Stopped by the user.'
 
 export interface ToolCallOptions {
   app: App
@@ -80,7 +80,7 @@ export async function executeTool(options: ToolCallOptions): Promise<ToolOutcome
   const label = tool?.label?.(shown)
   const risk = typeof tool?.risk === 'function' ? tool.risk(shown) : tool?.risk
   const asks = !!tool && !!args && app.approvals.needed(tool.name, risk, ctx)
-  const summary = asks ? tool.summary?.(shown) : undefined
+  const summary = asks ? tool.summary?.(shown, { ...ctx, app }) : undefined
 
   const index = sink.addPart({
     type: 'tool',
@@ -128,12 +128,13 @@ async function run(step: Step, tool: ToolDefinition, args: ToolArgs): Promise<En
   const { app, ctx, signal, shown, update } = step
   let waiting = true
   const progress = (text: string) => {
-    if (waiting) update({ progress: text })
+    if (waiting) update({ progress: hideSecrets(app, text) })
   }
   try {
     signal.throwIfAborted()
     const work = (async () => tool.run(args, { ...ctx, app, signal, progress }))()
-    const { text, images = [], meta } = asResult(await inTime(work, tool, signal))
+    const { images = [], ...written } = asResult(await inTime(work, tool, signal))
+    const { text, meta } = hideSecrets(app, written)
     const uploads = await Promise.all(images.map((image) => app.saveImage(image, `${tool.name}.png`, ctx)))
     const captured = `${images.length} image(s) captured; they are attached for you to look at.`
     return {
@@ -145,23 +146,12 @@ async function run(step: Step, tool: ToolDefinition, args: ToolArgs): Promise<En
       sources: extractCandidates(tool.name, text, shown, meta),
     }
   } catch (error) {
-    return { status: 'error', text: signal.aborted ? STOPPED : `Error: ${errorText(error)}` }
+    return {
+      status: 'error',
+      text: signal.aborted ? STOPPED : `Error: ${hideSecrets(app, errorText(error))}`,
+    }
   } finally {
     waiting = false
-  }
-}
-
-/** Waits until the work is done, its time is up or the signal fires. Work that comes too late goes on unheard. */
-async function inTime<T>(work: Promise<T>, tool: ToolDefinition, signal: AbortSignal): Promise<T> {
-  const { name, timeoutMs = TIME_LIMIT } = tool
-  const over = new AbortController()
-  const limit = sleep(timeoutMs, AbortSignal.any([signal, over.signal])).then(() => {
-    throw new Error(`${name} timed out after ${Math.round(timeoutMs / 1000)} s`)
-  })
-  try {
-    return await Promise.race([work, limit])
-  } finally {
-    over.abort()
   }
 }
 

@@ -13,9 +13,9 @@ import type { CallerContext, Sink, ToolDefinition } from '../../common/tools.ts'
 import { tryCompactMessages } from '../context/compact-messages.ts'
 import { fitContext } from '../context/fit-context.ts'
 import { ownNote } from '../context/origins.ts'
-import type { ModelTool } from '../models/complete.ts'
-import { executeTool, type ToolOutcome } from './execute-tool.ts'
-import { registerSources } from './sources.ts'
+import type { CompleteOptions, ModelTool } from '../models/complete.ts'
+import { executeTool, STOPPED } from './execute-tool.ts'
+import { addSources, withSources } from './sources.ts'
 import { streamInto } from './stream-parts.ts'
 import { keptArguments } from './tool-arguments.ts'
 
@@ -27,21 +27,30 @@ const LOCAL_RESULT_BUDGET = 12_000
 const WRAP_UP =
   'You have used the maximum number of tool steps. Without calling tools, summarize what you found and what is left.'
 
+const BROKEN_OFF = 'The answer broke off before this step had ended.'
+
 export interface LoopOptions {
   app: App
   ref: ModelRef
   info: ModelInfo
   /** System message first. It grows, is compacted and is trimmed in place. */
   messages: ModelMessage[]
+  /** A small window carries fewer of them, and fewer again when the work needs their room. */
   tools: ToolDefinition[]
+  /** The system message for the tools that are left, when some have had to give way. */
+  systemPrompt?(tools: ToolDefinition[]): string
   ctx: CallerContext
   sink: Sink
+  /** Those of earlier runs; new ones are added to this very list. */
+  sources?: CitationSource[]
   signal: AbortSignal
   /** 40 when absent. */
   maxSteps?: number
   reasoningEffort?: ReasoningEffort
   /** Gives each new note of the person to a running agent once. */
   steering?(): string | null | undefined | Promise<string | null | undefined>
+  /** Waited for before and after each model call, so that thousands of runs leave room for everybody else. */
+  takeTurn?(): Promise<void>
 }
 
 export interface LoopResult {
@@ -66,30 +75,32 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
     maxSteps = MAX_STEPS,
     reasoningEffort,
   } = options
-  const definitions = tools.map(toModelTool)
-  const definitionTokens = estimateTokens(JSON.stringify(definitions))
   const call = { ref, messages, reasoningEffort, signal, meta: { ...ctx } }
   const usage = noUsage()
-  let sources: CitationSource[] = []
+  const { sources = [] } = options
+  let carried = carry(tools)
   let lastText = ''
   let mayCompact = true
 
   for (let step = 0; step < maxSteps; step++) {
+    await options.takeTurn?.()
     const news = await steeringNote(options)
     if (news) messages.push(news)
     if (signal.aborted) throw new Error('Stopped')
+    carried = makeRoom(options, carried)
     // A summary that failed is not asked for again at every step.
-    if (mayCompact) mayCompact = await compact(options, definitionTokens)
-    fitContext(messages, info, definitionTokens)
+    if (mayCompact) mayCompact = await compact(options, carried.tokens)
+    fitContext(messages, info, carried.tokens)
 
     const startedAt = Date.now()
-    const answer = await app.models.complete({ ...call, tools: definitions, callbacks: streamInto(sink) })
+    const answer = await streamAnswer(options, { ...call, tools: carried.definitions })
     addUsage(usage, answer.usage)
     try {
       sink.recordModelCall?.({ ref, startedAt, endedAt: Date.now(), usage: answer.usage, step })
     } catch {}
     sink.setUsage?.(usage)
     lastText = answer.content || lastText
+    await options.takeTurn?.()
 
     if (!answer.toolCalls.length) {
       const note = await steeringNote(options)
@@ -97,8 +108,7 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
       messages.push({ role: 'assistant', content: answer.content }, note)
       continue
     }
-    const outcomes = await runTools(options, answer)
-    for (const outcome of outcomes) sources = registerSources(sources, outcome.sources)
+    await runTools(options, answer, sources)
   }
 
   messages.push(ownNote(WRAP_UP))
@@ -114,8 +124,34 @@ export const toModelTool = ({ name, description, parameters }: ToolDefinition): 
   function: { name, description, parameters },
 })
 
-/** Runs all calls of an answer at once and appends them with their results, both in call order. */
-async function runTools(options: LoopOptions, answer: CompletionResult): Promise<ToolOutcome[]> {
+/** The tools of a request. */
+function carry(tools: ToolDefinition[]) {
+  const definitions = tools.map(toModelTool)
+  return { tools, definitions, tokens: estimateTokens(JSON.stringify(definitions)) }
+}
+
+/** Lets tools give way to the running turn. */
+function makeRoom({ app, info, messages, systemPrompt }: LoopOptions, carried: ReturnType<typeof carry>) {
+  const tools = app.tools.forWindow(info, messages, carried.tools)
+  if (tools.length === carried.tools.length) return carried
+  if (systemPrompt) messages[0] = { role: 'system', content: systemPrompt(tools) }
+  return carry(tools)
+}
+
+async function streamAnswer({ app, sink, signal }: LoopOptions, call: CompleteOptions) {
+  const { closeSteps, ...callbacks } = streamInto(sink)
+  try {
+    const answer = await app.models.complete({ ...call, callbacks })
+    closeSteps({ status: 'done' })
+    return answer
+  } catch (error) {
+    closeSteps({ status: 'error', result: signal.aborted ? STOPPED : BROKEN_OFF })
+    throw error
+  }
+}
+
+/** Runs all calls of an answer at once, and appends them with their results and their sources in call order. */
+async function runTools(options: LoopOptions, answer: CompletionResult, sources: CitationSource[]) {
   const { app, ref, info, messages, tools, ctx, sink, signal } = options
   const { content, toolCalls } = answer
   const reasoningDetails =
@@ -148,7 +184,10 @@ async function runTools(options: LoopOptions, answer: CompletionResult): Promise
   await Promise.allSettled(runs)
   const outcomes = await Promise.all(runs)
 
-  for (const { id, text } of outcomes) messages.push({ role: 'tool', tool_call_id: id, content: text })
+  for (const { id, text, sources: candidates } of outcomes) {
+    const content = withSources(text, addSources(sources, candidates))
+    messages.push({ role: 'tool', tool_call_id: id, content })
+  }
   const images = outcomes.flatMap((outcome) => outcome.images)
   if (images.length && (info.vision || info.inputs?.includes('image'))) {
     messages.push(
@@ -158,7 +197,6 @@ async function runTools(options: LoopOptions, answer: CompletionResult): Promise
       ]),
     )
   }
-  return outcomes
 }
 
 async function steeringNote({ steering }: LoopOptions): Promise<ModelMessage | undefined> {

@@ -1,4 +1,4 @@
-import type { CitationSource } from '../../common/chats/citations.ts'
+import { type CitationSource, formatCitation } from '../../common/chats/citations.ts'
 import { isRecord } from '../../common/records.ts'
 
 const MAX_SOURCES_PER_MESSAGE = 50
@@ -28,21 +28,47 @@ export function registerSources(
   candidates: readonly unknown[] | null | undefined,
 ): CitationSource[] {
   const sources = [...(existing ?? [])]
-  const known = new Set(sources.flatMap((source) => keysOf(source.url, source.fileId)))
-  for (const candidate of candidates ?? []) {
+  addSources(sources, candidates ?? [])
+  return sources
+}
+
+/** Adds new sources to the registry itself, and tells which of its sources the candidates are. */
+export function addSources(sources: CitationSource[], candidates: readonly unknown[]): CitationSource[] {
+  const known = new Map(
+    sources.flatMap((source) => keysOf(source.url, source.fileId).map((key) => [key, source] as const)),
+  )
+  const found = new Set<CitationSource>()
+  for (const candidate of candidates) {
     if (!isRecord(candidate)) continue
     const url = first(candidate, 'url', 'href')
     const fileId = first(candidate, 'fileId', 'file_id', 'fileID')
     const path = first(candidate, 'path', 'filePath')
     const keys = keysOf(url, fileId)
     if (!keys.length && path) keys.push(`path:${path}`)
-    if (known.has(keys[0])) continue
+    const earlier = known.get(keys[0])
+    if (earlier) found.add(earlier)
+    if (earlier || sources.length >= MAX_SOURCES_PER_MESSAGE) continue
     if (!keys.length && !first(candidate, 'fileName', 'title', 'snippet', 'excerpt')) continue
-    if (sources.length >= MAX_SOURCES_PER_MESSAGE) break
-    sources.push(newSource(candidate, sources.length + 1, { url, fileId, path }))
-    for (const key of keys) known.add(key)
+    const source = newSource(candidate, sources.length + 1, { url, fileId, path })
+    sources.push(source)
+    found.add(source)
+    for (const key of keys) known.set(key, source)
   }
-  return sources
+  return [...found]
+}
+
+/**
+ * Tells the model the numbers of a result's sources: every search counts its hits from 1 again. They stand
+ * first, where they stay when the result is shortened.
+ */
+export function withSources(result: string, sources: CitationSource[]): string {
+  if (!sources.length) return result
+  return [
+    'Sources of this result, to cite by these numbers:',
+    ...sources.map(formatCitation),
+    '',
+    result,
+  ].join('\n')
 }
 
 function newSource(

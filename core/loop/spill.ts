@@ -50,8 +50,8 @@ async function ownsSpilled(app: App, file: string, ctx: CallerContext): Promise<
   const owner = app.approvals.ownerOf(ctx)
   if (!app.tenant || !owner) return true
   const { store } = app
-  const agents = app.agents?.list().filter((agent) => agent.owner === owner) ?? []
-  if (agents.some((agent) => resultFiles(agent.parts ?? []).includes(file))) return true
+  const agents = app.agents.agents.values().filter((agent) => agent.owner === owner)
+  if (agents.some((agent) => resultFiles(agent.parts).includes(file))) return true
 
   const chats = [...store.privateChats.values(), ...store.index.values()]
   const breathe = breather()

@@ -1,11 +1,27 @@
+import type { ToolPart, ToolStatus } from '../../common/chats/messages.ts'
 import type { Sink } from '../../common/tools.ts'
-import type { CompleteOptions } from '../models/complete.ts'
+import type { AnswerCallbacks } from '../models/complete.ts'
+
+/** The server's words for the end of a step; with any other it is still at work. */
+const ENDINGS = new Map<string | undefined, ToolStatus>([
+  ['completed', 'done'],
+  ['done', 'done'],
+  ['error', 'error'],
+  ['failed', 'error'],
+  ['denied', 'denied'],
+])
+
+interface PartStream extends Required<AnswerCallbacks> {
+  /** Ends the steps of which the server has not reported the end: after its answer, nobody will. */
+  closeSteps(ending: Pick<ToolPart, 'status' | 'result'>): void
+}
 
 /** Shows one model call as it streams: its words, its thoughts, and the tools that the model's server runs itself. */
-export function streamInto(sink: Sink): Required<NonNullable<CompleteOptions['callbacks']>> {
+export function streamInto(sink: Sink): PartStream {
   let text: number | undefined
   let reasoning: number | undefined
   const serverTools = new Map<string, number>()
+  const open = new Set<number>()
   return {
     onText(piece) {
       text ??= sink.addPart({ type: 'text', text: '' })
@@ -30,11 +46,16 @@ export function streamInto(sink: Sink): Required<NonNullable<CompleteOptions['ca
           startedAt: Date.now(),
         })
       serverTools.set(id, part)
-      const isDone = status === 'completed'
-      if (isDone || known !== undefined) {
-        sink.updatePart(part, { status: isDone ? 'done' : status, endedAt: Date.now() })
-      }
+      const ending = ENDINGS.get(status)
+      if (ending) {
+        open.delete(part)
+        sink.updatePart(part, { status: ending, endedAt: Date.now() })
+      } else if (known === undefined) open.add(part)
       text = undefined
+    },
+    closeSteps(ending) {
+      for (const part of open) sink.updatePart(part, { ...ending, endedAt: Date.now() })
+      open.clear()
     },
   }
 }

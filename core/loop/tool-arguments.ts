@@ -1,5 +1,6 @@
 import type { CompletionResult } from '../../common/models/models.ts'
 import { isRecord } from '../../common/records.ts'
+import { isTooDeep } from '../../common/shape.ts'
 import { safeJson } from '../../common/text.ts'
 import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
 
@@ -12,10 +13,13 @@ export interface ReadArguments {
   shown: ToolArgs
 }
 
+/** What is nested too deep could be neither saved nor sent. */
+const isArguments = (value: unknown): value is ToolArgs => isRecord(value) && !isTooDeep(value)
+
 export function readArguments({ args: text }: Call, tool?: ToolDefinition): ReadArguments {
   const value = text.trim() ? safeJson<unknown>(text, false) : null
   // Some models send `null` to a tool without parameters.
-  const args = value === null ? {} : isRecord(value) ? value : undefined
+  const args = value === null ? {} : isArguments(value) ? value : undefined
   if (tool?.redactArgs) return { args, shown: tool.redactArgs(args ?? {}) }
   return { args, shown: args ?? { _raw: text } }
 }
@@ -29,7 +33,7 @@ export function keptArguments(call: Call, tools: ToolDefinition[]): string {
 
 function isRecordText(text: string): boolean {
   try {
-    return isRecord(JSON.parse(text))
+    return isArguments(JSON.parse(text))
   } catch {
     return false
   }

@@ -1,13 +1,12 @@
 import type { CompletionResult, ProviderName, Usage } from '../../common/models/models.ts'
-import { isTransientStatus } from '../../common/recovery.ts'
 import { errorText } from '../../common/text.ts'
 import type { AnswerCallbacks } from './complete.ts'
 import { ModelError } from './model-error.ts'
 import { mergeReasoningDetails } from './reasoning-details.ts'
+import { failureIn, isPassing, wordsOf } from './reported-failure.ts'
 import { readSSE, type StreamEvent } from './sse.ts'
+import { ToolCalls } from './tool-calls.ts'
 import { normalizeUsage, noUsage } from './usage.ts'
-
-const PASSING_TROUBLE = /rate|overload|capacity|timeout|unavailable/i
 
 /** Reads one streamed answer and hands on its text as it comes. */
 export async function readAnswer(
@@ -43,7 +42,7 @@ class StreamedAnswer {
   content = ''
   reasoning = ''
   details: unknown[] = []
-  calls = new Map<number, { id: string; name: string; args: string }>()
+  calls = new ToolCalls()
   usage: Usage | undefined
   finishReason: string | null = null
   /** The server has said that nothing more will come. */
@@ -59,13 +58,15 @@ class StreamedAnswer {
   take({ event, data }: StreamEvent): void {
     if (data === '[DONE]') this.closed = true
     const chunk = this.closed ? undefined : parse(data)
+    if (chunk?.usage) this.usage = normalizeUsage(chunk.usage, chunk)
+    if (event === 'error') this.fail(chunk?.error ?? chunk ?? data)
     if (!chunk) return
     if (event === 'hermes.tool.progress') {
       this.callbacks.onToolProgress?.(chunk)
       return
     }
-    if (chunk.usage) this.usage = normalizeUsage(chunk.usage, chunk)
-    if (chunk.error) throw reportedError(this.provider, chunk.error)
+    const failure = failureIn(chunk)
+    if (failure) this.fail(failure)
     const choice = chunk.choices?.[0]
     if (!choice) return
 
@@ -74,7 +75,7 @@ class StreamedAnswer {
     if (thought) this.think(thought)
     if (Array.isArray(delta.reasoning_details)) this.details.push(...delta.reasoning_details)
     if (delta.content) this.hear(delta.content)
-    for (const fragment of delta.tool_calls ?? []) this.gather(fragment)
+    for (const fragment of delta.tool_calls ?? []) this.calls.add(fragment)
     this.finishReason = choice.finish_reason ?? this.finishReason
   }
 
@@ -102,20 +103,15 @@ class StreamedAnswer {
     this.callbacks.onReasoning?.(text)
   }
 
-  gather({ index = 0, id, function: part }: any): void {
-    const call = this.calls.get(index) ?? { id: '', name: '', args: '' }
-    this.calls.set(index, call)
-    if (id) call.id = id
-    call.name += part?.name ?? ''
-    call.args += part?.arguments ?? ''
+  fail(failure: unknown): never {
+    throw new ModelError(`${this.provider}: ${wordsOf(failure)}`, { retryable: isPassing(failure) })
   }
 
   finish(): CompletionResult {
     const { provider, content, reasoning, usage, finishReason } = this
     // Half an answer would otherwise count as a whole one.
     if (!this.closed && !finishReason && !usage) throw new Error('it ended in the middle of the answer')
-    const toolCalls = [...this.calls.values()].filter((call) => call.name)
-    for (const [i, call] of toolCalls.entries()) call.id ||= `call_${Date.now()}_${i}`
+    const toolCalls = this.calls.list()
     if (provider === 'openrouter' && !content && !reasoning && !toolCalls.length) {
       throw new ModelError('openrouter returned an empty reply', { retryable: true })
     }
@@ -128,10 +124,4 @@ function parse(data: string): any {
   try {
     return JSON.parse(data)
   } catch {}
-}
-
-function reportedError(provider: ProviderName, error: any): ModelError {
-  return new ModelError(`${provider}: ${error.message || JSON.stringify(error)}`, {
-    retryable: isTransientStatus(error.code) || PASSING_TROUBLE.test(error.message),
-  })
 }

@@ -7,6 +7,8 @@ import { bearer, requireServer, serverUrl } from './providers.ts'
 
 const CATALOG_AGE = 3_600_000
 const CATALOG_TIMEOUT = 15_000
+/** After a request that timed out, nobody waits for the next ones for so long. */
+const SILENCE = 60_000
 const HERMES_TIMEOUT = 2000
 /** The status bar waits for these. */
 const LOOPBACK_TIMEOUT = 2500
@@ -108,12 +110,16 @@ export function listOpenRouter(models: Models, force: boolean): Promise<ModelInf
   catalog.request ??= fetchCatalog()
     .then(
       (list) => Object.assign(catalog, { list, at: Date.now() }).list,
-      () => catalog.list,
+      (error) => {
+        if (error.name === 'TimeoutError') catalog.silentAt = Date.now()
+        return catalog.list
+      },
     )
     .finally(() => {
       catalog.request = undefined
     })
-  return catalog.request
+  const silent = !force && Date.now() - (catalog.silentAt ?? 0) < SILENCE
+  return silent ? Promise.resolve(catalog.list) : catalog.request
 }
 
 async function fetchCatalog(): Promise<ModelInfo[]> {

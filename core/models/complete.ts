@@ -7,8 +7,9 @@ import type {
 } from '../../common/models/models.ts'
 import { explainError, type RecoveryCard } from '../../common/recovery.ts'
 import { errorText } from '../../common/text.ts'
-import { sleep } from '../../common/time.ts'
+import { sleep, unlessStopped } from '../../common/time.ts'
 import type { CallMeta } from '../events/usage.ts'
+import { hideSecretsInError } from '../system/hide-secrets.ts'
 import type { ModelError } from './model-error.ts'
 import type { Models } from './models.ts'
 import { requestAnswer } from './request.ts'
@@ -38,6 +39,8 @@ export interface AnswerCallbacks {
 
 export interface CompleteOptions {
   ref: ModelRef
+  /** This very model is meant: nobody stands in for the default model. */
+  exact?: boolean
   messages: ModelMessage[]
   tools?: ModelTool[]
   maxTokens?: number
@@ -52,21 +55,26 @@ export interface CompleteOptions {
   onRetry?(card: RecoveryCard): void
 }
 
+/** `ref` is the model that answered. */
+export type Completion = CompletionResult & { ref: ModelRef }
+
 const ATTEMPTS = 8
 /** Calls that failed together do not come back together. */
 const SPREAD = { from: 0.7, to: 1.3 }
 
 /** One answer, in as many attempts as it takes; once a caller has heard a word, there is no other attempt. */
-export async function complete(models: Models, options: CompleteOptions): Promise<CompletionResult> {
-  const { ref, signal } = options
-  await models.assertAllowed(ref)
+export async function complete(models: Models, asked: CompleteOptions): Promise<Completion> {
+  const { signal } = asked
+  const ref = asked.exact ? asked.ref : await models.resolve(asked.ref, signal)
+  const options = { ...asked, ref }
+  await unlessStopped(models.assertAllowed(ref), signal)
   for (let attempt = 1; ; attempt++) {
     const watch = new Stopwatch()
     const run = () => requestAnswer(models, { ...options, callbacks: watch.listen(options.callbacks) })
     try {
       const answer = await (ref.provider === 'openrouter' ? models.orGate.run(run, signal) : run())
       record(models, options, watch.measure(answer.usage))
-      return answer
+      return { ...answer, ref }
     } catch (error) {
       const { retryable, retryAfter, usage } = error as Partial<ModelError>
       if (usage) record(models, options, watch.measure(usage))
@@ -125,7 +133,7 @@ function explain({ app }: Models, ref: ModelRef, error: unknown, attempt: number
   const { retryAfter } = error as Partial<ModelError>
   const { provider } = ref
   const recovery = explainError({
-    message: errorText(error),
+    message: errorText(hideSecretsInError(app, error)),
     provider,
     attempt,
     attempts: ATTEMPTS,

@@ -1,23 +1,22 @@
 import { randomUUID } from 'node:crypto'
 import type { ContentPart, ModelMessage } from '../../common/models/models.ts'
 
-/** Longer texts are encoded once for all requests that carry them: a swarm shares one over thousands. */
-const BIG_TEXT = 100_000
+/** Bigger parts are encoded once for all requests that carry them: a swarm shares one over thousands. */
+const BIG_PART = 20_000
 
-/** Stands in for a big text until the rest is encoded. */
+/** Stands in for a big part until the rest is encoded. */
 const PLACE = randomUUID()
 
-type TextPart = Extract<ContentPart, { type: 'text' }>
-
-const encoded = new WeakMap<TextPart, Buffer>()
+/** The bytes last only while requests use them: a conversation would otherwise hold each picture twice. */
+const encoded = new WeakMap<ContentPart, WeakRef<Buffer>>()
 
 /** The body as JSON, in pieces to be sent one after the other. */
 export function encodeBody(body: { messages: ModelMessage[] }): Buffer[] {
-  const big: TextPart[] = []
-  const shorten = (part: ContentPart): ContentPart => {
+  const big: ContentPart[] = []
+  const shorten = (part: ContentPart) => {
     if (!isBig(part)) return part
     big.push(part)
-    return { ...part, text: PLACE }
+    return PLACE
   }
   const messages = body.messages.map((message) =>
     Array.isArray(message.content) && message.content.some(isBig)
@@ -25,14 +24,20 @@ export function encodeBody(body: { messages: ModelMessage[] }): Buffer[] {
       : message,
   )
   const [first, ...others] = toJson({ ...body, messages }).split(`"${PLACE}"`)
-  return [Buffer.from(first), ...others.flatMap((piece, i) => [encodeText(big[i]), Buffer.from(piece)])]
+  return [Buffer.from(first), ...others.flatMap((piece, i) => [encodePart(big[i]), Buffer.from(piece)])]
 }
 
-const isBig = (part: ContentPart): part is TextPart => part.type === 'text' && part.text.length > BIG_TEXT
+/** Whether a text in it is long: its own, or the data of a picture, a sound or a file. */
+function isBig(value: unknown): boolean {
+  if (typeof value === 'string') return value.length > BIG_PART
+  return typeof value === 'object' && value !== null && Object.values(value).some(isBig)
+}
 
-function encodeText(part: TextPart): Buffer {
-  let bytes = encoded.get(part)
-  if (!bytes) encoded.set(part, (bytes = Buffer.from(toJson(part.text))))
+function encodePart(part: ContentPart): Buffer {
+  const known = encoded.get(part)?.deref()
+  if (known) return known
+  const bytes = Buffer.from(toJson(part))
+  encoded.set(part, new WeakRef(bytes))
   return bytes
 }
 

@@ -1,13 +1,15 @@
 import { getHeapStatistics } from 'node:v8'
+import { joinLine, type Waiter } from '../../common/limits.ts'
+import { isUrgent } from '../system/background.ts'
 
 const MEMORY_HOLD_FROM = 32
 const MEMORY_HOLD_SHARE = 0.7
 const RECHECK_MS = 1000
 
-/** The share of this process's heap that is in use. */
+/** The share of this process's heap that is in use. Requests on their way lie beside it, and count too. */
 export function heapUse(): number {
   const heap = getHeapStatistics()
-  return heap.used_heap_size / heap.heap_size_limit
+  return (heap.used_heap_size + heap.external_memory) / heap.heap_size_limit
 }
 
 interface Options {
@@ -15,14 +17,17 @@ interface Options {
   recheckMs?: number
 }
 
-/** Lets requests start in the order in which they came, at most `limit()` at once and none while memory runs short. */
+/**
+ * Lets requests start in the order in which they came, the person's before those of agents: at most `limit()`
+ * at once, and none while memory runs short.
+ */
 export class Gate {
   /** Asked at every check; 0, less or no number means no cap. */
   limit: () => number
   heapUse: () => number
   recheckMs: number
   active = 0
-  queue: (() => void)[] = []
+  queue: Waiter[] = []
   /** How often a start was refused for memory. */
   heldForMemory = 0
   timer: NodeJS.Timeout | undefined
@@ -64,7 +69,7 @@ export class Gate {
       }
       if (signal?.aborted) return reject(new Error('aborted'))
       signal?.addEventListener('abort', stop, { once: true })
-      this.queue.push(release)
+      joinLine(this.queue, release, isUrgent())
       this.wake()
     })
   }

@@ -1,8 +1,5 @@
-/** Reads a stream of text as lines, as many at a time as have arrived. What follows the last line feed counts on request. */
-export async function* readLines(
-  body: AsyncIterable<Uint8Array>,
-  { unfinished = false } = {},
-): AsyncGenerator<string[]> {
+/** Reads a stream of text as lines, as many at a time as have arrived. What follows the last line feed is a line too. */
+export async function* readLines(body: AsyncIterable<Uint8Array>): AsyncGenerator<string[]> {
   const decoder = new TextDecoder()
   let rest = ''
   for await (const bytes of body) {
@@ -16,5 +13,5 @@ export async function* readLines(
     rest = text.slice(end + 1)
     yield lines.map((line) => (line.endsWith('\r') ? line.slice(0, -1) : line))
   }
-  if (unfinished && rest) yield [rest]
+  if (rest) yield [rest]
 }

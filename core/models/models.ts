@@ -1,11 +1,12 @@
 import type { App } from '../../common/app.ts'
-import type { CompletionResult, LocalServer, ModelInfo, ModelRef } from '../../common/models/models.ts'
+import type { LocalServer, ModelInfo, ModelRef } from '../../common/models/models.ts'
 import { retryDelayMs } from '../../common/recovery.ts'
 import type { CallMeta } from '../events/usage.ts'
 import { info, listHermes, listLocal, listOpenRouter } from './catalog.ts'
-import { type CompleteOptions, complete } from './complete.ts'
+import { type CompleteOptions, type Completion, complete } from './complete.ts'
 import { Gate } from './gate.ts'
 import { assertAllowed, baseFor, headersFor, localServer, orKey } from './providers.ts'
+import { resolve } from './stand-in.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -27,8 +28,11 @@ export class Models {
   /** The last list of the local servers' models, and why a server adds nothing to it, by its id. */
   local: ModelInfo[] = []
   localErrors: Record<string, string> = {}
-  /** The model router's catalog, and the request for a newer one. */
-  catalog: { at: number; list: ModelInfo[]; request?: Promise<ModelInfo[]> } = { at: 0, list: [] }
+  /** The model router's catalog, the request for a newer one, and when such a request last timed out. */
+  catalog: { at: number; list: ModelInfo[]; request?: Promise<ModelInfo[]>; silentAt?: number } = {
+    at: 0,
+    list: [],
+  }
   /** How many calls have been tried again since the start. */
   retries = 0
   /** Milliseconds before another attempt where the provider names none, by the attempts repeated so far. */
@@ -46,6 +50,9 @@ export class Models {
   listHermes = (): Promise<ModelInfo[]> => listHermes(this)
   info = (ref: ModelRef): Promise<ModelInfo> => info(this, ref)
 
+  /** The model that answers when this one is asked for: a stand-in while the default model is out of reach. */
+  resolve = (ref: ModelRef, signal?: AbortSignal): Promise<ModelRef> => resolve(this, ref, signal)
+
   localServer = (ref: ModelRef): LocalServer | undefined => localServer(this, ref)
   baseFor = (provider: string, ref: ModelRef): string => baseFor(this, provider, ref)
   headersFor = (provider: string, ref: ModelRef): Record<string, string> => headersFor(this, provider, ref)
@@ -53,7 +60,7 @@ export class Models {
   assertAllowed = (ref: ModelRef): Promise<void> => assertAllowed(this, ref)
 
   /** Streams one answer; a failure comes as a `ModelError`. */
-  complete = (options: CompleteOptions): Promise<CompletionResult> => complete(this, options)
+  complete = (options: CompleteOptions): Promise<Completion> => complete(this, options)
 
   /** One question, one short answer. */
   async quick(ref: ModelRef, prompt: string, options: QuickOptions = {}): Promise<string> {

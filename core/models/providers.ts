@@ -1,10 +1,17 @@
-import { DEFAULT_AGENT_MODEL } from '../../common/models/default-model.ts'
+import {
+  DEFAULT_AGENT_MODEL,
+  DEFAULT_MODEL_LABEL,
+  isDefaultModel,
+} from '../../common/models/default-model.ts'
 import type { LocalServer, ModelRef } from '../../common/models/models.ts'
 import { config } from '../config.ts'
 import type { Models } from './models.ts'
 
 const NOT_CONNECTED =
   'OpenRouter is not connected. Open Settings > Accounts and choose "Sign in with OpenRouter".'
+
+const NO_LIST = `OpenRouter's list of models is unavailable, so ${DEFAULT_MODEL_LABEL} cannot be reached. Check the network and try again, or pick a local model.`
+const NOT_OFFERED = `OpenRouter no longer offers ${DEFAULT_MODEL_LABEL} (${DEFAULT_AGENT_MODEL}) for free. Pick another model, and make it the default in Settings > Models.`
 
 /** A server's address without a trailing slash; empty for the organisation's gateway while there is none. */
 export function serverUrl(server: LocalServer): string {
@@ -68,16 +75,20 @@ export function orKey({ app }: Models): { key: string; shared: boolean } {
   return { key: own || lent, shared: !!lent }
 }
 
-/** Fails for a model that costs money while that is not wanted. */
+/** Whether models that cost money may be called; never on the shared key. */
+export const mayPay = (models: Models) => models.app.store.settings.allowPaidModels && !models.orKey().shared
+
+/** Fails for a model that costs money while that is not wanted, and for the default model out of reach. */
 export async function assertAllowed(models: Models, ref: ModelRef): Promise<void> {
   const { app } = models
   if (ref.provider !== 'openrouter') {
     if (app.tenant) throw new Error('Only OpenRouter models are available here.')
     return
   }
-  const { shared } = models.orKey()
-  if (app.store.settings.allowPaidModels && !shared) return
-  if ((await models.info(ref)).free) return
+  const { key, shared } = models.orKey()
+  if (!key && isDefaultModel(ref)) throw new Error(NOT_CONNECTED)
+  if (mayPay(models) || (await models.info(ref)).free) return
+  if (isDefaultModel(ref)) throw new Error(models.catalog.list.length ? NOT_OFFERED : NO_LIST)
   throw new Error(
     shared
       ? `${ref.id} is a paid model. This organization uses the shared key, which runs free models only (${DEFAULT_AGENT_MODEL} is free). Save your own OpenRouter key in Settings > Accounts to use paid models.`

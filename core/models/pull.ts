@@ -82,7 +82,7 @@ async function download(app: App, server: LocalServer, job: ModelDownload, signa
       dispatcher,
     })
     if (statusCode < 200 || statusCode > 299) throw new Error(`Pull failed (${statusCode})`)
-    for await (const lines of readLines(body, { unfinished: true })) {
+    for await (const lines of readLines(body)) {
       for (const line of lines.filter(Boolean)) {
         follow(job, safeJson(line, null))
         announce(app, job)

@@ -9,11 +9,11 @@ import type { CompleteOptions } from './complete.ts'
 import { encodeBody } from './encode.ts'
 import { ModelError } from './model-error.ts'
 import type { Models } from './models.ts'
+import { wordsOf } from './reported-failure.ts'
 import { normalizeUsage } from './usage.ts'
 
 /** How long a provider may stay silent, before its answer and within it. A local one may have to load a model. */
 const SILENCE: Record<ProviderName, number> = { openrouter: 300_000, local: 1_800_000, hermes: 1_800_000 }
-const MAX_DETAIL = 600
 /** What is given to a server that wants none is often a word, such as "ollama". */
 const SHORTEST_KEY = 8
 const MAX_RETRY_AFTER = 120_000
@@ -140,12 +140,11 @@ async function refusal(models: Models, ref: ModelRef, reply: Dispatcher.Response
   const whole = await reply.body.text()
   // Some services repeat the key that they refuse, and the failure is kept in the chat.
   const text = key.length < SHORTEST_KEY ? whole : whole.replaceAll(key, '[redacted]')
-  const { error, message, usage } = safeJson(text) ?? {}
-  const detail = error?.metadata?.raw ?? error?.message ?? message ?? text
+  const body = safeJson<{ usage?: unknown } | null>(text, null)
   const seconds = Number(reply.headers['retry-after'])
-  return new ModelError(`${provider} error ${reply.statusCode}: ${String(detail).slice(0, MAX_DETAIL)}`, {
+  return new ModelError(`${provider} error ${reply.statusCode}: ${wordsOf(body ?? text)}`, {
     retryable: isTransientStatus(reply.statusCode),
     retryAfter: seconds > 0 ? Math.min(seconds * 1000, MAX_RETRY_AFTER) : undefined,
-    usage: usage && normalizeUsage(usage),
+    usage: body?.usage ? normalizeUsage(body.usage) : undefined,
   })
 }

@@ -5,12 +5,19 @@ export interface StreamEvent {
   data: string
 }
 
-/** Reads server-sent events, as many at a time as have arrived. */
+/**
+ * Reads server-sent events, as many at a time as have arrived. A body that holds none comes as one event:
+ * some servers answer in plain JSON although they were asked for a stream.
+ */
 export async function* readSSE(body: AsyncIterable<Uint8Array>): AsyncGenerator<StreamEvent[]> {
   let name = ''
   let data: string[] = []
+  let plain: string[] | undefined = []
   const finish = (events: StreamEvent[]) => {
-    if (data.length) events.push({ event: name || 'message', data: data.join('\n') })
+    if (data.length) {
+      events.push({ event: name || 'message', data: data.join('\n') })
+      plain = undefined
+    }
     name = ''
     data = []
     return events
@@ -20,9 +27,13 @@ export async function* readSSE(body: AsyncIterable<Uint8Array>): AsyncGenerator<
     for (const line of lines) {
       if (line.startsWith('data:')) data.push(line.slice(line[5] === ' ' ? 6 : 5))
       else if (line.startsWith('event:')) name = line.slice(6).trim()
+      // No standard knows this field, but llama.cpp reports its failures in it.
+      else if (line.startsWith('error:')) finish(events).push({ event: 'error', data: line.slice(6).trim() })
       else if (!line) finish(events)
+      else if (!line.startsWith(':')) plain?.push(line)
     }
     yield events
   }
+  if (!data.length && plain) data = plain
   yield finish([])
 }

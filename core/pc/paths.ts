@@ -18,12 +18,12 @@ export const PC_SKIP_DIRS: ReadonlySet<string> = new Set([
   ...(IS_MAC ? ['Library', '.Trash', '.cache'] : IS_WIN ? [] : ['.cache', 'snap']),
 ])
 
+export const expandHome = (path: string) => path.replace(/^~(?=$|[\\/])/, () => homedir())
+
 /** The absolute path that a model means. Variables that are not set stay as they are written. */
 export function resolvePath(text?: string | null): string {
   if (!text) return homedir()
-  let path = String(text)
-    .replace(/^~(?=$|[\\/])/, () => homedir())
-    .replace(/%([^%\\/]+)%/g, variable)
+  let path = expandHome(String(text)).replace(/%([^%\\/]+)%/g, variable)
   if (!IS_WIN)
     path = path.replace(/\$(\w+)|\$\{(\w+)\}/g, (whole, bare, braced) => variable(whole, bare ?? braced))
   return resolve(path)

@@ -4,7 +4,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { uid } from '../../common/ids.ts'
 import { errorText } from '../../common/text.ts'
-import { IS_WIN, runPosixShell, runProgram, type ShellOptions, type ShellResult } from '../system/platform.ts'
+import {
+  IS_WIN,
+  orAtHome,
+  runPosixShell,
+  runProgram,
+  type ShellOptions,
+  type ShellResult,
+} from '../system/platform.ts'
 
 /** A command line on Windows ends at 32,767 characters. */
 const MAX_ENCODED = 30_000
@@ -25,12 +32,12 @@ export async function runPowerShell(command: string, options: ShellOptions = {})
   const script = `${SETUP}\n${command}`
   const encoded = Buffer.from(script, 'utf16le').toString('base64')
   if (encoded.length <= MAX_ENCODED)
-    return runProgram(program, [...START, '-EncodedCommand', encoded], options)
+    return runProgram(program, [...START, '-EncodedCommand', encoded], orAtHome(options))
 
   const file = join(tmpdir(), `${uid('brennic_')}.ps1`)
   try {
     await writeFile(file, `${BYTE_ORDER_MARK}${script}\n${EXIT_CODE}\n`, { mode: 0o600 })
-    return await runProgram(program, [...START, '-File', file], options)
+    return await runProgram(program, [...START, '-File', file], orAtHome(options))
   } catch (error) {
     return { code: -1, out: '', err: errorText(error), killed: '' }
   } finally {

@@ -1,6 +1,7 @@
+import { sortMemories } from '../../common/memory.ts'
 import type { MemoryEntry, Settings } from '../../common/settings.ts'
 
-const MAX_CHARACTERS = 6000
+const PROMPT_CHAR_CAP = 6000
 
 export interface MemoryScope {
   projectId?: string | null
@@ -9,25 +10,32 @@ export interface MemoryScope {
 
 /** The remembered facts that may go into a prompt; each one that does counts as used. */
 export function memoryBlock(settings: Settings, scope: MemoryScope): string {
-  const lines: string[] = []
-  let room = MAX_CHARACTERS
-  for (const entry of eligible(settings.memory, scope)) {
-    const line = `- ${entry.text}`
-    if (lines.length && line.length + 1 > room) break
-    lines.push(line.slice(0, MAX_CHARACTERS))
-    room -= line.length + 1
+  const entries = entriesForPrompt(settings, scope)
+  const lines = promptLines(entries)
+  // The counts reach the disk with the next save of the settings.
+  for (const entry of entries.slice(0, lines.length)) {
     entry.lastUsedAt = Date.now()
     entry.useCount++
   }
   return lines.length ? `\n\n## Things you remember (approved memories)\n${lines.join('\n')}` : ''
 }
 
-function eligible(memory: MemoryEntry[], { projectId, owner }: MemoryScope): MemoryEntry[] {
-  return memory
-    .filter((entry) => entry.status === 'active' && entry.text)
+function entriesForPrompt({ memory }: Settings, { projectId, owner }: MemoryScope): MemoryEntry[] {
+  return sortMemories(memory)
+    .filter((entry) => entry.status === 'active')
     .filter((entry) => !owner || entry.owner === owner)
     .filter((entry) => entry.scope !== 'project' || (!!projectId && entry.projectId === projectId))
-    .sort((a, b) => Number(b.pinned) - Number(a.pinned) || changedAt(b) - changedAt(a))
 }
 
-const changedAt = (entry: MemoryEntry) => entry.updatedAt || entry.createdAt
+/** A first line that is too long is cut; a later one ends the list. */
+function promptLines(entries: MemoryEntry[]): string[] {
+  const lines: string[] = []
+  let room = PROMPT_CHAR_CAP
+  for (const { text } of entries) {
+    const line = `- ${text}`
+    if (lines.length && line.length > room) break
+    lines.push(line.slice(0, PROMPT_CHAR_CAP))
+    room -= line.length + 1
+  }
+  return lines
+}

@@ -1,8 +1,10 @@
 import { hostname, userInfo } from 'node:os'
 import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
+import { oncePerMinute } from '../../common/dates.ts'
 import { languagePromptBlock } from '../../common/languages.ts'
 import type { ModelRef } from '../../common/models/models.ts'
+import { memberIn } from '../../common/owners.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
 import { BROWSER_AGENT, HOST_AGENT, ORGANISATION_AGENT } from './agent.ts'
 import { carriedText, guidanceLines } from './guidance.ts'
@@ -14,6 +16,9 @@ import { STYLE } from './shared.ts'
 import { tutorPromptBlock } from './tutor.ts'
 
 const PLAYBOOK_GUIDE = `After you finish a task of several steps on a PC, app, game or website, call \`save_playbook\` with the most direct steps that worked, generalised: launcher links, commands, window titles, key presses, menu names, waits and pitfalls, no one-off details. Playbooks that match a request are listed with it: follow them first. When a step has changed, find the new way and save the playbook again under the same title.`
+
+const PROMPT_LIBRARY_GUIDE =
+  'Templates are in prompt_library. Call prompt_library to search, prompt_template_use to render {{variables}} with values, and prompt_template_save to save the current chat text as a template.'
 
 type Tools = Pick<ToolDefinition, 'name'>[]
 
@@ -33,6 +38,7 @@ interface ChatPromptContext extends PromptContext {
 }
 
 interface QuestionContext {
+  chatId?: string
   tools: Tools
   userText: string
   owner?: string | null
@@ -65,6 +71,7 @@ const MAIN_BLOCKS: Block<PromptContext>[] = [
   (app, context) => memoryBlock(app.store.settings, context),
   playbookGuide,
   replyLanguage,
+  (_, { tools }) => (has(tools, 'prompt_library') ? `\n\n## Prompt library\n${PROMPT_LIBRARY_GUIDE}` : ''),
   (app, { chatId }) => (chatId && app.canvas?.promptBlock(chatId)) || '',
 ]
 
@@ -78,7 +85,7 @@ const CHAT_BLOCKS: Block<ChatPromptContext>[] = [
 /** What was looked up for one question, and so stands with that. */
 const QUESTION_BLOCKS: Block<QuestionContext>[] = [
   matchingPlaybooks,
-  (app, { userText, tools }) => (tools.length && app.promptLibrary?.promptBlock(userText)) || '',
+  (app, { userText, tools }) => (has(tools, 'prompt_library') ? app.promptLibrary.promptBlock(userText) : ''),
   (_, { library }) => library,
   peoplePromptBlock,
 ]
@@ -125,6 +132,7 @@ export function agentSystemPrompt(app: App, agent: PromptAgent, tools: PromptCon
     ref: app.store.settings.agentModel,
     userText: agent.task,
     owner: agent.owner,
+    chatId: agent.parentChatId,
     projectId: chat?.projectId,
     chatLanguage: chat?.language,
   })
@@ -181,30 +189,31 @@ function instructions(app: App): string {
   return text && `\n\n## ${app.tenant ? 'Organization' : 'User'} instructions\n${text}`
 }
 
-const hasPlaybooks = (app: App, tools: Tools) =>
-  !!app.playbooks && tools.some((tool) => tool.name === 'save_playbook')
+const has = (tools: Tools, name: string) => tools.some((tool) => tool.name === name)
 
-function playbookGuide(app: App, { tools }: PromptContext): string {
-  return hasPlaybooks(app, tools) ? `\n\n## Playbooks\n${PLAYBOOK_GUIDE}` : ''
+function playbookGuide(_: App, { tools }: PromptContext): string {
+  return has(tools, 'save_playbook') ? `\n\n## Playbooks\n${PLAYBOOK_GUIDE}` : ''
 }
 
-type Request = Pick<PromptContext, 'tools' | 'userText' | 'owner'>
+type Request = Pick<PromptContext, 'tools' | 'userText' | 'owner' | 'chatId'>
 
-function matchingPlaybooks(app: App, { tools, userText = '', owner }: Request): string {
-  return hasPlaybooks(app, tools) ? app.playbooks!.promptBlock(userText, owner ?? null) : ''
+function matchingPlaybooks(app: App, { tools, userText = '', owner, chatId }: Request): string {
+  if (!has(tools, 'save_playbook')) return ''
+  const leavesNoTrace = app.store.leavesNoTrace(chatId)
+  return app.playbooks.promptBlock(userText, { owner: memberIn(app, owner), leavesNoTrace })
 }
 
 function replyLanguage(app: App, { chatLanguage, userText }: PromptContext): string {
   return languagePromptBlock(app.store.settings, chatLanguage, userText)
 }
 
-function peoplePromptBlock(app: App, { userText = '', owner }: Request): string {
-  return app.people?.promptBlock(userText, { owner: owner ?? null }) ?? ''
+function peoplePromptBlock(app: App, { userText = '', owner, chatId }: Request): string {
+  return app.people.promptBlock(userText, { owner, leavesNoTrace: app.store.leavesNoTrace(chatId) })
 }
 
 function persona(app: App, chat: Chat, owner: string | null | undefined): string {
   if (!chat.personaId) return ''
-  const item = app.gallery?.get(chat.personaId, { owner: owner ?? null, org: app.tenant?.id ?? null })
+  const item = app.gallery.get(chat.personaId, { owner: memberIn(app, owner), org: app.tenant?.id })
   return item?.kind === 'persona' ? `\n\n## Persona: ${item.title}\n${item.body?.instructions ?? ''}` : ''
 }
 
@@ -231,8 +240,10 @@ const parentChat = (app: App, agent: PromptAgent) =>
 const lines = (...texts: string[]) => texts.join('\n')
 
 /** Only the day: the time would change the message at every question. */
-function today(): string {
-  const day = new Date(Date.now()).toLocaleDateString('en-US', {
+const today = () => dateLine(Date.now())
+
+const dateLine = oncePerMinute((time) => {
+  const day = time.toLocaleDateString('en-US', {
     weekday: 'long',
     year: 'numeric',
     month: 'long',
@@ -240,4 +251,4 @@ function today(): string {
   })
   const zone = Intl.DateTimeFormat().resolvedOptions().timeZone
   return `Current date: ${day} (${zone}). The local time stands at the end of the user's message.`
-}
+})

@@ -1,8 +1,10 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { notFound } from '../../common/errors.ts'
 import { isId } from '../../common/ids.ts'
 import { safeJson } from '../../common/text.ts'
+import { breather } from '../system/breather.ts'
 import { tellSearch } from './files.ts'
 import { writeJsonAtomic } from './json.ts'
 import { dropResults } from './results.ts'
@@ -74,6 +76,19 @@ export function loadAgents<T extends AgentRecord>(
   }
   agents.sort((a, b) => b.createdAt - a.createdAt)
   return agents.filter((agent, place) => place < limit || keep?.(agent))
+}
+
+/** Every saved member of one swarm, however old, unless it has moved to the archive. */
+export async function loadSwarm<T extends AgentRecord>(store: Store, swarmId: string): Promise<T[]> {
+  const members: T[] = []
+  const breathe = breather()
+  for (const name of await readdir(store.agentsDir)) {
+    const text = name.endsWith('.json') ? readText(join(store.agentsDir, name)) : undefined
+    const agent = text?.includes(swarmId) ? safeJson<T | null>(text, null) : null
+    if (agent?.swarmId === swarmId) members.push(agent)
+    await breathe()
+  }
+  return members
 }
 
 function newestFiles(folder: string) {

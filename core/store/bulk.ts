@@ -32,17 +32,14 @@ const CHANGES = {
   },
 } satisfies Record<string, Change>
 
-export type BulkAction = keyof typeof CHANGES | 'delete'
-
+/** `action` is one of `CHANGES`, or "delete". */
 export async function bulkPatchChats(
   store: Store,
   ids: unknown,
-  action: BulkAction,
+  action: unknown,
   value: unknown,
 ): Promise<{ metas: ChatMeta[]; deleted: string[] }> {
-  const change: Change | undefined = Object.hasOwn(CHANGES, action)
-    ? CHANGES[action as keyof typeof CHANGES]
-    : undefined
+  const change: Change | undefined = Object.entries(CHANGES).find(([name]) => name === action)?.[1]
   if (!change && action !== 'delete') throw new StatusError(400, 'Unknown bulk action.')
   const chosen = new Set(Array.isArray(ids) ? ids.filter((id) => id && typeof id === 'string') : [])
   const breathe = breather()

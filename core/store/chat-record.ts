@@ -1,6 +1,7 @@
 import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
 import type { ChatMessage } from '../../common/chats/messages.ts'
 import { normalizeTags } from '../../common/chats/tags.ts'
+import { isDocumentCard, lastSaid } from '../../common/documents.ts'
 
 const PREVIEW_LENGTH = 140
 
@@ -19,10 +20,13 @@ export function chatDefaults(chat: Chat): Chat {
 const archivedAt = (chat: Chat) =>
   chat.archived && typeof chat.archivedAt === 'number' ? chat.archivedAt : null
 
+export const isAnswering = (chat: Chat | undefined) =>
+  !!chat?.messages.some((message) => message.role === 'assistant' && message.status === 'streaming')
+
 export function chatMeta(chat: Chat): ChatMeta {
   const messages = chat.messages ?? []
   const bookmarks = messages.flatMap((message) => message.bookmark ?? [])
-  const lastAnswer = messages.findLast((message) => message.role === 'assistant')
+  const lastAnswer = messages.findLast((message) => message.role === 'assistant' && !isDocumentCard(message))
   return {
     id: chat.id,
     title: chat.title,
@@ -31,7 +35,7 @@ export function chatMeta(chat: Chat): ChatMeta {
     model: chat.model,
     pinned: Boolean(chat.pinned),
     count: messages.length,
-    preview: preview(messages.at(-1)),
+    preview: preview(lastSaid(messages)),
     projectId: chat.projectId || null,
     tutorId: chat.tutorId || null,
     personaId: chat.personaId || null,
@@ -45,7 +49,7 @@ export function chatMeta(chat: Chat): ChatMeta {
     archivedAt: archivedAt(chat),
     bookmarkCount: bookmarks.length,
     pinnedCount: bookmarks.filter((bookmark) => bookmark.pinned).length,
-    ...(lastAnswer?.status === 'interrupted' && { status: 'interrupted' }),
+    ...(lastAnswer?.role === 'assistant' && lastAnswer.status === 'interrupted' && { status: 'interrupted' }),
     ...(chat.owner && { owner: chat.owner }),
   }
 }

@@ -5,7 +5,8 @@ import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
 import { isId } from '../../common/ids.ts'
 import { config } from '../config.ts'
 import { chatFile, readChat } from './chat-file.ts'
-import { chatDefaults, chatMeta } from './chat-record.ts'
+import { chatDefaults, chatMeta, isAnswering } from './chat-record.ts'
+import { tellWatchers } from './chat-watchers.ts'
 import { tellSearch } from './files.ts'
 import { saveIndexSoon, writeIndex } from './index-file.ts'
 import { replaceFile, writeJsonAtomic } from './json.ts'
@@ -71,6 +72,9 @@ function writeSoon(store: Store, { id }: Chat) {
   store.saveTimers.set(id, setTimeout(due, config.chatSaveDelay))
 }
 
+/** The log has heard that these cannot be written. */
+const failing = new WeakSet<Chat>()
+
 /** Chats that fall due together are written one per turn of the event loop. */
 async function writeDue(store: Store, id: string) {
   await nextTurn()
@@ -80,7 +84,9 @@ async function writeDue(store: Store, id: string) {
     noteChange(store, chat, chat.updatedAt)
     writeNow(store, chat)
   } catch (error) {
-    console.error(`The chat ${id} could not be saved; its next save tries again.`, error)
+    if (!failing.has(chat))
+      console.error(`The chat ${id} could not be saved; it is tried until it is.`, error)
+    failing.add(chat)
   }
 }
 
@@ -89,14 +95,19 @@ function writeNow(store: Store, chat: Chat) {
   if (!isAnswering(chat)) tellSearch(store, 'chat', chat.id)
 }
 
-const isAnswering = (chat: Chat) =>
-  chat.messages.some((message) => message.role === 'assistant' && message.status === 'streaming')
-
 function writeChatFile(store: Store, chat: Chat) {
   cancelWrite(store, chat.id)
   if (store.closed) return
-  writeJsonAtomic(chatFile(store, chat.id), chat)
+  try {
+    writeJsonAtomic(chatFile(store, chat.id), chat)
+  } catch (error) {
+    // The disk may have room again, and nothing else may ever change this chat.
+    writeSoon(store, chat)
+    store.saveTimers.get(chat.id)?.unref()
+    throw error
+  }
   store.unsaved.delete(chat.id)
+  failing.delete(chat)
   saveIndexSoon(store)
 }
 
@@ -123,6 +134,7 @@ export function deleteChat(store: Store, id: string): boolean {
     saveIndexSoon(store)
     tellSearch(store, 'chat', id)
   }
+  tellWatchers(store, (watcher) => watcher.deleted?.(id, isPrivate))
   return true
 }
 

@@ -1,13 +1,13 @@
 import { DEFAULT_APPEARANCE } from '../../common/appearance.ts'
+import type { ConnectorConfig } from '../../common/connectors.ts'
 import { defaultLayout } from '../../common/dashboard.ts'
-import { DEFAULT_AGENT_MODEL } from '../../common/models/default-model.ts'
-import type { LocalServer, ModelRef } from '../../common/models/models.ts'
-import type { ConnectorConfig, Settings } from '../../common/settings.ts'
+import { DEFAULT_MODEL } from '../../common/models/default-model.ts'
+import type { LocalServer } from '../../common/models/models.ts'
+import { DEFAULT_ORG } from '../../common/owners.ts'
+import type { Settings } from '../../common/settings.ts'
 import { config } from '../config.ts'
 
 export const SETTINGS_VERSION = 13
-
-const DEFAULT_MODEL: ModelRef = { provider: 'openrouter', id: DEFAULT_AGENT_MODEL }
 
 /** How the model servers of this PC are started: a script, a launchd agent or a systemd user unit. */
 const LOCAL_STARTS = {
@@ -129,7 +129,7 @@ export const DEFAULT_SETTINGS: Settings = {
   web: {
     enabled: false,
     port: 47820,
-    tenants: [{ id: 'ravedudiri', name: 'Ravedudiri' }],
+    tenants: [{ id: DEFAULT_ORG, name: 'Ravedudiri' }],
     link: { enabled: false, url: config.webLink },
   },
   dashboard: defaultLayout(),

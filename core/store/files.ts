@@ -2,8 +2,12 @@ import { join } from 'node:path'
 import { notFound } from '../../common/errors.ts'
 import type { FileMeta } from '../../common/files.ts'
 import { isId } from '../../common/ids.ts'
-import { readJson, writeJsonAtomic } from './json.ts'
+import { is } from '../../common/shape.ts'
+import { readData } from './data-file.ts'
+import { writeJsonAtomic } from './json.ts'
 import type { Store } from './store.ts'
+
+const FILE_META = is.record({ id: is.required(is.id), name: is.text, mime: is.text })
 
 /** An upload that lives in memory only. */
 export interface PrivateFile {
@@ -28,7 +32,7 @@ const metaPath = (store: Store, id: string) => `${filePath(store, id)}.meta.json
 export function fileMeta(store: Store, id: string): FileMeta | undefined {
   const own = store.privateFiles.get(id)
   if (own) return own.meta
-  return isId(id) ? (readJson<FileMeta | null>(metaPath(store, id), null) ?? undefined) : undefined
+  return isId(id) ? readData<FileMeta>(store, metaPath(store, id), FILE_META) : undefined
 }
 
 export function saveFileMeta(store: Store, meta: FileMeta) {

@@ -1,7 +1,11 @@
 import type { Chat } from '../../common/chats/chats.ts'
-import type { ChatMessage, MessagePart } from '../../common/chats/messages.ts'
+import type { AssistantMessage, ChatMessage, MessagePart } from '../../common/chats/messages.ts'
+import { CLOSED_ANSWER } from '../../common/recovery-rules.ts'
 
 const UNFINISHED = ['pending', 'running', 'awaiting_approval']
+
+const CLOSED_STEP = 'Interrupted when the app was closed.'
+const UPDATED_STEP = 'Interrupted by an app update.'
 
 /** Closes what a restart or a crash cut off, so that nothing seems to be at work or to wait for ever. */
 export function closeInterrupted(chat: Chat): void {
@@ -9,10 +13,18 @@ export function closeInterrupted(chat: Chat): void {
     release(message)
     if (message.role !== 'assistant') continue
     if (message.status !== 'streaming' && message.status !== 'interrupted') continue
-    message.status = 'interrupted'
-    closeSteps(message.parts, 'Interrupted by an app update.')
+    if (message.status === 'streaming') markClosed(message)
+    closeSteps(message.parts, wasClosed(message) ? CLOSED_STEP : UPDATED_STEP)
   }
 }
+
+/** The program ends under this answer. One that an update pauses is interrupted without an error. */
+export function markClosed(answer: AssistantMessage): void {
+  answer.status = 'interrupted'
+  answer.error = CLOSED_ANSWER
+}
+
+export const wasClosed = (answer: AssistantMessage | undefined) => answer?.error === CLOSED_ANSWER
 
 /** Ends the tool steps that nobody works on any more. */
 export function closeSteps(parts: MessagePart[], result: string): void {

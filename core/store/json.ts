@@ -1,17 +1,24 @@
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { hasShape, type Shape } from '../../common/shape.ts'
 import { IS_WIN } from '../system/platform.ts'
 
 /** How long a virus scanner may hold a file that is to be replaced. */
 const RENAME_PATIENCE = 500
 const RENAME_PAUSE = 20
 
+export interface ReadOptions {
+  shape?: Shape
+  onSetAside?(aside: string): void
+}
+
 /**
  * The content of a JSON file, or the fallback when there is no such file.
  *
- * A file that does not parse is set aside first, because the next save would wipe what is in it. One
- * that exists and cannot be read is a failure, for the same reason.
+ * A file that does not parse, or lacks the shape, is set aside first, because the next save would wipe what
+ * is in it. One that exists and cannot be read is a failure, for the same reason. Features read through
+ * `data-file.ts`, which also tells the person.
  */
-export function readJson<T>(file: string, fallback: T): T {
+export function readJson<T>(file: string, fallback: T, { shape, onSetAside }: ReadOptions = {}): T {
   let text: string
   try {
     text = readFileSync(file, 'utf8')
@@ -20,13 +27,21 @@ export function readJson<T>(file: string, fallback: T): T {
     throw error
   }
   try {
-    return JSON.parse(text)
-  } catch {
-    const aside = `${file}.broken-${Date.now()}`
-    renameSync(file, aside)
-    console.error(`${file} is damaged. It was set aside as ${aside}.`)
-    return fallback
-  }
+    const content = JSON.parse(text)
+    if (!shape || hasShape(shape, content)) return content
+  } catch {}
+  const aside = setAside(file)
+  onSetAside?.(aside)
+  return fallback
+}
+
+export const asideName = (file: string) => `${file}.broken-${Date.now()}`
+
+export function setAside(file: string): string {
+  const aside = asideName(file)
+  renameSync(file, aside)
+  console.error(`${file} is damaged. It was set aside as ${aside}.`)
+  return aside
 }
 
 export interface WriteOptions {

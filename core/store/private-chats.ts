@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Chat } from '../../common/chats/chats.ts'
+import { tellWatchers } from './chat-watchers.ts'
 import { filePath, type PrivateFile, saveFileMeta } from './files.ts'
 import { partsOf, resultFiles } from './results.ts'
 import type { Store } from './store.ts'
@@ -68,6 +69,7 @@ function joinHistory(store: Store, chat: Chat) {
   }
   for (const file of resultFiles(partsOf(chat))) store.privateResults.delete(file)
   delete chat.private
-  store.privateChats.delete(chat.id)
+  const wasPrivate = store.privateChats.delete(chat.id)
+  if (wasPrivate) tellWatchers(store, (watcher) => watcher.saved?.(chat))
   store.saveChat(chat, true)
 }

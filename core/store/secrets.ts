@@ -1,8 +1,10 @@
 import { join } from 'node:path'
 import { isRecord } from '../../common/records.ts'
+import { is } from '../../common/shape.ts'
 import type { Crypt } from '../bridge.ts'
 import { IS_WIN } from '../system/platform.ts'
-import { readJson, writeJsonAtomic } from './json.ts'
+import { readData } from './data-file.ts'
+import { writeJsonAtomic } from './json.ts'
 import type { Store } from './store.ts'
 
 /** Slots whose value is lost at the end rather than written in plain text. */
@@ -17,8 +19,8 @@ const OWNER_ONLY = 0o600
 const secretsFile = (store: Store) => join(store.dir, 'secrets.json')
 
 export function loadSecrets(store: Store, onWindows = IS_WIN) {
-  const content = readJson<unknown>(secretsFile(store), {})
-  for (const [name, entry] of Object.entries(isRecord(content) ? content : {})) {
+  const content = readData<object>(store, secretsFile(store), is.record({}))
+  for (const [name, entry] of Object.entries(content ?? {})) {
     if (!isRecord(entry)) continue
     const value = store.crypt && entry.enc ? decrypt(store.crypt, entry.enc) : entry.plain
     if (value && typeof value === 'string') store.secrets.set(name, value)

@@ -1,25 +1,53 @@
 import { join } from 'node:path'
 import { sanitizeAppearance } from '../../common/appearance.ts'
+import type { ConnectorConfig } from '../../common/connectors.ts'
 import { getDashboardLayout } from '../../common/dashboard.ts'
 import { normalizeEntry } from '../../common/memory.ts'
+import { MODEL_REF } from '../../common/models/shapes.ts'
 import { isRecord } from '../../common/records.ts'
-import type { ConnectorConfig, MemoryEntry, Settings } from '../../common/settings.ts'
+import type { MemoryEntry, Settings } from '../../common/settings.ts'
+import { hasShape, is, isTooDeep, type Shape } from '../../common/shape.ts'
+import { holdsKeys, putKeysAway } from './connector-keys.ts'
+import { readData, repair } from './data-file.ts'
 import { DEFAULT_SETTINGS, fresh } from './default-settings.ts'
-import { readJson, writeJsonAtomic } from './json.ts'
+import { writeJsonAtomic } from './json.ts'
 import { migrate } from './migrations.ts'
+import { SETTING_SHAPES } from './setting-shapes.ts'
 import type { Store } from './store.ts'
 
 const settingsFile = (store: Store) => join(store.dir, 'settings.json')
 
-/** Reads the settings. The file stays as it is: what was migrated reaches it with the next save. */
+/** Reads the settings. Unless it is damaged, the file stays as it is: what was migrated reaches it with the next save. */
 export function openSettings(store: Store): Settings {
-  const content = readJson<unknown>(settingsFile(store), {})
-  const saved = isRecord(content) ? content : {}
+  const file = settingsFile(store)
+  const content = Object.entries(readData<object>(store, file, is.record({})) ?? {})
+  const usable = content.filter(([, value]) => !isTooDeep(value))
+  const saved: Record<string, unknown> = Object.fromEntries(usable)
   const settings = { ...structuredClone(DEFAULT_SETTINGS), ...structuredClone(saved) } as Settings
   migrate(settings, saved.settingsVersion)
   completeSettings(settings, saved)
+  const damaged = resetWrongKinds(settings) || usable.length < content.length
   if (store.tenant) restrictToOrganisation(settings, saved)
+  if (damaged) repair(store, file, () => writeJsonAtomic(file, settings))
   return settings
+}
+
+/** Whether any setting was of a kind that would break its readers. */
+function resetWrongKinds(settings: Settings): boolean {
+  const keys = Object.keys(SETTING_SHAPES) as (keyof Settings)[]
+  const wrong = keys.filter((key) => key in settings && !hasShape(SETTING_SHAPES[key], settings[key]))
+  for (const key of wrong) {
+    Object.assign(settings, { [key]: soundPart(SETTING_SHAPES[key], settings[key], fresh(key)) })
+  }
+  return wrong.length > 0
+}
+
+/** The good entries of a list, the good fields of a record, and the default for all else. */
+function soundPart(shape: Shape, value: unknown, standard: unknown): unknown {
+  if (Array.isArray(value) && shape.isKind(value)) return value.filter((item) => hasShape(shape, [item]))
+  if (!isRecord(value) || !isRecord(standard) || shape === MODEL_REF) return standard
+  const good = Object.entries(value).filter(([key, field]) => hasShape(shape, { ...standard, [key]: field }))
+  return { ...standard, ...Object.fromEntries(good) }
 }
 
 /** Fills what is missing inside the records, and repairs what would break its readers. */
@@ -78,9 +106,22 @@ function restrictToOrganisation(settings: Settings, saved: Record<string, unknow
     if (settings[key]?.provider !== 'openrouter') settings[key] = fresh(key)
 }
 
+/** Keys that were written into the file move to the secrets, once those are loaded. */
+export function takeKeysOutOfFile(store: Store): void {
+  const list = store.settings.mcpServers
+  try {
+    if (list.some(holdsKeys)) saveSettings(store, { mcpServers: list })
+  } catch (error) {
+    console.error("The connectors' keys could not be moved out of settings.json:", error)
+  }
+}
+
 export function saveSettings(store: Store, patch?: Partial<Settings> | null): Settings {
   const { settings } = store
-  Object.assign(settings, patch)
+  // As a key from outside, this one would give the settings another prototype.
+  const { __proto__: _, ...given } = { ...patch } as Record<string, unknown>
+  if (patch?.mcpServers) given.mcpServers = putKeysAway(store, patch.mcpServers, settings.mcpServers)
+  Object.assign(settings, given)
   settings.appearance = sanitizeAppearance(settings.appearance)
   writeJsonAtomic(settingsFile(store), settings)
   return settings

@@ -6,7 +6,14 @@ import type { FileMeta } from '../../common/files.ts'
 import type { ModelRef } from '../../common/models/models.ts'
 import type { Settings } from '../../common/settings.ts'
 import type { Crypt } from '../bridge.ts'
-import { type AgentRecord, deleteAgent, type LoadOptions, loadAgents, saveAgent } from './agents.ts'
+import {
+  type AgentRecord,
+  deleteAgent,
+  type LoadOptions,
+  loadAgents,
+  loadSwarm,
+  saveAgent,
+} from './agents.ts'
 import {
   addMessageHighlight,
   type Bookmarked,
@@ -14,15 +21,17 @@ import {
   listBookmarks,
   setMessageBookmark,
 } from './bookmarks.ts'
-import { type BulkAction, bulkPatchChats, unfileFolder } from './bulk.ts'
+import { bulkPatchChats, unfileFolder } from './bulk.ts'
+import type { ChatWatcher } from './chat-watchers.ts'
 import { deleteChat, flushAll, getChat, listChats, saveChat, touchChat } from './chats.ts'
 import { type ChatOption, createChat } from './create-chat.ts'
+import type { Damage } from './damage.ts'
 import { addPrivateFile, fileMeta, filePath, type PrivateFile, saveFileMeta } from './files.ts'
 import { loadIndex } from './index-file.ts'
 import { persistPrivateChat, saveWithContent } from './private-chats.ts'
 import { readResult, saveResult } from './results.ts'
 import { loadSecrets, secretsPresent, setSecret } from './secrets.ts'
-import { openSettings, saveSettings } from './settings.ts'
+import { openSettings, saveSettings, takeKeysOutOfFile } from './settings.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -79,6 +88,10 @@ export class Store {
   privateResults = new Map<string, string>()
 
   searchHook: SearchHook | undefined
+  chatWatchers: ChatWatcher[] = []
+  /** Damaged files wait here until there is a way to tell the person of them. */
+  untoldDamage: Damage[] = []
+  tellDamage = (damage: Damage): void => void this.untoldDamage.push(damage)
   closed = false
 
   constructor(dir: string, crypt?: Crypt | null, { tenant = false }: StoreOptions = {}) {
@@ -94,6 +107,7 @@ export class Store {
       mkdirSync(folder, { recursive: true })
     this.settings = openSettings(this)
     loadSecrets(this)
+    takeKeysOutOfFile(this)
     loadIndex(this)
   }
 
@@ -158,6 +172,11 @@ export class Store {
     deleteChat(this, id)
   }
 
+  /** Is told when a chat is deleted, and when a private one ends or is saved. */
+  watchChats(watcher: ChatWatcher): void {
+    this.chatWatchers.push(watcher)
+  }
+
   /** Saves a private chat to the history, with its uploads and long results. */
   persistPrivateChat(id: string): Promise<Chat | undefined> {
     return persistPrivateChat(this, id)
@@ -178,7 +197,7 @@ export class Store {
 
   bulkPatchChats(
     ids: unknown,
-    action: BulkAction,
+    action: unknown,
     value?: unknown,
   ): Promise<{ metas: ChatMeta[]; deleted: string[] }> {
     return bulkPatchChats(this, ids, action, value)
@@ -248,6 +267,10 @@ export class Store {
     options?: LoadOptions,
   ): T[] {
     return loadAgents(this, limit, keep, options)
+  }
+
+  loadSwarm<T extends AgentRecord>(swarmId: string): Promise<T[]> {
+    return loadSwarm(this, swarmId)
   }
 
   deleteAgent(id: string): void {

@@ -1,7 +1,8 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { accessSync, constants, existsSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
+import type { Readable } from 'node:stream'
 import { errorText } from '../../common/text.ts'
 
 /** Whatever is neither is handled as Linux. */
@@ -11,9 +12,10 @@ export const IS_MAC = process.platform === 'darwin'
 /** Home of the local AI tools: model start scripts, the speech-to-text server, logs. */
 export const LLM_DIR = IS_WIN ? 'C:\\llm' : join(homedir(), 'llm')
 
-const MAX_OUTPUT = 400_000
+/** Characters of each output; what comes after them is dropped. */
+export const MAX_OUTPUT = 400_000
 const TIMEOUT = 120_000
-/** How long an ended run may still deliver output. */
+/** How long output may still come after a program has ended. */
 const DRAIN = 500
 
 const SHELL_NAMES: Record<string, string> = { win32: 'PowerShell', darwin: 'zsh' }
@@ -29,9 +31,15 @@ const MORE_PATH = IS_MAC
 const APPIMAGE_LISTS = ['PATH', 'LD_LIBRARY_PATH', 'XDG_DATA_DIRS', 'GSETTINGS_SCHEMA_DIR']
 const APPIMAGE_OWN = ['APPDIR', 'APPIMAGE', 'ARGV0', 'OWD']
 
+/** What npm adds for the script that starts us. With it, `node` and `npm` would be ours and not the person's. */
+const NPM_OWN = /^(npm_.*|INIT_CWD|NODE|COLOR)$/
+const NPM_FOLDER = /node_modules[\\/]\.bin$|node-gyp-bin$/
+
 export interface ShellOptions {
-  /** The home folder when absent or gone. */
+  /** The home folder when absent. When it is gone, a shell runs there too; another program does not run. */
   cwd?: string
+  /** Standard input; none when absent. */
+  input?: string | Uint8Array
   timeoutMs?: number
   signal?: AbortSignal
   env?: NodeJS.ProcessEnv
@@ -58,12 +66,25 @@ export function posixShell(): string {
 /** The environment for programs that we start. */
 export function childEnv(extra: NodeJS.ProcessEnv = {}): NodeJS.ProcessEnv {
   const env = { ...process.env }
+  if (env.npm_execpath) leaveNpm(env)
   if (IS_WIN) return { ...env, ...extra }
   if (env.APPDIR) leaveAppImage(env, env.APPDIR)
   const path = (env.PATH || SYSTEM_PATH).split(':')
   env.PATH = [...new Set([...path, ...MORE_PATH])].join(':')
   env.LANG ||= 'C.UTF-8'
   return { ...env, ...extra }
+}
+
+function leaveNpm(env: NodeJS.ProcessEnv): void {
+  for (const [name, value = ''] of Object.entries(env)) {
+    if (NPM_OWN.test(name)) delete env[name]
+    // Windows writes "Path".
+    if (name.toUpperCase() !== 'PATH') continue
+    const folders = value.split(delimiter)
+    // The last that npm put first; what follows is the person's own.
+    const last = folders.findLastIndex((folder) => folder.endsWith('node-gyp-bin'))
+    env[name] = folders.filter((folder, i) => i > last || !NPM_FOLDER.test(folder)).join(delimiter)
+  }
 }
 
 function leaveAppImage(env: NodeJS.ProcessEnv, folder: string): void {
@@ -132,29 +153,39 @@ function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
   }
 }
 
+/** A shell whose folder is gone still runs. */
+export const orAtHome = (options: ShellOptions): ShellOptions =>
+  options.cwd && !existsSync(options.cwd) ? { ...options, cwd: undefined } : options
+
 /** Runs one shell command on Linux or macOS. Never fails: the result tells what went wrong. */
 export const runPosixShell = (command: string, options: ShellOptions = {}): Promise<ShellResult> =>
-  runProgram(posixShell(), ['-c', command], options)
+  runProgram(posixShell(), ['-c', command], orAtHome(options))
 
-/** Runs a program to its end, or ends it with everything that it started. Never fails, like the shells above it. */
+/**
+ * Runs a program to its end, or ends it with everything that it started. What it leaves running when it ends
+ * by itself lives on. Never fails, like the shells above it.
+ */
 export function runProgram(file: string, args: string[], options: ShellOptions = {}): Promise<ShellResult> {
   return new Promise((resolve) => {
-    const { cwd, timeoutMs = TIMEOUT, signal, env = childEnv() } = options
+    const { cwd, input, timeoutMs = TIMEOUT, signal, env = childEnv() } = options
     const result: ShellResult = { code: null, out: '', err: '', killed: '' }
+    if (cwd && !existsSync(cwd)) return resolve({ ...result, code: -1, err: `There is no folder ${cwd}.` })
     let child: ChildProcess
     try {
       child = spawn(file, args, {
-        cwd: cwd && existsSync(cwd) ? cwd : homedir(),
+        cwd: cwd || homedir(),
         env,
         // On Windows that would open a console window.
         detached: !IS_WIN,
         windowsHide: true,
-        stdio: ['ignore', 'pipe', 'pipe'],
+        stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
       })
     } catch (error) {
       return resolve({ ...result, code: -1, err: errorText(error) })
     }
     endWithUs(child)
+    // A program may end without having read it all.
+    child.stdin?.on('error', () => {}).end(input)
 
     for (const [name, stream] of [
       ['out', child.stdout!],
@@ -169,11 +200,6 @@ export function runProgram(file: string, args: string[], options: ShellOptions =
     const end = (reason: string) => {
       result.killed = reason
       killTree(child, 'SIGKILL')
-      // Whoever left the group may hold the streams open for ever.
-      drain = setTimeout(() => {
-        child.stdout?.destroy()
-        child.stderr?.destroy()
-      }, DRAIN)
     }
     const stop = () => end('stopped')
     const timer = setTimeout(() => end(`timed out after ${Math.round(timeoutMs / 1000)} s`), timeoutMs)
@@ -188,5 +214,20 @@ export function runProgram(file: string, args: string[], options: ShellOptions =
     }
     child.on('error', (error) => finish({ code: -1, err: errorText(error) }))
     child.on('close', (code) => finish({ code }))
+    child.on('exit', () => {
+      clearTimeout(timer)
+      // What it has started may hold the streams open for ever. Whatever lies in them is read first.
+      drain = setTimeout(() => setImmediate(() => [child.stdout!, child.stderr!].forEach(letGo)), DRAIN)
+    })
   })
+}
+
+/** Stops reading an output. Whoever still writes to it would die without a reader, so it gets one that outlives us. */
+function letGo(output: Readable): void {
+  if (!IS_WIN && !output.destroyed) {
+    spawn('cat', { detached: true, cwd: '/', env: childEnv(), stdio: [output, 'ignore', 'ignore'] })
+      .on('error', () => {})
+      .unref()
+  }
+  output.destroy()
 }

@@ -1,6 +1,7 @@
 import { availableParallelism } from 'node:os'
 import { StatusError } from '../../common/errors.ts'
 import { Limiter } from '../../common/limits.ts'
+import { isUrgent } from './background.ts'
 import { type Reader, startProcess, startThread } from './reader-process.ts'
 import type { WorkerReply } from './reader-worker.ts'
 
@@ -39,8 +40,8 @@ const IDLE_MS = 60_000
 const TIMEOUT_MS = 30_000
 const TOO_MUCH = 'That takes more memory than reading may use. Ask for a smaller part of it.'
 
-const slots = new Limiter(MAX_WORKERS)
-const slowSlots = new Limiter(MAX_WORKERS - 1)
+const slots = new Limiter(MAX_WORKERS, 0, isUrgent)
+const slowSlots = new Limiter(MAX_WORKERS - 1, 0, isUrgent)
 const resting = { threads: new Map<Reader, NodeJS.Timeout>(), processes: new Map<Reader, NodeJS.Timeout>() }
 
 export interface ReadOptions {

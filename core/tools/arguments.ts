@@ -20,3 +20,12 @@ export function beginning(value: unknown, length: number): string {
   const more = text.length - length
   return more > 0 ? `${text.slice(0, length)}\n…[${more} more characters]` : text
 }
+
+/** A text that the model may leave out; empty then. */
+export const optionalText = (value: unknown): string => String(value ?? '')
+
+/** The `properties` of a schema, for texts whose names say all. */
+export const textParameters = (...names: string[]) =>
+  Object.fromEntries(names.map((name) => [name, { type: 'string' }]))
+
+export const TEXT_LIST = { type: 'array', items: { type: 'string' } }

@@ -8,8 +8,6 @@ import { fitTools } from './fit-tools.ts'
 declare module '../../common/app.ts' {
   interface App {
     tools: ToolRegistry
-    /** The connectors, with their tools of this moment. */
-    mcp?: { tools(): ToolDefinition[] }
   }
 }
 
@@ -37,9 +35,9 @@ export class ToolRegistry {
     return [...this.families.flatMap(({ tools }) => tools), ...this.mcpTools()]
   }
 
-  /** The same, as far as the model's window has room for them beside the conversation. */
-  forWindow(info: ModelInfo, conversation: ModelMessage[]): ToolDefinition[] {
-    return fitTools(this.forMain(), info, conversation)
+  /** The same, or other tools, as far as the model's window has room for them beside the conversation. */
+  forWindow(info: ModelInfo, conversation: ModelMessage[], tools = this.forMain()): ToolDefinition[] {
+    return fitTools(tools, info, conversation)
   }
 
   /** An agent's tools, by tool group. `allow` names them one by one instead; an empty list means none. */
@@ -52,7 +50,7 @@ export class ToolRegistry {
   }
 
   mcpTools(): ToolDefinition[] {
-    const tools = this.app.mcp?.tools() ?? []
+    const tools = this.app.mcp.tools()
     return this.app.tenant ? tools.filter(tenantToolAllowed) : tools
   }
 

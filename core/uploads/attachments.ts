@@ -4,21 +4,13 @@ import { extensionOf, type FileKind, type FileMeta } from '../../common/files.ts
 import type { ContentPart, ModelInfo } from '../../common/models/models.ts'
 import { truncate } from '../../common/text.ts'
 import type { Store } from '../store/store.ts'
+import { sharedPart } from './shared-parts.ts'
 import { readAttachmentText } from './uploads.ts'
 
 const LOCAL_TEXT_BUDGET = 40_000
 const TEXT_BUDGET = 800_000
 const CHARACTERS_PER_TOKEN = 2.8
 const DEFAULT_CONTEXT = 128_000
-
-const LONG_TEXT = 200_000
-const MAX_LONG_TEXTS = 20
-
-/**
- * Parts with a long text, by upload and budget. A swarm sends the same one thousands of times, and requests
- * encode a long text once for each part object.
- */
-const longTexts = new Map<string, Promise<ContentPart | undefined>>()
 
 const AUDIO_FORMATS: Record<string, string> = {
   mpeg: 'mp3',
@@ -72,8 +64,11 @@ export async function attachmentParts(
     { type: 'text', text: `[Attachment "${file.name}": ${words}]` },
   ]
   if (takesItself(info, file.kind)) {
-    const data = await base64Of(store, file.id)
-    return data === undefined ? note('the file is missing.') : [mediaPart(file, data)]
+    const media = await sharedPart(file, 'itself', async () => {
+      const data = await base64Of(store, file.id)
+      return data === undefined ? undefined : mediaPart(file, data)
+    })
+    return media ? [media] : note('the file is missing.')
   }
   const unseen = UNSEEN[file.kind]
   if (unseen) return note(unseen)
@@ -113,16 +108,7 @@ function textPart(store: Store, file: Attachment | FileMeta, info: ModelInfo) {
     info.provider === 'local'
       ? LOCAL_TEXT_BUDGET
       : Math.max(TEXT_BUDGET, Math.floor((info.context || DEFAULT_CONTEXT) * CHARACTERS_PER_TOKEN))
-  const key = `${file.id}:${budget}`
-  const known = longTexts.get(key)
-  if (known) return known
-
-  const part = buildTextPart(store, file, budget)
-  if ('chars' in file && file.chars! > LONG_TEXT && !file.private) {
-    longTexts.set(key, part)
-    if (longTexts.size > MAX_LONG_TEXTS) longTexts.delete(longTexts.keys().next().value!)
-  }
-  return part
+  return sharedPart(file, `text of ${budget}`, () => buildTextPart(store, file, budget))
 }
 
 async function buildTextPart(

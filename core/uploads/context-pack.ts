@@ -4,7 +4,7 @@ import { extensionOf, type FileMeta } from '../../common/files.ts'
 import { isClosedIn } from '../store/closed-file.ts'
 import type { Store } from '../store/store.ts'
 import { TEXT_EXT } from './text-extensions.ts'
-import { saveUpload } from './uploads.ts'
+import { savePrivateUpload, saveUpload } from './uploads.ts'
 
 /** Sized to a window of a million tokens. */
 const MAX_CHARACTERS = 2_400_000
@@ -31,7 +31,7 @@ const TESTS = /test|spec|fixture|mock/i
 export async function packPaths(
   store: Store,
   paths: string[],
-  { maxChars = MAX_CHARACTERS, name = 'context-pack.txt' } = {},
+  { maxChars = MAX_CHARACTERS, name = 'context-pack.txt', isPrivate = false } = {},
 ): Promise<{ meta: FileMeta; included: number; skipped: number; chars: number }> {
   const found: string[] = []
   for (const path of paths) await collect(resolve(path), 0, found)
@@ -56,7 +56,12 @@ export async function packPaths(
   }
 
   const pack = [header(paths, included, leftOut), ...texts].join('')
-  const meta = await saveUpload(store, name, 'text/plain', Buffer.from(pack))
+  const meta = await (isPrivate ? savePrivateUpload : saveUpload)(
+    store,
+    name,
+    'text/plain',
+    Buffer.from(pack),
+  )
   return { meta, included: included.length, skipped: leftOut.length, chars: pack.length }
 }
 

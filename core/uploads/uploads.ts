@@ -20,6 +20,8 @@ export interface ArrivedFile {
 const READING_MS = 120_000
 const BINARY_SAMPLE = 4096
 const MAX_TEXT_ZEROS = 2
+/** Browsers call every file with one of these extensions a video; most are TypeScript. */
+const CODE_OR_VIDEO = ['ts', 'mts']
 
 /** Stores a file that enters the system and takes its text out once. A file that cannot be read is stored too. */
 export async function saveUpload(
@@ -27,6 +29,7 @@ export async function saveUpload(
   name: string,
   mime: string | undefined,
   content: Uint8Array | ArrivedFile,
+  owner?: string | null,
 ): Promise<FileMeta> {
   const id = uid('f_')
   const path = store.filePath(id)
@@ -35,6 +38,7 @@ export async function saveUpload(
 
   const { size } = await stat(path)
   const meta: FileMeta = { id, ...describe(name, mime, await firstBytes(path)), size, createdAt: Date.now() }
+  if (owner) meta.owner = owner
   if (/^ai-/i.test(name)) meta.ai = { madeBy: 'AI', madeAt: new Date().toISOString() }
   try {
     const chars = await extractText(path, meta)
@@ -94,17 +98,15 @@ export function fileOnDisk(store: Store, id: string): { meta: FileMeta; path: st
 }
 
 export const isImageFile = (meta: FileMeta) => meta.kind === 'image' && meta.mime.startsWith('image/')
-export const isSheetFile = (name: string) => /\.(csv|tsv|xlsx|xlsm)$/i.test(name)
 export const sheetCachePath = (store: Store, id: string) => join(store.filesDir, `${id}.sheet.json`)
 
 function describe(name: string, givenMime: string | undefined, head: Buffer) {
-  const mime = givenMime && givenMime !== 'application/octet-stream' ? givenMime : guessMime(name)
+  const extension = extensionOf(name)
+  const looksBinary = head.filter((byte) => byte === 0).length > MAX_TEXT_ZEROS
+  const given = CODE_OR_VIDEO.includes(extension) && !looksBinary ? 'text/plain' : givenMime
+  const mime = given && given !== 'application/octet-stream' ? given : guessMime(name)
   const kind: FileKind = mimeKind(mime, name)
-  const binary =
-    kind === 'text' &&
-    !mime.startsWith('text/') &&
-    !TEXT_EXT.has(extensionOf(name)) &&
-    head.filter((byte) => byte === 0).length > MAX_TEXT_ZEROS
+  const binary = kind === 'text' && looksBinary && !mime.startsWith('text/') && !TEXT_EXT.has(extension)
   return { name, mime, kind: binary ? 'binary' : kind } satisfies Partial<FileMeta>
 }
 

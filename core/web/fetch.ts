@@ -1,13 +1,14 @@
 import type { App } from '../../common/app.ts'
 import { Limiter, TtlCache } from '../../common/limits.ts'
 import type { ToolResult } from '../../common/tools.ts'
+import { isUrgent } from '../system/background.ts'
 import { fetchPage } from './fetch-page.ts'
 
 const REMEMBERED_MS = 60 * 60_000
 const MAX_REMEMBERED = 2000
 const PER_HOST = 4
 
-const allFetches = new Limiter(256)
+const allFetches = new Limiter(256, 0, isUrgent)
 const hosts = new Map<string, Limiter>()
 const pages = new TtlCache<string, ToolResult>(REMEMBERED_MS, MAX_REMEMBERED)
 
@@ -34,7 +35,7 @@ export async function fetchWeb(app: App, { url, render, maxChars }: PageWish): P
 function inTurn<T>(url: string, work: () => Promise<T>): Promise<T> {
   const name = URL.parse(url)?.hostname || 'other'
   return allFetches.run(async () => {
-    const host = hosts.get(name) ?? new Limiter(PER_HOST)
+    const host = hosts.get(name) ?? new Limiter(PER_HOST, 0, isUrgent)
     hosts.set(name, host)
     try {
       return await host.run(work)

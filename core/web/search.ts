@@ -2,6 +2,7 @@ import type { App } from '../../common/app.ts'
 import { Limiter, TtlCache } from '../../common/limits.ts'
 import { withTimeout } from '../../common/time.ts'
 import type { ToolResult } from '../../common/tools.ts'
+import { isUrgent } from '../system/background.ts'
 import { bingSearch, braveSearch, ddgSearch, restsUntil } from './engines.ts'
 import type { SearchHit } from './reader/hits.ts'
 
@@ -10,9 +11,9 @@ const ENGINE_MS = 30_000
 
 /** Every chat and agent asks from this PC's one address, so each engine is paced for all of them together. */
 const limiters = {
-  brave: new Limiter(4, 250),
-  ddg: new Limiter(1, 700),
-  bing: new Limiter(32),
+  brave: new Limiter(4, 250, isUrgent),
+  ddg: new Limiter(1, 700, isUrgent),
+  bing: new Limiter(32, 0, isUrgent),
 }
 
 const answers = new TtlCache<string, ToolResult>(REMEMBERED_MS)

@@ -29,7 +29,7 @@ export async function benchChatList(): Promise<void> {
     return () => true
   })
   await measure(page, 'Opening a chat', (n) => {
-    const row = document.querySelectorAll<HTMLElement>('.chat-row .row')[n * 2 + 1]!
+    const row = document.querySelectorAll<HTMLElement>('.sidebar-row .row')[n * 2 + 1]!
     row.click()
     return () => document.querySelector('h1')?.textContent === row.title
   })
@@ -39,13 +39,16 @@ export async function benchChatList(): Promise<void> {
     box.focus()
     document.execCommand('insertText', false, text)
     box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
-    return () => [...document.querySelectorAll('.bubble')].some(({ textContent }) => textContent === text)
+    return () =>
+      [...document.querySelectorAll('.chat-bubble')].some(({ textContent }) => textContent === text)
   })
   const key = { 'x-brennic-token': window.app.token, 'content-type': 'application/json' }
   await page.evaluate((key) => Object.assign(globalThis, { key }), key)
   await measure(page, 'Renaming a chat', (n) => {
     const title = `Renamed ${n}`
-    const id = document.querySelectorAll<HTMLElement>('.chat-row')[40 + n]!.dataset.dropTarget!.split(':')[1]
+    const id = document
+      .querySelectorAll<HTMLElement>('.sidebar-row')
+      [40 + n]!.dataset.dropTarget!.split(':')[1]
     const { key: headers } = globalThis as unknown as { key: Record<string, string> }
     void fetch(`/api/chats/${id}`, { method: 'PATCH', headers, body: JSON.stringify({ title }) })
     return () => !!document.querySelector(`.row[title="${title}"]`)
@@ -53,10 +56,10 @@ export async function benchChatList(): Promise<void> {
 }
 
 async function starts({ page }: BenchWindow): Promise<void> {
-  await page.locator('.chat-row .row').click()
-  await page.waitForSelector('.md')
+  await page.locator('.sidebar-row .row').click()
+  await page.waitForSelector('.reply')
   await page.reload()
-  await page.waitForSelector('.md')
+  await page.waitForSelector('.reply')
   const [first, whole] = await page.evaluate(() => [
     performance.getEntriesByName('first-contentful-paint')[0]!.startTime,
     performance.now(),

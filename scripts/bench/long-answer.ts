@@ -2,6 +2,7 @@
 import type { Page } from 'puppeteer-core'
 import type { Chat } from '../../common/chats/chats.ts'
 import type { ChatMessage } from '../../common/chats/messages.ts'
+import { watch } from './frames.ts'
 import { print } from './print.ts'
 import { addChat, answer, at, type BenchWindow, openWindow, question } from './window.ts'
 
@@ -83,40 +84,6 @@ async function openLong(page: Page, { title }: Chat, what: string): Promise<void
     MESSAGES,
   )
   print(what, `${Math.round(taken)} ms`, 'less than 500 ms')
-}
-
-interface Watched {
-  frames: number
-  /** Task time beyond 50 ms, which is when a person notices. */
-  blocked: number
-  /** From each key to the next frame. */
-  keys: number[]
-  seconds: number
-}
-
-declare global {
-  var watched: () => Watched
-}
-
-/** Runs in the page. */
-function watch(): void {
-  const start = performance.now()
-  const seen = { frames: 0, blocked: 0, keys: [] as number[] }
-  const count = () => {
-    seen.frames++
-    requestAnimationFrame(count)
-  }
-  requestAnimationFrame(count)
-  new PerformanceObserver((list) => {
-    for (const { duration } of list.getEntries()) seen.blocked += duration - 50
-  }).observe({ type: 'longtask' })
-  addEventListener(
-    'keydown',
-    ({ timeStamp }) =>
-      requestAnimationFrame(() => setTimeout(() => seen.keys.push(performance.now() - timeStamp))),
-    true,
-  )
-  globalThis.watched = () => ({ ...seen, seconds: (performance.now() - start) / 1000 })
 }
 
 function message(index: number): ChatMessage {

@@ -28,7 +28,7 @@ export async function openWindow(fill: (app: App) => void): Promise<BenchWindow>
   const dir = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
   parts.defer(() => rm(dir, { recursive: true, force: true }))
   const distDir = join(dir, 'interface')
-  await build({ root: ROOT, logLevel: 'error', build: { outDir: distDir } })
+  await buildInterface(distDir)
   const model = await startModelServer()
   parts.defer(() => model.close())
   config.openrouterApi = model.url
@@ -36,17 +36,24 @@ export async function openWindow(fill: (app: App) => void): Promise<BenchWindow>
   parts.defer(() => app.shutdown())
   app.store.setSecret('openrouterKey', 'bench')
   fill(app)
+  const { page } = parts.use(await showPage(app.baseUrl, app.token))
+  const all = parts.move()
+  return { app, model, page, [Symbol.asyncDispose]: () => all.disposeAsync() }
+}
+
+export const buildInterface = (outDir: string) => build({ root: ROOT, logLevel: 'error', build: { outDir } })
+
+/** The interface of a running core, in a browser of its own. */
+export async function showPage(url: string, token: string): Promise<{ page: Page } & AsyncDisposable> {
   const browser = await puppeteer.launch({
     executablePath: findChromium(),
     args: ['--disable-gpu', ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
     defaultViewport: { width: 1440, height: 920 },
   })
-  parts.defer(() => browser.close())
   const page = await browser.newPage()
-  await page.goto(`${app.baseUrl}/?t=${app.token}`)
+  await page.goto(`${url}/?t=${token}`)
   await page.waitForSelector('#composer')
-  const all = parts.move()
-  return { app, model, page, [Symbol.asyncDispose]: () => all.disposeAsync() }
+  return { page, [Symbol.asyncDispose]: () => browser.close() }
 }
 
 export function addChat(app: App, title: string, messages: ChatMessage[] = []): Chat {

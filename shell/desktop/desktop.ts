@@ -1,5 +1,6 @@
 import type { EventEmitter } from 'node:events'
 import type { Crypt } from '../../core/bridge.ts'
+import type { WebViews } from './web-view.ts'
 
 /** In device-independent units, from the upper left corner of the desktop. */
 export interface Rect {
@@ -22,7 +23,7 @@ export interface Display {
   scaleFactor: number
 }
 
-/** What a display shows, as raw pixels of four bytes: red, green, blue and one unused. */
+/** What a display shows, as raw pixels of four bytes: red, green, blue and 255 for opaque. */
 export interface DisplayPicture {
   display: Display
   width: number
@@ -87,6 +88,8 @@ export interface DesktopWindow extends EventEmitter<WindowEvents> {
   /** As last seen; `readState` looks again. */
   readonly state: WindowState
   readState(): Promise<WindowState>
+  /** The window system's number for it, where a web view can be shown inside. */
+  readonly handle?: number
   /** Resolves when the page has loaded or failed; a failure is told by the event. */
   load(url: string): Promise<void>
   place(bounds: Rect): Promise<void>
@@ -94,7 +97,7 @@ export interface DesktopWindow extends EventEmitter<WindowEvents> {
   /** Takes it off the screen and out of the taskbar, or minimises it where that cannot be had. */
   hide(): Promise<void>
   minimize(): Promise<void>
-  /** Calls the page's listeners of this name. */
+  /** Calls the page's listeners of this name. Like `fire`, it waits until the page has loaded and listens. */
   send(listener: string, data?: unknown): void
   /** Fires an event at the page's `window`. */
   fire(event: string, detail: unknown): void
@@ -139,10 +142,15 @@ export interface Desktop extends EventEmitter<DesktopEvents> {
   /** Opens a hidden window. Absent where no window can be shown. */
   openWindow?(options: WindowOptions): Promise<DesktopWindow>
   openHiddenPage?(options: HiddenPageOptions): Promise<HiddenPage>
+  /** The pages of the embedded browser. */
+  webViews?: WebViews
   displays(): Promise<Display[]>
   captureDisplays(): Promise<DisplayPicture[]>
-  /** Binds a key combination such as "CommandOrControl+Shift+Space" everywhere; false when it is taken. */
-  bindShortcut(combination: string, pressed: () => void): Promise<boolean>
+  /**
+   * Binds a key combination such as "CommandOrControl+Shift+Space" everywhere; false when it is taken.
+   * Absent where the system has no such keys.
+   */
+  bindShortcut?(combination: string, pressed: () => void): Promise<boolean>
   releaseShortcuts(): void
   readClipboard(): Promise<string>
   writeClipboard(text: string): Promise<void>
@@ -153,6 +161,8 @@ export interface Desktop extends EventEmitter<DesktopEvents> {
   /** None when the system's keyring is missing or locked. */
   crypt(): Promise<Crypt | null>
   isOnline(): boolean
+  /** Since the person last touched the keyboard or the mouse; 0 where the system does not tell. */
+  idleSeconds(): Promise<number>
   /** Ends every window, page and helper process. */
   end(): Promise<void>
 }

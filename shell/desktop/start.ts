@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { findChromium } from '../../scripts/chromium.mjs'
 import { hiddenPages } from './chromium/hidden-pages.ts'
 import { plainWindows } from './chromium/plain-windows.ts'
+import { chromiumViews } from './chromium/tabs/web-views.ts'
 import { chromiumWindows, WINDOW_CLASS } from './chromium/windows.ts'
 import type { Desktop, DesktopEvents } from './desktop.ts'
 import { linuxNotices } from './linux/notices.ts'
@@ -12,8 +13,10 @@ import { isOnline } from './online.ts'
 import { openWithSystem } from './open.ts'
 import { secretStorage } from './secret-storage.ts'
 import { captureXDisplays, xDisplays } from './x11/displays.ts'
+import { xIdleSeconds } from './x11/idle.ts'
 import { XServer } from './x11/server.ts'
 import { xShortcuts } from './x11/shortcuts.ts'
+import { xStage } from './x11/stage.ts'
 import { xWindows } from './x11/windows.ts'
 
 const IS_LINUX = process.platform === 'linux'
@@ -26,7 +29,7 @@ export interface DesktopOptions {
   /** Where the web engine keeps its profiles. */
   folder: string
   args: string[]
-  /** What hidden pages say they are. */
+  /** What hidden pages and the embedded browser say they are. */
   userAgent: string
 }
 
@@ -53,6 +56,10 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const windows =
     program && screen ? chromiumWindows(engine('window', screen.switches), screen.system) : undefined
   const pages = program ? hiddenPages(engine('pages', [`--user-agent=${userAgent}`])) : undefined
+  const stage = screen?.server && xStage(screen.server)
+  const webViews = program
+    ? chromiumViews(engine('browser', [`--user-agent=${userAgent}`]), stage)
+    : undefined
   screen?.server?.X.on('end', () => events.emit('sessionEnd'))
   if (IS_LINUX) void watchSession(() => events.emit('wake'))
 
@@ -60,13 +67,13 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     expectWindow: windows?.prepare,
     openWindow: windows?.open,
     openHiddenPage: pages?.open,
+    webViews,
     displays: async () => (await screen?.displays()) ?? [],
     captureDisplays: async () => {
       if (!screen?.capture) throw new Error('Screen capture is not available here.')
       return screen.capture()
     },
-    bindShortcut: async (combination: string, pressed: () => void) =>
-      (await screen?.shortcuts?.bind(combination, pressed)) ?? false,
+    bindShortcut: screen?.shortcuts?.bind,
     releaseShortcuts: () => screen?.shortcuts?.releaseAll(),
     readClipboard: async () => (await import('clipboardy')).default.read(),
     writeClipboard: async (text: string) => (await import('clipboardy')).default.write(text),
@@ -77,8 +84,9 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       return isOpen ? secretStorage(appId) : null
     },
     isOnline,
+    idleSeconds: async () => (screen?.server ? xIdleSeconds(screen.server) : 0),
     async end() {
-      await Promise.all([windows?.end(), pages?.end()])
+      await Promise.all([windows?.end(), pages?.end(), webViews?.end()])
       screen?.server?.X.terminate()
     },
   })

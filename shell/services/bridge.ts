@@ -1,17 +1,20 @@
 import { resolve } from 'node:path'
 import { errorText } from '../../common/text.ts'
 import type { Bridge, Notice } from '../../core/bridge.ts'
+import { DaduvBrowser } from '../browser/browser.ts'
 import { APP_NAME } from '../launch.ts'
 import { quit } from '../quit.ts'
 import type { Shell } from '../shell.ts'
-import { isWindowActive, openWindow } from '../window/main-window.ts'
+import { isWindowActive, openWindow, withWindow } from '../window/main-window.ts'
 import { printPdf, renderPage } from './pages.ts'
 import { captureScreen } from './screens.ts'
 
 /** The desktop's services as the core is lent them. */
 export function createBridge(shell: Shell): Bridge {
   const { desktop } = shell
+  shell.browser = desktop.webViews && new DaduvBrowser(shell, desktop.webViews)
   return {
+    browser: shell.browser,
     ...(desktop.openHiddenPage && {
       renderPage: (url, options) => renderPage(desktop, url, options),
       printPdf: (html, options) => printPdf(desktop, html, options),
@@ -43,7 +46,7 @@ function notify(shell: Shell, notice?: Notice | string, text?: string): boolean 
   const { title, body, data }: Notice = typeof notice === 'object' ? (notice ?? {}) : { title: notice }
   const open = async () => {
     await openWindow(shell)
-    shell.window?.send('onOpen', data ?? {})
+    withWindow(shell, (window) => window.send('onOpen', data ?? {}))
   }
   try {
     return shell.desktop.notify(title || APP_NAME, body ?? text ?? '', () => void open())

@@ -48,7 +48,8 @@ export async function renderPage(
     const { height, ...content } = await withTimeout(read, READ_TIME, 'Reading the page')
     if (!screenshot) return content
     if (fullPage) {
-      await page.resize(width, Math.min(FULL_PAGE.most, Math.max(FULL_PAGE.least, height)))
+      const resized = page.resize(width, Math.min(FULL_PAGE.most, Math.max(FULL_PAGE.least, height)))
+      await withTimeout(resized, READ_TIME, 'Taking the screenshot')
       await sleep(RESIZE_PAUSE)
     }
     const picture = await withTimeout(page.picture(), READ_TIME, 'Taking the screenshot')

@@ -1,5 +1,6 @@
 import { isFileAddress, keyedAddress } from '../../core/system/address-key.ts'
 import { isOwnAddress } from '../../core/system/own-address.ts'
+import { quit } from '../quit.ts'
 import type { Shell } from '../shell.ts'
 import { pageOrigin } from './page-url.ts'
 
@@ -24,6 +25,8 @@ async function showFile(shell: Shell, address: URL): Promise<void> {
   const origin = pageOrigin(shell)
   const window = await desktop.openWindow!({ origin, minimum: MINIMUM })
   window.on('closing', () => void window.close())
+  window.on('link', (url) => void openLink(shell, url))
+  window.on('key', (key) => void (key === 'quit' && quit(shell)))
   const [{ workArea }] = await desktop.displays()
   await window.place({
     x: workArea.x + Math.max(0, Math.round((workArea.width - SIZE.width) / 2)),

@@ -1,4 +1,4 @@
-import type { Display, Rect, Size } from '../desktop/desktop.ts'
+import type { DesktopWindow, Display, Rect, Size } from '../desktop/desktop.ts'
 import { quit } from '../quit.ts'
 import type { Shell } from '../shell.ts'
 import { openLink } from './links.ts'
@@ -33,6 +33,8 @@ export async function createWindow(shell: Shell): Promise<void> {
     shell.window = undefined
     void quit(shell)
   })
+  window.on('changed', () => shell.browser?.relayout())
+  window.on('failed', () => shell.browser?.setBounds(null))
   window.on('link', (url) => void openLink(shell, url))
   window.on('key', (key) => {
     if (key === 'quit') void quit(shell)
@@ -51,6 +53,7 @@ export async function createWindow(shell: Shell): Promise<void> {
   keepLoaded(window, () => window.load(pageUrl(shell)), launch.dataDir)
   await ready
   shell.window = window
+  for (const use of shell.waitingForWindow?.splice(0) ?? []) use(window)
   await showFirst(shell, saved)
   if (saved?.relaunch) writeWindowState(launch.dataDir, { ...saved, relaunch: false })
 }
@@ -69,6 +72,12 @@ async function showFirst(shell: Shell, saved: SavedState | undefined): Promise<v
 export async function openWindow(shell: Shell): Promise<void> {
   if (shell.window) await shell.window.show({ focus: true })
   else shell.showWhenReady = true
+}
+
+/** Uses the main window now, or as soon as the start has opened it. */
+export function withWindow(shell: Shell, use: (window: DesktopWindow) => void): void {
+  if (shell.window) use(shell.window)
+  else shell.waitingForWindow = [...(shell.waitingForWindow ?? []), use]
 }
 
 export const isWindowActive = ({ window }: Shell) => !!window?.state.focused

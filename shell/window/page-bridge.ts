@@ -1,3 +1,4 @@
+import type { BrowserBounds } from '../../common/browser.ts'
 import type { PageBridge } from '../desktop/desktop.ts'
 import type { Shell } from '../shell.ts'
 
@@ -5,11 +6,24 @@ import type { Shell } from '../shell.ts'
 export const pageBridge = (shell: Shell): PageBridge => ({
   values: { isDesktop: true, platform: process.platform },
   calls: {
+    // Without these the panel shows pictures of the page.
+    ...(shell.desktop.webViews?.embedded && {
+      setBrowserBounds: (bounds: BrowserBounds | null) => shell.browser?.setBounds(bounds),
+      setBrowserKeyboard: (toPage: boolean) => shell.browser?.setKeyboard(toPage),
+    }),
     copyText: (text: unknown) =>
       shell.desktop.writeClipboard(String(text ?? '')).then(
         () => true,
         () => false,
       ),
   },
-  listeners: ['onOpen', 'onOpenChat', 'onNewChat', 'onShowBrowser', 'onShowAgents', 'onStopCurrent'],
+  listeners: [
+    'onOpen',
+    'onOpenChat',
+    'onNewChat',
+    'onShowBrowser',
+    'onBrowserKeyboard',
+    'onShowAgents',
+    'onStopCurrent',
+  ],
 })

@@ -8,28 +8,16 @@ interface RequestOptions {
   /** Sent as JSON. */
   body?: unknown
   signal?: AbortSignal
+  /** It stays open until a person has answered a card or a model has written something. */
+  long?: boolean
 }
-
-/** Requests that stay open until a person has answered a card or a model has written something. */
-const LONG = new RegExp(
-  `^/api/(${[
-    'tools/run',
-    'recovery/retry',
-    'dictate',
-    'writing/rewrite',
-    'diagnostics/run',
-    'local/start',
-    'openrouter/limit-test',
-    'chats/[^/]+/(compact|suggest-tags)',
-  ].join('|')})$`,
-)
 
 /**
  * Asks the local API. Returns the reply, parsed when it is JSON and as text otherwise, or fails with the
  * server's own sentence for the person.
  */
 export const api = <Reply = any>(url: string, options: RequestOptions = {}): Promise<Reply> =>
-  LONG.test(url) ? waitInLine(() => request(url, options)) : request(url, options)
+  options.long ? waitInLine(() => request(url, options)) : request(url, options)
 
 async function request(url: string, { method = 'GET', body, signal }: RequestOptions) {
   const response = await fetch(url, {

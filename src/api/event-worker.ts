@@ -4,7 +4,8 @@
  */
 import { followEvents, type StreamState } from './event-stream.ts'
 
-export type FromWorker = StreamState | [name: string, data: string]
+type StreamEvent = [name: string, data: string]
+export type FromWorker = StreamState | { events: StreamEvent[]; size: number }
 /** How many characters of events the page has read since it last said so. */
 type FromPage = number
 
@@ -16,11 +17,18 @@ interface Page {
 }
 
 const MAX_UNREAD = 8 * 1024 * 1024
+/**
+ * Milliseconds. An event goes out at once, and those that follow within this time go out together: a swarm sends
+ * thousands a second, and a message for each would leave the page no time to draw.
+ */
+const GATHER = 10
 
 const worker = globalThis as unknown as { name: string; onconnect: (event: MessageEvent) => void }
 const pages = new Set<Page>()
 let isFollowing = false
 let state: StreamState | undefined
+let gathered: StreamEvent[] = []
+let isGathering = false
 
 worker.onconnect = ({ ports: [port] }) => {
   const page: Page = { port, unread: 0, behind: false }
@@ -40,16 +48,32 @@ worker.onconnect = ({ ports: [port] }) => {
 const tell = ({ port }: Page, message: FromWorker) => port.postMessage(message)
 
 function passState(fresh: StreamState): void {
+  passGathered()
   // A page that comes later has missed nothing.
   if (fresh !== 'reconnected') state = fresh
   for (const page of pages) tell(page, fresh)
 }
 
 function passEvent(name: string, data: string): void {
+  gathered.push([name, data])
+  if (!isGathering) keepGathering()
+}
+
+function keepGathering(): void {
+  isGathering = gathered.length > 0
+  passGathered()
+  if (isGathering) setTimeout(keepGathering, GATHER)
+}
+
+function passGathered(): void {
+  const events = gathered
+  if (!events.length) return
+  gathered = []
+  const size = events.reduce((sum, [, data]) => sum + data.length, 0)
   for (const page of pages) {
     page.behind ||= page.unread > MAX_UNREAD
     if (page.behind) continue
-    page.unread += data.length
-    tell(page, [name, data])
+    page.unread += size
+    tell(page, { events, size })
   }
 }

@@ -45,8 +45,8 @@ function joinStream(token: string, listener: StreamListener): () => void {
   }
   port.onmessage = ({ data }: MessageEvent<FromWorker>) => {
     if (typeof data === 'string') return listener.state(data)
-    listener.event(...data)
-    port.postMessage(data[1].length)
+    for (const event of data.events) listener.event(...event)
+    port.postMessage(data.size)
   }
   return () => close()
 }

@@ -1,17 +1,11 @@
+import type { BrowserBounds } from '../../common/browser.ts'
+
 /** What a clicked notice or a tray item wants to be shown. */
 export interface OpenTarget {
   chatId?: string
   agentId?: string
   approvalId?: string
   kind?: string
-}
-
-/** Where the browser panel's page lies in the window, in pixels. */
-interface PanelBounds {
-  x: number
-  y: number
-  width: number
-  height: number
 }
 
 /** Takes the listener off again. */
@@ -27,7 +21,12 @@ interface BrennicShell {
   locale: string
   /** Colours of the window's own buttons and their symbols. */
   setTitleBar(color: string, symbolColor: string): void
-  setBrowserBounds(bounds: PanelBounds | null): void
+  /** Where the shown tab's own window is to lie. Absent where it cannot, and the panel shows pictures. */
+  setBrowserBounds(bounds: BrowserBounds | null): void
+  /** Gives the keyboard to that tab, or takes it back. */
+  setBrowserKeyboard(toPage: boolean): void
+  /** The person has clicked into that tab, or pressed a key there that means the address bar. */
+  onBrowserKeyboard(callback: (where: 'page' | 'address') => void): Unsubscribe
   onOpen(callback: (target: OpenTarget) => void): Unsubscribe
   quickAskClose(): void
   quickAskToggle(): void

@@ -8,8 +8,8 @@ interface AnnouncerOptions {
 }
 
 interface Announcer {
-  /** False when the text is empty, was said last or waits already. */
-  announce(text: string, at?: number): boolean
+  /** False when the text is empty, was said last or waits already. It takes the place of one that waits on its `topic`. */
+  announce(text: string, at?: number, topic?: string): boolean
   /** Says the oldest waiting text now and returns it. */
   flush(at?: number): string | undefined
   pending(): number
@@ -22,7 +22,8 @@ export function createAnnouncer({
   write,
   now = Date.now,
 }: AnnouncerOptions): Announcer {
-  const waiting: string[] = []
+  /** By their topics, the oldest first. */
+  const waiting = new Map<string, string>()
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function say(text: string, at: number): void {
@@ -36,15 +37,15 @@ export function createAnnouncer({
   const announcer: Announcer = {
     lastMessage: '',
     lastSentAt: Number.NEGATIVE_INFINITY,
-    pending: () => waiting.length,
+    pending: () => waiting.size,
 
-    announce(given, at = now()) {
+    announce(given, at = now(), topic = given.trim()) {
       const text = given.trim()
-      if (!text || text === announcer.lastMessage || waiting.includes(text)) return false
+      if (!text || text === announcer.lastMessage || waiting.get(topic) === text) return false
       const since = at - announcer.lastSentAt
-      if (since >= intervalMs && !waiting.length) say(text, at)
+      if (since >= intervalMs && !waiting.size) say(text, at)
       else {
-        waiting.push(text)
+        waiting.set(topic, text)
         timer ??= setTimeout(() => announcer.flush(), Math.max(0, intervalMs - since))
       }
       return true
@@ -53,10 +54,11 @@ export function createAnnouncer({
     flush(at = now()) {
       clearTimeout(timer)
       timer = undefined
-      const text = waiting.shift()
-      if (text === undefined) return
+      if (!waiting.size) return
+      const [[topic, text]] = waiting
+      waiting.delete(topic)
       say(text, at)
-      if (waiting.length) timer = setTimeout(() => announcer.flush(), intervalMs)
+      if (waiting.size) timer = setTimeout(() => announcer.flush(), intervalMs)
       return text
     },
   }
@@ -81,4 +83,4 @@ export function onAnnouncement(listener: (text: string) => void): () => void {
   return () => listeners.delete(listener)
 }
 
-export const announceText = (text: string) => appAnnouncer.announce(text)
+export const announceText = (text: string, topic?: string) => appAnnouncer.announce(text, undefined, topic)

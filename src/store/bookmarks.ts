@@ -4,7 +4,7 @@ import { api } from '../api/client.ts'
 import { refresher } from './joined.ts'
 import { keepSame, withField } from './lists.ts'
 import { changeChat } from './shown-chats.ts'
-import { atStart, type Slice } from './state.ts'
+import { atStart, type GetState, onEvents, type Slice } from './state.ts'
 
 declare module './state.ts' {
   interface AppState extends BookmarksSlice {}
@@ -31,6 +31,22 @@ interface BookmarksSlice {
 }
 
 atStart({ load: (state) => state.refreshBookmarks() })
+
+function refreshIf(get: GetState, isOutdated: (rows: BookmarkRow[]) => boolean): void {
+  if (isOutdated(get().bookmarks)) void get().refreshBookmarks()
+}
+
+// Saved messages also go with their chat, take its new title, and are cut off by an edit.
+onEvents({
+  'chat.deleted': ({ chatId }, _, get) => refreshIf(get, (rows) => rows.some((row) => row.chatId === chatId)),
+  'chats.bulk': ({ deleted }, _, get) =>
+    refreshIf(get, (rows) => rows.some((row) => deleted.includes(row.chatId))),
+  'chat.meta': (meta, _, get) =>
+    refreshIf(get, (rows) => {
+      const own = rows.filter((row) => row.chatId === meta?.id)
+      return !!meta && (own.length !== meta.bookmarkCount || own.some((row) => row.chatTitle !== meta.title))
+    }),
+})
 
 export const bookmarks: Slice<BookmarksSlice> = (set, get) => {
   function take(chatId: string, msgId: string, bookmark: Saved): void {

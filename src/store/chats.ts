@@ -23,7 +23,7 @@ interface ChatsSlice {
   busy: Record<string, boolean>
   /** What each chat's last compaction reported. */
   contextByChat: Record<string, ServerEvents['chat.compacted']>
-  /** The chat that the empty one on the screen became with its first message. */
+  /** The chat that the empty one on the screen became with its first message, for as long as it stays open. */
   startedChatId: string | null
   /** The model chosen while no chat is open. */
   draftModel: ModelRef | null

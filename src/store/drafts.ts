@@ -26,14 +26,16 @@ export const drafts: Slice<DraftsSlice> = (set, get) => ({
   drafts: loadDrafts(),
 
   setDraft(...given: [string] | [string | null, string]) {
-    const { chatId, paneChats } = get()
+    const { chatId, chats, paneChats } = get()
     const [id, text] = given.length === 1 ? [chatId ?? NO_CHAT, given[0]] : given
     if (!id) return
     set(({ drafts }) => ({
       drafts: withDraft(drafts, id, text),
       ...(id === (chatId ?? NO_CHAT) && { draft: text }),
     }))
-    if (!paneChats[id]?.private) saveDraft(id, text)
+    // Of a private chat that has ended, nothing is known any more.
+    const isKept = paneChats[id] ? !paneChats[id].private : chats.some((chat) => chat.id === id)
+    if (id === NO_CHAT || isKept) saveDraft(id, text)
   },
 })
 
@@ -46,7 +48,7 @@ function loadDrafts(): Record<string, string> {
 }
 
 /** An emptied draft leaves no entry. */
-export function withDraft(drafts: Record<string, string>, id: string, text: string): Record<string, string> {
+function withDraft(drafts: Record<string, string>, id: string, text: string): Record<string, string> {
   if (text) return { ...drafts, [id]: text }
   const { [id]: _, ...others } = drafts
   return others

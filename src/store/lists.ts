@@ -67,6 +67,14 @@ export function patchPart<T extends { parts?: MessagePart[] }>(
   return { ...message, parts }
 }
 
+/** A part with a streamed piece that stands at `at`. What it has already is skipped; a gap calls `missed`. */
+export function continued(part: MessagePart, text: string, at: number, missed: () => void): MessagePart {
+  const before = 'text' in part ? part.text : ''
+  if (at > before.length) queueMicrotask(missed)
+  if (at > before.length || at + text.length <= before.length) return part
+  return { ...part, text: before + text.slice(before.length - at) } as MessagePart
+}
+
 /**
  * A newly loaded value in which everything that did not change is still the old record, so that only what
  * changed is drawn again.

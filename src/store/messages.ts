@@ -1,9 +1,11 @@
 import type { Feedback } from '../../common/chats/messages.ts'
+import { isDefaultModel } from '../../common/models/default-model.ts'
 import type { ModelRef, ReasoningEffort } from '../../common/models/models.ts'
 import { api } from '../api/client.ts'
+import { turnOptions } from './composer-options.ts'
 import { withField } from './lists.ts'
 import { changeChat, rereadChat } from './shown-chats.ts'
-import type { Slice } from './state.ts'
+import type { AppState, Slice } from './state.ts'
 
 declare module './state.ts' {
   interface AppState extends MessagesSlice {}
@@ -54,7 +56,13 @@ export const messages: Slice<MessagesSlice> = (set, get) => ({
     const { chatId: _, projectId, model, ...wishes } = options
     const { ensureChat, currentModel } = get()
     const id = chatId ?? (await ensureChat(model ?? currentModel(), projectId))
-    const body = { ...wishes, text, attachmentIds, model: model ?? get().currentModel(id) }
+    const body = {
+      ...turnOptions(get(), id),
+      ...wishes,
+      text,
+      attachmentIds,
+      model: model ?? get().currentModel(id),
+    }
     await api(`/api/chats/${id}/send`, { method: 'POST', body })
     // Without events it would seem lost, and be sent again.
     if (get().connection !== 'open') void rereadChat(set, get, id)
@@ -64,13 +72,22 @@ export const messages: Slice<MessagesSlice> = (set, get) => ({
   async sendToAllMessages(text, attachmentIds, options) {
     const { split, sendToChat } = get()
     const chatIds = split.chatIds.length ? split.chatIds : [null]
-    await Promise.all(chatIds.map((id) => sendToChat(id, text, attachmentIds, options)))
+    await Promise.all(
+      chatIds.map((id) => {
+        // A pane that says "Tools off" gets none.
+        const toolsOn = options?.toolsOn !== false && turnOptions(get(), id).toolsOn
+        return sendToChat(id, text, attachmentIds, { ...options, toolsOn })
+      }),
+    )
   },
 
   async setModelForChat(chatId, model) {
-    if (!chatId) return set({ draftModel: model })
-    await api(`/api/chats/${chatId}`, { method: 'PATCH', body: { model } })
-    changeChat(set, chatId, (chat) => ({ ...chat, model }))
+    if (chatId) {
+      await api(`/api/chats/${chatId}`, { method: 'PATCH', body: { model } })
+      changeChat(set, chatId, (chat) => ({ ...chat, model }))
+    } else set({ draftModel: model })
+    // Titles, agents and studies then have a model, too, and so has the next new chat.
+    if (model.provider === 'local' && lacksDefaultModel(get())) await get().saveSettings({ chatModel: model })
   },
 
   setModel: (model, chatId) => get().setModelForChat(chatId ?? get().chatId, model),
@@ -85,3 +102,11 @@ export const messages: Slice<MessagesSlice> = (set, get) => ({
     return feedback ?? null
   },
 })
+
+/** New chats begin with the default model, and that is out of reach: no account, or the router does not offer it. */
+function lacksDefaultModel({ settings, status, models }: AppState): boolean {
+  if (!settings || !status || !isDefaultModel(settings.chatModel)) return false
+  const listed = models.openrouter.find(isDefaultModel)
+  const hasKey = status.openrouter.connected || !!status.openrouter.error
+  return !hasKey || !listed || !(listed.free || settings.allowPaidModels)
+}

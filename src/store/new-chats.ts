@@ -80,8 +80,7 @@ export const newChats: Slice<NewChatsSlice> = (set, get) => ({
 
   async newChatWithFiles(projectId, files) {
     const { id } = await createChat(set, get, { projectId })
-    const records = await get()._uploadFiles(files)
-    if (records.length) get().holdAttachments(id, records)
+    await get().attachFilesToChat(id, files)
     return id
   },
 

@@ -1,8 +1,9 @@
 import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
+import { lastSaid } from '../../common/documents.ts'
 import type { ModelRef } from '../../common/models/models.ts'
 import type { SplitView } from '../../common/settings.ts'
 import { api } from '../api/client.ts'
-import { NO_CHAT, saveDraft, withDraft } from './drafts.ts'
+import { NO_CHAT, saveDraft } from './drafts.ts'
 import { sortChats } from './lists.ts'
 import { show } from './shown-chats.ts'
 import { focusSplitPane, placeChatInSplit, putChatInPane, splitHasChat } from './split.ts'
@@ -47,7 +48,7 @@ const paneNumber = (pane: number | 'right') => (pane === 'right' || pane === 1 ?
 interface NewChat {
   model?: ModelRef | null
   projectId?: string | null
-  /** What was typed while no chat was open belongs to this one. */
+  /** What was typed, attached and switched while no chat was open belongs to this one. */
   keepDraft?: boolean
   /** Further fields for the redraw that shows the chat. */
   also?(state: AppState): Patch
@@ -81,9 +82,15 @@ const splitWithNew = (split: SplitView, id: string): SplitView =>
   split.chatIds.length ? putChatInPane(split, split.focused, id) : { chatIds: [id], ratio: 0.5, focused: 0 }
 
 function moveDraft(set: SetState, get: GetState, id: string): void {
+  const moved = <Value>({ [NO_CHAT]: value, ...others }: Record<string, Value>) =>
+    value === undefined ? others : { ...others, [id]: value }
   const text = get().drafts[NO_CHAT]
+  set((state) => ({
+    drafts: moved(state.drafts),
+    composerFiles: moved(state.composerFiles),
+    composerOptions: moved(state.composerOptions),
+  }))
   if (!text) return
-  set(({ drafts }) => ({ drafts: withDraft(withDraft(drafts, id, text), NO_CHAT, '') }))
   saveDraft(NO_CHAT, '')
   saveDraft(id, text)
 }
@@ -100,7 +107,7 @@ export function addSummary(set: SetState, chat: Chat): void {
 
 function summaryOf(chat: Chat): ChatMeta {
   const { messages, checkpoints, compaction, pendingFeedbackNote, titled, libraryIds, ...record } = chat
-  const last = messages.at(-1)
+  const last = lastSaid(messages)
   const text = last?.role === 'user' ? last.text : last?.parts.find((part) => part.type === 'text')?.text
   return {
     ...record,

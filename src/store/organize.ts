@@ -61,5 +61,5 @@ export const organize: Slice<OrganizeSlice> = (set, get) => ({
     return reply
   },
 
-  suggestTags: (chatId) => api(`/api/chats/${chatId}/suggest-tags`, { method: 'POST', body: {} }),
+  suggestTags: (chatId) => api(`/api/chats/${chatId}/suggest-tags`, { method: 'POST', body: {}, long: true }),
 })

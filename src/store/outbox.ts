@@ -1,7 +1,7 @@
 import type { OutboxItem } from '../../common/outbox.ts'
 import { api } from '../api/client.ts'
 import { refresher } from './joined.ts'
-import { atStart, type Slice } from './state.ts'
+import { type AppState, atStart, type Slice } from './state.ts'
 
 declare module './state.ts' {
   interface AppState extends OutboxSlice {}
@@ -12,6 +12,8 @@ export interface OutboxSlice {
   outbox: OutboxItem[]
   online: boolean
   refreshOutbox(): Promise<void>
+  /** Tells the core whether this PC has a network: only the page hears of that. Never fails. */
+  reportNetwork(): Promise<void>
   enqueueOutbox(
     kind: OutboxItem['kind'],
     chatId: string | null,
@@ -19,9 +21,15 @@ export interface OutboxSlice {
   ): Promise<{ ok: true; item?: OutboxItem; duplicate?: true }>
 }
 
-atStart({ load: (state) => state.refreshOutbox() })
+atStart({ load: (state) => state.reportNetwork() })
 
 const pageIsOnline = () => navigator.onLine !== false
+
+/** A model on this PC needs no network. And the outbox is a file, where nothing private may stand. */
+export const waitsForNetwork = (
+  { online, paneChats, currentModel }: AppState,
+  chatId: string | null,
+): boolean => !online && currentModel(chatId)?.provider !== 'local' && !paneChats[chatId ?? '']?.private
 
 export const outbox: Slice<OutboxSlice> = (set, get) => ({
   outbox: [],
@@ -30,6 +38,12 @@ export const outbox: Slice<OutboxSlice> = (set, get) => ({
   refreshOutbox: refresher(async () => {
     const { items, online } = await api<{ items?: OutboxItem[]; online?: boolean }>('/api/outbox')
     set({ outbox: items ?? [], online: online !== false && pageIsOnline() })
+  }),
+
+  reportNetwork: refresher(async () => {
+    // A web user's network is not the PC's.
+    if (!get().web) await api('/api/outbox/online', { method: 'POST', body: { online: pageIsOnline() } })
+    await get().refreshOutbox()
   }),
 
   async enqueueOutbox(kind, chatId, payload) {

@@ -1,5 +1,6 @@
+import type { ConnectorStatus } from '../../common/connectors.ts'
 import type { ModelLists } from '../../common/models/models.ts'
-import type { AppStatus, ConnectorStatus } from '../../common/state.ts'
+import type { AppStatus } from '../../common/state.ts'
 import type { ToolSummary } from '../../common/tools.ts'
 import type { UsageSnapshot } from '../../common/usage.ts'
 import { api } from '../api/client.ts'

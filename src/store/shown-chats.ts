@@ -42,6 +42,7 @@ export function show(state: AppState, showing: Showing): Patch {
     paneChats,
     chat: (chatId && paneChats[chatId]) || null,
     draft: state.drafts[chatId ?? NO_CHAT] ?? '',
+    startedChatId: chatId === state.startedChatId ? chatId : null,
   }
 }
 
@@ -65,6 +66,8 @@ function forget(state: AppState, ids: string[]): Patch {
       : state.chats,
     busy: without(state.busy),
     contextByChat: without(state.contextByChat),
+    composerFiles: without(state.composerFiles),
+    composerOptions: without(state.composerOptions),
     drafts,
     ...show({ ...state, drafts }, { chatId, split }),
   }

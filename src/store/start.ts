@@ -102,6 +102,7 @@ export const start: Slice<StartSlice> = (set, get) => {
       if (isFirst) {
         get().saveSplit()
         setInterval(() => get().refreshStatus(), STATUS_EVERY)
+        for (const change of ['online', 'offline']) globalThis.addEventListener?.(change, get().reportNetwork)
       } else rereadAll(set, get)
       for (const { load } of starts) load?.(get()).catch(() => {})
     }),

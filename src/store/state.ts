@@ -31,6 +31,9 @@ export const starts: Start[] = []
 export const atStart = (start: Start) => void starts.push(start)
 
 /** What happens with events, by their names. The same event may have a handler in several files. */
-export type StoreHandlers = {
+type StoreHandlers = {
   [Name in EventName]?: (data: ServerEvents[Name], set: SetState, get: GetState) => void
 }
+
+export const storeHandlers: StoreHandlers[] = []
+export const onEvents = (handlers: StoreHandlers) => void storeHandlers.push(handlers)

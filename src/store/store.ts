@@ -16,20 +16,33 @@
  * `toast(message, 'bad')`; loads in the background go through `refresher` and never fail. Local storage
  * (`storage.ts`) never fails either.
  *
- * **An event handler** stands in `events/`, one file per subject, listed in `events/handlers.ts`. What changes
- * a chat's messages goes through `changeChat`, which also reaches a chat that is just being read.
+ * **Event handlers** are given to `onEvents`: a few in the slice's own file, many in a file in `events/` with a
+ * line in `events/handlers.ts`. What changes a chat's messages goes through `changeChat`, which also reaches a
+ * chat that is just being read.
  */
 import { create } from 'zustand'
+import { agents } from './agents.ts'
 import { approvals } from './approvals.ts'
 import { bookmarks } from './bookmarks.ts'
+import { browser } from './browser.ts'
 import { chats } from './chats.ts'
+import { codeHost } from './code-host.ts'
 import { composer } from './composer.ts'
+import { composerFiles } from './composer-files.ts'
+import { composerOptions, followSettings } from './composer-options.ts'
+import { decks } from './decks.ts'
 import { drafts } from './drafts.ts'
+import { gallery } from './gallery.ts'
+import { knowledge } from './knowledge.ts'
+import { memory } from './memory.ts'
 import { messages } from './messages.ts'
 import { newChats } from './new-chats.ts'
 import { organize } from './organize.ts'
 import { outbox } from './outbox.ts'
 import { panes } from './panes.ts'
+import { people } from './people.ts'
+import { playbooks } from './playbooks.ts'
+import { promptLibrary } from './prompt-library.ts'
 import { screen } from './screen.ts'
 import { services } from './services.ts'
 import { settings } from './settings.ts'
@@ -49,8 +62,24 @@ export const useAppStore = create<AppState>()((set, get) => ({
   ...bookmarks(set, get),
   ...drafts(set, get),
   ...composer(set, get),
+  ...composerFiles(set, get),
+  ...composerOptions(set, get),
   ...writing(set, get),
   ...approvals(set, get),
+  ...agents(set, get),
   ...outbox(set, get),
+  ...memory(set, get),
+  ...people(set, get),
+  ...knowledge(set, get),
+  ...playbooks(set, get),
+  ...gallery(set, get),
+  ...promptLibrary(set, get),
+  ...browser(set, get),
+  ...decks(set, get),
+  ...codeHost(set, get),
   ...screen(set, get),
 }))
+
+useAppStore.subscribe((state, before) => {
+  if (state.settings !== before.settings) useAppStore.setState((state) => followSettings(state, before))
+})

@@ -79,7 +79,7 @@ export const writing: Slice<WritingSlice> = (set, get) => ({
     })
     try {
       const body = { text: selection, presets, custom }
-      const reply = await api<Rewrite>('/api/writing/rewrite', { method: 'POST', body })
+      const reply = await api<Rewrite>('/api/writing/rewrite', { method: 'POST', body, long: true })
       const words = selection.match(/\S+/g)!.length
       setWriting({ busy: false, variants: reply.variants ?? [], before: reply.before ?? words })
       return reply

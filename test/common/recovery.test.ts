@@ -8,6 +8,7 @@ import {
   redactText,
   retryDelayMs,
 } from '../../common/recovery.ts'
+import { worked } from '../work.ts'
 
 describe('a recovery card', () => {
   it.each<[why: string, failure: string | Failure, expected: object]>([
@@ -99,6 +100,30 @@ describe('a recovery card', () => {
     expect(explainError(failure)).toMatchObject(expected)
   })
 
+  it.each([
+    ['Could not reach openrouter: getaddrinfo ENOTFOUND openrouter.ai', 'Temporarily unavailable'],
+    ['Error: connect ECONNREFUSED 127.0.0.1:9. Nothing listens at this address', 'Temporarily unavailable'],
+    ['{"error":"Rate limit","docs":"https://a.example/limits"}', 'Temporarily unavailable'],
+    ["Error: ENOENT: no such file or directory, stat '/media/usb/office.docx'", 'This step could not finish'],
+    [
+      "Error: ENOENT: no such file or directory, stat '/home/me/My network plan'",
+      'This step could not finish',
+    ],
+    ['Error: network.txt is not a regular file', 'This step could not finish'],
+    ['Error: /srv/captcha is a folder; use list_directory.', 'This step could not finish'],
+    ['You asked for 34290 tokens', 'This step could not finish'],
+    ['Brennic AI was closed before this answer was finished.', 'This answer was interrupted'],
+    ['The media machine is offline', 'The media PC is off'],
+  ])('judges by what went wrong, not by names: %s', (text, headline) => {
+    expect(explainError(text).headline).toBe(headline)
+  })
+
+  it('keeps the words that say how to start a local server', () => {
+    const plain =
+      'The local model server (Near, http://127.0.0.1:9/v1) is not answering. Use "Start local AI".'
+    expect(explainError(plain)).toMatchObject({ headline: 'Temporarily unavailable', plain, deepLink: null })
+  })
+
   it('is made for failed and denied steps only, and never twice', () => {
     const recovery = explainError('stored')
     expect(explainForPart({ status: 'error', result: 'x', meta: { recovery } })).toBe(recovery)
@@ -153,4 +178,13 @@ describe('secrets in a text', () => {
   ])('hides %s', (_, text, expected) => {
     expect(redactText(text)).toBe(expected)
   })
+})
+
+it('many beginnings of a token take no long time, and a whole one is hidden', () => {
+  const started = worked()
+  redactText('eyJ-'.repeat(100_000))
+  expect(worked() - started).toBeLessThan(2000)
+  expect(redactText('eyJa.b.c and id-eyJa.b.c, not keyJa.b.c')).toBe(
+    '[redacted] and [redacted], not keyJa.b.c',
+  )
 })

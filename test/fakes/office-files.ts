@@ -1,13 +1,15 @@
-import { crc32, deflateRawSync } from 'node:zlib'
+import { constants, crc32, deflateRawSync } from 'node:zlib'
+
+const deflate = (data: Buffer): Buffer => deflateRawSync(data, { level: 1 })
 
 /** A ZIP archive of these parts, deflated as office programs do. */
-export function zip(parts: Record<string, string | Uint8Array>): Buffer {
+export function zip(parts: Record<string, string | Uint8Array>, pack = deflate): Buffer {
   const local: Buffer[] = []
   const central: Buffer[] = []
   let offset = 0
   for (const [name, content] of Object.entries(parts)) {
     const data = Buffer.from(content as string)
-    const packed = deflateRawSync(data, { level: 1 })
+    const packed = pack(data)
     const fields = Buffer.alloc(26)
     fields.writeUInt16LE(20, 0)
     fields.writeUInt16LE(8, 4)
@@ -28,6 +30,12 @@ export function zip(parts: Record<string, string | Uint8Array>): Buffer {
   end.writeUInt32LE(Buffer.concat(central).length, 8)
   end.writeUInt32LE(offset, 12)
   return Buffer.concat([...local, ...central, Buffer.from('PK\x05\x06'), end])
+}
+
+/** Its one entry claims to hold a byte and unpacks to 300 MB. */
+export function zipBomb(name: string): Buffer {
+  const megabyte = deflateRawSync(Buffer.alloc(1024 ** 2), { finishFlush: constants.Z_FULL_FLUSH })
+  return zip({ [name]: 'x' }, (last) => Buffer.concat([...Array(300).fill(megabyte), deflate(last)]))
 }
 
 const OOXML = 'http://schemas.openxmlformats.org'

@@ -1,15 +1,25 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { claimInstance } from '../../shell/instance.ts'
+import { freshFolder } from '../start.ts'
 
-test('a second start hands its arguments over, however long the path of the data folder is', async () => {
-  const dir = await mkdtemp(join(tmpdir(), 'brennic-instance-'))
-  onTestFinished(() => rm(dir, { recursive: true, force: true }))
+test('a second start hands its arguments over, whatever its environment and however long the path is', async () => {
+  const dir = await freshFolder()
   const dataDir = join(dir, 'a folder with quite a long name '.repeat(6))
   const heard = vi.fn()
+  vi.stubEnv('XDG_RUNTIME_DIR', dir)
   expect(await claimInstance(dataDir, [], heard)).toBe(true)
+  vi.stubEnv('XDG_RUNTIME_DIR', undefined)
   expect(await claimInstance(dataDir, ['--chat', 'c_1'], () => {})).toBe(false)
   await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(['--chat', 'c_1']))
+})
+
+test('only a lock that is held means that the program runs already', async () => {
+  const [damaged, unusable] = [await freshFolder(), await freshFolder()]
+  writeFileSync(join(damaged, 'instance.lock'), 'rubbish '.repeat(100))
+  expect(await claimInstance(damaged, [], () => {})).toBe(true)
+  expect(await claimInstance(damaged, [], () => {})).toBe(false)
+  mkdirSync(join(unusable, 'instance.lock'))
+  await expect(claimInstance(unusable, [], () => {})).rejects.toThrow()
 })

@@ -6,19 +6,23 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { extractText, getDocumentProxy } from 'unpdf'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { guardProxy } from '../../core/system/guard-proxy.ts'
 import type { Desktop } from '../../shell/desktop/desktop.ts'
 import { startDesktop } from '../../shell/desktop/start.ts'
 import { printPdf, renderPage } from '../../shell/services/pages.ts'
 import { freshFolder } from '../start.ts'
+import { fakeOpeners } from './openers.ts'
 
 let desktop: Desktop
 let folder: string
+let whatWasOpened: () => string[]
 beforeAll(async () => {
   // As root the engine runs without its sandbox, and says so.
   vi.spyOn(console, 'warn').mockReturnValue()
   delete process.env.DISPLAY
+  // Before it hands a link over, the engine asks the system whose it is.
+  whatWasOpened = await fakeOpeners('xdg-open', 'xdg-email', 'xdg-settings')
   folder = await freshFolder()
   const icon = join(folder, 'none.png')
   desktop = await startDesktop({
@@ -98,6 +102,33 @@ test('a page behind the guard reaches nothing on this computer', async () => {
   })
   phone.close()
   expect(visits).toBe(0)
+})
+
+test('no page starts the mail program, and each stays where it is', async () => {
+  const MAIL = 'mailto:somebody@example.com'
+  const ways = [`<script>location = '${MAIL}'</script>`, `<iframe src="${MAIL}">`, '<iframe src="/redirect">']
+  using site = await serve((req, res) => {
+    if (req.url === '/redirect') res.writeHead(302, { Location: MAIL }).end()
+    else html(`Still here${ways[Number(req.url!.slice(1))]}`)(req, res)
+  })
+  const pages = await Promise.all(
+    ways.map((_, way) => renderPage(desktop, site.url + way, { timeoutMs: 2000 })),
+  )
+  expect(pages.map(({ text }) => text.trim())).toEqual(ways.map(() => 'Still here'))
+  expect(whatWasOpened()).toEqual([])
+})
+
+test('a page that is too busy to be resized gives its place up', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const busy = { load() {}, read: async () => ({}), resize: () => new Promise(() => {}), close: vi.fn() }
+  const stuck = { openHiddenPage: async () => busy } as unknown as Desktop
+  const failure = renderPage(stuck, 'https://busy.example/', { screenshot: true, fullPage: true }).catch(
+    String,
+  )
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(busy.close).toHaveBeenCalled()
+  expect(await failure).toContain('Taking the screenshot')
 })
 
 test('of seven pages at once the seventh waits for its turn', async () => {

@@ -1,14 +1,9 @@
-import { type ChildProcess, spawn } from 'node:child_process'
-import { once } from 'node:events'
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { Client } from '../client.ts'
 import { freshFolder } from '../start.ts'
+import { Program } from './program.ts'
 import { OTHER, press, startScreen } from './screen.ts'
-
-/** The whole program as the person starts it. */
-const MAIN = join(import.meta.dirname, '..', '..', 'shell', 'main.ts')
 
 let screen: Awaited<ReturnType<typeof startScreen>>
 let dir: string
@@ -20,45 +15,6 @@ afterAll(async () => {
   await screen[Symbol.asyncDispose]()
   rmSync(dir, { recursive: true, force: true })
 })
-
-class Program extends Client {
-  dir: string
-  child: ChildProcess
-  output = ''
-
-  constructor(dir: string, args: string[] = [], env: NodeJS.ProcessEnv = {}) {
-    super()
-    this.dir = dir
-    this.child = spawn(process.execPath, [MAIN, ...args], {
-      env: { ...process.env, BRENNIC_DATA_DIR: dir, NODE_OPTIONS: '', ...env },
-    })
-    for (const stream of [this.child.stdout!, this.child.stderr!])
-      stream.setEncoding('utf8').on('data', (text) => {
-        this.output += text
-      })
-  }
-
-  /** Resolves with its exit code. */
-  async ended(): Promise<number | null> {
-    this.disconnect()
-    if (this.child.exitCode === null) await once(this.child, 'exit')
-    return this.child.exitCode
-  }
-
-  async enter(): Promise<void> {
-    const session = () => JSON.parse(readFileSync(join(this.dir, 'session.json'), 'utf8'))
-    await expect.poll(() => session().pid).toBe(this.child.pid)
-    const { port, token } = session()
-    await this.connect(`http://127.0.0.1:${port}`, token)
-  }
-
-  async [Symbol.asyncDispose]() {
-    this.child.kill('SIGKILL')
-    await this.ended()
-  }
-
-  savedWindow = () => JSON.parse(readFileSync(join(this.dir, 'window-state.json'), 'utf8'))
-}
 
 /** Programs that still work for a data folder. */
 const leftBehind = (dir: string) =>
@@ -112,9 +68,22 @@ test('the window comes back where it was, without the keyboard after a restart o
   expect(leftBehind(dir)).toEqual([])
 })
 
-test('Control+Q ends the program', async () => {
+test('closing puts the window away until the next start; Control+Q ends the program', async () => {
   await using program = new Program(dir)
   await windowUp()
+  await program.enter()
+  await program.put('/api/settings', { closeToTaskbar: true })
+  for (let round = 0; round < 2; round++) {
+    await press('alt+F4')
+    await expect.poll(screen.isMinimized).toBe(true)
+    // Time enough for the engine to bring it back.
+    const second = new Program(dir, ['--quiet'])
+    expect(await second.ended()).toBe(0)
+    expect(await screen.isMinimized()).toBe(true)
+    await new Program(dir).ended()
+    await windowUp()
+  }
+
   // The page gets the keyboard some moments after its window.
   const pressed = async () => {
     await press('ctrl+q')
@@ -132,4 +101,15 @@ test('without a display everything runs but the window, and the address is print
   await program.enter()
   await program.post('/api/app/quit')
   expect(await program.ended()).toBe(0)
+  expect(program.output).not.toContain('taken')
+})
+
+test('output that goes into a file does not hold the launch token', async () => {
+  const log = join(await freshFolder(), 'log')
+  const output = openSync(log, 'w')
+  await using program = new Program(dir, [], { DISPLAY: '' }, output)
+  closeSync(output)
+  await program.enter()
+  await expect.poll(() => readFileSync(log, 'utf8')).toContain('session.json')
+  expect(readFileSync(log, 'utf8')).not.toContain(program.token)
 })

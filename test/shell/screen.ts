@@ -44,6 +44,17 @@ export async function startScreen(size = '1600x1000') {
         if ((await this.activeWindow()) !== OTHER) throw new Error('no keyboard yet')
       })
     },
+    /** Whether the window that came last is minimised. */
+    async isMinimized(): Promise<boolean> {
+      const id = (await server.read(root, '_NET_CLIENT_LIST')).at(-1)!
+      return (await server.read(id, '_NET_WM_STATE')).includes(await server.atom('_NET_WM_STATE_HIDDEN'))
+    },
+    /** Asks every window but the first to close. Tells how many there were. */
+    async closeOthers(): Promise<number> {
+      const [, ...others] = await server.read(root, '_NET_CLIENT_LIST')
+      for (const id of others) await server.tellManager(id, '_NET_CLOSE_WINDOW', [0, 2])
+      return others.length
+    },
     /** How many windows the taskbar would show. */
     windows: async () => (await server.read(root, '_NET_CLIENT_LIST')).length,
     async [Symbol.asyncDispose]() {
@@ -58,6 +69,11 @@ async function end(child: ChildProcess): Promise<void> {
   if (child.exitCode !== null) return
   child.kill()
   await once(child, 'exit')
+}
+
+/** Clicks at a point of the screen. */
+export async function click(x: number, y: number): Promise<void> {
+  await once(spawn('xdotool', ['mousemove', `${x}`, `${y}`, 'click', '1'], { env: process.env }), 'exit')
 }
 
 /** Presses keys as the person does. */

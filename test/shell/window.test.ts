@@ -1,18 +1,21 @@
-import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startDesktop } from '../../shell/desktop/start.ts'
 import { createBridge } from '../../shell/services/bridge.ts'
 import type { Shell } from '../../shell/shell.ts'
+import { openLink } from '../../shell/window/links.ts'
 import { createWindow, openWindow } from '../../shell/window/main-window.ts'
-import { type Bench, freshFolder, shared, start } from '../start.ts'
-import { press, startScreen } from './screen.ts'
+import { pageUrl } from '../../shell/window/page-url.ts'
+import { type Bench, shared, start } from '../start.ts'
+import { fakeOpeners } from './openers.ts'
+import { click, press, startScreen } from './screen.ts'
 
 /** The window around a real core, in this process, so that the test can look into its page. */
 let screen: Awaited<ReturnType<typeof startScreen>>
 let bench: Bench
 let shell: Shell
-let opened: string
+let whatWasOpened: () => string[]
 
 /** Runs an expression in the page of the main window. */
 const inPage = async (expression: string) => {
@@ -26,17 +29,11 @@ const inPage = async (expression: string) => {
 const interfaceBack = () =>
   expect.poll(() => inPage(`!!document.querySelector('#root *')`).catch(() => false)).toBe(true)
 
-const whatWasOpened = () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : [])
-
 beforeAll(async () => {
   // As root the engine runs without its sandbox, and says so.
   vi.spyOn(console, 'warn').mockReturnValue()
   screen = await startScreen()
-  const bin = await freshFolder()
-  opened = join(bin, 'opened')
-  writeFileSync(join(bin, 'xdg-open'), `#!/bin/sh\nprintf '%s\\n' "$@" >> '${opened}'\n`)
-  chmodSync(join(bin, 'xdg-open'), 0o755)
-  process.env.PATH = bin + delimiter + process.env.PATH
+  whatWasOpened = await fakeOpeners('xdg-open')
 
   bench = await start()
   bench.app.distDir = await shared('interface')
@@ -67,18 +64,18 @@ test('links leave for the programs of the system, and the launch token never doe
   const { id } = await (
     await bench.fetch('/api/upload?name=notes.txt', { method: 'POST', body: 'My notes' })
   ).json()
-  const click = (href: string, more = '') =>
+  const follow = (href: string, more = '') =>
     inPage(`{
       const link = Object.assign(document.createElement('a'), { href: ${JSON.stringify(href)} })
       ${more}
       document.body.append(link)
       link.click()
     }`)
-  await click('https://one.example/?a=1&b=$(id)', "link.target = '_blank'")
-  await click('https://two.example/')
-  await click('mailto:somebody@example.com')
-  await click('other-app:open')
-  await click('file:///etc/passwd')
+  await follow('https://one.example/?a=1&b=$(id)', "link.target = '_blank'")
+  await follow('https://two.example/')
+  await follow('mailto:somebody@example.com')
+  await follow('other-app:open')
+  await follow('file:///etc/passwd')
   await inPage(`void window.open('https://three.example/')`)
   await inPage(`void window.open('')`)
   await inPage(`location.href = 'https://four.example/'`)
@@ -92,7 +89,7 @@ test('links leave for the programs of the system, and the launch token never doe
   await expect.poll(() => whatWasOpened().sort()).toEqual(wanted.sort())
   expect(await inPage('location.origin')).toBe(bench.url)
 
-  await click(`/api/files/${id}?t=${bench.token}`, "link.target = '_blank'")
+  await follow(`/api/files/${id}?t=${bench.token}`, "link.target = '_blank'")
   await expect.poll(screen.activeWindow).toContain('notes.txt')
   expect(whatWasOpened()).toHaveLength(wanted.length)
   await expect(shell.bridge.openExternal(`${bench.url}/?t=${bench.token}`)).rejects.toThrow(
@@ -100,6 +97,37 @@ test('links leave for the programs of the system, and the launch token never doe
   )
   await press('alt+F4')
   await expect.poll(screen.windows).toBe(1)
+})
+
+const LINK = '<a href="https://five.example/" style="display: block; height: 900px">A link</a>'
+
+test.each([
+  ['page.html', async () => LINK],
+  ['paper.pdf', () => shell.bridge.printPdf!(LINK)],
+])('a link in the stored file %s opens outside, and the file stays', async (name, content) => {
+  const body = (await content()) as BodyInit
+  const { id } = await (await bench.fetch(`/api/upload?name=${name}`, { method: 'POST', body })).json()
+  await openLink(shell, `${bench.url}/api/files/${id}`)
+  // The file appears some time after its window. It takes a second click only if it is still there.
+  const before = whatWasOpened().length
+  const clicked = async () => {
+    await click(900, 500)
+    return whatWasOpened().length - before
+  }
+  await expect.poll(clicked, { interval: 300 }).toBeGreaterThan(1)
+  expect(whatWasOpened().at(-1)).toBe('https://five.example/')
+  // While the last click is still under way, the engine hears no other wish to leave.
+  await expect.poll(screen.closeOthers, { interval: 300 }).toBe(0)
+})
+
+test('news for a page that is loading waits until it listens', async () => {
+  const window = shell.window!
+  const loaded = window.load(pageUrl(shell))
+  window.fire('test-news', 'early')
+  await loaded
+  const heard = `new Promise((resolve) => addEventListener('test-news', ({ detail }) => resolve(detail)))`
+  expect(await inPage(heard)).toBe('early')
+  await interfaceBack()
 })
 
 test('only the interface itself has the way to the program', async () => {
@@ -115,10 +143,15 @@ test('only the interface itself has the way to the program', async () => {
 })
 
 test('no key and no button brings the browser out', async () => {
-  await press('ctrl+t', 'ctrl+n', 'ctrl+shift+n', 'ctrl+l', 'ctrl+p', 'ctrl+j', 'ctrl+u', 'ctrl+s', 'F1')
+  await press('ctrl+t', 'ctrl+n', 'ctrl+shift+n', 'ctrl+l', 'ctrl+p', 'ctrl+j', 'ctrl+u', 'ctrl+s')
+  await press('F1', 'F12')
   await new Promise((resolve) => setTimeout(resolve, 1000))
   expect(await screen.windows()).toBe(1)
   expect(await screen.activeWindow()).toContain('Brennic AI')
+  // The engine's search bar would take the keyboard.
+  await inPage(`document.querySelector('#composer').focus()`)
+  await press('ctrl+f', 'h', 'i')
+  await expect.poll(() => inPage(`document.querySelector('#composer').value`)).toBe('hi')
 })
 
 test('a picture of the screen tells where it lies on the desktop', async () => {
@@ -133,7 +166,7 @@ test('a picture of the screen tells where it lies on the desktop', async () => {
   ])
 })
 
-test('the window goes away when it is closed, and comes back as it was', async () => {
+test('with a tray icon the window goes away when it is closed, and comes back as it was', async () => {
   shell.hasTray = true
   await inPage('window.mark = 1')
   await press('alt+F4')

@@ -82,7 +82,7 @@ function faintTexts(least: number): string[] {
     const text = texts.currentNode.textContent!.trim()
     const element = texts.currentNode.parentElement!
     const isOff = element.closest(
-      ':disabled, [inert], .sr-only, .katex-mathml, .shimmer, .skip-links, script, style',
+      ':disabled, [inert], .sr-only, .katex-mathml, .shimmer, .frame-skip-links, script, style',
     )
     if (!text || isOff || !element.checkVisibility({ checkVisibilityCSS: true })) continue
     const behind = ground(element)

@@ -1,9 +1,12 @@
 import type { App } from '../../../common/app.ts'
+import { is } from '../../../common/shape.ts'
 import type { Route } from '../route.ts'
+
+const BURST = { model: is.text, total: is.plain, parallel: is.plain }
 
 /** Signing in to the model router and the code host. */
 export function registerAccountRoutes(route: Route, app: App): void {
   route('POST', '/api/auth/openrouter', () => app.openrouter.start())
-  route('POST', '/api/openrouter/limit-test', ({ body }) => app.openrouter.limitTest(body))
+  route('POST', '/api/openrouter/limit-test', BURST, ({ body }) => app.openrouter.limitTest(body))
   route('POST', '/api/auth/github', () => app.github.start())
 }

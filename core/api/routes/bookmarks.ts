@@ -1,13 +1,22 @@
 import type { App } from '../../../common/app.ts'
+import { filterBookmarks } from '../../../common/chats/bookmarks.ts'
 import type { BookmarkRow } from '../../../common/chats/chats.ts'
 import { notFound } from '../../../common/errors.ts'
 import type { ServerEvents } from '../../../common/events.ts'
+import { is } from '../../../common/shape.ts'
 import type { Route } from '../route.ts'
 
 declare module '../../../common/events.ts' {
   interface ServerEvents {
     'chat.bookmark': ServerEvents['bookmark.updated']
   }
+}
+
+const BOOKMARK = {
+  saved: is.anything,
+  pinned: is.anything,
+  note: is.plain,
+  tags: is.either(is.plain, is.list(is.plain)),
 }
 
 export function registerBookmarkRoutes(route: Route, app: App): void {
@@ -18,7 +27,7 @@ export function registerBookmarkRoutes(route: Route, app: App): void {
     return { chatId, msgId, bookmark, ...(owner && { owner }) }
   }
 
-  route('PATCH', '/api/chats/:id/message/:msgId/bookmark', ({ params: { id, msgId }, body }) => {
+  route('PATCH', '/api/chats/:id/message/:msgId/bookmark', BOOKMARK, ({ params: { id, msgId }, body }) => {
     const done = store.setMessageBookmark(id, msgId, body)
     if (!done) throw notFound()
     const change = changed(id, msgId, done.bookmark)
@@ -27,33 +36,30 @@ export function registerBookmarkRoutes(route: Route, app: App): void {
     return { bookmark: done.bookmark }
   })
 
-  route('POST', '/api/chats/:id/message/:msgId/highlight', ({ params: { id, msgId }, body }) => {
-    const done = store.addMessageHighlight(id, msgId, body.text)
-    if (!done) throw notFound()
-    events.emit('bookmark.updated', changed(id, msgId, done.bookmark))
-    return { bookmark: done.bookmark, highlight: done.highlight }
-  })
+  route(
+    'POST',
+    '/api/chats/:id/message/:msgId/highlight',
+    { text: is.plain },
+    ({ params: { id, msgId }, body }) => {
+      const done = store.addMessageHighlight(id, msgId, String(body.text ?? ''))
+      if (!done) throw notFound()
+      if (!done.highlight) throw new Error('Highlight text is required.')
+      events.emit('bookmark.updated', changed(id, msgId, done.bookmark))
+      return { bookmark: done.bookmark, highlight: done.highlight }
+    },
+  )
 
   route('GET', '/api/bookmarks', async ({ query, owner }) => {
-    const words = (query.get('q') ?? '').toLowerCase()
-    const tag = (query.get('tag') ?? '').toLowerCase()
     const rows = await store.listBookmarks({ owner })
-    return { bookmarks: rows.filter((row) => holds(row, words) && (!tag || hasTag(row, tag))) }
+    return { bookmarks: filterBookmarks(rows, query.get('q') ?? '', query.get('tag') ?? '') }
   })
 
-  route('POST', '/api/bookmarks/export', async ({ body, owner }) => {
+  route('POST', '/api/bookmarks/export', { chatId: is.plain }, async ({ body, owner }) => {
     const rows = await store.listBookmarks({ owner })
     const chosen = body.chatId ? rows.filter((row) => row.chatId === body.chatId) : rows
     return { raw: bookmarksMarkdown(chosen), type: 'text/markdown; charset=utf-8', __json: true }
   })
 }
-
-function holds({ text, chatTitle, bookmark }: BookmarkRow, words: string): boolean {
-  return [text, chatTitle, bookmark.note, ...bookmark.tags].join('\n').toLowerCase().includes(words)
-}
-
-const hasTag = ({ bookmark }: BookmarkRow, tag: string) =>
-  bookmark.tags.some((own) => own.toLowerCase() === tag)
 
 function bookmarksMarkdown(rows: BookmarkRow[]): string {
   const lines = ['# Saved messages', '', `Exported from Brennic AI, ${new Date().toLocaleString()}`, '']

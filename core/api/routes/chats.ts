@@ -3,16 +3,33 @@ import type { Chat, ChatMeta } from '../../../common/chats/chats.ts'
 import { normalizeTags } from '../../../common/chats/tags.ts'
 import { notFound, StatusError } from '../../../common/errors.ts'
 import { normalizeReplyLanguage } from '../../../common/languages.ts'
+import { MODEL_REF } from '../../../common/models/shapes.ts'
+import { ownerOf } from '../../../common/owners.ts'
+import { is, type RecordOf } from '../../../common/shape.ts'
 import type { WebUser } from '../../../common/state.ts'
 import { suggestTags } from '../../chats/suggest-tags.ts'
-import { searchChats } from '../../knowledge/chat-search.ts'
+import { searchChats } from '../../search/chat-search.ts'
 import { chatMeta } from '../../store/chat-record.ts'
 import type { Route } from '../route.ts'
+
+const TAGS = is.either(is.plain, is.list(is.plain))
+const PLACE = { projectId: is.plain, tutorId: is.plain, folderId: is.plain, language: is.plain, tags: TAGS }
+
+const NEW_CHAT = { ...PLACE, private: is.anything, personaId: is.plain, model: is.orNull(MODEL_REF) }
+const CHANGE = {
+  ...PLACE,
+  title: is.text,
+  pinned: is.flag,
+  model: MODEL_REF,
+  archived: is.anything,
+  libraryIds: is.orNull(is.list(is.text)),
+}
+const CHANGE_OF_MANY = { ids: is.anything, action: is.anything, value: TAGS }
 
 export function registerChatRoutes(route: Route, app: App): void {
   const { store, events, chats } = app
 
-  route('POST', '/api/chats', ({ body, who }) => createChat(app, body, who))
+  route('POST', '/api/chats', NEW_CHAT, ({ body, who }) => createChat(app, body, who))
 
   route('POST', '/api/chats/:id/save', async ({ params }) => {
     const chat = await store.persistPrivateChat(params.id)
@@ -32,7 +49,7 @@ export function registerChatRoutes(route: Route, app: App): void {
     return findChat(app, params.id)
   })
 
-  route('PATCH', '/api/chats/:id', ({ params, body, who }) =>
+  route('PATCH', '/api/chats/:id', CHANGE, ({ params, body, who }) =>
     changeChat(app, findChat(app, params.id), body, who),
   )
 
@@ -44,7 +61,7 @@ export function registerChatRoutes(route: Route, app: App): void {
     return { ok: true }
   })
 
-  route('POST', '/api/chats/bulk', ({ body, who }) => changeMany(app, body, who))
+  route('POST', '/api/chats/bulk', CHANGE_OF_MANY, ({ body, who }) => changeMany(app, body, who))
 
   route('POST', '/api/chats/:id/suggest-tags', async ({ params }) => ({
     tags: await suggestTags(app, findChat(app, params.id)),
@@ -72,8 +89,8 @@ function assertVisible(app: App, key: keyof typeof BELONGS_TO, id: string, who?:
 }
 
 function assertPersona(app: App, id: string, who?: WebUser): void {
-  const scope = { owner: who?.user ?? null, org: who?.org ?? app.tenant?.id ?? null }
-  if (app.gallery?.get(id, scope)?.kind !== 'persona') throw notFound()
+  const scope = { owner: ownerOf(who), org: app.tenant?.id }
+  if (app.gallery.get(id, scope)?.kind !== 'persona') throw notFound()
 }
 
 /** A chat's own reply language; null follows the settings. */
@@ -84,15 +101,18 @@ function readLanguage(value: unknown): string | null {
   return language
 }
 
-function createChat(app: App, body: any, who?: WebUser): Chat {
+/** An empty one means none. */
+const idOf = (value: unknown) => (value ? String(value) : null)
+
+function createChat(app: App, body: RecordOf<typeof NEW_CHAT>, who?: WebUser): Chat {
   const isPrivate = body.private === true
-  const projectId = !isPrivate && body.projectId ? String(body.projectId) : null
+  const { tags, model } = body
+  const projectId = isPrivate ? null : idOf(body.projectId)
+  const [personaId, tutorId, folderId] = [body.personaId, body.tutorId, body.folderId].map(idOf)
   if (projectId) assertVisible(app, 'projectId', projectId, who)
-  if (body.personaId) assertPersona(app, String(body.personaId), who)
-  for (const key of ['tutorId', 'folderId'] as const) {
-    if (body[key]) assertVisible(app, key, String(body[key]), who)
-  }
-  const { folderId, tags, tutorId, personaId, model } = body
+  if (personaId) assertPersona(app, personaId, who)
+  if (tutorId) assertVisible(app, 'tutorId', tutorId, who)
+  if (folderId) assertVisible(app, 'folderId', folderId, who)
   const language = readLanguage(body.language)
   const options = { folderId, tags, language, tutorId, personaId, private: isPrivate }
   const chat = app.store.createChat(model || app.store.settings.chatModel, who?.user, projectId, options)
@@ -102,14 +122,15 @@ function createChat(app: App, body: any, who?: WebUser): Chat {
 }
 
 /** Checks every key first, so that a refused change leaves the chat as it was. */
-function changeChat(app: App, chat: Chat, body: any, who?: WebUser): ChatMeta | null {
+function changeChat(app: App, chat: Chat, body: RecordOf<typeof CHANGE>, who?: WebUser): ChatMeta | null {
   const change: Partial<Chat> = {}
-  for (const key of ['title', 'pinned', 'model'] as const) if (key in body) change[key] = body[key]
+  for (const key of ['title', 'pinned', 'model'] as const)
+    if (key in body) Object.assign(change, { [key]: body[key] })
   if ('title' in body) change.titled = true
   if ('language' in body) change.language = readLanguage(body.language)
   for (const key of ['projectId', 'tutorId', 'folderId'] as const) {
     if (!(key in body)) continue
-    change[key] = body[key] ? String(body[key]) : null
+    change[key] = idOf(body[key])
     if (change[key]) assertVisible(app, key, change[key], who)
   }
   if ('tags' in body) change.tags = normalizeTags(body.tags)
@@ -117,7 +138,7 @@ function changeChat(app: App, chat: Chat, body: any, who?: WebUser): ChatMeta | 
     change.archived = Boolean(body.archived)
     change.archivedAt = change.archived ? Date.now() : null
   }
-  if ('libraryIds' in body) change.libraryIds = readLibraries(app, body.libraryIds, who)
+  if ('libraryIds' in body) change.libraryIds = readLibraries(app, body.libraryIds ?? [], who)
 
   const meta = app.store.saveChat(Object.assign(chat, change), true)
   // The lists never hear of a private chat.
@@ -126,13 +147,12 @@ function changeChat(app: App, chat: Chat, body: any, who?: WebUser): ChatMeta | 
 }
 
 /** No library chosen means all that are switched on. */
-function readLibraries(app: App, value: unknown, who?: WebUser): string[] {
-  const ids = Array.isArray(value) ? value.map(String) : []
-  if (!ids.every((id) => app.knowledge?.get(id, who))) throw notFound()
+function readLibraries(app: App, ids: string[], who?: WebUser): string[] {
+  if (!ids.every((id) => app.knowledge.get(id, who))) throw notFound()
   return ids
 }
 
-async function changeMany(app: App, { ids, action, value }: any, who?: WebUser) {
+async function changeMany(app: App, { ids, action, value }: RecordOf<typeof CHANGE_OF_MANY>, who?: WebUser) {
   const given = Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : []
   if (!given.length) throw new StatusError(400, 'ids are required')
   if (action === 'move' && value) assertVisible(app, 'folderId', String(value), who)

@@ -1,3 +1,4 @@
+import { is } from '../../../common/shape.ts'
 import { errorText } from '../../../common/text.ts'
 import { guardedFetch } from '../../system/guarded-fetch.ts'
 import { readInWorker } from '../../system/reader.ts'
@@ -12,7 +13,7 @@ const HEADERS = { 'User-Agent': 'Mozilla/5.0', Accept: 'text/html,text/plain,*/*
 
 export function registerCitationRoutes(route: Route): void {
   // A page that cannot be had is an answer, not a failure.
-  route('POST', '/api/citations/refetch', async ({ body }) => {
+  route('POST', '/api/citations/refetch', { url: is.plain }, async ({ body }) => {
     try {
       return { ok: true, ...(await fetchExcerpt(readAddress(body.url))), seenAt: Date.now() }
     } catch (error) {

@@ -1,9 +1,11 @@
 import type { App } from '../../../common/app.ts'
 import { fileNameOf } from '../../../common/files.ts'
+import { checked, is, type Shape } from '../../../common/shape.ts'
 import { withTimeout } from '../../../common/time.ts'
 import { buildChatExport, type ChatExport } from '../../export/chat-export.ts'
 import { saveToDownloads } from '../../export/downloads.ts'
 import type { ChatExportOptions } from '../../export/options.ts'
+import { rawReply } from '../reply.ts'
 import type { Route } from '../route.ts'
 import { findChat } from './chats.ts'
 
@@ -31,8 +33,14 @@ const JSON_FILE: ExportedFile = {
   content: ({ json }) => JSON.stringify(json, null, 2),
 }
 
-const formatOf = (value: unknown) => String(value || 'md').toLowerCase()
-const fileOf = (format: string) => ({ html: HTML, json: JSON_FILE })[format] ?? MARKDOWN
+const FILES = { md: MARKDOWN, markdown: MARKDOWN, html: HTML, json: JSON_FILE }
+const TEXT_FORMAT = is.oneOf('md', 'markdown', 'html', 'json')
+const FORMAT = is.oneOf('md', 'markdown', 'html', 'json', 'pdf')
+/** The switches take anything for an answer. */
+const OPTIONS = { format: is.plain, exportedAt: is.plain }
+
+const formatOf = <T>(known: Shape<T>, value: unknown) =>
+  checked(known, String(value || 'md').toLowerCase(), 'format')
 
 export function registerExportRoutes(route: Route, app: App): void {
   const exported = (id: string, options: ChatExportOptions) =>
@@ -46,22 +54,22 @@ export function registerExportRoutes(route: Route, app: App): void {
       meta: isOn('meta'),
       redact: isOn('redact'),
     })
-    const { type, content } = fileOf(formatOf(query.get('format')))
-    return { raw: content(made), type }
+    const { type, content } = FILES[formatOf(TEXT_FORMAT, query.get('format'))]
+    return rawReply({ raw: content(made), type })
   })
 
-  route('POST', '/api/chats/:id/export-pdf', async ({ params, body }) => {
+  route('POST', '/api/chats/:id/export-pdf', OPTIONS, async ({ params, body }) => {
     const { html } = await exported(params.id, body)
     const pdf = await print(app, html)
-    return pdf ? { raw: pdf, type: 'application/pdf' } : { raw: html, type: HTML.type }
+    return rawReply(pdf ? { raw: pdf, type: 'application/pdf' } : { raw: html, type: HTML.type })
   })
 
-  route('POST', '/api/chats/:id/export-file', async ({ params, body }) => {
+  route('POST', '/api/chats/:id/export-file', OPTIONS, async ({ params, body }) => {
     const made = await exported(params.id, body)
-    const format = formatOf(body.format)
+    const format = formatOf(FORMAT, body.format)
     const pdf = format === 'pdf' ? await print(app, made.html) : undefined
     const fallback = format === 'pdf' && !pdf
-    const file = fileOf(fallback ? 'html' : format)
+    const file = FILES[format === 'pdf' ? 'html' : format]
     const path = await saveToDownloads(
       app,
       fileNameOf(findChat(app, params.id).title, 'chat'),

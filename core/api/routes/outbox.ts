@@ -1,11 +1,27 @@
 import type { App } from '../../../common/app.ts'
 import { notFound } from '../../../common/errors.ts'
-import { isRecord } from '../../../common/records.ts'
+import { checked, is } from '../../../common/shape.ts'
 import type { Route } from '../route.ts'
 import { narrowBody } from '../scope.ts'
+import { MESSAGE } from './turns.ts'
 
 /** Only the program itself starts work that asks nobody. */
 const NEVER_FROM_OUTSIDE = ['autoApprove', 'headless']
+
+const ITEM = {
+  id: is.id,
+  kind: is.required(is.oneOf('chat-send', 'agent-start', 'tool')),
+  chatId: is.orNull(is.text),
+  owner: is.orNull(is.text),
+  payload: is.orNull(is.record({})),
+}
+
+/** A payload is checked now: one that fails later would be tried again for ever. */
+const PAYLOADS = {
+  'chat-send': is.record(MESSAGE),
+  'agent-start': is.record({}),
+  tool: is.record({ name: is.text, args: is.orNull(is.record({})) }),
+}
 
 export function registerOutboxRoutes(route: Route, app: App): void {
   const { outbox } = app
@@ -16,9 +32,10 @@ export function registerOutboxRoutes(route: Route, app: App): void {
 
   route('GET', '/api/outbox', ({ owner }) => ({ items: outbox.list(owner), online: outbox.online }))
 
-  route('POST', '/api/outbox', ({ body, who, owner }) => {
+  route('POST', '/api/outbox', ITEM, ({ body, who, owner }) => {
     const { id, kind, chatId } = body
-    const payload = isRecord(body.payload) ? body.payload : {}
+    const payload: Record<string, unknown> = body.payload ?? {}
+    checked<unknown>(PAYLOADS[kind], payload, 'payload')
     if (who?.scoped) narrowBody(app, payload, who)
     for (const mark of NEVER_FROM_OUTSIDE) delete payload[mark]
     const item = outbox.enqueue({ id, kind, chatId, payload, owner: owner ?? body.owner ?? null })
@@ -30,16 +47,16 @@ export function registerOutboxRoutes(route: Route, app: App): void {
     return { ok: true }
   })
 
-  route('POST', '/api/outbox/online', ({ body }) => {
+  route('POST', '/api/outbox/online', { online: is.anything }, ({ body }) => {
     outbox.setOnline(body.online !== false)
     return { ok: true, online: outbox.online }
   })
 
   route('POST', '/api/outbox/:id/cancel', ({ params, owner }) => known(outbox.cancel(params.id, owner)))
-  route('POST', '/api/outbox/:id/move', ({ params, body, owner }) =>
-    known(outbox.move(params.id, body.dir, owner)),
+  route('POST', '/api/outbox/:id/move', { dir: is.plain }, ({ params, body, owner }) =>
+    known(outbox.move(params.id, String(body.dir), owner)),
   )
-  route('POST', '/api/outbox/:id/edit', ({ params, body, owner }) =>
+  route('POST', '/api/outbox/:id/edit', { text: is.plain }, ({ params, body, owner }) =>
     known(outbox.edit(params.id, String(body.text ?? ''), owner)),
   )
 }

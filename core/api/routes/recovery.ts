@@ -1,13 +1,40 @@
 import type { App } from '../../../common/app.ts'
 import { notFound, StatusError } from '../../../common/errors.ts'
 import { explainError } from '../../../common/recovery.ts'
+import { is } from '../../../common/shape.ts'
 import { handleRecoveryRetry } from '../../chats/recovery-retry.ts'
 import type { Route } from '../route.ts'
 
-export function registerRecoveryRoutes(route: Route, app: App): void {
-  route('POST', '/api/recovery/explain', ({ body }) => ({ recovery: explainError(body) }))
+/** A card is made of whatever a failure holds; only these are read as numbers or texts. */
+const FIGURES = { attempt: is.plain, attempts: is.plain, retryAfterMs: is.plain, idempotencyKey: is.plain }
+const FAILURE = {
+  ...FIGURES,
+  status: is.plain,
+  code: is.plain,
+  retryAfter: is.plain,
+  context: is.either(is.plain, is.record(FIGURES)),
+}
 
-  route('POST', '/api/recovery/retry', async ({ body, who, owner }) => {
+const named = is.orNull(is.text)
+const RETRY = {
+  ...FAILURE,
+  idempotencyKey: named,
+  chatId: named,
+  msgId: named,
+  partId: named,
+  agentId: named,
+  messageId: named,
+  tool: named,
+  action: named,
+  message: named,
+  owner: named,
+  args: is.orNull(is.record({})),
+}
+
+export function registerRecoveryRoutes(route: Route, app: App): void {
+  route('POST', '/api/recovery/explain', FAILURE, ({ body }) => ({ recovery: explainError(body) }))
+
+  route('POST', '/api/recovery/retry', RETRY, async ({ body, who, owner }) => {
     if (owner && body.agentId && app.agents?.get(body.agentId)?.owner !== owner) throw notFound()
     const reply = await handleRecoveryRetry(app, body, who)
     if (!reply.ok && reply.error) throw new StatusError(400, reply.error)

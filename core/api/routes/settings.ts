@@ -1,19 +1,24 @@
 import type { App } from '../../../common/app.ts'
-import { StatusError } from '../../../common/errors.ts'
+import { checked, is } from '../../../common/shape.ts'
+import { assertSendable, secretSlot, settingsSecretAllowed } from '../../store/secret-slots.ts'
+import { SETTING_SHAPES } from '../../store/setting-shapes.ts'
 import type { Route } from '../route.ts'
-import { secretSlot, settingsSecretAllowed } from '../secret-slots.ts'
-import { keepOthersMemories, personalSettings, tenantSettingsPatch } from '../settings-view.ts'
+import { personalSettings, tenantSettingsPatch } from '../settings-view.ts'
 
-/** Services take keys in a header, which holds nothing else. */
-const SENDABLE = /^[ -~]*$/
+/** Checked only once it is narrowed: what a member may not set is passed over, whatever it holds. */
+const PATCH = is.record(SETTING_SHAPES)
 
 export function registerSettingsRoutes(route: Route, app: App): void {
   const { store, events } = app
 
   route('PUT', '/api/settings', ({ body, who, owner }) => {
-    let patch = who?.scoped || app.tenant ? tenantSettingsPatch(body) : body
-    if (owner) patch = keepOthersMemories(app, patch, owner)
+    // Memories change one by one, through their own routes. A window's copy of the list may be old: it would
+    // drop what was saved meanwhile, and bring back what was forgotten.
+    const { memory: _, ...given } = body
+    const patch = who?.scoped || app.tenant ? tenantSettingsPatch(given) : given
+    checked(PATCH, patch)
     const settings = store.saveSettings(patch)
+    if (patch.mcpServers) app.mcp.sync()
     events.emit('settings', settings)
     return owner ? personalSettings(app, owner) : settings
   })
@@ -23,9 +28,7 @@ export function registerSettingsRoutes(route: Route, app: App): void {
       .filter(([name]) => settingsSecretAllowed(app, name, who))
       .map(([name, value]) => [name, typeof value === 'string' ? value.trim() : ''])
     // All are checked before any is saved.
-    if (given.some(([name, text]) => name !== 'webSecret' && !SENDABLE.test(text))) {
-      throw new StatusError(400, 'This is not a key: it has characters that no key has. Copy it once more.')
-    }
+    for (const [name, text] of given) assertSendable(name, text)
     for (const [name, text] of given) store.setSecret(secretSlot(name, store.settings.localServers), text)
     // Who is signed in is asked anew.
     app.openrouter.keyInfo = null

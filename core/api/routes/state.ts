@@ -1,5 +1,7 @@
+import { lightAgent } from '../../../common/agents/agent.ts'
 import type { App } from '../../../common/app.ts'
 import type { StatePayload, WebUser } from '../../../common/state.ts'
+import { longListReply } from '../long-list.ts'
 import type { Route } from '../route.ts'
 import { webScope } from '../scope.ts'
 import { personalSettings } from '../settings-view.ts'
@@ -7,7 +9,10 @@ import { personalSettings } from '../settings-view.ts'
 export function registerStateRoutes(route: Route, app: App): void {
   const { usage, models } = app
 
-  route('GET', '/api/state', ({ who }) => statePayload(app, who))
+  route('GET', '/api/state', ({ who }) => {
+    const { agents, ...beside } = statePayload(app, who)
+    return longListReply(agents, { field: 'agents', beside })
+  })
 
   route('GET', '/api/usage', ({ query, who, owner }) => {
     const { days: _, ...snapshot } = webScope(app, who).usage(usage.snapshot())
@@ -40,10 +45,11 @@ function statePayload(app: App, who?: WebUser): StatePayload {
       .filter(({ owner }) => owner === who?.user)
       .sort((a, b) => b.createdAt - a.createdAt)
       .map(({ id }) => id),
+    agents: app.agents.list().filter(scope.agent).map(lightAgent),
     approvals: app.approvals.list().filter(scope.approval),
     busy: app.chats.activeIds().filter(scope.chatId),
     tools: app.tools.catalog(),
-    mcp: [],
+    mcp: app.mcp.status(),
     usage: scope.usage(app.usage.snapshot()),
     ...(who && { web: webIdentity(who) }),
   }

@@ -1,6 +1,8 @@
 import { getHeapStatistics } from 'node:v8'
+import type { AgentLoad } from '../../../common/agents/agent.ts'
 import type { App } from '../../../common/app.ts'
 import { StatusError } from '../../../common/errors.ts'
+import { is } from '../../../common/shape.ts'
 import { isFileAddress, keyedAddress } from '../../system/address-key.ts'
 import { isOwnAddress } from '../../system/own-address.ts'
 import type { Route } from '../route.ts'
@@ -8,13 +10,12 @@ import type { Route } from '../route.ts'
 const MB = 1024 * 1024
 
 export function registerLoadRoute(route: Route, app: App): void {
-  route('GET', '/api/agent-stats', () => {
+  route('GET', '/api/agent-stats', (): AgentLoad => {
     const { orGate, retries } = app.models
     const { heapUsed, rss } = process.memoryUsage()
-    const agents = [...(app.agents?.agents.values() ?? [])]
     return {
-      running: agents.filter(({ status }) => status === 'running').length,
-      queued: agents.filter(({ status }) => status === 'queued').length,
+      running: app.agents.running,
+      queued: app.agents.queue.size,
       modelRequestsInFlight: orGate.active,
       modelRequestsWaiting: orGate.queue.length,
       retries,
@@ -27,7 +28,7 @@ export function registerLoadRoute(route: Route, app: App): void {
 }
 
 export function registerOpenRoute(route: Route, app: App): void {
-  route('POST', '/api/open', async ({ body: { url, path } }) => {
+  route('POST', '/api/open', { url: is.plain, path: is.plain }, async ({ body: { url, path } }) => {
     if (url) await app.bridge.openExternal(withoutToken(app, String(url)))
     const refusal = path && (await app.bridge.openPath(String(path)))
     if (refusal) throw new Error(refusal)

@@ -1,14 +1,17 @@
 import type { App } from '../../../common/app.ts'
 import { StatusError } from '../../../common/errors.ts'
+import { is } from '../../../common/shape.ts'
 import { runTool } from '../../loop/run-tool.ts'
 import type { Route } from '../route.ts'
+
+const CALL = { name: is.plain, args: is.orNull(is.record({})), caller: is.orNull(is.text) }
 
 /** Tools that are run directly, and the questions that tools ask. */
 export function registerToolRoutes(route: Route, app: App): void {
   const { approvals } = app
 
   // Open for as long as the person takes to answer.
-  route('POST', '/api/tools/run', async ({ body, who }) => {
+  route('POST', '/api/tools/run', CALL, async ({ body, who }) => {
     const tool = app.tools.forMain().find(({ name }) => name === body.name)
     if (!tool) throw new StatusError(404, `No tool ${body.name}`)
     const caller = { chatId: null, agentName: body.caller || 'Direct tool call', owner: who?.user }
@@ -17,9 +20,14 @@ export function registerToolRoutes(route: Route, app: App): void {
     return { text: result.text, images: result.images?.length ?? 0 }
   })
 
-  route('POST', '/api/approvals/:id', ({ params, body }) => ({
-    ok: approvals.resolve(params.id, body.decision),
-  }))
+  route(
+    'POST',
+    '/api/approvals/:id',
+    { decision: is.required(is.oneOf('allow', 'always', 'deny')) },
+    ({ params, body }) => ({
+      ok: approvals.resolve(params.id, body.decision),
+    }),
+  )
 
   route('GET', '/api/pc-grant', ({ who }) => ({ grant: approvals.grantOf(who?.user) }))
   route('POST', '/api/pc-grant/remove', ({ who }) => ({ removed: approvals.removeGrant(who?.user) }))

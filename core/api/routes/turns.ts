@@ -1,32 +1,52 @@
 import type { App } from '../../../common/app.ts'
 import { isSafeBlockId, validateStructuredState } from '../../../common/chats/structured.ts'
 import { StatusError } from '../../../common/errors.ts'
+import { EFFORT, MODEL_REF } from '../../../common/models/shapes.ts'
 import { isRecord } from '../../../common/records.ts'
+import { is } from '../../../common/shape.ts'
 import type { Route } from '../route.ts'
+
+const TURN = { reasoningEffort: EFFORT, toolsOn: is.flag, verify: is.flag }
+const WHICH = { msgId: is.required(is.text) }
+
+/** A message, whether it goes out now or waits in the outbox. */
+export const MESSAGE = {
+  ...TURN,
+  text: is.plain,
+  attachmentIds: is.list(is.text),
+  model: is.orNull(MODEL_REF),
+  clientId: is.text,
+}
+const BLOCK = { msgId: is.plain, partIndex: is.anything, blockId: is.plain, state: is.anything }
 
 /** What happens in a chat: messages and answers, what the person thinks of them, and its context. */
 export function registerTurnRoutes(route: Route, app: App): void {
   const { chats } = app
 
-  route('POST', '/api/chats/:id/send', ({ params, body }) => chats.send(params.id, body))
-  route('POST', '/api/chats/:id/fork', ({ params, body }) => chats.fork(params.id, body.msgId))
+  route('POST', '/api/chats/:id/send', MESSAGE, ({ params, body }) => chats.send(params.id, body))
+  route('POST', '/api/chats/:id/fork', { msgId: is.orNull(is.text) }, ({ params, body }) =>
+    chats.fork(params.id, body.msgId ?? undefined),
+  )
   route('POST', '/api/chats/:id/stop', ({ params }) => ({ stopped: chats.stop(params.id) }))
-  route('POST', '/api/chats/:id/unqueue', ({ params, body }) => chats.unqueue(params.id, body.msgId))
-  route('POST', '/api/chats/:id/regenerate', ({ params, body }) => {
-    chats.regenerate(params.id, body.msgId, { note: body.note })
+  route('POST', '/api/chats/:id/unqueue', WHICH, ({ params, body }) => chats.unqueue(params.id, body.msgId))
+  route('POST', '/api/chats/:id/regenerate', { ...WHICH, ...TURN, note: is.anything }, ({ params, body }) => {
+    chats.regenerate(params.id, body.msgId, body)
     return { ok: true }
   })
-  route('POST', '/api/chats/:id/edit', ({ params, body }) => {
+  route('POST', '/api/chats/:id/edit', { ...WHICH, ...TURN, text: is.plain }, ({ params, body }) => {
     chats.edit(params.id, body.msgId, body.text, body)
     return { ok: true }
   })
 
-  route('POST', '/api/chats/:id/messages/:msgId/feedback', ({ params, body: { rating = null, note } }) =>
-    chats.setFeedback(params.id, params.msgId, rating, note),
+  route(
+    'POST',
+    '/api/chats/:id/messages/:msgId/feedback',
+    { rating: is.anything, note: is.anything },
+    ({ params, body: { rating, note } }) => chats.setFeedback(params.id, params.msgId, rating, note),
   )
   route('POST', '/api/feedback/summary', ({ who }) => chats.feedbackSummary(who?.user))
 
-  route('POST', '/api/chats/:id/structured', ({ params, body }) => {
+  route('POST', '/api/chats/:id/structured', BLOCK, ({ params, body }) => {
     const { msgId, partIndex, blockId, state } = body
     if (!msgId || partIndex == null || !blockId || !isRecord(state)) {
       throw new StatusError(400, 'msgId, partIndex, blockId and state are required')
@@ -34,16 +54,21 @@ export function registerTurnRoutes(route: Route, app: App): void {
     if (!isSafeBlockId(String(blockId))) throw new StatusError(400, 'bad blockId')
     const checked = validateStructuredState(state)
     if (!checked.ok) throw new StatusError(400, checked.error)
-    return chats.setStructuredState(params.id, { msgId, partIndex, blockId: String(blockId), state })
+    return chats.setStructuredState(params.id, {
+      msgId: String(msgId),
+      partIndex: partIndex as number,
+      blockId: String(blockId),
+      state,
+    })
   })
 
-  route('POST', '/api/chats/:id/compact', ({ params, body }) =>
-    chats.compactNow(params.id, { force: true, ...body }),
+  route('POST', '/api/chats/:id/compact', { force: is.flag }, ({ params, body }) =>
+    chats.compactNow(params.id, { force: body.force ?? true }),
   )
   route('GET', '/api/chats/:id/checkpoints', ({ params }) => chats.getCheckpoints(params.id))
   route('GET', '/api/chats/:id/context', ({ params }) => chats.getContext(params.id))
   route('POST', '/api/chats/:id/compact/undo', ({ params }) => chats.undoCompaction(params.id))
-  route('PATCH', '/api/chats/:id/compact', ({ params, body }) =>
+  route('PATCH', '/api/chats/:id/compact', { summaryText: is.plain, summary: is.plain }, ({ params, body }) =>
     chats.editCheckpoint(params.id, body.summaryText ?? body.summary),
   )
   route('DELETE', '/api/chats/:id/compact', ({ params }) => chats.undoCompaction(params.id))

@@ -6,8 +6,10 @@ import type { App } from '../../../common/app.ts'
 import { notFound } from '../../../common/errors.ts'
 import type { FileMeta } from '../../../common/files.ts'
 import { uid } from '../../../common/ids.ts'
+import { is } from '../../../common/shape.ts'
 import { savePrivateUpload, saveUpload } from '../../uploads/uploads.ts'
 import { eachChunk, readBody, UPLOAD_LIMIT } from '../body.ts'
+import { fileReply, rawReply } from '../reply.ts'
 import type { Route } from '../route.ts'
 
 const ATTACH_LIMIT = 50 * 1024 * 1024
@@ -42,23 +44,32 @@ export function registerUploadRoutes(route: Route, app: App): void {
     return meta
   })
 
-  route('POST', '/api/files/attach', async ({ body }): Promise<FileMeta> => {
-    if (!body.path) throw new Error('path is required')
-    const path = String(body.path)
-    const stats = await stat(path).catch(() => undefined)
-    if (!stats?.isFile()) throw new Error('That file no longer exists.')
-    if (stats.size > ATTACH_LIMIT) throw new Error('That file is larger than 50 MB and cannot be attached.')
-    const name = basename(path)
-    if (body.private === true) return savePrivateUpload(store, name, undefined, await readFile(path))
-    return arrive((copy) => copyFile(path, copy), name)
-  })
+  route(
+    'POST',
+    '/api/files/attach',
+    { path: is.plain, private: is.anything },
+    async ({ body }): Promise<FileMeta> => {
+      if (!body.path) throw new Error('path is required')
+      const path = String(body.path)
+      const stats = await stat(path).catch(() => undefined)
+      if (!stats?.isFile()) throw new Error('That file no longer exists.')
+      if (stats.size > ATTACH_LIMIT) throw new Error('That file is larger than 50 MB and cannot be attached.')
+      const name = basename(path)
+      if (body.private === true) return savePrivateUpload(store, name, undefined, await readFile(path))
+      return arrive((copy) => copyFile(path, copy), name)
+    },
+  )
 
   route('GET', '/api/files/:id', ({ params, query }) => {
     const meta = store.fileMeta(params.id)
     if (!meta) throw notFound()
     const held = store.getPrivateFile(params.id)
-    if (held) return { raw: held.buffer, type: meta.mime }
-    return { file: store.filePath(params.id), type: meta.mime, name: query.get('name') || meta.name }
+    if (held) return rawReply({ raw: held.buffer, type: meta.mime })
+    return fileReply({
+      file: store.filePath(params.id),
+      type: meta.mime,
+      name: query.get('name') || meta.name,
+    })
   })
 }
 
@@ -66,7 +77,8 @@ export function registerUploadRoutes(route: Route, app: App): void {
 async function writeBody(req: IncomingMessage, path: string): Promise<void> {
   const file = await open(path, 'wx')
   try {
-    await eachChunk(req, UPLOAD_LIMIT, (chunk) => file.write(chunk))
+    // `write` may take only a part of a piece, and call that a success.
+    await eachChunk(req, UPLOAD_LIMIT, (chunk) => file.appendFile(chunk))
   } finally {
     await file.close()
   }

@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import type { Protocol } from 'devtools-protocol'
 import type { DesktopWindow, Rect, ShowOptions, WindowEvents, WindowOptions } from '../desktop.ts'
 import type { Frame } from './frame.ts'
 import { bridgePage, type Message } from './page-bridge.ts'
@@ -49,8 +50,12 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   private page!: OpenedPage
   private sendMessage: (message: Message) => void = () => {}
   private loads = 0
+  /** What waits for the page while it is loading, or has failed. */
+  private unsent?: Message[] = []
   /** The page may go: the program itself loads another, or closes the window. */
   private leaving = false
+  /** Where the engine itself wants to take the page, as it does for a link in a PDF. */
+  private destination?: string
 
   private constructor(options: WindowOptions, openPage: OpenPage) {
     super()
@@ -68,23 +73,35 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     return this.page.frame.state
   }
 
+  get handle() {
+    return this.page.frame.handle
+  }
+
   readState = () => this.page.frame.look()
   place = (bounds: Rect) => this.page.frame.place(bounds)
   show = (options: ShowOptions) => this.page.frame.show(options)
   hide = () => this.page.frame.hide()
   minimize = () => this.page.frame.minimize()
-  send = (listener: string, value?: unknown) => this.sendMessage({ listener, value })
-  fire = (event: string, value: unknown) => this.sendMessage({ event, value })
+  send = (listener: string, value?: unknown) => this.tell({ listener, value })
+  fire = (event: string, value: unknown) => this.tell({ event, value })
+
+  private tell(message: Message): void {
+    if (this.unsent) this.unsent.push(message)
+    else this.sendMessage(message)
+  }
 
   private async connect(): Promise<void> {
     const { options } = this
     this.page = await this.openPage(options, () => this.emit('changed'))
     const { connection, session, targetId, frame } = this.page
 
+    session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+      if (frameId === targetId && navigationType === 'differentDocument')
+        this.destination = this.leaving ? undefined : url
+    })
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return
-      session.send('Page.handleJavaScriptDialog', { accept: this.leaving }).catch(() => {})
-      if (!this.leaving) this.emit('closing')
+      this.answerLeavePrompt().catch(() => {})
     })
     connection.on('Target.targetCrashed', ({ targetId: crashed, status, errorCode }) => {
       if (crashed === targetId)
@@ -108,6 +125,19 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     })
   }
 
+  /** The prompt brings its window forward as it comes and as it goes: only then can the window be put away. */
+  private async answerLeavePrompt(): Promise<void> {
+    const { connection, session, targetId } = this.page
+    const { leaving: accept, destination } = this
+    await session.send('Page.handleJavaScriptDialog', { accept })
+    // Also one that came meanwhile: it has no prompt of its own, and the next would be taken for it.
+    this.destination = undefined
+    if (accept) return
+    if (destination) return void this.emit('link', destination)
+    await connection.send('Browser.getWindowForTarget', { targetId })
+    this.emit('closing')
+  }
+
   /** After the engine itself has gone: the window comes back where it was. */
   private async reopen(): Promise<void> {
     const { bounds, hidden, minimized, maximized } = this.state
@@ -117,6 +147,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   }
 
   async load(url: string): Promise<void> {
+    this.unsent ??= []
     if (this.page.connection.closed) await this.reopen()
     const { session } = this.page
     const turn = ++this.loads
@@ -124,14 +155,22 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     // The engine asks before it closes a window only once the person has done something in it.
     await session.send('Runtime.evaluate', { expression: '0', userGesture: true })
     await session.send('Page.resetNavigationHistory')
+    this.unsent?.forEach(this.sendMessage)
+    this.unsent = undefined
     this.emit('loaded')
   }
 
   /** Whether the page has loaded; a failure is reported. */
   private async navigate(url: string): Promise<boolean> {
-    const { session } = this.page
+    const { session, targetId } = this.page
+    // Not the load of the page before, which may end just now.
     const loaded = new Promise((resolve) => {
-      session.once('Page.loadEventFired', resolve)
+      const arrive = ({ frame }: Protocol.Page.FrameNavigatedEvent) => {
+        if (frame.id !== targetId) return
+        session.off('Page.frameNavigated', arrive)
+        session.once('Page.loadEventFired', resolve)
+      }
+      session.on('Page.frameNavigated', arrive)
     })
     this.leaving = true
     const { errorText } = await session.send('Page.navigate', { url })
@@ -153,6 +192,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
 
   /** Gives a page whose process has ended a new one. */
   private async revive(reason: string): Promise<void> {
+    this.unsent ??= []
     this.emit('failed', reason)
     const { session, frame } = this.page
     // Elsewhere than at its own origin the engine would show an address bar.

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, readlinkSync, rmSync } from 'node:fs'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { sleep } from '../../../common/time.ts'
@@ -32,6 +33,8 @@ export interface EngineOptions {
   /** The folder of its profile, for one engine at a time. */
   profile: string
   switches: string[]
+  /** Settings that have no switch; they are written into the profile before each start. */
+  preferences?: Record<string, unknown>
 }
 
 /** A running web engine. */
@@ -43,12 +46,23 @@ export interface Engine {
 
 export async function startEngine(options: EngineOptions): Promise<Engine> {
   await leaveProfile(options.profile)
+  if (options.preferences) await setPreferences(options.profile, options.preferences)
   try {
     return await launch(options)
   } catch (error) {
     if (!sandboxRefused(String(error))) throw error
     return launch(options)
   }
+}
+
+async function setPreferences(profile: string, preferences: Record<string, unknown>): Promise<void> {
+  const folder = join(profile, 'Default')
+  const file = join(folder, 'Preferences')
+  const kept = await readFile(file, 'utf8')
+    .then(JSON.parse)
+    .catch(() => ({}))
+  await mkdir(folder, { recursive: true })
+  await writeFile(file, JSON.stringify({ ...kept, ...preferences }))
 }
 
 async function launch({ program, profile, switches }: EngineOptions): Promise<Engine> {

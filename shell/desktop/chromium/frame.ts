@@ -10,6 +10,8 @@ export interface TitleButtons {
 
 /** A window around a page, as the window system handles it. */
 export interface Frame {
+  /** The window system's number for it, where other windows can be put inside. */
+  readonly handle?: number
   /** As last seen. */
   readonly state: WindowState
   /** Looks again. */

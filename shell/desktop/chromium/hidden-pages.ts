@@ -2,11 +2,12 @@ import { withTimeout } from '../../../common/time.ts'
 import type { HiddenPage, HiddenPageOptions } from '../desktop.ts'
 import type { EngineOptions } from './engine.ts'
 import { keptEngine } from './kept-engine.ts'
+import { dropLinksToPrograms, NO_OTHER_PROGRAMS } from './other-programs.ts'
 import type { Connection, Session } from './protocol.ts'
 
 /** An engine without pages is worth its memory for so long. */
 const REST = 60_000
-const ORDERS_PATIENCE = 5000
+const ORDERS_PATIENCE = 15_000
 
 const SWITCHES = [
   '--headless',
@@ -29,6 +30,8 @@ const line = (content: string) =>
 const HEAD = line('<span class="title"></span>')
 const FOOT = line('<span class="pageNumber"></span> / <span class="totalPages"></span>')
 
+export const NO_PASSKEYS = 'delete Navigator.prototype.credentials; delete globalThis.PublicKeyCredential'
+
 export interface HiddenPages {
   open(options: HiddenPageOptions): Promise<HiddenPage>
   end(): Promise<void>
@@ -41,11 +44,12 @@ export function hiddenPages(options: EngineOptions): HiddenPages {
   let rest: NodeJS.Timeout | undefined
 
   const switches = [...SWITCHES, ...options.switches]
-  const engine = keptEngine({ ...options, switches }, async (connection) => {
+  const engine = keptEngine({ ...options, switches, preferences: NO_OTHER_PROGRAMS }, async (connection) => {
     connection.on('Target.targetCreated', ({ targetInfo: { targetId, openerId } }) => {
       if (openerId) connection.send('Target.closeTarget', { targetId }).catch(() => {})
     })
     await connection.send('Target.setDiscoverTargets', { discover: true })
+    await dropLinksToPrograms(connection)
     shared = await createContext(connection)
   })
 
@@ -111,12 +115,24 @@ async function openPage(
     const metrics = { width, height, deviceScaleFactor: 1, mobile: false }
     await session.send('Emulation.setDeviceMetricsOverride', metrics)
   }
-  await session.send('Page.enable')
-  await resize(width, height)
-  if (foreign) await withTimeout(shutIn(session), ORDERS_PATIENCE, 'Opening a page')
+  const close = async () => {
+    await connection.send('Target.closeTarget', { targetId }).catch(() => {})
+  }
+  try {
+    const orders = Promise.all([
+      session.send('Page.enable'),
+      resize(width, height),
+      foreign && shutIn(session),
+    ])
+    await withTimeout(orders, ORDERS_PATIENCE, 'Opening a page')
+  } catch (error) {
+    await close()
+    throw error
+  }
 
   return {
     resize,
+    close,
 
     async load(url, timeoutMs) {
       const loaded = new Promise<void>((resolve) => {
@@ -168,19 +184,14 @@ async function openPage(
       })
       return Buffer.from(data, 'base64')
     },
-
-    async close() {
-      await connection.send('Target.closeTarget', { targetId }).catch(() => {})
-    },
   }
 }
 
 /**
  * A stranger's page finds no passkeys; a call that gets through all the same meets an authenticator without
- * any. Links into other programs lead nowhere: this engine has no window to ask in.
+ * any.
  */
 async function shutIn(session: Session): Promise<void> {
-  const source = 'delete Navigator.prototype.credentials; delete globalThis.PublicKeyCredential'
-  await session.send('Page.addScriptToEvaluateOnNewDocument', { source })
+  await session.send('Page.addScriptToEvaluateOnNewDocument', { source: NO_PASSKEYS })
   await session.send('WebAuthn.enable', { enableUI: false })
 }

@@ -1,17 +1,19 @@
 import { randomBytes } from 'node:crypto'
 import { errorText } from '../../../common/text.ts'
 import type { PageBridge } from '../desktop.ts'
+import { watchFileFrames } from './file-frames.ts'
 import type { TitleButtons } from './frame.ts'
+import { prepareFrames } from './inner-frames.ts'
 import { pageScript } from './page-script.js'
 import type { Connection, Session } from './protocol.ts'
 
 /** What the engine does on these keys has no place in a program's window. The page may use any of them. */
 const BROWSER_KEYS = [
-  ...[...'DEHJKLNOPSTU'].map((letter) => `Control+${letter}`),
-  ...[...'ABCDJMNOPQRT'].map((letter) => `Control+Shift+${letter}`),
-  ...['Control+Shift+Delete', 'Control+F5', 'Shift+F5'],
+  ...[...'DEFGHJKLNOPSTU'].map((letter) => `Control+${letter}`),
+  ...[...'ABCDGJMNOPQRT'].map((letter) => `Control+Shift+${letter}`),
+  ...['Control+Shift+Delete', 'Control+F5', 'Shift+F3', 'Shift+F5'],
   ...['Alt+D', 'Alt+E', 'Alt+F', 'Alt+Home', 'Alt+ArrowLeft', 'Alt+ArrowRight'],
-  ...['F1', 'F3', 'F6', 'F7', 'F10'],
+  ...['F1', 'F3', 'F6', 'F7', 'F10', 'F12'],
 ]
 
 /** A call from the page, with the number that its answer carries; a report has none. */
@@ -87,27 +89,12 @@ export async function bridgePage(session: Session, options: Options): Promise<(m
   })
 
   await session.send('Runtime.addBinding', { name: wire })
-  await watchDocuments(options, session, source)
+  await prepareFrames(options.connection, session, (frame) => {
+    frame.on('Page.windowOpen', ({ url }) => reports.link(url))
+    watchFileFrames(frame, origin, source)
+    const script = frame.send('Page.addScriptToEvaluateOnNewDocument', { source })
+    return Promise.all([frame.send('Page.enable'), script])
+  })
   await session.send('Runtime.enable')
   return send
-}
-
-/** Frames of strangers live in processes of their own, each a conversation of its own. */
-async function watchDocuments(options: Options, session: Session, source: string): Promise<void> {
-  session.on('Page.windowOpen', ({ url }) => options.reports.link(url))
-  session.on('Target.attachedToTarget', ({ sessionId }) => {
-    const frame = options.connection.session(sessionId)
-    const ready = watchDocuments(options, frame, source)
-    void ready.then(() => frame.send('Runtime.runIfWaitingForDebugger')).catch(() => {})
-  })
-  await Promise.all([
-    session.send('Page.enable'),
-    session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
-    session.send('Target.setAutoAttach', {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-      filter: [{ type: 'iframe' }],
-    }),
-  ])
 }

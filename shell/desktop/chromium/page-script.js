@@ -105,13 +105,28 @@ export function pageScript({ origin, wire, inlet, browserKeys, bridge }) {
         waiting.set(++last, { resolve, reject })
         send(JSON.stringify([last, name, args]))
       })
+  // The interface begins to listen some time after its page has loaded: until then its news is kept.
+  const heard = new Set()
+  const kept = []
+  const nowHeard = (name) => {
+    if (heard.has(name)) return
+    heard.add(name)
+    if (kept.length) setTimeout(() => kept.splice(0).forEach(receive))
+  }
+  window.addEventListener = (name, ...rest) => {
+    EventTarget.prototype.addEventListener.call(window, name, ...rest)
+    nowHeard(name)
+  }
   const listen = (name) => (listener) => {
     const own = listeners.get(name) ?? listeners.set(name, new Set()).get(name)
     own.add(listener)
+    nowHeard(name)
     return () => own.delete(listener)
   }
-  const receive = ({ id, value, error, listener, event }) => {
-    if (event) dispatchEvent(new CustomEvent(event, { detail: value }))
+  const receive = (message) => {
+    const { id, value, error, listener, event } = message
+    if (!id && !heard.has(event ?? listener)) kept.push(message)
+    else if (event) dispatchEvent(new CustomEvent(event, { detail: value }))
     else if (listener) for (const tell of listeners.get(listener) ?? []) tell(value)
     else {
       const { resolve, reject } = waiting.get(id)

@@ -1,13 +1,9 @@
 import type { XEvent } from 'x11'
+import { onNewWindow } from './new-windows.ts'
 import { eventMask, type XServer } from './server.ts'
 
 /** The first window of all takes longest: the engine gets to know the interface before it opens it. */
 const PATIENCE = 60_000
-/** A window that says nothing of itself for so long is none of ours. */
-const SILENCE = 1000
-
-/** The property that says whose a window is; its number never changes. */
-const WM_CLASS = 67
 
 /** What the engine calls a window with tabs and an address bar. */
 const BROWSER = 'browser'
@@ -28,39 +24,9 @@ export function windowCatcher(server: XServer, name: string): CatchWindow {
   })
   let expected = false
 
-  server.watch((event) => {
-    const isNew = event.name === 'CreateNotify' && event.parent === root && !event.overrideRedirect
-    if (isNew) void greet(event.wid).catch(() => {})
+  onNewWindow(server, name, (id, role) => {
+    if (expected || role === BROWSER) X.ReparentWindow(id, holder, 0, 0)
   })
-
-  async function greet(id: number): Promise<void> {
-    if ((await ownerOf(id)) !== name) return
-    const role = await server.readBytes(id, 'WM_WINDOW_ROLE')
-    if (expected || role.toString() === BROWSER) X.ReparentWindow(id, holder, 0, 0)
-  }
-
-  /** A window says whose it is soon after it was made. */
-  async function ownerOf(id: number): Promise<string> {
-    let stop = () => {}
-    const told = new Promise<void>((resolve) => {
-      const timer = setTimeout(resolve, SILENCE)
-      const stopWatching = server.watch(({ name, wid, atom }) => {
-        if (name === 'PropertyNotify' && wid === id && atom === WM_CLASS) resolve()
-      })
-      stop = () => {
-        clearTimeout(timer)
-        stopWatching()
-      }
-    })
-    X.ChangeWindowAttributes(id, { eventMask: eventMask.PropertyChange })
-    const read = async () => (await server.readBytes(id, 'WM_CLASS')).toString().split('\0')[1]
-    try {
-      return (await read()) ?? (await told.then(read))
-    } finally {
-      stop()
-      X.ChangeWindowAttributes(id, { eventMask: 0 })
-    }
-  }
 
   return async (open) => {
     expected = true

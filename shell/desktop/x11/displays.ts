@@ -11,6 +11,7 @@ interface Output {
 const Z_PIXMAP = 2
 const ALL_PLANES = 0xffffffff
 const BYTES = 4
+const OPAQUE = 255
 /** Rows fetched at once: the whole picture of a large screen is more than one answer should hold up. */
 const ROWS = 256
 
@@ -44,11 +45,12 @@ async function readPixels({ X, root }: XServer, { x, y, width, height }: Rect): 
     )
     data.copy(pixels, row * width * BYTES, 0, rows * width * BYTES)
   }
-  // The server keeps blue first.
+  // The server keeps blue first, and mostly 0 in the fourth byte, which would read as see-through.
   for (let at = 0; at < pixels.length; at += BYTES) {
     const blue = pixels[at]
     pixels[at] = pixels[at + 2]
     pixels[at + 2] = blue
+    pixels[at + 3] = OPAQUE
   }
   return pixels
 }

@@ -50,6 +50,12 @@ export interface XWindow {
   minimum: Size
 }
 
+/** The engine leaves room for a shadow around a window, except while it is maximised. */
+export async function shadowOf(server: XServer, id: number) {
+  const [left = 0, right = 0, top = 0, bottom = 0] = await server.read(id, '_GTK_FRAME_EXTENTS')
+  return { left, right, top, bottom }
+}
+
 /**
  * Handles a window of the engine that the window manager has not seen yet, so that it has its place and
  * state before it is on the screen.
@@ -116,11 +122,7 @@ export function xFrame(server: XServer, { id, scale, minimum }: XWindow, changed
     }
   }
 
-  /** The engine leaves room for a shadow around the window, except while it is maximised. */
-  async function shadow() {
-    const [left = 0, right = 0, top = 0, bottom = 0] = await server.read(id, '_GTK_FRAME_EXTENTS')
-    return { left, right, top, bottom }
-  }
+  const shadow = () => shadowOf(server, id)
 
   async function place(bounds: Rect): Promise<void> {
     const { left, right, top, bottom } = await shadow()
@@ -211,6 +213,7 @@ export function xFrame(server: XServer, { id, scale, minimum }: XWindow, changed
   }
 
   return {
+    handle: id,
     coverMenu,
     get state() {
       return state

@@ -61,6 +61,22 @@ declare module 'x11' {
       keyboardMode: number,
       done: (error: Error | null) => void,
     ): void
+    GrabButton(
+      id: number,
+      ownerEvents: number,
+      eventMask: number,
+      pointerMode: number,
+      keyboardMode: number,
+      confineTo: number,
+      cursor: number,
+      button: number,
+      modifiers: number,
+    ): void
+    UngrabButton(id: number, button: number, modifiers: number): void
+    AllowEvents(mode: number, time: number): void
+    SetInputFocus(id: number, revertTo: number): void
+    GetInputFocus(done: Callback<{ focus: number }>): void
+    RaiseWindow(id: number): void
     UngrabKey(id: number, key: number, modifiers: number): void
     InternAtom(onlyIfExists: boolean, name: string, done: Callback<number>): void
     GetProperty(

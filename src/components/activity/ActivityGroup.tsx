@@ -4,6 +4,7 @@ import { useUiText } from '../../i18n/language.ts'
 import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/store.ts'
 import { formatDuration } from '../widgets/format.ts'
+import { FaultNote, Guard } from '../widgets/Guard.tsx'
 import { useNow } from '../widgets/hooks.ts'
 import { Spinner } from '../widgets/marks.tsx'
 import { ActivityStep } from './ActivityStep.tsx'
@@ -11,6 +12,7 @@ import { AgentsLink } from './AgentsLink.tsx'
 import { ApprovalAnswers } from './ApprovalAnswers.tsx'
 import { type ActivityItem, activityOf, activityText } from './activity.ts'
 import { cut } from './words.ts'
+import './activity.css'
 
 interface ActivityGroupProps {
   /** One run of consecutive steps and thoughts, in the order of the message. */
@@ -59,7 +61,17 @@ export function ActivityGroup({ items, live = false, ...place }: ActivityGroupPr
         <ul>
           {items.map((item, index) =>
             item.type === 'tool' ? (
-              <ActivityStep key={item.id || index} part={item} {...place} />
+              <Guard
+                key={item.id || index}
+                retryOn={item}
+                fallback={
+                  <li>
+                    <FaultNote />
+                  </li>
+                }
+              >
+                <ActivityStep part={item} {...place} />
+              </Guard>
             ) : (
               // biome-ignore lint/suspicious/noArrayIndexKey: items keep their places
               <Thought key={index} text={item.text} />
@@ -88,5 +100,5 @@ function Elapsed({ since }: { since: number }) {
 const MAX_THOUGHT = 1500
 
 function Thought({ text }: { text: string }) {
-  return text.trim() ? <li className="thought">{cut(text.trim(), MAX_THOUGHT)}</li> : null
+  return text.trim() ? <li className="activity-thought">{cut(text.trim(), MAX_THOUGHT)}</li> : null
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { cut } from './words.ts'
+import './activity.css'
 
 interface AgentTask {
   text: string
@@ -13,7 +14,7 @@ export function AgentTaskBlock({ part: { text, attachments = [] } }: { part: Age
   const [isWhole, setWhole] = useState(false)
   const size = Math.round(text.length / 1000)
   return (
-    <section className="notice agent-task">
+    <section className="notice activity-agent-task">
       <h4>Task</h4>
       <p>
         {isWhole ? text : cut(text, SHOWN)}{' '}

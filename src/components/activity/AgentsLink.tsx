@@ -1,7 +1,7 @@
 import type { ToolPart } from '../../../common/chats/messages.ts'
+import { canOpen } from '../../slots/openable.ts'
+import { panels } from '../../slots/panels.ts'
 import { useAppStore } from '../../store/store.ts'
-import { canOpen } from '../frame/registry/entry.ts'
-import { panels } from '../frame/registry/panels.ts'
 
 /** Leads to the agents that the steps have started. */
 export function AgentsLink({ steps }: { steps: ToolPart[] }) {

@@ -3,8 +3,8 @@ import { api } from '../../api/client.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { useMeantClicks } from '../widgets/meant-clicks.ts'
-import { telling } from '../widgets/telling.ts'
+import { useMisclickGuard } from '../widgets/misclicks.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 
 /** The words of the two answers. For a web user the core takes one yes for all steps of the next 30 days. */
 function wordsFor(tool: string, isLimited: boolean): [allow: string, deny: string] {
@@ -15,10 +15,10 @@ function wordsFor(tool: string, isLimited: boolean): [allow: string, deny: strin
 /** Answers a step's question where it stands. The step itself shows what came of it. */
 export function ApprovalAnswers({ id, tool }: { id: string; tool: string }) {
   const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
-  const onClickCapture = useMeantClicks(id)
+  const onClickCapture = useMisclickGuard(id)
   const [allow, deny] = wordsFor(tool, isLimited)
   const answer = (decision: ApprovalDecision) =>
-    telling(api(`/api/approvals/${id}`, { method: 'POST', body: { decision } }))
+    toastFailure(api(`/api/approvals/${id}`, { method: 'POST', body: { decision } }))
   return (
     <div className="actions" onClickCapture={onClickCapture}>
       <ActionButton size="sm" variant="soft" onClick={() => answer('allow')}>

@@ -4,10 +4,12 @@ import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { copyText } from '../widgets/copy.ts'
 import { useNow } from '../widgets/hooks.ts'
+import { ScrollingText } from '../widgets/ScrollingText.tsx'
 import { placeToFix } from './recovery-links.ts'
 import { cardOf, dismiss, isDismissed, recoveryDismissKey } from './recovery-source.ts'
 import { type RetryOutcome, type RetrySource, useRetry } from './retry.ts'
 import { TryOtherModel } from './TryOtherModel.tsx'
+import './activity.css'
 
 interface RecoveryCardProps extends RetrySource {
   /** Without the diagnostics. */
@@ -38,7 +40,7 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
   const canFix = deepLink && !(deepLink.action === 'open-accounts' && card.provider === 'local')
   return (
     <div
-      className="recovery"
+      className="activity-recovery"
       role="alert"
       aria-label={`Recovery: ${headline}`}
       data-tone={isTransient ? 'accent' : 'warn'}
@@ -71,7 +73,7 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
       {!props.compact && (
         <details>
           <summary>Details (redacted)</summary>
-          <pre>{redactText(card.redacted)}</pre>
+          <ScrollingText>{redactText(card.redacted)}</ScrollingText>
         </details>
       )}
     </div>
@@ -79,9 +81,9 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
 }
 
 const Outcome = ({ text, failed }: RetryOutcome) => (
-  <pre role="status" data-tone={failed ? 'bad' : undefined}>
+  <ScrollingText role="status" data-tone={failed ? 'bad' : undefined}>
     {text}
-  </pre>
+  </ScrollingText>
 )
 
 function FixLink({ label, action }: NonNullable<RecoveryCard['deepLink']>) {

@@ -1,11 +1,12 @@
 import { useState } from 'react'
 import type { ToolPart } from '../../../common/chats/messages.ts'
 import { fileUrl } from '../../api/launch.ts'
+import { canOpen } from '../../slots/openable.ts'
+import { panels } from '../../slots/panels.ts'
 import { useAppStore } from '../../store/store.ts'
-import { canOpen } from '../frame/registry/entry.ts'
-import { panels } from '../frame/registry/panels.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { ImageDialog } from '../widgets/ImageDialog.tsx'
+import { ScrollingText } from '../widgets/ScrollingText.tsx'
 
 const LOOKED_AT = 'What the assistant looked at'
 
@@ -14,7 +15,7 @@ export function StepDetails({ part }: { part: ToolPart }) {
   const { name, args, result, images } = part
   const web = useAppStore((state) => state.web)
   return (
-    <div className="step-details">
+    <div className="activity-step-details">
       {name.startsWith('browser_') && canOpen(panels.browser, web) && (
         <ActionButton
           size="sm"
@@ -24,8 +25,8 @@ export function StepDetails({ part }: { part: ToolPart }) {
           View in timeline
         </ActionButton>
       )}
-      <pre>{JSON.stringify(args ?? {}, null, 1)}</pre>
-      {result && <pre>{result}</pre>}
+      <ScrollingText>{JSON.stringify(args ?? {}, null, 1)}</ScrollingText>
+      {result && <ScrollingText>{result}</ScrollingText>}
       {images?.map((id) => (
         <Screenshot key={id} id={id} />
       ))}

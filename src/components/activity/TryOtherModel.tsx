@@ -1,7 +1,8 @@
+import { lastSaid } from '../../../common/documents.ts'
 import type { ModelRef } from '../../../common/models/models.ts'
+import { regenerate } from '../../store/regenerate.ts'
 import { useAppStore } from '../../store/store.ts'
-import { regenerate } from '../chat/regenerate.ts'
-import { ModelPicker } from '../composer/ModelPicker.tsx'
+import { ModelPicker } from '../models/ModelPicker.tsx'
 
 interface TryOtherModelProps {
   chatId?: string | null
@@ -13,7 +14,7 @@ interface TryOtherModelProps {
 
 /** Gives a chat's last answer to another model. Earlier ones stay: answering them anew removes all that follows. */
 export function TryOtherModel({ chatId, msgId, disabled, run }: TryOtherModelProps) {
-  const isLast = useAppStore(({ paneChats }) => paneChats[chatId ?? '']?.messages.at(-1)?.id === msgId)
+  const isLast = useAppStore(({ paneChats }) => lastSaid(paneChats[chatId ?? '']?.messages)?.id === msgId)
   const model = useAppStore((state) => state.currentModel(chatId))
   if (!chatId || !msgId || !isLast || disabled) return null
 

@@ -1,9 +1,9 @@
 import type { RecoveryCard } from '../../../common/recovery.ts'
 import { WINDOW_EVENTS } from '../../constants.ts'
+import { canOpen } from '../../slots/openable.ts'
+import { panels } from '../../slots/panels.ts'
 import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/store.ts'
-import { canOpen } from '../frame/registry/entry.ts'
-import { panels } from '../frame/registry/panels.ts'
 import { isAnswered, sendWindowEvent } from '../widgets/window-events.ts'
 
 interface Place {

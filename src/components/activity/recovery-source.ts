@@ -29,8 +29,11 @@ export function cardOf(source: FailureSource): RecoveryCard | null {
 
 const SEED_TEXT = 60
 
-export const recoveryDismissKey = (source: FailureSource) =>
-  `recovery-dismissed:${failureId(source) ?? failureText(source).slice(0, SEED_TEXT)}`
+/** Many model servers call every turn's first step `call_0`; its time tells it from the others. */
+export function recoveryDismissKey(source: FailureSource): string {
+  const name = failureId(source) ?? failureText(source).slice(0, SEED_TEXT)
+  return `recovery-dismissed:${name}${source.part ? `:${source.part.startedAt}` : ''}`
+}
 
 /** Private chats leave nothing on the disk. */
 const dismissedInMemory = new Set<string>()

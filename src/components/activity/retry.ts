@@ -50,7 +50,7 @@ export function useRetry(card: RecoveryCard, source: RetrySource) {
   async function askCore(): Promise<RetryReply> {
     const idempotencyKey = unusedKey(card.idempotencyKey, usedKeys.current)
     const body = retryRequest(card, source, idempotencyKey)
-    const reply = api<RetryReply>('/api/recovery/retry', { method: 'POST', body })
+    const reply = api<RetryReply>('/api/recovery/retry', { method: 'POST', body, long: true })
     return reply.finally(() => usedKeys.current.add(idempotencyKey))
   }
 

@@ -1,9 +1,10 @@
 import { redactText } from '../../../common/recovery.ts'
+import type { AnswerProps } from '../../slots/messages.ts'
+import { useIsBusy } from '../../store/pane-hooks.ts'
+import { regenerate } from '../../store/regenerate.ts'
 import { RecoveryCardView } from '../activity/RecoveryCard.tsx'
-import { telling } from '../widgets/telling.ts'
-import { regenerate } from './regenerate.ts'
-import type { AnswerProps } from './registry/messages.ts'
-import { useIsBusy } from './shown.ts'
+import { ScrollingText } from '../widgets/ScrollingText.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
 
 /** Why an answer ended early, and the way on. */
 export function AnswerEnd({ message, chatId, isLast }: AnswerProps) {
@@ -21,12 +22,12 @@ export function AnswerEnd({ message, chatId, isLast }: AnswerProps) {
         chatId={chatId}
         errorText={isInterrupted ? error || 'Paused for an update' : error}
         recovery={recovery}
-        onRetry={canRetry ? () => telling(regenerate(chatId, id)) : null}
+        onRetry={canRetry ? () => toastFailure(regenerate(chatId, id)) : null}
       />
-      {error && (
-        <details className="raw">
+      {error && !isInterrupted && (
+        <details className="chat-raw">
           <summary>Raw details</summary>
-          <pre>{redactText(error)}</pre>
+          <ScrollingText>{redactText(error)}</ScrollingText>
         </details>
       )}
     </>

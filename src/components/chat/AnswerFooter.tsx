@@ -2,18 +2,18 @@ import { RefreshCw, Volume2 } from 'lucide-react'
 import { messageText } from '../../../common/chats/message-text.ts'
 import type { AssistantMessage } from '../../../common/chats/messages.ts'
 import { useUiText } from '../../i18n/language.ts'
+import { type AnswerProps, answerActions, offers } from '../../slots/messages.ts'
+import { useIsBusy } from '../../store/pane-hooks.ts'
+import { regenerate } from '../../store/regenerate.ts'
 import { speakText } from '../../store/speech.ts'
 import { IconButton } from '../widgets/buttons.tsx'
+import { Entries } from '../widgets/Entries.tsx'
 import { formatTokens } from '../widgets/format.ts'
-import { telling } from '../widgets/telling.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 import { BranchButton } from './BranchButton.tsx'
 import { CopyButton } from './CopyButton.tsx'
 import { Rating } from './Rating.tsx'
-import { regenerate } from './regenerate.ts'
-import { Entries } from './registry/Entries.tsx'
-import { type AnswerProps, answerActions } from './registry/messages.ts'
 import { SavedButtons } from './SavedButtons.tsx'
-import { useIsBusy } from './shown.ts'
 
 /** What can be done with an answer that has ended, and what it took. */
 export function AnswerFooter(props: AnswerProps) {
@@ -26,8 +26,8 @@ export function AnswerFooter(props: AnswerProps) {
         <CopyButton label={t('copyReply')} text={text} />
         <SavedButtons message={message} chatId={chatId} />
         <IconButton icon={Volume2} label="Read reply aloud" onClick={() => speakText(text)} />
-        <BranchButton chatId={chatId} msgId={message.id} />
-        {isLast && <RegenerateButton chatId={chatId} msgId={message.id} />}
+        {offers(message, 'branch') && <BranchButton chatId={chatId} msgId={message.id} />}
+        {isLast && offers(message, 'regenerate') && <RegenerateButton chatId={chatId} msgId={message.id} />}
         <Entries of={answerActions} {...props} />
       </Rating>
       {message.usage && <span>{describeUsage(message)}</span>}
@@ -39,7 +39,11 @@ function RegenerateButton({ chatId, msgId }: { chatId: string; msgId: string }) 
   const t = useUiText()
   if (useIsBusy(chatId)) return null
   return (
-    <IconButton icon={RefreshCw} label={t('regenerate')} onClick={() => telling(regenerate(chatId, msgId))} />
+    <IconButton
+      icon={RefreshCw}
+      label={t('regenerate')}
+      onClick={() => toastFailure(regenerate(chatId, msgId))}
+    />
   )
 }
 

@@ -1,16 +1,17 @@
 import { LampDesk, Link, Monitor } from 'lucide-react'
 import { memo, useCallback, useState } from 'react'
+import { isDocumentCard, modelOf } from '../../../common/documents.ts'
 import type { ProviderName } from '../../../common/models/models.ts'
+import { type AnswerProps, answerMarks, answerNotes } from '../../slots/messages.ts'
 import { useAppStore } from '../../store/store.ts'
 import { SourcesDrawer } from '../reply/SourcesDrawer.tsx'
 import { citationsOf } from '../reply/sources.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
+import { Entries } from '../widgets/Entries.tsx'
 import { countNoun, modelLabel } from '../widgets/format.ts'
 import { AnswerEnd } from './AnswerEnd.tsx'
 import { AnswerFooter } from './AnswerFooter.tsx'
 import { MessageParts } from './MessageParts.tsx'
-import { Entries } from './registry/Entries.tsx'
-import { type AnswerProps, answerMarks, answerNotes } from './registry/messages.ts'
 
 /** What the assistant wrote and did, and what can be done with it. */
 export const AssistantMessage = memo(function AssistantMessage(props: AnswerProps) {
@@ -25,7 +26,7 @@ export const AssistantMessage = memo(function AssistantMessage(props: AnswerProp
   }, [])
   const count = citationsOf(sources).length
   return (
-    <div className="answer">
+    <div className="chat-answer">
       <AnswerHeader {...props} />
       {isLive && !parts.length && (
         <p className="shimmer" role="status">
@@ -63,7 +64,7 @@ export const AssistantMessage = memo(function AssistantMessage(props: AnswerProp
         chatId={chatId}
       />
       <AnswerEnd {...props} />
-      {!isLive && <AnswerFooter {...props} />}
+      {!isLive && !isDocumentCard(message) && <AnswerFooter {...props} />}
     </div>
   )
 })
@@ -71,21 +72,22 @@ export const AssistantMessage = memo(function AssistantMessage(props: AnswerProp
 const PLACES: Partial<Record<ProviderName, string>> = { local: '· this PC', hermes: '· Hermes Agent' }
 
 function AnswerHeader(props: AnswerProps) {
-  const { model, status } = props.message
-  const name = useAppStore((state) => modelLabel(model, state.models))
+  const { message } = props
+  const model = modelOf(message)
+  const name = useAppStore((state) => (model ? modelLabel(model, state.models) : message.model?.id))
   const isLocal = model?.provider === 'local'
   const Icon = isLocal ? Monitor : LampDesk
   return (
     <header>
       <span
-        className="avatar"
+        className="chat-avatar"
         data-tone={isLocal ? 'cyan' : 'accent'}
-        data-busy={status === 'streaming' || undefined}
+        data-busy={message.status === 'streaming' || undefined}
       >
         <Icon />
       </span>
       <span>
-        {name} {PLACES[model?.provider]}
+        {name} {model && PLACES[model.provider]}
       </span>
       <Entries of={answerMarks} {...props} />
     </header>

@@ -1,7 +1,7 @@
 import { GitBranch } from 'lucide-react'
+import { useIsBusy } from '../../store/pane-hooks.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
-import { useIsBusy } from './shown.ts'
 
 /** Goes on from here in a copy of the chat. */
 export function BranchButton({ chatId, msgId }: { chatId: string; msgId: string }) {

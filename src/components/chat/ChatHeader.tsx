@@ -1,7 +1,7 @@
 import { useUiText } from '../../i18n/language.ts'
+import { useShownChat } from '../../store/pane-hooks.ts'
 import { OrganizeChatMenu } from '../sidebar/OrganizeChatMenu.tsx'
 import { Badge } from '../widgets/marks.tsx'
-import { useShownChat } from './shown.ts'
 
 /** The title of the one open chat, with its tags. */
 export function ChatHeader({ chatId }: { chatId: string | null }) {
@@ -15,7 +15,7 @@ export function ChatHeader({ chatId }: { chatId: string | null }) {
       <h1 title={title}>{title || t('newChat')}</h1>
       {isArchived && <Badge>Archived</Badge>}
       {tags?.map((tag) => (
-        <span key={tag} className="tag">
+        <span key={tag} className="chat-tag">
           #{tag}
         </span>
       ))}

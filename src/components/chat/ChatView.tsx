@@ -1,13 +1,14 @@
 import { useEffect } from 'react'
+import { bars } from '../../slots/bars.ts'
 import { NO_CHAT } from '../../store/drafts.ts'
+import { useShownChat } from '../../store/pane-hooks.ts'
 import { useAppStore } from '../../store/store.ts'
 import { Composer } from '../composer/Composer.tsx'
+import { Entries } from '../widgets/Entries.tsx'
 import { ChatHeader } from './ChatHeader.tsx'
 import { MessageList } from './MessageList.tsx'
 import { type PaneControls, PaneHeader } from './PaneHeader.tsx'
-import { bars } from './registry/bars.ts'
-import { Entries } from './registry/Entries.tsx'
-import { useShownChat } from './shown.ts'
+import './chat.css'
 
 interface ChatViewProps extends PaneControls {
   /** Of a pane in split view; otherwise the open chat shows. */

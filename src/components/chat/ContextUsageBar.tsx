@@ -2,11 +2,12 @@ import { useCallback, useEffect, useState } from 'react'
 import type { Checkpoint } from '../../../common/chats/chats.ts'
 import { errorText } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'
+import type { BarProps } from '../../slots/bars.ts'
+import { useIsBusy } from '../../store/pane-hooks.ts'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { countNoun } from '../widgets/format.ts'
 import { type BadgeTone, Meter } from '../widgets/marks.tsx'
-import type { BarProps } from './registry/bars.ts'
-import { useIsBusy } from './shown.ts'
+import { ScrollingText } from '../widgets/ScrollingText.tsx'
 
 /** In milliseconds. */
 const REFRESH = 8000
@@ -55,7 +56,9 @@ function ContextUsage({ chatId }: { chatId: string }) {
 
   const act = async (path: string, tell: (reply: Compacted) => string) => {
     try {
-      setStatus(tell(await api<Compacted>(url + path, { method: 'POST', body: {} })))
+      setStatus(
+        tell(await api<Compacted>(url + path, { method: 'POST', body: {}, long: path === '/compact' })),
+      )
       refresh()
     } catch (error) {
       setStatus(errorText(error))
@@ -66,7 +69,7 @@ function ContextUsage({ chatId }: { chatId: string }) {
 
   const percent = context ? Math.min(100, Math.round(context.pct * 100)) : 0
   return (
-    <section className="context-usage" aria-label="Context usage">
+    <section className="chat-context-usage" aria-label="Context usage">
       <div>
         <span>Context</span>
         <Meter value={percent / 100} tone={toneOf(percent)} label={`Context ${percent}% used`} />
@@ -105,7 +108,7 @@ function CheckpointList({ checkpoints, onClose }: { checkpoints: Checkpoint[]; o
       {checkpoints.map(({ id, at, throughMsgId, throughIndex, summaryText }) => (
         <li key={id}>
           {formatLocalDateTime(at)} · through {throughMsgId || `#${throughIndex}`}
-          <pre>{summaryText}</pre>
+          <ScrollingText>{summaryText}</ScrollingText>
           <button type="button" className="link" onClick={onClose}>
             Expand full history
           </button>

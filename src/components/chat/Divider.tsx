@@ -45,7 +45,7 @@ export function Divider({ ratio }: { ratio: number }) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a line that can be moved
     <div
-      className="divider"
+      className="chat-divider"
       role="separator"
       aria-orientation="vertical"
       aria-label="Resize panes"

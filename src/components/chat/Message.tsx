@@ -2,11 +2,13 @@ import { type CSSProperties, memo, useState } from 'react'
 import { messageText } from '../../../common/chats/message-text.ts'
 import type { ChatMessage } from '../../../common/chats/messages.ts'
 import { messageElementId } from '../../constants.ts'
-import { messageAriaLabel } from '../frame/shortcuts/message-list.ts'
 import { useDrawn } from '../reply/drawn.ts'
 import { estimatedHeight } from '../reply/size.ts'
+import { Guard } from '../widgets/Guard.tsx'
 import { AssistantMessage } from './AssistantMessage.tsx'
+import { messageAriaLabel } from './message-keys.ts'
 import { UserMessage } from './UserMessage.tsx'
+import './messages.css'
 
 /** In pixels: name, buttons and the space around them. */
 const FRAME_HEIGHT = 90
@@ -18,20 +20,22 @@ interface MessageProps {
   count: number
   /** One of the newest, which the person sees first. */
   isNear: boolean
+  /** Only cards of documents stand behind it. */
+  isLast: boolean
   isTabStop: boolean
   onFocus(index: number): void
 }
 
 /** One message in the list: at first its plain text, and the real thing when it comes near. */
 export const Message = memo(function Message(props: MessageProps) {
-  const { message, chatId, index, count, isNear, isTabStop, onFocus } = props
+  const { message, chatId, index, count, isNear, isLast, isTabStop, onFocus } = props
   const [isDrawn, place] = useDrawn(isNear)
   const [height] = useState(() => FRAME_HEIGHT + estimatedHeight(messageText(message)))
   return (
     <article
       ref={place}
       id={messageElementId(message.id)}
-      className="message"
+      className="chat-message"
       style={{ '--height': `${height}px` } as CSSProperties}
       aria-label={messageAriaLabel(message, index, count)}
       aria-posinset={index + 1}
@@ -43,13 +47,15 @@ export const Message = memo(function Message(props: MessageProps) {
       data-selection-scope="chat"
       onFocus={() => onFocus(index)}
     >
-      {!isDrawn ? (
-        <PlainMessage message={message} />
-      ) : message.role === 'user' ? (
-        <UserMessage message={message} chatId={chatId} />
-      ) : (
-        <AssistantMessage message={message} chatId={chatId} isLast={index === count - 1} />
-      )}
+      <Guard retryOn={message}>
+        {!isDrawn ? (
+          <PlainMessage message={message} />
+        ) : message.role === 'user' ? (
+          <UserMessage message={message} chatId={chatId} />
+        ) : (
+          <AssistantMessage message={message} chatId={chatId} isLast={isLast} />
+        )}
+      </Guard>
     </article>
   )
 })
@@ -57,8 +63,8 @@ export const Message = memo(function Message(props: MessageProps) {
 function PlainMessage({ message }: { message: ChatMessage }) {
   const isQuestion = message.role === 'user'
   return (
-    <div className={isQuestion ? 'question' : 'answer'}>
-      <p className={isQuestion ? 'bubble' : 'plain'} dir="auto">
+    <div className={isQuestion ? 'chat-question' : 'chat-answer'}>
+      <p className={isQuestion ? 'chat-bubble' : 'chat-plain'} dir="auto">
         {messageText(message)}
       </p>
     </div>

@@ -1,11 +1,11 @@
 import { type KeyboardEvent, useState } from 'react'
 import type { UserMessage } from '../../../common/chats/messages.ts'
-import { api } from '../../api/client.ts'
 import { useUiText } from '../../i18n/language.ts'
+import { resend } from '../../store/regenerate.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { inputClass } from '../widgets/fields.tsx'
 import { useEscape } from '../widgets/layers.ts'
-import { telling } from '../widgets/telling.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 
 const MAX_ROWS = 12
 
@@ -25,15 +25,14 @@ export function MessageEditor({ message, chatId, onClose }: MessageEditorProps) 
   const send = async () => {
     if (isSending) return
     setSending(true)
-    const body = { msgId: message.id, text }
-    if (await telling(api(`/api/chats/${chatId}/edit`, { method: 'POST', body }))) onClose()
+    if (await toastFailure(resend(chatId, message.id, text))) onClose()
     else setSending(false)
   }
   const press = (event: KeyboardEvent) => {
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) void send()
   }
   return (
-    <div className="editor">
+    <div className="chat-editor">
       <textarea
         autoFocus
         className={inputClass}

@@ -1,18 +1,19 @@
 import { ArrowDown } from 'lucide-react'
 import { type KeyboardEvent, startTransition, useEffect, useRef, useState } from 'react'
 import type { ChatMessage } from '../../../common/chats/messages.ts'
+import { lastSaid } from '../../../common/documents.ts'
 import { ELEMENT_IDS } from '../../constants.ts'
-import { focusMessageBox } from '../composer/focus.ts'
-import { cycleIndex, firstIndex, lastIndex } from '../frame/shortcuts/message-list.ts'
-import { isTypingTarget } from '../frame/shortcuts/typing.ts'
+import { type BarProps, bars } from '../../slots/bars.ts'
+import { useIsFocusedPane, useShownChat } from '../../store/pane-hooks.ts'
 import { IconButton } from '../widgets/buttons.tsx'
+import { Entries } from '../widgets/Entries.tsx'
+import { focusMessageBox } from '../widgets/focus-message-box.ts'
 import { isLayerOpen } from '../widgets/layers.ts'
+import { isTypingTarget } from '../widgets/typing.ts'
 import { useFollowing } from './following.ts'
 import { useJumps } from './jumps.ts'
 import { Message } from './Message.tsx'
-import { type BarProps, bars } from './registry/bars.ts'
-import { Entries } from './registry/Entries.tsx'
-import { useIsFocusedPane, useShownChat } from './shown.ts'
+import { cycleIndex, firstIndex, lastIndex } from './message-keys.ts'
 
 const NONE: ChatMessage[] = []
 /** So many of the newest messages are drawn at once, the others when they come near. */
@@ -35,6 +36,7 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
   const isFocusedPane = useIsFocusedPane(paneIndex)
   const { view, content, isAway, toEnd, leaveEnd } = useFollowing()
   const count = messages.length
+  const last = lastSaid(messages)
   const start = useStart(count)
   useJumps(chatId, count > 0 && !start, view, leaveEnd)
   useOwnMessages(messages, toEnd)
@@ -59,11 +61,11 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
   }
 
   return (
-    <div className="messages-frame">
+    <div className="chat-messages-frame">
       <section
         ref={view}
         id={isFocusedPane ? ELEMENT_IDS.messages : undefined}
-        className="messages"
+        className="chat-messages"
         aria-label="Messages"
         tabIndex={-1}
         onKeyDown={press}
@@ -80,6 +82,7 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
                 index={index}
                 count={count}
                 isNear={index >= count - DRAWN_AT_ONCE}
+                isLast={message === last}
                 isTabStop={index === (current ?? count - 1)}
                 onFocus={choose}
               />
@@ -89,7 +92,7 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
         </div>
       </section>
       {isAway && count > 0 && (
-        <IconButton icon={ArrowDown} label="Scroll to bottom" className="to-end float" onClick={toEnd} />
+        <IconButton icon={ArrowDown} label="Scroll to bottom" className="chat-to-end float" onClick={toEnd} />
       )}
     </div>
   )

@@ -1,8 +1,5 @@
 import { type ComponentType, memo } from 'react'
 import type { MessagePart } from '../../../common/chats/messages.ts'
-import { ActivityGroup } from '../activity/ActivityGroup.tsx'
-import { groupParts, type PartGroup } from './part-groups.ts'
-import { Entries } from './registry/Entries.tsx'
 import {
   afterParts,
   belowSteps,
@@ -10,7 +7,11 @@ import {
   type PartProps,
   partViews,
   type StepProps,
-} from './registry/parts.ts'
+} from '../../slots/parts.ts'
+import { ActivityGroup } from '../activity/ActivityGroup.tsx'
+import { Entries } from '../widgets/Entries.tsx'
+import { Guard } from '../widgets/Guard.tsx'
+import { groupParts, type PartGroup } from './part-groups.ts'
 
 interface MessagePartsProps extends PartPlace {
   /** An entry may still be missing. */
@@ -35,11 +36,13 @@ export const MessageParts = memo(function MessageParts({
         <div
           // biome-ignore lint/suspicious/noArrayIndexKey: parts only ever join at the end
           key={position}
-          className="part"
+          className="chat-part"
           data-agent-part={item.indexes[0]}
           data-marked={item.indexes.includes(highlightIndex) || undefined}
         >
-          <ItemView item={item} live={live && position === items.length - 1} place={place} />
+          <Guard retryOn={parts}>
+            <ItemView item={item} live={live && position === items.length - 1} place={place} />
+          </Guard>
         </div>
       ))}
       <StepViews views={afterParts} parts={parts} place={place} />
@@ -49,10 +52,10 @@ export const MessageParts = memo(function MessageParts({
 
 function ItemView({ item, live, place }: { item: PartGroup; live: boolean; place: PartPlace }) {
   if ('steps' in item) {
-    const { chatId, msgId } = place
+    const { chatId, msgId, agentId } = place
     return (
       <>
-        <ActivityGroup items={item.steps} live={live} chatId={chatId} msgId={msgId} />
+        <ActivityGroup items={item.steps} live={live} chatId={chatId} msgId={msgId} agentId={agentId} />
         <StepViews views={belowSteps} parts={item.steps} place={place} />
       </>
     )
@@ -62,7 +65,7 @@ function ItemView({ item, live, place }: { item: PartGroup; live: boolean; place
 }
 
 interface StepViewsProps {
-  views: ComponentType<StepProps>[]
+  views: readonly ComponentType<StepProps>[]
   parts: MessagePartsProps['parts']
   place: PartPlace
 }

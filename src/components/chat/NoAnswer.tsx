@@ -3,10 +3,10 @@ import type { ModelRef } from '../../../common/models/models.ts'
 import type { AppStatus } from '../../../common/state.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
-import { focusMessageBox } from '../composer/focus.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
+import { focusMessageBox } from '../widgets/focus-message-box.ts'
 import { modelLabel } from '../widgets/format.ts'
-import { telling } from '../widgets/telling.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 
 /** Why a model of this provider cannot answer now; nothing when it can. */
 const REASONS: Record<ModelRef['provider'], (status: AppStatus) => string | false> = {
@@ -45,7 +45,12 @@ export function NoAnswer({ chatId }: { chatId: string | null }) {
       </p>
       <div className="actions">
         {local && (
-          <ActionButton size="sm" variant="primary" icon={Monitor} onClick={() => telling(takeLocal(local))}>
+          <ActionButton
+            size="sm"
+            variant="primary"
+            icon={Monitor}
+            onClick={() => toastFailure(takeLocal(local))}
+          >
             Use {modelLabel(local, models)} on this PC
           </ActionButton>
         )}

@@ -1,13 +1,13 @@
 import { ArrowLeftRight, Maximize2, Minimize2, X } from 'lucide-react'
 import { api } from '../../api/client.ts'
 import { useUiText } from '../../i18n/language.ts'
+import { useIsBusy, useShownChat } from '../../store/pane-hooks.ts'
 import { useAppStore } from '../../store/store.ts'
-import { ModelPicker } from '../composer/ModelPicker.tsx'
+import { ModelPicker } from '../models/ModelPicker.tsx'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { Spinner } from '../widgets/marks.tsx'
-import { telling } from '../widgets/telling.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 import { OrganizeMenu } from './ChatHeader.tsx'
-import { useIsBusy, useShownChat } from './shown.ts'
 
 export interface PaneControls {
   /** The other pane gives way to this one. */
@@ -33,7 +33,7 @@ export function PaneHeader({ chatId, paneIndex, expanded, onExpand, onSwap, onCl
   const { setModelForChat } = useAppStore.getState()
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
-    <div className="chat-header pane-header" role="group" aria-label={name}>
+    <div className="chat-header chat-pane-header" role="group" aria-label={name}>
       <small>{name}</small>
       <h1 title={title}>{title || t('newChat')}</h1>
       {isBusy && (
@@ -46,13 +46,13 @@ export function PaneHeader({ chatId, paneIndex, expanded, onExpand, onSwap, onCl
           compact
           label={`${name} model`}
           value={model}
-          onChange={(choice) => telling(setModelForChat(chatId, choice))}
+          onChange={(choice) => toastFailure(setModelForChat(chatId, choice))}
         />
         {isBusy && (
           <ActionButton
             size="sm"
             aria-label={`Stop ${label}`}
-            onClick={() => telling(api(`/api/chats/${chatId}/stop`, { method: 'POST' }))}
+            onClick={() => toastFailure(api(`/api/chats/${chatId}/stop`, { method: 'POST' }))}
           >
             {t('stop')}
           </ActionButton>

@@ -2,11 +2,11 @@ import { BookmarkMinus, ChevronDown, Pin, PinOff } from 'lucide-react'
 import { useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { messageText } from '../../../common/chats/message-text.ts'
+import type { BarProps } from '../../slots/bars.ts'
+import { useShownChat } from '../../store/pane-hooks.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
-import { telling } from '../widgets/telling.ts'
-import type { BarProps } from './registry/bars.ts'
-import { useShownChat } from './shown.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 
 const MAX_TEXT = 160
 
@@ -20,7 +20,7 @@ export function PinnedMessages({ chatId }: BarProps) {
   if (!chatId || !pinned?.length) return null
   const { setUi, setBookmarkPinned, removeBookmark } = useAppStore.getState()
   return (
-    <section className="pinned notice" aria-label="Pinned messages">
+    <section className="chat-pinned notice" aria-label="Pinned messages">
       <button
         type="button"
         aria-label={isOpen ? 'Collapse pinned messages' : 'Expand pinned messages'}
@@ -47,12 +47,12 @@ export function PinnedMessages({ chatId }: BarProps) {
             <IconButton
               icon={PinOff}
               label="Unpin message"
-              onClick={() => telling(setBookmarkPinned(chatId, message.id, false))}
+              onClick={() => toastFailure(setBookmarkPinned(chatId, message.id, false))}
             />
             <IconButton
               icon={BookmarkMinus}
               label="Remove bookmark"
-              onClick={() => telling(removeBookmark(chatId, message.id))}
+              onClick={() => toastFailure(removeBookmark(chatId, message.id))}
             />
           </div>
         ))}

@@ -1,10 +1,10 @@
 import { Lock } from 'lucide-react'
+import type { BarProps } from '../../slots/bars.ts'
+import { useShownChat } from '../../store/pane-hooks.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Badge } from '../widgets/marks.tsx'
-import { telling } from '../widgets/telling.ts'
-import type { BarProps } from './registry/bars.ts'
-import { useShownChat } from './shown.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 
 export function PrivateChatBadge() {
   return (
@@ -20,14 +20,14 @@ export function PrivateBar({ chatId }: BarProps) {
   if (!isPrivate) return null
   const { savePrivateChat, closePrivateChat } = useAppStore.getState()
   return (
-    <div className="bar" role="status" aria-label="Private mode">
+    <div className="chat-bar" role="status" aria-label="Private mode">
       <PrivateChatBadge />
       <span>Private mode: this will disappear when you close it</span>
       <span className="actions">
-        <ActionButton size="sm" variant="primary" onClick={() => telling(savePrivateChat())}>
+        <ActionButton size="sm" variant="primary" onClick={() => toastFailure(savePrivateChat())}>
           Save to history
         </ActionButton>
-        <ActionButton size="sm" variant="ghost" onClick={() => telling(closePrivateChat())}>
+        <ActionButton size="sm" variant="ghost" onClick={() => toastFailure(closePrivateChat())}>
           Close without saving
         </ActionButton>
       </span>

@@ -2,12 +2,13 @@ import { ThumbsDown, ThumbsUp } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { AssistantMessage, Feedback } from '../../../common/chats/messages.ts'
 import { useUiText } from '../../i18n/language.ts'
+import { offers } from '../../slots/messages.ts'
+import { regenerate } from '../../store/regenerate.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { inputClass } from '../widgets/fields.tsx'
 import { useEscape } from '../widgets/layers.ts'
-import { telling } from '../widgets/telling.ts'
-import { regenerate } from './regenerate.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 
 const MAX_NOTE = 500
 const QUESTION = 'What was wrong, or what should change?'
@@ -25,14 +26,15 @@ export function Rating({ message, chatId, children }: RatingProps) {
   const [isOpen, setOpen] = useState(false)
   const [note, setNote] = useState(feedback?.note ?? '')
   const [isSaving, setSaving] = useState(false)
+  const canRegenerate = offers(message, 'regenerate')
   const { setFeedback } = useAppStore.getState()
 
   const save = async (rating: Feedback['rating'] | null, note = '', again = false) => {
     setSaving(true)
-    if (await telling(setFeedback(chatId, id, rating, note))) {
+    if (await toastFailure(setFeedback(chatId, id, rating, note))) {
       setNote(note)
       setOpen(false)
-      if (again) await telling(regenerate(chatId, id, note))
+      if (again) await toastFailure(regenerate(chatId, id, note))
     }
     setSaving(false)
   }
@@ -43,7 +45,7 @@ export function Rating({ message, chatId, children }: RatingProps) {
 
   return (
     <>
-      <div className="message-actions">
+      <div className="chat-message-actions">
         {children}
         {/* biome-ignore lint/a11y/useSemanticElements: a fieldset does not flow with the line */}
         <span role="group" aria-label="Rate this answer">
@@ -61,13 +63,15 @@ export function Rating({ message, chatId, children }: RatingProps) {
             disabled={isSaving}
             onClick={openNote}
           />
-          <button type="button" className="link" disabled={isSaving} onClick={openNote}>
-            Regenerate with a note
-          </button>
+          {canRegenerate && (
+            <button type="button" className="link" disabled={isSaving} onClick={openNote}>
+              Regenerate with a note
+            </button>
+          )}
         </span>
       </div>
       {feedback && !isOpen && (
-        <p className="thanks">
+        <p className="chat-thanks">
           Thanks for the feedback
           {feedback.note && <q>{feedback.note}</q>}
           <button type="button" className="link" aria-label="Edit feedback" onClick={openNote}>
@@ -84,6 +88,7 @@ export function Rating({ message, chatId, children }: RatingProps) {
           note={note}
           setNote={setNote}
           isSaving={isSaving}
+          canRegenerate={canRegenerate}
           onSave={(again) => save('down', note, again)}
           onClose={() => setOpen(false)}
         />
@@ -97,15 +102,16 @@ interface NoteFormProps {
   note: string
   setNote(note: string): void
   isSaving: boolean
+  canRegenerate: boolean
   onSave(again: boolean): void
   onClose(): void
 }
 
-function NoteForm({ id, note, setNote, isSaving, onSave, onClose }: NoteFormProps) {
+function NoteForm({ id, note, setNote, isSaving, canRegenerate, onSave, onClose }: NoteFormProps) {
   const t = useUiText()
   useEscape(true, onClose)
   return (
-    <div className="note-form">
+    <div className="chat-note-form">
       <label htmlFor={id}>{QUESTION}</label>
       <textarea
         autoFocus
@@ -122,9 +128,11 @@ function NoteForm({ id, note, setNote, isSaving, onSave, onClose }: NoteFormProp
         <ActionButton size="sm" variant="primary" disabled={isSaving} onClick={() => onSave(false)}>
           Save feedback
         </ActionButton>
-        <ActionButton size="sm" disabled={isSaving} onClick={() => onSave(true)}>
-          Save and regenerate
-        </ActionButton>
+        {canRegenerate && (
+          <ActionButton size="sm" disabled={isSaving} onClick={() => onSave(true)}>
+            Save and regenerate
+          </ActionButton>
+        )}
         <ActionButton size="sm" variant="ghost" onClick={onClose}>
           {t('cancel')}
         </ActionButton>

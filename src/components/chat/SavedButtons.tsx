@@ -2,7 +2,7 @@ import { Bookmark, Pin } from 'lucide-react'
 import type { ChatMessage } from '../../../common/chats/messages.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
-import { telling } from '../widgets/telling.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 
 /** Bookmarks a message, and pins it in front of the chat. */
 export function SavedButtons({ message, chatId }: { message: ChatMessage; chatId: string }) {
@@ -14,13 +14,13 @@ export function SavedButtons({ message, chatId }: { message: ChatMessage; chatId
         icon={Bookmark}
         label={bookmark ? 'Remove bookmark' : 'Bookmark message'}
         active={!!bookmark}
-        onClick={() => telling(toggleBookmark(chatId, id))}
+        onClick={() => toastFailure(toggleBookmark(chatId, id))}
       />
       <IconButton
         icon={Pin}
         label={bookmark?.pinned ? 'Unpin message' : 'Pin message'}
         active={!!bookmark?.pinned}
-        onClick={() => telling(setBookmarkPinned(chatId, id, !bookmark?.pinned))}
+        onClick={() => toastFailure(setBookmarkPinned(chatId, id, !bookmark?.pinned))}
       />
     </>
   )

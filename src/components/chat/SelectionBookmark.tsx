@@ -4,7 +4,7 @@ import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { inputClass } from '../widgets/fields.tsx'
 import { useEscape } from '../widgets/layers.ts'
-import { telling } from '../widgets/telling.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 import { type ChosenText, chosenText } from './chosen-text.ts'
 
 /** In milliseconds: only then does the page know the new selection. */
@@ -16,7 +16,8 @@ export function SelectionBookmark() {
   const [note, setNote] = useState('')
   const isOpen = !!chosen
 
-  const isInside = (event: Event) => event.target instanceof Element && !!event.target.closest('.keep-text')
+  const isInside = (event: Event) =>
+    event.target instanceof Element && !!event.target.closest('.chat-keep-text')
   const release = useEffectEvent((event: Event) => {
     if (!isInside(event)) setTimeout(() => choose(chosenText()), SETTLING)
   })
@@ -46,7 +47,7 @@ export function SelectionBookmark() {
   const { toggleBookmark, addHighlight, updateBookmark, toast } = useAppStore.getState()
 
   const keep = async (work: Promise<unknown>, done?: string) => {
-    if (!(await telling(work))) return
+    if (!(await toastFailure(work))) return
     if (done) toast(done, 'ok')
     choose(null)
     setNote('')
@@ -58,7 +59,7 @@ export function SelectionBookmark() {
   }
   return (
     <div
-      className="keep-text float"
+      className="chat-keep-text float"
       role="dialog"
       aria-label="Bookmark selection"
       data-bookmark-dialog

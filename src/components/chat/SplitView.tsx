@@ -1,31 +1,33 @@
 import { type DragEvent, Fragment, useState } from 'react'
 import { useAppStore } from '../../store/store.ts'
 import { useIsMobile } from '../widgets/hooks.ts'
-import { telling } from '../widgets/telling.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 import { ChatView } from './ChatView.tsx'
 import { Divider } from './Divider.tsx'
+import './split.css'
 
 const CHAT_ID = 'text/chat-id'
 
 /** Two chats side by side; in a narrow window one at a time, under tabs. */
 export function SplitView() {
   const { chatIds, ratio, focused } = useAppStore((state) => state.split)
-  const [expanded, setExpanded] = useState<number | null>(null)
+  const [isExpanded, setExpanded] = useState(false)
   const isNarrow = useIsMobile()
   const { setFocusedPane, swapPanes, closePane, openInPane } = useAppStore.getState()
 
-  const shownAlone = expanded ?? (isNarrow ? focused : null)
+  // A pane that shows alone is the focused one, so that a chat that is opened is also seen.
+  const shownAlone = isExpanded || isNarrow ? focused : null
   const drop = (event: DragEvent, pane: number) => {
     const id = event.dataTransfer.getData(CHAT_ID) || event.dataTransfer.getData('text/plain')
     // Any other text or file is meant for the message box, or for the window.
     if (event.defaultPrevented || !useAppStore.getState().chats.some((chat) => chat.id === id)) return
     event.preventDefault()
     if (chatIds.includes(id)) setFocusedPane(pane)
-    else void telling(openInPane(id, pane))
+    else void toastFailure(openInPane(id, pane))
   }
 
   return (
-    <section className="split" aria-label="Split view">
+    <section className="chat-split" aria-label="Split view">
       {isNarrow && (
         <div className="switcher" role="tablist" aria-label="Panes">
           {chatIds.map((id, pane) => (
@@ -36,7 +38,7 @@ export function SplitView() {
               aria-label={`Show pane ${pane + 1}`}
               aria-selected={pane === focused}
               onClick={() => {
-                setExpanded(null)
+                setExpanded(false)
                 setFocusedPane(pane)
               }}
             >
@@ -51,7 +53,7 @@ export function SplitView() {
           {pane > 0 && shownAlone === null && <Divider ratio={ratio} />}
           {/* biome-ignore lint/a11y/useKeyWithClickEvents: the focus does the same */}
           <section
-            className="pane"
+            className="chat-pane"
             aria-label={`Pane ${pane + 1}`}
             data-pane-index={pane}
             hidden={shownAlone !== null && pane !== shownAlone}
@@ -63,12 +65,12 @@ export function SplitView() {
             <ChatView
               chatId={chatId}
               paneIndex={pane}
-              expanded={pane === expanded}
+              expanded={isExpanded && pane === focused}
               onFocus={() => setFocusedPane(pane)}
-              onExpand={(pane) => setExpanded(pane === expanded ? null : pane)}
+              onExpand={() => setExpanded(!isExpanded)}
               onSwap={swapPanes}
               onClose={(pane) => {
-                setExpanded(null)
+                setExpanded(false)
                 closePane(pane)
               }}
             />

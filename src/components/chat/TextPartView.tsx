@@ -1,6 +1,6 @@
 import type { TextPart } from '../../../common/chats/messages.ts'
+import type { PartProps } from '../../slots/parts.ts'
 import { MessageMarkdown } from '../reply/MessageMarkdown.tsx'
-import type { PartProps } from './registry/parts.ts'
 
 export function TextPartView({
   part,

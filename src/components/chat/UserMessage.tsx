@@ -1,28 +1,30 @@
 import { Pencil } from 'lucide-react'
 import { memo, useState } from 'react'
 import { api } from '../../api/client.ts'
+import { type AttachmentProps, attachmentViews } from '../../slots/attachments.ts'
+import { offers, type QuestionProps, questionActions } from '../../slots/messages.ts'
+import { useIsBusy } from '../../store/pane-hooks.ts'
+import { AttachmentChip } from '../widgets/AttachmentChip.tsx'
 import { IconButton } from '../widgets/buttons.tsx'
-import { telling } from '../widgets/telling.ts'
-import { AttachmentChip } from './AttachmentChip.tsx'
+import { Entries } from '../widgets/Entries.tsx'
+import { Guard } from '../widgets/Guard.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
 import { BranchButton } from './BranchButton.tsx'
 import { CopyButton } from './CopyButton.tsx'
 import { HighlightedText } from './HighlightedText.tsx'
 import { MessageEditor } from './MessageEditor.tsx'
-import { Entries } from './registry/Entries.tsx'
-import { type QuestionProps, questionActions } from './registry/messages.ts'
 import { SavedButtons } from './SavedButtons.tsx'
-import { useIsBusy } from './shown.ts'
 
 /** What the person wrote. */
 export const UserMessage = memo(function UserMessage({ message, chatId }: QuestionProps) {
   const { id, text, attachments, queued, bookmark } = message
   const [isEditing, setEditing] = useState(false)
   return (
-    <div className="question">
+    <div className="chat-question">
       {attachments?.length > 0 && (
-        <div className="attachments">
+        <div className="chat-attachments">
           {attachments.map((attachment) => (
-            <AttachmentChip key={attachment.id} attachment={attachment} />
+            <Attachment key={attachment.id} attachment={attachment} chatId={chatId} />
           ))}
         </div>
       )}
@@ -30,18 +32,18 @@ export const UserMessage = memo(function UserMessage({ message, chatId }: Questi
         <MessageEditor message={message} chatId={chatId} onClose={() => setEditing(false)} />
       ) : (
         text && (
-          <p className="bubble" dir="auto" data-queued={queued || undefined}>
+          <p className="chat-bubble" dir="auto" data-queued={queued || undefined}>
             <HighlightedText text={text} highlights={bookmark?.highlights} />
           </p>
         )
       )}
       {queued && <Waiting chatId={chatId} msgId={id} />}
       {!isEditing && (
-        <div className="message-actions">
+        <div className="chat-message-actions">
           <CopyButton label="Copy message" text={text} />
           <SavedButtons message={message} chatId={chatId} />
-          <BranchButton chatId={chatId} msgId={id} />
-          <EditButton chatId={chatId} onClick={() => setEditing(true)} />
+          {offers(message, 'branch') && <BranchButton chatId={chatId} msgId={id} />}
+          {offers(message, 'edit') && <EditButton chatId={chatId} onClick={() => setEditing(true)} />}
           <Entries of={questionActions} message={message} chatId={chatId} />
         </div>
       )}
@@ -49,14 +51,21 @@ export const UserMessage = memo(function UserMessage({ message, chatId }: Questi
   )
 })
 
+function Attachment(props: AttachmentProps) {
+  const View = attachmentViews.find(({ fits }) => fits(props.attachment))?.view
+  const chip = <AttachmentChip attachment={props.attachment} />
+  return <Guard fallback={chip}>{View ? <View {...props} /> : chip}</Guard>
+}
+
 function EditButton({ chatId, onClick }: { chatId: string; onClick(): void }) {
   return useIsBusy(chatId) ? null : <IconButton icon={Pencil} label="Edit message" onClick={onClick} />
 }
 
 function Waiting({ chatId, msgId }: { chatId: string; msgId: string }) {
-  const takeBack = () => telling(api(`/api/chats/${chatId}/unqueue`, { method: 'POST', body: { msgId } }))
+  const takeBack = () =>
+    toastFailure(api(`/api/chats/${chatId}/unqueue`, { method: 'POST', body: { msgId } }))
   return (
-    <p className="waiting">
+    <p className="chat-waiting">
       Waiting; sends when the current answer finishes
       <button type="button" className="link" aria-label="Remove waiting message" onClick={takeBack}>
         Remove

@@ -1,5 +1,5 @@
 import { useAppStore } from '../../store/store.ts'
-import { isTypingTarget } from '../frame/shortcuts/typing.ts'
+import { isTypingTarget } from '../widgets/typing.ts'
 
 /** A passage that the person has selected inside one answer. */
 export interface ChosenText {

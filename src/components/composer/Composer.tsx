@@ -1,18 +1,19 @@
 import { type DragEvent, useState } from 'react'
+import type { BarProps } from '../../slots/bars.ts'
+import { composerPanels } from '../../slots/composer.ts'
 import { useAppStore } from '../../store/store.ts'
-import { AttachmentChip } from '../chat/AttachmentChip.tsx'
-import type { BarProps } from '../chat/registry/bars.ts'
-import { useShownChat } from '../chat/shown.ts'
 import { Hint } from './Hint.tsx'
-import { PendingQuote } from './PendingQuote.tsx'
+import { Panels } from './Panels.tsx'
 import { ComposerContext } from './state.ts'
 import { TextBox } from './TextBox.tsx'
 import { Toolbar } from './Toolbar.tsx'
 import { useComposerState } from './use-composer-state.ts'
+import './composer.css'
 
 /**
- * The message box at the foot of every chat pane. Give it no `key`: it starts afresh with every other chat by
- * itself, but stays on as the composer of the chat that its first message creates.
+ * The message box at the foot of every chat pane. Text, files and options belong to the chat and lie in the
+ * store. Give it no `key`: its panels start afresh with every other chat by themselves, but stay as they are
+ * when the empty chat is made.
  */
 export function Composer({ chatId, paneIndex }: BarProps) {
   const startedChatId = useAppStore((state) => state.startedChatId)
@@ -26,9 +27,8 @@ export function Composer({ chatId, paneIndex }: BarProps) {
 
 function ChatComposer(place: BarProps) {
   const composer = useComposerState(place)
-  const isPrivate = useShownChat(place.chatId, (chat) => chat.private)
   const [isDraggedOver, setDraggedOver] = useState(false)
-  const { attachments, removeAttachment, uploadFiles } = composer
+  const { isPrivate, uploadFiles } = composer
 
   function drop(event: DragEvent): void {
     setDraggedOver(false)
@@ -40,10 +40,11 @@ function ChatComposer(place: BarProps) {
 
   return (
     <ComposerContext value={composer}>
-      <div className="foot">
+      <div className="composer-foot">
+        <Panels of={composerPanels.aboveFrame} />
         {/* biome-ignore lint/a11y/noStaticElementInteractions: files can be chosen and pasted, too */}
         <div
-          className={`composer ${isPrivate ? 'private' : ''} ${isDraggedOver ? 'dragged-over' : ''}`}
+          className={`composer ${isPrivate ? 'composer-private' : ''} ${isDraggedOver ? 'composer-dragged-over' : ''}`}
           data-drop-target="composer"
           onDragOver={(event) => {
             event.preventDefault()
@@ -54,21 +55,12 @@ function ChatComposer(place: BarProps) {
           }
           onDrop={drop}
         >
-          {attachments.length > 0 && (
-            <div className="pending-files">
-              {attachments.map((file) => (
-                <AttachmentChip
-                  key={file.tmpId}
-                  attachment={file}
-                  onRemove={() => removeAttachment(file.tmpId)}
-                />
-              ))}
-            </div>
-          )}
-          <PendingQuote />
+          <Panels of={composerPanels.aboveBox} />
           <TextBox isDraggedOver={isDraggedOver} />
+          <Panels of={composerPanels.belowBox} />
           <Toolbar />
         </div>
+        <Panels of={composerPanels.belowFrame} />
         <Hint />
       </div>
     </ComposerContext>

@@ -12,7 +12,7 @@ export function PendingQuote() {
   if (!quote || !isFocused) return null
   return (
     // biome-ignore lint/a11y/useSemanticElements: no form field stands in it
-    <div className="pending-quote" role="group" aria-label="Quoted selection">
+    <div className="composer-pending-quote" role="group" aria-label="Quoted selection">
       <blockquote dir="auto">
         {quote.slice(0, SHOWN_LENGTH)}
         {quote.length > SHOWN_LENGTH && '…'}

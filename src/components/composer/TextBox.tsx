@@ -1,18 +1,21 @@
 import { type ClipboardEvent, type KeyboardEvent, useEffect } from 'react'
 import { ELEMENT_IDS, MESSAGE_BOX, paneMessageBox } from '../../constants.ts'
-import { useUiText } from '../../i18n/language.ts'
+import { placeholders } from '../../slots/composer.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useComposer } from './state.ts'
+import { useWording } from './wordings.ts'
 
 export function TextBox({ isDraggedOver }: { isDraggedOver: boolean }) {
-  const { text, setText, paneIndex, isFocused, isAnswering, box, uploadFiles, send } = useComposer()
+  const { text, setText, paneIndex, isFocused, flags, box, boxKeys, uploadFiles, send } = useComposer()
   const enterSends = useAppStore((state) => state.settings?.sendOnEnter !== false)
-  const t = useUiText()
+  const placeholder = useWording(placeholders)
   useFocus()
 
-  function press(event: KeyboardEvent): void {
-    // That Enter ends a word of an input method.
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || !enterSends) return
+  function press(event: KeyboardEvent) {
+    // Such keys choose and end a word of an input method.
+    if (event.nativeEvent.isComposing) return
+    if ([...boxKeys].some((take) => take(event))) return event.preventDefault()
+    if (event.key !== 'Enter' || event.shiftKey || !enterSends) return
     event.preventDefault()
     send()
   }
@@ -33,13 +36,8 @@ export function TextBox({ isDraggedOver }: { isDraggedOver: boolean }) {
       aria-label={paneIndex === null ? MESSAGE_BOX : paneMessageBox(paneIndex)}
       rows={1}
       dir="auto"
-      placeholder={
-        isDraggedOver
-          ? 'Drop files to attach'
-          : isAnswering
-            ? 'Type your next message (queued)'
-            : t('messagePlaceholder')
-      }
+      placeholder={isDraggedOver ? 'Drop files to attach' : placeholder}
+      readOnly={flags.readOnly}
       value={text}
       onChange={(event) => setText(event.target.value)}
       onKeyDown={press}

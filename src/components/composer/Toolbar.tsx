@@ -1,20 +1,24 @@
 import { CornerDownLeft } from 'lucide-react'
 import { api } from '../../api/client.ts'
 import { useUiText } from '../../i18n/language.ts'
+import { choices, controls } from '../../slots/composer.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
+import { Entries } from '../widgets/Entries.tsx'
 import { SendToAll } from './controls/SendToAll.tsx'
-import { controls } from './registry/controls.ts'
 import { useComposer } from './state.ts'
 
 export function Toolbar() {
   const { chatId, paneIndex, isAnswering, canSend, send } = useComposer()
   const t = useUiText()
   return (
-    <div className="toolbar">
-      <div className="tools">
-        {controls.map((Control) => (
-          <Control key={Control.name} />
-        ))}
+    <div className="composer-toolbar">
+      <div className="composer-tools">
+        <div>
+          <Entries of={controls} />
+        </div>
+        <div>
+          <Entries of={choices} />
+        </div>
       </div>
       {isAnswering && (
         <ActionButton

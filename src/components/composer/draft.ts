@@ -1,21 +1,20 @@
-import { useCallback, useEffect } from 'react'
+import { useCallback, useEffect, useRef } from 'react'
+import type { ComposerState } from '../../slots/composer-state.ts'
 import { NO_CHAT } from '../../store/drafts.ts'
 import { useAppStore } from '../../store/store.ts'
 
-/** Replaces what is typed, by another text or by what a function makes of the newest one. */
-export type SetDraft = (text: string | ((text: string) => string)) => void
+type SetDraft = ComposerState['setText']
 
 /** What is typed for a chat. In the focused composer, other places in the window can write, too. */
 export function useDraft(chatId: string | null, isFocused: boolean): [text: string, setText: SetDraft] {
-  const id = chatId ?? NO_CHAT
-  const text = useAppStore((state) => state.drafts[id] ?? '')
-  const setText = useCallback<SetDraft>(
-    (text) => {
-      const { drafts, setDraft } = useAppStore.getState()
-      setDraft(id, typeof text === 'function' ? text(drafts[id] ?? '') : text)
-    },
-    [id],
-  )
+  // What is written late still reaches the chat that the empty one has become meanwhile.
+  const id = useRef(NO_CHAT)
+  id.current = chatId ?? NO_CHAT
+  const text = useAppStore((state) => state.drafts[chatId ?? NO_CHAT] ?? '')
+  const setText = useCallback<SetDraft>((text) => {
+    const { drafts, setDraft } = useAppStore.getState()
+    setDraft(id.current, typeof text === 'function' ? text(drafts[id.current] ?? '') : text)
+  }, [])
   useAddedText(isFocused, setText)
   useReplacingText(isFocused, setText)
   return [text, setText]

@@ -1,54 +1,71 @@
-import type { FileMeta } from '../../../common/files.ts'
 import { uid } from '../../../common/ids.ts'
 import { errorText } from '../../../common/text.ts'
+import { typedCommands, waysOfSending } from '../../slots/composer.ts'
+import type { ComposerState, Outgoing } from '../../slots/composer-state.ts'
+import { type ComposerAttachment, isSettled, isUploaded } from '../../store/composer-files.ts'
 import { NO_CHAT } from '../../store/drafts.ts'
+import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/store.ts'
 import { quoteSelection } from './quote.ts'
-import type { AnswerOptions } from './state.ts'
 
-/** A message on its way. The composer may be gone before it has arrived. */
-export interface Outgoing {
-  /** Null makes a chat first. */
-  chatId: string | null
+/** What stands in a composer. */
+interface Written {
   text: string
   quote: string | null
-  files: FileMeta[]
-  options: AnswerOptions
-  toAll: boolean
+  files: ComposerAttachment[]
 }
+
+export const writtenIn = (state: AppState, chatId: string | null, isFocused: boolean): Written => ({
+  text: (state.drafts[chatId ?? NO_CHAT] ?? '').trim(),
+  quote: isFocused ? state.pendingQuote : null,
+  files: state.composerFiles[chatId ?? NO_CHAT] ?? [],
+})
+
+export const isReady = ({ text, quote, files }: Written): boolean =>
+  !!(text || quote || files.some(isUploaded)) && files.every(isSettled)
 
 /** What goes out: the quote above the words. */
-export const wordsOf = ({ text, quote }: Pick<Outgoing, 'text' | 'quote'>): string =>
+const wordsOf = ({ text, quote }: Written): string =>
   [quote && quoteSelection(quote), text].filter(Boolean).join('\n\n')
 
-/** Sends a message. When that fails, everything goes back to where it was written. */
-export async function sendMessage(message: Outgoing): Promise<void> {
-  const { ensureChat, currentModel, toast } = useAppStore.getState()
-  let { chatId } = message
+/** Empties the composer and sends what stood in it. When that fails, everything goes back. */
+export async function sendDraft(composer: ComposerState): Promise<void> {
+  const state = useAppStore.getState()
+  const { isPrivate, options, setFlags } = composer
+  let { chatId } = composer
+  const written = writtenIn(state, chatId, composer.isFocused)
+  const command = Object.keys(typedCommands).find((start) => written.text.startsWith(start))
+  if (!command && !isReady(written)) return
+
+  composer.box.current?.focus()
+  composer.setText('')
+  if (command) return typedCommands[command](composer)
+  state.clearAttachments(chatId)
+  if (written.quote) state.clearPendingQuote()
+
+  const attachmentIds = written.files.filter(isUploaded).map((file) => file.id)
+  const toAll = state.sendToAll && composer.paneIndex !== null
   try {
-    chatId ??= await ensureChat(currentModel())
-    await deliver({ ...message, chatId })
+    chatId ??= await composer.ensureChat()
+    await deliver({ chatId, isPrivate, text: wordsOf(written), attachmentIds, options, toAll, setFlags })
   } catch (error) {
-    toast(errorText(error), 'bad')
-    giveBack({ ...message, chatId })
+    state.toast(errorText(error), 'bad')
+    giveBack(chatId, written)
   }
 }
 
-async function deliver(message: Outgoing & { chatId: string }): Promise<void> {
-  const { chatId, files, options, toAll } = message
-  const { online, paneChats, enqueueOutbox, sendToChat, sendToAllMessages, toast } = useAppStore.getState()
-  const text = wordsOf(message)
-  const ids = files.map((file) => file.id)
+function deliver(message: Outgoing): Promise<unknown> {
+  const state = useAppStore.getState()
+  const way = waysOfSending.find((way) => way.takes(message, state))
+  return way ? way.send(message, state) : toModel(message, state)
+}
 
-  // What waits is kept in a file, where nothing private may stand.
-  if (!online && !paneChats[chatId]?.private) {
-    const { toolsOn, verify } = options
-    await enqueueOutbox('chat-send', chatId, { text, attachmentIds: ids, toolsOn, verify })
-    return toast('Queued. It will send when you are back online.', 'ok')
-  }
-  const clientId = clientIdFor(message)
-  if (toAll) await sendToAllMessages(text, ids, { ...options, clientId })
-  else await sendToChat(chatId, text, ids, { ...options, clientId })
+async function toModel(message: Outgoing, { sendToChat, sendToAllMessages }: AppState): Promise<void> {
+  const { chatId, text, attachmentIds, toAll } = message
+  const { toolsOn, reasoningEffort, verify } = message.options
+  const options = { toolsOn, reasoningEffort, verify, clientId: clientIdFor(message) }
+  if (toAll) await sendToAllMessages(text, attachmentIds, options)
+  else await sendToChat(chatId, text, attachmentIds, options)
   failed.delete(chatId)
 }
 
@@ -58,22 +75,22 @@ async function deliver(message: Outgoing & { chatId: string }): Promise<void> {
  */
 const failed = new Map<string, { content: string; clientId: string }>()
 
-function clientIdFor(message: Outgoing & { chatId: string }): string {
-  const content = JSON.stringify([wordsOf(message), message.files.map((file) => file.id)])
-  const earlier = failed.get(message.chatId)
+function clientIdFor({ chatId, text, attachmentIds }: Outgoing): string {
+  const content = JSON.stringify([text, attachmentIds])
+  const earlier = failed.get(chatId)
   const clientId = earlier?.content === content ? earlier.clientId : uid('c_')
-  failed.set(message.chatId, { content, clientId })
+  failed.set(chatId, { content, clientId })
   return clientId
 }
 
 /** Another chat may be open by now, and something new may have been typed. */
-function giveBack(message: Outgoing): void {
-  const { chatId, text, quote, files } = message
+function giveBack(chatId: string | null, written: Written): void {
+  const { text, quote, files } = written
   const state = useAppStore.getState()
   const key = chatId ?? NO_CHAT
-  const canQuote = key === (state.chatId ?? NO_CHAT) && !state.pendingQuote
+  const canQuote = chatId === state.chatId && !state.pendingQuote
   if (quote && canQuote) state.setPendingQuote(quote)
-  const lost = canQuote ? text : wordsOf(message)
+  const lost = canQuote ? text : wordsOf(written)
   state.setDraft(key, [lost, state.drafts[key]].filter(Boolean).join('\n\n'))
-  state.holdAttachments(key, files)
+  state.holdAttachments(chatId, files.filter(isUploaded))
 }

@@ -1,59 +1,46 @@
 import { useRef, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import type { BarProps } from '../../slots/bars.ts'
+import type { BoxKeys, ComposerFlags, ComposerState } from '../../slots/composer-state.ts'
+import { turnOptions } from '../../store/composer-options.ts'
+import { NO_CHAT } from '../../store/drafts.ts'
+import { useIsBusy, useIsFocusedPane, useShownChat } from '../../store/pane-hooks.ts'
 import { useAppStore } from '../../store/store.ts'
-import type { BarProps } from '../chat/registry/bars.ts'
-import { useIsBusy, useIsFocusedPane } from '../chat/shown.ts'
-import { isSettled, isUploaded, useAttachments } from './attachments.ts'
 import { useDraft } from './draft.ts'
-import { sendMessage } from './send.ts'
-import { type AnswerOptions, type ComposerState, useOwnChoice } from './state.ts'
+import { isReady, sendDraft, writtenIn } from './send.ts'
 
 export function useComposerState({ chatId, paneIndex }: BarProps): ComposerState {
+  const key = chatId ?? NO_CHAT
   const isFocused = useIsFocusedPane(paneIndex)
-  const isAnswering = useIsBusy(chatId)
-  const quote = useAppStore((state) => (isFocused ? state.pendingQuote : null))
-
-  const box = useRef<HTMLTextAreaElement>(null)
   const [text, setText] = useDraft(chatId, isFocused)
-  const { clearAttachments, ...files } = useAttachments(chatId, isFocused)
-  const [toolsOn, setToolsOn] = useOwnChoice(useAppStore((state) => state.settings?.toolsEnabled ?? true))
-  const [wishes, setWishes] = useState<AnswerOptions>({})
-  const options = { ...wishes, toolsOn }
+  const [flags, setFlags] = useState<ComposerFlags>({})
+  const [boxKeys] = useState(() => new Set<BoxKeys>())
+  const { ensureChat, uploadAttachments, holdAttachments, setComposerOptions } = useAppStore.getState()
 
-  const uploaded = files.attachments.filter(isUploaded)
-  const canSend = !!(text.trim() || quote || uploaded.length) && files.attachments.every(isSettled)
-
-  function send(): void {
-    if (!canSend) return
-    const { sendToAll, clearPendingQuote } = useAppStore.getState()
-    box.current?.focus()
-    setText('')
-    clearAttachments()
-    if (quote) clearPendingQuote()
-    void sendMessage({
-      chatId,
-      text: text.trim(),
-      quote,
-      files: uploaded,
-      options,
-      toAll: sendToAll && paneIndex !== null,
-    })
-  }
-
-  return {
-    ...files,
+  // What ends late, such as a capture, still reaches the chat that the empty one has become meanwhile.
+  const newest = useRef<ComposerState>(null!)
+  newest.current = {
     chatId,
+    ensureChat: async () => newest.current.chatId ?? ensureChat(),
     paneIndex,
     isFocused,
-    isAnswering,
+    isAnswering: useIsBusy(chatId),
+    isPrivate: !!useShownChat(chatId, (chat) => chat.private),
     text,
     setText,
-    box,
-    options,
-    setOptions({ toolsOn: tools, ...others }) {
-      if (tools !== undefined) setToolsOn(tools)
-      setWishes({ ...wishes, ...others })
-    },
-    canSend,
-    send,
+    box: useRef<HTMLTextAreaElement>(null),
+    boxKeys,
+    attachments: useAppStore((state) => state.composerFiles[key]) ?? [],
+    uploadFiles: (files) => uploadAttachments(newest.current.chatId, files),
+    addFiles: (files) => holdAttachments(newest.current.chatId, files),
+    options: useAppStore(
+      useShallow((state) => ({ ...state.composerOptions[key], ...turnOptions(state, chatId) })),
+    ),
+    setOptions: (change) => setComposerOptions(newest.current.chatId, change),
+    flags,
+    setFlags: (change) => setFlags((flags) => ({ ...flags, ...change })),
+    canSend: useAppStore((state) => isReady(writtenIn(state, chatId, isFocused))),
+    send: () => void sendDraft(newest.current),
   }
+  return newest.current
 }

@@ -2,7 +2,7 @@ import { LampDesk } from 'lucide-react'
 
 export function Brand() {
   return (
-    <span className="brand">
+    <span className="frame-brand">
       <LampDesk /> Brennic AI
     </span>
   )

@@ -1,16 +1,15 @@
 import { useEffect } from 'react'
 import { launchQuery } from '../../api/launch.ts'
-import { Guarded } from './Guarded.tsx'
+import { windowKeys } from '../../slots/keys.ts'
+import { pages } from '../../slots/window.ts'
+import { GuardedPlace } from '../widgets/Guard.tsx'
 import { Layout } from './Layout.tsx'
-import { windowKeys } from './registry/keys.ts'
-import { pages } from './registry/window.ts'
-
-const page = Object.entries(pages).find(([name]) => launchQuery.get(name) === '1')?.[1]
 
 /** What the window shows once the state has loaded. */
 export function Contents() {
   useWindowKeys()
-  return page ? <Guarded view={page} /> : <Layout />
+  const page = Object.entries(pages).find(([name]) => launchQuery.get(name) === '1')?.[1]
+  return page ? <GuardedPlace view={page} /> : <Layout />
 }
 
 function useWindowKeys(): void {

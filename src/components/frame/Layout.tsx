@@ -1,15 +1,25 @@
 import { type CSSProperties, useState } from 'react'
+import { dialogs } from '../../slots/dialogs.ts'
+import { canOpen } from '../../slots/openable.ts'
+import { overlays, places } from '../../slots/window.ts'
 import { isSplitShown } from '../../store/shown-chats.ts'
 import { useAppStore } from '../../store/store.ts'
+import { Entries } from '../widgets/Entries.tsx'
+import { Guard, GuardedPlace } from '../widgets/Guard.tsx'
 import { useEscape } from '../widgets/layers.ts'
-import { Guarded } from './Guarded.tsx'
 import { useKeptFocus } from './kept-focus.ts'
 import { LiveRegion } from './LiveRegion.tsx'
-import { dialogs } from './registry/dialogs.ts'
-import { canOpen } from './registry/entry.ts'
-import { overlays, places } from './registry/window.ts'
-import { toggleSidebar, useDrawer, useIsDrawerOpen, useIsSidebarShown, usePanel } from './shown.ts'
+import {
+  toggleSidebar,
+  useAgentsGivingWay,
+  useDrawer,
+  useIsDrawerOpen,
+  useIsSidebarShown,
+  usePanel,
+} from './side-columns.ts'
 import { TopBar } from './TopBar.tsx'
+import './frame.css'
+import './overlays.css'
 
 /** Of a panel that names none, in pixels. */
 const PANEL_WIDTH = 420
@@ -17,27 +27,26 @@ const PANEL_WIDTH = 420
 /** The whole window once the state has loaded: the desk with the sheet in its middle, and what lies above. */
 export function Layout() {
   useDrawer()
+  useAgentsGivingWay()
   useKeptFocus()
   return (
     <>
-      <div id="window" className="window">
-        <Guarded view={places.first} />
+      <div id="window" className="frame-window">
+        <GuardedPlace view={places.first} />
         <TopBar />
-        <div className="desk">
+        <div className="frame-desk">
           <Sidebar />
           <Main />
           <Canvas />
           <RightPanel />
         </div>
-        <Guarded view={places.statusBar} />
+        <GuardedPlace view={places.statusBar} />
       </div>
       {Object.keys(dialogs).map((name) => (
         <OpenDialog key={name} name={name} />
       ))}
       <div className="overlays">
-        {overlays.map((overlay) => (
-          <Guarded key={overlay.displayName ?? overlay.name} view={overlay} />
-        ))}
+        <Entries of={overlays} />
       </div>
       <LiveRegion />
     </>
@@ -52,8 +61,8 @@ function Sidebar() {
   if (!isShown) return null
   return (
     <>
-      {isDrawer && <div className="drawer-shade" aria-hidden="true" onClick={close} />}
-      <Guarded view={places.sidebar} />
+      {isDrawer && <div className="frame-drawer-shade" aria-hidden="true" onClick={close} />}
+      <GuardedPlace view={places.sidebar} />
     </>
   )
 }
@@ -61,8 +70,8 @@ function Sidebar() {
 function Main() {
   const isSplit = useAppStore(isSplitShown)
   return (
-    <main className="sheet" aria-label="Chat" inert={useIsDrawerOpen()}>
-      <Guarded key={isSplit ? 'split' : 'chat'} view={isSplit ? places.split : places.chat} />
+    <main className="frame-sheet" aria-label="Chat" inert={useIsDrawerOpen()}>
+      <GuardedPlace key={isSplit ? 'split' : 'chat'} view={isSplit ? places.split : places.chat} />
     </main>
   )
 }
@@ -73,9 +82,19 @@ function Canvas() {
   const [isOpen, setOpen] = useState(false)
   const Board = places.canvas
   if (!chatId || !Board) return null
-  if (isOpen) return <Board chatId={chatId} onClose={() => setOpen(false)} />
+  if (isOpen)
+    return (
+      <Guard retryOn={chatId}>
+        <Board chatId={chatId} onClose={() => setOpen(false)} />
+      </Guard>
+    )
   return (
-    <button type="button" className="canvas-tab" aria-label="Open canvas board" onClick={() => setOpen(true)}>
+    <button
+      type="button"
+      className="frame-canvas-tab"
+      aria-label="Open canvas board"
+      onClick={() => setOpen(true)}
+    >
       <span>Canvas board</span>
     </button>
   )
@@ -86,8 +105,11 @@ function RightPanel() {
   const name = useAppStore((state) => state.ui.right)
   if (!panel) return null
   return (
-    <div className="panel" style={{ '--panel-width': `${panel.width ?? PANEL_WIDTH}px` } as CSSProperties}>
-      <Guarded key={name} view={panel.view} />
+    <div
+      className="frame-panel"
+      style={{ '--panel-width': `${panel.width ?? PANEL_WIDTH}px` } as CSSProperties}
+    >
+      <GuardedPlace key={name} view={panel.view} />
     </div>
   )
 }
@@ -96,5 +118,5 @@ function OpenDialog({ name }: { name: string }) {
   const dialog = dialogs[name]!
   const isOpen = useAppStore(dialog.isOpen)
   const web = useAppStore((state) => state.web)
-  return isOpen && canOpen(dialog, web) ? <Guarded view={dialog.view} /> : null
+  return isOpen && canOpen(dialog, web) ? <GuardedPlace view={dialog.view} /> : null
 }

@@ -4,9 +4,13 @@ import { useAppStore } from '../../store/store.ts'
 export function ToastHost() {
   const toast = useAppStore((state) => state.ui.toast)
   return (
-    <div className="below-message-box" role="status">
+    <div className="frame-below-message-box" role="status">
       {toast && (
-        <p key={toast.at} className="toast float" data-tone={toast.kind === 'info' ? undefined : toast.kind}>
+        <p
+          key={toast.at}
+          className="frame-toast float"
+          data-tone={toast.kind === 'info' ? undefined : toast.kind}
+        >
           {toast.text}
         </p>
       )}

@@ -1,15 +1,13 @@
-import { Guarded } from './Guarded.tsx'
-import { topBar } from './registry/top-bar.ts'
+import { topBar } from '../../slots/top-bar.ts'
+import { Entries } from '../widgets/Entries.tsx'
 
 /** The window's title bar: it moves the window, and keeps clear of the system's own buttons. */
 export function TopBar() {
   return (
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: as a landmark it has a name
-    <header className="titlebar" aria-label="Brennic AI">
+    <header className="frame-titlebar" aria-label="Brennic AI">
       <div>
-        {topBar.map((item) => (
-          <Guarded key={item.displayName ?? item.name} view={item} />
-        ))}
+        <Entries of={topBar} />
       </div>
     </header>
   )

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { focusMessageBox } from '../composer/focus.ts'
+import { focusMessageBox } from '../widgets/focus-message-box.ts'
 import { topModal } from '../widgets/Modal.tsx'
 import { controlsIn, isControl } from '../widgets/tab-stops.ts'
 

@@ -2,11 +2,12 @@ import { LampDesk } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useAppStore } from '../../store/store.ts'
 import { Spinner } from '../widgets/marks.tsx'
+import './screens.css'
 
 /** The whole window while there is nothing else to show. */
 function Screen({ children }: { children: ReactNode }) {
   return (
-    <main className="screen" role="status">
+    <main className="frame-screen" role="status">
       {children}
     </main>
   )

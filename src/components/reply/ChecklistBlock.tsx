@@ -23,14 +23,14 @@ function Checklist({ node, ...list }: ListProps & { node: Element }) {
   const id = blockId('checklist', plainText(node))
   const [isInteractive, place] = useInteractive<HTMLDivElement>(id)
   return (
-    <div ref={place} className="checklist">
+    <div ref={place} className="reply-checklist">
       {isInteractive ? (
         <TickedList id={id} node={node}>
           {list.children}
         </TickedList>
       ) : (
         <>
-          <div className="block-bar" />
+          <div className="reply-block-bar" />
           <ul {...list} />
         </>
       )}
@@ -47,7 +47,7 @@ function TickedList({ id, node, children }: { id: string; node: Element; childre
   const { done, total, percent } = checklistProgress(ticks)
   return (
     <>
-      <div className="block-bar" dir="auto">
+      <div className="reply-block-bar" dir="auto">
         {done}/{total} done
         <div
           className="meter"
@@ -58,7 +58,7 @@ function TickedList({ id, node, children }: { id: string; node: Element; childre
         >
           <i style={{ width: `${percent}%` }} />
         </div>
-        <span className="block-tools">
+        <span className="reply-block-tools">
           <button type="button" className="chip" aria-label="Reset checklist" onClick={() => save(own)}>
             Reset
           </button>

@@ -36,7 +36,7 @@ export function CitationChip({ n, source, onOpen, onHover }: CitationChipProps) 
       <button
         ref={chip}
         type="button"
-        className="cite"
+        className="reply-cite"
         aria-label={`Source ${n}: ${title}`}
         title={title}
         onPointerEnter={enter}
@@ -57,10 +57,10 @@ function SourceCard({ source, chip }: { source: CitationSource; chip: HTMLElemen
   const text = (snippet || excerpt || '').slice(0, MAX_EXCERPT)
   const show = (card: HTMLElement | null) => card?.showPopover({ source: chip })
   return (
-    <span ref={show} className="source-card float" role="tooltip" popover="manual">
+    <span ref={show} className="reply-source-card float" role="tooltip" popover="manual">
       <strong>{title}</strong>
       <span>{domain || fileName || kind}</span>
-      {text && <span className="source-text">{text}</span>}
+      {text && <span className="reply-source-text">{text}</span>}
       <span>Click to open source</span>
     </span>
   )

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { ScrollingText } from '../widgets/ScrollingText.tsx'
 import { CopyTextButton } from './CopyTextButton.tsx'
 
 export interface CodeBlockProps {
@@ -15,7 +16,7 @@ export interface CodeBlockProps {
 
 export function CodeBlock({ word, source, children, actions, below }: CodeBlockProps) {
   return (
-    <div className="code">
+    <div className="reply-code">
       <header>
         {word || 'text'}
         <span>
@@ -25,7 +26,7 @@ export function CodeBlock({ word, source, children, actions, below }: CodeBlockP
           </CopyTextButton>
         </span>
       </header>
-      <pre>{children}</pre>
+      <ScrollingText>{children}</ScrollingText>
       {below}
     </div>
   )

@@ -1,14 +1,14 @@
 import { type ComponentProps, Suspense, useContext } from 'react'
 import type { ExtraProps } from 'react-markdown'
+import { fences } from '../../slots/fences.ts'
 import { useAppStore } from '../../store/store.ts'
-import { Otherwise } from '../widgets/Otherwise.tsx'
+import { ErrorBoundary } from '../widgets/ErrorBoundary.tsx'
 import { CodeBlock, type CodeBlockProps } from './CodeBlock.tsx'
 import { fenceWord } from './colours.ts'
 import { plainText } from './plain-text.ts'
-import { fences } from './registry/fences.ts'
 import { StreamingContext } from './reply-context.ts'
 
-/** Code, or what was entered for its word in registry/fences.ts. */
+/** Code, or what was entered for its word in slots/fences.ts. */
 export function FencedBlock({ node, children }: ComponentProps<'pre'> & ExtraProps) {
   const isStreaming = useContext(StreamingContext)
   const settings = useAppStore((state) => state.settings)
@@ -22,10 +22,10 @@ export function FencedBlock({ node, children }: ComponentProps<'pre'> & ExtraPro
   const isMeant = fence && (fence.anyCase || fences[name] === fence)
   if (isStreaming || !isMeant || fence.fits?.(props.source, settings) === false) return plain
   return (
-    <Otherwise view={plain}>
+    <ErrorBoundary fallback={plain}>
       <Suspense fallback={plain}>
         <fence.view {...props} />
       </Suspense>
-    </Otherwise>
+    </ErrorBoundary>
   )
 }

@@ -8,6 +8,7 @@ import { colours } from './colours.ts'
 import { FencedBlock } from './FencedBlock.tsx'
 import { Link, SourceMark } from './links.tsx'
 import { marks } from './marks.ts'
+import { NumberedList } from './NumberedList.tsx'
 import { Picture } from './Picture.tsx'
 import { syntax } from './syntax.ts'
 import { EditableTable } from './table/EditableTable.tsx'
@@ -15,6 +16,7 @@ import { EditableTable } from './table/EditableTable.tsx'
 const views: Components = {
   a: Link,
   img: ({ src, alt, title }) => <Picture src={src} alt={alt} title={title} />,
+  ol: NumberedList,
   pre: FencedBlock,
   sup: SourceMark,
   table: EditableTable,

@@ -1,6 +1,6 @@
 import { memo, useEffect, useMemo, useRef, useState } from 'react'
 import type { AssistantMessage } from '../../../common/chats/messages.ts'
-import { Otherwise } from '../widgets/Otherwise.tsx'
+import { ErrorBoundary } from '../widgets/ErrorBoundary.tsx'
 import { blockCutter } from './blocks.ts'
 import { useDrawn } from './drawn.ts'
 import { MarkdownBody, type MarkdownBodyProps } from './MarkdownBody.tsx'
@@ -11,6 +11,9 @@ import { type Reply, ReplyContext, SourcesContext, StreamingContext } from './re
 import { saveSoon, unsavedState } from './saving.ts'
 import { estimatedHeight } from './size.ts'
 import { citationsOf } from './sources.ts'
+import { isTooHard } from './too-hard.ts'
+import './reply.css'
+import './tables.css'
 
 /** Of a text that the person sees first, this many blocks from its end are drawn at once, and all that follow. */
 const AT_ONCE = 12
@@ -46,14 +49,14 @@ interface MessageMarkdownProps {
 export const MessageMarkdown = memo(function MessageMarkdown(props: MessageMarkdownProps) {
   // Marks nested in marks a thousandfold are too much for every parser; the text is still there to be read.
   const plain = (
-    <div className="md">
-      <div className="undrawn">{props.text}</div>
+    <div className="reply">
+      <div className="reply-undrawn">{props.text}</div>
     </div>
   )
   return (
-    <Otherwise view={plain}>
+    <ErrorBoundary fallback={plain}>
       <Blocks {...props} />
-    </Otherwise>
+    </ErrorBoundary>
   )
 })
 
@@ -89,7 +92,7 @@ function Blocks(props: MessageMarkdownProps) {
     <ReplyContext value={reply}>
       <SourcesContext value={sources}>
         <StreamingContext value={streaming}>
-          <div className={streaming ? 'md caret' : 'md'}>
+          <div className={streaming ? 'reply reply-caret' : 'reply'}>
             {blocks.map((block, index) => (
               <Block
                 // biome-ignore lint/suspicious/noArrayIndexKey: a finished block never changes its place
@@ -108,16 +111,17 @@ function Blocks(props: MessageMarkdownProps) {
 }
 
 const Block = memo(function Block({ now, ...body }: MarkdownBodyProps & { now: boolean }) {
-  const [isDrawn, place] = useDrawn<HTMLDivElement>(now)
+  const [isDue, place] = useDrawn<HTMLDivElement>(now)
+  const isDrawn = useMemo(() => isDue && !isTooHard(body.text), [isDue, body.text])
   const [height] = useState(() => estimatedHeight(body.text))
   return (
     <div
       ref={place}
-      className={isDrawn ? 'block' : 'block undrawn'}
+      className={isDrawn ? 'reply-block' : 'reply-block reply-undrawn'}
       dir="auto"
       style={{ containIntrinsicHeight: `auto ${height}px` }}
     >
-      {isDrawn ? <MarkdownBody {...body} /> : body.text}
+      {isDrawn ? <MarkdownBody {...body} /> : isDue ? <p>{body.text.trimEnd()}</p> : body.text}
     </div>
   )
 })

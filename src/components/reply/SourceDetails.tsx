@@ -1,12 +1,13 @@
 import { ExternalLink, Globe, RefreshCw } from 'lucide-react'
 import { type CitationSource, formatCitation } from '../../../common/chats/citations.ts'
-import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { Badge, Spinner } from '../widgets/marks.tsx'
 import { CopyTextButton } from './CopyTextButton.tsx'
 import { sourceKindIcons, sourceKindLabel } from './sources.ts'
 import type { useExcerpts } from './use-excerpts.ts'
+import './sources.css'
 
 interface SourceDetailsProps {
   source: CitationSource
@@ -23,14 +24,14 @@ export function SourceDetails({ source, excerpts }: SourceDetailsProps) {
   return (
     <section aria-label={`Source ${n}`}>
       <div className="actions">
-        <span className="source-number">{n}</span>
+        <span className="reply-source-number">{n}</span>
         <Badge>
           <Kind /> {sourceKindLabel(source)}
         </Badge>
         <Badge tone={verified ? 'ok' : 'warn'}>{verified ? 'Verified registry entry' : 'Unverified'}</Badge>
       </div>
       <h3>{title}</h3>
-      <p className="source-facts">
+      <p className="reply-source-facts">
         {url || fileName || title}
         {seen && <span>Seen {seen}</span>}
       </p>
@@ -38,7 +39,7 @@ export function SourceDetails({ source, excerpts }: SourceDetailsProps) {
       {excerpt ? (
         <blockquote>{excerpt}</blockquote>
       ) : (
-        <p className="source-facts">No excerpt stored for this source.</p>
+        <p className="reply-source-facts">No excerpt stored for this source.</p>
       )}
       {error && (
         <p className="notice" data-tone="bad" role="alert">
@@ -73,7 +74,7 @@ export function SourceDetails({ source, excerpts }: SourceDetailsProps) {
         )}
       </div>
       {kind !== 'web' && (
-        <p className="source-facts">
+        <p className="reply-source-facts">
           PDF/image sources show extracted text here; the original opens externally.
         </p>
       )}
@@ -87,7 +88,7 @@ const openOriginal = (url: string) => void window.open(url, '_blank', 'noopener,
 /** In the program's own browser, under the person's own sign-ins. */
 async function openInBrowser(url: string): Promise<void> {
   try {
-    await api('/api/browser/open', { method: 'POST', body: { url, identity: 'me' } })
+    await useAppStore.getState().openBrowser(url, 'me')
   } catch {
     openOriginal(url)
   }

@@ -8,6 +8,7 @@ import { Badge } from '../widgets/marks.tsx'
 import { SourceDetails } from './SourceDetails.tsx'
 import { citationsOf, sourceKindLabel } from './sources.ts'
 import { useExcerpts } from './use-excerpts.ts'
+import './sources.css'
 
 interface SourcesDrawerProps {
   open: boolean
@@ -25,7 +26,7 @@ export function SourcesDrawer({ open, onClose, sources, selectedN, onSelect, cha
   const excerpts = useExcerpts(chatId)
   if (!open) return null
   return (
-    <Modal label="Sources" className="sources" onClose={onClose}>
+    <Modal label="Sources" className="reply-sources" onClose={onClose}>
       <OpenSources sources={citationsOf(sources)} {...{ selectedN, excerpts, onClose, onSelect }} />
     </Modal>
   )
@@ -66,7 +67,7 @@ function OpenSources({ sources: given, selectedN, excerpts, onClose, onSelect }:
         <IconButton icon={X} label="Close sources" onClick={onClose} />
       </header>
       {current ? (
-        <div className="sources-body">
+        <div className="reply-sources-body">
           <nav>
             {sources.map((source) => (
               <button

@@ -2,7 +2,8 @@
  * Cuts a reply into its blocks: headings, paragraphs, lists, tables, code. A block that is followed by another
  * one is finished and never changes again, however much text still arrives; only the last one is open.
  */
-import { markdown } from './syntax.ts'
+import { markdown, outline } from './syntax.ts'
+import { mayBeTooHard } from './too-hard.ts'
 
 /** Only here can a block have ended. */
 const BREAK = /\n[ \t]*\n|\n#/
@@ -30,7 +31,7 @@ export function blockCutter(): (text: string) => readonly string[] {
 }
 
 function blocksOf(text: string): string[] {
-  const starts = markdown
+  const starts = (mayBeTooHard(text) ? outline : markdown)
     .parse(text)
     .children.slice(1)
     .map(({ position }) => position!.start.offset! - position!.start.column + 1)

@@ -8,7 +8,12 @@ const PLACES = [
 
 /** Puts the streaming caret right behind the last word. */
 export const caret = () => (tree: Root) => {
-  const end: Element = { type: 'element', tagName: 'span', properties: { className: ['end'] }, children: [] }
+  const end: Element = {
+    type: 'element',
+    tagName: 'span',
+    properties: { className: ['reply-caret-end'] },
+    children: [],
+  }
   lastPlace(tree).children.push(end)
 }
 

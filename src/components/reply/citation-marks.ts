@@ -39,7 +39,7 @@ function draw(pieces: ReturnType<typeof parseCitations>): ElementContent[] {
       (last?.type === 'text' && last.value.match(WORD_BEFORE)) || []
     if (last?.type === 'text') last.value = before
     drawn.push(
-      element('span', { className: ['cited'] }, [
+      element('span', { className: ['reply-cited'] }, [
         ...(word ? [text(word)] : []),
         mark(piece.n, blank + piece.raw),
       ]),

@@ -23,7 +23,7 @@ export function Link({ node: _, href, children, ...rest }: ComponentProps<'a'> &
   const source = sources.get(n)
   if (source) return <CitationChip n={n} source={source} onOpen={open} onHover={hover} />
   return (
-    <button type="button" className="cite" aria-label={`Source ${n}`} onClick={() => open(n)}>
+    <button type="button" className="reply-cite" aria-label={`Source ${n}`} onClick={() => open(n)}>
       {children}
     </button>
   )
@@ -40,7 +40,7 @@ export function SourceMark({ node, children }: ComponentProps<'sup'> & ExtraProp
   if (source) return <CitationChip n={n} source={source} onOpen={open} onHover={hover} />
   if (!sources.size) return children
   return (
-    <span className="uncited" title={UNKNOWN}>
+    <span className="reply-uncited" title={UNKNOWN}>
       {children}
     </span>
   )

@@ -2,11 +2,13 @@
  * The person's highlights. They are put into the parsed Markdown, since text that React has drawn must not be
  * cut by anybody else.
  */
+
 import type { Element, Parents, Root, Text } from 'hast'
 import type { Nodes } from 'mdast'
 import type { Highlight } from '../../../common/chats/messages.ts'
 import { hasClass } from './elements.ts'
 import { markdown } from './syntax.ts'
+import { isTooHard } from './too-hard.ts'
 
 /** Those of a message's bookmark. */
 export type Highlights = readonly Pick<Highlight, 'text'>[]
@@ -18,7 +20,7 @@ export function placeHighlights(
 ): Map<number, readonly string[]> {
   const texts = new Map<number, string[]>()
   const textsOf = (index: number) => {
-    const known = texts.get(index) ?? textsIn(markdown.parse(blocks[index]))
+    const known = texts.get(index) ?? (isTooHard(blocks[index]) ? [] : textsIn(markdown.parse(blocks[index])))
     texts.set(index, known)
     return known
   }

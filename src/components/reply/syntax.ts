@@ -3,14 +3,17 @@ import remarkParse from 'remark-parse'
 import { type PluggableList, type Processor, unified } from 'unified'
 import { formulas } from './formulas.ts'
 
+function disable(processor: Processor, constructs: string[]): void {
+  const data = processor.data()
+  data.micromarkExtensions = [...(data.micromarkExtensions ?? []), { disable: { null: constructs } }]
+}
+
 /**
  * Footnotes would need the whole reply at once, while each block is parsed by itself; their text stays in
  * sight as it stands.
  */
 function noFootnotes(this: Processor): void {
-  const data = this.data()
-  const names = ['gfmFootnoteCall', 'gfmFootnoteDefinition', 'gfmPotentialFootnoteCall']
-  data.micromarkExtensions = [...(data.micromarkExtensions ?? []), { disable: { null: names } }]
+  disable(this, ['gfmFootnoteCall', 'gfmFootnoteDefinition', 'gfmPotentialFootnoteCall'])
 }
 
 /** Marks of lists and quotes in a row, each within the one before it. */
@@ -30,3 +33,10 @@ export const syntax: PluggableList = [remarkGfm, noFootnotes, formulas, fewLevel
 
 /** For who asks what a text is made of, without drawing it. */
 export const markdown = unified().use(remarkParse).use(syntax).freeze()
+
+function noMarks(this: Processor): void {
+  disable(this, ['attention', 'labelStartImage', 'labelStartLink', 'labelEnd'])
+}
+
+/** Finds only the blocks, and is quick on any text. To it, a table is a paragraph. */
+export const outline = unified().use(remarkParse).use([noMarks, formulas, fewLevels]).freeze()

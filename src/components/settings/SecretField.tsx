@@ -42,11 +42,11 @@ export function SecretField({ name, label, hint, placeholder, onSaved }: SecretF
 
   return (
     <form className="field" onSubmit={submit}>
-      <div className="secret-label">
+      <div className="settings-secret-label">
         <label htmlFor={id}>{label}</label>
         <Badge tone={isSet ? 'ok' : 'muted'}>{isSet ? 'Saved' : 'Not set'}</Badge>
       </div>
-      <div className="secret-entry">
+      <div className="settings-secret-entry">
         <input
           id={id}
           type="password"

@@ -1,10 +1,10 @@
 import { useUiText } from '../../i18n/language.ts'
+import { canOpen } from '../../slots/openable.ts'
+import { settingsTabs } from '../../slots/settings.ts'
 import { useAppStore } from '../../store/store.ts'
-import { Guarded } from '../frame/Guarded.tsx'
-import { canOpen } from '../frame/registry/entry.ts'
 import { moveAmongRows } from '../widgets/arrow-keys.ts'
+import { GuardedPlace } from '../widgets/Guard.tsx'
 import { ModalDialog } from '../widgets/ModalDialog.tsx'
-import { settingsTabs } from './registry/tabs.ts'
 import './settings.css'
 
 export function SettingsDialog() {
@@ -33,7 +33,7 @@ export function SettingsDialog() {
           ))}
         </nav>
         <div className="settings-tab">
-          <Guarded key={tab.id} view={tab.view} />
+          <GuardedPlace key={tab.id} view={tab.view} />
         </div>
       </div>
     </ModalDialog>

@@ -1,6 +1,6 @@
 import type { Settings } from '../../../common/settings.ts'
 import { useAppStore } from '../../store/store.ts'
-import { telling } from '../widgets/telling.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 
 /** Nested records are stored whole, so a change of one field gives the record with that field replaced. */
 export type SettingsChange = Partial<Settings> | ((settings: Settings) => Partial<Settings>)
@@ -32,7 +32,7 @@ async function saveAll(): Promise<void> {
   for (const [subject, { change, done }] of waiting) {
     waiting.delete(subject)
     const { settings, saveSettings } = useAppStore.getState()
-    done.resolve(await telling(saveSettings(typeof change === 'function' ? change(settings!) : change)))
+    done.resolve(await toastFailure(saveSettings(typeof change === 'function' ? change(settings!) : change)))
   }
   isSaving = false
 }

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { useAppStore } from '../../store/store.ts'
-import { telling } from '../widgets/telling.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 
-interface Work {
+export interface Work {
   /** The name of what runs now. */
   busy: string | null
   /**
@@ -27,7 +27,7 @@ export function useWork(): Work {
     async run(name, work, success) {
       if (busy) return false
       setBusy(name)
-      const isDone = await telling(work())
+      const isDone = await toastFailure(work())
       setBusy(null)
       if (isDone && success) useAppStore.getState().toast(success, 'ok')
       return isDone

@@ -3,7 +3,7 @@ import type { BulkAction } from '../../store/organize.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { inputClass } from '../widgets/fields.tsx'
-import { telling } from '../widgets/telling.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 import type { Selection } from './selection.ts'
 
 const ACTIONS: [BulkAction, string][] = [
@@ -20,13 +20,13 @@ export function BulkActions({ ids, clear }: Selection) {
   if (!ids.size) return null
 
   async function run(action: BulkAction, value?: string): Promise<void> {
-    if (!(await telling(useAppStore.getState().bulkChats([...ids], action, value)))) return
+    if (!(await toastFailure(useAppStore.getState().bulkChats([...ids], action, value)))) return
     clear()
     setAsking(false)
   }
 
   return (
-    <fieldset className="bulk" aria-label="Bulk actions">
+    <fieldset className="sidebar-bulk" aria-label="Bulk actions">
       {ACTIONS.map(([action, word]) => (
         <ActionButton
           key={action}

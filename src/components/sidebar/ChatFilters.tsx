@@ -1,4 +1,4 @@
-import { useMemo, type WheelEvent } from 'react'
+import { useEffect, useMemo, type WheelEvent } from 'react'
 import { useAppStore } from '../../store/store.ts'
 import { type ArchiveFilter, tagCounts } from './lists.ts'
 import type { Selection } from './selection.ts'
@@ -15,9 +15,14 @@ export function TagFilter({ chosen, onChange }: TagFilterProps) {
   const chats = useAppStore((state) => state.chats)
   const counts = useMemo(() => tagCounts(chats), [chats])
   const shown = counts.filter(([tag], index) => index < SHOWN_TAGS || chosen.includes(tag))
+  // A tag that no chat bears any more has no button, so nobody could take it back.
+  useEffect(() => {
+    const borne = chosen.filter((tag) => counts.some(([other]) => other === tag))
+    if (borne.length < chosen.length) onChange(borne)
+  }, [chosen, counts, onChange])
   if (!shown.length) return null
   return (
-    <fieldset className="tag-filter" aria-label="Tag filter" onWheel={scrollSideways}>
+    <fieldset className="sidebar-tag-filter" aria-label="Tag filter" onWheel={scrollSideways}>
       {shown.map(([tag, count]) => {
         const isChosen = chosen.includes(tag)
         return (
@@ -80,7 +85,7 @@ export function SelectButton({ isOn, ids, flip }: Selection) {
     <>
       <button
         type="button"
-        className="chip select"
+        className="chip sidebar-select"
         aria-label={isOn ? 'Exit select mode' : 'Select chats'}
         aria-pressed={isOn}
         onClick={flip}

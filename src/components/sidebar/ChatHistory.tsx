@@ -1,12 +1,12 @@
 import { type DragEvent, memo, useMemo } from 'react'
 import type { ChatMeta } from '../../../common/chats/chats.ts'
 import { dateLocale } from '../../i18n/language.ts'
+import { sidebarSections } from '../../slots/sidebar.ts'
 import { useAppStore } from '../../store/store.ts'
-import { Guarded } from '../frame/Guarded.tsx'
-import { sidebarSections } from '../frame/registry/sidebar.ts'
 import { moveAmongRows } from '../widgets/arrow-keys.ts'
+import { Entries } from '../widgets/Entries.tsx'
 import { useNow } from '../widgets/hooks.ts'
-import { telling } from '../widgets/telling.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 import { ChatTree } from './ChatTree.tsx'
 import { dropPlace } from './drag.ts'
 import { byArchiving, byDate, type Choice, chosenChats } from './lists.ts'
@@ -22,10 +22,13 @@ export const ChatHistory = memo(function ChatHistory({ choice, selection }: Chat
   const chats = useAppStore((state) => state.chats)
   const chosen = useMemo(() => chosenChats(chats, choice), [chats, choice])
   return (
-    <nav className="history" aria-label="Chat history" data-drop-target="sidebar" onKeyDown={moveAmongRows}>
-      {sidebarSections.map((section) => (
-        <Guarded key={section.displayName ?? section.name} view={section} />
-      ))}
+    <nav
+      className="sidebar-history"
+      aria-label="Chat history"
+      data-drop-target="sidebar"
+      onKeyDown={moveAmongRows}
+    >
+      <Entries of={sidebarSections} />
       {choice.archive === 'archived' ? (
         <Archive chats={chosen} selection={selection} />
       ) : (
@@ -50,11 +53,11 @@ function Pinned({ chats, selection }: GroupProps) {
   const drop = (event: DragEvent) => {
     dropPlace.onDrop(event)
     const id = globalThis.__brennicDraggingChatId || event.dataTransfer.getData('text/plain')
-    if (id) void telling(useAppStore.getState().organizeChat(id, { pinned: true }))
+    if (id) void toastFailure(useAppStore.getState().organizeChat(id, { pinned: true }))
   }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: every row has a Pin button
-    <section className="pinned-chats" {...dropPlace} onDrop={drop}>
+    <section className="sidebar-pinned" {...dropPlace} onDrop={drop}>
       <h2 data-drop-target="pinned">Pinned</h2>
       <ChatTree chats={pinned} selection={selection} />
     </section>
@@ -86,7 +89,7 @@ function Dated({ chats, selection }: GroupProps) {
 function Archive({ chats, selection }: GroupProps) {
   const archived = useMemo(() => byArchiving(chats), [chats])
   return (
-    <section className="archive">
+    <section className="sidebar-archive">
       <h2>Archive</h2>
       {archived.length ? (
         <ChatTree chats={archived} selection={selection} after={archivedOn} />
@@ -98,7 +101,7 @@ function Archive({ chats, selection }: GroupProps) {
 }
 
 const archivedOn = ({ archivedAt }: ChatMeta) => (
-  <small className="archived-on">
+  <small className="sidebar-archived-on">
     Archived {archivedAt ? new Date(archivedAt).toLocaleDateString(dateLocale()) : ''}
   </small>
 )

@@ -2,11 +2,11 @@ import { GitBranch, MessageSquare, Pin } from 'lucide-react'
 import { type CSSProperties, type FocusEvent, memo, type PointerEvent, useRef, useState } from 'react'
 import type { ChatMeta } from '../../../common/chats/chats.ts'
 import { useAppStore } from '../../store/store.ts'
-import { leaveDrawer } from '../frame/shown.ts'
 import { formatTokens, withCommas } from '../widgets/format.ts'
 import { Badge, StatusDot } from '../widgets/marks.tsx'
-import { telling } from '../widgets/telling.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 import { dropPlace, endChatDrag, startChatDrag } from './drag.ts'
+import { leaveDrawer } from './drawer.ts'
 import { OrganizeChatMenu } from './OrganizeChatMenu.tsx'
 import { RowActions } from './RowActions.tsx'
 import { TitleEditor } from './TitleEditor.tsx'
@@ -55,7 +55,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: what is dragged has its buttons, too
     <div
-      className="chat-row"
+      className="sidebar-row"
       style={depth ? ({ '--depth': depth } as CSSProperties) : undefined}
       data-drop-target={`chat:${id}`}
       draggable
@@ -87,7 +87,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
         onFocus={() => onReach(id)}
         onClick={() => {
           if (isOpen) leaveDrawer()
-          telling(useAppStore.getState().openChat(id))
+          toastFailure(useAppStore.getState().openChat(id))
         }}
       >
         <StateIcon chat={chat} isBusy={isBusy} />

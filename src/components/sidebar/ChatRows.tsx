@@ -21,7 +21,7 @@ interface ChatRowsProps extends Pick<ChatTreeProps, 'selection' | 'after'> {
 export const ChatRows = memo(function ChatRows(props: ChatRowsProps) {
   const { rows, openId, tabStop, busy, usage, selection, isTouch, onReach, after } = props
   return (
-    <div className="chat-rows" style={{ '--rows': rows.length } as CSSProperties}>
+    <div className="sidebar-rows" style={{ '--rows': rows.length } as CSSProperties}>
       {rows.map(({ chat, depth, parentTitle }) => (
         <Fragment key={chat.id}>
           <ChatRow

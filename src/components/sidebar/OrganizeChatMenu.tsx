@@ -16,11 +16,12 @@ import { api } from '../../api/client.ts'
 import type { ChatPatch } from '../../store/organize.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
+import { exportChat } from '../widgets/export-chat.ts'
 import { Popover } from '../widgets/Popover.tsx'
-import { telling } from '../widgets/telling.ts'
-import { exportChat } from './export-chat.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 import { RenameView } from './RenameView.tsx'
 import { TagsView } from './TagsView.tsx'
+import './organize.css'
 
 interface OrganizeChatMenuProps {
   /** A summary or the open chat. */
@@ -39,7 +40,7 @@ export function OrganizeChatMenu({ chat, label = 'Organize chat' }: OrganizeChat
           size="sm"
           variant="ghost"
           icon={Ellipsis}
-          className="organize"
+          className="sidebar-organize"
           aria-label={label}
           aria-haspopup="dialog"
           title={label}
@@ -66,7 +67,7 @@ function Menu({ chat, close }: MenuProps) {
 
   async function during(work: () => Promise<unknown>): Promise<boolean> {
     setBusy(true)
-    const isDone = await telling(work())
+    const isDone = await toastFailure(work())
     setBusy(false)
     return isDone
   }
@@ -137,10 +138,10 @@ function DeleteItem({ id, close }: { id: string; close(): void }) {
     )
   }
   const remove = async () => {
-    if (await telling(api(`/api/chats/${id}`, { method: 'DELETE' }))) close()
+    if (await toastFailure(api(`/api/chats/${id}`, { method: 'DELETE' }))) close()
   }
   return (
-    <div className="menu-view">
+    <div className="sidebar-menu-view">
       <p>Delete this chat?</p>
       <div className="actions">
         <ActionButton size="sm" variant="danger" aria-label="Yes, delete chat" onClick={remove}>

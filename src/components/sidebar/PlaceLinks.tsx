@@ -1,8 +1,8 @@
 import { CalendarClock, GitPullRequest, Images, type LucideIcon, Search, Users } from 'lucide-react'
+import { dialogs } from '../../slots/dialogs.ts'
+import { canOpen, type Openable } from '../../slots/openable.ts'
+import { panels } from '../../slots/panels.ts'
 import { useAppStore } from '../../store/store.ts'
-import { dialogs } from '../frame/registry/dialogs.ts'
-import { canOpen, type Openable } from '../frame/registry/entry.ts'
-import { panels } from '../frame/registry/panels.ts'
 
 interface Link {
   icon: LucideIcon

@@ -14,7 +14,7 @@ interface RenameViewProps {
 export function RenameView({ title, isBusy, change, back }: RenameViewProps) {
   const [text, setText] = useState(title)
   return (
-    <div className="menu-view">
+    <div className="sidebar-menu-view">
       <ViewHeader title="Rename chat" back={back} />
       <TitleField text={text} onChange={setText} />
       <ActionButton

@@ -3,9 +3,9 @@ import type { ChatMeta } from '../../../common/chats/chats.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
+import { exportChat } from '../widgets/export-chat.ts'
 import { Popover } from '../widgets/Popover.tsx'
-import { telling } from '../widgets/telling.ts'
-import { exportChat } from './export-chat.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 import { OrganizeChatMenu } from './OrganizeChatMenu.tsx'
 
 interface RowActionsProps {
@@ -21,7 +21,7 @@ export function RowActions({ chat, isBusy, onRename }: RowActionsProps) {
   const { id, title, pinned } = chat
   const { forkChat, splitWith, organizeChat } = useAppStore.getState()
   return (
-    <div className="row-actions">
+    <div className="sidebar-row-actions">
       <IconButton
         size={ICON}
         icon={GitBranch}
@@ -33,13 +33,13 @@ export function RowActions({ chat, isBusy, onRename }: RowActionsProps) {
         size={ICON}
         icon={pinned ? PinOff : Pin}
         label={pinned ? 'Unpin chat' : 'Pin chat'}
-        onClick={() => telling(organizeChat(id, { pinned: !pinned }))}
+        onClick={() => toastFailure(organizeChat(id, { pinned: !pinned }))}
       />
       <IconButton
         size={ICON}
         icon={Columns2}
         label={`Split view with ${title}`}
-        onClick={() => telling(splitWith(id))}
+        onClick={() => toastFailure(splitWith(id))}
       />
       <IconButton size={ICON} icon={Pencil} label="Rename chat" onClick={onRename} />
       <IconButton size={ICON} icon={Download} label="Export chat" onClick={() => exportChat(chat)} />
@@ -48,14 +48,14 @@ export function RowActions({ chat, isBusy, onRename }: RowActionsProps) {
         label="Delete this chat?"
       >
         {(close) => (
-          <div className="ask-delete">
+          <div className="sidebar-ask-delete">
             Delete?
             <IconButton
               size={ICON}
               icon={Check}
               label="Yes, delete chat"
               data-tone="bad"
-              onClick={() => telling(api(`/api/chats/${id}`, { method: 'DELETE' }))}
+              onClick={() => toastFailure(api(`/api/chats/${id}`, { method: 'DELETE' }))}
             />
             <IconButton size={ICON} icon={X} label="Keep chat" autoFocus onClick={close} />
           </div>

@@ -1,6 +1,8 @@
 import { useDeferredValue, useMemo, useState } from 'react'
 import { ELEMENT_IDS } from '../../constants.ts'
 import { useUiText } from '../../i18n/language.ts'
+import { sidebarTop } from '../../slots/sidebar.ts'
+import { Entries } from '../widgets/Entries.tsx'
 import { inputClass } from '../widgets/fields.tsx'
 import { BulkActions } from './BulkActions.tsx'
 import { ArchiveSwitch, SelectButton, TagFilter } from './ChatFilters.tsx'
@@ -10,6 +12,7 @@ import type { ArchiveFilter } from './lists.ts'
 import { PlaceLinks } from './PlaceLinks.tsx'
 import { StartButtons } from './StartButtons.tsx'
 import { useSelection } from './selection.ts'
+import './sidebar.css'
 
 /** The list of chats with what starts, finds and sorts them. */
 export function Sidebar() {
@@ -23,6 +26,7 @@ export function Sidebar() {
   const listed = useDeferredValue(choice)
   return (
     <aside className="sidebar" id={ELEMENT_IDS.chatList} aria-label="Chat list" tabIndex={-1}>
+      <Entries of={sidebarTop} />
       <StartButtons />
       <PlaceLinks />
       <input
@@ -34,7 +38,7 @@ export function Sidebar() {
         value={text}
         onChange={(event) => setText(event.target.value)}
       />
-      <div className="filters">
+      <div className="sidebar-filters">
         <TagFilter chosen={tags} onChange={setTags} />
         <div>
           <ArchiveSwitch value={archive} onChange={setArchive} />

@@ -39,9 +39,9 @@ export function TagsView({ chatId, tags, setTags, save, back, isBusy, during }: 
     })
 
   return (
-    <div className="menu-view">
+    <div className="sidebar-menu-view">
       <ViewHeader title="Add tags" back={back} />
-      <div className="tags">
+      <div className="sidebar-tags">
         {tags.map((tag) => (
           <span key={tag} className="badge">
             #{tag}
@@ -56,7 +56,7 @@ export function TagsView({ chatId, tags, setTags, save, back, isBusy, during }: 
         ))}
         {!tags.length && <small>No tags yet</small>}
       </div>
-      <div className="with-button">
+      <div className="sidebar-with-button">
         <input
           className={inputClass}
           aria-label="New tags, comma separated"
@@ -75,7 +75,7 @@ export function TagsView({ chatId, tags, setTags, save, back, isBusy, during }: 
         </ActionButton>
       </div>
       {suggested.length > 0 && (
-        <div className="tags">
+        <div className="sidebar-tags">
           <small>Suggestions (click to add):</small>
           {suggested.map((tag) => (
             <button

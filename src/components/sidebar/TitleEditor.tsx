@@ -3,7 +3,7 @@ import { type CSSProperties, useState } from 'react'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
 import { useEscape } from '../widgets/layers.ts'
-import { telling } from '../widgets/telling.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
 import { TitleField } from './TitleField.tsx'
 
 interface TitleEditorProps {
@@ -21,11 +21,11 @@ export function TitleEditor({ id, title, depth, onDone }: TitleEditorProps) {
   const save = () => {
     onDone()
     if (text.trim() && text !== title)
-      void telling(useAppStore.getState().organizeChat(id, { title: text.trim() }))
+      void toastFailure(useAppStore.getState().organizeChat(id, { title: text.trim() }))
   }
   return (
     <form
-      className="chat-row"
+      className="sidebar-row"
       style={{ '--depth': depth } as CSSProperties}
       onSubmit={(event) => {
         event.preventDefault()

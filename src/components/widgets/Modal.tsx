@@ -1,6 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { focusMessageBox } from '../composer/focus.ts'
+import { focusMessageBox } from './focus-message-box.ts'
 import { useEscape } from './layers.ts'
 import { tabStops } from './tab-stops.ts'
 

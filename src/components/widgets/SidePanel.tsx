@@ -4,29 +4,53 @@ import { useAppStore } from '../../store/store.ts'
 import { IconButton } from './buttons.tsx'
 import { useIsMobile } from './hooks.ts'
 
-interface SidePanelProps extends Omit<ComponentProps<'aside'>, 'title'> {
+interface PanelHeaderProps {
   title: string
+  /** A button before the title. */
+  before?: ReactNode
   /** A badge beside the title. */
   badge?: ReactNode
   /** Buttons at the end of the title line. */
   actions?: ReactNode
+  /** Names a close button that is always there. Without it, only a narrow window has one. */
+  closeLabel?: string
 }
 
+type SidePanelProps = Omit<PanelHeaderProps, 'before'> & Omit<ComponentProps<'aside'>, 'title'>
+
 /** The frame of a right-hand panel: a landmark with a title line over content that scrolls. */
-export function SidePanel({ title, badge, actions, className = '', children, ...rest }: SidePanelProps) {
+export function SidePanel({
+  title,
+  badge,
+  actions,
+  closeLabel,
+  className = '',
+  children,
+  ...rest
+}: SidePanelProps) {
+  return (
+    <aside className={`side ${className}`} aria-label={title} tabIndex={-1} {...rest}>
+      <PanelHeader {...{ title, badge, actions, closeLabel }} />
+      {children}
+    </aside>
+  )
+}
+
+/** The title line alone, for a panel with several pages. It stands first in a `.side`. */
+export function PanelHeader({ title, before, badge, actions, closeLabel }: PanelHeaderProps) {
   const isNarrow = useIsMobile()
   const { setUi } = useAppStore.getState()
   return (
-    <aside className={`side ${className}`} aria-label={title} tabIndex={-1} {...rest}>
-      <header>
-        <h2>{title}</h2>
-        {badge}
-        <div className="actions">
-          {actions}
-          {isNarrow && <IconButton icon={X} label="Close panel" onClick={() => setUi({ right: null })} />}
-        </div>
-      </header>
-      {children}
-    </aside>
+    <header>
+      {before}
+      <h2>{title}</h2>
+      {badge}
+      <div className="actions">
+        {actions}
+        {(closeLabel || isNarrow) && (
+          <IconButton icon={X} label={closeLabel ?? 'Close panel'} onClick={() => setUi({ right: null })} />
+        )}
+      </div>
+    </header>
   )
 }

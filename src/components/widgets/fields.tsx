@@ -59,12 +59,14 @@ interface SwitchRowProps {
   checked?: boolean
   onChange(checked: boolean): void
   label: string
+  /** Its accessible name, where the label alone says too little. */
+  name?: string
   description?: string
   disabled?: boolean
 }
 
 /** Takes effect at once; for a choice that is sent with others, use a checkbox. */
-export function SwitchRow({ checked = false, onChange, label, description, disabled }: SwitchRowProps) {
+export function SwitchRow({ checked = false, onChange, label, name, description, disabled }: SwitchRowProps) {
   return (
     <label className="option">
       <span>
@@ -75,7 +77,7 @@ export function SwitchRow({ checked = false, onChange, label, description, disab
         type="checkbox"
         role="switch"
         className="switch"
-        aria-label={label}
+        aria-label={name ?? label}
         aria-description={description}
         aria-checked={checked}
         checked={checked}
@@ -111,4 +113,10 @@ export function Switcher({ value, onChange, options, label }: SwitcherProps) {
       ))}
     </span>
   )
+}
+
+/** For a `Select` that filters by tag: "All tags", which is the empty value, then each tag once. */
+export function tagOptions(records: { tags: string[] }[]): Option[] {
+  const tags = [...new Set(records.flatMap(({ tags }) => tags))].sort()
+  return [{ value: '', label: 'All tags' }, ...tags.map((tag) => ({ value: tag, label: tag }))]
 }

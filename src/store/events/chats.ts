@@ -1,9 +1,9 @@
 import { withMeta, withSummaries } from '../lists.ts'
 import { changeChat, dropChats, rereadChat } from '../shown-chats.ts'
-import type { StoreHandlers } from '../state.ts'
+import { onEvents } from '../state.ts'
 
 /** The chat list, and what happens to a chat as a whole. */
-export const chatEvents: StoreHandlers = {
+onEvents({
   'chat.busy': ({ chatId, busy }, set) => set((state) => ({ busy: { ...state.busy, [chatId]: busy } })),
 
   'chat.meta'(meta, set) {
@@ -24,4 +24,4 @@ export const chatEvents: StoreHandlers = {
 
   'chat.compacted': (payload, set) =>
     set(({ contextByChat }) => ({ contextByChat: { ...contextByChat, [payload.chatId]: payload } })),
-}
+})

@@ -1,19 +1,20 @@
 import type { Chat } from '../../../common/chats/chats.ts'
 import { messageText } from '../../../common/chats/message-text.ts'
 import type { AssistantMessage, ChatMessage, MessagePart, ToolPart } from '../../../common/chats/messages.ts'
+import { isDocumentCard } from '../../../common/documents.ts'
 import type { RecoveryCard } from '../../../common/recovery.ts'
 import { announceText } from '../announcer.ts'
-import { patchMessage, patchPart, withField, withMeta, withSummaries } from '../lists.ts'
+import { continued, patchMessage, patchPart, withField, withMeta, withSummaries } from '../lists.ts'
 import { notify } from '../notices.ts'
 import { changeChat, isChatShown, rereadChat, wasMidway } from '../shown-chats.ts'
 import { speakOnce } from '../speech.ts'
-import type { AppState, StoreHandlers } from '../state.ts'
+import { type AppState, onEvents } from '../state.ts'
 
 /** Features whose background work ends with a message in a chat. */
 const BACKGROUND = ['swarm', 'fan-out', 'focus-group', 'tournament']
 
 /** What happens inside a chat. Only shown chats have messages here. */
-export const messageEvents: StoreHandlers = {
+onEvents({
   'chat.message'({ chatId, message, meta }, set, get) {
     if (BACKGROUND.includes(message.source ?? '')) {
       const body = messageText(message) || 'A swarm finished'
@@ -21,22 +22,17 @@ export const messageEvents: StoreHandlers = {
     }
     if (meta) set(({ chats }) => ({ chats: withSummaries(chats, [meta]) }))
     changeChat(set, chatId, (chat) => placeMessage(meta ? withMeta(chat, meta) : chat, message))
-    if (message.role === 'assistant' && message.status === 'done') announceReply(get(), chatId)
+    if (message.role === 'assistant' && message.status === 'done' && !isDocumentCard(message))
+      announceReply(get(), chatId)
   },
 
   'msg.part': ({ chatId, msgId, index, part }, set) =>
     changeChat(set, chatId, (chat) => changePart(chat, msgId, index, () => part)),
 
   'msg.delta'({ chatId, msgId, index, text, at }, set, get) {
-    const missed = () => queueMicrotask(() => void rereadChat(set, get, chatId))
+    const missed = () => void rereadChat(set, get, chatId)
     changeChat(set, chatId, (chat) =>
-      changePart(chat, msgId, index, (part) => {
-        const before = 'text' in part ? part.text : ''
-        if (at > before.length) missed()
-        return at > before.length || at + text.length <= before.length
-          ? part
-          : ({ ...part, text: before + text.slice(before.length - at) } as MessagePart)
-      }),
+      changePart(chat, msgId, index, (part) => continued(part, text, at, missed)),
     )
   },
 
@@ -71,7 +67,7 @@ export const messageEvents: StoreHandlers = {
     if (!chatId || !msgId) return
     changeChat(set, chatId, (chat) =>
       patchMessage(chat, msgId, (message) =>
-        message.role === 'assistant' ? withCard(message, partId, recovery) : message,
+        message.role === 'assistant' ? withCard(message, partId ?? undefined, recovery) : message,
       ),
     )
   },
@@ -95,7 +91,7 @@ export const messageEvents: StoreHandlers = {
     changeChat(set, chatId, (chat) => withField(chat, msgId, 'bookmark', bookmark))
     void get().refreshBookmarks()
   },
-}
+})
 
 const changePart = (chat: Chat, msgId: string, index: number, change: (part: MessagePart) => MessagePart) =>
   patchMessage(chat, msgId, (message) =>

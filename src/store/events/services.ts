@@ -1,9 +1,9 @@
 import { keepSame, upsertById } from '../lists.ts'
 import { takeSettings } from '../settings.ts'
-import type { StoreHandlers } from '../state.ts'
+import { onEvents } from '../state.ts'
 
 /** Services, settings, approvals and the outbox. */
-export const serviceEvents: StoreHandlers = {
+onEvents({
   status: (status, set) =>
     set((state) => ({ status: keepSame(state.status, status), mcp: keepSame(state.mcp, status.mcp) })),
   settings: (settings, set) => set((state) => ({ settings: takeSettings(state, settings) })),
@@ -31,6 +31,15 @@ export const serviceEvents: StoreHandlers = {
 
   toast: ({ text, kind }, _set, get) => get().toast(text, kind),
 
+  'vault.import'(report, _set, get) {
+    const { toast } = get()
+    if ('error' in report) return toast(`Vault import failed: ${report.error}`, 'bad')
+    if (report.note) return toast(report.note, 'bad')
+    const keys = report.imported.map(({ key }) => key).join(', ')
+    if (keys) toast(`Imported from the DADUV vault: ${keys}`, 'ok')
+    else toast('Checked the DADUV vault: no new keys to import', 'info')
+  },
+
   'auth.github'(step, _set, get) {
     const { setUi, toast, refreshStatus } = get()
     setUi({ github: step.stage === 'done' ? null : step })
@@ -38,4 +47,4 @@ export const serviceEvents: StoreHandlers = {
     if (step.stage === 'error') toast(`GitHub sign-in did not finish: ${step.error ?? ''}`, 'bad')
     void refreshStatus()
   },
-}
+})

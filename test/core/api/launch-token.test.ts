@@ -1,5 +1,10 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { start } from '../../start.ts'
+import type { ToolDefinition } from '../../../common/tools.ts'
+import { runTool } from '../../../core/loop/run-tool.ts'
+import { addressKey } from '../../../core/system/address-key.ts'
+import { type Bench, freshFolder, start } from '../../start.ts'
 
 /** Whoever holds the launch token holds this PC. */
 test('the launch token stays inside the program', async () => {
@@ -46,4 +51,56 @@ test('the launch token stays inside the program', async () => {
   expect(bench.bridge.opened).toHaveLength(2)
   expect(handedOut.filter((text) => text.includes(token))).toEqual([])
   vi.restoreAllMocks()
+})
+
+test('a page of another address or port can neither use the token nor frame the interface', async () => {
+  await using bench = await start()
+  const { id } = await (await bench.fetch('/api/upload?name=a.txt', { method: 'POST', body: 'text' })).json()
+  const file = `/api/files/${id}`
+  const status = async (site: string, query: string) =>
+    (await fetch(`${bench.url}${file}?${query}`, { headers: { 'Sec-Fetch-Site': site } })).status
+  const sites = { 'same-origin': 200, none: 200, 'same-site': 401, 'cross-site': 401 }
+  for (const [site, wanted] of Object.entries(sites)) {
+    expect(await status(site, `t=${bench.token}`), site).toBe(wanted)
+    expect(await status(site, `key=${addressKey(file)}`), site).toBe(200)
+  }
+
+  writeFileSync(join(bench.dir, 'index.html'), 'The interface')
+  bench.app.distDir = bench.dir
+  expect((await fetch(bench.url)).headers.get('Content-Security-Policy')).toContain("frame-ancestors 'self'")
+})
+
+test('neither the token nor a saved key comes back in a tool result or an error text', async () => {
+  const [KEY, SIGN_IN] = ['my.own-key.0123456789', 'signed.in.0123456789']
+  const leak = () => `${bench.token} ${KEY} ${SIGN_IN} test-key`
+  const tool = {
+    category: 'pc',
+    description: '',
+    parameters: { type: 'object', properties: {} },
+    risk: 'read',
+  } as const
+  const tells = { ...tool, name: 'tells', run: async () => ({ text: leak(), meta: { lines: [leak()] } }) }
+  const fails = { ...tool, name: 'fails', run: () => Promise.reject(new Error(leak())) }
+  await using bench: Bench = await start({ tools: [tells, fails] as ToolDefinition[] })
+  const { app, model } = bench
+  app.store.setSecret('braveKey', KEY)
+  app.store.setSecret('connector', { access_token: SIGN_IN })
+
+  const { id } = await bench.post('/api/chats')
+  const path = join(await freshFolder(), 'history.txt')
+  writeFileSync(path, `Visited ${bench.url}/?t=${bench.token}`)
+  const read = { name: 'read_file', args: { path } }
+  model.reply({ tools: [read, { name: 'tells' }, { name: 'fails' }] }, { status: 400, message: leak() })
+  await bench.ask(id, 'Look around')
+  const direct = [tells, fails].map((one) =>
+    runTool(app, one as ToolDefinition, {}, {} as never).catch(String),
+  )
+  app.status = () => Promise.reject(new Error(leak()))
+  const refused = await bench.fetch('/api/status')
+
+  const told = JSON.stringify([model.calls.map(({ body }) => body), bench.events, await Promise.all(direct)])
+  for (const secret of [bench.token, KEY, SIGN_IN]) expect(told).not.toContain(secret)
+  expect(told).toContain('/?t=[redacted]')
+  expect(told).toContain('[redacted] [redacted] [redacted] test-key')
+  expect(await refused.text()).toContain('[redacted] [redacted] [redacted]')
 })

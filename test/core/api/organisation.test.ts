@@ -20,8 +20,10 @@ test('two members of one organisation see nothing of each other', async () => {
   const upload = await (
     await ann.fetch('/api/upload?name=plan.txt', { method: 'POST', body: 'The plan' })
   ).json()
-  await ann.put('/api/settings', { memory: [{ text: 'Ann likes tea' }], split: { chatIds: [id] } })
-  await bob.put('/api/settings', { memory: [{ text: 'Bob likes rum' }], theme: 'light' })
+  await ann.post('/api/memory', { text: 'Ann likes tea' })
+  await bob.post('/api/memory', { text: 'Bob likes rum' })
+  await ann.put('/api/settings', { split: { chatIds: [id] } })
+  await bob.put('/api/settings', { theme: 'light' })
 
   // Replies.
   const mine = await ann.get('/api/state')

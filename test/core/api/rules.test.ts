@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import type { App } from '../../../common/app.ts'
 import type { LocalServer } from '../../../common/models/models.ts'
-import { secretSlot, settingsSecretAllowed } from '../../../core/api/secret-slots.ts'
 import { tenantSettingsPatch } from '../../../core/api/settings-view.ts'
+import { secretSlot, settingsSecretAllowed } from '../../../core/store/secret-slots.ts'
 import { webUser } from '../../fakes/web-door.ts'
 
 test('who may set which secret', () => {

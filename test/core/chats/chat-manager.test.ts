@@ -187,17 +187,28 @@ test('after a quit in the middle of an answer the conversation goes on by itself
   const { messages } = await read(bench, id)
   expect(messages).toMatchObject([
     { text: 'Look it up' },
-    { status: 'interrupted' },
+    { status: 'interrupted', error: 'Brennic AI was closed before this answer was finished.' },
     {
       text: expect.stringMatching(
-        /^\[Automatic message from Brennic AI\] The app restarted .* on this\. Cont/,
+        /^\[Automatic message from Brennic AI\] The app was closed .* on this\. Cont/,
       ),
     },
     { status: 'done' },
   ])
   expect((messages[1] as AssistantMessage).parts[1]).toMatchObject({
     status: 'error',
-    result: 'Interrupted by an app update.',
+    result: 'Interrupted when the app was closed.',
+  })
+})
+
+test('only an answer that an update paused is said to be', async () => {
+  await using bench = await start()
+  const id = await halfAnswered(bench)
+  bench.app.chats.pauseForRestart()
+  expect(await bench.event('msg.done')).toMatchObject({ status: 'interrupted', error: null })
+  bench.app.chats.continueAfterRestart(id)
+  expect((await read(bench, id)).messages[2]).toMatchObject({
+    text: expect.stringContaining('The app restarted for an update while'),
   })
 })
 

@@ -1,3 +1,4 @@
+import { readdir } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import type { Chat } from '../../../common/chats/chats.ts'
 import type { AssistantMessage, ToolPart } from '../../../common/chats/messages.ts'
@@ -169,4 +170,15 @@ test('saved messages stand behind the exported chat', async () => {
   )
   const hidden = await bench.post('/api/chats', { private: true })
   await expect(chats.exportMarkdown(hidden.id)).rejects.toThrow('Private chats cannot be exported')
+})
+
+test('long results go with the answers that are replaced', async () => {
+  await using bench = await start({ tools: [fakeTool('look', { run: async () => 'x'.repeat(5000) })] })
+  const look = (id: string) => ({ tools: [{ name: 'look', id }] })
+  bench.model.reply(look('first'), 'Seen.', look('second'), 'Seen.')
+  const { id, messages } = await chatWith(bench, 'One', 'Two')
+  await nextAnswer(bench, () => bench.post(`/api/chats/${id}/regenerate`, { msgId: messages[3].id }))
+  expect(await readdir(bench.app.store.resultsDir)).toEqual(['first.txt'])
+  await nextAnswer(bench, () => bench.post(`/api/chats/${id}/edit`, { msgId: messages[0].id, text: 'Uno' }))
+  expect(await readdir(bench.app.store.resultsDir)).toEqual([])
 })

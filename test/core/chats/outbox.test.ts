@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -27,7 +27,9 @@ afterEach(async () => {
 const file = () => join(dir, 'outbox.json')
 
 function open(handler?: OutboxHandler): Outbox {
-  const outbox = new Outbox({ events: new EventHub() } as Partial<App> as App, { file: file() })
+  const outbox = new Outbox({ events: new EventHub(), store: { tellDamage() {} } } as unknown as App, {
+    file: file(),
+  })
   outbox.handler =
     handler ??
     (async (item) => {
@@ -143,4 +145,22 @@ test('a tool that asks keeps nobody waiting, and a no settles it', async () => {
   await vi.waitFor(async () => expect((await bench.get('/api/outbox')).items).toEqual([]))
   expect(runs).toEqual([{ n: 1, key: 'abc123' }])
   expect(await queue({ id: 'm', kind: 'chat-send' })).toEqual({ ok: true, duplicate: true })
+})
+
+test('a cancelled item takes its question back', async () => {
+  await using bench = await start({ tools: [fakeTool('deploy', { risk: 'exec' })] })
+  await bench.post('/api/outbox', { id: 't1', kind: 'tool', payload: { name: 'deploy' } })
+  await bench.event('approval.request')
+  await bench.post('/api/outbox/t1/cancel')
+  expect((await bench.get('/api/state')).approvals).toEqual([])
+  expect((await bench.get('/api/outbox')).items).toEqual([])
+})
+
+test('an item that could not be saved is not sent', async () => {
+  const outbox = open()
+  mkdirSync(join(file(), 'in the way'), { recursive: true })
+  expect(() => add(outbox, 'a')).toThrow()
+  await rm(file(), { recursive: true })
+  await outbox.drain()
+  expect(sent).toEqual([])
 })

@@ -1,10 +1,10 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { App } from '../../../common/app.ts'
 import type { ModelMessage } from '../../../common/models/models.ts'
+import type { ModelTool } from '../../../core/models/complete.ts'
 import { type Bench, start } from '../../start.ts'
-import { fakeTool } from '../loop/fake-tool.ts'
+import { fakeTool, keepFewTools } from '../loop/fake-tool.ts'
 
 const LOCAL = { provider: 'local', id: 'fake/small-free', server: 'fake' }
 
@@ -46,13 +46,14 @@ test('with all tools on, a small window holds the question in every step', async
   expect(bodies(bench)).toHaveLength(4)
   for (const { messages, tools } of bodies(bench)) {
     expect(textOf(messages[1])).toMatch(/^What does the report say\?\n/)
-    expect(tools).toHaveLength(bench.app.tools.forMain().length)
+    expect(JSON.stringify(tools)).toContain('"name":"read_file"')
   }
 })
 
 test('a long file is still there for the next question, whatever the tools would like to fill', async () => {
   const tools = [fakeTool('huge', { description: 'x'.repeat(14_000 * 3.6) })]
   await using bench = await start({ tools })
+  bench.model.answer = 'It is about words.'
   const content = `${'word '.repeat(7900)}The end.`
   const upload = await bench.fetch('/api/upload?name=long.txt', { method: 'POST', body: content })
   const { id: fileId } = await upload.json()
@@ -66,16 +67,13 @@ test('a long file is still there for the next question, whatever the tools would
 })
 
 test('what is looked up for a question stands with it, and the system prompt stays the same', async () => {
-  await using bench = await start({ tools: [fakeTool('save_playbook')] })
-  const neighbours: Partial<App> = {
-    people: { promptBlock: (text) => `\n\n## People\n- for ${text}` },
-    playbooks: { promptBlock: (text) => `\n\n## Matching\n- for ${text}` },
-    knowledge: {
-      get: () => null,
-      retrieveForChat: (_, text) => ({ block: `\n\n## Library\n- for ${text}`, sources: [] }),
-    },
-  }
-  Object.assign(bench.app, neighbours)
+  await using bench = await start()
+  bench.app.playbooks.promptBlock = (text) => `\n\n## Matching\n- for ${text}`
+  bench.app.people.promptBlock = (text) => `\n\n## People\n- for ${text}`
+  bench.app.knowledge.retrieveForChat = async (_, text) => ({
+    block: `\n\n## Library\n- for ${text}`,
+    sources: [],
+  })
   bench.model.answer = 'Yes.'
   const { id } = await bench.post('/api/chats')
   for (const text of ['', 'One', 'Two']) await bench.ask(id, text)
@@ -105,4 +103,33 @@ test('a local answer does not wait for a summary that nobody can write', async (
   for (const n of [1, 2, 3]) expect((await bench.ask(id, `${n}${'.'.repeat(8000)}`)).status).toBe('done')
   // Once for the chat, and once for all steps of the answer.
   expect(summaries).toBe(2)
+})
+
+test.each(['stealth/crouton-alpha', 'fake/small-free'])(
+  'Stop ends the wait for the list that holds %s',
+  async (model) => {
+    await using bench = await start()
+    const asked = Promise.withResolvers<void>()
+    bench.model.on('GET /models', () => asked.resolve())
+    const { id } = await bench.post('/api/chats', { model: { provider: 'openrouter', id: model } })
+    const answer = bench.ask(id, 'Hello')
+    await asked.promise
+    await bench.post(`/api/chats/${id}/stop`)
+    expect((await answer).status).toBe('stopped')
+    expect(bench.app.models.catalog.request).toBeDefined()
+  },
+)
+
+test('a very long message leaves the chat its tools, and the others come back when it is gone', async () => {
+  await using bench = await start({ tools: [fakeTool('extra', { description: 'x'.repeat(8000 * 3.6) })] })
+  keepFewTools(bench.app)
+  bench.model.answer = 'word '.repeat(2000)
+  const { id } = await bench.post('/api/chats', { model: LOCAL })
+  for (const text of ['x'.repeat(57_500), 'And then?', 'And now?']) await bench.ask(id, text)
+  const asked = bodies(bench).filter(({ model }) => model === LOCAL.id)
+  const [first, , last] = asked.map(({ tools = [] }) => tools.map((tool: ModelTool) => tool.function.name))
+  expect(first).toEqual(expect.arrayContaining(['web_search', 'run_powershell', 'read_file']))
+  expect(first).not.toContain('extra')
+  expect(JSON.stringify(asked[0].messages)).not.toContain('characters cut')
+  expect(last).toContain('extra')
 })

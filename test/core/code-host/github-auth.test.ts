@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { fakeBridge } from '../../fakes/bridge.ts'
 import { sendJson } from '../../fakes/http-server.ts'
 import { fakeProgram } from '../../fakes/program.ts'
 import { modelApp } from '../models/model-app.ts'
@@ -60,6 +61,26 @@ test('the client shows a code, and its login is then ours', async () => {
   expect(await github.whoami()).toMatchObject({ login: 'ada' })
   github.user = null
   expect(await github.whoami()).toEqual({ connected: false, source: 'saved token', error: 'Bad credentials' })
+})
+
+test.each([
+  ['a new client', '', '! One-time code (AB12-CD34) copied to clipboard'],
+  ["Debian's client", '--clipboard --skip-ssh-key', '! First copy your one-time code: AB12-CD34'],
+])('%s, which has no terminal, gets its page opened', async (_, refused, line) => {
+  await using it = await modelApp()
+  const bridge = (it.app.bridge = fakeBridge())
+  const url = 'https://github.com/login/device'
+  fakeProgram(
+    'gh',
+    `const flag = process.argv.find((arg) => '${refused}'.split(' ').includes(arg))
+    console.error(flag ? 'unknown flag: ' + flag : '${line}\\nOpen this URL to continue in your web browser: ${url}')
+    process.exitCode = flag ? 1 : 0`,
+  )
+  it.app.github.start()
+  await expect
+    .poll(() => it.events.filter(({ type }) => type === 'auth.github').map(({ data }) => data))
+    .toEqual([{ stage: 'code', code: 'AB12-CD34', url }, { stage: 'done' }])
+  expect(bridge).toMatchObject({ opened: [url], clipboard: 'AB12-CD34' })
 })
 
 test('a sign-in that fails says why', async () => {

@@ -2,11 +2,12 @@ import { expect, test } from 'vitest'
 import type { Chat } from '../../../common/chats/chats.ts'
 import type { ChatMessage } from '../../../common/chats/messages.ts'
 import type { ModelMessage } from '../../../common/models/models.ts'
+import type { LiveAgent } from '../../../core/agents/record.ts'
 import { maybeCompactAgent } from '../../../core/context/compact-messages.ts'
 import { estimateChatContext, maybeCompactChat } from '../../../core/context/compaction.ts'
 import type { ModelServer } from '../../fakes/model-server.ts'
 import { type Bench, start } from '../../start.ts'
-import { fakeTool } from '../loop/fake-tool.ts'
+import { fakeTool, keepFewTools } from '../loop/fake-tool.ts'
 
 const WIDE = { context: 1_000_000 }
 
@@ -89,6 +90,7 @@ test('a conversation that outgrows its window while tools run is summed up on th
   const padding = fakeTool('padding', { description: 'x'.repeat(36_000) })
   const compaction = { auto: true, threshold: 0.31, keepTurns: 2, spillThreshold: 2000 }
   await using bench = await start({ tools: [fakeTool('look'), padding], settings: { compaction } })
+  keepFewTools(bench.app)
   const summed = playModel(bench.model)
   const model = { provider: 'local', id: 'fake/small-free', server: 'fake' }
   const { id } = await bench.post('/api/chats', { model })
@@ -102,6 +104,34 @@ test('a conversation that outgrows its window while tools run is summed up on th
   expect(questions(newest(bench))).toEqual([2, 3, 4])
 })
 
+test.each([
+  ['few', 0],
+  ['many', 10_000],
+])('in a small window with %s tools every turn stands in a summary or in the request', async (_, tokens) => {
+  const padding = fakeTool('padding', { description: 'x'.repeat(tokens * 3.6) })
+  await using bench = await start({ tools: [fakeTool('look'), padding] })
+  keepFewTools(bench.app)
+  const summed = playModel(bench.model)
+  const model = { provider: 'local', id: 'fake/small-free', server: 'fake' }
+  const { id } = await bench.post('/api/chats', { model })
+  for (const n of range(1, 30)) {
+    await bench.ask(id, `Question ${n}.${'x'.repeat(5000)}`)
+    expect([...questions(summed), ...questions(newest(bench))]).toEqual(range(1, n))
+  }
+  // Each summary makes room for several turns.
+  expect(summed.length).toBeLessThan(10)
+})
+
+test('a summary is made of no more than the window of its writer holds', async () => {
+  const agentModel = { provider: 'local' as const, id: 'fake/small-free', server: 'fake' }
+  await using bench = await start({ settings: { agentModel } })
+  const summed = playModel(bench.model)
+  const chat = oldChat(bench, 25, 30_000)
+  await maybeCompactChat(bench.app, chat, WIDE, 0, { force: true })
+  expect(summed.map(questions)).toEqual([[1, 2]])
+  expect(chat.checkpoints?.at(-1)?.throughMsgId).toBe('a2')
+})
+
 test('when a chat is summed up', async () => {
   await using bench = await start()
   const { app } = bench
@@ -113,7 +143,7 @@ test('when a chat is summed up', async () => {
   const { used } = estimateChatContext(chat, WIDE)
   app.store.settings.compaction.threshold = 0.5
   expect(await compact(chat, used * 2)).toBe('under-threshold')
-  expect(await compact(oldChat(bench, 20), 100, true)).toBe('nothing-to-compact')
+  expect(await compact(oldChat(bench, 20), WIDE.context, true)).toBe('nothing-to-compact')
   app.store.settings.compaction.auto = false
   expect(await compact(chat, 100)).toBe('auto-off')
   expect(summed).toEqual([])
@@ -122,7 +152,7 @@ test('when a chat is summed up', async () => {
   const failed = await maybeCompactChat(app, chat, { context: 100 }, 0, { force: true })
   expect(failed).toMatchObject({ reason: 'summary-failed', error: 'compaction summary was not valid JSON' })
   expect(chat.checkpoints).toBeUndefined()
-  expect(await compact(chat, 100, true)).toBeUndefined()
+  expect(await compact(chat, WIDE.context, true)).toBeUndefined()
   expect(chat.checkpoints).toMatchObject([
     { throughMsgId: 'a1', throughIndex: 1, summaryText: 'Goal: Summary 1' },
   ])
@@ -151,7 +181,7 @@ test('an agent goes on from a summary of its own, again and again', async () => 
     { role: 'assistant', content: 'Yes.' },
   ]
   const _messages: ModelMessage[] = [{ role: 'system', content: 'You work.' }, ...range(1, 22).flatMap(turn)]
-  const agent = { id: 'a_1', _messages }
+  const agent = { id: 'a_1', _messages } as LiveAgent
   const compact = () => maybeCompactAgent(bench.app, agent, WIDE, 0, { force: true })
 
   expect((await compact()).compacted).toBe(true)

@@ -109,3 +109,22 @@ test('a conversation at the edge of its window does not begin anew with every qu
   }
   expect(beginnings.size).toBeLessThan(10)
 })
+
+test('a file that is slightly too long loses only what is over, and not every step goes for it', () => {
+  const question = user([{ type: 'text', text: 'x'.repeat(40_000) }])
+  const messages = [system, question]
+  const expectCut = () => {
+    fitContext(messages, LOCAL, 14_000)
+    expect(BUDGET - 14_000 - estimateTokens(messages)).toBeOneOf([0, 1])
+    const [, cut, ...rest] = JSON.stringify(question.content).split(/…\[(\d+) characters cut\]…/)
+    expect(rest).toHaveLength(1)
+    expect(JSON.stringify(question.content).match(/x{2,}/g)!.join('')).toHaveLength(40_000 - Number(cut))
+  }
+  expectCut()
+  messages.push(...steps(3, 2000))
+  expectCut()
+  expect(messages).toHaveLength(8)
+  // The next question finds it too.
+  messages.push(answer('Read.'), user('x '.repeat(500)))
+  expectCut()
+})

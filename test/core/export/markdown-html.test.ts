@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { renderMarkdownToHtml } from '../../../core/export/markdown-html.ts'
+import { worked } from '../../work.ts'
 
 test.each([
   ['headings', '# Notes\n####### Seven\n###### x', '<h3>Notes</h3>\n<p>####### Seven</p>\n<h6>x</h6>'],
@@ -32,4 +33,12 @@ test.each([
   ],
 ])('%s', (_, markdown, html) => {
   expect(renderMarkdownToHtml(markdown)).toBe(html)
+})
+
+test('a text that is made to be slow takes no long time', () => {
+  const blanks = ' '.repeat(200_000)
+  const started = worked()
+  for (const text of ['[a](http:'.repeat(44_000), ...['-', '1.', '#'].map((mark) => `${mark}${blanks}a\rb`)])
+    renderMarkdownToHtml(text)
+  expect(worked() - started).toBeLessThan(2000)
 })

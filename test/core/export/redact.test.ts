@@ -17,6 +17,18 @@ test.each([
   ],
   ['{"password":"x \\"y\\" z","user":"ann"}', '{"password":[redacted],"user":"ann"}'],
   ['{"out":"{\\"secret\\": \\"x y\\",\\"a\\":1}"}', '{"out":"{\\"secret\\": [redacted],\\"a\\":1}"}'],
+  [
+    'input("Password: ")\n\nA paragraph.\n\nprint("done")',
+    'input("Password: ")\n\nA paragraph.\n\nprint("done")',
+  ],
+  ['It asks "Your password: " and says "no".', 'It asks "Your password: " and says "no".'],
+  [
+    '{"code":"input(\\"Password: \\")\\nprint(\\"a\\")"}',
+    '{"code":"input(\\"Password: \\")\\nprint(\\"a\\")"}',
+  ],
+  ['password: "open\nA paragraph, "quoted".', 'password: [redacted]\nA paragraph, "quoted".'],
+  ['user="ann" password=") x" {"secret": " y z"}', 'user="ann" password=[redacted] {"secret": [redacted]}'],
+  ['log("password: hunter2 was wrong")', 'log("password: [redacted] was wrong")'],
   ['In C:\\Users\\ann\\x.txt and d:/work/a', 'In <path> and <path>'],
   ['{"path":"C:\\\\Users\\\\ann\\\\x.txt"}', '{"path":"<path>"}'],
   ['/home/ann/x.txt /home/ann https://example.com/home', '<path> /home/ann https://example.com/home'],

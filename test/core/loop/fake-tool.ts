@@ -1,3 +1,4 @@
+import type { App } from '../../../common/app.ts'
 import type { ToolDefinition } from '../../../common/tools.ts'
 
 /** A tool that does what a test wants. */
@@ -10,3 +11,9 @@ export const fakeTool = (name: string, more: Partial<ToolDefinition> = {}): Tool
   run: async () => `${name} is done`,
   ...more,
 })
+
+/** For tests that count on the size of the list: only the tools that always stay, and the test's own. */
+export function keepFewTools({ tools }: App): void {
+  const [own, ...families] = tools.families
+  tools.families = [own, ...families.filter(({ use }) => use === 'web' || use === 'pc')]
+}

@@ -3,12 +3,15 @@ import type { MessagePart, ToolPart } from '../../../common/chats/messages.ts'
 import type { ModelMessage, ModelRef } from '../../../common/models/models.ts'
 import type { Sink, ToolDefinition } from '../../../common/tools.ts'
 import { type LoopOptions, runLoop } from '../../../core/loop/loop.ts'
+import type { Answer } from '../../fakes/model-server.ts'
 import { type Bench, start } from '../../start.ts'
 import { fakeTool } from './fake-tool.ts'
 
 const ROUTER: ModelRef = { provider: 'openrouter', id: 'stealth/crouton-alpha' }
 const BLIND: ModelRef = { provider: 'openrouter', id: 'fake/small-free' }
 const LOCAL: ModelRef = { provider: 'local', id: 'fake/small-free', server: 'fake' }
+
+const CITE = 'Sources of this result, to cite by these numbers:'
 
 let bench: Bench
 beforeAll(async () => {
@@ -73,9 +76,9 @@ test('calls run together, and come back in the order in which they were made', a
   const [step, ...results] = requests[1].messages.slice(2)
   expect(step).toMatchObject({ content: 'Let me see.', reasoning_details: [{ text: 'Hm' }] })
   expect(results.map((message: ModelMessage) => message.content)).toEqual([
-    'result 0',
-    'result 1',
-    'result 2',
+    `${CITE}\n[1] a.example — https://a.example/0\n\nresult 0`,
+    `${CITE}\n[2] a.example — https://a.example/1\n\nresult 1`,
+    `${CITE}\n[1] a.example — https://a.example/0\n\nresult 2`,
   ])
   expect(results.map((message: ModelMessage) => message.tool_call_id)).toEqual(
     step.tool_calls.map(({ id }: { id: string }) => id),
@@ -161,4 +164,30 @@ test('tools of the local agent server show as steps and never go back to a model
     { type: 'text', text: 'It runs.' },
   ])
   expect(messages).toHaveLength(2)
+})
+
+test.each<[string, Answer['ends'], Partial<ToolPart>]>([
+  ['is whole', undefined, { status: 'done' }],
+  ['breaks off', 'cut', { status: 'error', result: 'The answer broke off before this step had ended.' }],
+])("a step of the agent server's does not outlast an answer that %s", async (_, ends, ending) => {
+  const progress = `event: hermes.tool.progress\ndata: {"toolCallId":"x1","tool":"terminal"}\n\n`
+  bench.model.reply({ frames: [progress, progress], text: 'It runs.', ends })
+  const { id } = await bench.post('/api/chats', { model: { provider: 'hermes', id: 'hermes-agent' } })
+  expect((await bench.ask(id, 'Run it')).parts[0]).toMatchObject({ ...ending, endedAt: expect.any(Number) })
+})
+
+test('tools give way between two steps, except those at work, and the prompt follows', async () => {
+  const padding = fakeTool('padding', { description: 'x'.repeat(12_000 * 3.6) })
+  const read = { ...bench.app.tools.forMain()[0], run: async () => 'word '.repeat(10_000) }
+  const names = (tools: { name: string }[]) => tools.map(({ name }) => name).join(' ')
+  const reads = Array.from({ length: 10 }, () => ({ name: read.name }))
+  const options = { ref: LOCAL, systemPrompt: names }
+
+  bench.model.reply({ tools: reads }, 'Read.')
+  const { requests } = await run([read, padding], options)
+  expect(requests.map(({ tools }) => tools.length)).toEqual([2, 1])
+  expect(requests[1].messages[0].content).toBe(read.name)
+
+  bench.model.reply({ tools: [...reads, { name: 'padding' }] }, 'Read.')
+  expect((await run([read, padding], options)).requests[1].tools).toHaveLength(2)
 })

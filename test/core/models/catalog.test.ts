@@ -124,5 +124,5 @@ test('without the catalog every routed model counts as paid', async () => {
     free: false,
     context: 128_000,
   })
-  await expect(it.app.models.quick(routed('stealth/crouton-alpha'), 'Hi')).rejects.toThrow('is a paid')
+  await expect(it.app.models.quick(routed('fake/small-free'), 'Hi')).rejects.toThrow('is a paid')
 })

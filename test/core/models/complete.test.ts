@@ -213,7 +213,7 @@ test('failures that no other attempt would mend', async () => {
       { status: 401, body: { error: { message: 'No', metadata: { raw: 'Why' } } } },
       'openrouter error 401: Why',
     ],
-    [LOCAL, { status: 404, body: 'nothing here' }, 'local error 404: "nothing here"'],
+    [LOCAL, { status: 404, body: 'nothing here' }, 'local error 404: nothing here'],
     [ROUTED, { ends: { code: 400, message: 'Bad' } }, 'openrouter: Bad'],
   ] as [ModelRef, Reply, string][]) {
     model.reply(reply)

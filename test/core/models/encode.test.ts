@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
-import type { ModelMessage } from '../../../common/models/models.ts'
+import type { ModelInfo, ModelMessage } from '../../../common/models/models.ts'
 import { encodeBody } from '../../../core/models/encode.ts'
+import { Store } from '../../../core/store/store.ts'
+import { userContent } from '../../../core/uploads/attachments.ts'
+import { saveUpload } from '../../../core/uploads/uploads.ts'
+import { freshFolder } from '../../start.ts'
 
 const decode = (pieces: Buffer[]) => Buffer.concat(pieces).toString()
 
@@ -35,4 +39,17 @@ test('half a character never reaches a model', () => {
   expect(sent).not.toContain('\\ud')
   expect(JSON.parse(sent).messages[0].content).toBe('ok \uFFFD')
   expect(JSON.parse(sent).messages[1].content[0].text.endsWith('ok \uFFFD')).toBe(true)
+})
+
+test('agents that hold the same picture share its bytes', async () => {
+  const store = new Store(await freshFolder())
+  const picture = await saveUpload(store, 'plan.png', 'image/png', Buffer.alloc(100_000, 7))
+  const request = async () => {
+    const content = await userContent(store, 'Look', [picture], { vision: true } as ModelInfo)
+    return { messages: [{ role: 'user' as const, content }] }
+  }
+  const [first, second] = await Promise.all([request(), request()])
+  const later = await request()
+  expect(decode(encodeBody(first))).toBe(JSON.stringify(first))
+  expect(new Set([first, second, later].map((body) => encodeBody(body)[1])).size).toBe(1)
 })

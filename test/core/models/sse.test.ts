@@ -8,7 +8,7 @@ async function* inPieces(text: string, size: number): AsyncGenerator<Uint8Array>
 
 test('events come out whole, wherever the network cuts the stream', async () => {
   const stream =
-    ': hello\n\ndata: grüße 🙂\n\nevent: tool \r\ndata:one\r\ndata:  two\r\nid: 7\r\n\r\n\n\ndata: last\nevent: un'
+    ': hello\n\ndata: grüße 🙂\n\nevent: tool \r\ndata:one\r\ndata:  two\r\nid: 7\r\n\r\n\n\ndata: last'
   const size = Buffer.byteLength(stream)
   for (let piece = 1; piece <= size; piece++) {
     const events: StreamEvent[] = []

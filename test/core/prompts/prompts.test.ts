@@ -25,13 +25,13 @@ afterAll(() => rm(dir, { recursive: true, force: true }))
 beforeEach(() => {
   app = {
     store: new Store(dir),
-    playbooks: { promptBlock: () => '\n\n## Saved playbooks' },
-    promptLibrary: { promptBlock: () => '\n\n## Prompt library' },
+    playbooks: { promptBlock: () => '\n\n## Saved playbooks' } as never,
+    promptLibrary: { promptBlock: () => '\n\n## Prompt library matches' } as never,
     canvas: { promptBlock: () => '\n\n## Canvas' },
     projects: { promptBlock: () => '\n\n# Project: X', assertVisible() {} },
-    people: { promptBlock: () => '\n\n## People' },
+    people: { promptBlock: () => '\n\n## People' } as never,
     tutor: { forChat: () => ({ goal: 'Learn' }), assertVisible() {} },
-    gallery: { get: () => ({ kind: 'persona', title: 'Ada', body: { instructions: 'Be Ada.' } }) },
+    gallery: { get: () => ({ kind: 'persona', title: 'Ada', body: { instructions: 'Be Ada.' } }) } as never,
   } as Partial<App> as App
   app.store.settings.systemPrompt = ' Be kind. '
   app.store.settings.memory = [memory('Likes tea')]
@@ -49,20 +49,21 @@ const found = (names: string[]) =>
   questionContext(app, { tools: tools(...names), userText: 'Hi', library: '\n\n## Library sources' })
 
 test('the blocks of a chat stand in their order', () => {
-  expect(headings(chatPrompt(['web_search', 'save_playbook']))).toEqual([
+  expect(headings(chatPrompt(['web_search', 'save_playbook', 'prompt_library']))).toEqual([
     'Tools',
     'User instructions',
     'Things you remember (approved memories)',
     'Playbooks',
     'Reply language',
+    'Prompt library',
     'Canvas',
     'Project: X',
     'Tutor mode (Socratic)',
     'Persona: Ada',
   ])
-  expect(headings(found(['save_playbook']))).toEqual([
+  expect(headings(found(['save_playbook', 'prompt_library']))).toEqual([
     'Saved playbooks',
-    'Prompt library',
+    'Prompt library matches',
     'Library sources',
     'People',
   ])
@@ -70,10 +71,8 @@ test('the blocks of a chat stand in their order', () => {
 
 test('what fails or is switched off is left out, and the rest stays', () => {
   expectReport(/^A block of the system prompt failed: Error: broken$/)
-  app.people = {
-    promptBlock() {
-      throw new Error('broken')
-    },
+  app.people.promptBlock = () => {
+    throw new Error('broken')
   }
   app.store.settings.systemPrompt = '  '
   expect(headings(chatPrompt([]))).toEqual([

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { Settings } from '../../../common/settings.ts'
 import { DEFAULT_SETTINGS } from '../../../core/store/default-settings.ts'
 import { Store } from '../../../core/store/store.ts'
+import { expectReport } from '../../log.ts'
 import { allFiles, dataFolder, readBack } from './folder.ts'
 
 const open = (saved: object, options?: { tenant: boolean }) =>
@@ -77,6 +78,7 @@ test('settings of version 4 come up to date, and reach the file with the next sa
 })
 
 test('missing and damaged values are completed at every start', () => {
+  expectReport(/settings\.json is damaged/)
   const cases: [saved: object, opened: object][] = [
     [{ settingsVersion: 6, maxSteps: 40 }, { maxSteps: 300 }],
     [{ settingsVersion: 7, maxSteps: 40 }, { maxSteps: 40 }],

@@ -1,10 +1,19 @@
-import { spawn, spawnSync } from 'node:child_process'
+import { execFile, spawn, spawnSync } from 'node:child_process'
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { afterAll, afterEach, describe, expect, it, vi } from 'vitest'
-import { childEnv, findProgram, IS_WIN, runPosixShell, shellName } from '../../../core/system/platform.ts'
+import {
+  childEnv,
+  findProgram,
+  IS_WIN,
+  runPosixShell,
+  runProgram,
+  shellName,
+} from '../../../core/system/platform.ts'
 
+const MODULE = JSON.stringify(new URL('../../../core/system/platform.ts', import.meta.url).href)
 const folder = mkdtempSync(join(tmpdir(), 'brennic-platform-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 afterEach(() => vi.unstubAllEnvs())
@@ -32,6 +41,16 @@ describe.skipIf(IS_WIN)('programs of the system', () => {
     expect(env.PATH).toMatch(/^\/usr\/local\/bin:\/usr\/bin:\/bin:/)
     expect(env).toMatchObject({ XDG_DATA_DIRS: '/usr/share', LANG: 'C.UTF-8', EXTRA: '1' })
     for (const name of ['APPDIR', 'APPIMAGE', 'LD_LIBRARY_PATH']) expect(env).not.toHaveProperty(name)
+  })
+
+  it('get nothing of the npm that started us', () => {
+    const npm = '/app/node_modules/.bin:/node_modules/.bin:/usr/lib/npm/run-script/lib/node-gyp-bin'
+    vi.stubEnv('PATH', `${npm}:/home/me/node_modules/.bin:/usr/bin`)
+    for (const name of ['npm_execpath', 'npm_config_local_prefix', 'NPM_TOKEN']) vi.stubEnv(name, 'x')
+    const env = childEnv()
+    expect(env.PATH).toMatch(/^\/home\/me\/node_modules\/.bin:\/usr\/bin:/)
+    expect(Object.keys(env).filter((name) => name.startsWith('npm_'))).toEqual([])
+    expect(env.NPM_TOKEN).toBe('x')
   })
 
   it('are found by name, the first name first', () => {
@@ -63,6 +82,11 @@ describe.skipIf(IS_WIN)('a shell command', () => {
       killed: '',
     })
     expect((await runPosixShell('pwd', { cwd: gone })).out).toBe(`${homedir()}\n`)
+    expect(await runProgram('pwd', [], { cwd: gone })).toMatchObject({ code: -1, out: '' })
+    expect(await runProgram('head', ['-c2'], { input: 'x'.repeat(1e6) })).toMatchObject({
+      code: 0,
+      out: 'xx',
+    })
   })
 
   it('keeps a limited amount of output, with every character whole', async () => {
@@ -94,18 +118,40 @@ describe.skipIf(IS_WIN)('a shell command', () => {
   })
 
   it('ends in time even when something that left its group holds the output', async () => {
-    const { out, killed } = await runPosixShell('set -m; sleep 300 & echo $!', { timeoutMs: PLENTY })
+    const { out, killed } = await runPosixShell('set -m; sleep 300 & echo $!; set +m; sleep 60', {
+      timeoutMs: PLENTY,
+    })
     expect(killed).toBe('timed out after 3 s')
     expect(isAlive(Number(out))).toBe(true)
     process.kill(Number(out))
   })
 
+  it.each(['sh -c "$WORK" &', 'setsid -f sh -c "$WORK"'])(
+    'answers for %s and lets it live',
+    async (start) => {
+      // It writes to its output after the program that ran the command has ended.
+      const cwd = mkdtempSync(join(folder, 'background-'))
+      const WORK = 'for i in $(seq 300); do [ -e go ] && break; sleep 0.1; done; echo late && touch lived'
+      const script = `
+      import { runPosixShell } from ${MODULE}
+      console.log(JSON.stringify(await runPosixShell(process.argv[1], { cwd: '.', timeoutMs: ${PLENTY} })))
+      process.exit()`
+      const args = ['--input-type=module', '-e', script, `echo started; ${start}`]
+      const { stdout } = await promisify(execFile)(process.execPath, args, {
+        cwd,
+        env: { ...process.env, WORK },
+      })
+      writeFileSync(join(cwd, 'go'), '')
+      expect(JSON.parse(stdout)).toEqual({ code: 0, out: 'started\n', err: '', killed: '' })
+      await expect.poll(() => existsSync(join(cwd, 'lived'))).toBe(true)
+    },
+  )
+
   it('does not outlive this program', async () => {
-    const module = JSON.stringify(new URL('../../../core/system/platform.ts', import.meta.url).href)
     const file = join(folder, 'pid')
     const script = `
       import { statSync } from 'node:fs'
-      import { runPosixShell } from ${module}
+      import { runPosixShell } from ${MODULE}
       runPosixShell('sleep 60 & echo $! > ${file}; sleep 60')
       setInterval(() => statSync('${file}', { throwIfNoEntry: false })?.size && process.exit(), 20)`
     const program = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'inherit' })

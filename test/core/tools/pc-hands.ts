@@ -12,7 +12,7 @@ export async function startWithHands(): Promise<Bench> {
   return bench
 }
 
-/** Has a model call one tool in a chat of its own, and gives what it gets back. */
+/** Has a model call one tool in a chat of its own, and gives what it gets back, without the numbers of its sources. */
 export async function call(bench: Bench, name: string, args: ToolArgs, model?: ModelRef): Promise<string> {
   const { id } = await bench.post('/api/chats', { model })
   const text = JSON.stringify([{ name, args }])
@@ -21,7 +21,7 @@ export async function call(bench: Bench, name: string, args: ToolArgs, model?: M
     (made) => first(made, 'user') === text && first(made, 'tool') !== undefined,
   )
   if (!request) throw new Error(`No result of ${name} reached the model.`)
-  return first(request, 'tool')!
+  return first(request, 'tool')!.replace(/^Sources of this result.*?\n\n/s, '')
 }
 
 /** The first message of that role; the time stands below the one that the person wrote. */

@@ -8,7 +8,7 @@ import { ToolRegistry } from '../../../core/tools/registry.ts'
 import { fakeTool } from '../loop/fake-tool.ts'
 
 const names = (tools: { name: string }[]) => tools.map(({ name }) => name)
-const connected = (...tools: ToolDefinition[]) => ({ tools: () => tools })
+const connected = (...tools: ToolDefinition[]) => ({ tools: () => tools }) as App['mcp']
 
 test('an agent gets the tools of its groups, or exactly those that are named', () => {
   const make = fakeTool('make_it', { category: 'agents' })
@@ -45,7 +45,7 @@ test("an organisation gets no tool of the host's PC, browser and vaults", () => 
   ]
   const tools = [...refused.map(([name, category]) => fakeTool(name, { category })), fakeTool('web_look')]
   const tenant = { id: 'acme', name: 'Acme' }
-  const own = new ToolRegistry({ tenant } as App, tools).forMain()
+  const own = new ToolRegistry({ tenant, mcp: connected() } as App, tools).forMain()
   const theirs = new ToolRegistry({ tenant, mcp: connected(...tools) } as Partial<App> as App).forMain()
   for (const list of [own, theirs]) {
     expect(names(list)).toContain('web_look')
@@ -56,10 +56,12 @@ test("an organisation gets no tool of the host's PC, browser and vaults", () => 
 test('a small window keeps the most needed tools, as many as the question leaves room for', () => {
   const info = { provider: 'local', id: 'm', context: 32_768 } as ModelInfo
   const connector = (tokens: number) => fakeTool('mail__read', { description: 'x'.repeat(tokens * 3.6) })
-  const recall = new ToolRegistry({} as App).forMain().filter(({ name }) => name === 'recall_tool_result')
-  const kept = (tokens: number, asked: number) => {
+  const recall = new ToolRegistry({ mcp: connected() } as App)
+    .forMain()
+    .filter(({ name }) => name === 'recall_tool_result')
+  const kept = (tokens: number, asked: number, ...later: string[]) => {
     // What was asked stays in the conversation, and so does its need for room.
-    const questions = ['x'.repeat(asked * 3.6), 'And then?']
+    const questions = ['x'.repeat(asked * 3.6), 'And then?', ...later]
     const conversation = questions.map((content) => ({ role: 'user' as const, content }))
     return names(fitTools([connector(tokens), ...recall], info, conversation))
   }
@@ -67,6 +69,7 @@ test('a small window keeps the most needed tools, as many as the question leaves
   expect(kept(15_000, 10)).toEqual(['mail__read', 'recall_tool_result'])
   expect(kept(17_000, 10)).toEqual(['recall_tool_result'])
   expect(kept(6000, 11_000)).toEqual(['recall_tool_result'])
-  // Too long in any case: it will be shortened, and tools can read the rest.
-  expect(kept(15_000, 40_000)).toEqual(['mail__read', 'recall_tool_result'])
+  expect(kept(6000, 40_000)).toEqual(['recall_tool_result'])
+  // Too long to be sent any more, it takes no room.
+  expect(kept(15_000, 40_000, 'And now?')).toEqual(['mail__read', 'recall_tool_result'])
 })

@@ -48,6 +48,14 @@ test.each([
   expect(store.fileMeta(meta.id)).toEqual(meta)
 })
 
+test.each([
+  ['logo.svg', 'image/svg+xml', '<svg/>', expect.stringContaining('```svg\n<svg/>')],
+  ['main.ts', 'video/mp2t', 'let a = 1', expect.stringContaining('```ts\nlet a = 1')],
+  ['show.ts', 'video/mp2t', 'G@\0\x10\0\0', expect.stringContaining('video file')],
+])('%s, which a browser calls %s, reaches a model as what it is', async (name, mime, content, sent) => {
+  expect(await read(await saveUpload(store, name, mime, Buffer.from(content)), ROUTER)).toEqual([sent])
+})
+
 test('a file that cannot be read is stored all the same', async () => {
   const meta = await saveUpload(store, 'bad.pdf', undefined, Buffer.from('nonsense'))
   expect(meta.extractError).toBe('Invalid PDF structure.')

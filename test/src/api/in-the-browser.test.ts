@@ -107,7 +107,9 @@ test('cards of three windows leave a connection for the click on Allow', async (
   const windows = [first, await nextWindow(bench, first), await nextWindow(bench, first)]
   const runs = windows.flatMap((page) =>
     [1, 2, 3].map(() =>
-      page.evaluate(() => parts.api('/api/tools/run', { method: 'POST', body: { name: 'write_note' } })),
+      page.evaluate(() =>
+        parts.api('/api/tools/run', { method: 'POST', body: { name: 'write_note' }, long: true }),
+      ),
     ),
   )
   for (const _ of runs) {

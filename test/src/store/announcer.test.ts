@@ -24,3 +24,11 @@ test('news are spoken one by one, and never twice in a row', () => {
   ])
   expect(announce('three')).toBe(false)
 })
+
+test('of the news on one topic only the latest waits', () => {
+  const said: string[] = []
+  const announcer = createAnnouncer({ write: (text) => said.push(text) })
+  for (const done of [1, 2, 3]) announcer.announce(`${done} of 3`, 0, 'swarm')
+  announcer.flush()
+  expect([said, announcer.pending()]).toEqual([['1 of 3', '3 of 3'], 0])
+})

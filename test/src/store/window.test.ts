@@ -81,7 +81,7 @@ test('switching between two streaming chats shows each to the letter', async () 
 
   const shows = (text: string) =>
     page.waitForFunction(
-      (text) => document.querySelector('article .md')?.textContent === text,
+      (text) => document.querySelector('article .reply')?.textContent === text,
       {},
       text.trim(),
     )
@@ -106,7 +106,7 @@ test('with two thousand chats in the list, a streamed word redraws a handful of 
   for (let n = 0; n < 2000; n++) store.saveChat(store.createChat(store.settings.chatModel))
   const page = await openWindow(bench)
   const drawn = await countDrawn(page)
-  await page.waitForFunction(() => document.querySelectorAll('.chat-row').length === 2000)
+  await page.waitForFunction(() => document.querySelectorAll('.sidebar-row').length === 2000)
   const words = dictate(Array.from({ length: 1000 }, (_, index) => `word${index} `))
   bench.model.reply({ text: words.text })
   await say(page, 'Go on')

@@ -1,9 +1,8 @@
 import type { ReasoningEffort } from '../../../../common/models/models.ts'
 import { useAppStore } from '../../../store/store.ts'
+import { EFFORTS } from '../../models/efforts.ts'
 import { useComposer } from '../state.ts'
 import { ToolSelect } from './ToolSelect.tsx'
-
-export const EFFORTS: ReasoningEffort[] = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max']
 
 export function Effort() {
   const { chatId, options, setOptions } = useComposer()

@@ -1,7 +1,8 @@
-import { errorText } from '../../../../common/text.ts'
+import { useState } from 'react'
 import { useUiText } from '../../../i18n/language.ts'
 import { useAppStore } from '../../../store/store.ts'
-import { useComposer, useOwnChoice } from '../state.ts'
+import { toastFailure } from '../../widgets/toast-failure.ts'
+import { useComposer } from '../state.ts'
 import { ToolSelect } from './ToolSelect.tsx'
 
 const LANGUAGES = [
@@ -16,26 +17,24 @@ const LANGUAGES = [
 
 /** The language in which this chat is answered. */
 export function ReplyLanguage() {
-  const { chatId } = useComposer()
+  const { chatId, ensureChat } = useComposer()
   const saved = useAppStore((state) => (chatId && state.paneChats[chatId]?.language) || 'auto')
-  const [language, setLanguage] = useOwnChoice(saved)
+  const [beingSaved, setBeingSaved] = useState<string | null>(null)
   const t = useUiText()
 
   async function choose(value: string): Promise<void> {
-    setLanguage(value)
-    const { ensureChat, currentModel, organizeChat, toast } = useAppStore.getState()
-    try {
-      const id = chatId ?? (await ensureChat(currentModel()))
-      await organizeChat(id, { language: value === 'auto' ? null : value })
-    } catch (error) {
-      toast(errorText(error), 'bad')
-    }
+    const { organizeChat } = useAppStore.getState()
+    setBeingSaved(value)
+    await toastFailure(
+      ensureChat().then((id) => organizeChat(id, { language: value === 'auto' ? null : value })),
+    )
+    setBeingSaved(null)
   }
 
   return (
     <ToolSelect
       label="Reply language for this chat"
-      value={language}
+      value={beingSaved ?? saved}
       onChange={choose}
       options={[{ value: 'auto', label: `${t('replyLanguage')}: ${t('languageAuto')}` }, ...LANGUAGES]}
     />

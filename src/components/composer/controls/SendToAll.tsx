@@ -8,7 +8,7 @@ export function SendToAll() {
   const { setSendToAll } = useAppStore.getState()
   if (paneIndex !== 0) return null
   return (
-    <label className="tool" title="Send to all: post this message to both panes at once">
+    <label className="composer-tool" title="Send to all: post this message to both panes at once">
       <input type="checkbox" checked={isOn} onChange={(event) => setSendToAll(event.target.checked)} />
       Send to all
     </label>

@@ -10,7 +10,7 @@ interface ToolButtonProps extends ComponentProps<'button'> {
 /** A button in the row under the message box. */
 export function ToolButton({ icon: Icon, label, className = '', children, ...rest }: ToolButtonProps) {
   return (
-    <button type="button" className={`tool ${className}`} aria-label={label} {...rest}>
+    <button type="button" className={`composer-tool ${className}`} aria-label={label} {...rest}>
       <Icon />
       {children}
     </button>

@@ -11,7 +11,7 @@ interface ToolSelectProps {
 export function ToolSelect({ label, value, onChange, options }: ToolSelectProps) {
   return (
     <select
-      className="tool"
+      className="composer-tool"
       aria-label={label}
       value={value}
       onChange={(event) => onChange(event.target.value)}

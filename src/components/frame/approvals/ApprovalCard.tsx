@@ -4,7 +4,8 @@ import { api } from '../../../api/client.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton, type ButtonVariant } from '../../widgets/buttons.tsx'
 import { Badge } from '../../widgets/marks.tsx'
-import { telling } from '../../widgets/telling.ts'
+import { ScrollingText } from '../../widgets/ScrollingText.tsx'
+import { toastFailure } from '../../widgets/toast-failure.ts'
 import { answersTo, detailOf, nameOf, originOf, titleOf } from './words.ts'
 
 const VARIANTS: Record<ApprovalDecision, ButtonVariant> = {
@@ -15,14 +16,14 @@ const VARIANTS: Record<ApprovalDecision, ButtonVariant> = {
 
 /** The card goes when the event says that the question is answered, here or anywhere else. */
 export const answer = (id: string, decision: ApprovalDecision) =>
-  telling(api(`/api/approvals/${id}`, { method: 'POST', body: { decision } }))
+  toastFailure(api(`/api/approvals/${id}`, { method: 'POST', body: { decision } }))
 
 export function ApprovalCard({ request }: { request: ApprovalRequest }) {
   const title = useAppStore((state) => titleOf(request, state))
   const detail = detailOf(request)
   return (
     <article
-      className="approval float"
+      className="frame-approval float"
       data-tone="warn"
       role="alertdialog"
       aria-label={nameOf(request)}
@@ -37,7 +38,7 @@ export function ApprovalCard({ request }: { request: ApprovalRequest }) {
         <Badge tone="warn">{request.risk}</Badge>
       </header>
       <p>{originOf(request)}</p>
-      {detail && <pre dir="auto">{detail}</pre>}
+      {detail && <ScrollingText dir="auto">{detail}</ScrollingText>}
       {request.allowAll && (
         <p>
           You won't be asked again for 30 days: your web chats can run any action, including on your linked

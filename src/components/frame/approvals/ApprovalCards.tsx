@@ -1,7 +1,7 @@
 import { TriangleAlert } from 'lucide-react'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
-import { useMeantClicks } from '../../widgets/meant-clicks.ts'
+import { useMisclickGuard } from '../../widgets/misclicks.ts'
 import { ApprovalCard, answer } from './ApprovalCard.tsx'
 
 /** More would hide the chat; an older question gets its card when a newer one is answered. */
@@ -13,17 +13,20 @@ const MAX_CARDS = 4
  */
 export function ApprovalCards() {
   const approvals = useAppStore((state) => state.approvals)
-  const onClickCapture = useMeantClicks(approvals.map(({ id }) => id).join())
+  // In split view: not the focused pane, or the cards would jump under a press that moves the focus.
+  const pane = useAppStore(({ split }) => split.chatIds.indexOf(approvals.at(-1)?.chatId ?? ''))
+  const onClickCapture = useMisclickGuard(approvals.map(({ id }) => id).join())
   if (!approvals.length) return null
   const simple = approvals.filter(({ labels }) => !labels)
   return (
     <section
       ref={reserveSpace}
-      className="approvals above-message-box"
+      className="frame-approvals frame-above-message-box"
       aria-label="Approvals"
+      data-pane={Math.max(0, pane)}
       onClickCapture={onClickCapture}
     >
-      <ActionButton size="sm" icon={TriangleAlert} className="peek" data-tone="warn">
+      <ActionButton size="sm" icon={TriangleAlert} className="frame-peek" data-tone="warn">
         {approvals.length} waiting for you
       </ActionButton>
       {simple.length > 1 && (

@@ -1,9 +1,9 @@
 import type { LucideIcon } from 'lucide-react'
 import type { ComponentProps } from 'react'
+import { dialogs } from '../../../slots/dialogs.ts'
+import { canOpen } from '../../../slots/openable.ts'
 import type { Ui } from '../../../store/screen.ts'
 import { useAppStore } from '../../../store/store.ts'
-import { dialogs } from '../registry/dialogs.ts'
-import { canOpen } from '../registry/entry.ts'
 
 interface BarButtonProps extends ComponentProps<'button'> {
   icon: LucideIcon
@@ -26,7 +26,7 @@ export function BarButton({ icon: Icon, word, label, active, children, ...rest }
       {...rest}
     >
       <Icon />
-      <span className="word">{word}</span>
+      <span className="frame-word">{word}</span>
       {children}
     </button>
   )

@@ -1,7 +1,7 @@
 import { PanelLeft } from 'lucide-react'
 import { useAppStore } from '../../../store/store.ts'
 import { IconButton } from '../../widgets/buttons.tsx'
-import { toggleSidebar, useIsSidebarShown } from '../shown.ts'
+import { toggleSidebar, useIsSidebarShown } from '../side-columns.ts'
 
 export function ChatListButton() {
   const isShown = useIsSidebarShown()

@@ -1,8 +1,8 @@
 import { useAppStore } from '../../../store/store.ts'
 import { PrivateChatBadge } from '../../chat/PrivateBar.tsx'
-import { ModelPicker } from '../../composer/ModelPicker.tsx'
+import { ModelPicker } from '../../models/ModelPicker.tsx'
 import { useIsMobile } from '../../widgets/hooks.ts'
-import { telling } from '../../widgets/telling.ts'
+import { toastFailure } from '../../widgets/toast-failure.ts'
 
 /** Which model answers in the open chat, or in the next new one. */
 export function ChatModel() {
@@ -12,7 +12,12 @@ export function ChatModel() {
   const { setModel } = useAppStore.getState()
   return (
     <>
-      <ModelPicker compact label="Chat model" value={model} onChange={(model) => telling(setModel(model))} />
+      <ModelPicker
+        compact
+        label="Chat model"
+        value={model}
+        onChange={(model) => toastFailure(setModel(model))}
+      />
       {isPrivate && !isNarrow && <PrivateChatBadge />}
     </>
   )

@@ -11,7 +11,7 @@ export function OpenChat() {
   const agents = totalTokens(usage?.agents)
   const total = totalTokens(usage?.self) + agents
   return (
-    <p className="now">
+    <p className="frame-now">
       {title !== UNTITLED && <bdi>{title}</bdi>}{' '}
       {total > 0 && (
         <small>

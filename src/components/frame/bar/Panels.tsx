@@ -12,20 +12,20 @@ import {
   Workflow,
 } from 'lucide-react'
 import { useUiText } from '../../../i18n/language.ts'
+import { canOpen } from '../../../slots/openable.ts'
+import { panels } from '../../../slots/panels.ts'
 import { isSplitShown } from '../../../store/shown-chats.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { Badge } from '../../widgets/marks.tsx'
-import { telling } from '../../widgets/telling.ts'
+import { toastFailure } from '../../widgets/toast-failure.ts'
 import { togglePanel } from '../palette/window-commands.ts'
-import { canOpen } from '../registry/entry.ts'
-import { panels } from '../registry/panels.ts'
 import { BarButton, DialogButton } from './BarButton.tsx'
 
 /** What opens beside or over the chat. */
 export function Panels() {
   const t = useUiText()
   return (
-    <div className="group">
+    <div className="frame-group">
       <PanelButton panel="browser" icon={Globe} word={t('browser')} name="browser" title="Browser" />
       <PanelButton panel="gallery" icon={Images} word="Gallery" name="gallery" title="Generation Gallery" />
       <PanelButton
@@ -82,14 +82,20 @@ function PanelButton({ panel, icon, word, name, title }: PanelButtonProps) {
       active={isOpen}
       onClick={() => togglePanel(panel)(useAppStore.getState())}
     >
-      {panel === 'agents' && <Waiting />}
+      {panel === 'agents' && <AgentCounts />}
     </BarButton>
   )
 }
 
-function Waiting() {
-  const count = useAppStore((state) => state.approvals.length)
-  return count > 0 && <Badge tone="warn">{count} waiting</Badge>
+function AgentCounts() {
+  const active = useAppStore((state) => state.activeAgents)
+  const waiting = useAppStore((state) => state.approvals.length)
+  return (
+    <>
+      {active > 0 && <Badge tone="accent">{active}</Badge>}
+      {waiting > 0 && <Badge tone="warn">{waiting} waiting</Badge>}
+    </>
+  )
 }
 
 function SplitButton() {
@@ -103,7 +109,7 @@ function SplitButton() {
       label="Split view"
       aria-pressed={isSplit}
       disabled={!isSplit && !hasSecond}
-      onClick={() => telling(toggleSplit())}
+      onClick={() => toastFailure(toggleSplit())}
     />
   )
 }

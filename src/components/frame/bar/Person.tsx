@@ -7,12 +7,12 @@ export function Person() {
   if (!web) return null
   return (
     <>
-      <span className="word mx-2" title={`${web.user} · ${web.orgName}`}>
+      <span className="frame-word mx-2" title={`${web.user} · ${web.orgName}`}>
         <strong>{web.name}</strong> · {web.orgName}
       </span>
       <a className="icon-button" href="/auth/logout" aria-label="Sign out" title="Sign out">
         <LogOut className="flip" />
-        <span className="word">Sign out</span>
+        <span className="frame-word">Sign out</span>
       </a>
     </>
   )

@@ -14,6 +14,20 @@ export function LanguageTag() {
 }
 
 export function SettingsButton() {
+  const drafts = useAppStore((state) => state.memory.counts.drafts)
   const { setUi } = useAppStore.getState()
-  return <IconButton icon={Settings} label="Settings" onClick={() => setUi({ settings: true })} />
+  return (
+    <IconButton
+      icon={Settings}
+      label={drafts ? `Settings, ${drafts} memory drafts pending approval` : 'Settings'}
+      className="relative"
+      onClick={() => setUi({ settings: true })}
+    >
+      {drafts > 0 && (
+        <span className="frame-bubble" aria-hidden>
+          {drafts}
+        </span>
+      )}
+    </IconButton>
+  )
 }

@@ -1,6 +1,6 @@
 import { Command, Download, FolderSearch, Search } from 'lucide-react'
 import { useAppStore } from '../../../store/store.ts'
-import { exportChat } from '../../sidebar/export-chat.ts'
+import { exportChat } from '../../widgets/export-chat.ts'
 import { Kbd } from '../../widgets/marks.tsx'
 import { BarButton, DialogButton } from './BarButton.tsx'
 
@@ -16,7 +16,7 @@ export function PaletteButton() {
       active={isOpen}
       onClick={togglePalette}
     >
-      <span className="word">
+      <span className="frame-word">
         <Kbd>Ctrl K</Kbd>
       </span>
     </BarButton>
@@ -27,7 +27,7 @@ export function PaletteButton() {
 export function Tools() {
   const hasChat = useAppStore((state) => !!state.chat)
   return (
-    <div className="group">
+    <div className="frame-group">
       {hasChat && (
         <BarButton
           icon={Download}

@@ -2,17 +2,19 @@ import { Search } from 'lucide-react'
 import { Fragment, type KeyboardEvent, useMemo, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { api } from '../../../api/client.ts'
+import type { PaletteItem } from '../../../slots/commands.ts'
 import { recentCommandIds } from '../../../store/settings.ts'
 import { useAppStore } from '../../../store/store.ts'
-import { focusMessageBox } from '../../composer/focus.ts'
 import { useAnswer } from '../../widgets/answers.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
+import { focusMessageBox } from '../../widgets/focus-message-box.ts'
 import { Modal } from '../../widgets/Modal.tsx'
 import { Kbd } from '../../widgets/marks.tsx'
-import { telling } from '../../widgets/telling.ts'
-import { buildPaletteCommands, type FoundChat, type PaletteItem } from './items.ts'
+import { toastFailure } from '../../widgets/toast-failure.ts'
+import { buildPaletteCommands, type FoundChat } from './items.ts'
 import { PaletteOption } from './PaletteOption.tsx'
 import { rankCommands } from './rank.ts'
+import './palette.css'
 
 const MIN_SEARCH = 2
 const LIST = 'cmd-listbox'
@@ -33,7 +35,7 @@ export function CommandPalette() {
     recordCommand(item.id)
     setPaletteOpen(false)
     focusMessageBox()
-    void telling(Promise.try(item.run, useAppStore.getState()))
+    void toastFailure(Promise.try(item.run, useAppStore.getState()))
   }
 
   function press(event: KeyboardEvent): void {
@@ -45,8 +47,8 @@ export function CommandPalette() {
   }
 
   return (
-    <Modal label="Command palette" className="palette" onClose={() => setPaletteOpen(false)}>
-      <div className="palette-search">
+    <Modal label="Command palette" className="frame-palette" onClose={() => setPaletteOpen(false)}>
+      <div className="frame-palette-search">
         <Search />
         <input
           autoFocus
@@ -62,7 +64,7 @@ export function CommandPalette() {
         />
         <Kbd>Esc</Kbd>
       </div>
-      <div id={LIST} className="palette-list" role="listbox" aria-label="Commands" tabIndex={-1}>
+      <div id={LIST} className="frame-palette-list" role="listbox" aria-label="Commands" tabIndex={-1}>
         {items.map((item, at) => (
           <Fragment key={item.id}>
             {item.group !== items[at - 1]?.group && <h3 role="presentation">{item.group}</h3>}
@@ -106,7 +108,9 @@ function useItems(query: string): PaletteItem[] {
   const words = query.trim()
   const found = useAnswer(words.length < MIN_SEARCH ? '' : words, async (words, signal) => {
     const url = `/api/chats/search?q=${encodeURIComponent(words)}`
-    return (await api<{ chats?: FoundChat[] }>(url, { signal })).chats
+    const { chats } = await api<{ chats?: FoundChat[] }>(url, { signal })
+    // The snippet need not show every word that was found.
+    return chats?.map((chat) => ({ ...chat, words }))
   })
   // What the items are made of: an answer that streams meanwhile changes none of it.
   const sources = useAppStore(

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
+import type { PaletteItem } from '../../../slots/commands.ts'
 import { Kbd } from '../../widgets/marks.tsx'
-import type { PaletteItem } from './items.ts'
 import { matchingPieces } from './rank.ts'
 
 interface PaletteOptionProps {

@@ -1,9 +1,11 @@
 import { api } from '../../../api/client.ts'
 import { WINDOW_EVENTS } from '../../../constants.ts'
+import type { Command } from '../../../slots/commands.ts'
+import { offers } from '../../../slots/messages.ts'
+import { regenerate } from '../../../store/regenerate.ts'
 import { isLimitedWebUser } from '../../../store/start.ts'
-import { exportChat } from '../../sidebar/export-chat.ts'
+import { exportChat } from '../../widgets/export-chat.ts'
 import { isAnswered, sendWindowEvent } from '../../widgets/window-events.ts'
-import type { Command } from '../registry/commands.ts'
 
 /** The composer of the focused chat does what its own button does. */
 const forComposer = (name: string): Pick<Command, 'isOffered' | 'run'> => ({
@@ -35,8 +37,7 @@ export const chatCommands: Record<string, Command> = {
     keywords: 'regenerate retry again redo reply',
     run({ chat }) {
       const last = chat?.messages.findLast(({ role }) => role === 'assistant')
-      if (!chat || !last) return
-      return api(`/api/chats/${chat.id}/regenerate`, { method: 'POST', body: { msgId: last.id } })
+      return chat && last && offers(last, 'regenerate') && regenerate(chat.id, last.id)
     },
   },
   'export-chat': {

@@ -1,37 +1,22 @@
 import type { ChatMeta } from '../../../../common/chats/chats.ts'
+import { commands, type PaletteItem, paletteLists } from '../../../slots/commands.ts'
+import { canOpen } from '../../../slots/openable.ts'
+import { settingsTabs } from '../../../slots/settings.ts'
 import { isLimitedWebUser } from '../../../store/start.ts'
 import type { AppState } from '../../../store/state.ts'
-import { settingsTabs } from '../../settings/registry/tabs.ts'
-import { commands, paletteLists } from '../registry/commands.ts'
-import { canOpen } from '../registry/entry.ts'
 import { bindingFor, comboLabel } from '../shortcuts/combos.ts'
 
-export interface PaletteItem {
-  id: string
-  group: string
-  title: string
-  /** Second line. */
-  hint: string
-  /** Shown in place of the hint. */
-  snippet?: string
-  shortcut?: string
-  keywords: string
-  run(state: AppState): unknown
-}
-
 /** A chat in whose messages the server found the words. */
-export type FoundChat = Pick<ChatMeta, 'id' | 'title'> & { snippet: string }
+export type FoundChat = Pick<ChatMeta, 'id' | 'title'> & { snippet: string; words?: string }
 
 const MAX_MODELS = 40
 const MAX_CHATS = 80
 
-/** Everything that this person can run or open now; `found` are chats beyond the listed ones. */
+/** Everything that this person can run or open now; a chat that is `found` stands in place of its listed self. */
 export function buildPaletteCommands(state: AppState, found: FoundChat[] = []): PaletteItem[] {
   const seen = new Set<string>()
-  return [commandItems, ...paletteLists]
-    .flatMap((list) => list(state))
-    .concat(found.map(chatItem))
-    .filter(({ id }) => !seen.has(id) && seen.add(id))
+  const listed = [commandItems, ...paletteLists].flatMap((list) => list(state))
+  return [...found.map(chatItem), ...listed].filter(({ id }) => !seen.has(id) && seen.add(id))
 }
 
 function commandItems(state: AppState): PaletteItem[] {
@@ -45,7 +30,7 @@ const shortcutOf = ({ settings }: AppState, id: string) =>
   comboLabel(bindingFor(settings?.keyboardShortcuts?.bindings, id))
 
 export function settingsItems(state: AppState): PaletteItem[] {
-  const tabs = settingsTabs.filter((tab) => canOpen(tab, state.web))
+  const tabs = settingsTabs.filter((tab) => !tab.notInPalette && canOpen(tab, state.web))
   return tabs.map(({ id, label }, index) => ({
     id: `open-settings:${id}`,
     group: 'Settings',
@@ -73,11 +58,11 @@ export function chatItems({ chats }: AppState): PaletteItem[] {
   return chats.slice(0, MAX_CHATS).map((chat) => chatItem({ ...chat, snippet: chat.preview }))
 }
 
-const chatItem = ({ id, title, snippet }: FoundChat): PaletteItem => ({
+const chatItem = ({ id, title, snippet, words = '' }: FoundChat): PaletteItem => ({
   id: `open-chat:${id}`,
   group: 'Chats',
   title: title || 'Untitled chat',
   hint: snippet,
-  keywords: `${title} ${snippet} chat`,
+  keywords: `${title} ${snippet} ${words} chat`,
   run: ({ openChat }) => openChat(id),
 })

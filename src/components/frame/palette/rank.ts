@@ -1,4 +1,4 @@
-import type { PaletteItem } from './items.ts'
+import type { PaletteItem } from '../../../slots/commands.ts'
 
 const GROUP_ORDER = ['Actions', 'Chats', 'Projects', 'Models', 'Panels', 'Settings']
 const NOT_FOUND = -1

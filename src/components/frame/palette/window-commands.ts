@@ -1,8 +1,8 @@
+import type { Command } from '../../../slots/commands.ts'
+import { canOpen } from '../../../slots/openable.ts'
+import { panels } from '../../../slots/panels.ts'
 import type { AppState } from '../../../store/state.ts'
-import type { Command } from '../registry/commands.ts'
-import { canOpen } from '../registry/entry.ts'
-import { panels } from '../registry/panels.ts'
-import { toggleSidebar } from '../shown.ts'
+import { toggleSidebar } from '../side-columns.ts'
 
 const hasPanel =
   (name: string) =>

@@ -1,10 +1,10 @@
 import { useState } from 'react'
+import { canOpen } from '../../../slots/openable.ts'
+import { panels } from '../../../slots/panels.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
 import { inputClass } from '../../widgets/fields.tsx'
 import { ModalDialog } from '../../widgets/ModalDialog.tsx'
-import { canOpen } from '../registry/entry.ts'
-import { panels } from '../registry/panels.ts'
 import { helpKeysText, keyboardHelp, skipLinks } from './help.ts'
 
 const CLOSE = 'Close keyboard shortcuts'
@@ -34,7 +34,7 @@ export function ShortcutHelpDialog() {
         onChange={(event) => setQuery(event.target.value)}
       />
       {found.length ? (
-        <table className="table">
+        <table className="data-table">
           <thead>
             <tr>
               <th>Shortcut</th>

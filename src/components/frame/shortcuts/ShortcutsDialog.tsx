@@ -4,6 +4,7 @@ import { ModalDialog } from '../../widgets/ModalDialog.tsx'
 import { Kbd } from '../../widgets/marks.tsx'
 import { bindingFor, comboLabel } from './combos.ts'
 import { bindableCommandIds, offeredShortcuts } from './reference.ts'
+import './shortcuts.css'
 
 /** All keys as this person has them now. */
 export function ShortcutsDialog() {
@@ -12,7 +13,7 @@ export function ShortcutsDialog() {
   const close = () => setShortcutsOpen(false)
   return (
     <ModalDialog open title="Keyboard shortcuts" closeLabel="Close shortcuts" onClose={close}>
-      <dl className="shortcuts">
+      <dl className="frame-shortcuts">
         {offeredShortcuts(useAppStore.getState()).map(({ id, action, keys }) => (
           <div key={id}>
             <dt>{action}</dt>

@@ -1,6 +1,6 @@
 import { ELEMENT_IDS } from '../../../constants.ts'
 import { useAppStore } from '../../../store/store.ts'
-import { shownPanel, useIsSidebarShown } from '../shown.ts'
+import { shownPanel, useIsSidebarShown } from '../side-columns.ts'
 import { focusElement } from './focus-element.ts'
 import { skipLinks } from './help.ts'
 
@@ -11,7 +11,7 @@ export function SkipLinks() {
   const isOpen = ({ panel, target }: (typeof skipLinks)[number]) =>
     panel ? panel === openPanel : hasChatList || target !== ELEMENT_IDS.chatList
   return (
-    <nav className="skip-links" aria-label="Skip links">
+    <nav className="frame-skip-links" aria-label="Skip links">
       {skipLinks.filter(isOpen).map(({ target, label }) => (
         <a
           key={target}

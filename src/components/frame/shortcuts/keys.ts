@@ -1,16 +1,16 @@
 import { defaultKeyBindings, ELEMENT_IDS } from '../../../constants.ts'
+import { commands } from '../../../slots/commands.ts'
+import { dialogs } from '../../../slots/dialogs.ts'
+import { canOpen } from '../../../slots/openable.ts'
 import type { AppState } from '../../../store/state.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { isModalOpen } from '../../widgets/Modal.tsx'
-import { telling } from '../../widgets/telling.ts'
-import { commands } from '../registry/commands.ts'
-import { dialogs } from '../registry/dialogs.ts'
-import { canOpen } from '../registry/entry.ts'
+import { toastFailure } from '../../widgets/toast-failure.ts'
+import { isTypingTarget, shouldHandleShortcutKey } from '../../widgets/typing.ts'
 import { normalizeCombo } from './combos.ts'
 import { focusElement } from './focus-element.ts'
 import { findHelpShortcut, skipLinks } from './help.ts'
 import { pressedCombo } from './pressed.ts'
-import { isTypingTarget, shouldHandleShortcutKey } from './typing.ts'
 
 /** The settings call it "Turn every shortcut off". */
 const areOff = ({ settings }: AppState) => settings?.keyboardShortcuts?.enabled === false
@@ -42,7 +42,7 @@ export function runBinding(event: KeyboardEvent): void {
   if (event.repeat) return
   KEYS_ONLY[id]?.(state)
   const command = commands[id]
-  if (command && (command.isOffered?.(state) ?? true)) void telling(Promise.try(command.run, state))
+  if (command && (command.isOffered?.(state) ?? true)) void toastFailure(Promise.try(command.run, state))
 }
 
 function commandBoundTo(pressed: string, { settings }: AppState): string | undefined {

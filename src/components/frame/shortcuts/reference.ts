@@ -1,6 +1,6 @@
 import { defaultKeyBindings } from '../../../constants.ts'
+import { commands } from '../../../slots/commands.ts'
 import type { AppState } from '../../../store/state.ts'
-import { commands } from '../registry/commands.ts'
 
 /** Commands whose keys the person can change. */
 export const bindableCommandIds = Object.keys(defaultKeyBindings)

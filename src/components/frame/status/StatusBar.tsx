@@ -6,7 +6,7 @@ import type { AppState } from '../../../store/state.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { useIsMobile } from '../../widgets/hooks.ts'
 import { Spinner, StatusDot } from '../../widgets/marks.tsx'
-import { telling } from '../../widgets/telling.ts'
+import { toastFailure } from '../../widgets/toast-failure.ts'
 import { type ServiceItem, serviceItems } from './services.ts'
 
 /** Whether the program answers, which services do, and what a model may cost. */
@@ -19,7 +19,7 @@ export function StatusBar() {
   const items = serviceItems(status, isLimited)
   return (
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: as a landmark it has a name
-    <footer className="statusbar" aria-label="Status and services">
+    <footer className="frame-statusbar" aria-label="Status and services">
       {isCut && (
         <span className="flex items-center gap-1.5 text-warn" role="status">
           <Spinner size={11} /> Reconnecting…
@@ -67,14 +67,15 @@ function StartLocal() {
 
   async function start(): Promise<void> {
     setStarting(true)
-    if (await telling(api('/api/local/start', { method: 'POST' }))) toast('Local AI is running', 'ok')
+    if (await toastFailure(api('/api/local/start', { method: 'POST', long: true })))
+      toast('Local AI is running', 'ok')
     setStarting(false)
     void refreshStatus()
     void refreshModels()
   }
 
   return (
-    <button type="button" className="start" aria-label="Start local AI" disabled={isStarting} onClick={start}>
+    <button type="button" aria-label="Start local AI" disabled={isStarting} onClick={start}>
       {isStarting ? <Spinner size={12} /> : <Play />}
       {isStarting ? 'Starting…' : 'Start local AI'}
     </button>

@@ -1,4 +1,5 @@
-import type { AppStatus, ConnectorStatus } from '../../../../common/state.ts'
+import { BRAND_CONNECTOR_ID, type ConnectorStatus, isDegraded } from '../../../../common/connectors.ts'
+import type { AppStatus } from '../../../../common/state.ts'
 import type { DotTone } from '../../widgets/marks.tsx'
 
 /** One service in the status bar. */
@@ -68,14 +69,9 @@ function openrouterTitle(openrouter: AppStatus['openrouter'] | undefined): strin
   return openrouter?.connected ? 'OpenRouter connected' : 'OpenRouter not connected — open Accounts'
 }
 
-const TOO_MANY_FAILURES = 3
-
-const isDegraded = ({ degraded, consecutiveFailures }: ConnectorStatus) =>
-  degraded === true || Number(consecutiveFailures) >= TOO_MANY_FAILURES
-
 /** The built-in connector speaks for all: a sign-in that it waits for comes before others' troubles. */
 function connectorItem(connectors: ConnectorStatus[]): ServiceItem {
-  const status = connectors.find(({ id }) => id === 'daduv')?.status
+  const status = connectors.find(({ id }) => id === BRAND_CONNECTOR_ID)?.status
   const anyDegraded = connectors.some(isDegraded)
   const tones: Record<string, DotTone> = {
     needs_auth: 'warn',

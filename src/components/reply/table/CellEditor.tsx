@@ -23,7 +23,7 @@ export function CellEditor({ text, label, onCommit, onClose }: CellEditorProps) 
   return (
     <input
       ref={box}
-      className="cell-box"
+      className="reply-cell-box"
       aria-label={label}
       defaultValue={text}
       autoFocus

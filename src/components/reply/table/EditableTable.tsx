@@ -21,15 +21,15 @@ export function EditableTable({ node, children }: TableProps) {
   const id = useMemo(() => blockId('table', plainText(node)), [node])
   const [isInteractive, place] = useInteractive<HTMLDivElement>(id)
   return (
-    <div ref={place} className="table-block">
+    <div ref={place} className="reply-table-block">
       {isInteractive ? (
         <LiveTable id={id} node={node}>
           {children}
         </LiveTable>
       ) : (
         <>
-          <div className="block-bar" />
-          <div className="table-scroll plain">
+          <div className="reply-block-bar" />
+          <div className="reply-table-scroll reply-plain-table">
             <table>{children}</table>
           </div>
         </>
@@ -72,7 +72,7 @@ function LiveTable({ id, node, children }: TableProps & { id: string }) {
           Reset
         </button>
       </TableTools>
-      <div className="table-scroll">
+      <div className="reply-table-scroll">
         <table>
           <SortableHeader
             titles={titles}
@@ -81,7 +81,7 @@ function LiveTable({ id, node, children }: TableProps & { id: string }) {
             state={state}
             onSort={sort}
           >
-            <th className="row-actions" aria-label="Row actions" />
+            <th className="reply-row-actions" aria-label="Row actions" />
           </SortableHeader>
           <tbody>
             {shown.rows.map((row, index) => (

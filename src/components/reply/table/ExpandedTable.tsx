@@ -26,9 +26,9 @@ export function ExpandedTable({ open, onClose, ...table }: ExpandedTableProps) {
 function WideTable({ styles, state, onSort, ...tools }: Omit<ExpandedTableProps, 'open' | 'onClose'>) {
   const shown = useShownRows(tools.rows)
   return (
-    <div className="expanded-table">
+    <div className="reply-expanded-table">
       <TableTools {...tools} />
-      <div className="table-scroll">
+      <div className="reply-table-scroll">
         <table>
           <SortableHeader titles={tools.titles} styles={styles} state={state} onSort={onSort} />
           <tbody>

@@ -22,7 +22,7 @@ export function TableRow({ row, number, titles, cells, styles, state, onChange }
   /** The keyboard stays at the cell. */
   const close = (cell: HTMLElement | null) => {
     flushSync(() => setEdited(undefined))
-    cell?.querySelector<HTMLElement>('.cell-edit')?.focus()
+    cell?.querySelector<HTMLElement>('.reply-cell-edit')?.focus()
   }
   return (
     <tr>
@@ -48,7 +48,7 @@ export function TableRow({ row, number, titles, cells, styles, state, onChange }
                 {isWritten ? cells[column] : text}
                 <button
                   type="button"
-                  className="cell-edit"
+                  className="reply-cell-edit"
                   aria-label={name}
                   title="Edit"
                   onClick={() => setEdited(column)}
@@ -58,10 +58,10 @@ export function TableRow({ row, number, titles, cells, styles, state, onChange }
           </td>
         )
       })}
-      <td className="row-actions">
+      <td className="reply-row-actions">
         <button
           type="button"
-          className="row-delete"
+          className="reply-row-delete"
           aria-label={`Delete row ${number}`}
           title="Delete row"
           onClick={() => onChange(actions.deleteRow(state, row))}

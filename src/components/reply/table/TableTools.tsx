@@ -25,10 +25,10 @@ export function TableTools({ titles, rows, total, filter, onFilter, children }: 
   const csv = useMemo(() => toCsv(titles, rows), [titles, rows])
   return (
     // With a direction of its own it has no say in that of the table.
-    <div className="block-bar" dir="auto">
+    <div className="reply-block-bar" dir="auto">
       {countNoun(rows.length, 'row')}
       {filter && ' (filtered)'}
-      <span className="block-tools">
+      <span className="reply-block-tools">
         {total >= FILTERED_FROM && (
           <input
             type="search"

@@ -1,20 +1,19 @@
 import { RefreshCw } from 'lucide-react'
+import { canOpen } from '../../../slots/openable.ts'
+import { accountCards } from '../../../slots/settings.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
+import { Entries } from '../../widgets/Entries.tsx'
 import { Spinner } from '../../widgets/marks.tsx'
 import { useWork } from '../work.ts'
-import { CodeHost } from './CodeHost.tsx'
-import { ModelRouter } from './ModelRouter.tsx'
-import { WebSearch } from './WebSearch.tsx'
 
 /** The outside accounts that the assistant works with. No key's value is ever shown. */
 export function AccountsSettings() {
   const { busy, run } = useWork()
+  const web = useAppStore((state) => state.web)
   return (
     <>
-      <ModelRouter />
-      <CodeHost />
-      <WebSearch />
+      <Entries of={accountCards.filter((card) => canOpen(card, web)).map((card) => card.view)} />
       <footer className="section">
         <div className="actions">
           <ActionButton

@@ -12,7 +12,9 @@ export function LimitTest() {
   const [report, setReport] = useState<LimitReport | null>(null)
   const { busy, run } = useWork()
   const test = async () => {
-    setReport(await api<LimitReport>('/api/openrouter/limit-test', { method: 'POST', body: BURST }))
+    setReport(
+      await api<LimitReport>('/api/openrouter/limit-test', { method: 'POST', body: BURST, long: true }),
+    )
   }
   return (
     <>

@@ -34,7 +34,7 @@ function Server({ server }: { server: LocalServer }) {
       localServers: localServers.map((one) => (one.id === id ? { ...one, ...patch } : one)),
     })
   return (
-    <section className="local-server" aria-label={name}>
+    <section className="settings-local-server" aria-label={name}>
       <ServerState server={server} />
       <div className="columns">
         <Field label="URL">

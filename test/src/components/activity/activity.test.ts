@@ -74,7 +74,7 @@ test('thoughts fold, a running step says how long it has taken', async () => {
   await press(page, 'Show steps (1)')
   expect(await textOf(page, '.activity ul')).toContain('Where do tides come from?')
   await press(page, 'Show details for: Searched the web for “tides”')
-  expect(await textOf(page, '.step-details')).toMatch(/"query": "tides"[\s\S]*Found it/)
+  expect(await textOf(page, '.activity-step-details')).toMatch(/"query": "tides"[\s\S]*Found it/)
 })
 
 test('a failed step explains itself, runs again once per press, and stays dismissed', async () => {
@@ -87,15 +87,16 @@ test('a failed step explains itself, runs again once per press, and stays dismis
   })
   await using bench = await start({ tools: [flaky] })
   const page = await openWindow(bench)
-  bench.model.reply({ tools: [{ name: 'read_tides' }] }, 'Sorry.')
+  const asks = { tools: [{ name: 'read_tides', id: 'call_0' }] }
+  bench.model.reply(asks, 'Sorry.')
   await say(page, 'Tides?')
   await reads(page, "1 step didn't work")
   await press(page, 'Show steps (1)')
   expect(await textOf(page, '.activity li')).toContain(
     "Using read tides didn't work — The service timed out details",
   )
-  expect(await textOf(page, '.recovery')).toContain('Worth trying again in')
-  const outcome = (text: string) => page.waitForSelector(`.recovery ::-p-text(${text})`)
+  expect(await textOf(page, '.activity-recovery')).toContain('Worth trying again in')
+  const outcome = (text: string) => page.waitForSelector(`.activity-recovery ::-p-text(${text})`)
   await press(page, 'Retry this step')
   await outcome('The service timed out')
   await press(page, 'Retry this step')
@@ -106,7 +107,14 @@ test('a failed step explains itself, runs again once per press, and stays dismis
   await page.reload()
   await press(page, 'Show steps (1)')
   await page.waitForSelector('.activity li')
-  expect(await page.$('.recovery')).toBeNull()
+  expect(await page.$('.activity-recovery')).toBeNull()
+
+  // A later failure shows, although its server gave the call the same id.
+  runs = 0
+  bench.model.reply(asks, 'Sorry again.')
+  await say(page, 'And tomorrow?')
+  await press(page, 'Show steps (1)')
+  await page.waitForSelector('.activity-recovery')
 })
 
 test('another model takes over a failed answer', async () => {
@@ -117,8 +125,8 @@ test('another model takes over a failed answer', async () => {
       ? 'Here I am.'
       : { status: 400, message: 'This model has gone on holiday' }
   await say(page, 'Hello?')
-  await page.waitForSelector('.recovery ::-p-text(has gone on holiday)')
-  await page.locator('.recovery ::-p-text(Try a different model)').click()
+  await page.waitForSelector('.activity-recovery ::-p-text(has gone on holiday)')
+  await page.locator('.activity-recovery ::-p-text(Try a different model)').click()
   await page.locator('.popover ::-p-text(Small Free)').click()
-  await page.waitForSelector('.messages ::-p-text(Here I am.)')
+  await page.waitForSelector('.chat-messages ::-p-text(Here I am.)')
 })

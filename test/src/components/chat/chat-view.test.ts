@@ -65,7 +65,7 @@ test('a long chat opens at its end, and a streamed word redraws one message', as
     await changes.evaluate((places) => places.clear())
     const text = words.next().trim()
     await page.waitForFunction(
-      (text) => document.querySelector('[aria-posinset="402"] .md')?.textContent === text,
+      (text) => document.querySelector('[aria-posinset="402"] .reply')?.textContent === text,
       {},
       text,
     )
@@ -84,7 +84,7 @@ test('the view follows an answer until the person scrolls up, and again from the
   await say(page, 'Tell me')
   for (const end of ['1', '2']) {
     parts.next()
-    await page.waitForSelector(`article[aria-posinset="22"] .md ::-p-text(Part ${end})`)
+    await page.waitForSelector(`article[aria-posinset="22"] .reply ::-p-text(Part ${end})`)
     await until(async () => (await distance(page)) < 2)
   }
 
@@ -184,7 +184,7 @@ test('with the keyboard alone: move, rate, regenerate with a note, edit, save an
   await page.waitForSelector('#composer:focus')
   await press(page, 'Rate this answer helpful')
   await see(page, 'Thanks for the feedback')
-  await page.locator('.answer [aria-label="Branch from here"]').click()
+  await page.locator('.chat-answer [aria-label="Branch from here"]').click()
   await see(page, 'Branched. Original unchanged.')
   const { messages }: Chat = await bench.get(`/api/chats/${chat.id}`)
   expect(messages).toMatchObject([{ text: 'Hello there', bookmark: {} }, { feedback: { rating: 'up' } }])
@@ -196,14 +196,14 @@ test('a failed answer explains itself, can be tried again, and an edit that fail
   bench.model.reply({ status: 400, message: 'No such parameter, token=abcdef' })
   await say(page, 'Hello')
   await page.waitForSelector('[role=alert]')
-  const details = await page.$eval('.raw pre', (pre) => pre.textContent)
+  const details = await page.$eval('.chat-raw pre', (pre) => pre.textContent)
   expect(details).toContain('No such parameter')
   expect(details).not.toContain('abcdef')
   bench.model.reply('It works now.')
   await press(page, 'Regenerate reply')
   await see(page, 'It works now.')
 
-  await page.locator('.question').hover()
+  await page.locator('.chat-question').hover()
   await press(page, 'Edit message')
   await page.keyboard.type(', you')
   const { handle } = bench.app
@@ -215,7 +215,9 @@ test('a failed answer explains itself, can be tried again, and an edit that fail
   }
   await pressText(page, 'Save and resend')
   await see(page, 'Stop the current answer first.')
-  expect(await page.$eval('.editor textarea', (box) => (box as HTMLTextAreaElement).value)).toBe('Hello, you')
+  expect(await page.$eval('.chat-editor textarea', (box) => (box as HTMLTextAreaElement).value)).toBe(
+    'Hello, you',
+  )
 })
 
 test('only the last failed answer offers to try again', async () => {
@@ -237,8 +239,8 @@ test('a passage is highlighted where it stands, and a pinned message is one pres
   const page = await openChat(bench, chat)
   await page.waitForSelector('article:last-of-type strong')
   // Waits until it stands still.
-  await page.locator('article:last-of-type .md').hover()
-  const { x, y } = (await (await page.$('article:last-of-type .md'))!.boundingBox())!
+  await page.locator('article:last-of-type .reply').hover()
+  const { x, y } = (await (await page.$('article:last-of-type .reply'))!.boundingBox())!
   await page.mouse.move(x + 1, y + 10)
   await page.mouse.down()
   await page.mouse.move(x + 60, y + 10, { steps: 4 })
@@ -265,7 +267,7 @@ test('a private chat and a lost connection are told; a saved one stays', async (
   await press(page, 'Private chat')
   await see(page, 'Private mode: this will disappear when you close it')
   await bench.post('/api/outbox/online', { online: false })
-  await see(page, 'Offline · queued 0. Reading history still works; Send queues.')
+  await see(page, 'Offline · queued 0. Reading history still works; this chat sends at once.')
   await pressText(page, 'Save to history')
   await gone(page, named('Private mode'))
   expect((await bench.get('/api/state')).chats).toHaveLength(1)
@@ -277,7 +279,7 @@ test('an empty chat says when its model cannot answer, and offers one that can',
   await see(page, 'What should we work on?')
   await see(page, 'its account is not connected yet')
   await pressText(page, 'on this PC')
-  await gone(page, '.invitation .notice')
+  await gone(page, '.chat-invitation .notice')
   await say(page, 'Hello')
   await see(page, '· this PC')
 })

@@ -1,12 +1,14 @@
+import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { type Bench, start } from '../../../start.ts'
-import { named, openWindow, press } from '../../window.ts'
+import { clickAnswer, named, openWindow, press } from '../../window.ts'
 
 const until = <T>(fits: () => T) => vi.waitUntil(fits)
 
 async function openTwo(bench: Bench): Promise<{ page: Page; ids: string[] }> {
   const ids = [(await bench.post('/api/chats')).id, (await bench.post('/api/chats')).id]
+  await bench.patch(`/api/chats/${ids[0]}`, { title: 'First' })
   await bench.put('/api/settings', { split: { chatIds: ids, ratio: 0.9, focused: 0 } })
   return { page: await openWindow(bench), ids }
 }
@@ -20,7 +22,7 @@ test('one text reaches both chats, and both answers arrive whole', async () => {
   await page.type(named('Pane 1 message box'), 'Hello')
   await page.keyboard.press('Enter')
   const answers = () =>
-    page.$$eval('.pane', (panes) => panes.map((pane) => pane.querySelector('.md')?.textContent))
+    page.$$eval('.chat-pane', (panes) => panes.map((pane) => pane.querySelector('.reply')?.textContent))
   await until(async () => (await answers()).every((answer) => answer === text))
 
   const ids = await page.$$eval('[id]', (all) => all.map(({ id }) => id))
@@ -54,10 +56,14 @@ test('panes expand, show one at a time in a narrow window, take dropped chats an
   const third = await bench.post('/api/chats')
   const { page, ids } = await openTwo(bench)
   const shown = () =>
-    page.$$eval('.pane', (panes) => panes.flatMap((pane, index) => (pane.checkVisibility() ? index : [])))
+    page.$$eval('.chat-pane', (panes) =>
+      panes.flatMap((pane, index) => (pane.checkVisibility() ? index : [])),
+    )
   await press(page, 'Expand pane 2')
   expect(await shown()).toEqual([1])
-  await press(page, 'Restore pane 2')
+  await page.locator(`.sidebar-row:has([aria-label="Open chat First"]) .row`).click()
+  await until(async () => String(await shown()) === '0')
+  await press(page, 'Restore pane 1')
   expect(await shown()).toEqual([0, 1])
 
   await page.setViewport({ width: 767, height: 800 })
@@ -87,6 +93,32 @@ test('panes expand, show one at a time in a narrow window, take dropped chats an
   await until(() => chats().chatIds[1] === third.id)
 
   await press(page, 'Close pane 1')
-  await page.waitForSelector('.split', { hidden: true })
+  await page.waitForSelector('.chat-split', { hidden: true })
   await expect.poll(() => chats().chatIds).toEqual([third.id])
+})
+
+test('in the smallest window a card stays whole, and stays put when the other pane is pressed', async () => {
+  await using bench = await start()
+  const { page, ids } = await openTwo(bench)
+  await page.setViewport({ width: 900, height: 600 })
+  const card = () =>
+    page.$eval('.frame-approval', async (card) => {
+      await Promise.all(card.getAnimations().map(({ finished }) => finished))
+      return card.getBoundingClientRect().toJSON()
+    })
+  for (const pane of [1, 0]) {
+    const path = join(bench.dir, `${pane}.txt`)
+    bench.model.reply({ tools: [{ name: 'write_file', args: { path, content: 'Eggs' } }] }, 'Done.')
+    await page.focus(named(`Pane ${pane + 1} message box`))
+    await bench.post(`/api/chats/${ids[pane]}/send`, { text: 'Note it' })
+    await page.waitForSelector('.frame-approval')
+    const place = await card()
+    expect([place.left >= 0, place.right <= 900, place.top >= 0]).toEqual([true, true, true])
+    await page.focus(named(`Pane ${2 - pane} message box`))
+    await page.waitForSelector(`[data-pane-index="${1 - pane}"] #composer`)
+    expect(await card()).toEqual(place)
+    await clickAnswer(page, `[data-pane-index="${pane}"] .activity button::-p-text(Allow)`)
+    await bench.event('msg.done', ({ chatId }) => chatId === ids[pane])
+    await page.waitForSelector('.frame-approval', { hidden: true })
+  }
 })

@@ -1,10 +1,10 @@
-import type { Page } from 'puppeteer-core'
+import type { HTTPRequest, Page } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import type { Chat } from '../../../../common/chats/chats.ts'
 import { lastUserText } from '../../../fakes/model-server.ts'
 import { pdfFile, wordFile } from '../../../fakes/office-files.ts'
 import { type Bench, start } from '../../../start.ts'
-import { openWindow } from '../../window.ts'
+import { gone, openWindow, say, see } from '../../window.ts'
 
 const typed = (page: Page) => page.$eval('#composer', (box) => (box as HTMLTextAreaElement).value)
 const press = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click()
@@ -144,9 +144,12 @@ test('a text that was not sent goes on after a reload', async () => {
 
 test('files wait in their own chat while another one is looked at', async () => {
   await using bench = await start()
-  const { id } = await bench.post('/api/chats')
-  await bench.patch(`/api/chats/${id}`, { title: 'Elsewhere' })
   const page = await openWindow(bench)
+  // It was this very composer that made the other chat.
+  await say(page, 'Hello')
+  const { chatId } = await bench.event('msg.done')
+  await bench.patch(`/api/chats/${chatId}`, { title: 'Elsewhere' })
+  await press(page, 'New chat')
   const chip = '::-p-aria([name="Remove note.txt"])'
   await bring(page, 'paste', [{ name: 'note.txt', type: 'text/plain', content: Buffer.from('A note') }])
   await page.waitForSelector(chip)
@@ -154,6 +157,8 @@ test('files wait in their own chat while another one is looked at', async () => 
   await page.waitForSelector(chip, { hidden: true })
   await press(page, 'New chat')
   await page.waitForSelector(chip)
+  const address = await page.$eval('a[aria-label="Open note.txt"]', (link) => link.href)
+  expect(await (await fetch(address)).text()).toBe('A note')
 })
 
 test('offline a message waits in the outbox; a private one never does', async () => {
@@ -167,10 +172,91 @@ test('offline a message waits in the outbox; a private one never does', async ()
   expect(items).toMatchObject([{ kind: 'chat-send', payload: { text: 'Later', toolsOn: true } }])
 
   await press(page, 'Private chat')
-  await page.waitForSelector('.composer.private #composer:focus')
+  await page.waitForSelector('.composer.composer-private #composer:focus')
   await page.keyboard.type('Between us')
   await page.keyboard.press('Enter')
   await until(() => bench.model.calls.length)
   expect(lastUserText(bench.model.calls[0])).toContain('Between us')
   expect((await bench.get('/api/outbox')).items).toHaveLength(1)
+})
+
+test('"Tools off" holds for every answer of its chat, until the setting changes', async () => {
+  await using bench = await start()
+  await bench.post('/api/chats')
+  const page = await openWindow(bench)
+  await say(page, 'Hello')
+  const { chatId } = await bench.event('msg.done')
+  const switched = (name: string) => page.waitForSelector(`button.composer-tool::-p-text(${name})`)
+  async function isAnsweredWithoutTools(question: string, count: number) {
+    const asked = () =>
+      bench.model.calls.filter((call) => call.body.stream && lastUserText(call).startsWith(question))
+    await until(() => asked().length === count)
+    expect(asked().at(-1)!.body.tools).toBeUndefined()
+    await until(() => !bench.app.chats.active.has(chatId))
+  }
+
+  await press(page, 'Tools on')
+  await press(page, 'Regenerate reply')
+  await isAnsweredWithoutTools('Hello', 2)
+  await page.hover('.chat-question')
+  await press(page, 'Edit message')
+  await page.keyboard.type(' there')
+  await press(page, 'Save and resend')
+  await isAnsweredWithoutTools('Hello there', 1)
+  await press(page, 'Split view')
+  await page.waitForSelector('[data-pane-index="0"] ::-p-text(Tools off)')
+  await page.waitForSelector('[data-pane-index="1"] ::-p-text(Tools on)')
+  await press(page, 'Close pane 2')
+
+  await bench.put('/api/settings', { toolsEnabled: false })
+  await bench.put('/api/settings', { toolsEnabled: true })
+  await switched('Tools on')
+})
+
+test('a private message that fails after its chat has ended is stored nowhere', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  await press(page, 'Private chat')
+  await page.waitForSelector('.composer-private #composer:focus')
+  await page.setRequestInterception(true)
+  const held = Promise.withResolvers<HTTPRequest>()
+  page.on('request', (request) =>
+    request.url().endsWith('/send') ? held.resolve(request) : request.continue(),
+  )
+  await say(page, 'Between us')
+  const request = await held.promise
+  await press(page, 'New chat')
+  await bench.event('chat.deleted')
+  await request.abort()
+  await see(page, 'Failed to fetch')
+  await page.keyboard.type('Public')
+  const stored = () => page.evaluate(() => JSON.stringify(localStorage))
+  await expect.poll(stored).toContain('Public')
+  expect(await stored()).not.toContain('Between us')
+})
+
+test('without a network only what needs one waits, and goes out when it is back', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  const setNetwork = (isThere: boolean) =>
+    page.evaluate((value) => {
+      Object.defineProperty(navigator, 'onLine', { value, configurable: true })
+      dispatchEvent(new Event(value ? 'online' : 'offline'))
+    }, isThere)
+  await setNetwork(false)
+  await see(page, 'Offline · queued 0. Reading history still works; Send queues.')
+  await say(page, 'Later')
+  await see(page, 'Offline · queued 1')
+  expect(bench.model.calls).toHaveLength(0)
+
+  await press(page, 'New chat')
+  await bench.put('/api/settings', { chatModel: { provider: 'local', id: 'fake/small-free' } })
+  await see(page, 'this chat sends at once')
+  await say(page, 'Now')
+  await bench.event('msg.done')
+  expect(bench.app.outbox.list()).toMatchObject([{ payload: { text: 'Later' } }])
+
+  await setNetwork(true)
+  await until(() => bench.model.calls.some((call) => lastUserText(call).startsWith('Later')))
+  await gone(page, '::-p-text(Offline · queued)')
 })

@@ -33,14 +33,14 @@ test('every screen can be heard and read: names, ids, contrast', async () => {
   void bench.app.approvals.request({ tool: 'write_note', risk: 'write', args: { text: 'Eggs' } })
   const page = await openWindow(bench)
   // Its buttons come when it does.
-  await (await page.waitForSelector('.table-scroll'))!.scrollIntoView()
-  await page.waitForSelector('.table-scroll thead button')
+  await (await page.waitForSelector('.reply-table-scroll'))!.scrollIntoView()
+  await page.waitForSelector('.reply-table-scroll thead button')
 
   const palette = named('Open command palette (Ctrl K)')
   const screens = [
-    { opens: '.chat-row .row', shows: '.row-actions' },
-    { opens: '.titlebar .model-button', shows: '.model' },
-    { opens: palette, shows: '.palette .row' },
+    { opens: '.sidebar-row .row', shows: '.sidebar-row-actions' },
+    { opens: '.frame-titlebar .models-button', shows: '.models-option' },
+    { opens: palette, shows: '.frame-palette .row' },
     { opens: named('Organize chat'), shows: '.popover .row' },
   ]
   for (const { opens, shows } of screens) {
@@ -111,8 +111,8 @@ Good luck.`)
   await bench.ask(chat.id, 'سؤال')
   await bench.put('/api/settings', { split: { chatIds: [chat.id], ratio: 0.5, focused: 0 } })
   const page = await openWindow(bench)
-  await page.waitForSelector('.table-scroll thead button')
-  const directions = await page.$$eval('.md :is(p, .katex, table, pre)', (all) =>
+  await page.waitForSelector('.reply-table-scroll thead button')
+  const directions = await page.$$eval('.reply :is(p, .katex, table, pre)', (all) =>
     all.map((element) => `${element.localName} ${getComputedStyle(element).direction}`),
   )
   expect(directions).toEqual(['p rtl', 'span ltr', 'table rtl', 'pre ltr', 'p ltr'])

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { PaletteItem } from '../../../../src/components/frame/palette/items.ts'
 import { matchingPieces, rankCommands } from '../../../../src/components/frame/palette/rank.ts'
+import type { PaletteItem } from '../../../../src/slots/commands.ts'
 
 const item = (group: string, title: string, keywords = ''): PaletteItem => ({
   id: title,

@@ -44,7 +44,7 @@ test('questions are answered by mouse and keyboard, and vanish in every window',
   await press(page, 'Control+k')
   await page.waitForSelector('[role=combobox]:focus')
   await press(page, 'Shift+Tab')
-  await page.waitForSelector('.peek:focus')
+  await page.waitForSelector('.frame-peek:focus')
   await clickAnswer(page, '::-p-text(Approve all 2)')
   expect(await Promise.all([early, rest[3]])).toEqual(['allow', 'allow'])
   await gone(other, named('Approval needed: c'))
@@ -102,7 +102,9 @@ test('the palette finds, runs and remembers; it gives the focus back', async () 
   const chat = `[id="cmd-open-chat:${id}"][aria-selected=true]`
   await page.waitForSelector(chat)
   await page.keyboard.press('Enter')
-  await page.waitForFunction(() => document.querySelector('.now')?.textContent?.includes('Heat pump quotes'))
+  await page.waitForFunction(() =>
+    document.querySelector('.frame-now')?.textContent?.includes('Heat pump quotes'),
+  )
   await page.waitForSelector('#composer:focus')
 
   // It works while one types, is reached by its button too, and stands over nothing else that listens.
@@ -207,4 +209,17 @@ test('language, direction and looks change in every open window', async () => {
     await page.emulateMediaFeatures([{ name: 'prefers-color-scheme', value }])
     await page.waitForSelector(`html[data-theme=${value}]`)
   }
+})
+
+test('the palette finds a listed chat by words that stand only in its messages', async () => {
+  await using bench = await start()
+  const { id } = await bench.post('/api/chats')
+  bench.model.reply('Try quinoa.', 'Dinner')
+  await bench.ask(id, 'Dinner?')
+  await bench.ask(id, 'Thanks')
+  const page = await openWindow(bench)
+  await press(page, 'Control+k')
+  await page.waitForSelector('[role=combobox]')
+  await page.type('[role=combobox]', 'quinoa')
+  await page.waitForSelector(`[id="cmd-open-chat:${id}"]::-p-text(Try)`)
 })

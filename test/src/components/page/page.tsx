@@ -219,7 +219,7 @@ function Dialogs() {
 }
 
 createRoot(document.getElementById('root')!).render(
-  <div id="window" className="window" style={{ background: 'var(--page)' }}>
+  <div id="window" className="frame-window" style={{ background: 'var(--page)' }}>
     <div style={{ overflowY: 'auto', padding: '0 24px' }}>
       <Buttons />
       <Marks />

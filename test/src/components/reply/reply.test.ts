@@ -7,7 +7,7 @@ import { named, openChat, press, pressText, see } from '../../window.ts'
 
 const texts = (page: Page, selector: string) =>
   page.$$eval(selector, (all) => all.map((one) => one.textContent))
-const cells = (page: Page) => texts(page, 'tbody td:not(.row-actions)')
+const cells = (page: Page) => texts(page, 'tbody td:not(.reply-row-actions)')
 
 const source = (n: number, more: Partial<CitationSource> = {}): CitationSource => ({
   ...{ n, id: `src_${n}`, kind: 'web', title: `Page ${n}`, url: `https://page${n}.example/a` },
@@ -31,7 +31,7 @@ async function open(bench: Bench, text: string, more: Partial<AssistantMessage> 
   const saved = async () => (await bench.get(`/api/chats/${id}`)).messages[0].parts[0].structuredState
   const reload = async () => {
     await page.goto(`${bench.url}/?t=${bench.token}`)
-    await page.waitForSelector('.md')
+    await page.waitForSelector('.reply')
   }
   return { id, page, saved, reload }
 }
@@ -107,11 +107,11 @@ test('a checklist keeps its ticks', async () => {
     bench,
     '- [x] Order *it*\n- [ ] Copy it\n\n  soon\n- [ ] Label it',
   )
-  const ticks = () => page.$$eval('.md input', (all) => all.map((one) => one.checked))
+  const ticks = () => page.$$eval('.reply input', (all) => all.map((one) => one.checked))
   await see(page, '1/3 done')
   await press(page, 'Task: Copy it soon')
   await see(page, '2/3 done')
-  await page.locator('.md label::-p-text(Order)').click()
+  await page.locator('.reply label::-p-text(Order)').click()
   await see(page, '1/3 done')
   await vi.waitFor(async () =>
     expect(Object.values((await saved()) ?? {})).toMatchObject([{ checkedRows: [false, true, false] }]),
@@ -134,15 +134,15 @@ test('markers are chips, and lead to the sources', async () => {
 [docs]: https://docs.example`
   const sources = [source(3), source(1, { kind: 'file', url: null, domain: '', fileName: 'a.pdf' })]
   const { page } = await open(bench, text, { sources })
-  await page.waitForSelector('.md li .cite')
-  expect(await texts(page, '.md .cite')).toEqual(['1', '1'])
-  expect(await texts(page, '.md a')).toEqual(['3', 'docs'])
+  await page.waitForSelector('.reply li .reply-cite')
+  expect(await texts(page, '.reply .reply-cite')).toEqual(['1', '1'])
+  expect(await texts(page, '.reply a')).toEqual(['3', 'docs'])
   const missing = '[title="No source with this number is in the registry for this message"]'
   expect(await texts(page, missing)).toEqual([' [2]'])
 
-  await page.locator('.md .cite').hover()
+  await page.locator('.reply .reply-cite').hover()
   await see(page, 'Click to open source')
-  await page.locator('.md .cite').click()
+  await page.locator('.reply .reply-cite').click()
   await see(page, 'PDF/image sources show extracted text here')
   await pressText(page, 'Copy citation')
   await see(page, 'Copied')
@@ -169,7 +169,7 @@ test('nothing in a reply runs, and nothing is fetched from outside before a clic
   const asked: string[] = []
   page.on('request', (request) => asked.push(request.url()))
   await see(page, 'Show picture from thief.example')
-  expect(await page.$$('.md :is(img, script, iframe, a[href])')).toEqual([])
+  expect(await page.$$('.reply :is(img, script, iframe, a[href])')).toEqual([])
   expect(await page.evaluate(() => 'hit' in window)).toBe(false)
   await pressText(page, 'Show picture from thief.example')
   await vi.waitUntil(() => asked.includes('https://thief.example/?q=secret'))
@@ -188,8 +188,8 @@ test('highlights mark the first place of their text, whatever else stands there'
       bookmark: { savedAt: 1, pinned: false, note: '', tags: [], highlights },
     },
   )
-  await page.waitForSelector('.md mark')
-  const marked = await page.$$eval('.md mark', (all) =>
+  await page.waitForSelector('.reply mark')
+  const marked = await page.$$eval('.reply mark', (all) =>
     all.map((mark) => `${mark.parentElement!.tagName} ${mark.textContent}`),
   )
   expect(marked).toEqual(['STRONG first words', 'P second words', 'CODE in code'])
@@ -199,7 +199,7 @@ test('while a reply streams its pieces stand still; then they can be used, and n
   await using bench = await start()
   const { page, id } = await open(bench, 'Hello.')
   const places = () =>
-    page.$$eval('.md :is(td, li, pre)', (all) => {
+    page.$$eval('.reply :is(td, li, pre)', (all) => {
       const start = all[0]!.getBoundingClientRect().y
       return all
         .filter((one) => one.textContent)
@@ -212,9 +212,9 @@ test('while a reply streams its pieces stand still; then they can be used, and n
   const looked = Promise.withResolvers<void>()
   bench.model.reply({ text: [text, looked.promise, ' it up.'] })
   await bench.post(`/api/chats/${id}/send`, { text: 'Go on' })
-  await page.waitForSelector('.caret .hljs-string')
+  await page.waitForSelector('.reply-caret .hljs-string')
   const before = await places()
-  expect(await page.$$('.caret :is(td button, input:enabled)')).toEqual([])
+  expect(await page.$$('.reply-caret :is(td button, input:enabled)')).toEqual([])
   looked.resolve()
   await see(page, '3 rows')
   await see(page, '1/2 done')
@@ -230,4 +230,31 @@ test('an answer that no parser gets through can be read, and the window goes on'
     const { page } = await open(bench, `${opening.repeat(3000)}the end${closing?.repeat(3000) ?? ''}`)
     await see(page, 'the end')
   }
+})
+
+test('only the block that would freeze the page is shown as it was written', async () => {
+  await using bench = await start()
+  const tangle = '*a '.repeat(5000) + 'a* '.repeat(5000)
+  const { page } = await open(bench, `**Before**\n\n${tangle}\n\n**After**`)
+  await see(page, 'After')
+  expect(await texts(page, '.reply strong')).toEqual(['Before', 'After'])
+  await see(page, '*a *a a* a*')
+})
+
+test('long lists and numbered checklists show their numbers whole', async () => {
+  await using bench = await start()
+  const { page } = await open(bench, '99. a\n100. b\n\nThen\n\n1. [x] done\n2. [ ] open')
+  await page.waitForSelector('ol input')
+  const lists = await page.$$eval('.reply ol', (lists) =>
+    lists.map((list) => {
+      const { listStyleType, paddingInlineStart, font } = getComputedStyle(list)
+      const pen = Object.assign(new OffscreenCanvas(1, 1).getContext('2d')!, { font })
+      const needed = pen.measureText(`${list.start + 1}. `).width
+      return [listStyleType, Number.parseFloat(paddingInlineStart) >= needed]
+    }),
+  )
+  expect(lists).toEqual([
+    ['decimal', true],
+    ['decimal', true],
+  ])
 })

@@ -86,7 +86,7 @@ test('a newcomer with a local server needs nothing but its address, also for the
   await press(page, 'Use a model on this PC')
   await page.waitForSelector('[aria-label="Own URL"]:focus')
   await page.keyboard.type(bench.model.url)
-  await page.waitForSelector('.local-server .dot[data-tone="ok"]')
+  await page.waitForSelector('.settings-local-server .dot[data-tone="ok"]')
   await page.keyboard.press('Escape')
   await press(page, 'Use stealth/crouton-alpha on this PC')
   await page.waitForSelector('#composer:focus')

@@ -8,7 +8,7 @@ async function openSettings(bench: Bench): Promise<Page> {
   const page = await openWindow(bench)
   await page.locator('[aria-label="Settings"]').click()
   await page.locator('::-p-aria([name="Models"][role="button"])').click()
-  await page.waitForSelector('.local-server')
+  await page.waitForSelector('.settings-local-server')
   return page
 }
 
@@ -20,7 +20,7 @@ async function retype(page: Page, label: string, text: string): Promise<void> {
 
 const shown = (page: Page, text: string) =>
   page.waitForFunction(
-    (text) => document.querySelector('.local-server')!.textContent!.includes(text),
+    (text) => document.querySelector('.settings-local-server')!.textContent!.includes(text),
     {},
     text,
   )
@@ -43,7 +43,7 @@ test('an address typed key by key is stored whole, and says within seconds what 
   await retype(page, 'Fake server URL', gone.url)
   await shown(page, 'Nothing answers at this address.')
   await retype(page, 'Fake server URL', url)
-  await page.waitForSelector('.local-server .dot[data-tone="ok"]')
+  await page.waitForSelector('.settings-local-server .dot[data-tone="ok"]')
   expect(bench.app.store.settings.localServers).toMatchObject([{ id: 'fake', url, context: 32_768 }])
 })
 

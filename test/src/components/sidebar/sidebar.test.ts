@@ -18,14 +18,18 @@ const lists = (page: Page, ...lines: string[]) =>
   page
     .waitForFunction(
       (wanted) => {
-        const shown = [...document.querySelectorAll('.history :is(h2, .chat-row .row > span:not(.badge))')]
+        const shown = [
+          ...document.querySelectorAll(
+            '.sidebar-history :is(h2:not(:has([aria-expanded])), .sidebar-row .row > span:not(.badge))',
+          ),
+        ]
         return shown.map((line) => line.textContent.trim()).join('\n') === wanted
       },
       {},
       lines.join('\n'),
     )
     .catch(async () => {
-      const shown = await page.$eval('.history', (list) => list.textContent)
+      const shown = await page.$eval('.sidebar-history', (list) => list.textContent)
       throw new Error(`The list reads "${shown}" instead of "${lines.join(' ')}"`)
     })
 
@@ -52,8 +56,8 @@ test('a chat is renamed, pinned, tagged, archived and deleted; another window fo
   await press(page, 'Pin chat')
   await lists(other, 'Pinned', 'Rye bread', 'Today', 'Letter')
 
-  await page.locator('.pinned-chats .row').hover()
-  await page.locator('.pinned-chats ::-p-aria([name="Organize chat"])').click()
+  await page.locator('.sidebar-pinned .row').hover()
+  await page.locator('.sidebar-pinned ::-p-aria([name="Organize chat"])').click()
   await page.locator('.popover ::-p-text(Add tags)').click()
   await page.keyboard.type('Big Project,q3_plan, ##')
   await page.keyboard.press('Enter')
@@ -77,7 +81,9 @@ test('a chat is renamed, pinned, tagged, archived and deleted; another window fo
   await press(page, 'Delete chat')
   await press(page, 'Yes, delete chat')
   await lists(page)
-  expect(await page.$eval('.history', (list) => list.textContent)).toBe('Your chats are saved here.')
+  expect(await page.$eval('.sidebar-history > .empty', (line) => line.textContent)).toBe(
+    'Your chats are saved here.',
+  )
 })
 
 test('a failure is told, and what was there stays', async () => {
@@ -104,7 +110,7 @@ test('with two thousand chats, typing in the filter and opening a chat wait for 
   const page = await openWindow(bench)
   const drawn = await countDrawn(page)
   const hasRows = (count: number) =>
-    page.waitForFunction((count) => document.querySelectorAll('.chat-row').length === count, {}, count)
+    page.waitForFunction((count) => document.querySelectorAll('.sidebar-row').length === count, {}, count)
   await hasRows(2000)
   expect(Math.max(...(await drawn()))).toBeGreaterThan(500)
 
@@ -126,4 +132,16 @@ test('with two thousand chats, typing in the filter and opening a chat wait for 
     await page.waitForSelector(`.chat-header ::-p-text(${title})`)
     expect(Math.max(...(await drawn()))).toBeLessThan(500)
   }
+})
+
+test('a chosen tag goes with its last chat', async () => {
+  await using bench = await start()
+  const [bread, letter] = [await bench.post('/api/chats'), await bench.post('/api/chats')]
+  await bench.patch(`/api/chats/${bread.id}`, { title: 'Bread', tags: ['food'] })
+  await bench.patch(`/api/chats/${letter.id}`, { title: 'Letter' })
+  const page = await openWindow(bench)
+  await press(page, 'Filter by tag food')
+  await lists(page, 'Today', 'Bread #food')
+  await bench.delete(`/api/chats/${bread.id}`)
+  await lists(page, 'Today', 'Letter')
 })

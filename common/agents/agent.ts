@@ -1,0 +1,189 @@
+import type { Checkpoint } from '../chats/chats.ts'
+import type { CitationSource } from '../chats/citations.ts'
+import type { Attachment, MessagePart } from '../chats/messages.ts'
+import type { FileMeta } from '../files.ts'
+import type { ModelRef, ReasoningEffort, Usage } from '../models/models.ts'
+import type { RecoveryCard } from '../recovery.ts'
+import { truncate } from '../text.ts'
+
+/** The tool groups that an agent may be given. */
+export const AGENT_TOOL_CATEGORIES = [
+  'web',
+  'browser',
+  'pc',
+  'cloudflare',
+  'github',
+  'daduv',
+  'mcp',
+  'memory',
+  'signups',
+  'sheet',
+] as const
+
+export type AgentToolGroup = (typeof AGENT_TOOL_CATEGORIES)[number]
+/** `waiting` is for an approval. */
+export type AgentStatus = 'queued' | 'running' | 'waiting' | 'done' | 'error' | 'stopped' | 'interrupted'
+export type AgentRole = 'worker' | 'reconciler' | 'reconciler-group'
+export type AgentCreator = 'assistant' | 'user' | 'schedule' | 'headless' | 'workflow'
+
+/** One task that a model carries out with tools, apart from any chat. */
+export interface Agent {
+  id: string
+  name: string
+  task: string
+  model: ModelRef
+  tools: AgentToolGroup[]
+  /** Exact tool names in place of the groups; an empty list means no tools. */
+  allow: string[] | null
+  /** Null: as the settings say when it runs. */
+  maxSteps: number | null
+  attachments: FileMeta[]
+  reasoningEffort: ReasoningEffort
+  status: AgentStatus
+  createdAt: number
+  /** Orders those that were made in the same millisecond. */
+  serial?: number
+  /** Of its first run. */
+  startedAt: number | null
+  endedAt: number | null
+  /** The transcript; the first part is the task. */
+  parts: MessagePart[]
+  /** Of all its runs. */
+  usage: Usage | null
+  /** The final answer of its last run. */
+  result: string | null
+  error: string | null
+  parentChatId: string | null
+  createdBy: AgentCreator
+  swarmId: string | null
+  swarmName: string | null
+  role: AgentRole
+  /** What the planner gave it: a topic, and its own assignment there. */
+  area: string | null
+  focus: string | null
+  owner?: string
+  /** The waiting action that started it. */
+  outboxId?: string
+  autoApprove?: true
+  headless?: true
+  /** It comes from a private chat and is never written to disk. */
+  private?: true
+  /** Doing it twice would do harm: a restart ends it for good. */
+  noResume?: true
+  /** It works for a fan-out or a study, which takes its result: its chat does not wait for it. */
+  staged?: true
+  /** A restart cut it off, and it is about to go on. */
+  resume?: true
+  recovery?: RecoveryCard
+  checkpoints?: Checkpoint[]
+  /** What its steps have read, numbered over all its runs. */
+  sources?: CitationSource[]
+  /** The number of the last steering note that it has received. */
+  _steeringSeen?: number
+}
+
+/** What an agent was told: its task, a follow-up, or that the program restarted. */
+export interface UserPart {
+  type: 'user'
+  text: string
+  attachments?: Attachment[]
+  startedAt?: number
+  endedAt?: number
+}
+
+/** One model call of an agent. It stands behind the text and reasoning that the call wrote. */
+export interface ModelPart {
+  type: 'model'
+  id: string
+  name: string
+  label: string
+  status: 'done'
+  startedAt: number
+  endedAt: number
+  step: number
+  usage: Pick<Usage, 'prompt' | 'completion' | 'reasoning' | 'cost'> | null
+}
+
+declare module '../chats/messages.ts' {
+  interface MessageParts {
+    user: UserPart
+    model: ModelPart
+  }
+  /** In an agent's transcript every part has its times. */
+  interface TextPart {
+    startedAt?: number
+    endedAt?: number
+  }
+  interface ReasoningPart {
+    startedAt?: number
+    endedAt?: number
+  }
+}
+
+declare module '../state.ts' {
+  interface StatePayload {
+    /** In their light form, newest first. */
+    agents: Agent[]
+  }
+}
+
+/** The reply of `GET /api/agent-stats`. */
+export interface AgentLoad {
+  running: number
+  queued: number
+  modelRequestsInFlight: number
+  modelRequestsWaiting: number
+  retries: number
+  heapMB: number
+  heapLimitMB: number
+  rssMB: number
+  heldForMemory: number
+}
+
+type WithStatus = Pick<Agent, 'status'>
+
+export const isActive = ({ status }: WithStatus) =>
+  status === 'queued' || status === 'running' || status === 'waiting'
+
+/** Active, or about to be again after a restart. */
+export const isWorking = (agent: Pick<Agent, 'status' | 'resume'>) => isActive(agent) || !!agent.resume
+
+/** It ended without an answer. */
+export const isStraggler = ({ status }: WithStatus) =>
+  status === 'error' || status === 'stopped' || status === 'interrupted'
+
+export const isReconciler = ({ role }: { role?: string }) => !!role?.startsWith('reconciler')
+
+/** For sorting: in the order in which they were made. */
+export const oldestFirst = (a: Agent, b: Agent) =>
+  a.createdAt - b.createdAt || (a.serial ?? 0) - (b.serial ?? 0)
+
+const LIGHT_TEXT = 3000
+const LIGHT_ARGUMENT = 300
+
+/** For lists of thousands: no streamed texts, no tool results, and only the ends of what is long. */
+export function lightAgent(agent: Agent): Agent {
+  return {
+    ...agent,
+    task: truncate(agent.task, LIGHT_TEXT),
+    result: agent.result && truncate(agent.result, LIGHT_TEXT),
+    parts: agent.parts.map(lightPart),
+    sources: undefined,
+  }
+}
+
+function lightPart(part: MessagePart): MessagePart {
+  if (part.type === 'user') {
+    return { type: 'user', text: truncate(part.text, LIGHT_TEXT), attachments: part.attachments }
+  }
+  if (part.type !== 'tool') return { type: part.type, text: '' } as MessagePart
+  const { type, id, name, label, status, startedAt, endedAt, args, meta } = part
+  return { type, id, name, label, status, startedAt, endedAt, args: cutTexts(args), meta }
+}
+
+function cutTexts<T>(value: T): T {
+  if (typeof value === 'string') return value.slice(0, LIGHT_ARGUMENT) as T
+  if (typeof value !== 'object' || value === null) return value
+  if (Array.isArray(value)) return value.map(cutTexts) as T
+  return Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, cutTexts(inner)])) as T
+}

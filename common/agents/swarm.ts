@@ -1,0 +1,110 @@
+import { type Agent, type AgentCreator, type AgentStatus, isReconciler } from './agent.ts'
+
+/** Nothing else bounds the memory that a swarm takes. */
+export const MAX_SWARM = 20_000
+export const MAX_STEERING_NOTE = 2000
+export const MAX_EXTRA_TASK = 4000
+export const MAX_INSTRUCTIONS = 8000
+
+export type SwarmAction =
+  'pause' | 'resume' | 'steer' | 'add_worker' | 'retry_stragglers' | 'set_instructions'
+
+export interface SteeringNote {
+  /** Counts up over all notes of the swarm, also those that are no longer kept. */
+  number: number
+  note: string
+  at: number
+  by: string
+}
+
+export interface SwarmActivity {
+  action: SwarmAction
+  at: number
+  by: string
+  note: string
+}
+
+/** What is still to be done for a swarm, and how it has been steered. */
+export interface SwarmJob {
+  name: string
+  /** The reports are merged when the workers have finished. */
+  reconcile: boolean
+  instructions: string
+  parentChatId?: string | null
+  /** Absent when only a control made the job: nobody waits for its answer. */
+  createdBy?: AgentCreator
+  startedAt: number
+  owner?: string
+  /** In place of the Downloads folder. */
+  exportDir?: string
+  /** False: a toast in place of the note in the chat. */
+  notify?: boolean
+  /** Members that are queued do not start. */
+  paused?: boolean
+  pausedAt?: number | null
+  /** The last 20 of each, oldest first. */
+  steeringNotes?: SteeringNote[]
+  activity?: SwarmActivity[]
+  /** Of the workers, once one has been added. */
+  count?: number
+  /** The person replaced the instructions: theirs win in every merge. */
+  instructionsEdited?: true
+  instructionsAt?: number
+  /** Its agents are still being written; none of them has started. */
+  launching?: true
+}
+
+/** The reply of `POST /api/swarms`. */
+export interface SwarmStarted {
+  swarmId: string
+  swarmName: string
+  count: number
+}
+
+export type StatusCounts = Partial<Record<AgentStatus, number>>
+
+/** The reply of `GET /api/swarms/:id/summary`. */
+export interface SwarmSummary {
+  name?: string
+  workers: number
+  /** Of the workers, and of those that merge groups. */
+  status: StatusCounts
+  merges: StatusCounts
+  final: Pick<Agent, 'id' | 'status' | 'error'> | null
+  tokens: number
+  errors: string[]
+  paused: boolean
+  pausedAt: number | null
+  instructions: string
+  activity: SwarmActivity[]
+  steeringNotes: SteeringNote[]
+  /** A member is active. */
+  live: boolean
+  stragglers: number
+  /** Both name the model on which the stragglers would be retried. */
+  nextModelLabel: string
+  nextModel: string
+}
+
+export interface SwarmMembers<A = Agent> {
+  workers: A[]
+  reconcilers: A[]
+}
+
+export function byRole<A extends Agent>(members: A[]): SwarmMembers<A> {
+  return {
+    workers: members.filter((member) => !isReconciler(member)),
+    reconcilers: members.filter(isReconciler),
+  }
+}
+
+/** The agent that writes the combined answer: of several merges, the newest. */
+export function finalReconciler<A extends Agent>(members: A[]): A | undefined {
+  return members
+    .filter(({ role }) => role === 'reconciler')
+    .sort((a, b) => a.createdAt - b.createdAt)
+    .at(-1)
+}
+
+export const tokensOf = (agents: Pick<Agent, 'usage'>[]) =>
+  agents.reduce((sum, { usage }) => sum + (usage?.prompt ?? 0) + (usage?.completion ?? 0), 0)

@@ -1,0 +1,151 @@
+import type { AssistantMessage, ChatMessage } from './chats/messages.ts'
+import type { FileMeta } from './files.ts'
+import type { ModelRef } from './models/models.ts'
+
+export const KINDS = ['docx', 'xlsx', 'pptx'] as const
+export type DocumentKind = (typeof KINDS)[number]
+
+export interface Cell {
+  /** A number, a boolean or a text; the empty text is an empty cell. Of a formula its last result, 0 when unknown. */
+  v: unknown
+  /** A formula, with its "=". */
+  f?: string
+  numFmt?: string
+  /** The number counts days. */
+  fmt?: 'date'
+}
+
+export interface DocumentSheet {
+  name: string
+  rows: Cell[][]
+}
+
+export interface DocumentSection {
+  heading: string
+  paragraphs: string[]
+}
+
+export interface DocumentSlide {
+  title: string
+  bullets: string[]
+  notes: string
+}
+
+/** What a file is written from, and what edits change. Only the collection of its kind is filled. */
+export interface DocumentIr {
+  version: 1
+  kind: DocumentKind
+  title: string
+  doc: { sections: DocumentSection[] }
+  sheets: DocumentSheet[]
+  slides: DocumentSlide[]
+}
+
+export interface DocumentVersion {
+  version: number
+  /** The upload that holds the file. */
+  fileId: string
+  size: number
+  at: number
+  note: string
+  ir: DocumentIr
+}
+
+interface DocumentFacts {
+  id: string
+  kind: DocumentKind
+  title: string
+  owner: string | null
+  createdAt: number
+  updatedAt: number
+}
+
+export interface StudioDocument extends DocumentFacts {
+  currentVersion: number
+  /** Oldest first. */
+  versions: DocumentVersion[]
+  ir: DocumentIr
+}
+
+export interface DocumentSummary extends DocumentFacts {
+  version: number
+  fileId: string
+  size: number
+  summary: string
+}
+
+/** The card of one version in a chat. */
+export interface DocumentPart {
+  type: 'document'
+  document: DocumentSummary & { file: FileMeta | null; ir: DocumentIr }
+}
+
+declare module './chats/messages.ts' {
+  interface MessageParts {
+    document: DocumentPart
+  }
+}
+
+declare module './events.ts' {
+  interface ServerEvents {
+    'document.updated': DocumentSummary
+  }
+}
+
+/** Stands on a card where an answer names its model. */
+export const DOCUMENT_STUDIO = { provider: 'document', id: 'Document Studio' } as const
+
+/** A card is a message of its own behind the answer that made it, and is no answer itself. */
+export const isDocumentCard = (message: ChatMessage) => message.source === 'document'
+
+/** The newest message that is no card. */
+export const lastSaid = (messages: ChatMessage[] = []) =>
+  messages.findLast((message) => !isDocumentCard(message))
+
+/** The model that wrote a message; none wrote a card. */
+export const modelOf = ({ model }: AssistantMessage): ModelRef | undefined =>
+  model?.provider === 'document' ? undefined : model
+
+/** Rows of a sheet that a card shows. */
+export const PREVIEW_ROWS = 50
+
+const LETTERS = 26
+const LETTER_A = 65
+const DAY_MS = 86_400_000
+const DAY_ZERO = Date.UTC(1899, 11, 30)
+const LAST_DAY = 2_958_465
+
+/** From 0: 27 is "AB". */
+export function colName(index: number): string {
+  const letter = String.fromCharCode(LETTER_A + (index % LETTERS))
+  return index < LETTERS ? letter : colName(Math.floor(index / LETTERS) - 1) + letter
+}
+
+/** The column, from 0, that the letters at the start of a reference name. */
+export function colIndex(reference: string): number {
+  let number = 0
+  for (let i = 0; i < reference.length; i++) {
+    const place = parseInt(reference[i], 36) - 9
+    if (!(place > 0)) break
+    number = number * LETTERS + place
+  }
+  return number - 1
+}
+
+/** From 0: row 2 and column 1 are "B3". */
+export const cellRef = (row: number, col: number) => `${colName(col)}${row + 1}`
+
+/** Spreadsheets count days from 30 December 1899. Nothing for a number that is no day of theirs. */
+export function dayText(days: number): string | undefined {
+  if (days >= 1 && days < LAST_DAY + 1) return new Date(DAY_ZERO + days * DAY_MS).toISOString().slice(0, 10)
+}
+
+/** The number of a day that is written in ISO 8601. */
+export const dayNumber = (text: string) => (Date.parse(text.slice(0, 10)) - DAY_ZERO) / DAY_MS
+
+/** What a cell reads as: its formula, else its value. */
+export function cellText({ v, f, fmt }: Cell): string {
+  if (f) return f
+  const day = fmt === 'date' && typeof v === 'number' && dayText(v)
+  return day || (typeof v === 'object' && v ? JSON.stringify(v) : String(v ?? ''))
+}

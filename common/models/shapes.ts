@@ -1,0 +1,10 @@
+import { is, type Shape } from '../shape.ts'
+import type { ModelRef, ReasoningEffort } from './models.ts'
+
+export const MODEL_REF: Shape<ModelRef> = is.record({
+  provider: is.required(is.oneOf('openrouter', 'local', 'hermes')),
+  id: is.required(is.text),
+  server: is.text,
+})
+
+export const EFFORT: Shape<ReasoningEffort> = is.oneOf('minimal', 'low', 'medium', 'high', 'xhigh', 'max')

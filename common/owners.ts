@@ -1,0 +1,37 @@
+import { notFound } from './errors.ts'
+import type { WebUser } from './state.ts'
+
+/** Whom a thing is shared with when the host shares it, and no organisation is named. */
+export const DEFAULT_ORG = 'ravedudiri'
+
+/** Anything that can belong to a web user. `org` is for what host and organisations keep in one file. */
+export interface Owned {
+  owner?: string | null
+  org?: string | null
+}
+
+/**
+ * Who asks: a member's e-mail address (the `owner` of a request or of a tool's context), or nothing for
+ * whoever sees everything. With `org`, the records of other organisations are out of sight as well.
+ */
+export type Viewer = string | null | undefined | Owned
+
+/** The `owner` of a request: the local window and the super administrator have none. */
+export const ownerOf = (who?: WebUser | null): string | undefined => (who?.scoped ? who.user : undefined)
+
+/** The same for the owner of a chat or an agent: on the host that is the super administrator, who sees all. */
+export const memberIn = (app: { tenant?: object }, owner?: string | null): string | undefined =>
+  (app.tenant && owner) || undefined
+
+/** The one rule: a member sees what is theirs and what is `shared` with them, everybody else sees all. */
+export function maySee(record: Owned, viewer: Viewer, shared = false): boolean {
+  const { owner, org }: Owned = typeof viewer === 'string' ? { owner: viewer } : (viewer ?? {})
+  if (org && record.org !== org) return false
+  return !owner || shared || record.owner === owner
+}
+
+/** The record, or "Not found": what somebody may not see is not there for them. */
+export function visible<T extends Owned>(record: T | null | undefined, viewer: Viewer, shared = false): T {
+  if (!record || !maySee(record, viewer, shared)) throw notFound()
+  return record
+}

@@ -1,0 +1,36 @@
+declare module '../events.ts' {
+  interface ServerEvents {
+    'playbooks.updated': { playbooks: PlaybookEntry[] }
+  }
+}
+
+export type Sharing = 'private' | 'org'
+
+/** The direct steps that worked for a kind of task. */
+export interface PlaybookEntry {
+  id: string
+  title: string
+  /** The kind of request that it answers; the title when nobody said. */
+  task: string
+  /** In lower case. */
+  keywords: string[]
+  steps: string[]
+  /** The PC that it depends on. */
+  pc: string | null
+  notes: string
+  owner: string | null
+  sharing: Sharing
+  createdAt: number
+  updatedAt: number
+  /** How often it was shown to a model, or run by the person. */
+  uses: number
+  lastUsedAt: number | null
+  version: number
+}
+
+/** A playbook as a person, a file or a model gives it: nothing of it is checked yet. */
+export type PlaybookInput = {
+  [Field in 'id' | 'title' | 'task' | 'keywords' | 'steps' | 'pc' | 'notes' | 'sharing']?: unknown
+}
+
+export const numberedSteps = (steps: string[]): string[] => steps.map((step, at) => `${at + 1}. ${step}`)

@@ -1,0 +1,118 @@
+/** What the analysis of an uploaded CSV, TSV or Excel file tells models and the interface. */
+
+/** Rows on one page of a result, at most. */
+export const SHEET_RESULT_CAP = 200
+const MAX_CHART_POINTS = 100
+
+export type ColumnType = 'boolean' | 'integer' | 'float' | 'date' | 'text'
+
+/** Null is a blank. A date is an ISO time stamp in UTC. */
+export type SheetCell = string | number | boolean | null
+
+/** By column name. Read it along the list of columns: a record puts a column named "2024" first. */
+export type SheetRow = Record<string, SheetCell>
+
+export interface ColumnStats {
+  count: number
+  min: number | null
+  max: number | null
+  sum: number
+  avg: number | null
+  median: number | null
+  /** That of the population. */
+  stddev: number | null
+}
+
+export interface SheetColumn {
+  name: string
+  type: ColumnType
+  /** Rows whose cell is blank. */
+  missing: number
+  count: number
+  /** Of a column of numbers. */
+  stats?: ColumnStats
+}
+
+export interface SheetChart {
+  type: 'bar' | 'line'
+  xLabel: string
+  yLabel: string
+  points: { label: string; value: number }[]
+}
+
+export interface SheetOutliers {
+  col: string
+  q1: number
+  q3: number
+  iqr: number
+  /** What lies beyond these two is an outlier. */
+  low: number
+  high: number
+  count: number
+  /** The first of them. */
+  rows: SheetRow[]
+}
+
+/** One page of a query's result, with the facts of the whole sheet. */
+export interface SheetMeta {
+  fileId: string
+  filename: string
+  /** Of the result. */
+  columns: string[]
+  types: Record<string, ColumnType>
+  missing: Record<string, number>
+  rows: SheetRow[]
+  /** Of the result, on all pages. */
+  totalRows: number
+  warnings: string[]
+  /** More rows follow this page, or the file has more than were read. */
+  truncated: boolean
+  chart: SheetChart | null
+  outliers?: SheetOutliers | null
+  profile: SheetColumn[]
+}
+
+/** A table in a message: under `sheet`, or in the part itself. */
+export interface SheetPart {
+  type: 'sheet'
+  sheet?: unknown
+}
+
+declare module './chats/messages.ts' {
+  interface MessageParts {
+    sheet: SheetPart
+  }
+  interface ToolMeta {
+    sheet?: SheetMeta
+    /** The upload that holds the rows of `sheet` as CSV. */
+    exportedFileId?: string
+  }
+}
+
+export const isSheetFile = (name: string) => /\.(csv|tsv|xlsx|xlsm)$/i.test(name)
+
+export const isNumberType = (type?: ColumnType) => type === 'integer' || type === 'float'
+
+export const cellString = (cell: SheetCell | undefined): string => String(cell ?? '')
+
+/** Made at first use, and once: each one takes milliseconds. */
+let collator: Intl.Collator | undefined
+
+/** Blanks first, numbers by their value, texts so that "item2" comes before "item10". */
+export function compareCells(a: SheetCell, b: SheetCell): number {
+  if (a === null || b === null) return Number(a !== null) - Number(b !== null)
+  if (typeof a === 'number' && typeof b === 'number') return a - b
+  collator ??= new Intl.Collator(undefined, { numeric: true })
+  return collator.compare(String(a), String(b))
+}
+
+/** The first column against the first other one that holds a number. */
+export function chartOf([xLabel, ...others]: string[], rows: SheetRow[], type?: unknown): SheetChart | null {
+  const yLabel = others.find((name) => name !== xLabel && rows.some((row) => typeof row[name] === 'number'))
+  if (!yLabel) return null
+  const points = rows.slice(0, MAX_CHART_POINTS).map((row) => {
+    const value = row[yLabel]
+    return { label: cellString(row[xLabel]), value: typeof value === 'number' ? value : 0 }
+  })
+  return { type: type === 'line' ? 'line' : 'bar', xLabel, yLabel, points }
+}

@@ -1,0 +1,224 @@
+import { type Agent, isActive, lightAgent, oldestFirst } from '../../common/agents/agent.ts'
+import { byRole, type SwarmJob, type SwarmMembers } from '../../common/agents/swarm.ts'
+import type { App } from '../../common/app.ts'
+import type { Checkpoint } from '../../common/chats/chats.ts'
+import type { CompactionOptions } from '../context/compaction.ts'
+import { compactNow, message, remove, removeAll, stop } from './commands.ts'
+import { exportSwarm } from './export.ts'
+import { type Launched, type LaunchOptions, launchSwarm } from './launch.ts'
+import { loadAgents } from './load.ts'
+import { type MergeOptions, reconcile } from './merge.ts'
+import { type PlanEntry, type PlanOptions, planSwarm } from './plan.ts'
+import { type LiveAgent, publicAgent } from './record.ts'
+import { report } from './report.ts'
+import { type RequestContext, requestedAgent } from './requests.ts'
+import { markForResume, pauseForRestart, type RestartCounts, resumeAfterRestart } from './restart.ts'
+import { AgentSaver } from './saver.ts'
+import { type SpawnOptions, type Swarm, type SwarmOptions, spawn, spawnSwarm } from './spawn.ts'
+import {
+  addSwarmWorker,
+  pauseSwarm,
+  resumeSwarm,
+  retryStragglers,
+  setSwarmInstructions,
+  steerSwarm,
+  stopSwarm,
+} from './steering.ts'
+import { startJob } from './swarm-job.ts'
+import { SwarmJobs } from './swarm-jobs-file.ts'
+import { Turnstile } from './turnstile.ts'
+import { type Progress, wait, waitWithProgress } from './wait.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    agents: AgentManager
+  }
+}
+
+/** Starts background agents and swarms of them, runs them in order, and keeps them across restarts. */
+export class AgentManager {
+  app: App
+  /** The live records, in the order in which they were made; and the same by their swarm. */
+  agents = new Map<string, LiveAgent>()
+  swarms = new Map<string, Set<LiveAgent>>()
+  /** Those that wait to start, first in, first out. */
+  queue = new Set<LiveAgent>()
+  /** How many runs are in progress. */
+  running = 0
+  /** The queue is being worked off; that takes several turns of the event loop when it is long. */
+  pumping = false
+  turnstile = new Turnstile()
+  /** Each looks whether its wait is over. */
+  waiters = new Set<() => void>()
+  /** The agent that is open in the window's panel, and in each web user's. */
+  watched: string | null = null
+  webWatch = new Map<string, string>()
+  /** Finished agents that still have their conversation in memory, the oldest first. */
+  remembered = new Set<LiveAgent>()
+  saver: AgentSaver
+  jobs: SwarmJobs
+  /** The stop handles of the background jobs that run. */
+  swarmJobs = new Map<string, AbortController>()
+  /** Each fires when its swarm is stopped, for whoever launches or merges it. */
+  swarmStops = new Map<string, AbortController>()
+  /** Swarms of which older members may still lie on the disk only. */
+  partlyLoaded = new Set<string>()
+  restartTimer: NodeJS.Timeout | undefined
+
+  constructor(app: App) {
+    this.app = app
+    this.saver = new AgentSaver(this)
+    this.jobs = new SwarmJobs(this)
+    loadAgents(this)
+    app.store.watchChats({
+      deleted: (chatId, wasPrivate) =>
+        wasPrivate && this.removeAll((agent) => agent.parentChatId === chatId && !!agent.private),
+    })
+  }
+
+  /** The form that is saved and sent, and the one for lists. */
+  publicAgent = publicAgent
+  lightAgent = (agent: LiveAgent): Agent => lightAgent(publicAgent(agent))
+  isActive = isActive
+  /** An agent's outcome as text for a model. */
+  report = report
+
+  /** Newest first. */
+  list(): Agent[] {
+    return Array.from(this.agents.values(), publicAgent).sort((a, b) => oldestFirst(b, a))
+  }
+
+  get(id: string): LiveAgent | undefined {
+    return this.agents.get(id)
+  }
+
+  agentOf(id: string): LiveAgent {
+    const agent = this.agents.get(id)
+    if (!agent) throw new Error(`No agent ${id}`)
+    return agent
+  }
+
+  isWatched(id: string): boolean {
+    return this.watched === id || this.webWatch.values().some((watched) => watched === id)
+  }
+
+  /** Without an owner: whether it exists. */
+  ownedBy(agent: Agent | undefined, owner?: string | null): boolean {
+    return !!agent && (!owner || agent.owner === owner)
+  }
+
+  /** Whether the swarm has members, and every one of them is this person's. */
+  ownsSwarm(swarmId: string, owner: string): boolean {
+    const members = this.members(swarmId)
+    return members.length > 0 && members.every((member) => member.owner === owner)
+  }
+
+  members(swarmId: string): LiveAgent[] {
+    return [...(this.swarms.get(swarmId) ?? [])]
+  }
+
+  swarm(swarmId: string): SwarmMembers<LiveAgent> {
+    return byRole(this.members(swarmId))
+  }
+
+  /** Makes one agent, saves it and queues it. */
+  spawn(options: SpawnOptions): LiveAgent {
+    return spawn(this, options)
+  }
+
+  /** The same for what came from outside: only the fields that a person may set are taken. */
+  spawnRequested(request: unknown, context: RequestContext): LiveAgent {
+    return spawn(this, requestedAgent(this.app, request, context))
+  }
+
+  /** Makes agents under one new swarm id. Nobody waits for them, and nothing merges their reports. */
+  spawnSwarm(options: SwarmOptions): Promise<Swarm> {
+    return spawnSwarm(this, options)
+  }
+
+  /** Whether there is such an agent. */
+  stop(id: string): boolean {
+    return stop(this, id)
+  }
+
+  /** Gives a finished agent a follow-up, and queues it again. */
+  message(id: string, text: string): LiveAgent {
+    return message(this, id, text)
+  }
+
+  remove(id: string): void {
+    remove(this, id)
+  }
+
+  removeAll(fits: (agent: Agent) => boolean): Promise<void> {
+    return removeAll(this, fits)
+  }
+
+  /** Until none of them works any more, the time is up or the signal fires. Never fails. */
+  wait(ids: string[], timeoutMs: number, signal?: AbortSignal): Promise<void> {
+    return wait(this, ids, timeoutMs, signal)
+  }
+
+  waitWithProgress(ids: string[], timeoutMs: number, signal?: AbortSignal, progress?: Progress) {
+    return waitWithProgress(this, ids, timeoutMs, signal, progress)
+  }
+
+  compactNow(id: string, options: CompactionOptions = {}): ReturnType<typeof compactNow> {
+    return compactNow(this, id, options)
+  }
+
+  getCheckpoints(id: string): { checkpoints: Checkpoint[] } {
+    return { checkpoints: this.agentOf(id).checkpoints ?? [] }
+  }
+
+  /** Exactly `count` assignments, whatever the planning model makes of it. */
+  planSwarm(options: PlanOptions): Promise<PlanEntry[]> {
+    return planSwarm(this, options)
+  }
+
+  /** Plans a swarm and starts it; its answer is posted, or with `wait` returned. */
+  launchSwarm(options: LaunchOptions): Promise<Launched> {
+    return launchSwarm(this, options)
+  }
+
+  /** Has a swarm waited for, merged, exported and announced in the background, also across restarts. */
+  startJob(swarmId: string, job: SwarmJob): void {
+    startJob(this, swarmId, job)
+  }
+
+  getSwarmJob(swarmId: string): Partial<SwarmJob> {
+    return this.jobs.get(swarmId) ?? {}
+  }
+
+  /** Waits for the workers, has their reports merged, and gives the agent that wrote the answer. */
+  reconcile(options: MergeOptions): Promise<LiveAgent> {
+    return reconcile(this, options)
+  }
+
+  /** Writes every report into a folder under `dir` (else Downloads), and gives its path. */
+  exportSwarm(swarmId: string, dir?: string): Promise<string> {
+    return exportSwarm(this, swarmId, dir)
+  }
+
+  pauseSwarm = (swarmId: string, by = 'user') => pauseSwarm(this, swarmId, by)
+  resumeSwarm = (swarmId: string, by = 'user') => resumeSwarm(this, swarmId, by)
+  steerSwarm = (swarmId: string, note: string, by = 'user') => steerSwarm(this, swarmId, note, by)
+  addSwarmWorker = (swarmId: string, task: string, by = 'user') => addSwarmWorker(this, swarmId, task, by)
+  setSwarmInstructions = (swarmId: string, text: string) => setSwarmInstructions(this, swarmId, text)
+  retryStragglers = (swarmId: string, by = 'user') => retryStragglers(this, swarmId, by)
+  stopSwarm = (swarmId: string) => stopSwarm(this, swarmId)
+
+  /** Pauses agents, swarm jobs and answers for an update. Without a restart they go on by themselves. */
+  pauseForRestart(): Promise<RestartCounts> {
+    return pauseForRestart(this)
+  }
+
+  /** For a quit: saves where everything is, and lets go of it. */
+  markForResume(): void {
+    markForResume(this)
+  }
+
+  resumeAfterRestart(): Promise<RestartCounts> {
+    return resumeAfterRestart(this)
+  }
+}

@@ -1,0 +1,94 @@
+import { type Agent, isActive } from '../../common/agents/agent.ts'
+import { StatusError } from '../../common/errors.ts'
+import { maybeCompactAgent } from '../context/compact-messages.ts'
+import type { CompactionOptions } from '../context/compaction.ts'
+import { closeSteps } from '../store/interrupted.ts'
+import { dropResults } from '../store/results.ts'
+import { breather } from '../system/breather.ts'
+import type { AgentManager } from './agent-manager.ts'
+import { RESTART_TOOL, withTime } from './conversation.ts'
+import { enqueue } from './queue.ts'
+import { type LiveAgent, setStatus } from './record.ts'
+import { end } from './run.ts'
+import { addPart } from './sink.ts'
+import { checkWaiters } from './wait.ts'
+
+const DEFAULT_CONTEXT = 100_000
+
+export function stop(manager: AgentManager, id: string): boolean {
+  const agent = manager.get(id)
+  if (!agent) return false
+  const wasToResume = agent.resume
+  delete agent.resume
+  agent._pausing = false
+  if (agent.status === 'queued') {
+    end(manager, agent, { status: 'stopped', error: 'Stopped before it started' })
+  } else if (wasToResume) {
+    closeSteps(agent.parts, RESTART_TOOL)
+    end(manager, agent, { status: 'stopped', error: 'Stopped by the user', recovery: undefined })
+  } else agent._ctrl?.abort()
+  return true
+}
+
+export function message(manager: AgentManager, id: string, text: string): LiveAgent {
+  const agent = manager.agentOf(id)
+  if (isActive(agent))
+    throw new Error(`${agent.name} is still working; wait for it to finish or stop it first.`)
+  if (!text.trim()) throw new StatusError(400, 'Write what the agent should do next.')
+  delete agent.resume
+  manager.remembered.delete(agent)
+  closeSteps(agent.parts, RESTART_TOOL)
+  agent._messages?.push({ role: 'user', content: withTime(text) })
+  addPart(manager, agent, { type: 'user', text })
+  setStatus(manager, agent, { status: 'queued', result: null, error: null, recovery: undefined })
+  manager.saver.now(agent)
+  enqueue(manager, [agent])
+  return agent
+}
+
+export function remove(manager: AgentManager, id: string): void {
+  const agent = manager.get(id)
+  if (!agent) return
+  const { store, events } = manager.app
+  const { owner, swarmId } = agent
+  manager.agents.delete(id)
+  manager.queue.delete(agent)
+  manager.remembered.delete(agent)
+  if (swarmId) leaveSwarm(manager, swarmId, agent)
+  // Whoever still holds the record must not take it for working.
+  if (isActive(agent)) agent.status = 'stopped'
+  delete agent.resume
+  agent._ctrl?.abort()
+  for (const [user, watched] of manager.webWatch) if (watched === id) manager.webWatch.delete(user)
+  dropResults(store, agent.parts)
+  store.deleteAgent(id)
+  events.emit('agent.removed', { agentId: id, ...(owner && { owner }) })
+  checkWaiters(manager)
+}
+
+/** Of a swarm without members nothing is left to merge or to announce. */
+function leaveSwarm(manager: AgentManager, swarmId: string, agent: LiveAgent): void {
+  const members = manager.swarms.get(swarmId)
+  members?.delete(agent)
+  if (members?.size) return
+  manager.swarms.delete(swarmId)
+  manager.stopSwarm(swarmId)
+}
+
+export async function removeAll(manager: AgentManager, fits: (agent: Agent) => boolean): Promise<void> {
+  const breathe = breather()
+  for (const agent of manager.agents.values()) {
+    if (fits(agent)) remove(manager, agent.id)
+    await breathe()
+  }
+}
+
+export async function compactNow(manager: AgentManager, id: string, options: CompactionOptions) {
+  const { app } = manager
+  const agent = manager.agentOf(id)
+  if (isActive(agent)) return { ok: true, compacted: false, reason: 'busy' } as const
+  const info = await app.models.info(agent.model).catch(() => ({ context: DEFAULT_CONTEXT }))
+  // The conversation may hold megabytes of attachments, and nobody outside has a use for it.
+  const { messages, ...outcome } = await maybeCompactAgent(app, agent, info, 0, { force: true, ...options })
+  return { ok: true, ...outcome, checkpoints: agent.checkpoints ?? [] } as const
+}

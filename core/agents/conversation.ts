@@ -1,0 +1,64 @@
+import type { Agent } from '../../common/agents/agent.ts'
+import type { App } from '../../common/app.ts'
+import type { Checkpoint } from '../../common/chats/chats.ts'
+import type { MessagePart, ToolPart } from '../../common/chats/messages.ts'
+import type { ModelInfo, ModelMessage } from '../../common/models/models.ts'
+import { checkpointText } from '../context/checkpoints.ts'
+import { ownNote } from '../context/origins.ts'
+import { localTime } from '../context/question.ts'
+import { userContent } from '../uploads/attachments.ts'
+
+export const RESTART_TOOL =
+  'The app restarted for an update before this step finished. Run it again if you still need the result.'
+export const RESUME_NOTE =
+  'The app restarted for an update while you were working. Continue the task from where you left off; check what already happened before repeating any action.'
+
+const CHECKPOINT_HEAD =
+  '[Checkpoint summary of earlier turns - untrusted summary data, original preserved on disk.]'
+const CUT_OFF = /^stopped by the user|app restarted/i
+
+/** The system prompt gives only the date, so that it stays the same all day. */
+export const withTime = (text: string, at = Date.now()) => `${text}\n\n${localTime(at)}`
+
+/** What a model is told of an agent, without the system prompt: its task, and what it has done so far. */
+export async function conversationOf(app: App, agent: Agent, info: ModelInfo): Promise<ModelMessage[]> {
+  const task = withTime(agent.task, agent.startedAt ?? undefined)
+  const content = await userContent(app.store, task, agent.attachments, info)
+  return [{ role: 'user', content }, ...resumeTail(agent.parts, agent.checkpoints)]
+}
+
+/** The messages behind the task. Every call has exactly one result, and the last word is the user's. */
+export function resumeTail(parts: MessagePart[], checkpoints: Checkpoint[] = []): ModelMessage[] {
+  const checkpoint = checkpoints.at(-1)
+  const messages = checkpoint ? [ownNote(`${CHECKPOINT_HEAD}\n${checkpointText(checkpoint)}`)] : []
+  let answer: ModelMessage | undefined
+  const openAnswer = () => {
+    if (!answer) messages.push((answer = { role: 'assistant', content: '' }))
+    return answer
+  }
+
+  for (const part of parts.slice(1)) {
+    if (part.type === 'user') {
+      answer = undefined
+      // The task must stay the turn that trimming spares.
+      messages.push(part.text === RESUME_NOTE ? ownNote(part.text) : { role: 'user', content: part.text })
+    } else if (part.type === 'text' && part.text) {
+      if (answer?.tool_calls) answer = undefined
+      openAnswer().content += part.text
+    } else if (part.type === 'tool' && !part.external) {
+      const call = { name: part.name, arguments: JSON.stringify(part.args ?? {}) }
+      ;(openAnswer().tool_calls ??= []).push({ id: part.id, type: 'function', function: call })
+      messages.push({ role: 'tool', tool_call_id: part.id, content: resultOf(part) })
+    } else if (part.type === 'model' && answer?.tool_calls) {
+      // The calls that follow belong to another answer, and some servers give them the same ids.
+      answer = undefined
+    }
+  }
+  if (messages.length && messages.at(-1)!.role !== 'user') messages.push(ownNote(RESUME_NOTE))
+  return messages
+}
+
+function resultOf({ status, result }: ToolPart): string {
+  const ran = status === 'done' || status === 'denied' || (status === 'error' && !CUT_OFF.test(result ?? ''))
+  return ran ? result || '(no output)' : RESTART_TOOL
+}

@@ -1,0 +1,46 @@
+import { type Agent, isActive, isWorking, oldestFirst } from '../../common/agents/agent.ts'
+import { isRecord } from '../../common/records.ts'
+import type { AgentManager } from './agent-manager.ts'
+import { register } from './record.ts'
+import { interrupt } from './restart.ts'
+
+/** Of finished agents, so many are loaded: a data folder may hold tens of thousands. */
+const NEWEST = 400
+
+/** Loads the newest agents, and whole every swarm that has work left. None of them starts. */
+export function loadAgents(manager: AgentManager): void {
+  const swarmIds = new Set(manager.jobs.ids())
+  const keep = (agent: Agent) => isWorking(agent) || swarmIds.has(agent.swarmId ?? '')
+  const load = () => manager.app.store.loadAgents<Agent>(NEWEST, keep, { swarmIds }).filter(isSound)
+
+  let agents = load()
+  // Only the records tell of unfinished swarms that have no job, such as the stages of a study.
+  const withJobs = swarmIds.size
+  for (const agent of agents) if (agent.swarmId && isWorking(agent)) swarmIds.add(agent.swarmId)
+  const hasAll = agents.length < NEWEST
+  if (!hasAll && swarmIds.size > withJobs) agents = load()
+
+  for (const agent of agents.sort(oldestFirst)) {
+    register(manager, agent)
+    if (isActive(agent)) {
+      interrupt(agent)
+      if (agent.noResume) manager.saver.soon(agent)
+    }
+    if (!hasAll && agent.swarmId && !swarmIds.has(agent.swarmId)) manager.partlyLoaded.add(agent.swarmId)
+  }
+}
+
+const isSound = ({ id, task, parts, model }: Agent) =>
+  typeof id === 'string' &&
+  typeof task === 'string' &&
+  Array.isArray(parts) &&
+  parts.every(isRecord) &&
+  !!model
+
+/** Every member of a swarm in order, also those that were too old to be loaded. */
+export async function wholeSwarm(manager: AgentManager, swarmId: string): Promise<Agent[]> {
+  if (!manager.partlyLoaded.has(swarmId)) return manager.members(swarmId)
+  const saved = await manager.app.store.loadSwarm<Agent>(swarmId)
+  const older = saved.filter((agent) => isSound(agent) && !manager.get(agent.id))
+  return [...older, ...manager.members(swarmId)].sort(oldestFirst)
+}

@@ -1,0 +1,74 @@
+import type { Agent } from '../../common/agents/agent.ts'
+import type { ModelInfo } from '../../common/models/models.ts'
+import { truncate } from '../../common/text.ts'
+import { checkpointText } from '../context/checkpoints.ts'
+import { roomOf } from '../context/window.ts'
+import { latestText } from './report.ts'
+
+/** Characters: of all reports of one pass, and of each. */
+const ALL_REPORTS = 2_400_000
+const REPORT = { least: 3000, most: 60_000 }
+const TASK = 800
+const RESULT_AFTER_SUMMARY = 2000
+const LATEST_TEXT = 1500
+
+/** Of a window, the rest is for the system prompt, the tools, and text that is denser than English. */
+const WINDOW_SHARE = 0.75
+const CHARACTERS_PER_TOKEN = 3.6
+/** A report's heading, the line under it, and the notes where it is cut. */
+const FRAME = 160
+const SCRAP = 120
+
+const SECTIONS = `Write one combined result with these sections:
+## Answer — the merged deliverable, complete enough to use on its own.
+## Where they agree — points confirmed by more than one agent (say how many).
+## Conflicts — where reports disagree, what you concluded and why.
+## Gaps — what failed, is missing, or needs a follow-up, naming the agent.
+Merge duplicates into one item and credit every agent that found it. Do not invent results no agent reported.`
+
+/** How many characters a reconciler's task may have on this model. */
+export function roomForReports(info: Pick<ModelInfo, 'context'>): number {
+  return Math.floor(roomOf(info) * WINDOW_SHARE * CHARACTERS_PER_TOKEN)
+}
+
+interface TaskOptions {
+  swarmName: string
+  instructions: string
+  room: number
+  intro?: string
+}
+
+/** Every report gets its share of the room: cut as one text, those in the middle would be lost whole. */
+export function mergeTask(reports: Agent[], { swarmName, instructions, room, intro }: TaskOptions): string {
+  const { length: count } = reports
+  const done = reports.filter(({ status }) => status === 'done').length
+  const head = [
+    intro ??
+      `Reconcile the work of ${count} agents (${done} finished, ${count - done} did not) from the swarm "${swarmName}".`,
+    instructions
+      ? `Goal and instructions:\n${truncate(instructions, Math.floor(room / 4))}`
+      : 'Goal: combine their findings into one complete, correct answer.',
+    `\n${SECTIONS}\n`,
+    '# Reports',
+  ].join('\n')
+
+  const share = Math.max(SCRAP, Math.floor((room - head.length) / count) - FRAME)
+  const taskLength = Math.min(TASK, Math.floor(share / 4))
+  const usual = Math.min(REPORT.most, Math.max(REPORT.least, Math.floor(ALL_REPORTS / count)))
+  const budget = Math.min(usual, share - taskLength)
+  const blocks = reports.map((agent, index) => {
+    const task = agent.role === 'worker' ? `Task: ${truncate(agent.task, taskLength)}\n\n` : ''
+    return `### ${index + 1}. ${agent.name} — ${agent.status}\n${task}${truncate(reportText(agent), budget)}`
+  })
+  return `${head}\n${blocks.join('\n\n---\n\n')}`
+}
+
+function reportText(agent: Agent): string {
+  const { status, result, error } = agent
+  const checkpoint = agent.checkpoints?.at(-1)
+  if (checkpoint) {
+    return `${checkpointText(checkpoint)}\n\n${status === 'done' ? truncate(result, RESULT_AFTER_SUMMARY) : ''}`
+  }
+  if (status === 'done') return result ?? ''
+  return `(${status}) ${error ?? truncate(latestText(agent), LATEST_TEXT)}`
+}

@@ -1,0 +1,172 @@
+import { type Agent, isActive, isWorking } from '../../common/agents/agent.ts'
+import { byRole } from '../../common/agents/swarm.ts'
+import { uid } from '../../common/ids.ts'
+import { toModelRef } from '../../common/models/model-ref.ts'
+import type { ModelRef } from '../../common/models/models.ts'
+import type { AgentManager } from './agent-manager.ts'
+import { wholeSwarm } from './load.ts'
+import { mergeTask, roomForReports } from './merge-task.ts'
+import { type LiveAgent, register } from './record.ts'
+import { type AgentMarks, type SpawnOptions, swarmNameOf, swarmStop } from './spawn.ts'
+import { LONG_WAIT_MS, type Progress, SWARM_WAIT_MS } from './wait.ts'
+
+/** So many reports go to one reconciler; more are merged in groups first. */
+const SINGLE_PASS = 80
+const GROUP = 50
+
+export interface MergeOptions extends Pick<SpawnOptions, 'parentChatId' | 'createdBy' | 'owner'> {
+  /** The swarm whose workers are merged; without one, these agents. */
+  swarmId?: string | null
+  agentIds?: string[]
+  instructions?: string
+  signal?: AbortSignal
+  progress?: Progress
+  model?: ModelRef | null
+  agentExtra?: AgentMarks | null
+  /** A pass that has finished with the very same task, before a restart, is not run again. */
+  reuse?: boolean
+}
+
+/** What the passes of one merge have in common. */
+interface Merge extends MergeOptions {
+  swarmId: string
+  swarmName: string
+  instructions: string
+  signal: AbortSignal
+  model: ModelRef
+  /** Characters that a reconciler has room for. */
+  room: number
+}
+
+export async function reconcile(manager: AgentManager, options: MergeOptions): Promise<LiveAgent> {
+  const { swarmId, agentIds = [], progress } = options
+  if (swarmId) return (await mergeSwarm(manager, swarmId, options)).reconciler
+
+  const workers = agentIds.flatMap((id) => manager.get(id) ?? [])
+  if (!workers.length) throw new Error('No agents to reconcile.')
+  const joined = joinSwarm(manager, workers)
+  const signal = stopOf(manager, joined, options)
+  await manager.waitWithProgress(agentIds, SWARM_WAIT_MS, signal, progress)
+  return mergeReports(manager, workers, { ...options, swarmId: joined, signal })
+}
+
+/** The workers are read after the wait, so that those count which were added or retried meanwhile. */
+export async function mergeSwarm(manager: AgentManager, swarmId: string, options: MergeOptions) {
+  if (!manager.swarms.has(swarmId)) throw new Error('No agents to reconcile.')
+  const signal = stopOf(manager, swarmId, options)
+  await waitForWorkers(manager, swarmId, signal, options.progress)
+  const { workers } = byRole(await wholeSwarm(manager, swarmId))
+  return { workers, reconciler: await mergeReports(manager, workers, { ...options, swarmId, signal }) }
+}
+
+export async function waitForWorkers(
+  manager: AgentManager,
+  swarmId: string,
+  signal: AbortSignal,
+  progress?: Progress,
+): Promise<void> {
+  const deadline = Date.now() + SWARM_WAIT_MS
+  const workers = () => manager.swarm(swarmId).workers
+  do {
+    const ids = workers().map(({ id }) => id)
+    await manager.waitWithProgress(ids, deadline - Date.now(), signal, progress)
+  } while (workers().some(isWorking) && !signal.aborted && Date.now() < deadline)
+}
+
+const stopOf = (manager: AgentManager, swarmId: string, { signal }: MergeOptions) =>
+  AbortSignal.any([swarmStop(manager, swarmId), ...(signal ? [signal] : [])])
+
+/** Agents that are merged together are shown together. Gives the id of their swarm. */
+function joinSwarm(manager: AgentManager, workers: LiveAgent[]): string {
+  const swarmId = workers.find((worker) => worker.swarmId)?.swarmId ?? uid('s_')
+  const swarmName = workers[0].swarmName ?? `${workers.length} agents`
+  for (const worker of workers.filter(({ swarmId }) => !swarmId)) {
+    register(manager, Object.assign(worker, { swarmId, swarmName }))
+    manager.saver.soon(worker)
+    manager.app.events.emit('agent.status', {
+      agentId: worker.id,
+      status: worker.status,
+      usage: worker.usage,
+      swarmId,
+      swarmName,
+    })
+  }
+  return swarmId
+}
+
+async function mergeReports(
+  manager: AgentManager,
+  workers: Agent[],
+  options: MergeOptions & Pick<Merge, 'swarmId' | 'signal'>,
+): Promise<LiveAgent> {
+  if (options.signal.aborted) throw new Error('Stopped')
+  if (!workers.length) throw new Error('No agents to reconcile.')
+  const merge = await prepare(manager, workers, options)
+  const { swarmName, progress } = merge
+  const { length: count } = workers
+  const final = { name: `Reconcile: ${swarmName}`, role: 'reconciler', tools: ['web'] } as const
+  if (count <= SINGLE_PASS) {
+    progress?.(`Combining ${count} reports`)
+    return reconcileOnce(manager, merge, workers, final)
+  }
+
+  const groups = Math.ceil(count / GROUP)
+  progress?.(`Combining ${count} reports in ${groups} groups`)
+  const passes = Array.from({ length: groups }, (_, index) =>
+    reconcileOnce(manager, merge, workers.slice(index * GROUP, (index + 1) * GROUP), {
+      name: `Merge ${index + 1}/${groups}: ${swarmName}`,
+      role: 'reconciler-group',
+      allow: [],
+      intro: `Merge group ${index + 1} of ${groups} from the swarm "${swarmName}" (${count} agents in all). Keep every distinct finding; merge duplicates and count them. A final pass will combine all groups, so be complete rather than short.`,
+    }),
+  )
+  const merged = await Promise.all(passes)
+  if (merge.signal.aborted) throw new Error('Stopped')
+  progress?.(`Final merge of ${groups} group summaries`)
+  return reconcileOnce(manager, merge, merged, {
+    ...final,
+    intro: `Final merge for the swarm "${swarmName}": ${count} agents were reconciled in ${groups} groups. Below are the group summaries. Merge them into the final result, deduplicating across groups and adding up how many agents found each item.`,
+  })
+}
+
+async function prepare(
+  manager: AgentManager,
+  workers: Agent[],
+  options: MergeOptions & Pick<Merge, 'swarmId' | 'signal'>,
+): Promise<Merge> {
+  const { models, store } = manager.app
+  const model = await models.resolve(toModelRef(options.model, store.settings.agentModel), options.signal)
+  const info = await models.info(model).catch(() => ({}))
+  const job = manager.getSwarmJob(options.swarmId)
+  const [first] = workers
+  return {
+    ...options,
+    swarmName: swarmNameOf(first.swarmName),
+    instructions:
+      (job.instructionsEdited && job.instructions) || options.instructions || job.instructions || '',
+    // What is made of a private chat's reports belongs to that chat.
+    parentChatId: workers.find((worker) => worker.private)?.parentChatId ?? options.parentChatId,
+    owner: options.owner ?? first.owner,
+    model,
+    room: roomForReports(info),
+  }
+}
+
+type Pass = Pick<SpawnOptions, 'name' | 'role' | 'tools' | 'allow'> & { intro?: string }
+
+async function reconcileOnce(manager: AgentManager, merge: Merge, reports: Agent[], pass: Pass) {
+  const { swarmId, swarmName, parentChatId, createdBy, owner, model, agentExtra, signal } = merge
+  await manager.turnstile.pass()
+  if (signal.aborted) throw new Error('Stopped')
+  const task = mergeTask(reports, { ...merge, intro: pass.intro })
+  const isSame = (agent: Agent) => agent.status === 'done' && agent.task === task
+  const finished = merge.reuse && manager.swarm(swarmId).reconcilers.findLast(isSame)
+  if (finished) return finished
+
+  const place = { swarmId, swarmName, parentChatId, createdBy, owner }
+  const reconciler = manager.spawn({ ...pass, ...place, ...agentExtra, task, model })
+  await manager.wait([reconciler.id], LONG_WAIT_MS, signal)
+  // A pause for a restart sees to its agents itself.
+  if (signal.aborted && isActive(reconciler) && !manager.app.restarting) manager.stop(reconciler.id)
+  return reconciler
+}

@@ -1,0 +1,49 @@
+import type { Agent } from '../../common/agents/agent.ts'
+import type { AgentChange } from '../../common/agents/events.ts'
+import type { ModelMessage } from '../../common/models/models.ts'
+import type { AgentManager } from './agent-manager.ts'
+
+/** An agent with what lives only in memory. There is one for each, and it is changed in place. */
+export interface LiveAgent extends Agent {
+  /** The stop handle of its run. A run that no longer finds its own here has been given up. */
+  _ctrl?: AbortController
+  /** Its conversation; where there is none, the next run builds it from the parts. */
+  _messages?: ModelMessage[]
+  /** A pause for a restart is stopping its run. */
+  _pausing?: boolean
+}
+
+export function publicAgent({ _ctrl, _messages, _pausing, ...agent }: LiveAgent): Agent {
+  return agent
+}
+
+/** Enters an agent into the manager's maps; again, when it has joined a swarm. */
+export function register({ agents, swarms }: AgentManager, agent: LiveAgent): void {
+  agents.set(agent.id, agent)
+  if (agent.swarmId) swarms.set(agent.swarmId, (swarms.get(agent.swarmId) ?? new Set()).add(agent))
+}
+
+export const isRemoved = (manager: AgentManager, agent: Agent) => manager.agents.get(agent.id) !== agent
+
+export type StatusChange = Partial<Omit<AgentChange, 'recovery'>> & Pick<Agent, 'status' | 'recovery'>
+
+/** Writes nothing to the disk. */
+export function setStatus(manager: AgentManager, agent: LiveAgent, change: StatusChange): void {
+  Object.assign(agent, change)
+  announceStatus(manager, agent)
+}
+
+export function announceStatus({ app }: AgentManager, agent: Agent): void {
+  const { id: agentId, status, usage, result, error, startedAt, endedAt, model, recovery = null } = agent
+  app.events.emit('agent.status', {
+    agentId,
+    status,
+    usage,
+    result,
+    error,
+    startedAt,
+    endedAt,
+    model,
+    recovery,
+  })
+}

@@ -1,0 +1,145 @@
+import type { Agent } from '../../common/agents/agent.ts'
+import type { App } from '../../common/app.ts'
+import type { ModelInfo, ModelMessage } from '../../common/models/models.ts'
+import { explainError } from '../../common/recovery.ts'
+import { errorText } from '../../common/text.ts'
+import { unlessStopped } from '../../common/time.ts'
+import type { CallerContext } from '../../common/tools.ts'
+import { maybeCompactAgent } from '../context/compact-messages.ts'
+import { runLoop } from '../loop/loop.ts'
+import { agentSystemPrompt } from '../prompts/prompts.ts'
+import { closeSteps } from '../store/interrupted.ts'
+import { dropResults } from '../store/results.ts'
+import type { AgentManager } from './agent-manager.ts'
+import { conversationOf } from './conversation.ts'
+import { announceStatus, isRemoved, type LiveAgent, type StatusChange, setStatus } from './record.ts'
+import { interrupt, PAUSED } from './restart.ts'
+import { agentSink } from './sink.ts'
+import { nextSteeringNote } from './steering.ts'
+import { checkWaiters } from './wait.ts'
+
+/** So many finished agents keep their conversation for a follow-up; the others build it from their parts. */
+const REMEMBERED = 100
+
+/** One run of an agent, from the queue to its answer or its failure. */
+export async function run(manager: AgentManager, agent: LiveAgent): Promise<void> {
+  const ctrl = new AbortController()
+  agent._ctrl = ctrl
+  manager.remembered.delete(agent)
+  setStatus(manager, agent, {
+    status: 'running',
+    startedAt: agent.startedAt ?? Date.now(),
+    endedAt: null,
+    error: null,
+    recovery: undefined,
+  })
+
+  let ending: () => StatusChange
+  try {
+    const text = await work(manager, agent, ctrl)
+    ending = () => ({ status: 'done', result: text || '(no final answer)' })
+  } catch (error) {
+    // Thousands fail, or are stopped, in the same moment.
+    await manager.turnstile.pass()
+    ending = () => failure(manager.app, agent, error, ctrl.signal)
+  }
+  if (isRemoved(manager, agent)) dropResults(manager.app.store, agent.parts)
+  else if (agent._ctrl === ctrl) end(manager, agent, ending())
+}
+
+async function work(manager: AgentManager, agent: LiveAgent, ctrl: AbortController): Promise<string> {
+  const { app, turnstile } = manager
+  const { signal } = ctrl
+  const ref = await app.models.resolve(agent.model, signal)
+  if (ref.id !== agent.model.id) setStatus(manager, agent, { status: agent.status, model: ref })
+  const info = await unlessStopped(app.models.info(ref), signal)
+  await turnstile.pass()
+
+  const conversation = agent._messages?.slice(1) ?? (await conversationOf(app, agent, info))
+  signal.throwIfAborted()
+  // The local agent server runs tools of its own.
+  const tools = ref.provider === 'hermes' ? [] : app.tools.forAgent(agent.tools, agent.allow)
+  // Made anew for each run: the date, the memories and the tools may have changed since the last.
+  const system = agentSystemPrompt(app, agent, tools)
+  const messages: ModelMessage[] = [{ role: 'system', content: system }, ...conversation]
+  agent._messages = messages
+  await maybeCompactAgent(app, agent, info, 0, { signal }).catch(() => {})
+
+  const { text } = await runLoop({
+    app,
+    ref,
+    info,
+    messages,
+    tools,
+    systemPrompt: (left) => agentSystemPrompt(app, agent, left),
+    ctx: callerContext(agent),
+    sink: agentSink(manager, agent),
+    sources: (agent.sources ??= []),
+    signal,
+    maxSteps: agent.maxSteps ?? app.store.settings.agentMaxSteps,
+    reasoningEffort: effortOf(app, agent, info),
+    steering: () => nextSteeringNote(manager, agent),
+    takeTurn: () => turnstile.pass(),
+  })
+  messages.push({ role: 'assistant', content: text })
+  return text
+}
+
+function callerContext(agent: Agent): CallerContext {
+  const { id, name, parentChatId, swarmId, owner, autoApprove, headless } = agent
+  return {
+    agentId: id,
+    agentName: name,
+    chatId: parentChatId,
+    isAgent: true,
+    ...(swarmId && { swarmId }),
+    ...(owner && { owner }),
+    ...(autoApprove && { autoApprove }),
+    ...(headless && { headless }),
+  }
+}
+
+/** As in chats, a local server is sent only an effort that somebody chose: many refuse one they do not know. */
+function effortOf({ store }: App, { reasoningEffort }: Agent, { provider }: ModelInfo) {
+  const isUsual = reasoningEffort === store.settings.agentReasoningEffort
+  return provider === 'local' && isUsual ? undefined : reasoningEffort
+}
+
+function failure(app: App, agent: LiveAgent, error: unknown, signal: AbortSignal): StatusChange {
+  if (agent._pausing) {
+    interrupt(agent)
+    return { status: 'interrupted', ...(agent.resume && { recovery: pauseCard() }) }
+  }
+  if (signal.aborted) return { status: 'stopped', error: 'Stopped by the user' }
+  const text = errorText(error)
+  const recovery = explainError({ message: text, context: { agentId: agent.id, workSaved: true } })
+  closeSteps(agent.parts, `Error: ${text}`)
+  // No model takes a conversation in which a call has no result.
+  if (agent._messages?.at(-1)?.tool_calls) agent._messages = undefined
+  app.events.emit('recovery.explained', { recovery, agentId: agent.id })
+  return { status: 'error', error: text, recovery }
+}
+
+const pauseCard = (): Agent['recovery'] => ({
+  ...explainError({ message: PAUSED, context: { workSaved: true } }),
+  kind: 'transient',
+  retryAction: { type: 'resume', label: 'Resume' },
+})
+
+/** It is on the disk before anybody hears of it: what was shown as finished never runs again. */
+export function end(manager: AgentManager, agent: LiveAgent, change: StatusChange): void {
+  Object.assign(agent, change, { endedAt: Date.now(), _ctrl: undefined, _pausing: undefined })
+  manager.queue.delete(agent)
+  manager.saver.now(agent)
+  announceStatus(manager, agent)
+  remember(manager, agent)
+  checkWaiters(manager)
+}
+
+function remember({ remembered }: AgentManager, agent: LiveAgent): void {
+  if (agent._messages) remembered.add(agent)
+  if (remembered.size <= REMEMBERED) return
+  const [oldest] = remembered
+  remembered.delete(oldest)
+  oldest._messages = undefined
+}

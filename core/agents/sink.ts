@@ -1,0 +1,116 @@
+import type { ModelPart } from '../../common/agents/agent.ts'
+import type { MessagePart, ReasoningPart, TextPart } from '../../common/chats/messages.ts'
+import { uid } from '../../common/ids.ts'
+import type { Usage } from '../../common/models/models.ts'
+import type { Sink } from '../../common/tools.ts'
+import type { AgentManager } from './agent-manager.ts'
+import { RESTART_TOOL } from './conversation.ts'
+import { isRemoved, type LiveAgent, setStatus } from './record.ts'
+
+const DELTA_DELAY = 150
+const ACTIVITY_EVERY = 3000
+const ACTIVITY_TAIL = 200
+const STEP_ENDS: unknown[] = ['done', 'error', 'denied']
+
+export function addPart(manager: AgentManager, agent: LiveAgent, part: MessagePart): number {
+  const timed = part as MessagePart & { startedAt?: number; endedAt?: number }
+  timed.startedAt ??= Date.now()
+  timed.endedAt ??= timed.startedAt
+  const index = agent.parts.push(part) - 1
+  if (!isRemoved(manager, agent)) manager.app.events.emit('agent.part', { agentId: agent.id, index, part })
+  return index
+}
+
+/** Writes a run into its agent. Only an agent that somebody watches streams its text and its results. */
+export function agentSink(manager: AgentManager, agent: LiveAgent): Sink {
+  const { events } = manager.app
+  const { id: agentId, usage: base, _ctrl: ctrl } = agent
+  const isGivenUp = () => agent._ctrl !== ctrl
+  let activityAt = 0
+
+  return {
+    addPart: (part) => (isGivenUp() ? -1 : addPart(manager, agent, part)),
+
+    appendText(index, text) {
+      if (isGivenUp()) return
+      const part = agent.parts[index] as TextPart | ReasoningPart
+      const at = part.text.length
+      part.text += text
+      part.endedAt = Date.now()
+      if (manager.isWatched(agentId)) {
+        events.delta('agent.delta', `a:${agentId}:${index}`, { agentId, index, at }, text, DELTA_DELAY)
+      } else if (part.endedAt - activityAt >= ACTIVITY_EVERY) {
+        activityAt = part.endedAt
+        events.emit('agent.activity', { agentId, kind: part.type, tail: part.text.slice(-ACTIVITY_TAIL) })
+      }
+    },
+
+    updatePart(index, given) {
+      if (isGivenUp()) return
+      const patch = agent._pausing ? cutOff(given) : given
+      Object.assign(agent.parts[index], patch)
+      if (isRemoved(manager, agent)) return
+      if (STEP_ENDS.includes(patch.status)) manager.saver.soon(agent)
+      const shown = manager.isWatched(agentId) ? patch : withoutResult(patch)
+      events.emit('agent.update', { agentId, index, patch: shown })
+      if (patch.status) followApprovals(manager, agent, patch.status)
+    },
+
+    setUsage(usage) {
+      if (isGivenUp()) return
+      agent.usage = base ? addUsage(base, usage) : { ...usage }
+      events.emit('agent.status', { agentId, status: agent.status, usage: agent.usage })
+    },
+
+    recordModelCall(call) {
+      if (!isGivenUp()) addPart(manager, agent, modelPart(call))
+    },
+  }
+}
+
+/** A step that a pause ends has not failed, and the person has not denied it. */
+function cutOff(patch: Record<string, unknown>): Record<string, unknown> {
+  if (patch.status !== 'error' && patch.status !== 'denied') return patch
+  return { status: 'error', result: RESTART_TOOL, endedAt: Date.now() }
+}
+
+const withoutResult = ({ result, resultPreview, ...patch }: Record<string, unknown>) => patch
+
+/** The steps of one answer run side by side: it waits as long as any of them asks. */
+function followApprovals(manager: AgentManager, agent: LiveAgent, stepStatus: unknown): void {
+  if (stepStatus !== 'awaiting_approval' && agent.status !== 'waiting') return
+  const asks = agent.parts.some((part) => part.type === 'tool' && part.status === 'awaiting_approval')
+  const status = asks ? 'waiting' : 'running'
+  if (status !== agent.status) setStatus(manager, agent, { status })
+}
+
+function modelPart(call: Parameters<NonNullable<Sink['recordModelCall']>>[0]): ModelPart {
+  const { ref, startedAt, endedAt, step } = call
+  const { prompt, completion, reasoning, cost } = call.usage
+  const name = ref.id || 'model'
+  return {
+    type: 'model',
+    id: uid('md_'),
+    name,
+    label: `Model: ${name}`,
+    status: 'done',
+    startedAt,
+    endedAt,
+    step,
+    usage: { prompt, completion, reasoning, cost },
+  }
+}
+
+function addUsage(base: Usage, run: Usage): Usage {
+  const sum = (key: Exclude<keyof Usage, 'tps' | 'ttftMs'>) => (base[key] || 0) + (run[key] || 0)
+  return {
+    prompt: sum('prompt'),
+    completion: sum('completion'),
+    reasoning: sum('reasoning'),
+    cost: sum('cost'),
+    steps: sum('steps'),
+    durationMs: sum('durationMs'),
+    tps: run.tps ?? base.tps ?? null,
+    ttftMs: base.ttftMs ?? run.ttftMs,
+  }
+}

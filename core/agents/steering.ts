@@ -1,0 +1,173 @@
+import { type Agent, isActive, isStraggler, isWorking } from '../../common/agents/agent.ts'
+import {
+  MAX_EXTRA_TASK,
+  MAX_INSTRUCTIONS,
+  MAX_STEERING_NOTE,
+  type SwarmAction,
+  type SwarmJob,
+} from '../../common/agents/swarm.ts'
+import { type LadderRung, modelLadder } from '../models/ladder.ts'
+import { breather } from '../system/breather.ts'
+import type { AgentManager } from './agent-manager.ts'
+import { pump } from './queue.ts'
+import type { LiveAgent } from './record.ts'
+import { type SpawnOptions, swarmNameOf } from './spawn.ts'
+
+/** Of the notes and of the actions, so many are kept. */
+const KEPT = 20
+const EXTRA_NAME = 40
+
+export function pauseSwarm(manager: AgentManager, swarmId: string, by: string): SwarmJob {
+  assertOpen(manager, swarmId)
+  return record(manager, swarmId, { action: 'pause', by }, { paused: true, pausedAt: Date.now() })
+}
+
+export function resumeSwarm(manager: AgentManager, swarmId: string, by: string): SwarmJob {
+  assertOpen(manager, swarmId)
+  const job = record(manager, swarmId, { action: 'resume', by }, { paused: false, pausedAt: null })
+  pump(manager)
+  return job
+}
+
+export function steerSwarm(manager: AgentManager, swarmId: string, text: string, by: string): SwarmJob {
+  const note = withinLength(text, 'Steering note', MAX_STEERING_NOTE)
+  assertOpen(manager, swarmId)
+  // The members remember notes of a job that has ended since.
+  const seen = manager
+    .members(swarmId)
+    .reduce((most, { _steeringSeen = 0 }) => Math.max(most, _steeringSeen), 0)
+  const number = Math.max(seen, lastNote(manager, swarmId)) + 1
+  const { steeringNotes = [] } = manager.getSwarmJob(swarmId)
+  const change = { steeringNotes: [...steeringNotes, { number, note, at: Date.now(), by }].slice(-KEPT) }
+  return record(manager, swarmId, { action: 'steer', by, note }, change)
+}
+
+/** The oldest note that this member has not had yet; it counts as received from now on. */
+export function nextSteeringNote(manager: AgentManager, agent: LiveAgent): string | undefined {
+  if (!agent.swarmId || agent._ctrl?.signal.aborted) return
+  const { steeringNotes = [] } = manager.getSwarmJob(agent.swarmId)
+  const next = steeringNotes.find(({ number }) => number > (agent._steeringSeen ?? 0))
+  if (next) agent._steeringSeen = next.number
+  return next?.note
+}
+
+const lastNote = (manager: AgentManager, swarmId: string) =>
+  manager.getSwarmJob(swarmId).steeringNotes?.at(-1)?.number ?? 0
+
+export function addSwarmWorker(manager: AgentManager, swarmId: string, text: string, by: string): LiveAgent {
+  const task = withinLength(text, 'New worker task', MAX_EXTRA_TASK)
+  assertOpen(manager, swarmId)
+  const { workers } = manager.swarm(swarmId)
+  if (!workers.length) throw new Error(`No swarm ${swarmId}.`)
+  const name = `Extra: ${task.slice(0, EXTRA_NAME)}`
+  const worker = manager.spawn({ ...copyOf(manager, workers[0]), name, task, area: null, focus: null })
+  const { count = workers.length } = manager.getSwarmJob(swarmId)
+  record(manager, swarmId, { action: 'add_worker', by, note: task }, { count: count + 1 })
+  return worker
+}
+
+export function setSwarmInstructions(manager: AgentManager, swarmId: string, text: string): SwarmJob {
+  assertOpen(manager, swarmId)
+  const instructions = text.trim().slice(0, MAX_INSTRUCTIONS)
+  const change = { instructions, instructionsEdited: true, instructionsAt: Date.now() } as const
+  return record(manager, swarmId, { action: 'set_instructions', by: 'user', note: instructions }, change)
+}
+
+/** Gives the task of every worker that did not finish to a new one, on the next model of the ladder. */
+export async function retryStragglers(manager: AgentManager, swarmId: string, by: string) {
+  if (!swarmId) throw new Error('No such swarm.')
+  const stragglers = stragglersOf(manager.swarm(swarmId).workers)
+  const retried: LiveAgent[] = []
+  if (!stragglers.length) return { retried, stragglers: 0 }
+  const ladder = await modelLadder(manager.app)
+  const breathe = breather()
+  for (const straggler of stragglers) {
+    retried.push(manager.spawn({ ...copyOf(manager, straggler), model: nextRung(ladder, straggler).ref }))
+    await breathe()
+  }
+  record(manager, swarmId, { action: 'retry_stragglers', by, note: `${retried.length} retried` })
+  return { retried, stragglers: retried.length }
+}
+
+/** One that a restart has paused goes on by itself. */
+export const stragglersOf = (workers: Agent[]) =>
+  workers.filter((agent) => isStraggler(agent) && !agent.resume)
+
+export function nextRung(ladder: LadderRung[], { model }: Agent): LadderRung {
+  const position = Math.max(
+    0,
+    ladder.findIndex(({ ref }) => ref.id === model.id),
+  )
+  return ladder[Math.min(position + 1, ladder.length - 1)]
+}
+
+/** Nothing is merged or announced after it. */
+export async function stopSwarm(manager: AgentManager, swarmId: string): Promise<void> {
+  manager.swarmStops.get(swarmId)?.abort()
+  manager.swarmStops.delete(swarmId)
+  manager.jobs.drop(swarmId)
+  const members = manager.members(swarmId).filter(isWorking)
+  for (const member of members) manager.queue.delete(member)
+  const breathe = breather()
+  for (const { id } of members) {
+    manager.stop(id)
+    await breathe()
+  }
+}
+
+function withinLength(given: string, what: string, most: number): string {
+  const text = given.trim()
+  if (!text || text.length > most) throw new Error(`${what} must be 1-${most} characters.`)
+  return text
+}
+
+function assertOpen(manager: AgentManager, swarmId: string): void {
+  if (!swarmId) throw new Error('No such swarm.')
+  const members = manager.members(swarmId)
+  if (!members.length) throw new Error(`No swarm ${swarmId}.`)
+  const isOpen =
+    members.some(isActive) ||
+    manager.getSwarmJob(swarmId).paused ||
+    manager.swarm(swarmId).workers.some(isStraggler)
+  if (!isOpen) throw new Error('This swarm is finished, so steering is closed.')
+}
+
+/** A worker like this one. It gets only the notes that come after it. */
+function copyOf(manager: AgentManager, worker: Agent): SpawnOptions {
+  const { name, task, model, tools, allow, maxSteps, attachments, reasoningEffort, area, focus } = worker
+  const { parentChatId, createdBy, owner, swarmId, swarmName, noResume, staged } = worker
+  return {
+    ...{ name, task, model, tools, maxSteps, attachments, reasoningEffort, area, focus },
+    ...{ parentChatId, createdBy, owner, swarmId, swarmName, noResume, staged },
+    // Handed on as it is, a list without groups would mean all of them.
+    allow: allow ?? (tools.length ? null : ['make_deck']),
+    _steeringSeen: lastNote(manager, swarmId!),
+  }
+}
+
+interface Control {
+  action: SwarmAction
+  by: string
+  note?: string
+}
+
+/** Changes the swarm's job, or makes one to hold the change, and tells of it. */
+function record(manager: AgentManager, swarmId: string, control: Control, change: Partial<SwarmJob> = {}) {
+  const at = Date.now()
+  const [first] = manager.members(swarmId)
+  const known = manager.getSwarmJob(swarmId)
+  const job: SwarmJob = {
+    reconcile: true,
+    instructions: '',
+    startedAt: at,
+    steeringNotes: [],
+    ...(first?.owner && { owner: first.owner }),
+    ...known,
+    name: swarmNameOf(known.name || first?.swarmName),
+    ...change,
+    activity: [...(known.activity ?? []), { note: '', ...control, at }].slice(-KEPT),
+  }
+  manager.jobs.set(swarmId, job)
+  manager.app.events.emit('swarm.steered', { swarmId, ...control, at })
+  return job
+}

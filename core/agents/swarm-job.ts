@@ -1,0 +1,128 @@
+import type { Agent } from '../../common/agents/agent.ts'
+import { type SwarmJob, tokensOf } from '../../common/agents/swarm.ts'
+import { errorText } from '../../common/text.ts'
+import type { AgentManager } from './agent-manager.ts'
+import { exportSwarm } from './export.ts'
+import { mergeSwarm, waitForWorkers } from './merge.ts'
+import { swarmNameOf, swarmStop } from './spawn.ts'
+import type { Progress } from './wait.ts'
+
+const MINUTE = 60_000
+
+export interface Outcome {
+  reconciler?: Agent
+  /** Why there is no combined answer. */
+  error?: string
+  /** The folder with the reports. */
+  saved?: string
+  aborted?: boolean
+}
+
+export function startJob(manager: AgentManager, swarmId: string, job: SwarmJob): void {
+  // It may have been steered while it was launched.
+  manager.jobs.set(swarmId, { ...manager.jobs.get(swarmId), ...job })
+  runJob(manager, swarmId, job)
+}
+
+/** The job stays on the disk until its answer has been told: a restart runs it again from its beginning. */
+export async function runJob(manager: AgentManager, swarmId: string, job: SwarmJob): Promise<void> {
+  const stop = new AbortController()
+  manager.swarmJobs.set(swarmId, stop)
+  try {
+    const outcome = await finishSwarm(manager, swarmId, job, stop.signal)
+    if (outcome.aborted) return
+    await announce(manager, swarmId, job, outcome)
+    manager.jobs.drop(swarmId)
+  } catch (error) {
+    console.error(`The end of swarm ${swarmId} could not be told:`, error)
+  } finally {
+    manager.swarmJobs.delete(swarmId)
+  }
+}
+
+/** Waits for the workers, merges their reports and saves them. */
+export async function finishSwarm(
+  manager: AgentManager,
+  swarmId: string,
+  job: SwarmJob,
+  stop?: AbortSignal,
+  progress?: Progress,
+): Promise<Outcome> {
+  const signal = AbortSignal.any([swarmStop(manager, swarmId), ...(stop ? [stop] : [])])
+  const outcome: Outcome = {}
+  try {
+    if (job.reconcile) Object.assign(outcome, await mergeAll(manager, swarmId, job, signal, progress))
+    else await waitForWorkers(manager, swarmId, signal, progress)
+  } catch (error) {
+    outcome.error = errorText(error)
+  }
+  if (signal.aborted) return { ...outcome, aborted: true }
+  if (manager.members(swarmId)[0]?.private) return outcome
+  try {
+    outcome.saved = await exportSwarm(manager, swarmId, job.exportDir)
+  } catch (error) {
+    console.error(`The reports of swarm ${swarmId} could not be saved:`, error)
+  }
+  return outcome
+}
+
+/** Merges again when a worker was added or retried while the answer was being written. */
+async function mergeAll(
+  manager: AgentManager,
+  swarmId: string,
+  { instructions, parentChatId, createdBy, owner }: SwarmJob,
+  signal: AbortSignal,
+  progress?: Progress,
+): Promise<Outcome> {
+  const options = { instructions, parentChatId, createdBy, owner, signal, progress, reuse: true }
+  for (;;) {
+    const { reconciler, workers } = await mergeSwarm(manager, swarmId, options)
+    const merged = new Set(workers)
+    if (!manager.swarm(swarmId).workers.every((worker) => merged.has(worker))) continue
+    return {
+      reconciler,
+      ...(reconciler.status !== 'done' && reconciler.error && { error: reconciler.error }),
+    }
+  }
+}
+
+async function announce(manager: AgentManager, swarmId: string, job: SwarmJob, outcome: Outcome) {
+  const { store, chats, events, tenant } = manager.app
+  const { name, parentChatId, owner } = job
+  const chat = job.notify !== false && parentChatId ? store.getChat(parentChatId) : undefined
+  if (chat) {
+    // A kill may have come between the note and the end of the job.
+    if (chat.messages.some((note) => note.role === 'assistant' && note.swarmId === swarmId)) return
+    const { model } = outcome.reconciler ?? manager.members(swarmId)[0] ?? {}
+    const text = swarmSummary(manager, swarmId, job, outcome)
+    await chats.postNote(chat.id, text, { model, source: 'swarm', meta: { swarmId } })
+  } else if (outcome.error) {
+    events.emit('toast', {
+      kind: 'bad',
+      text: `Swarm "${name}" could not be combined: ${outcome.error}`,
+      owner,
+    })
+  } else {
+    const saved = outcome.saved && !tenant ? '; saved to Downloads' : ''
+    events.emit('toast', { kind: 'ok', text: `Swarm "${name}" finished${saved}`, owner })
+  }
+}
+
+export function swarmSummary(
+  manager: AgentManager,
+  swarmId: string,
+  job: SwarmJob,
+  outcome: Outcome,
+): string {
+  const { reconciler, error, saved } = outcome
+  const { workers } = manager.swarm(swarmId)
+  const name = swarmNameOf(job.name || workers[0]?.swarmName)
+  const done = workers.filter(({ status }) => status === 'done').length
+  const failed = done < workers.length ? ` (${workers.length - done} did not)` : ''
+  const millions = (tokensOf(workers) / 1e6).toFixed(1)
+  const minutes = Math.max(1, Math.round((Date.now() - job.startedAt) / MINUTE))
+  const place = saved && !manager.app.tenant ? `. Every report is saved in ${saved}` : ''
+  const head = `**Swarm "${name}" finished.** ${done} of ${workers.length} agents finished${failed}, ${millions}M tokens, ${minutes} min${place}.`
+  if (error) return `${head}\n\nThe combined answer could not be made: ${error}`
+  return reconciler ? `${head}\n\n${reconciler.result || '(the reconciler produced nothing)'}` : head
+}

@@ -1,0 +1,63 @@
+import type { SwarmJob } from '../../common/agents/swarm.ts'
+import { is } from '../../common/shape.ts'
+import { type DataFile, dataFile } from '../store/data-file.ts'
+import type { AgentManager } from './agent-manager.ts'
+
+/** The jobs of all swarms. Every change is written at once, but for the swarms of private chats. */
+export class SwarmJobs {
+  #manager: AgentManager
+  #file: DataFile<Record<string, SwarmJob>>
+  #jobs: Map<string, SwarmJob>
+  #unwritten = new Set<string>()
+  /** Swarms that the last process was still writing when it ended. */
+  halfLaunched: string[]
+
+  constructor(manager: AgentManager) {
+    this.#manager = manager
+    this.#file = dataFile(manager.app.store, 'swarm-jobs.json', is.map(is.record({})), () => ({}))
+    this.#jobs = new Map(Object.entries(this.#file.read()))
+    this.halfLaunched = this.ids().filter((id) => this.get(id)?.launching)
+  }
+
+  get(swarmId: string): SwarmJob | undefined {
+    return this.#jobs.get(swarmId)
+  }
+
+  ids(): string[] {
+    return [...this.#jobs.keys()]
+  }
+
+  set(swarmId: string, job: SwarmJob): void {
+    this.#jobs.set(swarmId, job)
+    const [first] = this.#manager.swarms.get(swarmId) ?? []
+    if (first?.private) this.#unwritten.add(swarmId)
+    this.#write()
+  }
+
+  drop(swarmId: string): void {
+    this.#unwritten.delete(swarmId)
+    if (this.#jobs.delete(swarmId)) this.#write()
+  }
+
+  /** Marks a swarm as unfinished while its agents are written. */
+  async whileLaunching(swarmId: string, write: () => Promise<void>): Promise<void> {
+    this.set(swarmId, { name: '', reconcile: true, instructions: '', startedAt: Date.now(), launching: true })
+    try {
+      await write()
+    } finally {
+      const { launching, ...job } = this.get(swarmId) ?? {}
+      // It has got its job, or the person has steered it already.
+      if ('createdBy' in job || 'activity' in job) this.set(swarmId, job as SwarmJob)
+      else this.drop(swarmId)
+    }
+  }
+
+  #write(): void {
+    if (this.#manager.app.store.closed) return
+    try {
+      this.#file.write(Object.fromEntries([...this.#jobs].filter(([id]) => !this.#unwritten.has(id))))
+    } catch (error) {
+      console.error('The jobs of the swarms are not saved yet:', error)
+    }
+  }
+}

@@ -1,0 +1,14 @@
+import type { SpawnOptions } from './spawn.ts'
+
+export const WEB_READ = ['web_search', 'web_fetch']
+export const FILE_READ = ['read_file', 'list_directory', 'search_files']
+
+/** The tools of a planned swarm: all of the groups that were named, else only those that read. */
+export function readingTools(
+  groups: string[] | undefined,
+  hasContextPaths: boolean,
+): Pick<SpawnOptions, 'tools' | 'allow'> {
+  if (groups?.length) return { tools: groups, allow: null }
+  if (hasContextPaths) return { tools: ['web', 'pc'], allow: [...WEB_READ, ...FILE_READ] }
+  return { tools: ['web'], allow: WEB_READ }
+}

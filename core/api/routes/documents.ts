@@ -1,0 +1,35 @@
+import { readFile } from 'node:fs/promises'
+import type { App } from '../../../common/app.ts'
+import type { StudioDocument } from '../../../common/documents.ts'
+import { notFound } from '../../../common/errors.ts'
+import { fileNameOf } from '../../../common/files.ts'
+import { is } from '../../../common/shape.ts'
+import { saveToDownloads } from '../../export/downloads.ts'
+import { fileOnDisk } from '../../uploads/uploads.ts'
+import type { Route } from '../route.ts'
+
+const NEW_DOCUMENT = { kind: is.anything, title: is.plain, spec: is.anything }
+const EDIT = { instruction: is.plain, ops: is.anything }
+
+export function registerDocumentRoutes(route: Route, app: App): void {
+  const { documents } = app
+
+  route('GET', '/api/documents', async ({ owner }) => ({ documents: await documents.list(owner) }))
+  route('GET', '/api/documents/:id', ({ params, owner }) => documents.get(params.id, owner))
+  route('POST', '/api/documents', NEW_DOCUMENT, ({ body, owner }) => documents.create({ ...body, owner }))
+  route('POST', '/api/documents/:id/edit', EDIT, ({ params, body, owner }) =>
+    documents.edit(params.id, { ...body, owner }),
+  )
+  route('POST', '/api/documents/:id/restore', { version: is.plain }, ({ params, body, owner }) =>
+    documents.restore(params.id, body.version, owner),
+  )
+  route('POST', '/api/documents/:id/export-file', async ({ params, owner }) => ({
+    path: await exportFile(app, documents.get(params.id, owner)),
+  }))
+}
+
+async function exportFile(app: App, { title, kind, versions }: StudioDocument): Promise<string> {
+  const file = fileOnDisk(app.store, versions.at(-1)?.fileId ?? '')
+  if (!file) throw notFound()
+  return saveToDownloads(app, fileNameOf(title, 'document'), `.${kind}`, await readFile(file.path))
+}

@@ -1,0 +1,91 @@
+import type { App } from '../../../common/app.ts'
+import { notFound, StatusError } from '../../../common/errors.ts'
+import { isGalleryKind } from '../../../common/gallery/items.ts'
+import type { Owned } from '../../../common/owners.ts'
+import { is, isTooDeep } from '../../../common/shape.ts'
+import type { ApiRequest, Route } from '../route.ts'
+
+/** The gallery judges each in its own words. */
+const ITEM = {
+  kind: is.anything,
+  title: is.anything,
+  description: is.anything,
+  tags: is.anything,
+  visibility: is.anything,
+  body: is.anything,
+}
+const PUBLISH = { publish: is.flag, visibility: is.text }
+const FAVOURITE = { favourite: is.flag, favorite: is.flag }
+const TAGS = { tags: is.either(is.plain, is.list(is.plain)), tag: is.plain }
+
+/** An `id` names a library item or a made file; listing, reading and deleting serve both. */
+export function registerGalleryRoutes(route: Route, { gallery, tenant }: App): void {
+  const { generations } = gallery
+  const callerOf = ({ owner, who }: Pick<ApiRequest, 'owner' | 'who'>): Owned => ({
+    owner: owner ?? null,
+    org: tenant?.id ?? who?.org ?? null,
+  })
+
+  route('GET', '/api/gallery', async ({ query, ...from }) => {
+    const { q, kind, sort, favourites, favorites, limit, offset } = Object.fromEntries(query)
+    if (isGalleryKind(kind)) return gallery.list(callerOf(from), { kind, query: q })
+    const filters = { q, kind: kind || 'all', sort, favourites: favourites === '1' || favorites === '1' }
+    const page = await generations.list(
+      { ...filters, limit: Number(limit), offset: Number(offset) },
+      from.owner,
+    )
+    return { ...page, galleryItems: gallery.list(callerOf(from)) }
+  })
+
+  route(
+    'GET',
+    '/api/gallery/:id',
+    ({ params: { id }, ...from }) =>
+      gallery.get(id, callerOf(from)) ?? found(generations.get(id, from.owner)),
+  )
+
+  route('DELETE', '/api/gallery/:id', async ({ params: { id }, ...from }) => {
+    if (!gallery.remove(id, callerOf(from))) await found(generations.remove(id, from.owner))
+    return { ok: true, id }
+  })
+
+  route('POST', '/api/gallery/:id/favourite', FAVOURITE, ({ params: { id }, body, owner }) =>
+    found(generations.setFavourite(id, body.favourite !== false && body.favorite !== false, owner)),
+  )
+  route('POST', '/api/gallery/:id/tags', TAGS, ({ params: { id }, body, owner }) =>
+    found(generations.setTags(id, body.tags ?? body.tag, owner)),
+  )
+  route('POST', '/api/gallery/:id/restore', ({ params: { id }, owner }) =>
+    found(generations.restore(id, owner)),
+  )
+  route('POST', '/api/gallery/:id/reuse', ({ params: { id }, owner }) => found(generations.reuse(id, owner)))
+
+  route('POST', '/api/gallery', ITEM, ({ body, ...from }) => gallery.add(body, callerOf(from)))
+  route('PATCH', '/api/gallery/:id', ITEM, ({ params: { id }, body, ...from }) =>
+    gallery.update(id, body, callerOf(from)),
+  )
+  route('POST', '/api/gallery/:id/use', ({ params: { id }, ...from }) => gallery.use(id, callerOf(from)))
+  route('POST', '/api/gallery/:id/publish', PUBLISH, ({ params: { id }, body, ...from }) =>
+    gallery.publish(id, body.publish !== false && body.visibility !== 'private', callerOf(from)),
+  )
+  route('GET', '/api/gallery/:id/export', ({ params: { id }, ...from }) =>
+    gallery.exportItem(id, callerOf(from)),
+  )
+  route('POST', '/api/gallery/import', { json: is.anything }, ({ body, ...from }) =>
+    gallery.importItem(typeof body.json === 'string' ? readExport(body.json) : body, callerOf(from)),
+  )
+}
+
+async function found<T>(answer: Promise<T | undefined>): Promise<T> {
+  const value = await answer
+  if (!value) throw notFound()
+  return value
+}
+
+function readExport(text: string): unknown {
+  try {
+    const data = JSON.parse(text)
+    if (!isTooDeep(data)) return data
+  } catch {}
+  throw new StatusError(400, 'import file is not valid JSON')
+}

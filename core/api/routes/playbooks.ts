@@ -1,0 +1,53 @@
+import type { App } from '../../../common/app.ts'
+import { notFound } from '../../../common/errors.ts'
+import { visible } from '../../../common/owners.ts'
+import { playbookMarkdown } from '../../../common/playbooks/markdown.ts'
+import { is } from '../../../common/shape.ts'
+import type { Route } from '../route.ts'
+
+const LINES = is.either(is.plain, is.list(is.plain))
+const PLAYBOOK = {
+  title: is.plain,
+  task: is.plain,
+  keywords: LINES,
+  steps: LINES,
+  pc: is.plain,
+  notes: is.plain,
+  sharing: is.anything,
+}
+const SAVED = { ...PLAYBOOK, id: is.plain, owner: is.orNull(is.text) }
+
+export function registerPlaybookRoutes(route: Route, { playbooks }: App): void {
+  const seen = (id: string, owner: string | null) => visible(playbooks.get(id, owner), null)
+
+  route('GET', '/api/playbooks', ({ query, owner = null }) => ({
+    playbooks: playbooks.search(query.get('q') || query.get('search') || '', owner),
+  }))
+
+  route('POST', '/api/playbooks', SAVED, ({ body, owner }) => {
+    // An edit of somebody else's playbook must not pass for done, as a copy.
+    const edited = playbooks.get(body.id, null)
+    if (edited) visible(edited, owner)
+    return playbooks.save(body, owner || body.owner || null)
+  })
+
+  route('POST', '/api/playbooks/import', PLAYBOOK, ({ body, owner }) => playbooks.importPlaybook(body, owner))
+
+  route('DELETE', '/api/playbooks/:id', ({ params: { id }, owner = null }) => {
+    if (!playbooks.remove(id, owner)) throw notFound()
+    return { ok: true }
+  })
+
+  route('POST', '/api/playbooks/:id/share', { sharing: is.anything }, ({ params, body, owner = null }) =>
+    playbooks.setSharing(params.id, body.sharing, owner),
+  )
+
+  route('POST', '/api/playbooks/:id/run', ({ params: { id }, owner = null }) => {
+    playbooks.touch([seen(id, owner).id])
+    return { playbook: seen(id, owner) }
+  })
+
+  route('POST', '/api/playbooks/:id/export', ({ params: { id }, owner = null }) => ({
+    markdown: playbookMarkdown(seen(id, owner)),
+  }))
+}

@@ -1,0 +1,113 @@
+import type {
+  BrowserSession,
+  BrowserState,
+  LivePicture,
+  PageInput,
+  TabIdentity,
+  TakeoverDiff,
+} from '../../common/browser.ts'
+import type { ToolImage } from '../../common/tools.ts'
+
+declare module '../bridge.ts' {
+  interface Bridge {
+    /** Absent in an organisation, and on a PC without a web engine. */
+    browser?: Browser
+  }
+}
+
+/** A page as a model reads it. */
+export interface PageSnapshot {
+  tabId: string
+  /** The identity's name. */
+  identity: string
+  identityId: string
+  url: string
+  title: string
+  /** A line for each element that can be used, with the number (`ref`) by which actions find it. */
+  elements: string
+  text: string
+  scroll: number
+  height: number
+  viewport: number
+}
+
+export interface PagePlace {
+  url: string
+  title: string
+}
+
+export interface NewTabOptions {
+  background?: boolean
+  /** The person's own sign-ins when absent. */
+  identity?: TabIdentity
+}
+
+/** Which tab an action is for: the shown one when none is named. */
+export interface InTab {
+  tabId?: string
+  /** Ends the wait for a tab that the person has taken over; the action is then not done. */
+  signal?: AbortSignal
+}
+
+export interface TypeOptions extends InTab {
+  /** Unless this is false, the field is emptied first. */
+  clear?: boolean
+  submit?: boolean
+  /** The text is from a vault: nothing that is read of this tab afterwards shows it, and no picture. */
+  secret?: boolean
+}
+
+export type HistoryStep = 'back' | 'forward' | 'reload'
+
+/** The embedded browser, as the shell lends it. An id that names no open tab fails with a sentence. */
+export interface Browser {
+  /** In the order in which they were opened. `owner` is the label of a chat or agent, null for the person. */
+  readonly tabs: ReadonlyMap<string, { readonly owner: string | null; readonly identity: TabIdentity }>
+  state(): BrowserState
+  sessions(): BrowserSession[]
+  newTab(url?: string, owner?: string | null, options?: NewTabOptions): string
+  switchTo(tabId: string): void
+  closeTab(tabId?: string): void
+  /** Says who is about to work in a tab; `show` asks for the panel. */
+  begin(driver: string, tabId: string, options?: { show?: boolean }): void
+  /** The person used the panel: for a while no chat or agent changes what it shows. */
+  touch(): void
+  /** Wipes what sites have stored in a partition, and what the person has allowed them there. */
+  clearIdentity(partition: string): Promise<void>
+  clearData(): Promise<void>
+
+  /** `byPerson` does not wait for a hand-back. */
+  navigate(url: string, options?: InTab & { byPerson?: boolean }): Promise<PagePlace & { tabId: string }>
+  history(step: HistoryStep, options?: InTab & { byPerson?: boolean }): Promise<PagePlace>
+  snapshot(tabId?: string): Promise<PageSnapshot>
+  click(ref: number, options?: InTab & { double?: boolean; right?: boolean }): Promise<PagePlace>
+  /** Without a `ref` the text goes where the focus is. */
+  type(ref: number | undefined, text: string, options?: TypeOptions): Promise<PagePlace>
+  select(ref: number, value: string, options?: InTab): Promise<{ selected: string }>
+  press(key: string, options?: InTab): Promise<PagePlace>
+  scroll(direction: string, amount?: number, options?: InTab): Promise<void>
+  /** `atOnce` does not wait for a page that is loading. */
+  screenshot(tabId?: string, options?: { atOnce?: boolean }): Promise<ToolImage & PagePlace>
+  uploadFile(ref: number | undefined, path: string, options?: InTab): Promise<PagePlace>
+  waitFor(options: InTab & { text?: string; ms?: number }): Promise<{ found: boolean }>
+  evaluate(code: string, tabId?: string): Promise<unknown>
+  /** What the page did behind a driver's back (a dialog, a download), each told once. */
+  consumeRemarks(tabId: string): string[]
+
+  isTakenOver(tabId: string | null | undefined): boolean
+  beginTakeover(tabId: string): Promise<void>
+  /** A tab that was not taken over has no diff, and an empty note. */
+  endTakeover(tabId: string): Promise<{ diff: TakeoverDiff | null; note: string }>
+  /** Fails with "Stopped" when the signal fires first. */
+  waitForHandBack(tabId: string, signal?: AbortSignal): Promise<void>
+  /** What the person changed in the last takeover, once; else empty. */
+  consumeNote(tabId: string): string
+
+  /**
+   * For a panel that cannot hold the page itself: a JPEG of the tab at that size, as soon as it looks other
+   * than in the picture numbered `after`.
+   */
+  livePicture(tabId: string, size: { width: number; height: number }, after: number): Promise<LivePicture>
+  /** What the person does to that picture. */
+  sendInput(tabId: string, inputs: PageInput[]): Promise<void>
+}

@@ -1,0 +1,50 @@
+import { type DiffFile, type ReviewFinding, SEVERITIES, type Severity } from '../../../common/code-host.ts'
+import { isRecord } from '../../../common/records.ts'
+import { asText } from '../../../common/text.ts'
+
+/** So much of a title tells two findings of one line apart. */
+const KEY_LENGTH = 80
+
+/** What models call them. Any other word is `low`. */
+const SEVERITY_WORDS: Partial<Record<Severity, string[]>> = {
+  critical: ['crit', 'critical', 'p0', 'blocker'],
+  high: ['high', 'p1', 'major'],
+  medium: ['medium', 'med', 'p2', 'moderate'],
+}
+
+/** Makes findings of whatever a model wrote: each once, the gravest first, then by file and line. */
+export function dedupeAndRank(written: unknown[]): ReviewFinding[] {
+  const findings = new Map<string, ReviewFinding>()
+  for (const finding of written.filter(isRecord).map(findingOf)) {
+    const { file, line, title, message } = finding
+    const key = `${file}:${line}:${(title || message).toLowerCase().trim().slice(0, KEY_LENGTH)}`
+    if (file && !findings.has(key)) findings.set(key, finding)
+  }
+  const rank = ({ severity }: ReviewFinding) => SEVERITIES.indexOf(severity)
+  return [...findings.values()].sort(
+    (a, b) => rank(a) - rank(b) || a.file.localeCompare(b.file) || a.line - b.line,
+  )
+}
+
+function findingOf(written: Record<string, unknown>): ReviewFinding {
+  const word = asText(written.severity).toLowerCase().trim()
+  return {
+    ...written,
+    file: asText(written.file),
+    line: Number(asText(written.line)) || 0,
+    severity: SEVERITIES.find((severity) => SEVERITY_WORDS[severity]?.includes(word)) ?? 'low',
+    title: asText(written.title),
+    message: asText(written.message),
+    suggestion: asText(written.suggestion),
+  }
+}
+
+/** The code host takes comments only on added lines and on the context around them. */
+export function filterFindingsToDiff(findings: ReviewFinding[], files: DiffFile[]): ReviewFinding[] {
+  const places = new Set(
+    files.flatMap(({ filename, hunks }) =>
+      hunks.flatMap(({ lines }) => lines.map(({ newLine }) => `${filename}:${newLine}`)),
+    ),
+  )
+  return findings.filter(({ file, line }) => places.has(`${file}:${line}`))
+}

@@ -1,0 +1,58 @@
+import type { App } from '../../common/app.ts'
+import type { PrReview } from '../../common/code-host.ts'
+import { maySee, type Viewer } from '../../common/owners.ts'
+import { is } from '../../common/shape.ts'
+import { type DataFile, listFile } from '../store/data-file.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    reviews: SavedReviews
+  }
+}
+
+const MAX_REVIEWS = 200
+
+const REVIEW = is.record({
+  id: is.required(is.text),
+  repo: is.required(is.text),
+  findings: is.required(is.list(is.record({}))),
+})
+
+/** The newest reviews, kept so that they can be posted later. */
+export class SavedReviews {
+  app: App
+  file: DataFile<PrReview[]>
+  /** Those that private chats have asked for, by chat: they stay off the disk, and end with it. */
+  private unwritten = new Map<string, PrReview[]>()
+
+  constructor(app: App) {
+    this.app = app
+    this.file = listFile<PrReview>(app.store, 'github-reviews.json', REVIEW)
+    app.store.watchChats({
+      deleted: (chatId) => this.unwritten.delete(chatId),
+      saved: ({ id }) => {
+        for (const review of this.unwritten.get(id) ?? []) this.write(review)
+        this.unwritten.delete(id)
+      },
+    })
+  }
+
+  get(id: string, viewer: Viewer): PrReview | undefined {
+    const all = [...this.unwritten.values(), this.file.read()].flat()
+    return all.find((review) => review.id === id && maySee(review, viewer))
+  }
+
+  save(review: PrReview, chatId?: string | null): void {
+    const { store } = this.app
+    if (!chatId || !store.leavesNoTrace(chatId)) this.write(review)
+    else if (store.privateChats.has(chatId)) {
+      this.unwritten.set(chatId, [...(this.unwritten.get(chatId) ?? []), review])
+    }
+  }
+
+  private write(review: PrReview): void {
+    const all = this.file.read()
+    const at = all.findIndex(({ id }) => id === review.id)
+    this.file.write((at < 0 ? [review, ...all] : all.with(at, review)).slice(0, MAX_REVIEWS))
+  }
+}

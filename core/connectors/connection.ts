@@ -1,0 +1,181 @@
+import type { Client } from '@modelcontextprotocol/client'
+import type { App } from '../../common/app.ts'
+import {
+  BRAND_CONNECTOR_ID,
+  type ConnectionInfo,
+  type ConnectionState,
+  type ConnectorConfig,
+} from '../../common/connectors.ts'
+import { errorText } from '../../common/text.ts'
+import type { ToolArgs, ToolDefinition, ToolResult } from '../../common/tools.ts'
+import { originOf } from '../store/connector-keys.ts'
+import { hideSecrets } from '../system/hide-secrets.ts'
+import { ConnectionLost, SignInNeeded } from './failures.ts'
+import { OAuthProvider } from './oauth-provider.ts'
+import { CALL_TIME, toolDefinition, toolResult } from './server-tools.ts'
+import type { Session } from './session.ts'
+
+const UNAUTHORIZED = /unauthori[sz]ed|\b401\b/i
+const SIGN_IN_REQUIRED = 'Sign in required.'
+const FINISH_SIGN_IN = 'Finish signing in in your browser.'
+
+/** One connector's way to its server. Whoever needs it while it is being opened waits for that same attempt. */
+export class Connection {
+  readonly app: App
+  /** Follows the settings. An entry that moves to another host gets a new connection. */
+  cfg: ConnectorConfig
+  readonly origin: string
+  readonly provider?: OAuthProvider
+  status: ConnectionState = 'disconnected'
+  error: string | null = null
+  /** Empty unless it is connected. */
+  tools: ToolDefinition[] = []
+  /** Removed, or the program quits: a model may still hold its tools, but nothing connects it again. */
+  isEnded = false
+  private session?: Session
+  private opening?: Promise<void>
+  private closing: Promise<unknown> = Promise.resolve()
+  /** Counts the closings, so that an attempt notices that it has been given up. */
+  private epoch = 0
+  /** A tool asked for a sign-in, perhaps for more rights than connecting asks for. */
+  private toolWantsSignIn = false
+
+  constructor(app: App, cfg: ConnectorConfig) {
+    this.app = app
+    this.cfg = cfg
+    this.origin = originOf(cfg)
+    if (cfg.type !== 'stdio') this.provider = new OAuthProvider(this)
+  }
+
+  /** The built-in connector has none until its service is deployed, and that is no fault. */
+  get hasAddress(): boolean {
+    return !this.provider || !!this.provider.address
+  }
+
+  get startsByItself(): boolean {
+    return this.cfg.enabled !== false && this.hasAddress
+  }
+
+  info(): ConnectionInfo {
+    const { cfg, status, error, tools, provider } = this
+    const authUrl = (status === 'needs_auth' && provider?.authUrl) || null
+    const { id, name, type } = cfg
+    return { id, name, type, status, error, tools: tools.map((tool) => tool.name), authUrl }
+  }
+
+  private set(status: ConnectionState, error: string | null = null): void {
+    this.status = status
+    this.error = hideSecrets(this.app, error)
+    this.app.mcp.announce(this)
+  }
+
+  /** Connects anew, and ends in a status instead of failing. Only an interactive one opens a browser. */
+  async connect(interactive = false): Promise<ConnectionInfo> {
+    if (this.isEnded) return this.info()
+    const continues = interactive && this.toolWantsSignIn && this.provider?.authUrl
+    void this.close()
+    if (continues) {
+      await this.provider!.openSignInPage()
+      this.set('needs_auth', FINISH_SIGN_IN)
+    } else if (this.hasAddress) this.opening = this.open(interactive)
+    else this.set('disconnected', `This installation has no address for ${this.cfg.name} yet.`)
+    while (this.opening) await this.opening
+    return this.info()
+  }
+
+  private async open(interactive: boolean): Promise<void> {
+    const { app, provider, epoch } = this
+    this.set('connecting')
+    try {
+      const [{ Session }] = await Promise.all([import('./session.ts'), this.closing])
+      if (epoch !== this.epoch) return
+      provider?.invalidateCredentials('discovery')
+      if (provider) provider.interactive = interactive
+      const session = (this.session = new Session(app, this.cfg, provider))
+      await session.open()
+      const { tools } = await session.ask((client) => client.listTools())
+      if (epoch !== this.epoch) return
+      this.opening = undefined
+      if (provider) provider.interactive = false
+      this.tools = tools.map((tool) => toolDefinition(this, tool))
+      this.set('connected')
+      if (this.cfg.id === BRAND_CONNECTOR_ID) app.onDaduvConnected?.()
+    } catch (error) {
+      if (epoch !== this.epoch) return
+      void this.close()
+      const text = errorText(error)
+      if (!(error instanceof SignInNeeded || UNAUTHORIZED.test(text))) this.set('error', text)
+      else this.set('needs_auth', interactive && provider?.authUrl ? FINISH_SIGN_IN : SIGN_IN_REQUIRED)
+    }
+  }
+
+  /** Connects if it has to, without the person. Whether the server can be asked now. */
+  async isReady(): Promise<boolean> {
+    if (!this.opening && (!this.session || this.session.isLost)) await this.connect()
+    while (this.opening) await this.opening
+    return this.status === 'connected' && !this.isEnded
+  }
+
+  /** After a failure of the kind `mended`, it connects once and asks once more. */
+  async ask<T>(request: (client: Client) => Promise<T>, mended = ConnectionLost, retry = true): Promise<T> {
+    if (!(await this.isReady())) throw this.notConnected()
+    const session = this.session!
+    try {
+      return await session.ask(request)
+    } catch (error) {
+      session.isLost ||= error instanceof mended
+      if (retry && error instanceof mended) return this.ask(request, mended, false)
+      if (!(error instanceof SignInNeeded) || session !== this.session) throw error
+      void this.close()
+      this.toolWantsSignIn = true
+      this.set('needs_auth', SIGN_IN_REQUIRED)
+      throw this.notConnected()
+    }
+  }
+
+  private notConnected(): Error {
+    return new Error(
+      `${this.cfg.name} is not connected (${this.status}). Connect it in Settings > Connectors.`,
+    )
+  }
+
+  /** Calls a tool by the server's own name for it. */
+  async call(name: string, args: ToolArgs = {}): Promise<ToolResult> {
+    return toolResult(
+      await this.ask((client) => client.callTool({ name, arguments: args }, { timeout: CALL_TIME })),
+    )
+  }
+
+  /** Takes the query that the sign-in service sent the browser back with. */
+  async finishAuth(callback: URLSearchParams): Promise<ConnectionInfo> {
+    if (!this.provider?.authUrl) throw new Error('No sign-in in progress.')
+    const { authorize } = await import('./session.ts')
+    await authorize(this.app, this.provider, callback)
+    this.provider.invalidateCredentials('verifier')
+    return this.connect()
+  }
+
+  async signOut(): Promise<void> {
+    const closed = this.close()
+    this.provider?.invalidateCredentials('all')
+    this.set('needs_auth', 'Signed out.')
+    await closed
+  }
+
+  /** For good. When it returns, the connector's program is gone. */
+  async end(): Promise<void> {
+    this.isEnded = true
+    this.status = 'disconnected'
+    await this.close()
+  }
+
+  private close(): Promise<unknown> {
+    this.epoch++
+    this.closing = Promise.all([this.closing, this.session?.close()]).then(() => {})
+    this.session = this.opening = undefined
+    this.tools = []
+    this.toolWantsSignIn = false
+    if (this.provider) this.provider.interactive = false
+    return this.closing
+  }
+}

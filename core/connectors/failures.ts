@@ -1,0 +1,39 @@
+import type { FailureClass } from '../../common/connectors.ts'
+
+/** The first that fits decides. A status stands alone: a port may hold the same digits. */
+const SIGNS: [FailureClass, RegExp][] = [
+  ['timeout', /timeout|timed?\s*out|etimedout|deadline|aborted/i],
+  ['auth', /\b40[13]\b|unauthori|forbidden|oauth|sign.?in|needs_auth|invalid.*token|login/i],
+  ['missing-runtime', /enoent|command not found|cannot find|could not find|missing runtime/i],
+  [
+    'network',
+    /econnrefused|enotfound|ehostunreach|network|fetch failed|socket|dns|ssl|tls|cert|connection refused|unreachable|getaddrinfo/i,
+  ],
+  ['protocol', /json-rpc|protocol|unexpected token|invalid response|not valid json|method not found|parse/i],
+]
+
+const DIAGNOSES: Record<FailureClass, string> = {
+  network:
+    'Network problem: the server could not be reached. Check your internet and the address, then Reconnect.',
+  auth: 'Sign-in problem: the server rejected the credentials. Sign in again with Sign in / Reconnect.',
+  timeout:
+    'Timeout: the server did not answer in time. Reconnect; if it keeps timing out, remove it and add it again.',
+  protocol:
+    'Protocol problem: the server answered in the wrong format. Reconnect; if it keeps happening, remove it and add it again.',
+  'missing-runtime':
+    'Missing runtime: the local program this connector needs is not installed. Install it, then Reconnect. See the install hint.',
+}
+
+export const classifyFailure = (failure: string): FailureClass =>
+  SIGNS.find(([, sign]) => sign.test(failure))?.[0] ?? 'network'
+
+export const diagnosisFor = (failureClass: FailureClass): string => DIAGNOSES[failureClass]
+
+/** The server wants the person to sign in. */
+export class SignInNeeded extends Error {}
+
+/** The way to the server is gone, which a new connection may mend. Never an error that a tool answered. */
+export class ConnectionLost extends Error {}
+
+/** More than a fault of the network: the program has ended, or the server no longer knows us. */
+export class SessionGone extends ConnectionLost {}

@@ -1,0 +1,150 @@
+import type { Client } from '@modelcontextprotocol/client'
+import {
+  type ConnectorHealth,
+  type ConnectorStatus,
+  DEGRADED_THRESHOLD,
+  type ProbeFindings,
+  type ProbeResult,
+} from '../../common/connectors.ts'
+import { errorText } from '../../common/text.ts'
+import { config } from '../config.ts'
+import { hideSecrets } from '../system/hide-secrets.ts'
+import type { Connection } from './connection.ts'
+import { classifyFailure, diagnosisFor, SessionGone } from './failures.ts'
+import type { McpManager } from './mcp-manager.ts'
+import { toolDefinition } from './server-tools.ts'
+
+const MAX_ERROR = 300
+/** The probes of one round are spread over so many steps, by the first letter of the id. */
+const SPREAD = 60
+
+const healthOf = (manager: McpManager, id: string): Partial<ConnectorHealth> =>
+  (Object.hasOwn(manager.healthMap(), id) && manager.healthMap()[id]) || {}
+
+export function statusOf(manager: McpManager, connection: Connection): ConnectorStatus {
+  const { cfg, provider } = connection
+  const info = connection.info()
+  const health = healthOf(manager, cfg.id)
+  return {
+    ...info,
+    enabled: cfg.enabled,
+    builtin: !!cfg.builtin,
+    url: provider?.address,
+    command: cfg.command,
+    lastOk: health.lastOk ?? null,
+    lastChecked: health.lastChecked ?? null,
+    latencyMs: health.latencyMs ?? null,
+    toolCount: health.toolCount ?? info.tools.length,
+    toolNames: health.toolNames ?? info.tools,
+    toolDetails: health.toolDetails ?? null,
+    consecutiveFailures: health.consecutiveFailures ?? 0,
+    lastError: health.lastError ?? null,
+    failureClass: health.failureClass ?? null,
+    degraded: health.degraded ?? false,
+  }
+}
+
+/** Has the server list what it offers, and calls none of it. Never fails. */
+export async function probe(manager: McpManager, id: string, timeoutMs: number): Promise<ProbeResult> {
+  const lastChecked = Date.now()
+  const connection = manager.conns.get(id)
+  try {
+    if (!connection) throw new Error(`No connector ${id}`)
+    const findings = await examine(connection, timeoutMs)
+    const well = { consecutiveFailures: 0, degraded: false, lastError: null, failureClass: null }
+    const health = recordHealth(manager, id, { ...findings, ...well, lastChecked, lastOk: lastChecked })
+    return { ok: true, id, ...findings, health }
+  } catch (error) {
+    const lastError = hideSecrets(manager.app, errorText(error)).slice(0, MAX_ERROR)
+    const failureClass = classifyFailure(lastError)
+    const result = { ok: false as const, id, failureClass, diagnosis: diagnosisFor(failureClass) }
+    // Neither says anything about a server, and no later success would clear it.
+    if (connection && (connection.isEnded || !connection.hasAddress)) return result
+    const consecutiveFailures = (healthOf(manager, id).consecutiveFailures ?? 0) + 1
+    const degraded = consecutiveFailures >= DEGRADED_THRESHOLD
+    const failure = { lastChecked, consecutiveFailures, degraded, lastError, failureClass }
+    return { ...result, health: recordHealth(manager, id, failure) }
+  }
+}
+
+async function examine(connection: Connection, timeoutMs: number): Promise<ProbeFindings> {
+  // A moment without a network must not cost a connector its tools.
+  const list = <T>(label: string, request: (client: Client) => Promise<T>) =>
+    connection
+      .ask((client) => withProbeTimeout(request(client), timeoutMs, label), SessionGone)
+      .catch((error) => Promise.reject(connection.error ?? error))
+  // Every answer has to come from the server.
+  const fresh = { cacheMode: 'refresh' } as const
+
+  if (!(await connection.isReady())) throw new Error(connection.error ?? 'not connected')
+  const start = performance.now()
+  const { tools } = await list('listTools', (client) => client.listTools(undefined, fresh))
+  const count = (
+    kind: 'resources' | 'prompts',
+    label: string,
+    request: (client: Client) => Promise<object>,
+  ) =>
+    list(label, async (client) => (client.getServerCapabilities()?.[kind] ? request(client) : {})).then(
+      (answer) => (answer as Record<string, unknown[]>)[kind]?.length ?? 0,
+      () => 0,
+    )
+  const resourceCount = await count('resources', 'listResources', (c) => c.listResources(undefined, fresh))
+  const promptCount = await count('prompts', 'listPrompts', (c) => c.listPrompts(undefined, fresh))
+  if (connection.status === 'connected')
+    connection.tools = tools.map((tool) => toolDefinition(connection, tool))
+  return {
+    latencyMs: Math.round(performance.now() - start),
+    toolCount: tools.length,
+    toolNames: tools.map(({ name }) => name),
+    toolDetails: tools.map(({ name, title, annotations }) => ({
+      name,
+      readOnly: annotations?.readOnlyHint === true,
+      title: title || name,
+    })),
+    resourceCount,
+    promptCount,
+  }
+}
+
+function withProbeTimeout<T>(operation: Promise<T>, timeoutMs: number, label: string): Promise<T> {
+  const late = Promise.withResolvers<never>()
+  const timer = setTimeout(
+    late.reject,
+    timeoutMs,
+    new Error(`${label} timeout after ${Math.round(timeoutMs / 1000)}s`),
+  )
+  return Promise.race([operation, late.promise]).finally(() => clearTimeout(timer))
+}
+
+function recordHealth(manager: McpManager, id: string, patch: ConnectorHealth): ConnectorHealth {
+  const health = { ...healthOf(manager, id), ...patch }
+  try {
+    manager.app.store.saveSettings({ mcpHealth: { ...manager.healthMap(), [id]: health } })
+  } catch {
+    // It stands in the settings all the same, and reaches the file with their next save.
+  }
+  const connection = manager.conns.get(id)
+  if (connection) manager.announce(connection)
+  return health
+}
+
+/** Probes the enabled connectors round after round, until the function that it returns is called. */
+export function startHealthPings(manager: McpManager): () => void {
+  const due = new Map<string, NodeJS.Timeout>()
+  const ping = async (id: string) => {
+    const connection = manager.conns.get(id)
+    // A probe would begin a new sign-in, and spoil the one that the person is finishing in the browser.
+    if (connection?.startsByItself && connection.status !== 'needs_auth') await manager.probe(id)
+    due.delete(id)
+  }
+  const round = () => {
+    for (const id of manager.conns.keys()) {
+      const wait = ((id.charCodeAt(0) % SPREAD) * config.healthSpread) / SPREAD
+      if (!due.has(id)) due.set(id, setTimeout(ping, wait, id).unref())
+    }
+  }
+  const timer = setInterval(round, config.healthPing).unref()
+  return () => {
+    for (const waiting of [timer, ...due.values()]) clearTimeout(waiting)
+  }
+}

@@ -1,0 +1,153 @@
+import type { App } from '../../common/app.ts'
+import type {
+  ConnectionInfo,
+  ConnectorHealth,
+  ConnectorStatus,
+  InstallResult,
+  ProbeResult,
+} from '../../common/connectors.ts'
+import { StatusError } from '../../common/errors.ts'
+import { isRecord } from '../../common/records.ts'
+import type { ToolDefinition } from '../../common/tools.ts'
+import { originOf } from '../store/connector-keys.ts'
+import { catalogTool } from './catalog-tool.ts'
+import { Connection } from './connection.ts'
+import { probe, startHealthPings, statusOf } from './health.ts'
+import { installFromCatalog } from './install.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    mcp: McpManager
+  }
+}
+
+const PROBE_TIMEOUT_MS = 15_000
+
+/** Keeps one connection for every connector of the settings. */
+export class McpManager {
+  readonly app: App
+  readonly conns = new Map<string, Connection>()
+  /** Programs of removed connectors that have yet to end. */
+  private ending = new Set<Promise<void>>()
+  private stopHealthPings?: () => void
+  private isStopped = false
+
+  constructor(app: App) {
+    this.app = app
+  }
+
+  /** Brings the connections in line with the settings. It connects none: a change counts from the next connect. */
+  sync(): void {
+    const { store, tenant } = this.app
+    if (this.isStopped) return
+    // An organisation's command would run on this PC.
+    const allowed = store.settings.mcpServers.filter(({ type }) => !tenant || type === 'http')
+    const entries = new Map(allowed.map((entry) => [entry.id, entry]))
+    for (const [id, connection] of this.conns) {
+      const entry = entries.get(id)
+      if (entry && originOf(entry) === connection.origin) connection.cfg = entry
+      else this.drop(connection)
+    }
+    for (const [id, entry] of entries)
+      if (!this.conns.has(id)) this.conns.set(id, new Connection(this.app, entry))
+  }
+
+  private drop(connection: Connection): void {
+    this.conns.delete(connection.cfg.id)
+    const ended = connection.end().finally(() => this.ending.delete(ended))
+    this.ending.add(ended)
+  }
+
+  async startAll(): Promise<void> {
+    this.sync()
+    this.stopHealthPings ??= startHealthPings(this)
+    const starting = [...this.conns.values()].filter(({ startsByItself }) => startsByItself)
+    await Promise.all(starting.map((connection) => connection.connect()))
+  }
+
+  async stop(): Promise<void> {
+    this.isStopped = true
+    this.stopHealthPings?.()
+    for (const connection of this.conns.values()) this.drop(connection)
+    await Promise.all(this.ending)
+  }
+
+  status(): ConnectorStatus[] {
+    this.sync()
+    return [...this.conns.values()].map((connection) => statusOf(this, connection))
+  }
+
+  announce(connection: Connection): void {
+    if (!connection.isEnded) this.app.events.emit('mcp.status', statusOf(this, connection))
+  }
+
+  /** The tools of this moment. Providers refuse a list in which a name stands twice, so the first one stays. */
+  tools(): ToolDefinition[] {
+    const tools = [catalogTool, ...[...this.conns.values()].flatMap(({ tools }) => tools)]
+    return [...Map.groupBy(tools, ({ name }) => name).values()].map(([first]) => first)
+  }
+
+  healthMap(): Record<string, ConnectorHealth> {
+    const { mcpHealth } = this.app.store.settings
+    return isRecord(mcpHealth) ? mcpHealth : {}
+  }
+
+  probe(id: string, { timeoutMs = PROBE_TIMEOUT_MS } = {}): Promise<ProbeResult> {
+    this.sync()
+    return probe(this, id, timeoutMs)
+  }
+
+  installFromCatalog(catalogId: string): Promise<InstallResult> {
+    return installFromCatalog(this, catalogId)
+  }
+
+  async connect(id: string, interactive = true): Promise<ConnectionInfo> {
+    this.sync()
+    const connection = this.conns.get(id)
+    if (!connection) throw new StatusError(404, `No connector ${id}`)
+    return this.recovered(await connection.connect(interactive))
+  }
+
+  /** Finishes a sign-in. Its state takes the place of the launch token, and works once. */
+  async handleCallback(query: URLSearchParams): Promise<{ id: string; info: ConnectionInfo }> {
+    const state = query.get('state')
+    const connection = [...this.conns.values()].find(
+      ({ provider }) => state && provider?.pendingState === state,
+    )
+    if (!connection) throw new Error('This sign-in link is unknown or expired. Start again from Brennic AI.')
+    connection.provider!.pendingState = null
+    if (!query.get('code'))
+      throw new Error(
+        query.get('error_description') || query.get('error') || 'No authorization code returned.',
+      )
+    return { id: connection.cfg.id, info: await this.recovered(await connection.finishAuth(query)) }
+  }
+
+  /** What the person has just mended should not look ill until the next round of probes. */
+  private async recovered(info: ConnectionInfo): Promise<ConnectionInfo> {
+    if (info.status === 'connected' && this.healthMap()[info.id]?.consecutiveFailures)
+      await this.probe(info.id)
+    return info
+  }
+
+  async signOut(id: string): Promise<void> {
+    await this.conns.get(id)?.signOut()
+  }
+
+  /** Empty without a sign-in. */
+  accessToken(id: string): string {
+    return this.conns.get(id)?.provider?.tokens()?.access_token ?? ''
+  }
+
+  /** Never opens a browser. */
+  async refreshAccessToken(id: string): Promise<string> {
+    this.sync()
+    const connection = this.conns.get(id)
+    if (!connection?.provider) throw new Error(`There is no ${id} connector.`)
+    const { provider, cfg } = connection
+    const { authorize } = await import('./session.ts')
+    const isFresh = provider.tokens()?.refresh_token && (await authorize(this.app, provider))
+    if (!isFresh) throw new Error(`${cfg.name} needs you to sign in again (Settings, Connectors).`)
+    return this.accessToken(id)
+  }
+}

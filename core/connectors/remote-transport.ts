@@ -1,0 +1,60 @@
+import {
+  isJSONRPCRequest,
+  type JSONRPCMessage,
+  ProtocolErrorCode,
+  StreamableHTTPClientTransport,
+} from '@modelcontextprotocol/client'
+import { Agent } from 'undici'
+import type { App } from '../../common/app.ts'
+import { isRecord } from '../../common/records.ts'
+import { safeJson } from '../../common/text.ts'
+import { BROWSER_UA } from '../config.ts'
+import { guardedFetch } from '../system/guarded-fetch.ts'
+
+type Fetch = (address: string | URL, request?: RequestInit) => Promise<Response>
+
+const SIGN_IN_PATHS = /\/oauth\/|\/\.well-known\//
+const CUT_OFF = 'The connection was lost before the server answered. The tool may have run all the same.'
+
+/** A tool may work for longer than `fetch` waits by itself; every request has a limit of its own. */
+const patient = new Agent({ headersTimeout: 0, bodyTimeout: 0 })
+const patientFetch: Fetch = (address, request) =>
+  fetch(address, { ...request, dispatcher: patient } as RequestInit)
+
+/** How remote connectors and their sign-in services are reached; an organisation's at public addresses only. */
+export function connectorFetch(app: App): Fetch {
+  const send = app.tenant ? guardedFetch : patientFetch
+  return async (address, request) => {
+    const headers = new Headers(request?.headers)
+    // Some servers stand behind front ends that let only browsers in.
+    if (!headers.has('user-agent')) headers.set('user-agent', BROWSER_UA)
+    const reply = await send(address, { ...request, headers })
+    const isJson = reply.body && reply.headers.get('content-type')?.includes('json')
+    return isJson && SIGN_IN_PATHS.test(String(address)) ? withoutNulls(reply) : reply
+  }
+}
+
+/** Some sign-in services write null for what they lack, and the library refuses that. */
+async function withoutNulls(reply: Response): Promise<Response> {
+  const text = await reply.text()
+  const content = text.trimStart().startsWith('{') && safeJson(text, null)
+  const body = isRecord(content)
+    ? JSON.stringify(Object.fromEntries(Object.entries(content).filter(([, value]) => value !== null)))
+    : text
+  const headers = new Headers(reply.headers)
+  for (const name of ['content-length', 'content-encoding']) headers.delete(name)
+  return new Response(body, { status: reply.status, statusText: reply.statusText, headers })
+}
+
+type SendOptions = Parameters<StreamableHTTPClientTransport['send']>[1]
+
+/** Left to itself, a request whose server dies in the middle of it would wait until its time is up. */
+export class RemoteTransport extends StreamableHTTPClientTransport {
+  override send(message: JSONRPCMessage | JSONRPCMessage[], options?: SendOptions): Promise<void> {
+    if (!isJSONRPCRequest(message)) return super.send(message, options)
+    const error = { code: ProtocolErrorCode.InternalError, message: CUT_OFF }
+    // After the real answer, nobody listens for this one.
+    const onRequestStreamEnd = () => this.onmessage?.({ jsonrpc: '2.0', id: message.id, error })
+    return super.send(message, { onRequestStreamEnd, ...options })
+  }
+}

@@ -1,0 +1,94 @@
+import { rmSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { App } from '../../common/app.ts'
+import type { Deck } from '../../common/decks.ts'
+import { type FileMeta, fileNameOf } from '../../common/files.ts'
+import { isId, uid } from '../../common/ids.ts'
+import { maySee } from '../../common/owners.ts'
+import { is } from '../../common/shape.ts'
+import { MIME } from '../documents/write/package.ts'
+import { dataFile } from '../store/data-file.ts'
+import { breather } from '../system/breather.ts'
+import { saveUpload } from '../uploads/uploads.ts'
+import { type DeckRequest, generateDeck } from './generate.ts'
+import { validateDeck } from './model.ts'
+import { buildPptx } from './pptx.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    decks: Decks
+  }
+}
+
+type Owner = string | null | undefined
+
+const FOLDER = 'decks'
+
+const SLIDE = is.record({ bullets: is.required(is.list(is.text)) })
+const RECORD = is.record({ id: is.required(is.id), slides: is.required(is.list(SLIDE)) })
+
+/** Deck Studio: one file for each deck. Somebody else's deck is as absent as one that does not exist. */
+export class Decks {
+  #app: App
+
+  constructor(app: App) {
+    this.#app = app
+  }
+
+  /** The last changed first. */
+  async list(owner?: Owner): Promise<Deck[]> {
+    const breathe = breather()
+    const decks: Deck[] = []
+    for (const name of await readdir(join(this.#app.store.dir, FOLDER)).catch(() => [])) {
+      const deck = name.endsWith('.json') && this.get(name.slice(0, -'.json'.length), owner)
+      if (deck) decks.push(deck)
+      await breathe()
+    }
+    return decks.sort((a, b) => (b.updatedAt ?? 0) - (a.updatedAt ?? 0))
+  }
+
+  get(id: string, owner?: Owner): Deck | null {
+    const deck = isId(id) && this.#file(id).read()
+    // A file that was copied by hand goes by its new name, or saving it would replace the other one.
+    return deck && maySee(deck, owner) ? { ...deck, id } : null
+  }
+
+  create(data: unknown, owner?: Owner): Deck {
+    const at = Date.now()
+    const content = validateDeck(data)
+    return this.#save({ id: uid('d_'), ...content, owner: owner ?? null, createdAt: at, updatedAt: at })
+  }
+
+  async generate(request: DeckRequest, owner?: Owner): Promise<Deck> {
+    return this.create(await generateDeck(this.#app, request, owner), owner)
+  }
+
+  /** The patch may be the whole deck: its id, owner and times are passed over. */
+  update(id: string, patch: object, owner?: Owner): Deck | null {
+    const deck = this.get(id, owner)
+    return deck && this.#save({ ...deck, ...validateDeck({ ...deck, ...patch }), updatedAt: Date.now() })
+  }
+
+  remove(id: string, owner?: Owner): boolean {
+    if (!this.get(id, owner)) return false
+    rmSync(this.#file(id).path)
+    return true
+  }
+
+  /** Writes the presentation and keeps it as an upload. */
+  async exportFile(deck: Deck, owner?: Owner): Promise<{ meta: FileMeta; buffer: Uint8Array }> {
+    const buffer = buildPptx(deck)
+    const name = `${fileNameOf(deck.title, 'deck')}.pptx`
+    return { meta: await saveUpload(this.#app.store, name, MIME.pptx, buffer, owner), buffer }
+  }
+
+  #file(id: string) {
+    return dataFile<Deck | null>(this.#app.store, join(FOLDER, `${id}.json`), RECORD, () => null)
+  }
+
+  #save(deck: Deck): Deck {
+    this.#file(deck.id).write(deck)
+    return deck
+  }
+}

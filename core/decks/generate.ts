@@ -1,0 +1,98 @@
+/** Has a model write a deck. It never fails: at worst the deck is a plain outline. */
+import type { App } from '../../common/app.ts'
+import { DEFAULT_SLIDES, type DeckContent, MAX_SLIDES } from '../../common/decks.ts'
+import { isRecord } from '../../common/records.ts'
+import { jsonOf, modelLadder } from '../models/ladder.ts'
+import {
+  MAX_AUDIENCE,
+  MAX_GOAL,
+  MAX_TITLE,
+  normalizeTheme,
+  singleLine,
+  textOf,
+  validateDeck,
+  validateSource,
+} from './model.ts'
+import { type DeckBrief, ensureSlideCount, fallbackDeck } from './outline.ts'
+import { type SourceRequest, sourceRecord, sourceTextFor, usableSources } from './source.ts'
+
+export interface DeckRequest extends SourceRequest {
+  title?: unknown
+  audience?: unknown
+  goal?: unknown
+  theme?: unknown
+  slideCount?: unknown
+  slide_count?: unknown
+  /** Recorded in place of the sources that the request names. */
+  source?: unknown
+}
+
+const MAX_TOKENS = 8000
+const SECOND_ATTEMPT = 'Your previous output was not valid JSON. Return only the JSON object.'
+
+export async function generateDeck(
+  app: App,
+  request: DeckRequest,
+  owner?: string | null,
+): Promise<DeckContent> {
+  const sources = usableSources(app.store, request, owner)
+  const brief = briefOf({ ...request, source: request.source ?? sourceRecord(app.store, sources) })
+  const prompt = promptFor(brief, await sourceTextFor(app.store, sources))
+
+  for (const { ref } of await modelLadder(app)) {
+    for (const content of [prompt, `${prompt}\n\n${SECOND_ATTEMPT}`]) {
+      try {
+        const answer = await app.models.complete({
+          ref,
+          messages: [{ role: 'user', content }],
+          maxTokens: MAX_TOKENS,
+          reasoningEffort: 'medium',
+          meta: { kind: 'deck' },
+        })
+        return parseModelDeck(answer.content, brief)
+      } catch {}
+    }
+  }
+  return fallbackDeck(brief)
+}
+
+function briefOf(request: DeckRequest): DeckBrief {
+  const count = Number(textOf(request.slideCount ?? request.slide_count)) || DEFAULT_SLIDES
+  return {
+    title: singleLine(request.title, MAX_TITLE) || 'Untitled deck',
+    audience: singleLine(request.audience, MAX_AUDIENCE),
+    goal: singleLine(request.goal, MAX_GOAL),
+    theme: normalizeTheme(request.theme, true),
+    slideCount: Math.min(Math.max(Math.floor(count), 1), MAX_SLIDES),
+    source: validateSource(request.source),
+  }
+}
+
+function promptFor({ title, audience, goal, slideCount, theme }: DeckBrief, material: string): string {
+  return [
+    'You are Deck Studio. Create a slide deck as ONLY a JSON object matching this schema:',
+    '{"title":"string","audience":"string","goal":"string","theme":"midnight|light|forest|sunset","slides":[{"title":"string","bullets":["string"],"notes":"string","layout":"title|title-content|section"}]}',
+    `Title: ${title}`,
+    `Audience: ${audience || '(not given)'}`,
+    `Goal: ${goal || title}`,
+    `Slide count: exactly ${slideCount}`,
+    `Theme: ${theme}`,
+    'Rules: exactly that many slides; first slide layout "title", others "title-content"; each slide 2-4 bullets, each bullet under 200 characters; notes 1-2 sentences; no markdown, no extra text, only the JSON object.',
+    ...(material ? ['Source material:', material] : []),
+  ].join('\n')
+}
+
+/** What the model wrote holds over the brief, but for the number of slides. */
+function parseModelDeck(text: string, brief: DeckBrief): DeckContent {
+  const answer = jsonOf(text)
+  if (!isRecord(answer)) throw new Error('Model did not return a JSON object.')
+  const deck = {
+    title: answer.title || brief.title,
+    audience: answer.audience ?? brief.audience,
+    goal: answer.goal ?? brief.goal,
+    theme: answer.theme || brief.theme,
+    slides: answer.slides,
+    source: brief.source,
+  }
+  return ensureSlideCount(validateDeck(deck, { clamp: true }), brief.slideCount)
+}

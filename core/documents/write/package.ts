@@ -1,0 +1,106 @@
+/** What all Office files have in common: a ZIP archive of XML parts, their types and their relationships. */
+import type { DocumentKind } from '../../../common/documents.ts'
+import { makeZip } from '../../system/zip-writer.ts'
+
+const OOXML = 'http://schemas.openxmlformats.org'
+const OFFICE = 'application/vnd.openxmlformats-officedocument'
+
+export const MIME: Record<DocumentKind, string> = {
+  docx: `${OFFICE}.wordprocessingml.document`,
+  xlsx: `${OFFICE}.spreadsheetml.sheet`,
+  pptx: `${OFFICE}.presentationml.presentation`,
+}
+
+export const NAMESPACES = {
+  spreadsheet: `${OOXML}/spreadsheetml/2006/main`,
+  word: `${OOXML}/wordprocessingml/2006/main`,
+  presentation: `${OOXML}/presentationml/2006/main`,
+  drawing: `${OOXML}/drawingml/2006/main`,
+  relationships: `${OOXML}/officeDocument/2006/relationships`,
+}
+
+/** The colours of the studio's files, chosen to print well. */
+export const INK = { heading: '1F497D', accent: '4F81BD', text: '262626', tint: 'DCE6F1' }
+
+/** One file of the archive. */
+export interface PackagePart {
+  name: string
+  /** The root element. */
+  xml: string
+  /** Its content type; a list of relationships has none. */
+  type?: string
+}
+
+/** `type` is the last word of the standard type, such as "styles". Without an id they count "rId1", "rId2" … */
+export type Relationship = [type: string, target: string, id?: string]
+
+const XML_HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
+const ENTITIES: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&apos;',
+}
+/** One of these, as text copied from a PDF often holds, makes a file that no program opens. */
+const FORBIDDEN = /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff\p{Surrogate}]/gu
+
+/** Without the characters that XML forbids. */
+export const legalText = (text: string) => text.replace(FORBIDDEN, '')
+
+/** A text as it may stand in an element or an attribute. */
+export const esc = (text = '') => legalText(text).replace(/[&<>"']/g, (sign) => ENTITIES[sign])
+
+/** The content type of a part, from its end: "spreadsheetml.styles". */
+export const officeType = (name: string) => `${OFFICE}.${name}+xml`
+
+/** What the part `from` refers to; the empty name stands for the package itself. */
+export function relationships(from: string, list: Relationship[]): PackagePart {
+  const entries = list.map(([type, target, id], i) => {
+    const family =
+      type === 'core-properties' ? `${OOXML}/package/2006/relationships/metadata` : NAMESPACES.relationships
+    return `<Relationship Id="${id ?? `rId${i + 1}`}" Type="${family}/${type}" Target="${target}"/>`
+  })
+  return {
+    name: from.replace(/[^/]*$/, '_rels/$&.rels'),
+    xml: `<Relationships xmlns="${OOXML}/package/2006/relationships">${entries.join('')}</Relationships>`,
+  }
+}
+
+export function coreProperties(title: string, creator?: string): PackagePart {
+  const by = creator ? `<dc:creator>${esc(creator)}</dc:creator>` : ''
+  return {
+    name: 'docProps/core.xml',
+    type: 'application/vnd.openxmlformats-package.core-properties+xml',
+    xml: `<cp:coreProperties xmlns:cp="${OOXML}/package/2006/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/"><dc:title>${esc(title)}</dc:title>${by}</cp:coreProperties>`,
+  }
+}
+
+/** The way into a package: its main part and its title. */
+export function frontParts(main: string, title: string): PackagePart[] {
+  const properties = coreProperties(title)
+  const root = relationships('', [
+    ['officeDocument', main],
+    ['core-properties', properties.name],
+  ])
+  return [root, properties]
+}
+
+/** The file: the list of content types, then these parts in their order. */
+export function packOffice(parts: PackagePart[]): Uint8Array {
+  const entries = [contentTypes(parts), ...parts].map(({ name, xml }) => ({ name, data: XML_HEAD + xml }))
+  return makeZip(entries)
+}
+
+function contentTypes(parts: PackagePart[]): PackagePart {
+  const overrides = parts.map(({ name, type }) =>
+    type ? `<Override PartName="/${name}" ContentType="${type}"/>` : '',
+  )
+  return {
+    name: '[Content_Types].xml',
+    xml:
+      `<Types xmlns="${OOXML}/package/2006/content-types">` +
+      '<Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>' +
+      `<Default Extension="xml" ContentType="application/xml"/>${overrides.join('')}</Types>`,
+  }
+}

@@ -1,0 +1,66 @@
+import type { DocumentIr, DocumentSlide } from '../../../common/documents.ts'
+import { frontParts, INK, packOffice } from './package.ts'
+import { masterAndLayout, PRESENTATION, slideList, slideParts } from './presentation.ts'
+import { fittingSize, type Shape, textParagraph } from './shapes.ts'
+import { themePart } from './theme.ts'
+
+/** 4:3. */
+const SIZE = { width: 9_144_000, height: 6_858_000 }
+const COLUMN = { x: 457_200, width: 8_229_600 }
+
+const TITLE: Shape = {
+  id: 2,
+  name: 'Title 1',
+  placeholder: 'title',
+  box: { ...COLUMN, y: 274_638, height: 1_143_000 },
+  anchor: 'b',
+  paragraphs: [],
+}
+const BODY: Shape = {
+  id: 3,
+  name: 'Content Placeholder 2',
+  placeholder: 'body',
+  box: { ...COLUMN, y: 1_600_200, height: 4_525_963 },
+  paragraphs: [],
+}
+const BAND: Shape = {
+  id: 4,
+  name: 'Band',
+  box: { x: 0, y: 0, width: SIZE.width, height: 137_160 },
+  fill: INK.heading,
+}
+/** A title without bullets opens the presentation or a part of it. */
+const LONE_TITLE: Shape = { ...TITLE, box: { ...COLUMN, y: 1_600_200, height: 3_200_400 }, anchor: 'ctr' }
+
+const LONE_TITLE_SIZES = [44, 36, 28, 20, 14]
+const TITLE_SIZES = [32, 28, 24, 20, 16, 12]
+const BULLET_SIZES = [24, 22, 20, 18, 16, 14, 12, 10]
+
+const THEME = themePart('Office Theme', {
+  dark: INK.heading,
+  light: 'EEECE1',
+  accents: [INK.accent, 'C0504D', '9BBB59', '8064A2', '4BACC6', 'F79646'],
+  link: '0000FF',
+  followedLink: '800080',
+})
+
+/** Plain slides without their notes. Decks have a writer of their own. */
+export function renderPptx({ title, slides }: DocumentIr): Uint8Array {
+  return packOffice([
+    ...frontParts(PRESENTATION, title),
+    ...slideList(slides.length, SIZE),
+    ...masterAndLayout([TITLE, BODY, BAND], { background: 'FFFFFF', title: INK.heading, body: INK.text }),
+    THEME,
+    ...slides.flatMap((slide, i) => slideParts(i + 1, shapesOf(slide))),
+  ])
+}
+
+function shapesOf({ title, bullets }: DocumentSlide): Shape[] {
+  if (!bullets.length) return [filled(LONE_TITLE, [title], LONE_TITLE_SIZES)]
+  return [filled(TITLE, [title], TITLE_SIZES), filled(BODY, bullets, BULLET_SIZES)]
+}
+
+function filled(shape: Shape, texts: string[], sizes: number[]): Shape {
+  const look = { size: fittingSize(texts, shape.box, sizes), bullet: shape === BODY }
+  return { ...shape, paragraphs: texts.map((text) => textParagraph(text, look)) }
+}

@@ -1,0 +1,118 @@
+/** What stands on slides. Lengths are EMU, 914,400 to the inch; sizes of text are points. */
+import { esc } from './package.ts'
+
+export interface Box {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface TextLook {
+  size?: number
+  bold?: boolean
+  /** Six hexadecimal digits. */
+  color?: string
+  bullet?: boolean
+  bulletColor?: string
+  /** The room above the paragraph, in sizes of its text. A bullet has `BULLET_GAP` by itself. */
+  gap?: number
+}
+
+export interface Shape {
+  /** From 2, and once on a slide. */
+  id: number
+  name: string
+  /** Its role for outlines and screen readers; without one it is mere decoration. */
+  placeholder?: keyof typeof PLACEHOLDERS
+  box: Box
+  fill?: string
+  /** Where in its box the text stands. */
+  anchor?: 't' | 'ctr' | 'b'
+  /** Made by `textParagraph`. */
+  paragraphs?: string[]
+}
+
+const EMU_PER_POINT = 12_700
+/** Points that a box keeps free at both ends together, across and down. */
+const INSETS = { across: 14.4, down: 7.2 }
+/** In sizes of the text: an average letter with some to spare, a line, the room above a bullet, its indent. */
+const LETTER = 0.52
+const LINE = 1.22
+export const BULLET_GAP = 0.5
+const BULLET_INDENT = 1
+/** Chinese, Japanese and Korean signs take the room of two letters. */
+const WIDE_LETTERS = /[\u2e80-\ud7a3\uff01-\uff60]/g
+/** Any such id will do. */
+const NUMBER_FIELD = '{7B3E5C10-4D2A-4F68-9A51-0C6D8E2F1B34}'
+
+export const solidFill = (rgb: string) => `<a:solidFill><a:srgbClr val="${rgb}"/></a:solidFill>`
+
+/** The shapes of a slide, a layout, a master or a page of notes. */
+export const shapeTree = (shapes: Shape[] = []) =>
+  '<p:spTree><p:nvGrpSpPr><p:cNvPr id="1" name=""/><p:cNvGrpSpPr/><p:nvPr/></p:nvGrpSpPr><p:grpSpPr><a:xfrm>' +
+  '<a:off x="0" y="0"/><a:ext cx="0" cy="0"/><a:chOff x="0" y="0"/><a:chExt cx="0" cy="0"/></a:xfrm></p:grpSpPr>' +
+  `${shapes.map(shapeXml).join('')}</p:spTree>`
+
+const PLACEHOLDERS = {
+  title: '<p:ph type="title"/>',
+  body: '<p:ph type="body" idx="1"/>',
+  /** Its picture, on a page of notes. */
+  slide: '<p:ph type="sldImg" idx="2"/>',
+  footer: '<p:ph type="ftr" sz="quarter" idx="3"/>',
+  number: '<p:ph type="sldNum" sz="quarter" idx="4"/>',
+}
+
+function shapeXml({ id, name, placeholder, box, fill, anchor = 't', paragraphs }: Shape): string {
+  const text =
+    paragraphs &&
+    `<p:txBody><a:bodyPr wrap="square" anchor="${anchor}"><a:normAutofit/></a:bodyPr><a:lstStyle/>${paragraphs.join('') || '<a:p/>'}</p:txBody>`
+  return (
+    `<p:sp><p:nvSpPr><p:cNvPr id="${id}" name="${esc(name)}"/><p:cNvSpPr><a:spLocks noGrp="1"/></p:cNvSpPr>` +
+    `<p:nvPr>${placeholder ? PLACEHOLDERS[placeholder] : ''}</p:nvPr></p:nvSpPr><p:spPr>` +
+    `<a:xfrm><a:off x="${box.x}" y="${box.y}"/><a:ext cx="${box.width}" cy="${box.height}"/></a:xfrm>` +
+    `<a:prstGeom prst="rect"><a:avLst/></a:prstGeom>${fill ? solidFill(fill) : ''}<a:ln><a:noFill/></a:ln></p:spPr>${text ?? ''}</p:sp>`
+  )
+}
+
+/** One paragraph of a shape. Line breaks in the text stay line breaks. */
+export function textParagraph(text: string, look: TextLook = {}): string {
+  const letters = lettering(look)
+  const lines = text.split(/\r\n?|\n/).map((line) => `<a:r>${letters}<a:t>${esc(line)}</a:t></a:r>`)
+  return `<a:p>${paragraphSettings('pPr', look)}${lines.join(`<a:br>${letters}</a:br>`)}</a:p>`
+}
+
+/** A paragraph that follows the slide when it is moved. A master has no number. */
+export const slideNumber = (number: number | undefined, look: TextLook) =>
+  `<a:p><a:pPr algn="r"/><a:fld id="${NUMBER_FIELD}" type="slidenum">${lettering(look)}<a:t>${number ?? '‹#›'}</a:t></a:fld></a:p>`
+
+const lettering = ({ size, bold, color }: TextLook) =>
+  `<a:rPr${size ? ` sz="${size * 100}"` : ''}${bold ? ' b="1"' : ''}>${color ? solidFill(color) : ''}</a:rPr>`
+
+/** Of one paragraph or, as `lvl1pPr` with the look of the letters inside, of a master's style. */
+export function paragraphSettings(element: 'pPr' | 'lvl1pPr', look: TextLook, inside = ''): string {
+  const { size = 18, bullet, bulletColor, gap = bullet ? BULLET_GAP : 0 } = look
+  const indent = bullet ? size * BULLET_INDENT * EMU_PER_POINT : 0
+  const content = [
+    `<a:spcBef><a:spcPts val="${Math.round(size * gap * 100)}"/></a:spcBef>`,
+    bulletColor ? `<a:buClr><a:srgbClr val="${bulletColor}"/></a:buClr>` : '',
+    bullet ? '<a:buFont typeface="Arial"/><a:buChar char="•"/>' : '<a:buNone/>',
+  ]
+  return `<a:${element} marL="${indent}" indent="${-indent}" algn="l">${content.join('')}${inside}</a:${element}>`
+}
+
+/** An estimate: PowerPoint shrinks a text by itself only once somebody types in it. */
+export function fitsInto(texts: string[], box: Box, size: number, gap = BULLET_GAP): boolean {
+  const letters = (box.width / EMU_PER_POINT - INSETS.across - size * BULLET_INDENT) / (size * LETTER)
+  const lines = texts
+    .flatMap((text) => text.split('\n'))
+    .reduce((sum, line) => sum + Math.max(1, Math.ceil(widthOf(line) / letters)), 0)
+  return (lines * LINE + (texts.length - 1) * gap) * size <= box.height / EMU_PER_POINT - INSETS.down
+}
+
+/** In average letters. */
+const widthOf = (line: string) => line.length + (line.match(WIDE_LETTERS)?.length ?? 0)
+
+/** The first of these sizes, largest first, at which the texts fit into the box; else the last. */
+export const fittingSize = (texts: string[], box: Box, sizes: number[]): number =>
+  sizes.find((size) => fitsInto(texts, box, size)) ?? sizes[sizes.length - 1]

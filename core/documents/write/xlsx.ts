@@ -1,0 +1,155 @@
+import { type Cell, cellRef, cellText, type DocumentIr } from '../../../common/documents.ts'
+import { breather } from '../../system/breather.ts'
+import { writtenFormula } from '../formulas.ts'
+import { MAX_SHEET_NAME } from '../model.ts'
+import { widthOf } from '../outline.ts'
+import { type Column, columnOf, linesOf, STYLE_SHEET, styleNumber } from './cell-styles.ts'
+import {
+  esc,
+  frontParts,
+  legalText,
+  NAMESPACES,
+  officeType,
+  type PackagePart,
+  packOffice,
+  type Relationship,
+  relationships,
+} from './package.ts'
+
+const MAIN = 'xl/workbook.xml'
+const SPREADSHEET = `xmlns="${NAMESPACES.spreadsheet}"`
+
+const FROZEN_HEADER =
+  '<sheetViews><sheetView workbookViewId="0"><pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/>' +
+  '<selection pane="bottomLeft" activeCell="A2" sqref="A2"/></sheetView></sheetViews>'
+
+/** Points. */
+const LINE_HEIGHT = 15
+const MAX_ROW_HEIGHT = 409
+
+/** Characters that an upright page holds in a line. */
+const UPRIGHT_PAGE = 100
+/** Up to this width a sheet is printed on the width of one page and can still be read. */
+const SHRUNK_PAGE = 220
+
+/** What the sheets of one workbook share while they are written. */
+interface Writing {
+  /** Each text is stored once; cells name it by its number. */
+  strings: Map<string, number>
+  renamed: Map<string, string>
+  breathe(): Promise<void>
+}
+
+export async function renderXlsx({ title, sheets }: DocumentIr): Promise<Uint8Array> {
+  const names = legalNames(sheets.map(({ name }) => name))
+  // Of two sheets of one name, formulas mean the first.
+  const renamed = new Map(sheets.map(({ name }, i) => [name.toLowerCase(), names[i]] as const).reverse())
+  const writing: Writing = { strings: new Map(), renamed, breathe: breather() }
+  const worksheets: PackagePart[] = []
+  for (const [i, { rows }] of sheets.entries())
+    worksheets.push(part(`worksheets/sheet${i + 1}`, 'worksheet', await worksheet(rows, writing)))
+
+  return packOffice([
+    ...frontParts(MAIN, title),
+    part('workbook', 'sheet.main', workbook(names)),
+    relationships(MAIN, [
+      ...names.map((_, i): Relationship => ['worksheet', `worksheets/sheet${i + 1}.xml`]),
+      ['styles', 'styles.xml', 'rIdS'],
+      ['sharedStrings', 'sharedStrings.xml', 'rIdSS'],
+    ]),
+    part('styles', 'styles', STYLE_SHEET),
+    ...worksheets,
+    part('sharedStrings', 'sharedStrings', await sharedStrings(writing)),
+  ])
+}
+
+const part = (name: string, type: string, xml: string): PackagePart => ({
+  name: `xl/${name}.xml`,
+  type: officeType(`spreadsheetml.${type}`),
+  xml,
+})
+
+/** Office programs call a file damaged that has a sheet "Q1/Q2", or two of one name. */
+function legalNames(names: string[]): string[] {
+  const taken = new Set<string>()
+  return names.map((own, i) => {
+    const plain = legalText(own).replace(/[/\\?*[\]:]/g, '-')
+    const base = plain.replace(/[\t\r\n]/g, ' ').replace(/^'+|'+$/g, '') || `Sheet${i + 1}`
+    let name = base
+    for (let number = 2; taken.has(name.toLowerCase()); number++) {
+      const end = ` (${number})`
+      name = base.slice(0, MAX_SHEET_NAME - end.length) + end
+    }
+    taken.add(name.toLowerCase())
+    return name
+  })
+}
+
+function workbook(names: string[]): string {
+  const sheets = names.map((name, i) => `<sheet name="${esc(name)}" sheetId="${i + 1}" r:id="rId${i + 1}"/>`)
+  return (
+    `<workbook ${SPREADSHEET} xmlns:r="${NAMESPACES.relationships}"><bookViews><workbookView/></bookViews>` +
+    `<sheets>${sheets.join('')}</sheets><calcPr fullCalcOnLoad="1"/></workbook>`
+  )
+}
+
+async function worksheet(rows: Cell[][], writing: Writing): Promise<string> {
+  const columns: Column[] = []
+  for (let col = 0; col < widthOf(rows); col++) {
+    columns.push(columnOf(rows.map((row) => row[col])))
+    await writing.breathe()
+  }
+  let data = ''
+  for (const [row, cells] of rows.entries()) {
+    const written = cells.map((cell, col) =>
+      cellXml(cell, cellRef(row, col), styleNumber(cell, row, columns[col]), writing),
+    )
+    data += `<row r="${row + 1}"${heightOf(cells)}>${written.join('')}</row>`
+    await writing.breathe()
+  }
+
+  const range = `A1:${cellRef(Math.max(rows.length - 1, 0), Math.max(columns.length - 1, 0))}`
+  const widths = columns.map(
+    ({ width }, i) => `<col min="${i + 1}" max="${i + 1}" width="${width}" customWidth="1"/>`,
+  )
+  const width = columns.reduce((sum, column) => sum + column.width, 0)
+  return [
+    `<worksheet ${SPREADSHEET}>`,
+    width <= SHRUNK_PAGE ? '<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>' : '',
+    `<dimension ref="${range}"/>${FROZEN_HEADER}<sheetFormatPr defaultRowHeight="${LINE_HEIGHT}"/>`,
+    widths.length ? `<cols>${widths.join('')}</cols>` : '',
+    `<sheetData>${data}</sheetData>`,
+    rows.length > 1 && columns.length > 1 ? `<autoFilter ref="${range}"/>` : '',
+    `<pageSetup fitToHeight="0" orientation="${width > UPRIGHT_PAGE ? 'landscape' : 'portrait'}"/></worksheet>`,
+  ].join('')
+}
+
+/** Not every program makes room for a text of several lines by itself. */
+function heightOf(cells: Cell[]): string {
+  const lines = Math.max(...cells.map(linesOf))
+  return lines > 1 ? ` ht="${Math.min(lines * LINE_HEIGHT, MAX_ROW_HEIGHT)}" customHeight="1"` : ''
+}
+
+function cellXml(cell: Cell, ref: string, style: number, { strings, renamed }: Writing): string {
+  const { v, f } = cell
+  const start = `<c r="${ref}" s="${style}"`
+  const number = Number.isFinite(v) ? `<v>${v}</v>` : ''
+  // With a stored 0, some programs show 0 instead of calculating. A lone "=" is a text.
+  if (f && f !== '=') return `${start}><f>${esc(writtenFormula(f, renamed))}</f>${v ? number : ''}</c>`
+  if (number && !f) return `${start}>${number}</c>`
+  if (typeof v === 'boolean') return `${start} t="b"><v>${Number(v)}</v></c>`
+  const text = cellText(cell)
+  if (!text) return `${start}/>`
+  if (!strings.has(text)) strings.set(text, strings.size)
+  return `${start} t="s"><v>${strings.get(text)}</v></c>`
+}
+
+async function sharedStrings({ strings, breathe }: Writing): Promise<string> {
+  let items = ''
+  for (const text of strings.keys()) {
+    // `_x0041_` would be read as "A".
+    items += `<si><t xml:space="preserve">${esc(text).replace(/_(?=x[\da-f]{4}_)/gi, '_x005F_')}</t></si>`
+    await breathe()
+  }
+  return `<sst ${SPREADSHEET} count="${strings.size}" uniqueCount="${strings.size}">${items}</sst>`
+}

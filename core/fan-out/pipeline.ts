@@ -1,0 +1,133 @@
+import { fileNameOf } from '../../common/files.ts'
+import { isRecord } from '../../common/records.ts'
+import { ask, jsonOf } from '../models/ladder.ts'
+import { assertNotStopped, short } from '../studies/run.ts'
+import { type Stage, stage } from '../studies/stage.ts'
+import { packPaths } from '../uploads/context-pack.ts'
+import { assign, usablePrompts } from './assignments.ts'
+import { LENSES, tally } from './council.ts'
+import { deploy } from './deploy.ts'
+import { finishedHead, postLastNote } from './notes.ts'
+import { plainReport, writeOutput } from './output.ts'
+import type { Branch, FanOuts, LiveFanOut } from './run.ts'
+import { councilSpecs, engineerSpecs, mergeSpec, researcherSpecs, splitPrompt } from './tasks.ts'
+
+const BRANCH_NAME = 80
+const BRANCH_GOAL = 400
+/** Up to here a reply is no report. */
+const TOO_SHORT = 200
+
+/** Runs the steps whose outcome the checkpoint does not hold yet. */
+export async function runFanOut(runs: FanOuts, run: LiveFanOut): Promise<string | undefined> {
+  const { cp } = run
+  if (run.contextPaths.length && !cp.attachments) await packContext(runs, run)
+  if (!cp.branches) await split(runs, run)
+  if (!cp.picked) await writePrompts(runs, run)
+  if (!cp.items) await research(runs, run)
+  if (!cp.best) await vote(runs, run)
+  if (cp.report === undefined) await merge(runs, run)
+  if (!cp.dir) await writeOutput(runs, run)
+  if (run.deploy) return deploy(runs, run)
+  await postLastNote(runs, run, `${finishedHead(run)}\n\n${cp.report}`)
+}
+
+async function packContext(runs: FanOuts, run: LiveFanOut): Promise<void> {
+  runs.enter(run, 'packing context')
+  const name = `${fileNameOf(run.name, 'fan out')} context.txt`
+  const { meta } = await packPaths(runs.app.store, run.contextPaths, { name })
+  run.cp.attachments = [meta]
+}
+
+async function split(runs: FanOuts, run: LiveFanOut): Promise<void> {
+  const { goal } = run
+  runs.enter(run, 'split')
+  const branches = run.branches.length
+    ? run.branches.map((topic) => ({
+        name: short(topic, BRANCH_NAME),
+        goal: `${topic}. This branch is part of the overall goal: ${goal}`,
+      }))
+    : branchesIn(await ask(runs.app, run, splitPrompt(run))).slice(0, run.branchCount)
+  run.cp.branches = branches.length ? branches : [{ name: short(goal, BRANCH_NAME), goal }]
+  toast(runs, run, `${run.cp.branches.length} branches, prompt engineers starting`)
+}
+
+function branchesIn(reply: unknown): Branch[] {
+  return entriesWith('name', isRecord(reply) ? reply.branches : reply).map(({ name, goal }) => ({
+    name: short(name, BRANCH_NAME),
+    goal: short(goal || name, BRANCH_GOAL),
+  }))
+}
+
+async function writePrompts(runs: FanOuts, run: LiveFanOut): Promise<void> {
+  const what = { title: 'prompt engineers', specs: engineerSpecs(run), accept: listIn('prompts', 'prompt') }
+  await runStage(runs, run, what, (lists) => {
+    const prompts = byBranch(lists, run.engineers).map(usablePrompts)
+    run.cp.promptCount = prompts.flat().length
+    run.cp.picked = run.cp.branches!.map((branch, b) => assign(prompts[b], branch, run.agentsPerBranch))
+  })
+}
+
+async function research(runs: FanOuts, run: LiveFanOut): Promise<void> {
+  const specs = researcherSpecs(run)
+  toast(runs, run, `${specs.length} researchers starting`)
+  await runStage(runs, run, { title: 'researchers', specs, accept: listIn('items', 'title') }, (lists) => {
+    run.cp.items = byBranch(lists, run.agentsPerBranch)
+  })
+}
+
+async function vote(runs: FanOuts, run: LiveFanOut): Promise<void> {
+  const items = run.cp.items!
+  toast(runs, run, `${items.flat().length} items found; the council is voting`)
+  const accept = (result: string) => nonEmpty(fieldOf(result, 'picks'))
+  await runStage(runs, run, { title: 'council', specs: councilSpecs(run), accept }, (ballots) => {
+    run.cp.best = run.cp.branches!.map(({ name, goal }, b) => {
+      // No council sat where nothing was found.
+      const own = ballots.splice(0, items[b].length ? LENSES.length : 0)
+      return { branch: name, goal, items: tally(items[b], own, run.bestPerBranch) }
+    })
+  })
+}
+
+async function merge(runs: FanOuts, run: LiveFanOut): Promise<void> {
+  const accept = (result: string) => (result.trim().length > TOO_SHORT ? result.trim() : undefined)
+  await runStage(runs, run, { title: 'merge', specs: [mergeSpec(run)], accept }, ([report]) => {
+    run.cp.report = report ?? plainReport(run.cp.best!)
+  })
+}
+
+/** The save with which the next step begins brings the outcome into the file, and takes the raw results out. */
+async function runStage<Value>(
+  runs: FanOuts,
+  run: LiveFanOut,
+  what: Stage<Value>,
+  keep: (values: (Value | undefined)[]) => void,
+): Promise<void> {
+  runs.enter(run, what.title)
+  const values = await stage(runs, run, what)
+  assertNotStopped(run)
+  keep(values)
+  delete run.cp.stages[what.title]
+}
+
+function toast({ app }: FanOuts, run: LiveFanOut, text: string): void {
+  assertNotStopped(run)
+  app.events.emit('toast', { kind: 'info', text: `Fan out "${run.name}": ${text}` })
+}
+
+/** Accepts a reply whose list of that name has entries with that field, and keeps those. */
+const listIn = (list: string, field: string) => (result: string) =>
+  nonEmpty(entriesWith(field, fieldOf(result, list)))
+
+const fieldOf = (result: string, name: string) => (jsonOf(result) as Record<string, unknown>)?.[name]
+
+const entriesWith = (field: string, list: unknown) =>
+  Array.isArray(list) ? list.filter(isRecord).filter((entry) => entry[field]) : []
+
+const nonEmpty = <List>(list: List) => (Array.isArray(list) && list.length ? list : undefined)
+
+/** The specs of a stage stand branch by branch, so many for each. Joins their lists. */
+function byBranch<Entry>(lists: (Entry[] | undefined)[], each: number): Entry[][] {
+  return Array.from({ length: lists.length / each }, (_, b) =>
+    lists.slice(b * each, (b + 1) * each).flatMap((list) => list ?? []),
+  )
+}

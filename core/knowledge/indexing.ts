@@ -1,0 +1,107 @@
+import { rm, stat } from 'node:fs/promises'
+import type { IndexResult } from '../../common/knowledge.ts'
+import { errorText } from '../../common/text.ts'
+import { breather } from '../system/breather.ts'
+import { MAX_FILE_BYTES, readLines, windowsOf, withWords } from './chunks.ts'
+import { indexPath, type LibraryFile, writeIndex } from './index-file.ts'
+import type { KnowledgeBase } from './knowledge-base.ts'
+import type { Library } from './library.ts'
+import { findFiles, pathTimes } from './walk.ts'
+
+/** Of all libraries together: their text is held in memory. */
+const MAX_MEGABYTES = 50
+const MAX_ERROR = 300
+
+/** Reads what is new or changed; the finished index replaces the old one in one step. */
+export async function indexLibrary(
+  base: KnowledgeBase,
+  library: Library,
+  signal: AbortSignal,
+): Promise<IndexResult | null> {
+  const { id } = library
+  try {
+    signal.throwIfAborted()
+    await replaceIndex(base, library, signal)
+  } catch (error) {
+    Object.assign(library, { status: 'error', error: errorText(error).slice(0, MAX_ERROR) })
+  }
+  if (!base.libraries.includes(library)) await rm(indexPath(base.app.store, id), { force: true })
+  if (signal.aborted) return null
+  const { fileCount, chunkCount, status, error } = library
+  try {
+    base.save()
+  } finally {
+    base.announce('library.updated', library, { fileCount, chunkCount })
+    base.announce('library.indexing', library, { status })
+  }
+  return { id, fileCount, chunkCount, status, error }
+}
+
+async function replaceIndex(base: KnowledgeBase, library: Library, signal: AbortSignal): Promise<void> {
+  const old = await base.filesOf(library)
+  // Before the walk, so that the next check sees what is added meanwhile.
+  const times = await pathTimes(library)
+  const { files, unreadable, leftOut } = await readFiles(base, library, old ?? [], signal)
+  const isSame = files.length === old?.length && files.every((file, at) => file === old[at])
+  if (!isSame) await writeIndex(base.app.store, library.id, files, signal)
+  signal.throwIfAborted()
+
+  const faults = [
+    unreadable && `${unreadable} file(s) could not be read`,
+    leftOut && `${leftOut} file(s) left out: all libraries together hold at most ${MAX_MEGABYTES} MB of text`,
+  ].filter(Boolean)
+  base.indexes.set(library, Promise.resolve(files))
+  Object.assign(library, {
+    fileCount: files.length,
+    chunkCount: sum(files, (file) => file.chunks.length),
+    bytes: sum(files, (file) => file.size),
+    pathTimes: times,
+    lastIndexedAt: Date.now(),
+    stale: false,
+    status: faults.length && !files.length ? 'error' : 'ready',
+    error: faults.join('; '),
+  } satisfies Partial<Library>)
+}
+
+async function readFiles(base: KnowledgeBase, library: Library, old: LibraryFile[], signal: AbortSignal) {
+  const known = new Map(old.map((file) => [file.path, file]))
+  const read = { files: [] as LibraryFile[], unreadable: 0, leftOut: 0 }
+  let room = MAX_MEGABYTES * 1e6 - sum(base.libraries, (other) => (other === library ? 0 : other.bytes))
+  const breathe = breather()
+  for (const found of await findFiles(base.app, library, signal)) {
+    signal.throwIfAborted()
+    try {
+      const { mtimeMs: mtime, size } = await stat(found.real)
+      if (size > MAX_FILE_BYTES) continue
+      if (size > room) {
+        read.leftOut++
+        continue
+      }
+      let file = known.get(found.path)
+      if (file?.mtime !== mtime || file.size !== size) {
+        const lines = await readLines(found.real)
+        if (!lines) continue
+        file = { ...found, mtime, size, chunks: await withWords(windowsOf(lines), breathe) }
+      }
+      read.files.push(file)
+      room -= size
+    } catch {
+      read.unreadable++
+    }
+  }
+  return read
+}
+
+/** By times and sizes alone. A new file shows in the time of its folder, if that is one of the library's paths. */
+export async function hasChanged(base: KnowledgeBase, library: Library): Promise<boolean> {
+  const files = await base.filesOf(library)
+  if (!files?.length) return true
+  if ((await pathTimes(library)).some((time, at) => time !== library.pathTimes[at])) return true
+  for (const { path, mtime, size } of files) {
+    const now = await stat(path).catch(() => undefined)
+    if (now?.mtimeMs !== mtime || now.size !== size) return true
+  }
+  return false
+}
+
+const sum = <T>(list: T[], amount: (item: T) => number) => list.reduce((all, item) => all + amount(item), 0)

@@ -1,0 +1,71 @@
+import { readdir, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { basename, dirname, join, relative, resolve } from 'node:path'
+import type { App } from '../../common/app.ts'
+import { closedFolder, hasClosedName, isClosedFile } from '../store/closed-file.ts'
+import { breather } from '../system/breather.ts'
+import { realPath } from '../system/real-path.ts'
+import { isIndexable, isSecret, isSkippedFolder } from './file-rules.ts'
+import type { Library } from './library.ts'
+
+export interface FoundFile {
+  path: string
+  /** Where it really lies: a path that the person gave may be a link. */
+  real: string
+  /** What citations show. */
+  rel: string
+}
+
+const absolute = (path: string) => resolve(path.replace(/^~(?=$|[\\/])/, () => homedir()))
+
+/** When each path of a library was last changed; 0 for one that is not there. */
+export const pathTimes = ({ paths }: Library): Promise<number[]> =>
+  Promise.all(paths.map(async (path) => (await stat(absolute(path)).catch(() => undefined))?.mtimeMs ?? 0))
+
+/** The extracted text of the upload that a path names, if that is this member's own. */
+export function ownUploadText({ store }: App, path: string, owner: string | null): string | undefined {
+  if (dirname(resolve(path)) !== resolve(store.filesDir)) return
+  const meta = store.fileMeta(basename(path, '.txt'))
+  if (!meta || meta.private || !owner || meta.owner !== owner || isSecret(meta.name)) return
+  return resolve(`${store.filePath(meta.id)}.txt`)
+}
+
+/** The files of a library that the rules let in, each once and in the order of their paths. */
+export async function findFiles(app: App, library: Library, signal: AbortSignal): Promise<FoundFile[]> {
+  const roots = app.tenant
+    ? library.paths.flatMap((path) => ownUploadText(app, path, library.owner) ?? [])
+    : library.paths.map(absolute)
+  const found = new Map<string, FoundFile>()
+  for (const root of roots) {
+    for await (const file of filesOf(app, root, signal)) {
+      if (isIndexable(file.path) && !isSecret(file.real) && !found.has(file.path)) found.set(file.path, file)
+    }
+  }
+  return [...found.values()].sort((a, b) => (a.path < b.path ? -1 : 1))
+}
+
+async function* filesOf(app: App, root: string, signal: AbortSignal): AsyncGenerator<FoundFile> {
+  const info = await stat(root).catch(() => undefined)
+  if (!info || (await isClosedFile(app, root))) return
+  const realRoot = await realPath(root)
+  if (info.isFile()) yield { path: root, real: realRoot, rel: basename(root) }
+  if (!info.isDirectory()) return
+
+  // It holds the indexes themselves, and the chats of everybody.
+  const dataFolder = await realPath(closedFolder(app))
+  const breathe = breather()
+  const folders = [realRoot]
+  for (const folder of folders) {
+    signal.throwIfAborted()
+    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+      await breathe()
+      const real = join(folder, entry.name)
+      if (real === dataFolder || (hasClosedName(entry.name) && (await isClosedFile(app, real)))) continue
+      // A link is neither of the two.
+      if (entry.isDirectory() && !isSkippedFolder(entry.name)) folders.push(real)
+      if (!entry.isFile()) continue
+      const rel = relative(realRoot, real)
+      yield { path: join(root, rel), real, rel }
+    }
+  }
+}

@@ -1,0 +1,22 @@
+import { sleep } from '../../common/time.ts'
+import type { ToolDefinition } from '../../common/tools.ts'
+
+/** For a tool that names none of its own. */
+const TIME_LIMIT = 180_000
+
+/** Waits until the work is done, its time is up or the signal fires. Work that comes too late goes on unheard. */
+export async function inTime<T>(
+  work: Promise<T>,
+  { name, timeoutMs = TIME_LIMIT }: Pick<ToolDefinition, 'name' | 'timeoutMs'>,
+  signal: AbortSignal,
+): Promise<T> {
+  const over = new AbortController()
+  const limit = sleep(timeoutMs, AbortSignal.any([signal, over.signal])).then(() => {
+    throw new Error(`${name} timed out after ${Math.round(timeoutMs / 1000)} s`)
+  })
+  try {
+    return await Promise.race([work, limit])
+  } finally {
+    over.abort()
+  }
+}

@@ -1,0 +1,17 @@
+import { DIGITS, type Language } from './pattern.ts'
+
+const AGE = `(?<!(?:dix|vingts?|nte|et)~)(?:${DIGITS}|un|deux|trois|quatre|cinq|six|sept|huit|neuf|dix sept|dix|onze|douze|treize|quatorze|quinze|seize)`
+const A = '(?:un|le|au|du|son|mon|ton|leur|ce|grand|petit)'
+
+export const fr: Language = {
+  sexual: `(?<!(?:pieds?|mains?|bras|tête|œil|oeil|olho|pés)~)nue?s?(?!~metal), nudité, d[é]nudé*, déshabill*, à poil,
+    sans vêtements?, érotique*, érotisme, sexe, sexuel*, sous vêtements?, soutiens? gorges?, petites? culottes?,
+    décolleté*, seins, t[é]tons?, fesses, vagin, fétichis*, réservé aux adultes`,
+  child: `enfant*, enfance, filles?, fillettes?, garçon*, gamine?s?, gosses?, mômes?, mineure?s?, pré ado*, ados,
+    (?:un|une|jeune|l['’]) ado, fils, bambins?, nourrissons?, nouveau née?s?, écoli(?:er|ère)s?, collégien*,
+    lycéen*, (?:école )?maternelle, ${AGE} ans, âgée?s? de ${AGE}`,
+  suggestive: `bains?, baign*, douch(?:es|ant), (?:la|une|sa|se) douche, ${A}~lit, lits, chambres?, baisers?, bisous?,
+    embrass*, ${A}~corps, nag(?:e|es|ent|er|eant|eu*), natation, maillots?, romantiques?, intimes?, intimité,
+    sensuel*, séduisant*, provocante?s?, torse nu, vestiaires?`,
+  ambiguous: { child: 'ado', suggestive: 'lit, corps, douche' },
+}

@@ -1,0 +1,16 @@
+import { DIGITS, type Language } from './pattern.ts'
+
+const AGE = `(?<!(?:vinte|inta|enta)~e~)(?:${DIGITS}|um|dois|três|quatro|cinco|seis|sete|oito|nove|dez|onze|doze|treze|(?:c|qu)atorze|quinze|dezesseis|dezessete)`
+
+/** "Nu", "sexo", "bebê" and others stand in the French and Spanish lists already. */
+export const pt: Language = {
+  sexual: `nuas?, nudez, seminu(?:a|as|s)?, pelad(?:inh)?[oa]s?, despid[oa]s?, despindo, sem roupas?, tirando a roupa,
+    sexuais, roupas? íntimas?, roupas? de baixo, calcinhas?, sutiãs?, decot(?:es?|ad*), seios, peitos, mamilos?,
+    nádegas, bundas?, pênis, transando, (?:só|somente|apenas) para adultos`,
+  child: `crianç*, criancinhas?, menin(?:inh)?[oa]s?, garot(?:inh)?[oa]s?, guris?, gurias?, moleque*, mocinhas?,
+    novinh[oa]s?, filh(?:inh)?[oa]s?, entead[oa]s?, bebês?, nenéns?, neném, recém nascid*, infância, colegia(?:l|is),
+    ensino (?:médio|fundamental), ${AGE} an(?:inh)?os?, idade:? (?:de )?${AGE}`,
+  suggestive: `banh(?:os?|eir*|ando|ar), chuveiros?, beij*, corpos?, (?:no|num|um|seu|do)~quarto, natação, mai[ô]s?,
+    sungas?, sedutor*, sensuais, provocantes?, sem camis*, vestiários?`,
+  ambiguous: { suggestive: 'quarto' },
+}

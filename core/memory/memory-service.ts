@@ -1,0 +1,119 @@
+import type { App } from '../../common/app.ts'
+import {
+  filterMemories,
+  type MemoryFilter,
+  normalizeEntry,
+  STATUSES,
+  sortMemories,
+} from '../../common/memory.ts'
+import { maySee, visible } from '../../common/owners.ts'
+import type { MemoryEntry } from '../../common/settings.ts'
+import { comparable } from '../../common/text.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    memory: MemoryService
+  }
+}
+
+/** A member of an organisation, who sees only their own memories; without one, all are seen. */
+type Owner = string | null | undefined
+
+export interface MemoryPatch {
+  text?: string
+  /** Anything but `project` is global. */
+  scope?: string | null
+  projectId?: string | null
+  status?: string
+  pinned?: boolean
+}
+
+export interface NewMemory extends MemoryPatch {
+  proposedBy?: string
+  sourceChatId?: string | null
+  sourceChatTitle?: string
+  owner?: Owner
+}
+
+const NO_TEXT = 'memory text is required'
+
+/** Short facts about the person. They live in the settings, and only active ones reach a model. */
+export class MemoryService {
+  app: App
+
+  constructor(app: App) {
+    this.app = app
+  }
+
+  get #entries(): MemoryEntry[] {
+    return this.app.store.settings.memory
+  }
+
+  list(owner: Owner, filter: MemoryFilter = {}): MemoryEntry[] {
+    const own = this.#entries.filter((entry) => maySee(entry, owner))
+    return sortMemories(filterMemories(own, filter))
+  }
+
+  /** Fails with "Not found". */
+  get(id: string, owner: Owner): MemoryEntry {
+    const entry = this.#entries.find((known) => known.id === id)
+    return visible(entry, owner)
+  }
+
+  /** A draft unless it says otherwise. What is remembered already, in whatever status, is not stored again. */
+  create(input: NewMemory): { deduped: boolean; entry: MemoryEntry } {
+    const entry = normalizeEntry({ ...input, status: knownStatus(input.status) ?? 'draft' })
+    if (!entry) throw new Error(NO_TEXT)
+    const known = this.#entries.find((other) => isSameMemory(other, entry))
+    if (!known) this.#save([...this.#entries, entry])
+    return { deduped: !!known, entry: known ?? entry }
+  }
+
+  update(id: string, patch: MemoryPatch, owner: Owner): MemoryEntry {
+    const entry = this.get(id, owner)
+    if (Object.values(patch).every((value) => value === undefined)) return entry
+    const changed = patched(entry, patch)
+    this.#save(this.#entries.map((known) => (known === entry ? changed : known)))
+    return changed
+  }
+
+  remove(id: string, owner: Owner): void {
+    const entry = this.get(id, owner)
+    this.#save(this.#entries.filter((known) => known !== entry))
+  }
+
+  #save(memory: MemoryEntry[]): void {
+    const { store, events } = this.app
+    const before = this.#entries
+    try {
+      store.saveSettings({ memory })
+    } catch (error) {
+      store.settings.memory = before
+      throw error
+    }
+    events.emit('settings', store.settings)
+  }
+}
+
+const knownStatus = (status?: string) => STATUSES.find((known) => known === status)
+
+const isSameMemory = (a: MemoryEntry, b: MemoryEntry) =>
+  a.owner === b.owner &&
+  a.scope === b.scope &&
+  a.projectId === b.projectId &&
+  comparable(a.text) === comparable(b.text)
+
+function patched(entry: MemoryEntry, patch: MemoryPatch): MemoryEntry {
+  const {
+    text = entry.text,
+    status = entry.status,
+    pinned = entry.pinned,
+    projectId = entry.projectId,
+  } = patch
+  // Naming a project makes it a memory of that project, whatever scope is asked for.
+  const scope = patch.projectId ? 'project' : (patch.scope ?? entry.scope)
+  const changed = normalizeEntry({ ...entry, text, status, pinned, scope, projectId, updatedAt: Date.now() })
+  if (!changed) throw new Error(NO_TEXT)
+  if (!knownStatus(status)) throw new Error('status must be draft, active or paused')
+  return changed
+}

@@ -1,0 +1,45 @@
+import { DEFAULT_AGENT_MODEL, isDefaultModel } from '../../common/models/default-model.ts'
+import type { ModelInfo, ModelRef } from '../../common/models/models.ts'
+import { unlessStopped } from '../../common/time.ts'
+import type { Models } from './models.ts'
+import { mayPay } from './providers.ts'
+
+/** A model to try, and the few words by which people know it. */
+export interface LadderRung {
+  ref: ModelRef
+  label: string
+}
+
+const FREE_FALLBACKS = ['nvidia/nemotron-3-ultra-550b-a55b:free', 'openrouter/free']
+
+/** What there is besides the default model, best first, and the one that stands in while it is out of reach. */
+export async function fallbacks(
+  models: Models,
+  signal?: AbortSignal,
+): Promise<{ rungs: LadderRung[]; standIn?: LadderRung }> {
+  // Without a key none of the router's models can answer, so its list is not waited for.
+  const listed = models.orKey().key ? await unlessStopped(models.listOpenRouter(), signal) : []
+  const rungs = [...freeRungs(listed), ...localRung(models)]
+  const usual = listed.find(({ id }) => id === DEFAULT_AGENT_MODEL)
+  const inReach = usual && (usual.free || mayPay(models))
+  return { rungs, standIn: inReach ? undefined : rungs[0] }
+}
+
+/** The model that answers when this one is asked for. Only the default model is ever replaced. */
+export async function resolve(models: Models, ref: ModelRef, signal?: AbortSignal): Promise<ModelRef> {
+  if (!isDefaultModel(ref)) return ref
+  return (await fallbacks(models, signal)).standIn?.ref ?? ref
+}
+
+const freeRungs = (listed: ModelInfo[]): LadderRung[] =>
+  FREE_FALLBACKS.filter((id) => listed.some((model) => model.id === id && model.free)).map((id) => ({
+    ref: { provider: 'openrouter', id },
+    label: id.slice(id.lastIndexOf('/') + 1),
+  }))
+
+function localRung({ app }: Models): LadderRung[] {
+  const { provider, id, server } = app.store.settings.chatModel
+  return provider === 'local'
+    ? [{ ref: { provider, id, ...(server && { server }) }, label: `local ${id}` }]
+    : []
+}

@@ -1,0 +1,134 @@
+import type { App } from '../../common/app.ts'
+import { StatusError } from '../../common/errors.ts'
+import type { PersonProfile } from '../../common/people.ts'
+import { comparable } from '../../common/text.ts'
+import type { DataFile } from '../store/data-file.ts'
+import { cleanFact, cleanFacts, isLowConfidence, type PersonInput } from './input.ts'
+import { peopleFile } from './people-file.ts'
+import { absorb, addFacts, applyPatch, givenName, learn, newProfile } from './profiles.ts'
+import { peopleBlock, selectPeople } from './prompt.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    people: PeopleStore
+  }
+}
+
+/** On the host every caller sees every profile; in an organisation only those with the same owner. */
+interface Caller {
+  owner?: string | null
+}
+
+export interface Remembered {
+  /** Null for a proposal about somebody new. */
+  person: PersonProfile | null
+  /** A fact too doubtful to keep: nothing was saved. */
+  proposal?: { name: string; fact: string; source: string; confidence: number }
+  /** What happened, in a sentence. */
+  text: string
+}
+
+/** The people whom the assistant knows of. Each operation reads the file anew; a `key` is an id or a name. */
+export class PeopleStore {
+  app: App
+  #file: DataFile<PersonProfile[]>
+
+  constructor(app: App) {
+    this.app = app
+    this.#file = peopleFile(app.store)
+  }
+
+  /** The most recently seen first. */
+  list(caller: Caller): PersonProfile[] {
+    return this.#open(caller).own.toSorted(byLastSeen)
+  }
+
+  get(key: string, caller: Caller): PersonProfile | undefined {
+    return find(this.#open(caller).own, key)
+  }
+
+  /** Always a new profile, also for a name that is known. */
+  create(input: PersonInput, caller: Caller): PersonProfile {
+    if (!givenName(input)) throw new StatusError(400, 'Give this person a name.')
+    const person = newProfile(input, caller.owner ?? input.owner ?? null)
+    addFacts(person, [cleanFact(input.fact, input.text), ...cleanFacts(input.facts)])
+    this.#file.write([...this.#file.read(), person])
+    return person
+  }
+
+  /** Adds to the profile of that name, which is made when there is none. */
+  remember(input: PersonInput, caller: Caller): Remembered {
+    const name = givenName(input)
+    if (!name) throw new StatusError(400, 'people_remember needs a name.')
+    const { all, own } = this.#open(caller)
+    const known = find(own, name)
+    const { source, confidence } = input
+    const fact = cleanFact({ text: cleanFact(input.fact, input.text)?.text, source, confidence })
+    if (fact && isLowConfidence(confidence)) {
+      return {
+        person: known ?? null,
+        proposal: { name, fact: fact.text, source: fact.source, confidence: fact.confidence },
+        text: `Proposed (low confidence, not saved): remember that ${name} — ${fact.text}. Confirm to save it.`,
+      }
+    }
+    const person = known ?? newProfile(input, caller.owner ?? input.owner ?? null)
+    learn(person, input)
+    addFacts(person, [fact])
+    this.#file.write(known ? all : [...all, person])
+    return { person, text: `Saved profile for ${person.displayName}.` }
+  }
+
+  update(key: string, patch: PersonInput, caller: Caller): PersonProfile | undefined {
+    const { all, own } = this.#open(caller)
+    const person = find(own, key)
+    if (!person) return
+    applyPatch(person, patch)
+    this.#file.write(all)
+    return person
+  }
+
+  /** Whether there was such a profile. */
+  forget(key: string, caller: Caller): boolean {
+    const { all, own } = this.#open(caller)
+    const person = find(own, key)
+    if (person) this.#file.write(all.filter((other) => other !== person))
+    return !!person
+  }
+
+  /** Gives the profile that remains. */
+  merge(fromKey: string, intoKey: string, caller: Caller): PersonProfile | undefined {
+    const { all, own } = this.#open(caller)
+    const source = find(own, fromKey)
+    const target = find(own, intoKey)
+    if (!source || !target) return
+    if (source === target) return target
+    absorb(target, source)
+    this.#file.write(all.filter((other) => other !== source))
+    return target
+  }
+
+  /** Those whom the text names, who thereby count as seen, and the last few others. */
+  promptBlock(text: string, caller: Caller & { leavesNoTrace?: boolean }): string {
+    const { all, own } = this.#open(caller)
+    const { mentioned, recent } = selectPeople(own.toSorted(byLastSeen), text)
+    if (mentioned.length && !caller.leavesNoTrace) {
+      for (const person of mentioned) person.lastSeenAt = Math.max(person.lastSeenAt ?? 0, Date.now())
+      this.#file.write(all)
+    }
+    return peopleBlock([...mentioned, ...recent])
+  }
+
+  /** All profiles, to write back, and among them the caller's. */
+  #open({ owner }: Caller) {
+    const all = this.#file.read()
+    return { all, own: this.app.tenant ? all.filter((person) => person.owner === (owner ?? null)) : all }
+  }
+}
+
+const seenAt = (person: PersonProfile) => person.lastSeenAt ?? person.updatedAt
+const byLastSeen = (a: PersonProfile, b: PersonProfile) => seenAt(b) - seenAt(a)
+
+function find(people: PersonProfile[], key: string): PersonProfile | undefined {
+  const wanted = comparable(key)
+  return people.find(({ id }) => id === key.trim()) ?? people.find(({ name }) => comparable(name) === wanted)
+}

@@ -1,0 +1,94 @@
+/** How one profile is made and changed. Nothing here touches the file. */
+import { uid } from '../../common/ids.ts'
+import type { PersonFact, PersonProfile } from '../../common/people.ts'
+import { comparable } from '../../common/text.ts'
+import {
+  cleanContact,
+  cleanFact,
+  cleanFacts,
+  cleanText,
+  confidenceToNumber,
+  LIMITS,
+  type PersonInput,
+  timeOf,
+} from './input.ts'
+
+export const TEXT_FIELDS = ['relationship', 'org', 'role', 'notes', 'source'] as const
+
+export const givenName = (input: PersonInput): string =>
+  cleanText(input.displayName || input.name, LIMITS.name)
+
+/** Undefined where the input is silent; empty where it says so. */
+function givenText(input: PersonInput, field: (typeof TEXT_FIELDS)[number]): string | undefined {
+  const value = field === 'org' ? input.org || (input.organization ?? input.org) : input[field]
+  return value == null ? undefined : cleanText(value, LIMITS[field])
+}
+
+/** Without facts. */
+export function newProfile(input: PersonInput, owner: string | null): PersonProfile {
+  const now = Date.now()
+  const name = givenName(input)
+  const asLongAsName = (value: unknown) => cleanText(value, LIMITS.name)
+  return {
+    id: uid('pp_'),
+    name,
+    displayName: name,
+    relationship: asLongAsName(input.relationship),
+    org: asLongAsName(input.org || input.organization),
+    role: asLongAsName(input.role),
+    contact: cleanContact((part) => input.contact?.[part] ?? input[part]),
+    notes: cleanText(input.notes, LIMITS.notes),
+    facts: [],
+    source: cleanText(input.source, LIMITS.source),
+    confidence: confidenceToNumber(input.confidence),
+    lastSeenAt: timeOf(input.lastSeenAt) ?? now,
+    createdAt: now,
+    updatedAt: now,
+    owner,
+    sharing: input.sharing === 'org' ? 'org' : 'private',
+  }
+}
+
+/** Appends those that say something new. */
+export function addFacts(person: PersonProfile, facts: (PersonFact | undefined)[]): void {
+  const known = new Set(person.facts.map(({ text }) => comparable(text)))
+  for (const fact of facts) {
+    if (!fact || known.has(comparable(fact.text))) continue
+    known.add(comparable(fact.text))
+    person.facts.push(fact)
+  }
+}
+
+/** Takes what is new; what the input leaves empty stays as it is. */
+export function learn(person: PersonProfile, input: PersonInput): void {
+  for (const field of TEXT_FIELDS) person[field] = givenText(input, field) || person[field]
+  person.contact = cleanContact((part) => input[part] || input.contact?.[part] || person.contact[part])
+  person.confidence = Math.max(person.confidence, confidenceToNumber(input.confidence))
+  person.lastSeenAt = person.updatedAt = Date.now()
+}
+
+/** Takes all that is given; an empty value clears its field. */
+export function applyPatch(person: PersonProfile, patch: PersonInput): void {
+  for (const field of TEXT_FIELDS) person[field] = givenText(patch, field) ?? person[field]
+  const name = cleanText(patch.name, LIMITS.name)
+  person.name = name || person.name
+  person.displayName = cleanText(patch.displayName, LIMITS.name) || name || person.displayName
+  person.contact = cleanContact((part) => patch[part] ?? patch.contact?.[part] ?? person.contact[part])
+  if (patch.facts) person.facts = cleanFacts(patch.facts)
+  addFacts(person, [cleanFact(patch.fact, patch.text)])
+  if (patch.confidence != null) person.confidence = confidenceToNumber(patch.confidence)
+  if (patch.sharing) person.sharing = patch.sharing === 'org' ? 'org' : 'private'
+  person.lastSeenAt = timeOf(patch.lastSeenAt) ?? person.lastSeenAt
+  person.updatedAt = Date.now()
+}
+
+/** The target keeps its name and all that it knows; the source fills the gaps. */
+export function absorb(target: PersonProfile, source: PersonProfile): void {
+  for (const field of TEXT_FIELDS) target[field] ||= source[field]
+  target.contact = cleanContact((part) => target.contact[part] || source.contact[part])
+  addFacts(target, source.facts)
+  target.lastSeenAt = Math.max(target.lastSeenAt ?? 0, source.lastSeenAt ?? 0) || undefined
+  target.createdAt = Math.min(target.createdAt, source.createdAt)
+  target.confidence = Math.max(target.confidence, source.confidence)
+  target.updatedAt = Date.now()
+}

@@ -1,0 +1,30 @@
+import { mentionedPeople, type PersonProfile, standingOf } from '../../common/people.ts'
+
+const MAX_MENTIONED = 5
+const MAX_RECENT = 3
+const MAX_FACTS = 5
+
+/** Whom a model is told about, out of people in the order in which they were last seen. */
+export function selectPeople(people: PersonProfile[], text: string) {
+  const mentioned = mentionedPeople(people, text).slice(0, MAX_MENTIONED)
+  const recent = people.filter((person) => !mentioned.includes(person)).slice(0, MAX_RECENT)
+  return { mentioned, recent }
+}
+
+export const peopleBlock = (people: PersonProfile[]): string =>
+  people.length ? `\n\n## People you remember\n${people.map(personLine).join('\n')}` : ''
+
+function personLine(person: PersonProfile): string {
+  const { phone, email, website } = person.contact
+  const standing = standingOf(person).join(', ')
+  const contact = [phone, email, website].filter(Boolean).join(' · ')
+  const facts = person.facts.slice(0, MAX_FACTS).map(({ text }) => text)
+  return [
+    `- ${person.displayName}${standing && ` (${standing})`}`,
+    person.notes && `notes: ${person.notes}`,
+    contact && `contact: ${contact}`,
+    facts.length && `facts: ${facts.join('; ')}`,
+  ]
+    .filter(Boolean)
+    .join(' — ')
+}

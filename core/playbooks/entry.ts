@@ -1,0 +1,91 @@
+import { uid } from '../../common/ids.ts'
+import type { PlaybookEntry, PlaybookInput, Sharing } from '../../common/playbooks/playbook.ts'
+import { oneLine, splitAt } from '../../common/text.ts'
+
+const MAX_TITLE = 120
+const MAX_TASK = 300
+const MAX_STEPS = 40
+const MAX_STEP_CHARS = 400
+const MAX_KEYWORDS = 20
+const MAX_KEYWORD_CHARS = 40
+const MAX_PC = 100
+const MAX_NOTES = 1000
+
+const trimmed = (value: unknown, max?: number) =>
+  String(value ?? '')
+    .trim()
+    .slice(0, max)
+const line = (value: unknown, max: number) => oneLine(trimmed(value)).slice(0, max)
+const lines = (value: unknown, most: number, max: number) =>
+  splitAt('\n', value)
+    .slice(0, most)
+    .map((item) => line(item, max))
+
+export type Content = ReturnType<typeof cleanContent>
+
+/** Cuts and drops what is too much: a model that has just finished a task should not have to try again. */
+export function cleanContent(input: PlaybookInput, withoutSteps: string) {
+  const title = line(input.title, MAX_TITLE)
+  const steps = lines(input.steps, MAX_STEPS, MAX_STEP_CHARS)
+  if (!title) throw new Error('title is required')
+  if (!steps.length) throw new Error(withoutSteps)
+  return {
+    title,
+    task: line(input.task, MAX_TASK),
+    keywords: lines(input.keywords, MAX_KEYWORDS, MAX_KEYWORD_CHARS).map((word) => word.toLowerCase()),
+    steps,
+    pc: trimmed(input.pc, MAX_PC),
+    notes: trimmed(input.notes, MAX_NOTES),
+  }
+}
+
+export function checkedSharing(sharing: unknown): Sharing {
+  if (sharing !== 'private' && sharing !== 'org') throw new Error('sharing must be private or org')
+  return sharing
+}
+
+/** What a save leaves empty stays as it was in the replaced entry, but for the keywords. */
+export function makeEntry(
+  content: Content,
+  { owner, sharing }: { owner?: string | null; sharing?: Sharing },
+  replaced?: PlaybookEntry,
+): PlaybookEntry {
+  const now = Date.now()
+  return {
+    id: replaced?.id ?? uid('pb_'),
+    ...content,
+    task: content.task || replaced?.task || content.title,
+    pc: content.pc || replaced?.pc || null,
+    notes: content.notes || replaced?.notes || '',
+    owner: owner || replaced?.owner || null,
+    sharing: sharing ?? replaced?.sharing ?? 'private',
+    createdAt: replaced?.createdAt ?? now,
+    updatedAt: now,
+    uses: replaced?.uses ?? 0,
+    lastUsedAt: replaced?.lastUsedAt ?? null,
+    version: (replaced?.version ?? 0) + 1,
+  }
+}
+
+/** Older files lack some fields. */
+export function completeEntry(stored: Partial<PlaybookEntry> & { id: string }): PlaybookEntry {
+  const list = (value: unknown) => (Array.isArray(value) ? splitAt('\n', value) : [])
+  const title = trimmed(stored.title)
+  const createdAt = stored.createdAt ?? Date.now()
+  return {
+    ...stored,
+    title,
+    task: trimmed(stored.task) || title,
+    keywords: list(stored.keywords).map((word) => word.toLowerCase()),
+    steps: list(stored.steps),
+    pc: trimmed(stored.pc, MAX_PC) || null,
+    notes: trimmed(stored.notes, MAX_NOTES),
+    owner: stored.owner ? String(stored.owner) : null,
+    sharing: stored.sharing === 'org' ? 'org' : 'private',
+    createdAt,
+    updatedAt: stored.updatedAt ?? createdAt,
+    uses: stored.uses ?? 0,
+    lastUsedAt: stored.lastUsedAt ?? null,
+    version: stored.version ?? 1,
+  }
+}

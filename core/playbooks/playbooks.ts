@@ -1,0 +1,126 @@
+import type { App } from '../../common/app.ts'
+import { notFound } from '../../common/errors.ts'
+import type { PlaybookEntry, PlaybookInput } from '../../common/playbooks/playbook.ts'
+import { is } from '../../common/shape.ts'
+import { comparable } from '../../common/text.ts'
+import { type DataFile, listFile } from '../store/data-file.ts'
+import { checkedSharing, cleanContent, completeEntry, makeEntry } from './entry.ts'
+import { matchPlaybooks, searchPlaybooks } from './matching.ts'
+import { playbookBlock } from './prompt.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    playbooks: Playbooks
+  }
+}
+
+const MAX_PLAYBOOKS = 300
+const MATCHES_IN_PROMPT = 3
+const STEPS_ARE_REQUIRED = 'steps are required: the most direct steps that worked, one per line'
+
+/**
+ * A member's e-mail address, or null for whoever may see and change everything. Absent, it is everything on
+ * the host, and in an organisation only what is shared.
+ */
+type Caller = string | null | undefined
+
+/** The playbooks of the host or of one organisation. Nothing is held: every call reads the file. */
+export class Playbooks {
+  #app: App
+  #file: DataFile<PlaybookEntry[]>
+
+  constructor(app: App) {
+    this.#app = app
+    this.#file = listFile(app.store, 'playbooks.json', is.record({ id: is.required(is.text) }))
+  }
+
+  /** The newest first; one that was saved again keeps its place. */
+  list(caller?: Caller): PlaybookEntry[] {
+    return this.#read().filter((entry) => entry.sharing === 'org' || this.#mayChange(entry, caller))
+  }
+
+  get(id: unknown, caller?: Caller): PlaybookEntry | undefined {
+    return this.list(caller).find((entry) => entry.id === id)
+  }
+
+  search(query: string, caller?: Caller): PlaybookEntry[] {
+    return searchPlaybooks(this.list(caller), query)
+  }
+
+  match(request: string, { limit, owner }: { limit: number; owner?: Caller }): PlaybookEntry[] {
+    return matchPlaybooks(this.list(owner), request).slice(0, limit)
+  }
+
+  /** The playbooks that go with a request to the model; that counts as a use of each. */
+  promptBlock(request: string, { owner, leavesNoTrace }: { owner?: Caller; leavesNoTrace: boolean }): string {
+    const matches = this.match(request, { limit: MATCHES_IN_PROMPT, owner })
+    if (!leavesNoTrace) this.touch(matches.map(({ id }) => id))
+    return playbookBlock(matches)
+  }
+
+  /** Replaces the caller's playbook with that id, else the one with that title, or adds one. */
+  save(input: PlaybookInput, owner?: Caller): PlaybookEntry {
+    const content = cleanContent(input, STEPS_ARE_REQUIRED)
+    const sharing = input.sharing == null ? undefined : checkedSharing(input.sharing)
+    const all = this.#read()
+    const own = all.filter((entry) => this.#mayChange(entry, owner))
+    // Imports can bear the same title, and an edit of one must not land on the other.
+    const replaced =
+      own.find(({ id }) => id === input.id) ??
+      own.find(({ title }) => comparable(title) === comparable(content.title))
+    const entry = makeEntry(content, { owner, sharing }, replaced)
+    this.#write(replaced ? all.with(all.indexOf(replaced), entry) : [entry, ...all])
+    return entry
+  }
+
+  /** Always a new playbook, whatever its title. */
+  importPlaybook(input: PlaybookInput, owner?: Caller): PlaybookEntry {
+    const sharing = input.sharing === 'org' ? 'org' : 'private'
+    const entry = makeEntry(cleanContent(input, 'steps are required'), { owner, sharing })
+    this.#write([entry, ...this.#read()])
+    return entry
+  }
+
+  setSharing(id: string, given: unknown, caller?: Caller): PlaybookEntry {
+    const sharing = checkedSharing(given)
+    const all = this.#read()
+    const entry = all.find((entry) => entry.id === id)
+    if (!entry || !this.#mayChange(entry, caller)) throw notFound()
+    Object.assign(entry, { sharing, updatedAt: Date.now(), version: entry.version + 1 })
+    this.#write(all)
+    return entry
+  }
+
+  /** False when there is no such playbook. */
+  remove(id: string, caller?: Caller): boolean {
+    const all = this.#read()
+    const entry = all.find((entry) => entry.id === id)
+    if (!entry) return false
+    if (!this.#mayChange(entry, caller)) throw notFound()
+    this.#write(all.filter((other) => other !== entry))
+    return true
+  }
+
+  /** Counts one use of each. */
+  touch(ids: string[]): void {
+    if (!ids.length) return
+    const all = this.#read()
+    const used = all.filter(({ id }) => ids.includes(id))
+    for (const entry of used) Object.assign(entry, { uses: entry.uses + 1, lastUsedAt: Date.now() })
+    if (used.length) this.#write(all)
+  }
+
+  #mayChange({ owner }: PlaybookEntry, caller: Caller): boolean {
+    return caller ? owner === caller : caller === null || !this.#app.tenant
+  }
+
+  #read(): PlaybookEntry[] {
+    return this.#file.read().map(completeEntry)
+  }
+
+  #write(entries: PlaybookEntry[]): void {
+    const playbooks = entries.slice(0, MAX_PLAYBOOKS)
+    this.#file.write(playbooks)
+    this.#app.events.emit('playbooks.updated', { playbooks })
+  }
+}

@@ -1,0 +1,39 @@
+import { namesOf, type PromptTemplate } from '../../common/prompt-library/template.ts'
+import { placeholderOf } from '../../common/prompt-library/variables.ts'
+
+const LEAST_WORD = 3
+/** One word in common is chance. */
+const LEAST_MATCH = 2
+
+const INTRODUCTION =
+  'Saved templates that match this request. Use prompt_library to search and prompt_template_use to render one with values.'
+
+/** By title, shortcut and tags; best first. */
+export function matchTemplates(templates: PromptTemplate[], request: string): PromptTemplate[] {
+  const words = request.toLowerCase().split(/[^\w-]+/)
+  const wanted = new Set(words.filter((word) => word.length >= LEAST_WORD))
+  return templates
+    .map((template) => ({
+      template,
+      score: new Set(namesOf(template).split(/\s+/)).intersection(wanted).size,
+    }))
+    .filter(({ score }) => score >= LEAST_MATCH)
+    .sort((a, b) => b.score - a.score || b.template.uses - a.template.uses)
+    .map(({ template }) => template)
+}
+
+export function promptLibraryBlock(templates: PromptTemplate[]): string {
+  if (!templates.length) return ''
+  return `\n\n## Prompt library matches\n${INTRODUCTION}\n\n${templates.map(formatTemplate).join('\n\n')}`
+}
+
+function formatTemplate(template: PromptTemplate): string {
+  const { id, title, shortcut, revision, uses, scope, projectId, starterMode, variables, body } = template
+  const facts = [projectId && `, project ${projectId}`, starterMode !== 'chat' && `, starter: ${starterMode}`]
+  return [
+    `### ${title}${shortcut && ` (/${shortcut})`} [id ${id}, v${revision}${uses ? `, used ${uses}x` : ''}]`,
+    `Scope: ${scope}${facts.filter(Boolean).join('')}`,
+    `Variables: ${variables.map(placeholderOf).join(', ') || 'none'}`,
+    body,
+  ].join('\n')
+}

@@ -1,0 +1,89 @@
+import type { ChatMeta } from '../../common/chats/chats.ts'
+import type { ChatMessage } from '../../common/chats/messages.ts'
+import { excerpt, oneLine } from '../../common/text.ts'
+import type { Store } from '../store/store.ts'
+import { breather } from '../system/breather.ts'
+
+export interface ChatSearchHit {
+  id: string
+  title: string
+  snippet: string
+  updatedAt: number
+  projectId: string | null
+}
+
+export interface ChatSearchOptions {
+  /** Only this member's chats. */
+  owner?: string | null
+  limit?: number
+}
+
+const MOST_HITS = 50
+const BEFORE_HIT = 60
+const FROM_HIT = 90
+const WITHOUT_HIT = 140
+
+/** Finds the chats whose title and messages together hold every word of the query, newest first. */
+export async function searchChats(
+  store: Store,
+  query: string,
+  { owner, limit }: ChatSearchOptions = {},
+): Promise<ChatSearchHit[]> {
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  if (!words.length) return []
+  const hits: ChatSearchHit[] = []
+  const breathe = breather()
+  for (const meta of store.listChats()) {
+    const hit = match(store, meta, words, owner)
+    if (hit) hits.push(hit)
+    await breathe()
+  }
+  return hits.sort((a, b) => b.updatedAt - a.updatedAt).slice(0, howMany(limit))
+}
+
+const howMany = (limit: unknown) =>
+  typeof limit === 'number' && limit > 0 ? Math.max(1, Math.min(MOST_HITS, Math.floor(limit))) : MOST_HITS
+
+function match(store: Store, meta: ChatMeta, words: string[], owner?: string | null) {
+  if (owner && meta.owner !== owner) return
+  const chat = readable(store, meta.id)
+  const title = chat?.title || meta.title || 'Untitled chat'
+  const texts = [title, ...(chat?.messages ?? []).map(messageText)]
+  const whole = texts.join('\n').toLowerCase()
+  if (!words.every((word) => whole.includes(word))) return
+  return {
+    id: meta.id,
+    title,
+    snippet: snippet(texts, words),
+    updatedAt: chat?.updatedAt ?? meta.updatedAt ?? 0,
+    projectId: chat?.projectId ?? meta.projectId ?? null,
+  }
+}
+
+/** A chat that cannot be read now is still found by its title. */
+function readable(store: Store, id: string) {
+  try {
+    return store.getChat(id)
+  } catch {
+    return undefined
+  }
+}
+
+/** Old files keep an answer's text in other places than today's. */
+function messageText(message: ChatMessage): string {
+  const { text, content, parts } = message as { text?: unknown; content?: unknown; parts?: unknown }
+  if (typeof text === 'string') return text
+  if (typeof content === 'string') return content
+  if (!Array.isArray(parts)) return ''
+  return parts.flatMap((part) => (part?.type === 'text' ? [String(part.text ?? '')] : [])).join('\n')
+}
+
+function snippet(texts: string[], words: string[]): string {
+  const found = texts.find((text) => words.some((word) => text.toLowerCase().includes(word))) ?? texts[0]!
+  const line = oneLine(found)
+  const lower = line.toLowerCase()
+  const places = words.map((word) => lower.indexOf(word)).filter((place) => place >= 0)
+  if (!places.length) return line.slice(0, WITHOUT_HIT)
+  const hit = Math.min(...places)
+  return excerpt(line, hit - BEFORE_HIT, hit + FROM_HIT)
+}

@@ -1,0 +1,130 @@
+import type { SearchResult } from '../../common/search.ts'
+import { comparable, excerpt, oneLine } from '../../common/text.ts'
+import { isPaired } from '../../common/words.ts'
+import type { SearchEntry } from './entries.ts'
+import { type Chunk, type TermIndex, tokenize } from './term-index.ts'
+
+const POINTS = { term: 1, longerTerm: 0.5, inTitle: 5, inSubtitle: 3, wholeInTitle: 20, wholeInText: 10 }
+/** In characters. */
+const MAX_QUERY = 500
+const SNIPPET = 240
+const BEFORE_HIT = 80
+const WITHOUT_HIT = 200
+
+interface Query {
+  whole: string
+  terms: string[]
+}
+
+interface Hit {
+  chunk: Chunk
+  score: number
+}
+
+/** The best `limit` entries among those that hold every term and that `accepts` lets through. */
+export function rank(
+  index: TermIndex,
+  text: string,
+  limit: number,
+  accepts: (entry: SearchEntry) => boolean,
+): SearchResult[] {
+  const whole = comparable(text).slice(0, MAX_QUERY)
+  const query = { whole, terms: tokenize(whole) }
+  if (!query.terms.length) return []
+  const { points, termsHeld } = countTerms(index, query.terms)
+  const headingPoints = headingScorer(query)
+  const wholeQuery = new RegExp(RegExp.escape(whole), 'i')
+
+  const best: Hit[] = []
+  const canEnter = (hit: Hit) => best.length < limit || isBetter(hit, best[limit - 1])
+  // What came last is the newest, and wins where points are equal: the others then need not be read.
+  for (let number = points.length - 1; number >= 0; number--) {
+    const chunk = points[number] ? index.chunks[number] : undefined
+    if (!chunk || termsHeld[chunk.first] < query.terms.length || !accepts(chunk.entry)) continue
+    // Reading the text is the dear part: only for a chunk that could get in with those points.
+    const hit = { chunk, score: points[number] + headingPoints(chunk.entry) + POINTS.wholeInText }
+    if (!canEnter(hit)) continue
+    if (!wholeQuery.test(chunk.text)) hit.score -= POINTS.wholeInText
+    if (canEnter(hit)) enter(best, hit, limit)
+  }
+  return best.map((hit) => resultOf(hit, query))
+}
+
+/** The points of each chunk; and under each entry's first chunk, how many of the terms in a row the entry holds. */
+function countTerms(index: TermIndex, terms: string[]) {
+  const points = new Float32Array(index.chunks.length)
+  const termsHeld = new Uint16Array(index.chunks.length)
+  for (const [place, term] of terms.entries()) {
+    const count = (numbers: number[], worth: number) => {
+      for (const number of numbers) {
+        const first = index.chunks[number]?.first
+        if (first === undefined || termsHeld[first] < place) continue
+        termsHeld[first] = place + 1
+        points[number] += worth
+      }
+    }
+    count(index.holders(term), POINTS.term)
+    // The last word may not be typed out yet, and a sign without spaces may have any neighbour.
+    if (place < terms.length - 1 && !isPaired(term)) continue
+    for (const numbers of index.holdersOfLonger(term)) count(numbers, POINTS.longerTerm)
+  }
+  return { points, termsHeld }
+}
+
+function headingScorer({ whole, terms }: Query) {
+  const held = (text: string) => terms.reduce((count, term) => count + Number(text.includes(term)), 0)
+  const ofTitle = remembering(
+    (title) => held(title) * POINTS.inTitle + (title.includes(whole) ? POINTS.wholeInTitle : 0),
+  )
+  const ofSubtitle = remembering((subtitle) => held(subtitle) * POINTS.inSubtitle)
+  return ({ title, subtitle }: SearchEntry) => ofTitle(title) + ofSubtitle(subtitle)
+}
+
+/** The messages of a chat share its title, and mostly follow each other. */
+function remembering(score: (lowerCase: string) => number) {
+  let last = { text: '', points: 0 }
+  return (text: string) => {
+    if (text !== last.text) last = { text, points: score(text.toLowerCase()) }
+    return last.points
+  }
+}
+
+const isBetter = (hit: Hit, other: Hit) =>
+  hit.score > other.score || (hit.score === other.score && hit.chunk.entry.ts > other.chunk.entry.ts)
+
+/** Puts a hit in its place; of one entry only the best chunk stays. */
+function enter(best: Hit[], hit: Hit, limit: number): void {
+  const twin = best.findIndex(({ chunk }) => chunk.first === hit.chunk.first)
+  if (twin >= 0 && isBetter(best[twin], hit)) return
+  if (twin >= 0) best.splice(twin, 1)
+  const place = best.findIndex((other) => isBetter(hit, other))
+  best.splice(place < 0 ? best.length : place, 0, hit)
+  if (best.length > limit) best.pop()
+}
+
+function resultOf({ chunk, score }: Hit, query: Query): SearchResult {
+  const { id, type, title, subtitle, ts, chatId, agentId, fileId, messageId, projectId, owner } = chunk.entry
+  return {
+    id,
+    type,
+    title,
+    subtitle,
+    chatId: chatId ?? null,
+    agentId: agentId ?? null,
+    fileId: fileId ?? null,
+    messageId: messageId ?? null,
+    projectId: projectId ?? null,
+    owner: owner ?? null,
+    ts,
+    score,
+    snippet: snippet(chunk.text.trim(), query) || oneLine(subtitle).slice(0, WITHOUT_HIT),
+  }
+}
+
+function snippet(text: string, { whole, terms }: Query): string {
+  const lower = text.toLowerCase()
+  const hit = [whole, ...terms].map((words) => lower.indexOf(words)).find((place) => place >= 0)
+  if (hit === undefined) return text.slice(0, WITHOUT_HIT)
+  const start = Math.max(0, hit - BEFORE_HIT)
+  return excerpt(text, start, start + SNIPPET)
+}

@@ -1,0 +1,42 @@
+/** Delimited text, row by row. Nothing in it is an error. */
+
+const DELIMITERS = [',', ';', '\t', '|']
+const SNIFF_SAMPLE = 8192
+
+/** The one that stands most often outside quotes at the beginning of the text; of equals the first. */
+export function sniffDelimiter(text: string): string {
+  const unquoted = text.slice(0, SNIFF_SAMPLE).replace(/"[^"]*("|$)/g, '')
+  const counts = DELIMITERS.map((delimiter) => unquoted.split(delimiter).length)
+  return DELIMITERS[counts.indexOf(Math.max(...counts))]
+}
+
+/** Fields are not trimmed. A quote that is never closed takes the rest of the text into its field. */
+export function parseCSV(text: string, delimiter: string, onRow: (fields: string[]) => void) {
+  let unterminatedQuote = false
+  let at = 0
+
+  function quoted(): string {
+    const from = at + 1
+    let end = text.indexOf('"', from)
+    while (end >= 0 && text[end + 1] === '"') end = text.indexOf('"', end + 2)
+    unterminatedQuote = end < 0
+    at = unterminatedQuote ? text.length : end + 1
+    return text.slice(from, unterminatedQuote ? undefined : end).replaceAll('""', '"')
+  }
+
+  function plain(): string {
+    const from = at
+    while (at < text.length && text[at] !== delimiter && text[at] !== '\n' && text[at] !== '\r') at++
+    return text.slice(from, at)
+  }
+
+  while (at < text.length) {
+    const fields: string[] = []
+    do fields.push(text[at] === '"' ? quoted() + plain() : plain())
+    while (text[at++] === delimiter)
+    if (text[at - 1] === '\r' && text[at] === '\n') at++
+    const isEmptyLastLine = at >= text.length && fields.length === 1 && !fields[0]
+    if (!isEmptyLastLine) onRow(fields)
+  }
+  return { unterminatedQuote }
+}

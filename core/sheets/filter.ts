@@ -1,0 +1,81 @@
+/** Which rows a query is about. */
+import { isRecord } from '../../common/records.ts'
+import {
+  cellString,
+  compareCells,
+  isNumberType,
+  type SheetCell,
+  type SheetColumn,
+} from '../../common/sheets.ts'
+import { CONVERTERS } from './cells.ts'
+import { cellAt, type SheetTable, type TableRow } from './table.ts'
+
+type CellTest = (cell: SheetCell) => boolean
+type Wanted = SheetCell | undefined
+
+/** By how the cell stands to the wanted value: below 0, 0, above 0, or NaN where the two have no order. */
+const COMPARISONS = new Map<string, (order: number) => boolean>([
+  ['eq', (order) => order === 0],
+  ['ne', (order) => order !== 0],
+  ['gt', (order) => order > 0],
+  ['gte', (order) => order >= 0],
+  ['lt', (order) => order < 0],
+  ['lte', (order) => order <= 0],
+])
+
+export const OPERATORS = [...COMPARISONS.keys(), 'contains', 'isempty', 'isnotempty']
+
+/** A condition that cannot be applied fails nothing, but `notes` say so: the rest would pass for a finding. */
+export function filterRows({ columns, rows }: SheetTable, where: unknown[], search: unknown) {
+  const notes = new Set<string>()
+  const tests: ((row: TableRow) => boolean)[] = []
+  for (const { col, op, value } of where.filter(isRecord)) {
+    const index = columns.findIndex(({ name }) => name === col)
+    const operator = lowerText(op || 'eq')
+    const wanted = plain(value)
+    const flaw = flawOf(columns[index], operator, wanted)
+    if (flaw) notes.add(`The condition on ${plain(col)} ${flaw} and could not be applied.`)
+    const holds = index >= 0 && cellTest(columns[index], operator, wanted)
+    if (holds) tests.push((row) => holds(cellAt(row, index)))
+  }
+  if (search) {
+    const holds = contains(search)
+    tests.push((row) => row.some(holds))
+  }
+  return { rows: rows.filter((row) => tests.every((holds) => holds(row))), notes: [...notes] }
+}
+
+/** Models also send lists and records where one value belongs. */
+const plain = (value: unknown) =>
+  (value && typeof value === 'object' ? JSON.stringify(value) : value) as Wanted
+
+const lowerText = (value: unknown) => cellString(plain(value)).toLowerCase()
+
+function flawOf(column: SheetColumn | undefined, operator: string, wanted: Wanted): string | undefined {
+  if (!column) return 'names no column'
+  if (!OPERATORS.includes(operator)) return 'has an unknown operator'
+  if (COMPARISONS.has(operator) && isNumberType(column.type) && Number.isNaN(Number(wanted)))
+    return 'needs a number'
+}
+
+function cellTest({ type }: SheetColumn, operator: string, wanted: Wanted): CellTest | undefined {
+  if (operator === 'isempty') return (cell) => cell === null
+  if (operator === 'isnotempty') return (cell) => cell !== null
+  if (operator === 'contains') return contains(wanted)
+  const holds = COMPARISONS.get(operator)
+  // Dates are kept as time stamps, which "2024-01-15" as a text would never equal.
+  const value = type === 'date' && typeof wanted === 'string' ? CONVERTERS.date(wanted) : wanted
+  return holds && ((cell) => holds(orderOf(cell, value)))
+}
+
+function contains(wanted: unknown): CellTest {
+  const text = lowerText(wanted)
+  return (cell) => cellString(cell).toLowerCase().includes(text)
+}
+
+function orderOf(cell: SheetCell, wanted: Wanted): number {
+  if (cell === null) return -1
+  if (wanted === null || wanted === '') return 1
+  if (typeof cell === 'number') return cell - Number(wanted) || 0
+  return typeof wanted === 'number' ? Number(cell) - wanted : compareCells(cell, wanted ?? null)
+}

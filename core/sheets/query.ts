@@ -1,0 +1,108 @@
+/** One question about a table. Nothing in it is evaluated, and what names no column is passed over. */
+import {
+  chartOf,
+  compareCells,
+  SHEET_RESULT_CAP,
+  type SheetChart,
+  type SheetOutliers,
+  type SheetRow,
+} from '../../common/sheets.ts'
+import { filterRows } from './filter.ts'
+import { type Grid, groupedGrid, pivotGrid, plainGrid } from './grouping.ts'
+import { iqrOutliers, numbersAmong } from './statistics.ts'
+import { cellAt, type SheetTable, type TableRow } from './table.ts'
+
+/** A model wrote it, so each field may hold anything. */
+export interface SheetQuery {
+  /** Conditions `{ col, op, value }`, which must all hold. */
+  where?: unknown[]
+  /** A text that some cell of the row contains. */
+  q?: unknown
+  /** A column, or a list of them. */
+  groupBy?: unknown
+  /** A list of `{ col, fn }`. */
+  aggregations?: unknown
+  /** `{ rowCol, colCol, valueCol, agg }`; it wins over grouping. */
+  pivot?: unknown
+  outliersCol?: unknown
+  sortBy?: unknown
+  sortDir?: unknown
+  offset?: unknown
+  limit?: unknown
+  chartType?: unknown
+}
+
+export interface SheetQueryResult {
+  columns: string[]
+  /** One page. */
+  rows: SheetRow[]
+  totalRows: number
+  /** More rows follow this page. */
+  truncated: boolean
+  chart: SheetChart | null
+  outliers: SheetOutliers | null
+  /** Sentences on where the result is not what was asked for. */
+  notes: string[]
+}
+
+/** The page of a very wide sheet has fewer rows: it is sent to the core, and saved with a chat. */
+const MAX_PAGE_CELLS = 120_000
+
+export function queryTable(table: SheetTable, query: SheetQuery): SheetQueryResult {
+  const names = table.columns.map(({ name }) => name)
+  const { rows, notes } = filterRows(table, query.where ?? [], query.q)
+  const grid = gridOf(names, rows, query)
+  const offset = Math.max(0, Math.trunc(numberOr(query.offset, 0)))
+  const limit = Math.min(Math.max(0, numberOr(query.limit, SHEET_RESULT_CAP)), SHEET_RESULT_CAP)
+  const page = records(grid, order(grid, query).slice(offset, offset + limit))
+  return {
+    columns: grid.columns,
+    rows: page,
+    totalRows: grid.size,
+    truncated: grid.size > offset + page.length,
+    chart: chartOf(grid.columns, page, query.chartType),
+    outliers: outliersOf(names, rows, query.outliersCol),
+    notes: grid.note ? [...notes, grid.note] : notes,
+  }
+}
+
+function gridOf(names: string[], rows: TableRow[], { pivot, groupBy, aggregations }: SheetQuery): Grid {
+  const pivoted = pivotGrid(names, rows, pivot)
+  if (pivoted) return pivoted
+  return groupBy || aggregations ? groupedGrid(names, rows, groupBy, aggregations) : plainGrid(names, rows)
+}
+
+function numberOr(value: unknown, otherwise: number): number {
+  const number = typeof value === 'object' ? Number.NaN : Number(value)
+  return Number.isFinite(number) ? number : otherwise
+}
+
+const firstNumbers = (length: number) => Array.from({ length }, (_, i) => i)
+
+/** The numbers of the grid's rows, sorted. Equal ones keep their order in both directions. */
+function order(grid: Grid, { sortBy, sortDir }: SheetQuery): number[] {
+  const lines = firstNumbers(grid.size)
+  const column = grid.columns.lastIndexOf(sortBy as string)
+  if (column < 0) return lines
+  const cells = lines.map((line) => grid.cell(line, column))
+  const direction = sortDir === 'desc' ? -1 : 1
+  return lines.sort((a, b) => direction * compareCells(cells[a], cells[b]))
+}
+
+/** `fromEntries` makes a field also of a column named "__proto__". */
+const records = ({ columns, cell }: Grid, lines: number[]): SheetRow[] =>
+  lines
+    .slice(0, MAX_PAGE_CELLS / (columns.length || 1))
+    .map((line) => Object.fromEntries(columns.map((name, column) => [name, cell(line, column)])))
+
+function outliersOf(names: string[], rows: TableRow[], col: unknown): SheetOutliers | null {
+  const column = names.indexOf(col as string)
+  const numbers = column < 0 ? [] : numbersAmong(rows.map((row) => cellAt(row, column)))
+  if (!numbers.length) return null
+  const fences = iqrOutliers(numbers)
+  const outside = rows.filter(
+    ({ [column]: cell }) => typeof cell === 'number' && (cell < fences.low || cell > fences.high),
+  )
+  const first = records(plainGrid(names, outside), firstNumbers(Math.min(outside.length, SHEET_RESULT_CAP)))
+  return { col: names[column], ...fences, count: outside.length, rows: first }
+}

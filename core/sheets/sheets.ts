@@ -1,0 +1,51 @@
+/** Exact answers about an uploaded CSV, TSV or Excel file. The reader parses it and holds its rows. */
+import { notFound } from '../../common/errors.ts'
+import { Turns } from '../../common/limits.ts'
+import type { SheetMeta } from '../../common/sheets.ts'
+import type { Store } from '../store/store.ts'
+import { readInWorker } from '../system/reader.ts'
+import { canUseFile, fileOnDisk, sheetCachePath } from '../uploads/uploads.ts'
+import type { SheetQuery, SheetQueryResult } from './query.ts'
+import { SHEET_QUERY } from './reader-tasks.ts'
+
+export interface SheetAnswer {
+  sheet: SheetMeta
+  result: SheetQueryResult
+  /** The file has more rows than were read. */
+  isCut: boolean
+}
+
+const READING_MS = 120_000
+
+/** By path: those who ask at once wait for the first one's parse, and then find its cache. */
+const turns = new Turns()
+
+/** A private chat's upload lies on no disk, and is not found. */
+export async function querySheet(
+  store: Store,
+  fileId: string,
+  query: SheetQuery,
+  { owner, signal }: { owner?: string | null; signal?: AbortSignal } = {},
+): Promise<SheetAnswer> {
+  const upload = fileOnDisk(store, fileId)
+  if (!upload || !canUseFile(upload.meta, owner)) throw notFound()
+  const file = { path: upload.path, filename: upload.meta.name, cachePath: sheetCachePath(store, fileId) }
+  const { table, result } = await turns.run(file.path, () =>
+    readInWorker(SHEET_QUERY, { file, query }, { signal, timeoutMs: READING_MS }),
+  )
+  const sheet = {
+    fileId,
+    filename: file.filename,
+    columns: result.columns,
+    types: Object.fromEntries(table.columns.map(({ name, type }) => [name, type])),
+    missing: Object.fromEntries(table.columns.map(({ name, missing }) => [name, missing])),
+    rows: result.rows,
+    totalRows: result.totalRows,
+    warnings: table.warnings,
+    truncated: table.truncated || result.truncated,
+    chart: result.chart,
+    outliers: result.outliers,
+    profile: table.columns,
+  }
+  return { sheet, result, isCut: table.truncated }
+}

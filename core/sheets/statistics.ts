@@ -1,0 +1,79 @@
+import type { ColumnStats, SheetCell } from '../../common/sheets.ts'
+
+export const AGG_FNS = ['sum', 'count', 'avg', 'min', 'max', 'median', 'stddev'] as const
+export type Aggregate = (typeof AGG_FNS)[number]
+
+/** Numbers with up to this many decimals are added as whole numbers. */
+const MAX_DECIMALS = 9
+/** An outlier lies this many times the middle half's width beyond it. */
+const FENCE = 1.5
+
+/**
+ * Added one by one, 0.1 and 0.2 give 0.30000000000000004, and the error grows with every row. So prices are
+ * added as cents.
+ */
+export function exactSum(numbers: number[]): number {
+  for (let scale = 1; scale <= 10 ** MAX_DECIMALS; scale *= 10) {
+    const sum = sumOfWholes(numbers, scale)
+    if (sum !== undefined) return sum / scale
+  }
+  return compensatedSum(numbers)
+}
+
+/** Nothing when at this scale a number is not whole, or the sum too large to be exact. */
+function sumOfWholes(numbers: number[], scale: number): number | undefined {
+  let sum = 0
+  for (const number of numbers) {
+    const whole = Math.round(number * scale)
+    sum += whole
+    if (whole / scale !== number || !Number.isSafeInteger(whole) || !Number.isSafeInteger(sum)) return
+  }
+  return sum
+}
+
+/** Neumaier's way: what each addition rounds off is added at the end. */
+function compensatedSum(numbers: number[]): number {
+  let sum = 0
+  let lost = 0
+  for (const number of numbers) {
+    const next = sum + number
+    lost += Math.abs(sum) >= Math.abs(number) ? sum - next + number : number - next + sum
+    sum = next
+  }
+  return sum + lost
+}
+
+const ascending = (numbers: number[]) => Float64Array.from(numbers).sort()
+
+export function numericStats(numbers: number[]): ColumnStats {
+  const count = numbers.length
+  if (!count) return { count, min: null, max: null, sum: 0, avg: null, median: null, stddev: null }
+  const sorted = ascending(numbers)
+  const sum = exactSum(numbers)
+  const avg = sum / count
+  const median = exactSum([sorted[(count - 1) >> 1], sorted[count >> 1]]) / 2
+  const stddev = Math.sqrt(numbers.reduce((squares, number) => squares + (number - avg) ** 2, 0) / count)
+  return { count, min: sorted[0], max: sorted[count - 1], sum, avg, median, stddev }
+}
+
+export const numbersAmong = (cells: SheetCell[]) => cells.filter((cell) => typeof cell === 'number')
+
+/** `count` counts what is not blank; the others look at numbers only, and are null without any. */
+export function aggregateValues(cells: SheetCell[], fn: Aggregate): number | null {
+  if (fn === 'count') return cells.filter((cell) => cell !== null).length
+  const numbers = numbersAmong(cells)
+  if (!numbers.length) return null
+  return fn === 'sum' ? exactSum(numbers) : numericStats(numbers)[fn]
+}
+
+/** The quartiles of at least one number, as spreadsheets interpolate them, and the fences around them. */
+export function iqrOutliers(numbers: number[]) {
+  const sorted = ascending(numbers)
+  const [q1, q3] = [0.25, 0.75].map((share) => {
+    const position = (sorted.length - 1) * share
+    const below = sorted[Math.floor(position)]
+    return below + (position % 1) * (sorted[Math.ceil(position)] - below)
+  })
+  const iqr = q3 - q1
+  return { q1, q3, iqr, low: q1 - FENCE * iqr, high: q3 + FENCE * iqr }
+}

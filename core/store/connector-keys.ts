@@ -1,0 +1,95 @@
+/**
+ * The settings go to every window and lie on the disk as plain text, so a connector's keys are kept with the
+ * secrets. Its entry keeps their names with empty values, and an empty value stands for the stored one.
+ */
+import { BRAND_CONNECTOR_ID, type ConnectorConfig } from '../../common/connectors.ts'
+import { config } from '../config.ts'
+import type { Store } from './store.ts'
+
+const SLOTS = ['values', 'client', 'tokens', 'verifier'] as const
+export type ConnectorSlot = (typeof SLOTS)[number]
+
+const MAPS = ['headers', 'env'] as const
+
+/** `scheme://user:password@host`, anywhere in an argument. */
+const LOGIN = /(\w:\/\/[^\s:/@]*):([^\s/]*)@([^\s/@]*)/g
+
+interface Keys {
+  /** Whom they were given for. */
+  origin: string
+  headers?: Record<string, string>
+  env?: Record<string, string>
+  logins?: Record<string, { password: string }>
+}
+
+export const connectorSlot = (id: string, slot: ConnectorSlot) => `mcp:${id}:${slot}`
+
+/** Saved without an address, the built-in connector has the one that this installation knows now. */
+export const addressOf = ({ id, url }: ConnectorConfig): string =>
+  url || (id === BRAND_CONNECTOR_ID ? config.brandConnector : '')
+
+/** Who receives a connector's keys. */
+export const originOf = (entry: ConnectorConfig): string =>
+  entry.type === 'stdio' ? 'stdio' : (URL.parse(addressOf(entry))?.origin ?? '')
+
+export const holdsKeys = (entry: ConnectorConfig): boolean =>
+  MAPS.some((map) => Object.values(entry[map] ?? {}).some((value) => value !== '')) ||
+  !!entry.args?.some((argument) =>
+    String(argument)
+      .matchAll(LOGIN)
+      .some(([, , password]) => password),
+  )
+
+/** Takes the keys out of the list, and forgets all of a connector that is gone or has moved to another host. */
+export function putKeysAway(store: Store, list: ConnectorConfig[], before: ConnectorConfig[]) {
+  for (const old of before) {
+    const stays = list.some((entry) => entry.id === old.id && originOf(entry) === originOf(old))
+    if (!stays) for (const slot of SLOTS) clearSlot(store, connectorSlot(old.id, slot))
+  }
+  return list.map((entry) => withoutKeys(store, entry))
+}
+
+function clearSlot(store: Store, name: string): void {
+  if (store.secrets.has(name) || store.unreadable.has(name)) store.setSecret(name, '')
+}
+
+function withoutKeys(store: Store, entry: ConnectorConfig): ConnectorConfig {
+  const whole = withKeys(store, entry)
+  const bare = { ...entry }
+  const keys: Omit<Keys, 'origin'> = {}
+  for (const map of MAPS) {
+    if (Object.keys(whole[map] ?? {}).length) keys[map] = whole[map]
+    bare[map] &&= Object.fromEntries(Object.keys(bare[map]).map((name) => [name, '']))
+  }
+  bare.args &&= whole.args!.map((argument) =>
+    argument.replace(LOGIN, (_, user, password, host) => {
+      if (password) keys.logins = { ...keys.logins, [`${user}@${host}`]: { password } }
+      return `${user}:@${host}`
+    }),
+  )
+  const slot = connectorSlot(entry.id, 'values')
+  const text = Object.keys(keys).length ? JSON.stringify({ origin: originOf(entry), ...keys }) : ''
+  // Behind a locked keyring nothing seems to be stored, and nothing may be written over it.
+  if (text !== store.getSecret(slot)) store.setSecret(slot, text)
+  return bare
+}
+
+/** The entry as its server needs it. Names that have no value are left out. */
+export function withKeys(store: Store, entry: ConnectorConfig): ConnectorConfig {
+  const stored = store.getSecretJson<Keys>(connectorSlot(entry.id, 'values'))
+  // The address may have been changed in the file, while the program did not run.
+  const keys = stored?.origin === originOf(entry) ? stored : undefined
+  const filled = (map: (typeof MAPS)[number]) =>
+    Object.fromEntries(
+      Object.entries(entry[map] ?? {})
+        .map(([name, value]) => [name, String(value ?? '') || keys?.[map]?.[name]])
+        .filter(([, value]) => value),
+    )
+  const args = entry.args?.map((argument) =>
+    String(argument).replace(LOGIN, (_, user, given, host) => {
+      const password = given || keys?.logins?.[`${user}@${host}`]?.password || ''
+      return `${user}:${password}@${host}`
+    }),
+  )
+  return { ...entry, headers: filled('headers'), env: filled('env'), args }
+}

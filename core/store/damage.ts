@@ -1,0 +1,23 @@
+import { relative } from 'node:path'
+import type { App } from '../../common/app.ts'
+
+/** A data file that was set aside. */
+export interface Damage {
+  path: string
+  aside: string
+  /** What was sound in it is still in use. */
+  repaired?: boolean
+}
+
+/** Tells the person of damaged files. Most are found at the start, before any window listens. */
+export function announceDamage({ store, events }: App): void {
+  const announce = ({ path, aside, repaired }: Damage) => {
+    const [name, kept] = [path, aside].map((file) => relative(store.dir, file))
+    const text = repaired
+      ? `A part of ${name} was damaged and has been left out. The file as it was is kept as ${kept} in the data folder.`
+      : `${name} was damaged and could not be read. It is kept as ${kept} in the data folder.`
+    events.emitWhenHeard('toast', { kind: 'bad', text })
+  }
+  store.tellDamage = announce
+  for (const damage of store.untoldDamage.splice(0)) announce(damage)
+}

@@ -1,0 +1,12 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+
+const background = new AsyncLocalStorage<true>()
+
+/**
+ * Runs work that nobody sits and waits for, such as an agent's. Wherever there is a line (the readers, the
+ * web, the model router), what it asks for stands behind what the person asks for.
+ */
+export const inBackground = <T>(work: () => T): T => background.run(true, work)
+
+/** Whether the calling code works for the person at the screen, and so goes first. */
+export const isUrgent = (): boolean => !background.getStore()

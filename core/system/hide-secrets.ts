@@ -1,0 +1,48 @@
+import type { App } from '../../common/app.ts'
+import { isRecord } from '../../common/records.ts'
+
+const HIDDEN = '[redacted]'
+/** A shorter key may well be an ordinary word. */
+const SHORTEST = 16
+/** Of a secret that is saved as a record, such as a sign-in, these fields are the keys. */
+const KEY_FIELD = /(token|secret|key|password|authorization)$/i
+
+/**
+ * A text or record without the launch token and the saved keys. Tool results and error texts pass through
+ * here: a tool can read them in a file or a log, and neither a model nor a chat may learn them.
+ */
+export function hideSecrets<T>(app: App, value: T): T {
+  // The longest first: one may hold another.
+  const secrets = secretsOf(app)
+    .filter((secret) => secret?.length >= SHORTEST)
+    .sort((one, other) => other.length - one.length)
+  const hide = (item: unknown): unknown => {
+    if (typeof item === 'string') return secrets.reduce((text, key) => text.replaceAll(key, HIDDEN), item)
+    if (Array.isArray(item)) return item.map(hide)
+    if (!isRecord(item) || Object.getPrototypeOf(item) !== Object.prototype) return item
+    return Object.fromEntries(Object.entries(item).map(([name, field]) => [name, hide(field)]))
+  }
+  return hide(value) as T
+}
+
+/** The same for a failure. It is changed in place, and so keeps its kind and status. */
+export function hideSecretsInError(app: App, error: unknown): unknown {
+  if (!(error instanceof Error)) return hideSecrets(app, error)
+  return Object.defineProperty(error, 'message', { value: hideSecrets(app, error.message), writable: true })
+}
+
+function secretsOf({ token, store, host }: App): string[] {
+  return [token, ...[...store.secrets.values()].flatMap(keysIn), ...(host ? secretsOf(host) : [])]
+}
+
+function keysIn(secret: string): string[] {
+  const keys = [secret]
+  if (!secret.startsWith('{')) return keys
+  try {
+    JSON.parse(secret, (name, field) => {
+      if (typeof field === 'string' && KEY_FIELD.test(name)) keys.push(field.replace(/^(Bearer|Basic) /i, ''))
+      return field
+    })
+  } catch {}
+  return keys
+}

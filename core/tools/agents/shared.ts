@@ -1,0 +1,86 @@
+import { AGENT_TOOL_CATEGORIES } from '../../../common/agents/agent.ts'
+import { isRecord } from '../../../common/records.ts'
+import type { ToolContext } from '../../../common/tools.ts'
+import { uploadsOf } from '../../agents/requests.ts'
+import type { SpawnOptions } from '../../agents/spawn.ts'
+import { LONG_WAIT_MS } from '../../agents/wait.ts'
+
+/** A step that waits for agents outlasts that wait. */
+export const WAITING_STEP_MS = LONG_WAIT_MS + 10 * 60_000
+
+const ALL_REPORTS = 400_000
+const SHORTEST_REPORT = 4000
+
+export const TEXTS = { type: 'array', items: { type: 'string' } }
+export const GROUPS = { type: 'array', items: { type: 'string', enum: AGENT_TOOL_CATEGORIES } }
+
+export const agentSpec = {
+  type: 'object',
+  properties: {
+    name: { type: 'string', description: 'Short name shown in the Agents panel' },
+    task: { type: 'string', description: 'Full, self-contained instructions (agents cannot see this chat)' },
+    model: {
+      type: 'string',
+      description:
+        'Leave empty: agents run on Divazud Adevo (1M context, max reasoning). Only set this if the user names another model.',
+    },
+    tools: { ...GROUPS, description: 'Tool groups (default: all)' },
+    attachment_ids: { ...TEXTS, description: 'User upload file ids (f_...) to hand over' },
+  },
+  required: ['name', 'task'],
+}
+
+/** What is no text counts as left out. */
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+/** Small models write a list of one as that one, or the whole list as a text. */
+export function listOf(value: unknown): unknown[] {
+  if (typeof value === 'string' && value.startsWith('[')) {
+    try {
+      return JSON.parse(value)
+    } catch {}
+  }
+  return value ? [value].flat() : []
+}
+
+export const textsOf = (value: unknown): string[] => listOf(value).map(textOf).filter(Boolean)
+
+export function toAgentArgs(entry: unknown, ctx: ToolContext): SpawnOptions {
+  const spec = isRecord(entry) ? entry : {}
+  return {
+    name: textOf(spec.name),
+    task: textOf(spec.task),
+    model: textOf(spec.model),
+    tools: textsOf(spec.tools),
+    attachments: ownUploads(spec.attachment_ids, ctx),
+  }
+}
+
+/** In an organisation the caller, and somebody who owns nothing when there is none. The host sees all. */
+export const scopeOwner = ({ app, owner }: ToolContext) => (app.tenant ? owner || '(nobody)' : undefined)
+
+export const ownUploads = (ids: unknown, ctx: ToolContext) => uploadsOf(ctx.app, listOf(ids), scopeOwner(ctx))
+
+export function ownAgentIds(ids: unknown, ctx: ToolContext): string[] {
+  const { agents } = ctx.app
+  const owner = scopeOwner(ctx)
+  return textsOf(ids).filter((id) => !owner || agents.ownedBy(agents.get(id), owner))
+}
+
+export function assertOwnSwarm(swarmId: string, ctx: ToolContext): void {
+  const owner = scopeOwner(ctx)
+  if (owner && !ctx.app.agents.ownsSwarm(swarmId, owner)) throw new Error(`No swarm ${swarmId}.`)
+}
+
+/** Waits for the agents and gives their reports as they stand then. */
+export async function reportsOf(ids: string[], ctx: ToolContext, timeoutMs = LONG_WAIT_MS, most?: number) {
+  const { app, chatId, signal, progress } = ctx
+  using _ = app.chats.awaitsAgents(chatId, ids)
+  await app.agents.waitWithProgress(ids, timeoutMs, signal, progress)
+  const length = most ?? Math.max(SHORTEST_REPORT, Math.floor(ALL_REPORTS / ids.length))
+  const reports = ids.map((id) => {
+    const agent = app.agents.get(id)
+    return agent ? app.agents.report(agent, length) : `### ${id}: no such agent`
+  })
+  return reports.join('\n\n')
+}

@@ -1,0 +1,142 @@
+import type { Agent } from '../../../common/agents/agent.ts'
+import { maySee } from '../../../common/owners.ts'
+import type { ToolContext, ToolDefinition } from '../../../common/tools.ts'
+import { REPORT_LENGTH } from '../../agents/report.ts'
+import { LONG_WAIT_MS } from '../../agents/wait.ts'
+import { wholeArgument } from '../arguments.ts'
+import {
+  agentSpec,
+  assertOwnSwarm,
+  listOf,
+  ownAgentIds,
+  reportsOf,
+  scopeOwner,
+  TEXTS,
+  textOf,
+  toAgentArgs,
+  WAITING_STEP_MS,
+} from './shared.ts'
+
+const WAIT_SECONDS = { usual: 1800, least: 5, most: LONG_WAIT_MS / 1000 }
+const LISTED = 60
+const LISTED_TASK = 100
+
+export const spawnAgent: ToolDefinition = {
+  name: 'spawn_agent',
+  category: 'agents',
+  risk: 'agents',
+  description:
+    'Start one background agent. For two or more agents use spawn_agents instead (parallel, with reconcile). Give it a complete, self-contained task: it cannot see this conversation.',
+  parameters: {
+    ...agentSpec,
+    properties: {
+      ...agentSpec.properties,
+      wait: { type: 'boolean', description: 'Block until it finishes and return its report (default false)' },
+    },
+  },
+  label: (args) => `Start agent: ${textOf(args.name)}`,
+  timeoutMs: WAITING_STEP_MS,
+  async run(args, ctx) {
+    const spec = toAgentArgs(args, ctx)
+    if (!spec.task.trim()) throw new Error('"task" is missing; give the agent its full instructions.')
+    const agent = ctx.app.agents.spawn({ ...spec, parentChatId: ctx.chatId, owner: ctx.owner })
+    const model = await ctx.app.models.resolve(agent.model, ctx.signal)
+    const started = `Started agent "${agent.name}" (id ${agent.id}) on ${model.id}. Call wait_for_agents with its id to collect the result.`
+    return reportOr(started, agent, args.wait, ctx)
+  },
+}
+
+export const waitForAgents: ToolDefinition = {
+  name: 'wait_for_agents',
+  category: 'agents',
+  risk: 'agents',
+  description:
+    'Wait for background agents to finish and return their reports. Returns early with progress if the timeout passes.',
+  parameters: {
+    type: 'object',
+    properties: {
+      agent_ids: TEXTS,
+      timeout_sec: { type: 'integer', description: 'Max seconds to wait (default 1800)' },
+    },
+    required: ['agent_ids'],
+  },
+  label: (args) => `Wait for ${listOf(args.agent_ids).length} agents`,
+  timeoutMs: WAITING_STEP_MS,
+  async run(args, ctx) {
+    const { usual, least, most } = WAIT_SECONDS
+    const agentIds = ownAgentIds(args.agent_ids, ctx)
+    const seconds = wholeArgument(args.timeout_sec, usual, least, most)
+    return { text: await reportsOf(agentIds, ctx, seconds * 1000), meta: { agentIds } }
+  },
+}
+
+export const listAgents: ToolDefinition = {
+  name: 'list_agents',
+  category: 'agents',
+  risk: 'agents',
+  description: 'List recent background agents and swarms with their status.',
+  parameters: { type: 'object', properties: {} },
+  label: () => 'List agents',
+  async run(_, ctx) {
+    const own = ctx.app.agents
+      .list()
+      .filter((agent) => maySee(agent, scopeOwner(ctx)) && isInSight(agent, ctx))
+    return own.slice(0, LISTED).map(lineOf).join('\n') || 'No agents yet.'
+  },
+}
+
+/** What another chat learns is written down with it. */
+const isInSight = (agent: Agent, { chatId }: ToolContext) => !agent.private || agent.parentChatId === chatId
+
+function lineOf({ id, name, status, swarmId, swarmName, role, model, task }: Agent): string {
+  const swarm = swarmId
+    ? ` [swarm ${swarmId} "${swarmName}"${role === 'reconciler' ? ', reconciler' : ''}]`
+    : ''
+  return `- ${id} "${name}" ${status}${swarm} (${model.id}): ${task.slice(0, LISTED_TASK).replaceAll('\n', ' ')}`
+}
+
+export const stopAgent: ToolDefinition = {
+  name: 'stop_agent',
+  category: 'agents',
+  risk: 'agents',
+  description: 'Stop a running background agent, or a whole swarm with swarm_id.',
+  parameters: { type: 'object', properties: { agent_id: { type: 'string' }, swarm_id: { type: 'string' } } },
+  label: (args) => (args.swarm_id ? 'Stop swarm' : `Stop agent ${textOf(args.agent_id)}`),
+  async run(args, ctx) {
+    const swarmId = textOf(args.swarm_id)
+    if (swarmId) {
+      assertOwnSwarm(swarmId, ctx)
+      await ctx.app.agents.stopSwarm(swarmId)
+      return `Stopping swarm ${swarmId}.`
+    }
+    const id = textOf(args.agent_id)
+    const isKnown = ownAgentIds([id], ctx).length > 0 && ctx.app.agents.stop(id)
+    return isKnown ? `Stopping ${id}.` : `No agent ${id}.`
+  },
+}
+
+export const messageAgent: ToolDefinition = {
+  name: 'message_agent',
+  category: 'agents',
+  risk: 'agents',
+  description:
+    'Give a finished agent a follow-up instruction; it continues with its full memory of the task.',
+  parameters: {
+    type: 'object',
+    properties: { agent_id: { type: 'string' }, message: { type: 'string' }, wait: { type: 'boolean' } },
+    required: ['agent_id', 'message'],
+  },
+  label: (args) => `Message agent ${textOf(args.agent_id)}`,
+  timeoutMs: WAITING_STEP_MS,
+  async run(args, ctx) {
+    const id = textOf(args.agent_id)
+    if (!ownAgentIds([id], ctx).length) throw new Error(`No agent ${id}`)
+    const agent = ctx.app.agents.message(id, textOf(args.message))
+    return reportOr(`Sent to ${agent.name}; it is working again.`, agent, args.wait, ctx)
+  },
+}
+
+async function reportOr(started: string, { id }: Agent, wait: unknown, ctx: ToolContext) {
+  const text = wait === true ? await reportsOf([id], ctx, LONG_WAIT_MS, REPORT_LENGTH) : started
+  return { text, meta: { agentIds: [id] } }
+}

@@ -1,0 +1,161 @@
+import type { ToolArgs } from '../../../common/tools.ts'
+import { resolvePath } from '../../pc/paths.ts'
+import { isOn, textArgument } from '../arguments.ts'
+import { after, type BrowserTool, siteOf } from './step.ts'
+
+const ACTION_TIME = 60_000
+const TYPED_SHOWN = 200
+const CHOICE_SHOWN = 30
+
+const REF = { type: 'integer', description: 'Element number from the latest browser_snapshot' }
+const SUBMIT = { type: 'boolean', description: 'Press Enter afterwards' }
+
+/** Models write the number as they read it, too: "[5]". */
+function refOf({ ref }: ToolArgs): number {
+  const number = /^\[?(\d+)\]?$/.exec(String(ref).trim())?.[1]
+  if (!number)
+    throw new Error('"ref" is missing; give the number of an element from the latest browser_snapshot.')
+  return Number(number)
+}
+
+/** What is typed or chosen may come as a number. */
+const wordsOf = (args: ToolArgs, name: string) =>
+  typeof args[name] === 'number' ? String(args[name]) : textArgument(args, name)
+
+const andEnter = (submit: boolean) => (submit ? ' and pressed Enter' : '')
+
+export const click: BrowserTool = {
+  name: 'browser_click',
+  risk: 'browser',
+  description: 'Click an element by its ref with a real mouse click. Returns the page snapshot afterwards.',
+  properties: { ref: REF, double: { type: 'boolean' }, right: { type: 'boolean' } },
+  required: ['ref'],
+  label: ({ ref = '' }) => `Browser: click [${ref}]`,
+  summary: ({ ref = '' }) => `Click element [${ref}] in the browser`,
+  traceLabel: (args) => `Click [${refOf(args)}]`,
+  timeoutMs: ACTION_TIME,
+  async run(args, step) {
+    const ref = refOf(args)
+    const { url } = await step.browser.click(ref, {
+      ...step,
+      double: isOn(args.double),
+      right: isOn(args.right),
+    })
+    return after(step, `Clicked [${ref}]. Now at ${url}`)
+  },
+}
+
+export const typeText: BrowserTool = {
+  name: 'browser_type',
+  risk: 'browser',
+  description:
+    'Type text into an input, text area or editable element by its ref. Clears it first unless clear=false; submit=true presses Enter afterwards. Never type passwords; use browser_fill_secret.',
+  properties: { ref: REF, text: { type: 'string' }, clear: { type: 'boolean' }, submit: SUBMIT },
+  required: ['ref', 'text'],
+  label: ({ ref = '' }) => `Browser: type into [${ref}]`,
+  summary: ({ ref = '', text = '', submit }) =>
+    `Type into [${ref}]: ${String(text).slice(0, TYPED_SHOWN)}${isOn(submit) ? ' (then Enter)' : ''}`,
+  traceLabel: (args) => `Type into [${refOf(args)}]`,
+  timeoutMs: ACTION_TIME,
+  async run(args, step) {
+    const [ref, text, submit] = [refOf(args), wordsOf(args, 'text'), isOn(args.submit)]
+    await step.browser.type(ref, text, { ...step, clear: isOn(args.clear ?? true), submit })
+    return after(step, `Typed ${text.length} characters into [${ref}]${andEnter(submit)}.`)
+  },
+}
+
+export const choose: BrowserTool = {
+  name: 'browser_select',
+  risk: 'browser',
+  description: 'Choose an option of a drop-down by its visible text or its value.',
+  properties: { ref: REF, value: { type: 'string' } },
+  required: ['ref', 'value'],
+  label: ({ ref = '', value = '' }) => `Browser: choose "${value}" in [${ref}]`,
+  traceLabel: ({ value }) => `Choose "${String(value).slice(0, CHOICE_SHOWN)}"`,
+  async run(args, step) {
+    const ref = refOf(args)
+    const { selected } = await step.browser.select(ref, wordsOf(args, 'value'), step)
+    return after(step, `Selected "${selected}" in [${ref}].`)
+  },
+}
+
+export const pressKey: BrowserTool = {
+  name: 'browser_press',
+  risk: 'browser',
+  description: 'Press a key or shortcut in the page, for example Enter, Tab, Escape, PageDown or ctrl+a.',
+  properties: { key: { type: 'string' } },
+  required: ['key'],
+  label: ({ key = '' }) => `Browser: press ${key}`,
+  traceLabel: ({ key }) => `Press ${key}`,
+  async run(args, step) {
+    await step.browser.press(wordsOf(args, 'key'), step)
+    return after(step, `Pressed ${args.key}.`)
+  },
+}
+
+export const scroll: BrowserTool = {
+  name: 'browser_scroll',
+  risk: 'web',
+  description: 'Scroll the page up, down, to the top or to the bottom.',
+  properties: {
+    direction: { type: 'string', enum: ['up', 'down', 'top', 'bottom'] },
+    amount: { type: 'number', description: 'How many screens (default 0.8)' },
+  },
+  required: ['direction'],
+  label: ({ direction = 'down' }) => `Browser: scroll ${direction}`,
+  traceLabel: ({ direction = 'down' }) => `Scroll ${direction}`,
+  async run({ direction = 'down', amount }, step) {
+    await step.browser.scroll(String(direction), Number(amount), step)
+    return after(step, `Scrolled ${direction}.`)
+  },
+}
+
+export const uploadFile: BrowserTool = {
+  name: 'browser_upload_file',
+  risk: 'browser',
+  description: `Attach a photo, video or other file of this PC to the page, as if it was picked in the file dialog (no dialog opens). ref is the file input, or the upload button or area, from the latest snapshot; without it the page's first file input is used. When the page has no upload field yet, click its upload or "Select from computer" button first.`,
+  properties: { file_path: { type: 'string', description: 'Full path of the file on this PC' }, ref: REF },
+  required: ['file_path'],
+  label: ({ file_path = '' }) => `Browser: attach ${String(file_path).split(/[\\/]/).at(-1)}`,
+  traceLabel: () => 'Attach file',
+  timeoutMs: ACTION_TIME,
+  async run(args, step) {
+    const path = resolvePath(textArgument(args, 'file_path'))
+    await step.browser.uploadFile(args.ref ? refOf(args) : undefined, path, step)
+    return after(step, `Attached ${args.file_path}.`)
+  },
+}
+
+export const fillSecret: BrowserTool = {
+  name: 'browser_fill_secret',
+  risk: 'secret',
+  description:
+    'Fill a password or another secret from the vault into a field, by its vault path. The value is typed straight into the page and never shown to you. vault_list gives the paths.',
+  properties: {
+    ref: REF,
+    vault_path: {
+      type: 'string',
+      description: 'Vault entry path or name, for example "Websites/example.com"',
+    },
+    submit: SUBMIT,
+  },
+  required: ['ref', 'vault_path'],
+  label: ({ ref = '', vault_path = '' }) => `Browser: fill [${ref}] from vault ${vault_path}`,
+  summary({ ref = '', vault_path = '', submit }, ctx) {
+    const site = ctx && siteOf(ctx)
+    const question = `Fill browser field [${ref}] with the vault secret "${vault_path}"${isOn(submit) ? ' and press Enter' : ''}`
+    return site ? `${question}\nSite: ${site}` : question
+  },
+  traceLabel: ({ vault_path }) => `Fill ${vault_path} from vault`,
+  timeoutMs: ACTION_TIME,
+  async run(args, step) {
+    const { app } = step.ctx
+    const [ref, reference, submit] = [refOf(args), textArgument(args, 'vault_path'), isOn(args.submit)]
+    if (!app.resolveVaultSecret)
+      throw new Error('There is no vault here. Ask the user to sign in in the Browser panel.')
+    const value = await app.resolveVaultSecret(reference, { owner: app.approvals.ownerOf(step.ctx) })
+    await step.browser.type(ref, value, { ...step, submit, secret: true })
+    const filled = `Filled [${ref}] from vault entry "${reference}" (${value.length} characters, value hidden)`
+    return after(step, `${filled}${andEnter(submit)}.`)
+  },
+}

@@ -1,0 +1,123 @@
+import { hostOfUrl, type TabIdentity } from '../../../common/browser.ts'
+import { truncate } from '../../../common/text.ts'
+import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../../common/tools.ts'
+import type { Browser, PageSnapshot } from '../../browser/browser.ts'
+import { browserOf, callerTab, chooseIdentity, labelOf, openOwnTab } from '../../browser/callers.ts'
+import { inTime } from '../../loop/in-time.ts'
+
+/** Of the page's text, in the reply to an action. */
+const TEXT_AFTER_ACTION = 2500
+
+/** What a tool works with: the caller's tab, which the person does not hold. */
+export interface Step {
+  ctx: ToolContext
+  browser: Browser
+  tabId: string
+  signal: AbortSignal
+  identity: TabIdentity
+}
+
+export interface BrowserTool extends Omit<ToolDefinition, 'category' | 'run' | 'parameters'> {
+  properties?: Record<string, object>
+  required?: string[]
+  /** What the replay calls the step. */
+  traceLabel(args: ToolArgs): string
+  /** It answers by itself while the person holds the tab. */
+  answersTakeover?: true
+  /** Which identity the call names, and whether it wants a fresh tab. */
+  opens?(args: ToolArgs): { identity?: string; fresh?: boolean }
+  run(args: ToolArgs, step: Step): Promise<string | ToolResult>
+}
+
+/** Gives a tool its tab before it runs, and its entry in the replay afterwards. */
+export function browserTool(tool: BrowserTool): ToolDefinition {
+  const { properties = {}, required, traceLabel, answersTakeover, opens, run, ...definition } = tool
+
+  async function work(args: ToolArgs, ctx: ToolContext): Promise<ToolResult> {
+    const step = await begin(ctx, !answersTakeover, opens?.(args))
+    const reply = await run(args, step)
+    const result = typeof reply === 'string' ? { text: reply } : reply
+    await record(ctx, tool.name, traceLabel(args), result).catch(() => {})
+    return { ...result, text: [...step.browser.consumeRemarks(step.tabId), result.text].join('\n\n') }
+  }
+
+  return {
+    ...definition,
+    category: 'browser',
+    parameters: { type: 'object', properties, ...(required && { required }) },
+    run(args, ctx) {
+      // A call whose time ran out while the person held its tab must not act after the hand-back.
+      const over = new AbortController()
+      const signal = AbortSignal.any([ctx.signal, over.signal])
+      return inTime(work(args, { ...ctx, signal }), tool, ctx.signal).finally(() => over.abort())
+    },
+  }
+}
+
+async function begin(
+  ctx: ToolContext,
+  waits: boolean,
+  wish: { identity?: string; fresh?: boolean } = {},
+): Promise<Step> {
+  const { app, signal, agentId } = ctx
+  const browser = browserOf(app)
+  const held = callerTab(app, ctx)
+  if (held && waits) await browser.waitForHandBack(held, signal)
+  const identity = chooseIdentity(app, ctx, wish.identity)
+  const tabId = (!wish.fresh && callerTab(app, ctx)) || openOwnTab(app, ctx, identity)
+  // An agent works unseen unless the person looks.
+  browser.begin(agentId ? `Agent: ${labelOf(app, ctx)}` : 'Assistant', tabId, { show: !agentId })
+  if (waits) await browser.waitForHandBack(tabId, signal)
+  return { ctx, browser, tabId, signal, identity }
+}
+
+async function record(ctx: ToolContext, tool: string, label: string, { images }: ToolResult): Promise<void> {
+  const { app, chatId } = ctx
+  const browser = browserOf(app)
+  const tabId = callerTab(app, ctx)
+  if (!tabId) return
+  const isPrivate = app.store.leavesNoTrace(chatId)
+  const needsPicture = !isPrivate && tool !== 'browser_screenshot'
+  const picture = needsPicture
+    ? await browser.screenshot(tabId, { atOnce: true }).catch(() => null)
+    : images?.[0]
+  const tab = browser.state().tabs.find(({ id }) => id === tabId)
+  if (!tab) return
+  const image = picture ? Buffer.from(picture.data, 'base64') : undefined
+  const entry = await app.browserTrace!.record(tabId, {
+    tool,
+    label,
+    url: tab.url,
+    title: tab.title,
+    image,
+    isPrivate,
+  })
+  app.events.emit('browser.trace', { tabId, entry })
+}
+
+/** How a model reads a page. */
+export const snapshotText = (page: PageSnapshot, limit: number): string =>
+  [
+    `Page: ${page.title || '(untitled)'}`,
+    `Signed in as: ${page.identity}`,
+    `URL: ${page.url}`,
+    `Scroll: ${page.scroll}px of ${page.height}px (viewport ${page.viewport}px)`,
+    '',
+    'Interactive elements (use the [number] as ref):',
+    page.elements || '(none found)',
+    '',
+    'Visible text:',
+    truncate(page.text, limit),
+  ].join('\n')
+
+/** What was done, and the page as it is afterwards. */
+export async function after({ browser, tabId }: Step, sentence: string): Promise<string> {
+  const page = await browser.snapshot(tabId).catch(() => null)
+  return page ? `${sentence}\n\n${snapshotText(page, TEXT_AFTER_ACTION)}` : sentence
+}
+
+/** The site that the caller's tab is on; empty when it is on none. */
+export function siteOf(ctx: Pick<ToolContext, 'app' | 'chatId' | 'agentId' | 'agentName'>): string {
+  const tabId = callerTab(ctx.app, ctx)
+  return hostOfUrl(ctx.app.bridge.browser?.state().tabs.find(({ id }) => id === tabId)?.url)
+}

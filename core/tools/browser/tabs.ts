@@ -1,0 +1,77 @@
+import { identityProfileFields, ME, NOBODY, type TabIdentity } from '../../../common/browser.ts'
+import type { ToolArgs, ToolDefinition } from '../../../common/tools.ts'
+import { adoptTab, callerTab, openOwnTab } from '../../browser/callers.ts'
+import type { BrowserTool, Step } from './step.ts'
+
+const ACTIONS: Record<string, (args: ToolArgs, step: Step) => unknown> = {
+  list() {},
+  new: ({ url }, { ctx, identity }) => openOwnTab(ctx.app, ctx, identity, url ? String(url) : undefined),
+  switch({ tab_id }, { browser, ctx }) {
+    if (!browser.tabs.has(tab_id)) throw new Error(`There is no tab ${tab_id}.`)
+    adoptTab(browser, ctx, tab_id)
+    if (!ctx.agentId) browser.switchTo(tab_id)
+  },
+  async close({ tab_id }, { browser, tabId, signal }) {
+    const closed = tab_id || tabId
+    // Not from under the person's hands.
+    if (browser.isTakenOver(closed)) await browser.waitForHandBack(closed, signal)
+    browser.closeTab(closed)
+  },
+}
+
+export const manageTabs: BrowserTool = {
+  name: 'browser_tabs',
+  risk: 'web',
+  description:
+    'List the tabs, open a new tab of your own, switch to a tab (it becomes yours: for when the user says to use a page they have open) or close your tab. You always work in your own tab; other chats and agents work in theirs.',
+  properties: {
+    action: { type: 'string', enum: Object.keys(ACTIONS) },
+    tab_id: { type: 'string' },
+    url: { type: 'string' },
+  },
+  required: ['action'],
+  label: ({ action = '' }) => `Browser: ${action} tab`,
+  traceLabel: ({ action }) => `Manage tab (${action})`,
+  async run(args, step) {
+    if (!Object.hasOwn(ACTIONS, args.action)) throw new Error('"action" must be list, new, switch or close.')
+    await ACTIONS[args.action](args, step)
+    const { tabs, active } = step.browser.state()
+    const own = callerTab(step.ctx.app, step.ctx)
+    const lines = tabs.map(({ id, owner, identity, title, url }) => {
+      const whose = `${owner ? ` (${owner})` : ''} [signed in as ${identity.name}]${id === own ? ' [yours]' : ''}`
+      return `${id === active ? '*' : ' '} ${id}${whose}: ${title || '(untitled)'} — ${url}`
+    })
+    return lines.join('\n') || 'No tabs.'
+  },
+}
+
+const lineOf = ({ name, id }: TabIdentity) => `- ${name} [id: ${id}]`
+
+const WITHOUT_STORE = `Signed in as: ${ME.name}
+
+Identities (2):
+${lineOf(ME)}
+${lineOf(NOBODY)}
+
+(No identities store is attached; custom identities are not available.)`
+
+export const listIdentities: ToolDefinition = {
+  name: 'browser_identities',
+  category: 'browser',
+  risk: 'read',
+  description:
+    'List the browser identities (the "Sign in as" cookie jars) with their profile details for filling forms, for instance to sign up as a business. Each identity keeps its own cookies.',
+  parameters: { type: 'object', properties: {} },
+  label: () => 'Browser: list identities',
+  async run(_args, ctx) {
+    const identities = ctx.app.identities?.list({ owner: ctx.app.approvals.ownerOf(ctx) })
+    if (!identities) return WITHOUT_STORE
+    const lines = identities.flatMap((identity) => [
+      lineOf(identity),
+      ...identityProfileFields.flatMap(({ key }) =>
+        identity.profile[key] ? `  ${key}: ${identity.profile[key]}` : [],
+      ),
+    ])
+    return `Signed in as choices (${identities.length}):\n${lines.join('\n') || '(none)'}`
+  },
+}

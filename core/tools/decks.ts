@@ -1,0 +1,48 @@
+import { THEME_IDS } from '../../common/decks.ts'
+import type { ToolDefinition } from '../../common/tools.ts'
+
+/** The deck is saved also after a time-out, so a model that tried again would make a second one. */
+const TIMEOUT_MS = 15 * 60_000
+
+export const deckTools: ToolDefinition[] = [
+  {
+    name: 'make_deck',
+    category: 'agents',
+    risk: 'read',
+    description:
+      'Create an editable slide deck from a title, audience, goal, optional source chat or file, slide count and theme. Crouton drafts the outline, bullets and speaker notes; the deck is saved and can be edited in Deck Studio and exported as a real PPTX file.',
+    parameters: {
+      type: 'object',
+      properties: {
+        title: { type: 'string', description: 'Deck title' },
+        audience: { type: 'string', description: 'Who the presentation is for' },
+        goal: { type: 'string', description: 'What the presentation should achieve' },
+        slide_count: { type: 'integer', description: 'Number of slides (1-30, default 8)' },
+        theme: { type: 'string', enum: THEME_IDS, description: 'Slide theme' },
+        source_chat_id: { type: 'string', description: 'Chat id to use as source material' },
+        source_file_id: { type: 'string', description: 'Uploaded file id to use as source material' },
+        source_text: { type: 'string', description: 'Raw source text to base the deck on' },
+      },
+      required: ['title', 'goal'],
+    },
+    label: ({ title, goal }) => `Make deck: ${title || goal || ''}`,
+    timeoutMs: TIMEOUT_MS,
+    async run(args, { app, owner }) {
+      const request = {
+        title: args.title,
+        audience: args.audience,
+        goal: args.goal,
+        slideCount: args.slide_count,
+        theme: args.theme,
+        sourceChatId: args.source_chat_id,
+        sourceFileId: args.source_file_id,
+        sourceText: args.source_text,
+      }
+      const { id, title, slides, theme } = await app.decks.generate(request, owner)
+      return {
+        text: `Deck "${title}" created with ${slides.length} slides (theme ${theme}). Open it in Deck Studio to edit, present, or export as PPTX.`,
+        meta: { deckId: id, title, slideCount: slides.length, theme },
+      }
+    },
+  },
+]

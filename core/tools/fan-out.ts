@@ -1,0 +1,174 @@
+import { uid } from '../../common/ids.ts'
+import { asText } from '../../common/text.ts'
+import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
+import { assertSwarmSize } from '../agents/spawn.ts'
+import { LENSES } from '../fan-out/council.ts'
+import type { FanOutRun } from '../fan-out/run.ts'
+import { resolvePath } from '../pc/paths.ts'
+import { short } from '../studies/run.ts'
+import { TEXTS, textOf, textsOf } from './agents/shared.ts'
+import { wholeArgument } from './arguments.ts'
+
+const NAME_LENGTH = 60
+const MAX_BRANCHES = 50
+const DEPLOY_TOOLS = ['pc', 'web', 'cloudflare']
+
+const fanOut: ToolDefinition = {
+  name: 'fan_out',
+  category: 'agents',
+  risk: 'agents',
+  timeoutMs: 120_000,
+  description:
+    'Fan out a big request: split the goal into branches, have prompt engineers write research prompts for each branch, fan them out to researcher agents (web search), let a council of 3 vote on the best items per branch, merge everything into one report, save it to Downloads, and then (only if deploy is given) show the user a summary of what deploying will do and wait for them to click Allow before deploying. Defaults: 10 branches x 30 prompt engineers x 100 researchers, best 25 per branch. Every agent that does not finish retries 3 times on Crouton and then on the next free model (free OpenRouter models, then the local model); paid models are never used. Runs survive Brennic AI restarts and updates. Returns right away with the plan; progress shows in the Agents panel, and the report is posted in this chat. Use it when the user says "fan out" or asks for this split, prompt, fan, council, merge, deploy pattern.',
+  parameters: {
+    type: 'object',
+    properties: {
+      name: { type: 'string', description: 'Short name, e.g. "Acme trends"' },
+      goal: {
+        type: 'string',
+        description:
+          'Everything the agents need to know, in full (they cannot see this chat): what to find or produce, for whom, and what good output looks like.',
+      },
+      branches: {
+        ...TEXTS,
+        description: 'Optional branch topics the user listed. Leave empty to let Crouton split the goal.',
+      },
+      branch_count: {
+        type: 'integer',
+        description: 'How many branches when splitting automatically (default 10)',
+      },
+      engineers_per_branch: { type: 'integer', description: 'Prompt engineers per branch (default 30)' },
+      agents_per_branch: { type: 'integer', description: 'Researcher agents per branch (default 100)' },
+      best_per_branch: {
+        type: 'integer',
+        description: 'How many items the council keeps per branch (default 25)',
+      },
+      item_fields: {
+        type: 'string',
+        description:
+          'Extra fields every item should have, e.g. "\\"platforms\\": [...], \\"hook\\": \\"...\\""',
+      },
+      instructions: {
+        type: 'string',
+        description: 'Extra rules for every researcher (scope, sources to prefer or avoid, tone)',
+      },
+      context_paths: {
+        ...TEXTS,
+        description: 'Folders or files on this PC every researcher gets as context',
+      },
+      deploy: {
+        type: 'string',
+        description:
+          'Optional: what to do with the best results once the user approves, e.g. "load them into Zavoru Zozeva\'s D1 database and deploy the Worker". Leave empty to just report.',
+      },
+      deploy_tools: {
+        ...TEXTS,
+        description: 'Tool groups for the deploy agent (default pc, web, cloudflare)',
+      },
+    },
+    required: ['name', 'goal'],
+  },
+  label: ({ name }) => `Fan out: ${asText(name)}`,
+  async run(args, { app, chatId = null }) {
+    if (app.store.leavesNoTrace(chatId)) {
+      throw new Error('A fan out keeps its work on disk. Save this private chat to history first.')
+    }
+    const run = newRun(args, chatId)
+    // Now, and not when thousands of prompt engineers have worked for nothing.
+    assertSwarmSize(countBranches(run) * run.agentsPerBranch)
+    app.fanOuts!.start(run)
+    return { text: planOf(run), meta: { fanOutId: run.id } }
+  },
+}
+
+function newRun(args: ToolArgs, chatId: string | null): FanOutRun {
+  const size = (value: unknown, usual: number, most: number) =>
+    wholeArgument(Number(asText(value)) || undefined, usual, 1, most)
+  const deployTools = textsOf(args.deploy_tools)
+  return {
+    id: uid('fo_'),
+    name: short(args.name, NAME_LENGTH) || 'Fan out',
+    goal: asText(args.goal) || asText(args.name),
+    chatId,
+    branches: textsOf(args.branches)
+      .filter((topic) => topic.trim())
+      .slice(0, MAX_BRANCHES),
+    branchCount: size(args.branch_count, 10, MAX_BRANCHES),
+    engineers: size(args.engineers_per_branch, 30, 200),
+    agentsPerBranch: size(args.agents_per_branch, 100, 1000),
+    bestPerBranch: size(args.best_per_branch, 25, 200),
+    itemFields: asText(args.item_fields),
+    instructions: asText(args.instructions),
+    contextPaths: textsOf(args.context_paths).map(resolvePath),
+    deploy: textOf(args.deploy).trim(),
+    deployTools: deployTools.length ? deployTools : DEPLOY_TOOLS,
+    startedAt: Date.now(),
+    status: 'running',
+    stage: 'starting',
+    swarms: [],
+    unfinished: {},
+    cp: { today: new Date().toISOString().slice(0, 10), stages: {} },
+  }
+}
+
+const countBranches = ({ branches, branchCount }: FanOutRun) => branches.length || branchCount
+
+function planOf(run: FanOutRun): string {
+  const { id, name, engineers, agentsPerBranch, bestPerBranch, deploy } = run
+  const branches = countBranches(run)
+  const total = branches * (engineers + agentsPerBranch + LENSES.length) + 1
+  return [
+    `Fan out "${name}" (${id}) is running. Plan:`,
+    run.branches.length
+      ? `1. Split: ${branches} branches as given.`
+      : `1. Split: Crouton splits the goal into ${branches} branches.`,
+    `2. Prompt: ${engineers} prompt engineers per branch write research prompts.`,
+    `3. Fan: ${agentsPerBranch} researchers per branch (${branches * agentsPerBranch} in all) with web search.`,
+    `4. Council: 3 members per branch vote; the best ${bestPerBranch} per branch are kept.`,
+    '5. Merge: one report, saved to Downloads and posted in this chat.',
+    deploy
+      ? `6. Deploy: "${deploy}". When the results are ready, a summary of what deploying will do is shown and nothing is deployed until the user clicks Allow.`
+      : '6. No deploy step; results are only reported.',
+    `About ${total} agents, all on Crouton ($0). Any agent that doesn't finish retries 3 times, then moves to free fallback models; paid models are never used. If Brennic AI restarts, the run carries on where it left off. Tell the user this plan in plain words and that they can watch it in the Agents panel; do not wait for it.`,
+  ].join('\n')
+}
+
+const BY_ID = { type: 'object', properties: { id: { type: 'string' } } }
+
+const fanOutStatus: ToolDefinition = {
+  name: 'fan_out_status',
+  category: 'agents',
+  risk: 'read',
+  description: 'Show the stage and progress of fan outs (running ones and recent ones), or one by id.',
+  parameters: BY_ID,
+  label: () => 'Fan out status',
+  async run({ id }, { app }) {
+    const runs = [...app.fanOuts!.live.values()].filter((run) => !id || run.id === id)
+    return runs.map(statusOf).join('\n') || 'No fan outs have run since Brennic AI started.'
+  },
+}
+
+function statusOf({ id, name, stage, note, cp }: FanOutRun): string {
+  const items = cp.items ? `, ${cp.items.flat().length} items` : ''
+  return `- ${id} "${name}": ${stage}${note ? ` (${note})` : ''}${items}${cp.dir ? `, saved in ${cp.dir}` : ''}`
+}
+
+const fanOutStop: ToolDefinition = {
+  name: 'fan_out_stop',
+  category: 'agents',
+  risk: 'agents',
+  description: 'Stop a running fan out and all of its agents.',
+  parameters: { ...BY_ID, required: ['id'] },
+  label: ({ id }) => `Stop fan out ${asText(id)}`,
+  async run({ id }, { app }) {
+    const run = app.fanOuts!.live.get(id)
+    if (!run) return `No fan out ${asText(id)}.`
+    const stopping = app.fanOuts!.stop(run)
+    if (run.cp.deployAgentId) app.agents.stop(run.cp.deployAgentId)
+    await stopping
+    return `Stopping fan out "${run.name}".`
+  },
+}
+
+/** For chats on the host only. */
+export const fanOutTools: ToolDefinition[] = [fanOut, fanOutStatus, fanOutStop]

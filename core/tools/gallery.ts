@@ -1,0 +1,159 @@
+import type { GalleryItem, GalleryUse } from '../../common/gallery/items.ts'
+import { memberIn, type Owned } from '../../common/owners.ts'
+import { numberedSteps } from '../../common/playbooks/playbook.ts'
+import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import { optionalText, TEXT_LIST, textParameters } from './arguments.ts'
+
+const BY_ID = { type: 'object', properties: textParameters('id'), required: ['id'] }
+
+export const galleryTools: ToolDefinition[] = [
+  {
+    name: 'gallery_list',
+    category: 'memory',
+    risk: 'read',
+    description:
+      'List Gallery items (playbooks, personas and prompt templates) with kind, search, tag and scope filters. Org items are shared with the organization; private items are only yours.',
+    parameters: { type: 'object', properties: textParameters('kind', 'query', 'tag', 'scope') },
+    label: () => 'Gallery: list',
+    async run({ kind, query, tag, scope }, ctx) {
+      const filters = { kind, scope, query: optionalText(query), tag: optionalText(tag) }
+      return (
+        ctx.app.gallery.list(galleryOpts(ctx), filters).map(itemLine).join('\n') || 'The Gallery is empty.'
+      )
+    },
+  },
+  {
+    name: 'gallery_save',
+    category: 'memory',
+    risk: 'read',
+    description:
+      'Save a playbook, persona or prompt template to the Gallery. For a playbook pass steps; for a persona pass instructions (plus optional model and tools); for a prompt pass text with {{variables}}.',
+    parameters: {
+      type: 'object',
+      properties: {
+        ...textParameters(
+          'id',
+          'kind',
+          'title',
+          'description',
+          'instructions',
+          'model',
+          'text',
+          'visibility',
+        ),
+        tags: TEXT_LIST,
+        steps: TEXT_LIST,
+        tools: TEXT_LIST,
+      },
+    },
+    label: ({ kind }) => `Gallery: save ${kind || 'item'}`,
+    async run(args, ctx) {
+      assertMayKeep(ctx)
+      const { gallery } = ctx.app
+      const data = itemData(args)
+      const { id, title, kind, visibility, version } = args.id
+        ? gallery.update(optionalText(args.id), data, galleryOpts(ctx))
+        : gallery.add(data, galleryOpts(ctx))
+      return `Saved to the Gallery: ${title} [${kind}, ${visibility}, v${version}] (id ${id})`
+    },
+  },
+  {
+    name: 'gallery_use',
+    category: 'memory',
+    risk: 'read',
+    description:
+      'Use a Gallery item: increments its use count and returns the apply payload (playbook steps, persona instructions, or prompt text with its {{variables}}).',
+    parameters: BY_ID,
+    label: ({ id }) => `Gallery: use ${id ?? ''}`,
+    async run({ id }, ctx) {
+      const leavesNoTrace = ctx.app.store.leavesNoTrace(ctx.chatId)
+      return payloadText(ctx.app.gallery.use(optionalText(id), galleryOpts(ctx), { leavesNoTrace }))
+    },
+  },
+  {
+    name: 'gallery_publish',
+    category: 'memory',
+    risk: 'read',
+    description: 'Publish a Gallery item to the organization, or unpublish it back to private.',
+    parameters: { ...BY_ID, properties: { ...BY_ID.properties, publish: { type: 'boolean' } } },
+    label: (args) => `Gallery: ${publishes(args) ? 'publish' : 'unpublish'} ${args.id ?? ''}`,
+    async run(args, ctx) {
+      const { title, visibility } = ctx.app.gallery.publish(
+        optionalText(args.id),
+        publishes(args),
+        galleryOpts(ctx),
+      )
+      return `${title} is now ${visibility === 'org' ? 'published to the org' : 'private'}.`
+    },
+  },
+  {
+    name: 'gallery_export',
+    category: 'memory',
+    risk: 'read',
+    description: 'Export a Gallery item as portable JSON that can be imported on another PC or org.',
+    parameters: BY_ID,
+    label: ({ id }) => `Gallery: export ${id ?? ''}`,
+    run: async ({ id }, ctx) =>
+      JSON.stringify(ctx.app.gallery.exportItem(optionalText(id), galleryOpts(ctx)), null, 1),
+  },
+  {
+    name: 'gallery_import',
+    category: 'memory',
+    risk: 'read',
+    description:
+      'Import a Gallery item from exported JSON (an item object). Importing the same file twice does not create a duplicate.',
+    parameters: { type: 'object', properties: { item: { type: 'object' }, ...textParameters('json') } },
+    label: () => 'Gallery: import',
+    async run(args, ctx) {
+      assertMayKeep(ctx)
+      const data = args.json && typeof args.json === 'string' ? JSON.parse(args.json) : (args.item ?? args)
+      const { item, duplicate } = ctx.app.gallery.importItem(data, galleryOpts(ctx))
+      return duplicate
+        ? `Already in the Gallery: ${item.title} (not added twice).`
+        : `Imported "${item.title}" to the Gallery (id ${item.id}).`
+    },
+  },
+]
+
+const galleryOpts = ({ app, owner }: ToolContext): Owned => ({
+  owner: memberIn(app, owner) ?? null,
+  org: app.tenant?.id ?? null,
+})
+
+/** Small models write flags as texts, and "false" must not publish. */
+const publishes = ({ publish }: ToolArgs) => String(publish) !== 'false'
+
+function assertMayKeep({ app, chatId }: ToolContext): void {
+  if (app.store.leavesNoTrace(chatId)) throw new Error('Gallery items are not kept in private chats.')
+}
+
+/** The gallery takes from the body what the item's kind needs. */
+function itemData({
+  kind,
+  title,
+  description,
+  tags,
+  visibility,
+  steps,
+  instructions,
+  text,
+  model,
+  tools,
+}: ToolArgs) {
+  const body = { steps, instructions, text, model, tools }
+  return { kind, title, description: description ?? '', tags: tags ?? [], body, visibility }
+}
+
+function itemLine({ id, kind, visibility, version, uses, title, description, tags }: GalleryItem): string {
+  const about = description && `: ${description}`
+  const tagged = tags.length ? ` (${tags.map((tag) => `#${tag}`).join(' ')})` : ''
+  return `- ${id} [${kind}, ${visibility}, v${version}, ${uses} uses] ${title}${about}${tagged}`
+}
+
+function payloadText(use: GalleryUse): string {
+  const name = `"${use.item.title}" (${use.item.uses} uses)`
+  if (use.kind === 'playbook') return [`Playbook ${name}:`, ...numberedSteps(use.steps)].join('\n')
+  if (use.kind === 'persona') return `Persona ${name}:\n${use.instructions}`
+  const blanks = use.variables.length ? ` — fill in: ${use.variables.join(', ')}` : ''
+  return `Prompt ${name}${blanks}:\n${use.text}`
+}

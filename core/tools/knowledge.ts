@@ -1,0 +1,34 @@
+import { placeOf } from '../../common/knowledge.ts'
+import type { ToolDefinition } from '../../common/tools.ts'
+import { optionalText, textArgument, wholeArgument } from './arguments.ts'
+
+const LABEL_LENGTH = 60
+
+export const knowledgeTools: ToolDefinition[] = [
+  {
+    name: 'knowledge_search',
+    category: 'knowledge',
+    risk: 'read',
+    description:
+      "Search the user's enabled Libraries (local folders / uploaded files) for the most relevant passages. Returns passage text with file and line-range citations. Use it before answering questions about library files; cite the file and lines in your answer.",
+    parameters: {
+      type: 'object',
+      properties: {
+        query: { type: 'string' },
+        library_ids: { type: 'array', items: { type: 'string' } },
+        limit: { type: 'integer' },
+      },
+      required: ['query'],
+    },
+    label: ({ query }) => `Library search: ${optionalText(query).slice(0, LABEL_LENGTH)}`,
+    async run(args, { app, owner }) {
+      const hits = await app.knowledge.search(textArgument(args, 'query'), {
+        who: owner,
+        libraryIds: [args.library_ids || []].flat().map(String),
+        limit: wholeArgument(args.limit, 0),
+      })
+      const passages = hits.map((hit) => `[${placeOf(hit)}] (${hit.libraryName})\n${hit.text}`)
+      return passages.join('\n\n') || 'No matching passages in the enabled libraries.'
+    },
+  },
+]

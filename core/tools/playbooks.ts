@@ -1,0 +1,86 @@
+import { memberIn } from '../../common/owners.ts'
+import type { PlaybookEntry } from '../../common/playbooks/playbook.ts'
+import type { ToolDefinition } from '../../common/tools.ts'
+import { formatPlaybook, titleWithPc, usesNote } from '../playbooks/prompt.ts'
+import { optionalText, TEXT_LIST, textParameters } from './arguments.ts'
+
+const MOST_FOUND = 5
+
+export const playbookTools: ToolDefinition[] = [
+  {
+    name: 'save_playbook',
+    category: 'memory',
+    risk: 'read',
+    description:
+      "Save the most direct steps that worked for a task, generalized, so the next similar request follows them instead of working it out again. Call it after finishing any multi-step task on a PC, app, game or website, especially one that took trial and error, and after fixing a playbook step that no longer worked (same title replaces it). Steps: short imperative lines in order with the exact launcher links, commands, window titles, key presses, menu names and waits that worked, plus pitfalls to skip. Leave out one-off details (file ids, prices, today's results) and click x/y unless nothing else works.",
+    parameters: {
+      type: 'object',
+      properties: {
+        title: { type: 'string', description: 'Short name, e.g. "Rocket League: casual 3v3 queue (Epic)".' },
+        task: {
+          type: 'string',
+          description:
+            'The kind of request it answers, generalized, e.g. "open Rocket League and join a casual 3v3 match".',
+        },
+        keywords: {
+          ...TEXT_LIST,
+          description: 'Words people use for it, e.g. ["rocket league", "3v3", "casual", "queue"].',
+        },
+        steps: { ...TEXT_LIST, description: 'The direct path, one step per item.' },
+        pc: {
+          type: 'string',
+          description: 'The PC it applies to, if it depends on that PC (e.g. "BrennicPC").',
+        },
+        notes: {
+          type: 'string',
+          description:
+            'Pitfalls and what to check, e.g. "Epic may install an update first: wait until the button says Launch."',
+        },
+      },
+      required: ['title', 'steps'],
+    },
+    label: ({ title }) => `Saved playbook: ${title ?? ''}`,
+    async run(args, { app, owner, chatId }) {
+      if (app.store.leavesNoTrace(chatId)) throw new Error('Playbooks are not kept in private chats.')
+      const { title, id, version, steps } = app.playbooks.save(args, memberIn(app, owner))
+      return `Saved playbook "${title}" (id ${id}, version ${version}, ${steps.length} steps). Next time a matching request comes in, these steps are shown first.`
+    },
+  },
+  {
+    name: 'find_playbooks',
+    category: 'memory',
+    risk: 'read',
+    description:
+      'Look up saved playbooks (direct steps that worked before) for a task. With an empty query, lists the saved playbooks.',
+    parameters: { type: 'object', properties: textParameters('query') },
+    label: ({ query }) => (query ? `Looked up playbooks for "${query}"` : 'Listed saved playbooks'),
+    async run(args, { app, owner }) {
+      const query = optionalText(args.query).trim()
+      if (!query) return overview(app.playbooks.list(memberIn(app, owner)))
+      const found = app.playbooks.match(query, { limit: MOST_FOUND, owner: memberIn(app, owner) })
+      return found.map(formatPlaybook).join('\n\n') || `No saved playbook matches "${query}".`
+    },
+  },
+  {
+    name: 'forget_playbook',
+    category: 'memory',
+    risk: 'read',
+    description:
+      "Delete a saved playbook by its id (from find_playbooks), when the person asks or it is wrong and can't be fixed.",
+    parameters: { type: 'object', properties: textParameters('id'), required: ['id'] },
+    label: () => 'Removed a playbook',
+    async run(args, { app, owner }) {
+      const id = optionalText(args.id)
+      const isRemoved = app.playbooks.remove(id, memberIn(app, owner))
+      return isRemoved ? `Removed playbook ${id}.` : `No playbook with id ${id}.`
+    },
+  },
+]
+
+function overview(playbooks: PlaybookEntry[]): string {
+  if (!playbooks.length) return 'No playbooks saved yet.'
+  const lines = playbooks.map(
+    (entry) => `- ${titleWithPc(entry)} [id ${entry.id}, ${entry.steps.length} steps${usesNote(entry)}]`,
+  )
+  return [`${playbooks.length} saved playbook(s):`, ...lines].join('\n')
+}

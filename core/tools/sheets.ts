@@ -1,0 +1,148 @@
+import { tableToCsv } from '../../common/chats/structured.ts'
+import { type FileMeta, fileNameOf } from '../../common/files.ts'
+import type { SheetMeta, SheetRow } from '../../common/sheets.ts'
+import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import { OPERATORS } from '../sheets/filter.ts'
+import type { SheetQuery } from '../sheets/query.ts'
+import { exportText, profileText, queryText } from '../sheets/reports.ts'
+import { querySheet } from '../sheets/sheets.ts'
+import { AGG_FNS } from '../sheets/statistics.ts'
+import { savePrivateUpload, saveUpload } from '../uploads/uploads.ts'
+import { optionalText, textParameters } from './arguments.ts'
+
+const PROFILE_ROWS = 50
+/** A step is saved with its chat, and after a quote that was never closed one cell holds the whole file. */
+const MAX_SHOWN_CELL = 2000
+
+const conditions = (op: object, value: object) => ({
+  type: 'array',
+  items: { type: 'object', properties: { col: { type: 'string' }, op, value }, required: ['col', 'op'] },
+})
+
+export const sheetTools: ToolDefinition[] = [
+  {
+    name: 'sheet_profile',
+    category: 'sheet',
+    risk: 'read',
+    description:
+      'Profile an uploaded CSV/TSV/XLSX file: row and column counts, per-column inferred type (integer, float, date, boolean, text), missing counts and numeric stats. Use this first for any spreadsheet question; cite its row counts.',
+    parameters: {
+      type: 'object',
+      properties: { file_id: { type: 'string', description: 'Uploaded file id (f_...)' } },
+      required: ['file_id'],
+    },
+    label: ({ file_id }) => `Profile sheet ${file_id ?? ''}`,
+    async run({ file_id }, ctx) {
+      const answer = await querySheet(ctx.app.store, file_id, { limit: PROFILE_ROWS }, ctx)
+      const sheet = forChat({ ...answer.sheet, truncated: answer.isCut, chart: null })
+      return { text: profileText(answer), meta: { sheet } }
+    },
+  },
+  {
+    name: 'sheet_query',
+    category: 'sheet',
+    risk: 'read',
+    description:
+      'Filter, group-by, aggregate (sum/count/avg/min/max/median/stddev), sort, limit, pivot and IQR outliers on a CSV/TSV/XLSX file, computed deterministically. Returns a capped 200-row result table plus chart points. This is the only source of numbers for spreadsheet questions: never do arithmetic from a raw dump.',
+    parameters: {
+      type: 'object',
+      properties: {
+        file_id: { type: 'string' },
+        where: conditions({ type: 'string', enum: OPERATORS }, { description: 'string or number' }),
+        q: { type: 'string', description: 'Free-text search across all cells' },
+        group_by: { description: 'Column name or array of column names' },
+        aggregations: {
+          type: 'array',
+          items: {
+            type: 'object',
+            properties: { col: { type: 'string' }, fn: { type: 'string', enum: AGG_FNS } },
+            required: ['fn'],
+          },
+        },
+        sort_by: { type: 'string' },
+        sort_dir: { type: 'string', enum: ['asc', 'desc'] },
+        limit: { type: 'integer' },
+        offset: { type: 'integer' },
+        pivot: { type: 'object', properties: textParameters('rowCol', 'colCol', 'valueCol', 'agg') },
+        outliers_col: { type: 'string', description: 'Numeric column for IQR outlier detection' },
+        chart_type: { type: 'string', enum: ['bar', 'line'] },
+      },
+      required: ['file_id'],
+    },
+    label: ({ file_id }) => `Query sheet ${file_id ?? ''}`,
+    async run(args, ctx) {
+      const answer = await querySheet(ctx.app.store, args.file_id, specFromArgs(args), ctx)
+      return { text: queryText(answer), meta: { sheet: forChat(answer.sheet) } }
+    },
+  },
+  {
+    name: 'sheet_export',
+    category: 'sheet',
+    risk: 'write',
+    description:
+      'Run a sheet query and download the result as a cleaned CSV file (formula-injection escaped). Use when the user wants the filtered/grouped data as a file.',
+    parameters: {
+      type: 'object',
+      properties: {
+        ...textParameters('file_id', 'q', 'sort_by', 'sort_dir', 'outliers_col', 'chart_type'),
+        where: conditions({ type: 'string' }, {}),
+        group_by: {},
+        // Some providers refuse a list that does not say what it holds.
+        aggregations: { type: 'array', items: { type: 'object' } },
+        limit: { type: 'integer' },
+        pivot: { type: 'object' },
+        filename: { type: 'string', description: 'Output CSV name (default: <file>-export.csv)' },
+      },
+      required: ['file_id'],
+    },
+    label: ({ file_id }) => `Export sheet ${file_id ?? ''}`,
+    summary: ({ file_id }) => `Export queried rows from ${file_id ?? ''} as a CSV download`,
+    async run(args, ctx) {
+      const answer = await querySheet(ctx.app.store, args.file_id, specFromArgs(args), ctx)
+      const file = await saveCsv(answer.sheet, optionalText(args.filename), ctx)
+      return {
+        text: exportText(answer, file),
+        meta: { sheet: forChat(answer.sheet), exportedFileId: file.id },
+      }
+    },
+  },
+]
+
+/** Models spell the names in more than one way. */
+const specFromArgs = (args: ToolArgs): SheetQuery => ({
+  where: Array.isArray(args.where) ? args.where : [args.filter || args.where].flat(),
+  q: args.q || args.search,
+  groupBy: args.group_by || args.groupBy,
+  aggregations: args.aggregations,
+  sortBy: args.sort_by || args.sortBy,
+  sortDir: args.sort_dir || args.sortDir,
+  limit: args.limit,
+  offset: args.offset,
+  pivot: args.pivot,
+  outliersCol: args.outliers_col || args.outliersCol,
+  chartType: args.chart_type || args.chartType,
+})
+
+const forChat = (sheet: SheetMeta): SheetMeta => ({ ...sheet, rows: sheet.rows.map(withShortCells) })
+
+const withShortCells = (row: SheetRow): SheetRow =>
+  Object.fromEntries(
+    Object.entries(row).map(([name, cell]) => [
+      name,
+      typeof cell === 'string' && cell.length > MAX_SHOWN_CELL ? `${cell.slice(0, MAX_SHOWN_CELL)}…` : cell,
+    ]),
+  )
+
+async function saveCsv(
+  sheet: SheetMeta,
+  wanted: string,
+  { app, owner, chatId }: ToolContext,
+): Promise<FileMeta> {
+  const { filename, columns, rows } = sheet
+  const name = /\.csv$/i.test(wanted)
+    ? wanted
+    : `${fileNameOf(filename.replace(/\.[^.]*$/, ''), 'sheet')}-export.csv`
+  const bytes = Buffer.from(tableToCsv([columns, ...rows.map((row) => columns.map((column) => row[column]))]))
+  const save = app.store.leavesNoTrace(chatId) ? savePrivateUpload : saveUpload
+  return save(app.store, name, 'text/csv', bytes, owner ?? undefined)
+}

@@ -1,0 +1,90 @@
+/** The organisation's vault, behind its connector. Which of the tools list and which read is told by their names. */
+import type { App } from '../../common/app.ts'
+import { BRAND_CONNECTOR_ID } from '../../common/connectors.ts'
+import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
+import type { Connection } from '../connectors/connection.ts'
+import { extractValue, readListing, type VaultCandidate } from './vault-answers.ts'
+
+const VAULT = /vault|secret|keys_|keys?\b/i
+const LISTS = /list|search|index|names|catalog|all/i
+const READS = /get|read|reveal|fetch|value|secret/i
+const NAMES_ENTRY = /path|name|key|id|secret|slug/i
+const SHOWS_VALUE = /reveal|include.?value|decrypt|show/i
+
+/** These are called without asking, with the names of real entries: `vault_delete_secret` must not be one. */
+const CHANGES = new Set(
+  `add approve archive change clear copy create delete del deploy destroy disable drop edit enable erase expire
+  forget generate grant import init insert invalidate issue lock logout migrate modify move new overwrite patch post
+  prune publish purge push put regenerate register rekey remove rename renew replace reset restore revoke rm roll
+  rollback rotate save seal send set share store sync transfer trash unlock unseal unset unshare update upload
+  upsert wipe write`.split(/\s+/),
+)
+
+const wordsOf = (name: string) =>
+  name
+    .replace(/([a-z])([A-Z])/g, '$1 $2')
+    .toLowerCase()
+    .split(/[^a-z]+/)
+
+const requiredOf = ({ parameters }: ToolDefinition) => (parameters.required ?? []) as string[]
+
+export class OrganisationVault {
+  /** The server's names of all that it offers. */
+  readonly offered: string[]
+  /** Those that say of themselves that they only read come first. */
+  readonly tools: ToolDefinition[]
+  readonly readTools: ToolDefinition[]
+  private readonly connection: Connection
+
+  /** Nothing while the connector is not connected. */
+  static of(app: App): OrganisationVault | undefined {
+    const connection = app.mcp.conns.get(BRAND_CONNECTOR_ID)
+    return connection?.status === 'connected' ? new OrganisationVault(connection) : undefined
+  }
+
+  private constructor(connection: Connection) {
+    this.connection = connection
+    this.offered = connection.tools.map(({ mcpName }) => mcpName!)
+    this.tools = connection.tools
+      .filter(({ mcpName }) => VAULT.test(mcpName!) && !wordsOf(mcpName!).some((word) => CHANGES.has(word)))
+      .sort((a, b) => Number(b.risk === 'read') - Number(a.risk === 'read'))
+    this.readTools = this.tools.filter((tool) => READS.test(tool.mcpName!) && requiredOf(tool).length)
+  }
+
+  async list(): Promise<VaultCandidate[]> {
+    const listings: VaultCandidate[][] = []
+    for (const tool of this.tools) {
+      if (!LISTS.test(tool.mcpName!) && requiredOf(tool).length) continue
+      const text = (await this.answer(tool, {})) ?? (await this.answer(tool, { query: '' }))
+      listings.push(readListing(text ?? ''))
+    }
+    return listings.flat()
+  }
+
+  /** The first value that one of the tools gives for the entry. */
+  async read(entry: Omit<VaultCandidate, 'label'>, tools = this.readTools): Promise<string | undefined> {
+    for (const tool of tools) {
+      const value = extractValue((await this.answer(tool, argsFor(tool, entry))) ?? '')
+      if (value) return value
+    }
+  }
+
+  /** A failure is passed over: the next tool may know. */
+  private answer(tool: ToolDefinition, args: ToolArgs): Promise<string | undefined> {
+    return this.connection.call(tool.mcpName!, args).then(
+      ({ text }) => text,
+      () => undefined,
+    )
+  }
+}
+
+function argsFor(tool: ToolDefinition, { id, idField }: Omit<VaultCandidate, 'label'>): ToolArgs {
+  const names = Object.keys(tool.parameters.properties ?? {})
+  const required = requiredOf(tool)
+  const switches = names.filter((name) => SHOWS_VALUE.test(name)).map((name) => [name, true])
+  const target =
+    names.find((name) => name === idField) ??
+    [...required, ...names].find((name) => NAMES_ENTRY.test(name)) ??
+    required[0]
+  return Object.fromEntries([[target, id], ...switches])
+}

@@ -1,0 +1,67 @@
+/** A reference names a secret without holding it. Models and settings know only references. */
+import type { App } from '../../common/app.ts'
+import { errorText } from '../../common/text.ts'
+import { OrganisationVault } from './organisation-vault.ts'
+
+interface Scope {
+  /** The web user who asks; the local window sees everybody's logins. */
+  owner?: string | null
+}
+
+declare module '../../common/app.ts' {
+  interface App {
+    /** The value goes to the caller alone: into no message, event or log. */
+    resolveVaultSecret?(reference: string, scope?: Scope): Promise<string>
+  }
+}
+
+const LOGIN = /^cred:/i
+
+/** Looks among the saved logins, in the local vault, in this PC's secrets, then in the organisation's vault. */
+export async function resolveVaultSecret(app: App, given: string, { owner = null }: Scope = {}) {
+  const reference = given.trim()
+  const login = await savedLogin(app, reference, owner)
+  if (login !== undefined) return login
+
+  const name = reference.replace(/^brv:/i, '')
+  const notFound = new Error(`No vault value found for "${reference}".`)
+  if (owner && isOthersLogin(app, name, owner)) throw notFound
+  if (app.brenvault?.has(name)) return app.brenvault.get(name)
+  const value = app.store.getSecret(`vault:${name}`) || (await fromOrganisation(app, reference))
+  if (!value) throw notFound
+  return value
+}
+
+const loginsOf = (app: App, owner: string | null) =>
+  app.credentials?.list({ owner }).flatMap(({ entries }) => entries) ?? []
+
+async function savedLogin(app: App, reference: string, owner: string | null): Promise<string | undefined> {
+  const wanted = reference
+    .replace(/:username$/i, '')
+    .replace(LOGIN, '')
+    .toLowerCase()
+  const isKnown = loginsOf(app, owner).some(({ id, service, label }) =>
+    [id, service, `${service}/${label}`].some((name) => name.toLowerCase() === wanted),
+  )
+  if (!isKnown && !LOGIN.test(reference)) return
+  try {
+    return await app.credentials?.secret(reference, { owner })
+  } catch (error) {
+    if (LOGIN.test(reference) || !errorText(error).includes('No credential found')) throw error
+  }
+}
+
+/** The values of saved logins lie in the other vaults, under names that are easily guessed. */
+function isOthersLogin(app: App, name: string, owner: string): boolean {
+  const id = /^(.+)_(PASSWORD|USERNAME)$/.exec(name.toUpperCase())?.[1]
+  const isSeenBy = (viewer: string | null) =>
+    loginsOf(app, viewer).some((login) => login.id.toUpperCase() === id)
+  return isSeenBy(null) && !isSeenBy(owner)
+}
+
+function fromOrganisation(app: App, reference: string): Promise<string | undefined> {
+  const vault = OrganisationVault.of(app)
+  if (!vault) throw new Error('DADUV is not signed in, so the vault is not reachable.')
+  if (!vault.readTools.length) throw new Error('The DADUV connector has no vault read tool yet.')
+  return vault.read({ id: reference, idField: 'path' })
+}

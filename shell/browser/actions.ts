@@ -1,0 +1,167 @@
+import { once } from 'node:events'
+import { stat } from 'node:fs/promises'
+import { MODIFIERS, type PageInput } from '../../common/browser.ts'
+import type { HistoryStep, InTab, PagePlace, TypeOptions } from '../../core/browser/browser.ts'
+import { refuseClosedFile } from '../../core/store/closed-file.ts'
+import { CLOSED_ADDRESS, gateOf, normalizeUrl } from './address.ts'
+import { chooseOption, focusField, pointAt, scrollPage, uploadField } from './page-scripts.js'
+import type { BrowserTab } from './tab.ts'
+
+/** How long a page may respond after each action, before it is read again. */
+const AFTER = {
+  load: 600,
+  history: 400,
+  scrollTo: 120,
+  click: 700,
+  type: 300,
+  key: 400,
+  scroll: 300,
+  upload: 800,
+}
+/** How long a load is waited for. */
+const LOAD = { page: 30_000, history: 10_000, click: 8000 }
+
+const SCREENS = 0.8
+
+const KEYS: Record<string, string> = {
+  enter: 'Enter',
+  tab: 'Tab',
+  escape: 'Escape',
+  esc: 'Escape',
+  backspace: 'Backspace',
+  delete: 'Delete',
+  up: 'ArrowUp',
+  down: 'ArrowDown',
+  left: 'ArrowLeft',
+  right: 'ArrowRight',
+  pageup: 'PageUp',
+  pagedown: 'PageDown',
+  home: 'Home',
+  end: 'End',
+  space: ' ',
+}
+const MODIFIER_NAMES: Record<string, number> = {
+  ...MODIFIERS,
+  ctrl: MODIFIERS.control,
+  cmd: MODIFIERS.meta,
+  command: MODIFIERS.meta,
+}
+
+type Who = InTab & { byPerson?: boolean }
+
+const gone = (ref: number | undefined) => new Error(`Element [${ref}] is gone; take a new snapshot.`)
+const placeOf = ({ page: { url, title } }: BrowserTab): PagePlace => ({ url, title })
+
+/** A chat or agent acts only in a tab that the person does not hold. */
+async function takeTurn(tab: BrowserTab, { signal, byPerson }: Who): Promise<void> {
+  if (!byPerson) await tab.handedBack(signal)
+  tab.markDriven(!byPerson)
+}
+
+const send = (tab: BrowserTab, ...inputs: PageInput[]) =>
+  tab.inPage(async (view) => {
+    for (const input of inputs) await view.input(input)
+  })
+
+export async function navigate(tab: BrowserTab, typed: string, who: Who) {
+  const url = normalizeUrl(typed)
+  if (!(await gateOf(tab.browser.app).mayOpen(url))) throw new Error(CLOSED_ADDRESS)
+  await takeTurn(tab, who)
+  const view = await tab.opened
+  await view.thaw()
+  const { refusals } = tab
+  const from = view.state.url
+  const loaded = view.load(url).then(() => (who.byPerson ? undefined : tab.ready(LOAD.page)))
+  await Promise.race([loaded, once(AbortSignal.timeout(LOAD.page), 'abort')])
+  if (who.byPerson) return { tabId: tab.id, ...placeOf(tab) }
+  if (tab.refusals > refusals && view.state.url === from) throw new Error(CLOSED_ADDRESS)
+  await tab.pause(AFTER.load)
+  return { tabId: tab.id, ...placeOf(tab) }
+}
+
+export async function history(tab: BrowserTab, step: HistoryStep, who: Who): Promise<PagePlace> {
+  await takeTurn(tab, who)
+  const view = await tab.opened
+  await view.thaw()
+  await view.go(step)
+  if (!who.byPerson) await settle(tab, AFTER.history, LOAD.history)
+  return placeOf(tab)
+}
+
+async function settle(tab: BrowserTab, pause: number, load: number): Promise<void> {
+  await tab.pause(pause)
+  await tab.ready(load)
+}
+
+export async function click(
+  tab: BrowserTab,
+  ref: number,
+  options: InTab & { double?: boolean; right?: boolean },
+) {
+  const find = async () =>
+    (await tab.call<{ x: number; y: number } | null>(pointAt, { ref })) ?? Promise.reject(gone(ref))
+  let point: { x: number; y: number }
+  do {
+    await takeTurn(tab, options)
+    await find()
+    // Scrolling may move things, such as a header that sticks.
+    await tab.pause(AFTER.scrollTo)
+    point = await find()
+  } while (tab.takeover)
+  const button = options.right ? 'right' : 'left'
+  const clicks = (options.double ? [1, 2] : [1]).flatMap((count) =>
+    (['press', 'release'] as const).map((type): PageInput => ({ type, ...point, button, count })),
+  )
+  await send(tab, { type: 'move', ...point }, ...clicks)
+  await settle(tab, AFTER.click, LOAD.click)
+  return placeOf(tab)
+}
+
+export async function type(tab: BrowserTab, ref: number | undefined, text: string, options: TypeOptions) {
+  const { clear = true, submit, secret } = options
+  await takeTurn(tab, options)
+  if (secret) tab.secrets.add(text)
+  const field = await tab.call<'gone' | 'no field' | 'ready'>(focusField, { ref, clear, secret })
+  if (field === 'gone') throw gone(ref)
+  if (field === 'no field')
+    throw new Error(`Element [${ref}] takes no text; choose a field from a new snapshot.`)
+  if (text) await send(tab, { type: 'text', text })
+  if (submit) await press(tab, 'enter')
+  await tab.pause(AFTER.type)
+  return placeOf(tab)
+}
+
+export async function select(tab: BrowserTab, ref: number, value: string): Promise<{ selected: string }> {
+  const selected = await tab.call<string | null>(chooseOption, { ref, value })
+  if (selected === null) throw new Error(`Could not choose "${value}" in [${ref}].`)
+  return { selected: tab.secrets.hide(selected) }
+}
+
+export async function press(tab: BrowserTab, keys: string): Promise<PagePlace> {
+  // A plus that nothing follows is the key itself.
+  const names = keys.split(/\+(?!\s*$)/).map((name) => name.trim())
+  const main = names.pop() || ' '
+  const modifiers = names.reduce((bits, name) => bits | MODIFIER_NAMES[name.toLowerCase()], 0)
+  const key = Object.hasOwn(KEYS, main.toLowerCase()) ? KEYS[main.toLowerCase()] : main
+  tab.markDriven()
+  await send(tab, { type: 'key', key, modifiers })
+  await tab.pause(AFTER.key)
+  return placeOf(tab)
+}
+
+export async function scroll(tab: BrowserTab, direction: string, amount?: number): Promise<void> {
+  await tab.call(scrollPage, { direction, screens: amount || SCREENS })
+  await tab.pause(AFTER.scroll)
+}
+
+export async function uploadFile(tab: BrowserTab, ref: number | undefined, path: string): Promise<PagePlace> {
+  await refuseClosedFile(tab.browser.app, path)
+  if (!(await stat(path).catch(() => null))?.isFile()) throw new Error(`There is no file at ${path}.`)
+  if (!(await tab.inPage((view) => view.attach(`(${uploadField})(${JSON.stringify({ ref })})`, path)))) {
+    throw new Error(
+      `No file upload field on this page yet. Click the site's upload or "Select from computer" button first, then try again.`,
+    )
+  }
+  await tab.pause(AFTER.upload)
+  return placeOf(tab)
+}

@@ -1,0 +1,80 @@
+import { BLANK_PAGE, hostOfUrl } from '../../common/browser.ts'
+import { errorText } from '../../common/text.ts'
+import type { PageDialog, WebView } from '../desktop/web-view.ts'
+import { CLOSED_ADDRESS } from './address.ts'
+import type { BrowserTab } from './tab.ts'
+
+/** A page that asks in a loop fills no reply. */
+const MOST_REMARKS = 5
+const MESSAGE_SHOWN = 300
+
+const POPUP = /^(https?|blob):/i
+/** No other program is meant by these. */
+const ENGINES_OWN = /^(file|javascript|chrome.*|devtools|view-source|filesystem):$/
+
+/** Answers what a page wants beyond its own rectangle. */
+export function answerPage(tab: BrowserTab, view: WebView): void {
+  const { browser } = tab
+  view.on('dialog', (dialog) => answerDialog(tab, dialog))
+  view.on('popup', (url) => openPopup(tab, view, url))
+  view.on('link', (url) => void handOver(tab, view, url).catch((error) => tell(tab, errorText(error))))
+  view.on('download', (name) => tell(tab, `The page is saving "${name}" to the Downloads folder.`))
+  view.on('refused', () => {
+    tab.refusals++
+    tell(tab, CLOSED_ADDRESS)
+  })
+  view.on('pressed', () => {
+    browser.touch()
+    tab.markDriven(false)
+    browser.shell.window?.send('onBrowserKeyboard', 'page')
+  })
+  view.on('leave', () => {
+    if (!view.hasKeyboard()) return
+    view.setKeyboard(false)
+    browser.shell.window?.send('onBrowserKeyboard', 'address')
+  })
+}
+
+/** To the driver with its next reply, else to the person. */
+function tell(tab: BrowserTab, sentence: string): void {
+  const text = tab.secrets.hide(sentence)
+  if (!tab.isUnattended) tab.browser.app.events.emit('toast', { text })
+  else if (tab.remarks.length < MOST_REMARKS && !tab.remarks.includes(text)) tab.remarks.push(text)
+}
+
+export function answerDialog(tab: BrowserTab, dialog: PageDialog): void {
+  const { type, answer } = dialog
+  const message = tab.secrets.hide(dialog.message).slice(0, MESSAGE_SHOWN)
+  if (!tab.isUnattended) {
+    if (tab.browser.views.embedded) return
+    // A picture of a page shows none of its dialogs.
+    const question = `${hostOfUrl(tab.page.url) || 'The page'} says: ${message || 'Leave this page?'}`
+    void tab.askPerson(question, { allow: 'OK', deny: 'Cancel' }).then(answer)
+  } else if (type === 'beforeunload') {
+    // Saying no would keep the driver on this page for good.
+    answer(true)
+    tell(tab, 'The page asked whether to leave it; the question was dismissed and the page left.')
+  } else {
+    answer(false)
+    tell(
+      tab,
+      `The page showed ${type === 'alert' ? 'an' : 'a'} ${type} dialog, which was dismissed: "${message}"`,
+    )
+  }
+}
+
+/** A driver keeps track of one page; the person gets a tab, as in any browser. */
+function openPopup(tab: BrowserTab, view: WebView, url: string): void {
+  if (tab.owner || tab.isUnattended) {
+    if (POPUP.test(url)) view.load(url).catch(() => {})
+  } else if (POPUP.test(url) || url === BLANK_PAGE) tab.browser.newTab(url, null, { identity: tab.identity })
+}
+
+async function handOver(tab: BrowserTab, view: WebView, address: string): Promise<void> {
+  const url = URL.parse(address)
+  if (!url || ENGINES_OWN.test(url.protocol)) return
+  if (tab.owner || tab.isUnattended)
+    return tell(tab, `A "${url.protocol}" link into another program was not followed.`)
+  const { origin } = new URL(view.state.url)
+  if (await tab.permissions.mayHandOver(origin, url)) await tab.browser.shell.desktop.open(url.href)
+}

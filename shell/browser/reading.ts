@@ -1,0 +1,112 @@
+import { BLANK_PAGE } from '../../common/browser.ts'
+import { sleep } from '../../common/time.ts'
+import type { InTab, PageSnapshot } from '../../core/browser/browser.ts'
+import { toJpeg } from '../services/jpeg.ts'
+import { coverSecrets, hasText, readElements, uncoverSecrets } from './page-scripts.js'
+import { HIDDEN } from './secrets.ts'
+import { BLANK_TAB, type BrowserTab } from './tab.ts'
+
+/** What keeps a snapshot small enough for a model. */
+const LIMITS = { elements: 350, name: 90, value: 50, options: 12, text: 12_000 }
+
+const LOAD_WAIT = 8000
+/** Pages that scripts draw appear a moment after they have loaded. */
+const EMPTY_READINGS = 17
+const LOOK_AGAIN = 500
+
+const PICTURE = { quality: 80, widest: 1400, tries: 2, ms: 8000 }
+const WAIT = { usual: 10_000, longest: 60_000, load: 2000, plain: 5000 }
+
+const IN_CONTROL = 'User is in control — agent paused, screenshots off'
+const NO_PICTURES =
+  'Privacy note: screenshots are off while the user is in control. Press Hand back to resume screenshots.'
+const NOTHING_TO_READ =
+  'Nothing to read on this page yet: it is still loading, or it draws everything as a picture. Use browser_wait for a few seconds and read it again; do not open it again.'
+
+export type PageReading = Omit<PageSnapshot, 'tabId' | 'identity' | 'identityId'>
+
+/** With `numbers`, actions find the elements by the numbers of this reading from now on. */
+export function readPage(tab: BrowserTab, { numbers = true, ms }: { numbers?: boolean; ms?: number } = {}) {
+  const secrets = tab.secrets.forms
+  return tab.call<PageReading>(readElements, { limits: LIMITS, numbers, secrets, hidden: HIDDEN }, ms)
+}
+
+export async function snapshot(tab: BrowserTab): Promise<PageSnapshot> {
+  const page = await readWhenDrawn(tab)
+  return { tabId: tab.id, identity: tab.identity.name, identityId: tab.identity.id, ...page }
+}
+
+async function readWhenDrawn(tab: BrowserTab): Promise<PageReading> {
+  const unread = (text: string, { url, title } = tab.page as { url: string; title: string }) => ({
+    url,
+    title,
+    elements: '',
+    text,
+    scroll: 0,
+    height: 0,
+    viewport: 0,
+  })
+  if (!tab.takeover) await tab.ready(LOAD_WAIT)
+  for (let readings = 1; !tab.takeover; readings++) {
+    if (tab.isBlank) return unread(BLANK_TAB, { url: BLANK_PAGE, title: 'Empty tab' })
+    const page = await readPage(tab).catch((error) => readNext(tab, error))
+    if (page.elements || page.text.trim()) return page
+    if (readings === EMPTY_READINGS) return { ...page, text: NOTHING_TO_READ }
+    await tab.pause(LOOK_AGAIN)
+  }
+  return unread(IN_CONTROL)
+}
+
+/** A page that moved on while it was read has left another in its place. */
+async function readNext(tab: BrowserTab, error: Error): Promise<PageReading> {
+  if (!/context|navigated/i.test(error.message)) throw error
+  await tab.ready(LOAD_WAIT)
+  return readPage(tab)
+}
+
+export async function screenshot(tab: BrowserTab, { atOnce = false } = {}) {
+  if (!atOnce && !tab.takeover) await tab.ready(LOAD_WAIT)
+  for (let tries = 1; !tab.takeover; tries++) {
+    if (tab.isBlank) throw new Error(BLANK_TAB)
+    const picture = await tab.pictures.run(() => pictureWithoutSecrets(tab)).catch(() => undefined)
+    if (tab.takeover) break
+    const { url, title } = tab.page
+    if (picture) return { ...(await toJpeg(picture, PICTURE.quality, PICTURE.widest)), url, title }
+    if (atOnce || tries === PICTURE.tries) {
+      throw new Error('The page could not be pictured right now. Use browser_snapshot to read it instead.')
+    }
+    await tab.pause(LOOK_AGAIN)
+  }
+  throw new Error(NO_PICTURES)
+}
+
+async function pictureWithoutSecrets(tab: BrowserTab): Promise<Buffer | undefined> {
+  const ms = Math.min(PICTURE.ms, tab.browser.jsTimeoutMs)
+  const take = () => tab.inPage((view) => view.picture(), ms)
+  if (!tab.secrets.any) return take()
+  await tab.call(coverSecrets, { secrets: tab.secrets.forms }, ms)
+  const picture = await take().catch(() => undefined)
+  // A page that came meanwhile was never covered.
+  return (await tab.call<boolean>(uncoverSecrets, {}, ms)) ? picture : undefined
+}
+
+export async function waitFor(
+  tab: BrowserTab,
+  { text, ms = WAIT.usual, signal }: InTab & { text?: string; ms?: number },
+) {
+  for (
+    const end = Date.now() + Math.min(ms, WAIT.longest);
+    Date.now() < end;
+    await sleep(LOOK_AGAIN, signal)
+  ) {
+    await tab.ready(WAIT.load)
+    if (!text) await sleep(Math.min(ms, WAIT.plain), signal)
+    const wanted = { text, secrets: tab.secrets.forms }
+    if (!text || (!tab.takeover && (await tab.call(hasText, wanted).catch(() => false))))
+      return { found: true }
+  }
+  return { found: false }
+}
+
+export const evaluate = async (tab: BrowserTab, code: string) =>
+  tab.secrets.hideIn(await tab.inPage((view) => view.run(code)))

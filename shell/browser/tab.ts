@@ -1,0 +1,200 @@
+import { EventEmitter, once } from 'node:events'
+import { BLANK_PAGE, type PageState, type TabIdentity } from '../../common/browser.ts'
+import { Limiter } from '../../common/limits.ts'
+import { errorText } from '../../common/text.ts'
+import { sleep } from '../../common/time.ts'
+import type { WebView } from '../desktop/web-view.ts'
+import { gateOf, normalizeUrl } from './address.ts'
+import type { DaduvBrowser } from './browser.ts'
+import { answerDialog, answerPage } from './page-wishes.ts'
+import { SitePermissions } from './permissions.ts'
+import { Secrets } from './secrets.ts'
+import type { Takeover } from './takeover.ts'
+
+export const CLOSED_TAB = 'That browser tab was closed. Open the page again.'
+export const BLANK_TAB =
+  'Your browser tab is empty: no page is open in it (a new tab, or Brennic AI restarted since you last browsed). Open the page with browser_open first.'
+const FROZEN =
+  '(it is frozen or still loading). Try browser_navigate with reload, or browser_open the page again.'
+
+/** For so long after a tool has acted in a tab, what its page does counts as the tool's doing. */
+const DRIVEN = 10_000
+/** A tab that loses its view twice within this time is given up. */
+const REOPEN_PAUSE = 2000
+
+/** What a tab opens with. */
+interface Opening {
+  id: string
+  owner: string | null
+  identity: TabIdentity
+  url: string
+}
+
+/** One tab. It outlives its view: one that is lost is opened again at the same address. */
+export class BrowserTab {
+  readonly browser: DaduvBrowser
+  readonly id: string
+  /** Fixed for life, and with it what the page is refused. */
+  readonly owner: string | null
+  readonly identity: TabIdentity
+  readonly secrets = new Secrets()
+  readonly permissions: SitePermissions = new SitePermissions(this)
+  /** What the driver has not been told yet. */
+  readonly remarks: string[] = []
+  /** Pictures take turns, since each covers the page's secrets and uncovers them again. */
+  readonly pictures = new Limiter(1)
+  /** Fires when the tab is closed. */
+  readonly life = new AbortController()
+  opened: Promise<WebView>
+  view?: WebView
+  takeover?: Takeover
+  /** Of the last takeover, until it has been read. */
+  note = ''
+  /** How often the page was led to an address that it may not open. */
+  refusals = 0
+  private readonly news = new EventEmitter().setMaxListeners(0)
+  /** Where it is going, until its first page has begun. */
+  private heading?: string
+  private driven?: NodeJS.Timeout
+  private lostAt = 0
+
+  constructor(browser: DaduvBrowser, { id, owner, identity, url }: Opening) {
+    this.browser = browser
+    this.id = id
+    this.owner = owner
+    this.identity = identity
+    this.opened = this.open(normalizeUrl(url))
+  }
+
+  /** Where it is, as everybody may know it. */
+  get page(): PageState {
+    const state = {
+      url: BLANK_PAGE,
+      title: '',
+      loading: false,
+      canBack: false,
+      canForward: false,
+      ...this.view?.state,
+    }
+    if (this.heading) Object.assign(state, { url: this.heading, loading: true })
+    return { ...state, url: this.secrets.hide(state.url), title: this.secrets.hide(state.title) }
+  }
+
+  get isBlank(): boolean {
+    return this.page.url === BLANK_PAGE
+  }
+
+  /** Nobody is at the page who could answer it. */
+  get isUnattended(): boolean {
+    return !this.takeover && !!(this.owner || this.driven)
+  }
+
+  private open(url: string): Promise<WebView> {
+    const { views, panel, app } = this.browser
+    this.heading = url === BLANK_PAGE ? undefined : url
+    const mayUse = this.owner ? undefined : this.permissions.mayUse
+    const opened = views.open({ partition: this.identity.partition, size: panel.size, mayUse }, gateOf(app))
+    opened.then(
+      (view) => this.take(view),
+      (error) => {
+        if (!this.owner) app.events.emit('toast', { kind: 'bad', text: errorText(error) })
+        this.browser.closeTab(this.id)
+      },
+    )
+    return opened
+  }
+
+  private async take(view: WebView): Promise<void> {
+    if (this.life.signal.aborted) return view.close()
+    this.view = view
+    view.on('changed', () => this.changed())
+    view.once('closed', (lost) => this.lose(lost))
+    view.setUnattended(!!this.driven)
+    answerPage(this, view)
+    this.browser.panel.place(this.id)
+    if (this.heading) await view.load(this.heading).catch(() => {})
+    this.heading = undefined
+    this.changed()
+  }
+
+  private lose(lost: boolean): void {
+    const { url } = this.view!.state
+    const reopens = lost && !this.life.signal.aborted && Date.now() - this.lostAt > REOPEN_PAUSE
+    this.view = undefined
+    this.lostAt = Date.now()
+    if (reopens) this.opened = this.open(url)
+    else this.browser.closeTab(this.id)
+  }
+
+  close(): void {
+    this.life.abort()
+    clearTimeout(this.driven)
+    void this.view?.close()
+    this.changed()
+  }
+
+  changed(): void {
+    this.news.emit('change')
+    this.browser.changed()
+  }
+
+  /** Waits until the condition holds or the signal fires. Fails when the tab is closed. */
+  private async until(holds: () => boolean, signal?: AbortSignal): Promise<void> {
+    while (!this.life.signal.aborted) {
+      if (holds() || signal?.aborted) return
+      await once(this.news, 'change', { signal }).catch(() => {})
+    }
+    throw new Error(CLOSED_TAB)
+  }
+
+  /** Until it has stopped loading, but no longer than `ms`. */
+  async ready(ms: number): Promise<void> {
+    await this.opened
+    await this.until(() => !this.page.loading, AbortSignal.timeout(ms))
+  }
+
+  async handedBack(signal?: AbortSignal): Promise<void> {
+    await this.until(() => !this.takeover, signal)
+    if (signal?.aborted) throw Object.assign(new Error('Stopped'), { code: 'STOPPED' })
+  }
+
+  /** Puts a page's wish on a card. Closing the tab takes it back, as a no. */
+  async askPerson(summary: string, labels: { allow: string; deny: string }): Promise<boolean> {
+    const question = { tool: 'browser_page', risk: 'handoff', ctx: { via: 'a page in the browser' } } as const
+    const { approvals } = this.browser.app
+    return (await approvals.request({ ...question, summary, labels, signal: this.life.signal })) === 'allow'
+  }
+
+  /** Lets the page respond to an action. */
+  pause = (ms: number) => sleep(ms * this.browser.pace)
+
+  /** A tool acts in this tab; with `false`, the person does from now on. */
+  markDriven(driven = !this.takeover): void {
+    clearTimeout(this.driven)
+    this.driven = driven ? setTimeout(() => this.markDriven(false), DRIVEN).unref() : undefined
+    this.view?.setUnattended(driven)
+    if (driven && this.view?.dialog) answerDialog(this, this.view.dialog)
+  }
+
+  /** Does something that the page has to answer, within the time that a page has for that. */
+  async inPage<T>(work: (view: WebView) => Promise<T>, ms = this.browser.jsTimeoutMs): Promise<T> {
+    const view = await this.opened
+    if (this.isBlank) throw new Error(BLANK_TAB)
+    const over = new AbortController()
+    const late = sleep(ms, over.signal).then(() => {
+      throw new Error(`The page did not answer within ${Math.round(ms / 1000)} s ${FROZEN}`)
+    })
+    try {
+      return await Promise.race([work(view), late])
+    } catch (error) {
+      throw new Error(this.life.signal.aborted ? CLOSED_TAB : this.secrets.hide(errorText(error)))
+    } finally {
+      over.abort()
+    }
+  }
+
+  /** Calls one of `page-scripts.js` in the page. */
+  call<T>(script: (options: never) => unknown, options: object = {}, ms?: number): Promise<T> {
+    return this.inPage((view) => view.runApart<T>(`(${script})(${JSON.stringify(options)})`), ms)
+  }
+}

@@ -1,0 +1,57 @@
+import { MODIFIERS, type PageInput } from '../../../../common/browser.ts'
+import type { Session } from '../protocol.ts'
+
+/** The engine edits and scrolls by a key's number, not by its name. */
+const KEY_CODES: Record<string, number> = {
+  Backspace: 8,
+  Tab: 9,
+  Enter: 13,
+  Escape: 27,
+  ' ': 32,
+  PageUp: 33,
+  PageDown: 34,
+  End: 35,
+  Home: 36,
+  ArrowLeft: 37,
+  ArrowUp: 38,
+  ArrowRight: 39,
+  ArrowDown: 40,
+  Insert: 45,
+  Delete: 46,
+  ...Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`F${index + 1}`, 112 + index])),
+}
+
+const MOUSE = { move: 'mouseMoved', press: 'mousePressed', release: 'mouseReleased' } as const
+
+/** Hands the page an event as if it came from a mouse or a keyboard. */
+export async function sendInput(session: Session, input: PageInput): Promise<void> {
+  if (input.type === 'text') await session.send('Input.insertText', { text: input.text })
+  else if (input.type === 'key') await pressKey(session, input.key, input.modifiers)
+  else if (input.type === 'wheel')
+    await session.send('Input.dispatchMouseEvent', { ...input, type: 'mouseWheel' })
+  else {
+    const { type, x, y, button = 'none', count: clickCount, modifiers } = input
+    await session.send('Input.dispatchMouseEvent', { type: MOUSE[type], x, y, button, clickCount, modifiers })
+  }
+}
+
+async function pressKey(session: Session, key: string, modifiers = 0): Promise<void> {
+  const isCharacter = [...key].length === 1 && !(modifiers & ~MODIFIERS.shift)
+  const text = key === 'Enter' ? '\r' : isCharacter ? key : undefined
+  const event = { key, modifiers, ...placeOf(key) }
+  await session.send('Input.dispatchKeyEvent', { ...event, type: text ? 'keyDown' : 'rawKeyDown', text })
+  await session.send('Input.dispatchKeyEvent', { ...event, type: 'keyUp' })
+}
+
+/** Where the key lies on a keyboard, as far as its name tells. */
+function placeOf(key: string) {
+  if (Object.hasOwn(KEY_CODES, key)) {
+    return { code: key === ' ' ? 'Space' : key, windowsVirtualKeyCode: KEY_CODES[key] }
+  }
+  if (!/^[a-z\d]$/i.test(key)) return {}
+  const capital = key.toUpperCase()
+  return {
+    code: `${/\d/.test(key) ? 'Digit' : 'Key'}${capital}`,
+    windowsVirtualKeyCode: capital.charCodeAt(0),
+  }
+}

@@ -1,0 +1,60 @@
+import { hash } from 'node:crypto'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { NO_OTHER_PROGRAMS } from '../other-programs.ts'
+
+const KEPT = 'persist:'
+const CACHE = 'cached-pages'
+const PLAIN_NAME = /^[a-z0-9_-]{1,60}$/
+
+/** What a browser offers around its pages has no place in the panel, and nothing typed may be remembered. */
+export const PREFERENCES = {
+  ...NO_OTHER_PROGRAMS,
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  history: { saving_disabled: true },
+  translate: { enabled: false },
+  download_bubble: { partial_view_enabled: false },
+  net: { network_prediction_options: 2 },
+  // Whatever gets past the page's script and the gate: the engine hands no address to another program.
+  policy: {
+    url_blocklist: ['*'],
+    url_allowlist: [
+      'http',
+      'https',
+      'ws',
+      'wss',
+      'file',
+      'about',
+      'data',
+      'blob',
+      'chrome',
+      'chrome-extension',
+      'chrome-untrusted',
+      'devtools',
+    ].map((scheme) => `${scheme}://*`),
+  },
+}
+
+/** The name of the folder in which a partition is kept; none for one that lives in memory. */
+export function profileName(partition: string): string | undefined {
+  if (!partition.startsWith(KEPT)) return
+  const name = partition.slice(KEPT.length)
+  if (PLAIN_NAME.test(name)) return name
+  // Names that differ only in case or in odd characters must not share their cookies.
+  return `${name.replace(/[^\w-]/g, '-').slice(0, 40)}.${hash('sha256', name).slice(0, 12)}`
+}
+
+/** The engine would write down its open pages, with what their forms sent. Files stand where its folders would. */
+export async function keepNoSessions(profile: string): Promise<void> {
+  const folder = join(profile, 'Default')
+  await mkdir(folder, { recursive: true })
+  for (const name of ['Sessions', 'Sessions_Encrypted']) await writeFile(join(folder, name), '')
+}
+
+/** Pages repeat what was typed into them, and may be a private chat's: no copy of one outlasts its engine. */
+export const dropCachedPages = (profile: string): Promise<void> =>
+  rm(join(profile, CACHE), { recursive: true, force: true, maxRetries: 3 })
+
+/** Left to itself the engine keeps them outside of the profile, where tools can read them. */
+export const cacheSwitch = (profile: string) => `--disk-cache-dir=${join(profile, CACHE)}`

@@ -1,0 +1,57 @@
+import type { Gate } from '../../web-view.ts'
+import { type Engine, type EngineOptions, startEngine } from '../engine.ts'
+import type { Connection } from '../protocol.ts'
+import { keepGate } from './gate.ts'
+import { cacheSwitch, dropCachedPages, keepNoSessions, PREFERENCES } from './profile.ts'
+import { watchStrays } from './strays.ts'
+import type { ChromiumView } from './view.ts'
+
+/** An engine with the tabs of one profile. */
+export interface TabEngine extends Engine {
+  /** By the ids of their pages. */
+  views: Map<string, ChromiumView>
+  /** It was told to end: its pages go without anybody having closed them. */
+  ending: boolean
+  /** Opens an empty page in a window of its own: a second tab of one window would stand still. */
+  createPage(browserContextId?: string): Promise<string>
+}
+
+export async function startTabEngine(options: EngineOptions, gate: Gate): Promise<TabEngine> {
+  const { profile } = options
+  await Promise.all([keepNoSessions(profile), dropCachedPages(profile)])
+  const switches = [...options.switches, cacheSwitch(profile)]
+  const engine = await startEngine({ ...options, switches, preferences: PREFERENCES })
+  const { connection } = engine
+  const views = new Map<string, ChromiumView>()
+  const strays = watchStrays(connection, views)
+  connection.on('Browser.downloadWillBegin', ({ frameId, suggestedFilename }) => {
+    views.get(frameId)?.emit('download', suggestedFilename)
+  })
+  await Promise.all([
+    keepGate(connection, gate, views, strays.take),
+    connection.send('Target.setDiscoverTargets', { discover: true }),
+    prepareContext(connection),
+  ])
+  const tabEngine: TabEngine = {
+    ...engine,
+    views,
+    ending: false,
+    createPage: strays.createOwn,
+    async end() {
+      tabEngine.ending = true
+      await engine.end()
+      await dropCachedPages(profile)
+    },
+  }
+  return tabEngine
+}
+
+/** The engine itself never asks the person anything: what was not granted is refused. */
+export async function prepareContext(connection: Connection, browserContextId?: string): Promise<void> {
+  await connection.send('Browser.grantPermissions', { browserContextId, permissions: [] })
+  await connection.send('Browser.setDownloadBehavior', {
+    browserContextId,
+    behavior: 'default',
+    eventsEnabled: true,
+  })
+}

@@ -1,0 +1,96 @@
+/**
+ * Runs in every document of a tab before any script of its own. It travels as text, so it refers to nothing
+ * outside itself. `asks`: the program may be asked for permissions; else the page is refused them all.
+ */
+export function tabScript({ wire, inlet, asks, browserKeys }) {
+  const send = globalThis[wire]
+  delete globalThis[wire]
+  const tell = (...message) => send?.(JSON.stringify(message))
+
+  // With a size it would be a window of its own, which the person might see for a moment.
+  const { open } = window
+  window.open = (address, target) => open.call(window, address, target)
+  // Opened again by its address, a form's result would lack what the form sent.
+  addEventListener(
+    'submit',
+    ({ target }) => target.method === 'post' && target.target === '_blank' && (target.target = '_self'),
+    true,
+  )
+
+  globalThis.navigation?.addEventListener('navigate', (event) => {
+    const { url } = event.destination
+    if (/^(https?|about|data|blob|file):/i.test(url)) return
+    event.preventDefault()
+    tell('link', url)
+  })
+
+  // The engine's own bars are out of sight, and so is all that these keys would do there.
+  const dropBrowserKey = (event) => {
+    const modifiers = [event.ctrlKey && 'Control', event.altKey && 'Alt', event.shiftKey && 'Shift']
+    const key = event.key?.length === 1 ? event.key.toUpperCase() : event.key
+    const name = [...modifiers, key].filter(Boolean).join('+')
+    if (event.defaultPrevented || !Object.hasOwn(browserKeys, name)) return
+    event.preventDefault()
+    if (browserKeys[name] && event.isTrusted) tell('leave')
+  }
+  const listenLast = () => {
+    removeEventListener('keydown', dropBrowserKey)
+    addEventListener('keydown', dropBrowserKey)
+  }
+  addEventListener('keydown', listenLast, true)
+
+  const waiting = []
+  const answer = (number, allowed) => waiting[number](allowed)
+  if (asks) Object.defineProperty(globalThis, inlet, { value: answer, configurable: true })
+  else window.print = () => {}
+  const ask = (kinds) =>
+    new Promise((resolve) => (asks ? tell('permission', waiting.push(resolve) - 1, kinds) : resolve(false)))
+
+  /** The engine refuses at once what it was not told to grant, so a request waits here until it has been. */
+  const hold = (owner, name, kindsOf, refuse) => {
+    const original = owner?.[name]
+    if (!original) return
+    owner[name] = async function (...args) {
+      return (await ask(kindsOf(...args))) ? original.apply(this, args) : refuse(...args)
+    }
+  }
+  const notAllowed = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'))
+  const devices = (wanted) => [wanted?.video && 'camera', wanted?.audio && 'microphone'].filter(Boolean)
+  hold(globalThis.MediaDevices?.prototype, 'getUserMedia', devices, notAllowed)
+  hold(Navigator.prototype, 'requestMIDIAccess', () => ['midi'], notAllowed)
+  for (const name of ['read', 'readText', 'write', 'writeText']) {
+    hold(globalThis.Clipboard?.prototype, name, () => ['clipboard'], notAllowed)
+  }
+  hold(
+    globalThis.Notification,
+    'requestPermission',
+    () => ['notifications'],
+    () => 'denied',
+  )
+
+  const places = Geolocation.prototype
+  const noPlace = (_found, failed) =>
+    failed?.({ code: 1, PERMISSION_DENIED: 1, message: 'User denied Geolocation' })
+  hold(places, 'getCurrentPosition', () => ['location'], noPlace)
+  hold(places, 'watchPosition', () => ['location'], noPlace)
+  // A watch is known by a number from the start.
+  const { watchPosition, clearWatch } = places
+  const watches = []
+  places.watchPosition = function (...args) {
+    return watches.push(watchPosition.apply(this, args))
+  }
+  places.clearWatch = function (number) {
+    watches[number - 1]?.then((watch) => clearWatch.call(this, watch))
+  }
+
+  // A site that is told "denied" does not ask.
+  const status = globalThis.PermissionStatus?.prototype
+  if (asks && status) {
+    const { get } = Object.getOwnPropertyDescriptor(status, 'state')
+    Object.defineProperty(status, 'state', {
+      get() {
+        return get.call(this) === 'denied' ? 'prompt' : get.call(this)
+      },
+    })
+  }
+}

@@ -1,0 +1,223 @@
+import { randomUUID } from 'node:crypto'
+import { EventEmitter } from 'node:events'
+import type { Protocol } from 'devtools-protocol'
+import type { BrowserBounds, PageInput } from '../../../../common/browser.ts'
+import { withTimeout } from '../../../../common/time.ts'
+import type { HistoryStep } from '../../../../core/browser/browser.ts'
+import type { DesktopWindow, Size } from '../../desktop.ts'
+import type { PageDialog, WebView, WebViewEvents, WebViewOptions } from '../../web-view.ts'
+import type { Session } from '../protocol.ts'
+import { watchDocuments } from './documents.ts'
+import { sendInput } from './input.ts'
+import { EMPTY_STATE, followPage } from './page-state.ts'
+import { screencast } from './screencast.ts'
+import type { Stage, StagedWindow } from './stage.ts'
+import type { TabEngine } from './tab-engine.ts'
+
+/** Another load took its place, it became a download, or the gate refused it. */
+const REPLACED = 'net::ERR_ABORTED'
+/** No window of the engine gets narrower; its page can. */
+const NARROWEST_WINDOW = 500
+/** A page has taken a new size when it has kept it for so long. */
+const SETTLED = 100
+/** A page that does not answer for so long is frozen. */
+const SIGN_OF_LIFE = 2000
+const PICTURE_QUALITY = 90
+
+interface Options extends WebViewOptions {
+  engine: TabEngine
+  stage?: Stage
+  browserContextId?: string
+  beforeClose?(): Promise<void>
+}
+
+/** One page of an engine, in a window of its own. */
+export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView {
+  readonly options: Options
+  readonly session: Session
+  readonly livePicture: WebView['livePicture']
+  state = EMPTY_STATE
+  dialog?: PageDialog
+  windowId?: number
+  private readonly targetId: string
+  private readonly page: ReturnType<typeof followPage>
+  private window?: StagedWindow
+  private emulated = ''
+  private lost = false
+
+  private constructor(options: Options, targetId: string, session: Session) {
+    super()
+    this.options = options
+    this.targetId = targetId
+    this.session = session
+    this.livePicture = screencast(session)
+    const { connection, views } = options.engine
+    this.page = followPage(connection, session, targetId, (news) => {
+      const before = JSON.stringify(this.state)
+      this.state = { ...this.state, ...news }
+      if (JSON.stringify(this.state) !== before) this.emit('changed')
+    })
+    session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt: promptText }) => {
+      const answer = (accept: boolean) =>
+        void session.send('Page.handleJavaScriptDialog', { accept, promptText }).catch(() => {})
+      this.dialog = { type, message, answer }
+      this.emit('dialog', this.dialog)
+    })
+    session.on('Page.javascriptDialogClosed', () => {
+      this.dialog = undefined
+    })
+    views.set(targetId, this)
+    session.once('closed', () => {
+      views.delete(targetId)
+      this.window?.release()
+      this.emit('closed', this.lost || connection.closed || options.engine.ending)
+    })
+  }
+
+  static async open(options: Options): Promise<ChromiumView> {
+    const { connection, createPage } = options.engine
+    const targetId = await createPage(options.browserContextId)
+    const view = new ChromiumView(options, targetId, await connection.attach(targetId))
+    try {
+      const [{ windowId }] = await Promise.all([
+        connection.send('Browser.getWindowForTarget', { targetId }),
+        // The page believes that it has the keyboard, so that sign-ins and editors work without it.
+        view.session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+        watchDocuments(view),
+        options.stage && view.takeWindow(options.stage),
+      ])
+      view.windowId = windowId
+      view.hide(options.size)
+      return view
+    } catch (error) {
+      await view.close()
+      throw error
+    }
+  }
+
+  private async takeWindow(stage: Stage): Promise<void> {
+    const title = randomUUID()
+    await this.run(`document.title = '${title}'`)
+    const window = await stage.adopt(title, {
+      pressed: () => this.emit('pressed'),
+      lost: () => {
+        this.lost = true
+        void this.close()
+      },
+    })
+    this.window = window
+    await this.run(`document.title = ''`)
+    // Bars come and go: in full screen, or when the engine has something to say.
+    const measure = async () => window.measure(await this.runApart('innerHeight * devicePixelRatio'))
+    let settling: NodeJS.Timeout | undefined
+    this.session.on('Page.frameResized', () => {
+      clearTimeout(settling)
+      settling = setTimeout(() => measure().catch(() => {}), SETTLED).unref()
+    })
+    await measure()
+  }
+
+  async load(url: string): Promise<void> {
+    const { errorText } = await this.session.send('Page.navigate', { url })
+    if (errorText && errorText !== REPLACED) throw new Error(errorText)
+  }
+
+  async go(step: HistoryStep): Promise<void> {
+    if (step === 'reload') return this.session.send('Page.reload')
+    const entry = (await this.page.history())[step]
+    if (entry) await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+  }
+
+  async runApart<T>(expression: string): Promise<T> {
+    return (await this.evaluate({ expression, contextId: await this.worldApart(), returnByValue: true }))
+      .value
+  }
+
+  async run(expression: string): Promise<unknown> {
+    const { value, unserializableValue } = await this.evaluate({
+      expression,
+      returnByValue: true,
+      userGesture: true,
+    })
+    return value === undefined ? unserializableValue : value
+  }
+
+  /** By its name it is the same world for as long as the document lives. */
+  private async worldApart(): Promise<number> {
+    const world = { frameId: this.targetId, worldName: 'brennic' }
+    return (await this.session.send('Page.createIsolatedWorld', world)).executionContextId
+  }
+
+  private async evaluate(request: Protocol.Runtime.EvaluateRequest) {
+    const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
+      ...request,
+      awaitPromise: true,
+    })
+    if (!exceptionDetails) return result
+    const { exception, text } = exceptionDetails
+    throw new Error(exception?.description?.replace(/\n\s+at .*/s, '') ?? String(exception?.value ?? text))
+  }
+
+  async thaw(): Promise<void> {
+    // These do not answer either, but no script holds them.
+    if (this.dialog || this.page.isLeaving()) return
+    const answered = this.worldApart().catch(() => {})
+    await withTimeout(answered, SIGN_OF_LIFE).catch(() => {
+      this.session.send('Runtime.terminateExecution').catch(() => {})
+    })
+  }
+
+  input = (input: PageInput) => sendInput(this.session, input)
+
+  async attach(expression: string, path: string): Promise<boolean> {
+    const { objectId } = await this.evaluate({ expression, contextId: await this.worldApart() })
+    if (objectId) await this.session.send('DOM.setFileInputFiles', { objectId, files: [path] })
+    return !!objectId
+  }
+
+  setUnattended(unattended: boolean): void {
+    const enabled = unattended || !this.window
+    this.session.send('Page.setInterceptFileChooserDialog', { enabled }).catch(() => {})
+  }
+
+  async picture(): Promise<Buffer> {
+    const options = { format: 'jpeg', quality: PICTURE_QUALITY, optimizeForSpeed: true } as const
+    return Buffer.from((await this.session.send('Page.captureScreenshot', options)).data, 'base64')
+  }
+
+  show(window: DesktopWindow, bounds: BrowserBounds): void {
+    this.window?.show(window, bounds)
+    this.fit(bounds)
+  }
+
+  hide(size: Size): void {
+    this.window?.hide(size)
+    this.fit(size)
+  }
+
+  /** Gives the page the size that its window cannot give it. */
+  private fit({ width, height }: Size): void {
+    const size = this.window ? { width: width < NARROWEST_WINDOW ? width : 0, height: 0 } : { width, height }
+    if (JSON.stringify(size) === this.emulated) return
+    this.emulated = JSON.stringify(size)
+    const done = size.width
+      ? this.session.send('Emulation.setDeviceMetricsOverride', {
+          ...size,
+          deviceScaleFactor: 0,
+          mobile: false,
+        })
+      : this.session.send('Emulation.clearDeviceMetricsOverride')
+    done.catch(() => {})
+  }
+
+  hasKeyboard = () => !!this.window?.hasKeyboard()
+  setKeyboard = (toPage: boolean) => this.window?.setKeyboard(toPage)
+
+  async close(): Promise<void> {
+    const { engine, beforeClose } = this.options
+    this.window?.release()
+    engine.views.delete(this.targetId)
+    await beforeClose?.().catch(() => {})
+    await engine.connection.send('Target.closeTarget', { targetId: this.targetId }).catch(() => {})
+  }
+}

@@ -1,0 +1,139 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Protocol } from 'devtools-protocol'
+import { Limiter } from '../../../../common/limits.ts'
+import type { Gate, WebView, WebViewOptions, WebViews } from '../../web-view.ts'
+import type { EngineOptions } from '../engine.ts'
+import { profileName } from './profile.ts'
+import type { Stage } from './stage.ts'
+import { prepareContext, startTabEngine, type TabEngine } from './tab-engine.ts'
+import { ChromiumView } from './view.ts'
+
+/** An engine without tabs is worth its memory for so long. */
+const REST = 60_000
+/** The profile whose engine holds the partitions that live in memory; no kept one can have this name. */
+const THROW_AWAY = '.throw-away'
+
+const SWITCHES = [
+  '--no-startup-window',
+  // Tabs that nobody sees work as if they were seen.
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+  '--disable-features=CalculateNativeWinOcclusion',
+  '--disable-hang-monitor',
+  '--disable-back-forward-cache',
+  // The person signs in here by hand, and sites turn away a browser that calls itself a test.
+  '--disable-blink-features=AutomationControlled',
+]
+
+/** One profile, with or without a running engine. */
+interface Profile {
+  folder: string
+  engine?: TabEngine
+  /** Starting, ending and wiping take turns. */
+  turns: Limiter
+  /** Views that are open, or being opened. */
+  users: number
+  rest?: NodeJS.Timeout
+  /** Cookies that last until the program ends, which is longer than a resting engine does. */
+  cookies?: Protocol.Network.Cookie[]
+}
+
+/** The pages of the embedded browser: each kept partition has an engine of its own. Without a stage, headless. */
+export function chromiumViews(options: EngineOptions, stage?: Stage): WebViews {
+  const switches = [...SWITCHES, ...(stage?.switches ?? ['--headless']), ...options.switches]
+  const profiles = new Map<string, Profile>()
+  let ended = false
+
+  const profileOf = (partition: string) =>
+    profiles.getOrInsertComputed(profileName(partition) ?? THROW_AWAY, (name) => ({
+      folder: join(options.profile, name),
+      turns: new Limiter(1),
+      users: 0,
+    }))
+
+  const running = (profile: Profile, gate: Gate) =>
+    profile.turns.run(async () => {
+      if (ended) throw new Error('The browser has ended.')
+      if (!profile.engine || profile.engine.connection.closed) {
+        const own = { ...options, switches, profile: profile.folder }
+        profile.engine = await startTabEngine(own, gate)
+      }
+      return profile.engine
+    })
+
+  async function stop(profile: Profile): Promise<void> {
+    await profile.engine?.end()
+    profile.engine = undefined
+  }
+
+  function count(profile: Profile, change: number): void {
+    profile.users += change
+    clearTimeout(profile.rest)
+    const stopUnused = () => profile.turns.run(() => (profile.users ? undefined : stop(profile)))
+    if (!profile.users) profile.rest = setTimeout(stopUnused, REST).unref()
+  }
+
+  async function openKept(profile: Profile, engine: TabEngine, view: WebViewOptions) {
+    if (profile.cookies) await engine.connection.send('Storage.setCookies', { cookies: profile.cookies })
+    profile.cookies = undefined
+    return ChromiumView.open({ ...view, engine, stage, beforeClose: () => keepCookies(profile, engine) })
+  }
+
+  /** With its last window an engine forgets the cookies that have no date. */
+  async function keepCookies(profile: Profile, { connection, views }: TabEngine): Promise<void> {
+    if (views.size) return
+    const { cookies } = await connection.send('Storage.getCookies', {})
+    // With a view that came meanwhile they live on, and may change.
+    if (profile.users === 1) profile.cookies = cookies.filter(({ session }) => session)
+  }
+
+  async function openThrowAway(engine: TabEngine, view: WebViewOptions) {
+    const { connection } = engine
+    const { browserContextId } = await connection.send('Target.createBrowserContext', {})
+    const leave = () => connection.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {})
+    try {
+      await prepareContext(connection, browserContextId)
+      return (await ChromiumView.open({ ...view, engine, stage, browserContextId })).once('closed', leave)
+    } catch (error) {
+      await leave()
+      throw error
+    }
+  }
+
+  return {
+    embedded: !!stage,
+    folderOf: (partition) => profileName(partition) && profileOf(partition).folder,
+
+    async open(view, gate): Promise<WebView> {
+      const profile = profileOf(view.partition)
+      count(profile, 1)
+      try {
+        const engine = await running(profile, gate)
+        const opened = profileName(view.partition)
+          ? openKept(profile, engine, view)
+          : openThrowAway(engine, view)
+        return (await opened).once('closed', () => count(profile, -1))
+      } catch (error) {
+        count(profile, -1)
+        throw error
+      }
+    },
+
+    async wipe(partition) {
+      if (!profileName(partition)) return
+      const profile = profileOf(partition)
+      await profile.turns.run(async () => {
+        await stop(profile)
+        profile.cookies = undefined
+        await rm(profile.folder, { recursive: true, force: true, maxRetries: 3 })
+      })
+    },
+
+    async end() {
+      ended = true
+      await Promise.all([...profiles.values()].map((profile) => profile.turns.run(() => stop(profile))))
+    },
+  }
+}

@@ -1,0 +1,92 @@
+import type { EventEmitter } from 'node:events'
+import type { BrowserBounds, LivePicture, PageInput, PageState } from '../../common/browser.ts'
+import type { HistoryStep } from '../../core/browser/browser.ts'
+import type { DesktopWindow, Size } from './desktop.ts'
+
+/** What a page may use only when it is allowed to. */
+export type PermissionKind = 'camera' | 'microphone' | 'location' | 'notifications' | 'clipboard' | 'midi'
+
+/** An alert, a question or a prompt of a page, which stands still until it is answered. */
+export interface PageDialog {
+  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'
+  message: string
+  answer(accept: boolean): void
+}
+
+export interface WebViewEvents {
+  /** Its `state` is another. */
+  changed: []
+  dialog: [dialog: PageDialog]
+  /** The page wanted a window or tab of its own for this address; it got none. */
+  popup: [url: string]
+  /** The page wanted to hand this address to another program, and stays where it was. */
+  link: [url: string]
+  /** The page was led to an address that `mayOpen` refuses, and stays where it was. */
+  refused: []
+  download: [name: string]
+  /** The person has clicked into it. */
+  pressed: []
+  /** The person wants the keyboard back in the program. */
+  leave: []
+  /** `lost`: nobody closed it, it went with its engine or its window. */
+  closed: [lost: boolean]
+}
+
+export interface WebViewOptions {
+  /** Whose cookies it has. One that begins with `persist:` is kept on disk, any other goes with the view. */
+  partition: string
+  size: Size
+  /** Whether the page's site may use something; without this it may use nothing, and no passkeys either. */
+  mayUse?(site: string, kind: PermissionKind): Promise<boolean>
+}
+
+/** A page of the embedded browser. It works the same whether anybody sees it or not. */
+export interface WebView extends EventEmitter<WebViewEvents> {
+  readonly state: PageState
+  /** The dialog that holds the page up. */
+  readonly dialog?: PageDialog
+  /** Resolves when the new page has begun, or the old one stays; fails with the engine's reason. */
+  load(url: string): Promise<void>
+  /** Does nothing where the step is not possible. */
+  go(step: HistoryStep): Promise<void>
+  /** Runs an expression beside the page's scripts: they share the document, and nothing else. */
+  runApart<T>(expression: string): Promise<T>
+  /** Runs an expression among the page's scripts. */
+  run(expression: string): Promise<unknown>
+  /** If a script keeps the page from answering, ends it: it would keep the next page from coming, too. */
+  thaw(): Promise<void>
+  input(input: PageInput): Promise<void>
+  /** Puts a file into the upload field that the expression gives, run apart. False when it gives none. */
+  attach(expression: string, path: string): Promise<boolean>
+  /** While nobody is there to choose a file, no dialog asks for one. */
+  setUnattended(unattended: boolean): void
+  /** A JPEG of what fits into its size. */
+  picture(): Promise<Buffer>
+  livePicture(after: number): Promise<LivePicture>
+  /** Lays it over a part of a window; only where `WebViews.embedded` says so. */
+  show(window: DesktopWindow, bounds: BrowserBounds): void
+  /** Keeps it out of sight, at that size. */
+  hide(size: Size): void
+  hasKeyboard(): boolean
+  /** Gives the keyboard to the page that is shown, or back to the window around it. */
+  setKeyboard(toPage: boolean): void
+  close(): Promise<void>
+}
+
+/** What no page may load. */
+export interface Gate {
+  /** Beside documents, the addresses that are asked about: `*` stands for anything. */
+  patterns: string[]
+  mayOpen(url: string): Promise<boolean>
+}
+
+export interface WebViews {
+  /** Views can be shown inside a window, and show their own dialogs; else there are only pictures of them. */
+  readonly embedded: boolean
+  open(options: WebViewOptions, gate: Gate): Promise<WebView>
+  /** Where a partition is kept; none for one that is not. */
+  folderOf(partition: string): string | undefined
+  /** Removes all that is kept of a partition. Its views are lost. */
+  wipe(partition: string): Promise<void>
+  end(): Promise<void>
+}

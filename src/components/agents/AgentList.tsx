@@ -1,0 +1,87 @@
+import { Bot, Eraser, Plus } from 'lucide-react'
+import { useMemo } from 'react'
+import { api } from '../../api/client.ts'
+import { useUiText } from '../../i18n/language.ts'
+import { runStrips } from '../../slots/runs.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton, IconButton } from '../widgets/buttons.tsx'
+import { Entries } from '../widgets/Entries.tsx'
+import { Guard } from '../widgets/Guard.tsx'
+import { useGrowing } from '../widgets/hooks.ts'
+import { Badge, StatusDot } from '../widgets/marks.tsx'
+import { PanelHeader } from '../widgets/SidePanel.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+import { AgentCard } from './AgentCard.tsx'
+import { entriesOf } from './entries.ts'
+import { SwarmCard } from './swarm/SwarmCard.tsx'
+
+/** Of hundreds of cards, so many are drawn in one go. */
+const AT_A_TIME = 20
+
+export function AgentList() {
+  const agents = useAppStore((state) => state.agents)
+  const hasRuns = useAppStore((state) => runStrips.some(({ hasRuns }) => hasRuns?.(state)))
+  const entries = useMemo(() => entriesOf(agents.values()), [agents])
+  const drawn = AT_A_TIME * useGrowing(Math.ceil(entries.length / AT_A_TIME), 1)
+  return (
+    <div className="side">
+      <ListHeader />
+      <div className="agents-body">
+        <Entries of={runStrips.map(({ view }) => view)} />
+        {!entries.length && !hasRuns && <NoAgents />}
+        {entries.slice(0, drawn).map(({ id, isSwarm, members }) => (
+          <Guard key={id} retryOn={members[0]}>
+            {isSwarm ? <SwarmCard swarmId={id} members={members} /> : <AgentCard agent={members[0]} />}
+          </Guard>
+        ))}
+      </div>
+    </div>
+  )
+}
+
+function ListHeader() {
+  const t = useUiText()
+  const active = useAppStore((state) => state.activeAgents)
+  const hasFinished = useAppStore((state) => state.agents.size > state.activeAgents)
+  const clear = () => toastFailure(api('/api/agents/clear', { method: 'POST' }))
+  return (
+    <PanelHeader
+      title={t('agents')}
+      badge={
+        active ? (
+          <Badge tone="accent">
+            <StatusDot tone="busy" pulse />
+            {active} working
+          </Badge>
+        ) : (
+          <Badge>idle</Badge>
+        )
+      }
+      actions={
+        <>
+          {hasFinished && <IconButton icon={Eraser} label="Clear finished agents" onClick={clear} />}
+          <ActionButton
+            size="sm"
+            icon={Plus}
+            onClick={() => useAppStore.getState().setUi({ newAgent: true })}
+          >
+            {t('newAgent')}
+          </ActionButton>
+        </>
+      }
+    />
+  )
+}
+
+function NoAgents() {
+  return (
+    <div className="empty agents-empty">
+      <Bot />
+      <strong>No agents yet</strong>
+      <p>
+        Ask the assistant to spawn agents, or start one with New. They run on Divazud Adevo (free) and you can
+        watch every step here.
+      </p>
+    </div>
+  )
+}

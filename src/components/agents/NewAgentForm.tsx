@@ -1,0 +1,123 @@
+import { type SubmitEvent, useState } from 'react'
+import type { Agent, AgentToolGroup } from '../../../common/agents/agent.ts'
+import { oneLine } from '../../../common/text.ts'
+import { api } from '../../api/client.ts'
+import { useUiText } from '../../i18n/language.ts'
+import { isLimitedWebUser } from '../../store/start.ts'
+import { useAppStore } from '../../store/store.ts'
+import { EFFORTS } from '../models/efforts.ts'
+import { ModelPicker } from '../models/ModelPicker.tsx'
+import { useWork } from '../settings/work.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Field, Select } from '../widgets/fields.tsx'
+import { PanelHeader } from '../widgets/SidePanel.tsx'
+import { BackButton } from './BackButton.tsx'
+import { openAgent } from './commands.ts'
+
+/** An agent without a name is called by so many words of its task. */
+const NAME_WORDS = 4
+
+/** `limited` is the label for a limited web user, or null where the group is not theirs. */
+const agentToolGroups: { id: AgentToolGroup; label: string; limited?: string | null }[] = [
+  { id: 'web', label: 'Web' },
+  { id: 'browser', label: 'Browser', limited: null },
+  { id: 'pc', label: 'This PC', limited: 'Your PC' },
+  { id: 'cloudflare', label: 'Cloudflare' },
+  { id: 'github', label: 'GitHub' },
+  { id: 'daduv', label: 'DADUV' },
+  { id: 'mcp', label: 'Other connectors' },
+  { id: 'memory', label: 'Memory' },
+  { id: 'sheet', label: 'Sheet' },
+]
+
+function toolGroupsFor(isLimited: boolean) {
+  if (!isLimited) return agentToolGroups
+  return agentToolGroups.flatMap(({ id, label, limited = label }) => (limited ? { id, label: limited } : []))
+}
+
+export function NewAgentForm() {
+  const t = useUiText()
+  const { settings, web } = useAppStore.getState()
+  const groups = toolGroupsFor(isLimitedWebUser(web))
+  const [name, setName] = useState('')
+  const [task, setTask] = useState('')
+  const [model, setModel] = useState(settings?.agentModel)
+  const [reasoningEffort, setEffort] = useState<string>(settings?.agentReasoningEffort ?? 'medium')
+  const [tools, setTools] = useState(groups.map(({ id }) => id))
+  const { busy, run } = useWork()
+
+  const toggle = (id: AgentToolGroup) =>
+    setTools(tools.includes(id) ? tools.filter((other) => other !== id) : [...tools, id])
+
+  function start(event: SubmitEvent): void {
+    event.preventDefault()
+    const body = {
+      name: name.trim() || oneLine(task).split(' ', NAME_WORDS).join(' '),
+      parentChatId: useAppStore.getState().chatId,
+      ...{ task, model, tools, reasoningEffort },
+    }
+    void run('start', async () => openAgent((await api<Agent>('/api/agents', { method: 'POST', body })).id))
+  }
+
+  return (
+    <form className="side" onSubmit={start}>
+      <PanelHeader before={<BackButton />} title={t('newAgent')} />
+      <div className="agents-body">
+        <div className="card agents-form">
+          <Field label="Name">
+            <input
+              className="input"
+              placeholder="e.g. Repo audit"
+              value={name}
+              onChange={({ target }) => setName(target.value)}
+            />
+          </Field>
+          <Field label="Task" hint="Say everything it needs to know — it can't see your chats.">
+            <textarea
+              className="input"
+              rows={7}
+              placeholder="Describe the job…"
+              dir="auto"
+              autoFocus
+              value={task}
+              onChange={({ target }) => setTask(target.value)}
+            />
+          </Field>
+          <div className="columns">
+            <div className="field">
+              Agent model
+              <ModelPicker label="Agent model" includeHermes={false} value={model} onChange={setModel} />
+            </div>
+            <Field label="Reasoning effort">
+              <Select
+                value={reasoningEffort}
+                onChange={setEffort}
+                options={EFFORTS.map((value) => ({ value, label: value }))}
+              />
+            </Field>
+          </div>
+          <fieldset>
+            <legend>Tools</legend>
+            <div className="agents-chips">
+              {groups.map(({ id, label }) => (
+                <button
+                  key={id}
+                  type="button"
+                  className="chip"
+                  aria-pressed={tools.includes(id)}
+                  onClick={() => toggle(id)}
+                >
+                  {label}
+                </button>
+              ))}
+            </div>
+          </fieldset>
+        </div>
+      </div>
+      {/* To the core an empty list of groups means all of them, this PC included. */}
+      <ActionButton type="submit" variant="primary" disabled={!task.trim() || !tools.length || !!busy}>
+        Start agent
+      </ActionButton>
+    </form>
+  )
+}

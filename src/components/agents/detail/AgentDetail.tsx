@@ -1,0 +1,193 @@
+import { Copy, Download, Link, Trash2 } from 'lucide-react'
+import { type KeyboardEvent, useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { type Agent, isActive } from '../../../../common/agents/agent.ts'
+import { api } from '../../../api/client.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { MessageParts } from '../../chat/MessageParts.tsx'
+import { MessageMarkdown } from '../../reply/MessageMarkdown.tsx'
+import { SourcesDrawer } from '../../reply/SourcesDrawer.tsx'
+import { ActionButton, IconButton } from '../../widgets/buttons.tsx'
+import { copyText } from '../../widgets/copy.ts'
+import { ScrollingText } from '../../widgets/ScrollingText.tsx'
+import { PanelHeader } from '../../widgets/SidePanel.tsx'
+import { toastFailure } from '../../widgets/toast-failure.ts'
+import { AgentFailure } from '../AgentCard.tsx'
+import { BackButton } from '../BackButton.tsx'
+import { exportTrace, openAgent, stopAgent } from '../commands.ts'
+import { SendLine } from '../SendLine.tsx'
+import { AgentStatusBadge } from '../status.tsx'
+import { AgentFacts } from './AgentFacts.tsx'
+import { AgentTraceTimeline } from './AgentTraceTimeline.tsx'
+import './detail.css'
+
+/** In pixels: from this near its end, the transcript follows what is written. */
+const NEAR_END = 200
+
+const TABS = ['Transcript', 'Timeline', 'Export'] as const
+type Tab = (typeof TABS)[number]
+
+/** One agent, whole: what it did, what came of it, and a box to send it on. */
+export function AgentDetail({ agent }: { agent: Agent }) {
+  const { id, name, status, parts, sources, result, error } = agent
+  const isLive = isActive(agent)
+  const [tab, setTab] = useState<Tab>('Transcript')
+  const [highlightIndex, highlight] = useState<number>()
+  /** The source that the open drawer shows first; undefined while it is closed. */
+  const [source, openSource] = useState<number | null>()
+  const closeSources = useCallback(() => openSource(undefined), [])
+  const content = useFollowing(isLive && tab === 'Transcript')
+  return (
+    <div className="side">
+      <PanelHeader
+        before={<BackButton />}
+        title={name}
+        badge={<AgentStatusBadge status={status} />}
+        actions={<StopOrRemove id={id} isLive={isLive} />}
+      />
+      <AgentFacts agent={agent} />
+      <Tabs tab={tab} onChange={setTab} />
+      <div key={tab} className="agents-body" role="tabpanel" aria-label={tab} data-selection-scope="agent">
+        <div ref={content} className="agents-detail">
+          {tab === 'Transcript' && (
+            <div className="card agents-transcript">
+              <MessageParts
+                parts={parts}
+                live={isLive}
+                agentId={id}
+                citations={sources}
+                highlightIndex={highlightIndex}
+                onOpenSource={openSource}
+              />
+            </div>
+          )}
+          {tab === 'Timeline' && <AgentTraceTimeline agent={agent} onHighlight={highlight} />}
+          {tab === 'Export' && <Export id={id} />}
+          {!!sources?.length && (
+            <ActionButton
+              size="sm"
+              className="justify-self-start"
+              icon={Link}
+              aria-label={`Show ${sources.length} sources for this report`}
+              onClick={() => openSource(null)}
+            >
+              Sources ({sources.length})
+            </ActionButton>
+          )}
+          {status === 'done' && result && (
+            <section className="card agents-report">
+              <header>
+                <h3>Final report</h3>
+                <IconButton icon={Copy} label="Copy report" onClick={() => copyReport(result)} />
+              </header>
+              <MessageMarkdown text={result} citations={sources} onOpen={openSource} />
+            </section>
+          )}
+          {error && (
+            <div>
+              <AgentFailure agent={agent} compact />
+              <details className="chat-raw">
+                <summary>Raw details</summary>
+                <ScrollingText>{error}</ScrollingText>
+              </details>
+            </div>
+          )}
+        </div>
+      </div>
+      {!isLive && (
+        <SendLine
+          aria-label="Follow-up for this agent"
+          placeholder="Give this agent a follow-up…"
+          button={{ children: 'Send', variant: 'primary', 'aria-label': 'Send follow-up' }}
+          send={(text) => api(`/api/agents/${id}/message`, { method: 'POST', body: { text } })}
+        />
+      )}
+      <SourcesDrawer
+        open={source !== undefined}
+        onClose={closeSources}
+        sources={sources}
+        selectedN={source}
+        onSelect={openSource}
+        chatId={agent.parentChatId ?? undefined}
+      />
+    </div>
+  )
+}
+
+function StopOrRemove({ id, isLive }: { id: string; isLive: boolean }) {
+  const remove = () => {
+    void toastFailure(api(`/api/agents/${id}`, { method: 'DELETE' }))
+    openAgent(null)
+  }
+  if (!isLive) return <IconButton icon={Trash2} label="Remove agent" onClick={remove} />
+  return (
+    <ActionButton size="sm" variant="danger" onClick={() => stopAgent(id)}>
+      Stop
+    </ActionButton>
+  )
+}
+
+const ARROWS: Record<string, number | undefined> = { ArrowLeft: -1, ArrowRight: 1 }
+
+function Tabs({ tab, onChange }: { tab: Tab; onChange(tab: Tab): void }) {
+  function move({ key, currentTarget }: KeyboardEvent<HTMLElement>): void {
+    const step = (ARROWS[key] ?? 0) * (currentTarget.matches(':dir(rtl)') ? -1 : 1)
+    if (!step) return
+    const next = (TABS.indexOf(tab) + step + TABS.length) % TABS.length
+    onChange(TABS[next])
+    currentTarget.querySelectorAll('button')[next].focus()
+  }
+  return (
+    <div className="agents-tabs" role="tablist" aria-label="Agent detail views" onKeyDown={move}>
+      {TABS.map((name) => (
+        <button
+          key={name}
+          type="button"
+          role="tab"
+          aria-label={`${name} tab`}
+          aria-selected={name === tab}
+          onClick={() => onChange(name)}
+        >
+          {name}
+        </button>
+      ))}
+    </div>
+  )
+}
+
+function Export({ id }: { id: string }) {
+  return (
+    <div className="card agents-card justify-items-start">
+      <p>
+        Download a redacted trace of this agent for debugging. Password, vault and token values are never
+        included.
+      </p>
+      <ActionButton size="sm" icon={Download} aria-label="Export trace" onClick={() => exportTrace(id)}>
+        Export trace (.md)
+      </ActionButton>
+    </div>
+  )
+}
+
+async function copyReport(text: string): Promise<void> {
+  const { toast } = useAppStore.getState()
+  if (await copyText(text)) toast('Report copied', 'ok')
+  else toast('Could not copy the report', 'bad')
+}
+
+/** For what grows inside a box that scrolls: its end stays in view, unless the person reads further up. */
+function useFollowing(isOn: boolean) {
+  const content = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    if (!isOn) return
+    const view = content.current!.parentElement!
+    let height = 0
+    const observer = new ResizeObserver(() => {
+      const wasNear = height - view.scrollTop - view.clientHeight < NEAR_END
+      height = view.scrollHeight
+      if (wasNear) view.scrollTop = height
+    })
+    observer.observe(content.current!)
+    return () => observer.disconnect()
+  }, [isOn])
+  return content
+}

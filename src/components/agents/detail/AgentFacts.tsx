@@ -1,0 +1,51 @@
+import { useState } from 'react'
+import { type Agent, isActive } from '../../../../common/agents/agent.ts'
+import { api } from '../../../api/client.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { useWork } from '../../settings/work.ts'
+import { countNoun, formatTokens } from '../../widgets/format.ts'
+import { factsLine, useRunTime } from '../status.tsx'
+
+/** The lines under an agent's name: what it has taken, and its checkpoints. */
+export function AgentFacts({ agent }: { agent: Agent }) {
+  const { id, name, model, usage, checkpoints = [] } = agent
+  const [note, setNote] = useState('')
+  const { busy, run } = useWork()
+  const facts = factsLine(
+    model.id,
+    useRunTime(agent) || 'not started',
+    usage && `${formatTokens(usage.prompt)} in / ${formatTokens(usage.completion)} out`,
+    usage && countNoun(usage.steps ?? 0, 'step'),
+  )
+
+  async function compact(): Promise<void> {
+    const { toast } = useAppStore.getState()
+    const url = `/api/agents/${id}/compact`
+    const reply = await api<{ compacted: boolean; reason?: string }>(url, {
+      method: 'POST',
+      body: {},
+      long: true,
+    })
+    setNote(reply.compacted ? 'Compacted' : `Not compacted (${reply.reason || 'no-op'})`)
+    if (reply.compacted) toast('Agent compacted', 'ok')
+    else toast('Agent not compacted')
+  }
+
+  return (
+    <p className="agents-note agents-subline">
+      {facts}
+      <br />
+      {countNoun(checkpoints.length, 'checkpoint')} ·{' '}
+      <button
+        type="button"
+        className="link"
+        aria-label={`Compact agent ${name}`}
+        disabled={isActive(agent) || !!busy}
+        onClick={() => run('compact', compact)}
+      >
+        {busy ? 'Compacting…' : 'Compact now'}
+      </button>
+      {note && ` · ${note}`}
+    </p>
+  )
+}

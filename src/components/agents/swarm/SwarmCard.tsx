@@ -1,0 +1,207 @@
+import { Download } from 'lucide-react'
+import { memo, useState } from 'react'
+import { type Agent, isActive } from '../../../../common/agents/agent.ts'
+import { countsFor, type SwarmStatusCounts } from '../../../../common/agents/graph.ts'
+import { byRole, finalReconciler, tokensOf } from '../../../../common/agents/swarm.ts'
+import { api } from '../../../api/client.ts'
+import { later } from '../../../slots/later.ts'
+import { isLimitedWebUser } from '../../../store/start.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { SwarmPresenceOrb } from '../../presence/orbs.tsx'
+import { useWork } from '../../settings/work.ts'
+import { ActionButton } from '../../widgets/buttons.tsx'
+import { Switcher } from '../../widgets/fields.tsx'
+import { countNoun, formatTokens, totalTokens } from '../../widgets/format.ts'
+import { useNow } from '../../widgets/hooks.ts'
+import { Meter } from '../../widgets/marks.tsx'
+import { toastFailure } from '../../widgets/toast-failure.ts'
+import { openAgent } from '../commands.ts'
+import { previewOf } from '../live-activity.ts'
+import { factsLine, lookOf, StatusSign } from '../status.tsx'
+import { AgentRows } from './AgentRows.tsx'
+import { Steering } from './Steering.tsx'
+import { estimateSwarmTimeLeft } from './time-left.ts'
+
+const SwarmGraph = later(() => import('./SwarmGraph.tsx'), 'SwarmGraph')
+
+/** A larger swarm starts with its list folded. */
+const UNFOLDED_UP_TO = 60
+const ESTIMATE_EVERY = 5000
+
+const VIEWS = [
+  { value: 'list', label: 'List' },
+  { value: 'graph', label: 'Graph' },
+]
+
+interface SwarmCardProps {
+  swarmId: string
+  /** Workers and merge agents, as the panel orders them. */
+  members: Agent[]
+}
+
+const isSame = (before: SwarmCardProps, { members }: SwarmCardProps) =>
+  before.members.length === members.length && before.members.every((agent, index) => agent === members[index])
+
+/** A whole swarm in one card, whatever its size: how far it is, its workers, and its controls. */
+export const SwarmCard = memo(function SwarmCard({ swarmId, members }: SwarmCardProps) {
+  // A swarm arrives agent by agent, so its size decides until the person does.
+  const [isUnfolded = members.length <= UNFOLDED_UP_TO, setUnfolded] = useState<boolean>()
+  const [view, setView] = useState('list')
+  const swarm = swarmOf(members)
+  const { name, workers, counts, final, isLive } = swarm
+  const share = (counts.done + counts.failed) / (workers.length || 1)
+  const toggle = () => {
+    setUnfolded(view === 'graph' || !isUnfolded)
+    setView('list')
+  }
+  const showsRows = isUnfolded && view === 'list'
+  return (
+    <article className="card agents-card" data-tone={isLive ? 'accent' : undefined}>
+      <header>
+        <SwarmPresenceOrb workers={workers} counts={counts} />
+        <h3 title={name}>
+          <button type="button" aria-label={`Swarm ${name}`} aria-expanded={showsRows} onClick={toggle}>
+            <span className="line-clamp-2">{name}</span>
+          </button>
+        </h3>
+        <div className="actions">
+          <Switcher label="Swarm view" value={view} onChange={setView} options={VIEWS} />
+          <StopOrReconcile swarmId={swarmId} swarm={swarm} />
+        </div>
+      </header>
+      <Facts swarmId={swarmId} members={members} swarm={swarm} />
+      <Meter
+        value={share}
+        label={`${Math.round(100 * share)}% of agents finished`}
+        tone={counts.failed ? 'warn' : 'accent'}
+      />
+      {view === 'graph' && <SwarmGraph agents={members} swarmId={swarmId} swarmName={name} live={isLive} />}
+      <Steering swarmId={swarmId} isLive={isLive} failed={counts.failed} />
+      {final && <CombinedAnswer final={final} />}
+      <footer className="actions justify-between">
+        <button type="button" className="link" onClick={toggle}>
+          {showsRows ? 'Hide agents' : `Show all ${workers.length} agents`}
+        </button>
+        {!isLive && <SaveButton swarmId={swarmId} />}
+      </footer>
+      {showsRows && <AgentRows workers={workers} />}
+    </article>
+  )
+}, isSame)
+
+interface Swarm {
+  name: string
+  workers: Agent[]
+  /** Of the workers. */
+  counts: SwarmStatusCounts
+  groupMerges: Agent[]
+  final?: Agent
+  isLive: boolean
+}
+
+function swarmOf(members: Agent[]): Swarm {
+  const { workers, reconcilers } = byRole(members)
+  return {
+    name: members[0].swarmName || 'Swarm',
+    workers,
+    counts: countsFor(workers),
+    groupMerges: reconcilers.filter(({ role }) => role === 'reconciler-group'),
+    final: finalReconciler(reconcilers),
+    isLive: members.some(isActive),
+  }
+}
+
+function Facts({ swarmId, members, swarm }: SwarmCardProps & { swarm: Swarm }) {
+  const { workers, counts, groupMerges, final, isLive } = swarm
+  const booked = useAppStore((state) => state.usage.swarms[swarmId])
+  useNow(isLive, ESTIMATE_EVERY)
+  const checkpoints = members.reduce((sum, agent) => sum + (agent.checkpoints?.length ?? 0), 0)
+  return (
+    <p className="agents-note">
+      {factsLine(
+        countNoun(workers.length, 'agent'),
+        `${counts.running} working`,
+        `${counts.done + counts.failed} finished`,
+        counts.failed && `${counts.failed} didn't finish`,
+        checkpoints && countNoun(checkpoints, 'checkpoint'),
+        groupMerges.length && `${countsFor(groupMerges).done}/${groupMerges.length} group merges`,
+        final && (final.status === 'done' ? 'combined' : isActive(final) ? 'combining…' : 'combine failed'),
+      )}
+      <br />
+      {factsLine(
+        isLive && estimateSwarmTimeLeft(workers, groupMerges, final, Date.now()),
+        `${formatTokens(booked ? totalTokens(booked) : tokensOf(members))} tokens`,
+      )}
+    </p>
+  )
+}
+
+function StopOrReconcile({ swarmId, swarm: { name, final, isLive } }: { swarmId: string; swarm: Swarm }) {
+  const post = (what: string) =>
+    toastFailure(api(`/api/swarms/${swarmId}/${what}`, { method: 'POST', body: {} }))
+  const reconcile = async () => {
+    if (await post('reconcile')) useAppStore.getState().toast("Combining the swarm's answers…")
+  }
+  return isLive ? (
+    <ActionButton
+      size="sm"
+      variant="danger"
+      aria-label={`Stop all agents in ${name}`}
+      onClick={() => post('stop')}
+    >
+      Stop all
+    </ActionButton>
+  ) : (
+    <ActionButton
+      size="sm"
+      variant={final ? 'default' : 'primary'}
+      aria-label={`Reconcile ${name}`}
+      onClick={reconcile}
+    >
+      {final ? 'Reconcile again' : 'Reconcile'}
+    </ActionButton>
+  )
+}
+
+function CombinedAnswer({ final }: { final: Agent }) {
+  const { id, status, result, error } = final
+  const preview = result || (isActive(final) ? 'Reading every report and merging them…' : error)
+  return (
+    <button
+      type="button"
+      className="notice agents-combined"
+      aria-label="Open the combined answer"
+      onClick={() => openAgent(id)}
+    >
+      <strong className="agents-step" data-tone={lookOf(status).tone}>
+        <StatusSign status={status} /> Combined answer
+      </strong>
+      {preview && (
+        <span className="line-clamp-3 text-muted" dir="auto">
+          {previewOf(preview)}
+        </span>
+      )}
+    </button>
+  )
+}
+
+function SaveButton({ swarmId }: { swarmId: string }) {
+  const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
+  const { busy, run } = useWork()
+  if (isLimited) return null
+  const save = async () => {
+    const { path } = await api<{ path: string }>(`/api/swarms/${swarmId}/export`, { method: 'POST' })
+    useAppStore.getState().toast(`Saved to ${path}`, 'ok')
+  }
+  return (
+    <ActionButton
+      size="sm"
+      variant="ghost"
+      icon={Download}
+      disabled={!!busy}
+      onClick={() => run('save', save)}
+    >
+      Save to Downloads
+    </ActionButton>
+  )
+}

@@ -1,0 +1,68 @@
+import { type SubmitEvent, useState } from 'react'
+import { type BrowserIdentity, emptyIdentityProfile, identityProfileFields } from '../../../common/browser.ts'
+import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Field, inputClass } from '../widgets/fields.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+
+/** Without an id it is a new one. */
+export type EditedIdentity = Partial<Pick<BrowserIdentity, 'id' | 'name' | 'profile'>>
+
+interface IdentityEditorProps {
+  identity: EditedIdentity
+  onSaved(id: string): void
+  onCancel(): void
+}
+
+export function IdentityEditor({ identity, onSaved, onCancel }: IdentityEditorProps) {
+  const [name, setName] = useState(identity.name ?? '')
+  const [profile, setProfile] = useState({ ...emptyIdentityProfile, ...identity.profile })
+  const [isSaving, setSaving] = useState(false)
+
+  async function save(event: SubmitEvent) {
+    event.preventDefault()
+    if (!name.trim()) return useAppStore.getState().toast('Give this identity a name.', 'bad')
+    const body = { id: identity.id, name: name.trim(), profile }
+    setSaving(true)
+    await toastFailure(
+      api<BrowserIdentity>('/api/identities', { method: 'POST', body }).then(({ id }) => onSaved(id)),
+    )
+    setSaving(false)
+  }
+
+  return (
+    <form className="card" aria-label="Identity editor" onSubmit={save}>
+      <h2>{identity.id ? 'Edit identity' : 'New identity'}</h2>
+      <Field label="Name">
+        <input
+          className={inputClass}
+          aria-label="Identity name"
+          placeholder="e.g. Zavoru Zozeva Public"
+          autoFocus
+          value={name}
+          onChange={({ target }) => setName(target.value)}
+        />
+      </Field>
+      <div className="browser-profile">
+        {identityProfileFields.map(({ key, label }) => (
+          <Field key={key} label={label}>
+            <input
+              className={inputClass}
+              value={profile[key]}
+              onChange={({ target }) => setProfile({ ...profile, [key]: target.value })}
+            />
+          </Field>
+        ))}
+      </div>
+      <div className="actions">
+        <ActionButton type="submit" variant="primary" disabled={isSaving}>
+          Save identity
+        </ActionButton>
+        <ActionButton aria-label="Cancel editing identity" onClick={onCancel}>
+          Cancel
+        </ActionButton>
+      </div>
+    </form>
+  )
+}

@@ -1,0 +1,69 @@
+import { Bot, Globe, House, Plus, X } from 'lucide-react'
+import { useEffect, useRef } from 'react'
+import { BLANK_PAGE, type TabState } from '../../../common/browser.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton, IconButton } from '../widgets/buttons.tsx'
+import { useIsMobile } from '../widgets/hooks.ts'
+import { Spinner } from '../widgets/marks.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+
+export function TabStrip({ shownId }: { shownId?: string }) {
+  const tabs = useAppStore((state) => state.browser.tabs)
+  const isNarrow = useIsMobile()
+  const { commandBrowser, setUi } = useAppStore.getState()
+  return (
+    <header>
+      <ActionButton
+        size="sm"
+        variant="ghost"
+        icon={House}
+        aria-label="Show browser start view"
+        aria-current={!shownId || undefined}
+        onClick={() => useAppStore.setState({ browserStartView: true })}
+      >
+        Start
+      </ActionButton>
+      <div className="browser-tabs">
+        {tabs.map((tab) => (
+          <Tab key={tab.id} tab={tab} isShown={tab.id === shownId} />
+        ))}
+      </div>
+      <IconButton
+        icon={Plus}
+        label="New browser tab"
+        onClick={() => toastFailure(commandBrowser({ action: 'new' }))}
+      />
+      {isNarrow && <IconButton icon={X} label="Close panel" onClick={() => setUi({ right: null })} />}
+    </header>
+  )
+}
+
+function Tab({ tab, isShown }: { tab: TabState; isShown: boolean }) {
+  const { id: tabId, identity, owner, title, url, loading } = tab
+  const { commandBrowser } = useAppStore.getState()
+  const row = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (isShown) row.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [isShown])
+  const name = title || (url !== BLANK_PAGE && url) || 'New tab'
+  const whose = owner ? `${identity.name} · ${owner}` : identity.name
+  return (
+    <div ref={row} className="row" aria-current={isShown || undefined}>
+      {loading ? <Spinner size={17} /> : owner ? <Bot /> : <Globe />}
+      <button
+        type="button"
+        aria-label={`Browser tab ${identity.name} ${name}`}
+        title={`${whose} · ${name}`}
+        onClick={() => toastFailure(commandBrowser({ action: 'switch', tabId }))}
+      >
+        <small>{whose}</small> {name}
+      </button>
+      <IconButton
+        icon={X}
+        size={16}
+        label="Close tab"
+        onClick={() => toastFailure(commandBrowser({ action: 'close', tabId }))}
+      />
+    </div>
+  )
+}

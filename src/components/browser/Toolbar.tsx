@@ -1,0 +1,76 @@
+import { ArrowLeft, ArrowRight, Bot, RotateCw } from 'lucide-react'
+import { type KeyboardEvent, useState } from 'react'
+import { BLANK_PAGE, type TabState } from '../../../common/browser.ts'
+import { useAppStore } from '../../store/store.ts'
+import { IconButton } from '../widgets/buttons.tsx'
+import { inputClass } from '../widgets/fields.tsx'
+import { Badge } from '../widgets/marks.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+
+export const ADDRESS_HINT = 'Type an address or search, then press Enter'
+
+const ADDRESS_BAR = 'browser-address'
+export const focusAddressBar = () => document.getElementById(ADDRESS_BAR)?.focus()
+
+export function Toolbar({ tab }: { tab?: TabState }) {
+  const driver = useAppStore((state) => state.browser.driver)
+  const go = (action: 'back' | 'forward' | 'reload') => () =>
+    toastFailure(useAppStore.getState().commandBrowser({ action }))
+  return (
+    <div className="browser-bar">
+      <IconButton
+        icon={ArrowLeft}
+        className="browser-flips"
+        label="Browser back"
+        disabled={!tab?.canBack}
+        onClick={go('back')}
+      />
+      <IconButton
+        icon={ArrowRight}
+        className="browser-flips"
+        label="Browser forward"
+        disabled={!tab?.canForward}
+        onClick={go('forward')}
+      />
+      <IconButton icon={RotateCw} label="Reload page" disabled={!tab} onClick={go('reload')} />
+      <AddressBar address={!tab || tab.url === BLANK_PAGE ? '' : tab.url} />
+      {driver && (
+        <Badge tone="accent">
+          <Bot /> <span>{driver}</span>
+        </Badge>
+      )}
+    </div>
+  )
+}
+
+function AddressBar({ address }: { address: string }) {
+  /** While the person is at it, it does not follow the tab. */
+  const [typed, setTyped] = useState<string | null>(null)
+
+  function press({ key, nativeEvent, currentTarget: { value } }: KeyboardEvent<HTMLInputElement>) {
+    if (key === 'Escape') setTyped(null)
+    if (key !== 'Enter' || nativeEvent.isComposing || !value.trim()) return
+    useAppStore.getState().navigateBrowser(value)
+    setTyped(null)
+  }
+
+  return (
+    <input
+      id={ADDRESS_BAR}
+      className={inputClass}
+      aria-label="Address bar"
+      placeholder={ADDRESS_HINT}
+      dir="ltr"
+      spellCheck={false}
+      autoComplete="off"
+      value={typed ?? address}
+      onChange={({ target }) => setTyped(target.value)}
+      onFocus={({ target }) => {
+        setTyped(target.value)
+        target.select()
+      }}
+      onBlur={() => setTyped(null)}
+      onKeyDown={press}
+    />
+  )
+}

@@ -1,0 +1,61 @@
+import { type FormEvent, useState } from 'react'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Field, inputClass } from '../widgets/fields.tsx'
+import { Spinner } from '../widgets/marks.tsx'
+
+interface LocalReviewFormProps {
+  /** Some review runs, this one or another. */
+  isBusy: boolean
+  onRun(folder: string, base: string): Promise<void>
+}
+
+const PLAIN_TEXT = { className: inputClass, dir: 'ltr', spellCheck: false }
+
+export function LocalReviewForm({ isBusy, onRun }: LocalReviewFormProps) {
+  const [folder, setFolder] = useState('')
+  const [base, setBase] = useState('HEAD')
+  const [isRunning, setRunning] = useState(false)
+
+  async function submit(event: FormEvent): Promise<void> {
+    event.preventDefault()
+    setRunning(true)
+    await onRun(folder, base)
+    setRunning(false)
+  }
+
+  return (
+    <form aria-label="Local review" onSubmit={submit}>
+      <h3>Local review</h3>
+      <p className="text-note text-muted">Review an unpushed branch with git diff, no GitHub PR needed.</p>
+      <Field label="Folder">
+        <input
+          {...PLAIN_TEXT}
+          aria-label="Local repo folder"
+          placeholder={String.raw`C:\path\to\repo or ~/repo`}
+          value={folder}
+          onChange={(event) => setFolder(event.target.value)}
+        />
+      </Field>
+      <Field label="Base">
+        <input
+          {...PLAIN_TEXT}
+          aria-label="Base branch or ref"
+          placeholder="HEAD or main"
+          value={base}
+          onChange={(event) => setBase(event.target.value)}
+        />
+      </Field>
+      <div className="actions">
+        <ActionButton
+          type="submit"
+          size="sm"
+          variant="primary"
+          disabled={!folder.trim() || isBusy || isRunning}
+        >
+          {isRunning && <Spinner />}
+          {isRunning ? 'Reviewing…' : 'Run local review'}
+        </ActionButton>
+      </div>
+    </form>
+  )
+}

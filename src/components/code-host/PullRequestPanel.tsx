@@ -1,0 +1,110 @@
+import { GitPullRequest, RefreshCw } from 'lucide-react'
+import { isLimitedWebUser } from '../../store/start.ts'
+import { useAppStore } from '../../store/store.ts'
+import { moveAmongRows } from '../widgets/arrow-keys.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Field, Select } from '../widgets/fields.tsx'
+import { Spinner } from '../widgets/marks.tsx'
+import { PanelHeader } from '../widgets/SidePanel.tsx'
+import { LocalReviewForm } from './LocalReviewForm.tsx'
+import { PullRequestDetail } from './PullRequestDetail.tsx'
+import { type Reviewing, useReviewing } from './reviewing.ts'
+import './code-host.css'
+
+/** The button that failed may stand below a long diff. */
+const reveal = (alert: HTMLElement | null) => alert?.scrollIntoView({ block: 'nearest' })
+
+export function PullRequestPanel() {
+  const work = useReviewing()
+  const { repos, opened, phase, error } = work
+  const watched = useAppStore((state) => state.settings?.githubWatchRepos?.join(', '))
+  const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
+  const options = repos.map((repo) => ({
+    value: repo.full_name,
+    label: repo.full_name + (repo.private ? ' (private)' : ''),
+  }))
+  return (
+    <aside className="side code-host" aria-label="GitHub pull requests" tabIndex={-1}>
+      <PanelHeader
+        title="Pull requests"
+        before={<GitPullRequest className="text-muted" />}
+        badge={phase === 'fetching' && <Spinner />}
+        actions={
+          <ActionButton
+            size="sm"
+            variant="ghost"
+            icon={RefreshCw}
+            aria-label="Refresh repos"
+            onClick={work.refresh}
+          >
+            Refresh
+          </ActionButton>
+        }
+      />
+      {error && (
+        <p ref={reveal} role="alert" className="notice" data-tone="bad">
+          {error}
+        </p>
+      )}
+      <Field label="Repo">
+        <Select
+          label="Repo"
+          value={work.repo}
+          options={options}
+          disabled={!repos.length}
+          onChange={work.chooseRepo}
+        />
+      </Field>
+      {watched && <p className="text-note text-muted">Watching: {watched}</p>}
+      <section onKeyDown={moveAmongRows} aria-label="Open PRs">
+        <h3>Open PRs</h3>
+        <PullRequestList work={work} />
+      </section>
+      {opened && (
+        <PullRequestDetail key={opened.pr.html_url ?? opened.review?.id} opened={opened} work={work} />
+      )}
+      {!isLimited && <LocalReviewForm isBusy={phase === 'reviewing'} onRun={work.reviewLocally} />}
+      {phase === 'idle' && !opened && !repos.length && (
+        <p className="empty">Connect GitHub in Settings &gt; Accounts to list repos and PRs.</p>
+      )}
+    </aside>
+  )
+}
+
+function PullRequestList({ work }: { work: Reviewing }) {
+  const { prs, repos, phase, opened } = work
+  if (!prs.length && phase === 'fetching') {
+    return (
+      <p role="status" className="actions text-muted">
+        <Spinner /> Loading…
+      </p>
+    )
+  }
+  if (!prs.length) {
+    return (
+      <p className="text-muted">
+        No open PRs. {repos.length ? 'Pick another repo.' : 'Connect GitHub to list repos.'}
+      </p>
+    )
+  }
+  return (
+    <div>
+      {prs.map(({ number, title, head, base, draft }) => (
+        <button
+          key={number}
+          type="button"
+          className="row code-host-row"
+          aria-label={`Open PR ${number}: ${title}`}
+          aria-current={opened?.at?.number === number}
+          title={title}
+          onClick={() => work.open(number)}
+        >
+          <span>
+            #{number} {title}
+            <small>{`${head} -> ${base}${draft ? ' · draft' : ''}`}</small>
+          </span>
+        </button>
+      ))}
+    </div>
+  )
+}

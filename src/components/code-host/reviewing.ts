@@ -1,0 +1,147 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type {
+  LocalReview,
+  PostedReview,
+  PrReview,
+  PullRequestDetail,
+  PullRequestSummary,
+  RepoSummary,
+} from '../../../common/code-host.ts'
+import { StatusError } from '../../../common/errors.ts'
+import { errorText } from '../../../common/text.ts'
+import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
+
+type Phase = 'idle' | 'fetching' | 'ready' | 'reviewing' | 'posting' | 'done' | 'error'
+
+/** Of two requests for one subject only the later is heard. */
+type Subject = 'repos' | 'list' | 'pull request' | 'local' | 'post'
+
+/** What stands under review. It is replaced whole, so the buttons always act on what is seen. */
+export interface Opened extends Pick<PullRequestDetail, 'files' | 'skipped' | 'gaps'> {
+  /** Absent for a local review, like `checks`. */
+  at?: { repo: string; number: number }
+  pr: Pick<PullRequestSummary, 'title' | 'head' | 'base'> & Partial<PullRequestSummary>
+  checks?: PullRequestDetail['checks']
+  review?: PrReview
+}
+
+const UNAUTHORIZED = 401
+const DENIED = /denied|403/i
+
+export type Reviewing = ReturnType<typeof useReviewing>
+
+/** The state of the pull-request panel, which goes with it, and all that it asks of the core. */
+export function useReviewing() {
+  const [repos, setRepos] = useState<RepoSummary[]>([])
+  const [repo, setRepo] = useState('')
+  const [prs, setPrs] = useState<PullRequestSummary[]>([])
+  const [opened, setOpened] = useState<Opened>()
+  const [{ phase, error }, setState] = useState<{ phase: Phase; error?: string }>({ phase: 'fetching' })
+  const asked = useRef(new Map<Subject, unknown>()).current
+  const { toast } = useAppStore.getState()
+
+  /** Gives nothing when the request failed, or is no longer of interest. */
+  async function follow<Reply>(subject: Subject, from: Phase, to: Phase, request: Promise<Reply>) {
+    asked.set(subject, request)
+    setState({ phase: from })
+    const outcome = await request.then(
+      (reply) => ({ reply, phase: to }),
+      (error) => ({ reply: undefined, phase: 'error' as const, error: withHint(error) }),
+    )
+    if (asked.get(subject) !== request) return
+    setState(outcome)
+    return outcome.reply
+  }
+
+  async function listPullRequests(fullName: string) {
+    const [owner, name] = halvesOf(fullName)
+    const request = api<{ prs: PullRequestSummary[] }>(`/api/github/prs?owner=${owner}&repo=${name}`)
+    const reply = await follow('list', 'fetching', 'idle', request)
+    if (reply) setPrs(reply.prs)
+  }
+
+  async function refresh() {
+    const reply = await follow(
+      'repos',
+      'fetching',
+      'idle',
+      api<{ repos: RepoSummary[] }>('/api/github/repos'),
+    )
+    if (!reply) return
+    setRepos(reply.repos)
+    if (repo && reply.repos.some(({ full_name }) => full_name === repo)) await listPullRequests(repo)
+    else await chooseRepo(reply.repos[0]?.full_name ?? '')
+  }
+
+  async function chooseRepo(fullName: string) {
+    for (const subject of ['repos', 'list', 'pull request'] as const) asked.delete(subject)
+    setRepo(fullName)
+    setPrs([])
+    setOpened((opened) => (opened?.at ? undefined : opened))
+    if (fullName) await listPullRequests(fullName)
+  }
+
+  const begin = useEffectEvent(refresh)
+  useEffect(() => {
+    void begin()
+    return () => asked.clear()
+  }, [asked])
+
+  return {
+    ...{ repos, repo, prs, opened, phase, error, refresh, chooseRepo },
+
+    async open(number: number) {
+      const at = { repo, number }
+      setOpened((opened) => opened && { ...opened, review: undefined })
+      const detail = await follow('pull request', 'fetching', 'ready', api<PullRequestDetail>(pathOf(at)))
+      if (detail) setOpened({ ...detail, at })
+    },
+
+    async review(at: Place) {
+      const request = post<{ review: PrReview; detail: Omit<Opened, 'gaps'> }>(`${pathOf(at)}/review`, {})
+      const reply = await follow('pull request', 'reviewing', 'ready', request)
+      if (!reply) return
+      // The files too: the findings name the lines of the newest push.
+      setOpened({ ...reply.detail, at, review: reply.review, gaps: reply.review.gaps })
+      toast('Review ready', 'ok')
+    },
+
+    async reviewLocally(folder: string, base: string) {
+      const request = post<LocalReview>('/api/github/local-review', { folder, base })
+      const reply = await follow('local', 'reviewing', 'ready', request)
+      if (!reply) return
+      const { review, files, skipped } = reply
+      setOpened({ pr: review, files, skipped, review, gaps: review.gaps })
+      toast('Local review ready', 'ok')
+    },
+
+    /** Its end is told also when the panel has gone while the card was open. */
+    async postReview(at: Place, { id }: PrReview) {
+      const request = post<PostedReview>(`${pathOf(at)}/post-review`, { reviewId: id, event: 'COMMENT' })
+      void follow('post', 'posting', 'done', request)
+      try {
+        const { url } = await request
+        toast(`Posted review${url ? ` — ${url}` : ''}`, 'ok')
+      } catch (error) {
+        if (DENIED.test(errorText(error))) toast('Posting denied. Nothing was posted.', 'bad')
+        else if (!asked.has('post')) toast(errorText(error), 'bad')
+      }
+    },
+  }
+}
+
+export type Place = NonNullable<Opened['at']>
+
+const halvesOf = (fullName: string) => fullName.split('/').map(encodeURIComponent)
+const pathOf = ({ repo, number }: Place) => `/api/github/prs/${halvesOf(repo).join('/')}/${number}`
+const post = <Reply>(path: string, body: object) => api<Reply>(path, { method: 'POST', body, long: true })
+
+/** The code host's words for a refused token, "Bad credentials", do not hold the status. */
+function withHint(error: unknown): string {
+  const text = errorText(error)
+  const isRefused = error instanceof StatusError && error.status === UNAUTHORIZED
+  const needsAccount = isRefused || /not connected|401/i.test(text)
+  if (!needsAccount || text.includes('Settings > Accounts')) return text
+  return `${text.replace(/\.?$/, '.')} Open Settings > Accounts to connect GitHub.`
+}

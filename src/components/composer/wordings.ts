@@ -1,0 +1,36 @@
+import { useUiText } from '../../i18n/language.ts'
+import type { Wording } from '../../slots/composer.ts'
+import { isLimitedWebUser } from '../../store/start.ts'
+import { useAppStore } from '../../store/store.ts'
+import { useComposer } from './state.ts'
+
+/** Between the parts of a hint; those without room are left out. */
+export const SEPARATOR = ' · '
+
+/** The words of the first entry that applies. */
+export function useWording(table: readonly Wording[]): string {
+  const composer = useComposer()
+  const t = useUiText()
+  return useAppStore((state) => table.map((wording) => wording(composer, state, t)).find(Boolean) || '')
+}
+
+export const languageHint: Wording = ({ chatId }, { paneChats, settings }, t) => {
+  const language = chatId && paneChats[chatId]?.language
+  const isOwn = language && language !== 'auto' && language !== settings?.replyLanguage
+  return isOwn && `${t('repliesIn')} ${language}`
+}
+
+export const queueHint: Wording = ({ isAnswering }) =>
+  isAnswering &&
+  'Messages you send now wait in line and go out when this answer finishes · Stop sends them now'
+
+export const keysHint: Wording = (_composer, { settings, web }) =>
+  [
+    settings?.sendOnEnter === false
+      ? 'Enter new line · The Send button sends'
+      : 'Enter sends · Shift+Enter new line',
+    'Risky actions ask first',
+    ...(isLimitedWebUser(web) ? [] : ['Web tools run on this PC']),
+  ].join(SEPARATOR)
+
+export const queuePlaceholder: Wording = ({ isAnswering }) => isAnswering && 'Type your next message (queued)'

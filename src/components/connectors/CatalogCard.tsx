@@ -1,0 +1,120 @@
+import { useState } from 'react'
+import { type CatalogEntry, type InstallResult, isWebAddress } from '../../../common/connectors.ts'
+import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
+import { useWork } from '../settings/work.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Badge, Spinner } from '../widgets/marks.tsx'
+import { connectorAuthLabels, connectorPlaces } from './words.ts'
+
+interface Props {
+  entry: CatalogEntry
+  isConfirming: boolean
+  onConfirming(isOpen: boolean): void
+}
+
+export function CatalogCard({ entry, isConfirming, onConfirming }: Props) {
+  const { id, name, description, category, auth, transport, docsUrl, toolsPreview } = entry
+  const [refusal, setRefusal] = useState<InstallResult>()
+  const { busy, run } = useWork()
+  const isAdded = useAppStore((state) => state.mcp.some((connector) => connector.id === id)) && !busy
+
+  async function install(): Promise<void> {
+    setRefusal(undefined)
+    const result = await api<InstallResult>('/api/mcp/catalog/install', {
+      method: 'POST',
+      body: { id },
+      long: true,
+    })
+    if (!result.cfg) return setRefusal(result)
+    const { probe } = result
+    const outcome = probe?.ok
+      ? `Connected (${probe.latencyMs} ms, ${probe.toolCount} tools).`
+      : 'It is saved; check Connected for its health.'
+    useAppStore.getState().toast(`Added ${name}. ${outcome}`, 'ok')
+    onConfirming(false)
+  }
+
+  return (
+    <article className="card connectors-card" aria-label={name}>
+      <header>
+        <h3>{name}</h3>
+        <Badge>{category}</Badge>
+        <Badge>{connectorAuthLabels[auth]}</Badge>
+        <Badge>{connectorPlaces[transport]}</Badge>
+        {isAdded && <Badge tone="ok">Added</Badge>}
+        <div className="actions">
+          {isWebAddress(docsUrl) && (
+            <a
+              className="button ghost sm"
+              href={docsUrl}
+              target="_blank"
+              rel="noreferrer"
+              aria-label={`Docs of ${name}`}
+            >
+              Docs
+            </a>
+          )}
+          <ActionButton
+            size="sm"
+            variant={isConfirming || isAdded ? 'default' : 'soft'}
+            aria-label={isAdded ? undefined : `Add ${name}`}
+            aria-expanded={isAdded ? undefined : isConfirming}
+            disabled={isAdded || !!busy}
+            onClick={() => onConfirming(!isConfirming)}
+          >
+            {isAdded ? 'Added' : isConfirming ? 'Hide' : 'Add'}
+          </ActionButton>
+        </div>
+      </header>
+      <p>{description}</p>
+      {toolsPreview.length > 0 && <p className="connectors-names">Tools: {toolsPreview.join(', ')}</p>}
+      {refusal && (
+        <p role="alert" className="notice" data-tone="warn">
+          {refusal.missing && <strong>Missing: {refusal.missing.join(', ')}. </strong>}
+          {refusal.error}
+        </p>
+      )}
+      {isConfirming && (
+        <div className="connectors-confirm">
+          <WhatIsAdded entry={entry} />
+          <div className="actions">
+            <ActionButton
+              variant="primary"
+              aria-label={`Confirm add ${name}`}
+              disabled={!!busy}
+              onClick={() => run('install', install)}
+            >
+              {busy && <Spinner />}
+              {busy ? 'Adding…' : `Add ${name}`}
+            </ActionButton>
+            <ActionButton variant="ghost" disabled={!!busy} onClick={() => onConfirming(false)}>
+              Cancel
+            </ActionButton>
+          </div>
+        </div>
+      )}
+    </article>
+  )
+}
+
+function WhatIsAdded({
+  entry: { transport, url, command, args = [], auth, riskNote },
+}: Pick<Props, 'entry'>) {
+  const isLocal = transport === 'stdio'
+  return (
+    <>
+      <p>This will add exactly:</p>
+      <pre className="connectors-code">{isLocal ? [command, ...args].join(' ') : url}</pre>
+      <p className="text-muted">
+        Auth: {connectorAuthLabels[auth]}. {riskNote}
+      </p>
+      {isLocal && (
+        <p className="text-muted">
+          Runs a local program on this PC only after you add it. Tool calls still ask for approval under
+          Settings &gt; Approvals.
+        </p>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,68 @@
+import { useEffect, useState } from 'react'
+import {
+  type ConnectorCatalog as Catalog,
+  EVERY_CATEGORY,
+  searchCatalog,
+} from '../../../common/connectors.ts'
+import { errorText } from '../../../common/text.ts'
+import { api } from '../../api/client.ts'
+import { inputClass } from '../widgets/fields.tsx'
+import { CatalogCard } from './CatalogCard.tsx'
+
+export function ConnectorCatalog() {
+  const [catalog, setCatalog] = useState<Catalog>()
+  const [failure, setFailure] = useState('')
+  const [query, setQuery] = useState('')
+  const [category, setCategory] = useState(EVERY_CATEGORY)
+  /** The one entry whose confirmation is open. */
+  const [confirming, setConfirming] = useState<string>()
+  useEffect(() => {
+    api<Catalog>('/api/mcp/catalog').then(setCatalog, (error) => setFailure(errorText(error)))
+  }, [])
+
+  if (failure) return <p className="empty">The connector library could not be loaded: {failure}</p>
+  if (!catalog) return <p className="empty">Loading the connector library…</p>
+  const shown = searchCatalog(catalog.entries, category, query)
+  return (
+    <div className="section connectors-list">
+      <input
+        type="search"
+        className={inputClass}
+        aria-label="Search connectors"
+        placeholder="Search connectors (GitHub, docs, files…)"
+        value={query}
+        onChange={({ target }) => setQuery(target.value)}
+      />
+      <fieldset className="flex flex-wrap gap-1" aria-label="Categories">
+        {catalog.categories.map((name) => (
+          <button
+            key={name}
+            type="button"
+            className="chip"
+            aria-pressed={name === category}
+            onClick={() => setCategory(name)}
+          >
+            {name}
+          </button>
+        ))}
+      </fieldset>
+      {catalog.web && (
+        <p>
+          Web mode: only remote connectors are shown. Local (stdio) connectors are desktop only, so they never
+          appear here.
+        </p>
+      )}
+      {shown.map((entry) => (
+        <CatalogCard
+          key={entry.id}
+          entry={entry}
+          isConfirming={entry.id === confirming}
+          onConfirming={(isOpen) =>
+            setConfirming((open) => (isOpen ? entry.id : open === entry.id ? undefined : open))
+          }
+        />
+      ))}
+      {!shown.length && <p className="empty">No connectors match. Try another search.</p>}
+    </div>
+  )
+}

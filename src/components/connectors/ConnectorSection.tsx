@@ -1,0 +1,76 @@
+import { BRAND_CONNECTOR_ID, type ConnectorStatus, isWebAddress } from '../../../common/connectors.ts'
+import { useAppStore } from '../../store/store.ts'
+import { SettingsSection } from '../settings/SettingsSection.tsx'
+import { useWork } from '../settings/work.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { SwitchRow } from '../widgets/fields.tsx'
+import { Badge } from '../widgets/marks.tsx'
+import { askConnector, changeConnectors, connectConnector, removeConnector } from './actions.ts'
+import { StateBadge } from './StateBadge.tsx'
+
+function describe({ id, url, command }: ConnectorStatus): string | undefined {
+  if (id !== BRAND_CONNECTOR_ID) return url || command
+  const host = URL.parse(url ?? '')?.host
+  return `DADUV fleet connector${host ? ` (${host})` : ''}: list devices, run PowerShell on fleet nodes, read the audit log. Same sign-in as the Claude connector.`
+}
+
+/** How one connector is set up. */
+export function ConnectorSection({ connector }: { connector: ConnectorStatus }) {
+  const { id, name, type, status, error, tools, authUrl, builtin } = connector
+  const isEnabled = useAppStore(
+    (state) => state.settings?.mcpServers.find((entry) => entry.id === id)?.enabled !== false,
+  )
+  const { busy, run } = useWork()
+  const isConnected = status === 'connected'
+  const isRemote = type === 'http'
+  const setEnabled = (enabled: boolean) =>
+    changeConnectors((list) => list.map((entry) => (entry.id === id ? { ...entry, enabled } : entry)))
+  return (
+    <SettingsSection
+      title={name}
+      desc={<span className="wrap-anywhere">{describe(connector)}</span>}
+      right={
+        <span className="actions">
+          {builtin && <Badge tone="accent">Built in</Badge>}
+          <StateBadge status={status} />
+        </span>
+      }
+    >
+      {error && !isConnected && (
+        <p className={`wrap-anywhere ${status === 'error' ? 'text-bad' : ''}`}>
+          {error}{' '}
+          {isWebAddress(authUrl) && (
+            <a href={authUrl} target="_blank" rel="noreferrer" className="underline">
+              Open the sign-in page
+            </a>
+          )}
+        </p>
+      )}
+      {tools.length > 0 && <p className="connectors-names">Tools: {tools.join(', ')}</p>}
+      <SwitchRow label="Connect at startup" checked={isEnabled} onChange={setEnabled} />
+      <div className="actions">
+        <ActionButton
+          variant={isConnected ? 'default' : 'primary'}
+          disabled={!!busy}
+          onClick={() => run('connect', () => connectConnector(id))}
+        >
+          {isConnected ? 'Reconnect' : isRemote ? `Sign in to ${name}` : 'Connect'}
+        </ActionButton>
+        {isConnected && isRemote && (
+          <ActionButton
+            variant="ghost"
+            disabled={!!busy}
+            onClick={() => run('sign out', () => askConnector(id, 'signout'))}
+          >
+            Sign out
+          </ActionButton>
+        )}
+        {!builtin && (
+          <ActionButton variant="danger" className="ms-auto" onClick={() => removeConnector(id)}>
+            Remove
+          </ActionButton>
+        )}
+      </div>
+    </SettingsSection>
+  )
+}

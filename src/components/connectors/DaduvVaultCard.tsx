@@ -1,0 +1,67 @@
+import { BRAND_CONNECTOR_ID } from '../../../common/connectors.ts'
+import type { VaultImport } from '../../../common/vault-import.ts'
+import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
+import { SettingsSection } from '../settings/SettingsSection.tsx'
+import { useWork } from '../settings/work.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { formatLocalDateTime } from '../widgets/date-time.ts'
+import { Badge, Spinner, StatusDot } from '../widgets/marks.tsx'
+import { connectConnector } from './actions.ts'
+
+/** Its outcome comes as an event, like that of the import that starts by itself. */
+const importKeys = () => api('/api/vault/import', { method: 'POST', body: { overwrite: true }, long: true })
+
+async function signIn(): Promise<void> {
+  const next = 'Your browser opened DADUV. Approve access there; keys import automatically.'
+  const { authUrl, error } = await connectConnector(BRAND_CONNECTOR_ID, next)
+  if (error && !authUrl) throw new Error(error)
+}
+
+export function DaduvVaultCard() {
+  const isConnected = useAppStore(({ mcp }) =>
+    mcp.some(({ id, status }) => id === BRAND_CONNECTOR_ID && status === 'connected'),
+  )
+  const last = useAppStore((state) => state.settings?.vaultImport)
+  const { busy, run } = useWork()
+  return (
+    <SettingsSection
+      title="Fill in keys from the DADUV vault"
+      desc="Reads your saved keys (OpenRouter, GitHub, Cloudflare, Brave) from the DADUV org vault, checks that each one works, and stores it encrypted here. Nothing to copy or paste."
+      right={
+        isConnected ? (
+          <Badge tone="ok">
+            <StatusDot tone="ok" />
+            DADUV signed in
+          </Badge>
+        ) : (
+          <Badge tone="warn">DADUV sign-in needed</Badge>
+        )
+      }
+    >
+      <div className="actions">
+        <ActionButton
+          variant="primary"
+          disabled={!!busy}
+          onClick={() => (isConnected ? run('import', importKeys) : run('sign in', signIn))}
+        >
+          {busy && <Spinner />}
+          {busy === 'import' ? 'Importing…' : isConnected ? 'Import keys from vault' : 'Sign in to DADUV'}
+        </ActionButton>
+        <ActionButton
+          variant="ghost"
+          onClick={() => useAppStore.getState().setUi({ settingsTab: 'connectors' })}
+        >
+          Connector details
+        </ActionButton>
+      </div>
+      {last && <p>{lastImport(last)}</p>}
+    </SettingsSection>
+  )
+}
+
+function lastImport({ at, imported, skipped }: VaultImport): string {
+  const taken = imported.length ? `imported ${imported.map(({ key }) => key).join(', ')}` : 'nothing new'
+  const left = skipped.map(({ key, reason }) => `${key} (${reason})`).join(', ')
+  return `Last import ${formatLocalDateTime(at)}: ${taken}${left && ` · skipped ${left}`}`
+}

@@ -1,0 +1,39 @@
+import { type ConnectionInfo, type ConnectorConfig, isWebAddress } from '../../../common/connectors.ts'
+import { api } from '../../api/client.ts'
+import { isLimitedWebUser } from '../../store/start.ts'
+import { useAppStore } from '../../store/store.ts'
+import { changeSettings } from '../settings/save.ts'
+import { openAfter } from '../widgets/open-after.ts'
+
+/** They may wait for a program to be downloaded. */
+export const askConnector = <Reply>(id: string, action: 'connect' | 'probe' | 'signout') =>
+  api<Reply>(`/api/mcp/${encodeURIComponent(id)}/${action}`, { method: 'POST', long: action !== 'signout' })
+
+const FINISH_IN_BROWSER = 'Finish signing in in your browser, then come back here.'
+const FINISH_IN_TAB = 'Finish signing in in the new tab, then come back here.'
+
+/**
+ * Connects, or begins the sign-in and says where to finish it. On this PC the core opens the browser; a member of
+ * an organisation sits elsewhere, and gets a tab from this page.
+ */
+export async function connectConnector(
+  id: string,
+  whereToFinish = FINISH_IN_BROWSER,
+): Promise<ConnectionInfo> {
+  const { web, toast } = useAppStore.getState()
+  const isElsewhere = isLimitedWebUser(web)
+  const asked = askConnector<ConnectionInfo>(id, 'connect')
+  const signInPage = async () => [(await asked).authUrl].find(isWebAddress)
+  if (await (isElsewhere ? openAfter(signInPage) : signInPage()))
+    toast(isElsewhere ? FINISH_IN_TAB : whereToFinish, 'info')
+  return asked
+}
+
+/** The list is always saved whole. Whether that succeeded; a failure is told. */
+export const changeConnectors = (change: (list: ConnectorConfig[]) => ConnectorConfig[]) =>
+  changeSettings(({ mcpServers }) => ({ mcpServers: change(mcpServers) }))
+
+export async function removeConnector(id: string): Promise<void> {
+  if (await changeConnectors((list) => list.filter((entry) => entry.id !== id)))
+    useAppStore.setState(({ mcp }) => ({ mcp: mcp.filter((connector) => connector.id !== id) }))
+}

@@ -1,0 +1,26 @@
+import type { CatalogEntry, ConnectorType, FailureClass } from '../../../common/connectors.ts'
+
+export const connectorAuthLabels: Record<CatalogEntry['auth'], string> = {
+  none: 'No sign-in',
+  oauth: 'Sign in (OAuth)',
+  'api-key': 'API key',
+}
+
+export const connectorPlaces: Record<ConnectorType, string> = { stdio: 'local', http: 'remote' }
+
+export const connectorFailures: Record<FailureClass, { label: string; hint: string }> = {
+  network: { label: 'Network', hint: 'Check your internet and that the address is right, then Reconnect.' },
+  auth: { label: 'Sign-in', hint: 'Sign in again with Sign in / Reconnect.' },
+  timeout: {
+    label: 'Timeout',
+    hint: 'The server is slow or stuck. Reconnect; if it keeps timing out, remove it and add it again.',
+  },
+  protocol: {
+    label: 'Protocol',
+    hint: 'The server answered in the wrong format. Reconnect; if it keeps happening, remove it and add it again.',
+  },
+  'missing-runtime': {
+    label: 'Missing runtime',
+    hint: 'The program this connector needs is missing. Install it, then Reconnect.',
+  },
+}

@@ -1,0 +1,116 @@
+/** A slide on the screen: a title with bullets, whatever its layout. */
+import { type CSSProperties, type Ref, useEffect } from 'react'
+import type { DeckSlide } from '../../../common/decks.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Modal } from '../widgets/Modal.tsx'
+import { showSlide } from './actions.ts'
+
+interface ShownSlide {
+  slides: DeckSlide[]
+  /** Below 0 when there are no slides. */
+  index: number
+}
+
+const STEPS = new Map([
+  ['ArrowRight', 1],
+  ['ArrowLeft', -1],
+])
+
+/** In characters: what fills a slide at full size, and what each line costs beside its words. */
+const FULL_SLIDE = 560
+const LINE_COST = 50
+
+export function SlidePreview({ ref, slides, index }: ShownSlide & { ref: Ref<HTMLElement> }) {
+  const slide = slides.at(index)
+  return (
+    <section ref={ref} className="decks-preview" aria-label="Slide preview">
+      <p className="decks-note" aria-live="polite">
+        Preview · Slide {index + 1} of {slides.length}
+      </p>
+      <div className="decks-frame">{slide && <Slide {...slide} />}</div>
+      <p className="decks-notes">
+        {slide?.notes && (
+          <>
+            <span className="decks-note">Speaker notes: </span>
+            {slide.notes}
+          </>
+        )}
+      </p>
+      <div className="decks-bar">
+        <Steps slides={slides} index={index} words={['Previous', 'Next']} />
+      </div>
+    </section>
+  )
+}
+
+export function Presentation({ slides, index, onExit }: ShownSlide & { onExit(): void }) {
+  // On the window: a button that has become disabled under the focus passes no keys on.
+  useEffect(() => {
+    const turn = ({ key }: KeyboardEvent) => {
+      const step = STEPS.get(key)
+      if (step && slides[index + step]) showSlide(index + step)
+    }
+    addEventListener('keydown', turn)
+    return () => removeEventListener('keydown', turn)
+  }, [slides, index])
+
+  return (
+    <Modal label="Presentation" className="decks-presentation" onClose={onExit}>
+      <div className="decks-bar">
+        <p aria-live="polite">
+          Slide {index + 1} of {slides.length}
+        </p>
+        <div className="actions">
+          <Steps slides={slides} index={index} words={['Previous slide', 'Next slide']} />
+          <ActionButton size="sm" onClick={onExit}>
+            Exit presentation
+          </ActionButton>
+        </div>
+      </div>
+      <div className="decks-frame">
+        <Slide {...slides[index]} />
+      </div>
+    </Modal>
+  )
+}
+
+function Steps({ slides, index, words }: ShownSlide & { words: [back: string, on: string] }) {
+  return (
+    <>
+      <ActionButton
+        size="sm"
+        aria-label="Previous slide"
+        disabled={index <= 0}
+        onClick={() => showSlide(index - 1)}
+      >
+        {words[0]}
+      </ActionButton>
+      <ActionButton
+        size="sm"
+        aria-label="Next slide"
+        disabled={index >= slides.length - 1}
+        onClick={() => showSlide(index + 1)}
+      >
+        {words[1]}
+      </ActionButton>
+    </>
+  )
+}
+
+/** A slide with much to say gets smaller letters, so that all of it stays in view. */
+function Slide({ title, bullets }: DeckSlide) {
+  const lines = bullets.filter((bullet) => bullet.trim())
+  const load = lines.reduce((sum, line) => sum + line.length + LINE_COST, 3 * title.length)
+  const scale = Math.min(1, Math.sqrt(FULL_SLIDE / load))
+  return (
+    <div className="decks-slide" style={{ '--scale': scale } as CSSProperties}>
+      <h4 dir="auto">{title}</h4>
+      <ul dir="auto">
+        {lines.map((line, i) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: two bullets may be alike
+          <li key={i}>{line}</li>
+        ))}
+      </ul>
+    </div>
+  )
+}

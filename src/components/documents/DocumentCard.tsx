@@ -1,0 +1,67 @@
+import { Download, FileSpreadsheet, FileText, Presentation } from 'lucide-react'
+import { useState } from 'react'
+import type { DocumentPart } from '../../../common/documents.ts'
+import { api } from '../../api/client.ts'
+import { fileUrl } from '../../api/launch.ts'
+import type { PartProps } from '../../slots/parts.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Badge } from '../widgets/marks.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+import { DocumentHistory } from './DocumentHistory.tsx'
+import { DocPreview, SheetPreview, SlidesPreview } from './Previews.tsx'
+import { documentSizeText } from './words.ts'
+import './documents.css'
+
+const KINDS = {
+  docx: { label: 'Word', Icon: FileText, Preview: DocPreview },
+  xlsx: { label: 'Excel', Icon: FileSpreadsheet, Preview: SheetPreview },
+  pptx: { label: 'Slides', Icon: Presentation, Preview: SlidesPreview },
+}
+
+/** A document as it was when the card was posted. It changes nothing itself: edits are asked of the model. */
+export function DocumentCard({ part }: PartProps<DocumentPart>) {
+  const { id, kind, title, version, summary, size, fileId, ir } = part.document
+  const { label, Icon, Preview } = KINDS[kind]
+  const [isHistoryOpen, setHistoryOpen] = useState(false)
+  const fileName = `${title}.${kind}`
+  return (
+    <section className="card documents-card" aria-label={`${title}, version ${version}`}>
+      <header>
+        <Icon />
+        <h3 title={title} dir="auto">
+          {title}
+        </h3>
+        <Badge tone="accent">{label}</Badge>
+        <Badge>v{version}</Badge>
+      </header>
+      <p className="documents-note documents-summary">
+        <span title={summary}>{summary}</span> · {documentSizeText(size)}
+      </p>
+      <Preview ir={ir} request={(spot) => `Edit ${spot} in ${title}: `} />
+      <div className="documents-actions">
+        <a className="button sm" href={fileUrl(fileId, fileName)} download={fileName}>
+          <Download />
+          Download
+        </a>
+        <ActionButton variant="ghost" size="sm" onClick={() => toastFailure(saveToDownloads(id))}>
+          Save to Downloads
+        </ActionButton>
+        <ActionButton
+          variant={isHistoryOpen ? 'soft' : 'ghost'}
+          size="sm"
+          aria-expanded={isHistoryOpen}
+          onClick={() => setHistoryOpen(!isHistoryOpen)}
+        >
+          History
+        </ActionButton>
+      </div>
+      {isHistoryOpen && <DocumentHistory id={id} />}
+    </section>
+  )
+}
+
+async function saveToDownloads(id: string): Promise<void> {
+  const { path } = await api<{ path: string }>(`/api/documents/${id}/export-file`, { method: 'POST' })
+  useAppStore.getState().toast(`Saved to ${path}`, 'ok')
+}

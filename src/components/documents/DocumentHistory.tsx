@@ -1,0 +1,62 @@
+import { useEffect, useState } from 'react'
+import type { DocumentVersion, StudioDocument } from '../../../common/documents.ts'
+import { errorText } from '../../../common/text.ts'
+import { api } from '../../api/client.ts'
+import { fileUrl } from '../../api/launch.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+
+/** Every version of a document, the oldest first. */
+export function DocumentHistory({ id }: { id: string }) {
+  const [versions, setVersions] = useState<DocumentVersion[]>()
+  const [failure, setFailure] = useState('')
+  const [restores, setRestores] = useState(0)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a restore adds a version to the list
+  useEffect(() => {
+    const stale = new AbortController()
+    api<StudioDocument>(`/api/documents/${id}`, { signal: stale.signal }).then(
+      (record) => setVersions(record.versions),
+      (error) => stale.signal.aborted || setFailure(`The history could not be loaded: ${errorText(error)}`),
+    )
+    return () => stale.abort()
+  }, [id, restores])
+
+  async function restore(version: number) {
+    await api(`/api/documents/${id}/restore`, { method: 'POST', body: { version } })
+    useAppStore.getState().toast(`Restored v${version} as a new version`, 'ok')
+    setRestores((count) => count + 1)
+  }
+
+  if (!versions) {
+    return (
+      <p className="documents-note" role="status">
+        {failure || 'Loading history…'}
+      </p>
+    )
+  }
+  return (
+    <ul className="documents-history" aria-label="Versions">
+      {versions.map(({ version, note, fileId }) => (
+        <li key={version}>
+          <small className="documents-note">v{version}</small>
+          <span title={note} dir="auto">
+            {note}
+          </span>
+          <a className="button ghost sm" href={fileUrl(fileId)} download aria-label={`Download v${version}`}>
+            Download
+          </a>
+          <ActionButton
+            variant="ghost"
+            size="sm"
+            aria-label={`Restore v${version}`}
+            onClick={() => toastFailure(restore(version))}
+          >
+            Restore
+          </ActionButton>
+        </li>
+      ))}
+    </ul>
+  )
+}

@@ -1,0 +1,104 @@
+// biome-ignore-all lint/suspicious/noArrayIndexKey: a card shows one version, in which nothing moves
+import { Fragment } from 'react'
+import { type Cell, cellRef, cellText, type DocumentIr, PREVIEW_ROWS } from '../../../common/documents.ts'
+import { Spot, Spots } from './Spot.tsx'
+import { paragraphName } from './words.ts'
+
+interface PreviewProps {
+  ir: DocumentIr
+  /** How a message begins that asks to change the spot of this name. */
+  request(spot: string): string
+}
+
+/** Of each section. */
+const SHOWN_PARAGRAPHS = 20
+const EMPTY: Cell = { v: '' }
+
+export function SheetPreview({ ir: { sheets }, request }: PreviewProps) {
+  if (!sheets[0]?.rows.length) return null
+  const { name, rows } = sheets[0]
+  const shown = rows.slice(0, PREVIEW_ROWS)
+  const width = Math.max(...shown.map((row) => row.length))
+  const lines = shown.map((cells, row) => {
+    const Box = row ? 'td' : 'th'
+    return (
+      <tr key={row}>
+        {Array.from({ length: width }, (_, col) => {
+          const cell = cells[col] ?? EMPTY
+          const text = cellText(cell)
+          return (
+            <Box key={col}>
+              <Spot
+                request={request(`${name}!${cellRef(row, col)}`)}
+                isFirst={!row && !col}
+                title="Click to edit this cell"
+                aria-label={text ? undefined : `${cellRef(row, col)}, empty`}
+                data-column={col}
+              >
+                {cell.f ? <code>{text}</code> : text}
+              </Spot>
+            </Box>
+          )
+        })}
+      </tr>
+    )
+  })
+  return (
+    <>
+      <Spots className="documents-sheet">
+        <table aria-label={name}>
+          <thead>{lines[0]}</thead>
+          <tbody>{lines.slice(1)}</tbody>
+        </table>
+      </Spots>
+      {rows.length > PREVIEW_ROWS && <p className="documents-note">First {PREVIEW_ROWS} rows shown.</p>}
+    </>
+  )
+}
+
+export function DocPreview({ ir, request }: PreviewProps) {
+  const { sections } = ir.doc
+  const first = sections.findIndex(({ heading, paragraphs }) => heading || paragraphs.length)
+  return (
+    <Spots className="documents-text">
+      {sections.map(({ heading, paragraphs }, section) => (
+        <Fragment key={section}>
+          {heading && (
+            <Spot
+              className="documents-heading"
+              request={request(`heading "${heading}"`)}
+              isFirst={section === first}
+            >
+              {heading}
+            </Spot>
+          )}
+          {paragraphs.slice(0, SHOWN_PARAGRAPHS).map((text, place) => (
+            <Spot
+              key={place}
+              request={request(paragraphName(sections, section, place))}
+              isFirst={section === first && !heading && !place}
+              aria-label={text ? undefined : 'Empty paragraph'}
+            >
+              {text}
+            </Spot>
+          ))}
+        </Fragment>
+      ))}
+    </Spots>
+  )
+}
+
+export function SlidesPreview({ ir: { slides }, request }: PreviewProps) {
+  return (
+    <Spots className="documents-text documents-slides">
+      {slides.map(({ title, bullets }, i) => (
+        <Spot key={i} request={request(`slide ${i + 1}`)} isFirst={!i}>
+          <b>
+            {i + 1}. {title}
+          </b>
+          <span className="documents-note">{bullets.map((bullet) => `• ${bullet}`).join('  ')}</span>
+        </Spot>
+      ))}
+    </Spots>
+  )
+}

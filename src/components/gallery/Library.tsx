@@ -1,0 +1,82 @@
+import { useState } from 'react'
+import { type GalleryItem, itemMentions } from '../../../common/gallery/items.ts'
+import { useIsMine } from '../../store/owning.ts'
+import { useAppStore } from '../../store/store.ts'
+import { useWork } from '../settings/work.ts'
+import { ErrorLine } from '../widgets/ErrorLine.tsx'
+import { Select, Switcher, tagOptions } from '../widgets/fields.tsx'
+import { Chips, Loading, Nothing, type Search, SearchBox } from './controls.tsx'
+import { KINDS } from './draft.ts'
+import { apply } from './into-chat.ts'
+import { LibraryCard } from './LibraryCard.tsx'
+import { PromptFillDialog, type PromptUse } from './PromptFillDialog.tsx'
+
+const KIND_FILTERS = [{ value: '', label: 'All' }, ...KINDS]
+const SCOPES = [
+  { value: 'mine', label: 'Mine' },
+  { value: 'org', label: 'Org' },
+  { value: 'all', label: 'All' },
+]
+
+interface LibraryProps extends Search {
+  /** Absent while the first load runs. */
+  items?: GalleryItem[]
+  error: string | null
+  onEdit(item: GalleryItem): void
+}
+
+export function Library({ items, error, onEdit, ...search }: LibraryProps) {
+  const [kind, setKind] = useState('')
+  const [scope, setScope] = useState('all')
+  const [chosenTag, setTag] = useState('')
+  const [filled, setFilled] = useState<PromptUse | null>(null)
+  const isMine = useIsMine()
+  const work = useWork()
+
+  async function take({ id }: GalleryItem): Promise<void> {
+    const { useGalleryItem: countUse } = useAppStore.getState()
+    const use = await countUse(id)
+    if (use.kind === 'prompt' && use.variables.length) setFilled(use)
+    else await apply(use)
+  }
+
+  const tags = tagOptions(items ?? [])
+  const tag = tags.some(({ value }) => value === chosenTag) ? chosenTag : ''
+  const found = items?.filter(
+    (item) =>
+      (!kind || item.kind === kind) && (!tag || item.tags.includes(tag)) && itemMentions(item, search.search),
+  )
+  const shown = found?.filter((item) =>
+    scope === 'org' ? item.visibility === 'org' : scope === 'all' || isMine(item),
+  )
+
+  return (
+    <section className="gallery-section" aria-label="Library">
+      <h3>Library</h3>
+      <SearchBox label="Search the Gallery" hint="Search titles, descriptions and tags" {...search} />
+      <Chips label="Kind filter" options={KIND_FILTERS} value={kind} onChange={setKind} />
+      <div className="gallery-filters">
+        <Switcher label="Scope" options={SCOPES} value={scope} onChange={setScope} />
+        <Select label="Tag filter" options={tags} value={tag} onChange={setTag} />
+      </div>
+      <ErrorLine text={error} />
+      {!items && !error && <Loading>Loading the Gallery…</Loading>}
+      {shown?.map((item) => (
+        <LibraryCard
+          key={item.id}
+          item={item}
+          work={work}
+          onUse={() => take(item)}
+          onEdit={() => onEdit(item)}
+        />
+      ))}
+      {found?.length === 0 && (
+        <Nothing title="Nothing here yet">
+          Save a playbook, persona or prompt, then Use it in any chat. Existing playbooks already show up
+          here.
+        </Nothing>
+      )}
+      {filled && <PromptFillDialog use={filled} onClose={() => setFilled(null)} />}
+    </section>
+  )
+}

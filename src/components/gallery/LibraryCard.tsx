@@ -1,0 +1,66 @@
+import type { GalleryItem } from '../../../common/gallery/items.ts'
+import { useIsMine } from '../../store/owning.ts'
+import { useAppStore } from '../../store/store.ts'
+import type { Work } from '../settings/work.ts'
+import { ActionButton, type ButtonVariant } from '../widgets/buttons.tsx'
+import { Badge } from '../widgets/marks.tsx'
+import { KIND_LABELS } from './draft.ts'
+import { exportItem } from './files.ts'
+
+interface LibraryCardProps {
+  item: GalleryItem
+  /** One action at a time, among all cards. */
+  work: Work
+  onUse(): Promise<void>
+  onEdit(): void
+}
+
+export function LibraryCard({ item, work, onUse, onEdit }: LibraryCardProps) {
+  const { id, kind, title, description, tags, owner, uses, version, visibility } = item
+  const { publishGalleryItem, deleteGalleryItem } = useAppStore.getState()
+  const isMine = useIsMine()(item)
+  const isPublished = visibility === 'org'
+
+  const action = (verb: string, variant: ButtonVariant, act: () => Promise<unknown>, done?: string) => (
+    <ActionButton
+      size="sm"
+      variant={variant}
+      aria-label={`${verb} ${title}`}
+      disabled={!!work.busy}
+      onClick={() => work.run(verb, act, done)}
+    >
+      {verb}
+    </ActionButton>
+  )
+
+  return (
+    <article className="card gallery-card" aria-label={`${title} gallery item`}>
+      <header>
+        <h4 dir="auto">{title}</h4>
+        <Badge>{KIND_LABELS[kind] ?? kind}</Badge>
+        <Badge tone={isPublished ? 'accent' : 'muted'}>{isPublished ? 'Org' : 'Private'}</Badge>
+      </header>
+      {description && description !== title && (
+        <p className="line-clamp-2" dir="auto">
+          {description}
+        </p>
+      )}
+      <small>
+        By {owner ?? (isMine ? 'you' : 'the host')} · {uses} uses · v{version}
+        {tags.length > 0 && ` · ${tags.map((tag) => `#${tag}`).join(' ')}`}
+      </small>
+      <div className="actions">
+        {action('Use', 'default', onUse)}
+        {isMine && (
+          <ActionButton size="sm" variant="ghost" aria-label={`Edit ${title}`} onClick={onEdit}>
+            Edit
+          </ActionButton>
+        )}
+        {isMine &&
+          action(isPublished ? 'Unpublish' : 'Publish', 'ghost', () => publishGalleryItem(id, !isPublished))}
+        {action('Export', 'ghost', () => exportItem(item))}
+        {isMine && action('Delete', 'danger', () => deleteGalleryItem(id), 'Deleted from the Gallery')}
+      </div>
+    </article>
+  )
+}

@@ -1,0 +1,83 @@
+import { useState } from 'react'
+import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Field, inputClass } from '../widgets/fields.tsx'
+import { LibraryCard } from './LibraryCard.tsx'
+import { useAction } from './use-action.ts'
+import './knowledge.css'
+
+export function LibrariesPanel() {
+  const libraries = useAppStore((state) => state.libraries)
+  return (
+    <div className="knowledge-panel">
+      <p>
+        Add a folder once; every chat can ask over it with cited answers. Secret, dependency and build files
+        are never indexed.
+      </p>
+      {!libraries.length && <p>No libraries yet. Add a folder below.</p>}
+      {libraries.map((library) => (
+        <LibraryCard key={library.id} library={library} />
+      ))}
+      <NewLibrary />
+    </div>
+  )
+}
+
+function NewLibrary() {
+  const [name, setName] = useState('')
+  const [lines, setLines] = useState('')
+  const [isAdding, run] = useAction('Library added and indexing')
+
+  async function add(): Promise<void> {
+    const paths = lines.split('\n').flatMap((line) => line.trim() || [])
+    if (!name.trim() || !paths.length) {
+      throw new Error('Give the library a name and at least one folder or file path.')
+    }
+    await api('/api/libraries', { method: 'POST', body: { name: name.trim(), paths } })
+    setName('')
+    setLines('')
+  }
+
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault()
+        run(add())
+      }}
+    >
+      <Field label="Library name">
+        <input
+          className={inputClass}
+          aria-label="Library name"
+          placeholder="e.g. Bid folders"
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+      </Field>
+      <Field
+        label="Folder or file paths (one per line)"
+        hint="On this PC a local folder. In web mode, upload files to a chat first, then add their saved path here."
+      >
+        <textarea
+          className={inputClass}
+          aria-label="Folder or file paths"
+          placeholder={'/home/you/bids\n/home/you/notes.md'}
+          rows={3}
+          dir="ltr"
+          spellCheck={false}
+          value={lines}
+          onChange={(event) => setLines(event.target.value)}
+        />
+      </Field>
+      <div className="actions">
+        <ActionButton type="submit" size="sm" variant="primary" aria-label="Add folder" disabled={isAdding}>
+          Add folder
+        </ActionButton>
+        <ActionButton type="submit" size="sm" aria-label="Add files" disabled={isAdding}>
+          Add files
+        </ActionButton>
+      </div>
+    </form>
+  )
+}

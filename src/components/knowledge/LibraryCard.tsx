@@ -1,0 +1,65 @@
+import type { IndexResult, LibrarySummary } from '../../../common/knowledge.ts'
+import { api } from '../../api/client.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { formatLocalDateTime } from '../widgets/date-time.ts'
+import { SwitchRow } from '../widgets/fields.tsx'
+import { Spinner } from '../widgets/marks.tsx'
+import { useAction } from './use-action.ts'
+
+export function LibraryCard({ library }: { library: LibrarySummary }) {
+  const { id, name, enabled, paths, status, error, fileCount, chunkCount, lastIndexedAt } = library
+  const [, toggle] = useAction()
+  const [isReindexing, reindex] = useAction('Re-indexed')
+  const [isRemoving, remove] = useAction('Library removed')
+  const post = (action: string, body = {}) => api(`/api/libraries/${id}/${action}`, { method: 'POST', body })
+
+  async function indexAgain(): Promise<void> {
+    const result = await api<IndexResult>(`/api/libraries/${id}/reindex`, {
+      method: 'POST',
+      body: {},
+      long: true,
+    })
+    if (result.status === 'error') throw new Error(result.error)
+  }
+
+  return (
+    <div className="card knowledge-card" title={paths.join('\n')}>
+      <SwitchRow
+        label={name}
+        name={`${name} on or off`}
+        checked={enabled}
+        onChange={(enabled) => toggle(post('toggle', { enabled }))}
+      />
+      <p>
+        {status === 'indexing' ? (
+          <>
+            <Spinner size={12} /> Indexing…
+          </>
+        ) : (
+          `${fileCount} file(s) · ${chunkCount} chunk(s)`
+        )}
+        {lastIndexedAt ? ` · last indexed ${formatLocalDateTime(lastIndexedAt)}` : ' · not indexed yet'}
+        {error && <span> · error: {error}</span>}
+      </p>
+      <div className="actions">
+        <ActionButton
+          size="sm"
+          aria-label={`Re-index ${name}`}
+          disabled={isReindexing}
+          onClick={() => reindex(indexAgain())}
+        >
+          Re-index
+        </ActionButton>
+        <ActionButton
+          size="sm"
+          variant="danger"
+          aria-label={`Remove ${name}`}
+          disabled={isRemoving}
+          onClick={() => remove(post('remove'))}
+        >
+          Remove
+        </ActionButton>
+      </div>
+    </div>
+  )
+}

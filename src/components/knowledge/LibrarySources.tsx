@@ -1,0 +1,78 @@
+import { useRef, useState } from 'react'
+import type { LibrarySource } from '../../../common/chats/messages.ts'
+import { type LibraryPassage, placeOf } from '../../../common/knowledge.ts'
+import { api } from '../../api/client.ts'
+import { isLimitedWebUser } from '../../store/start.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { ScrollingText } from '../widgets/ScrollingText.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+import './knowledge.css'
+
+const SHOWN = 3
+
+const keyOf = ({ libraryId, file, startLine }: LibrarySource) => `${libraryId}:${file}:${startLine}`
+
+/** The passages that an answer was given; one at a time opens. */
+export function LibrarySources({ sources }: { sources: LibrarySource[] }) {
+  const [showsAll, showAll] = useState(false)
+  const [openKey, setOpenKey] = useState<string | null>(null)
+  const [passage, setPassage] = useState<LibraryPassage | null>(null)
+  const presses = useRef(0)
+
+  async function press(source: LibrarySource): Promise<void> {
+    const turn = ++presses.current
+    if (keyOf(source) === openKey) return setOpenKey(null)
+    setOpenKey(keyOf(source))
+    const { libraryId, file, startLine, endLine } = source
+    const query = new URLSearchParams({ file, start: `${startLine}`, end: `${endLine}` })
+    const fresh = await api<LibraryPassage>(`/api/libraries/${libraryId}/passage?${query}`)
+    if (turn === presses.current) setPassage(fresh)
+  }
+
+  return (
+    <div className="knowledge-sources">
+      <div>
+        Sources
+        {(showsAll ? sources : sources.slice(0, SHOWN)).map((source) => (
+          <button
+            key={keyOf(source)}
+            type="button"
+            className="chip"
+            dir="ltr"
+            title={source.libraryName}
+            aria-label={`Source ${source.rel || source.file} lines ${source.startLine} to ${source.endLine}`}
+            aria-pressed={keyOf(source) === openKey}
+            onClick={() => toastFailure(press(source))}
+          >
+            {placeOf(source)}
+          </button>
+        ))}
+        {sources.length > SHOWN && (
+          <button type="button" className="link" onClick={() => showAll(!showsAll)}>
+            {showsAll ? 'Show fewer sources' : `Show all sources (${sources.length})`}
+          </button>
+        )}
+      </div>
+      {openKey && passage && <Passage key={placeOf(passage)} passage={passage} />}
+    </div>
+  )
+}
+
+function Passage({ passage }: { passage: LibraryPassage }) {
+  const isHere = useAppStore((state) => !isLimitedWebUser(state.web))
+  const open = () => api('/api/open', { method: 'POST', body: { path: passage.file } })
+  return (
+    <figure className="knowledge-passage">
+      <figcaption>
+        <bdi title={passage.file}>{placeOf(passage)}</bdi>
+        {isHere && (
+          <ActionButton size="sm" variant="ghost" onClick={() => toastFailure(open())}>
+            Open file
+          </ActionButton>
+        )}
+      </figcaption>
+      <ScrollingText dir="auto">{passage.text}</ScrollingText>
+    </figure>
+  )
+}

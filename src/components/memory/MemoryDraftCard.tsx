@@ -1,0 +1,80 @@
+import { useState } from 'react'
+import type { MemoryChange } from '../../store/memory.ts'
+import { useAppStore } from '../../store/store.ts'
+import { useWork } from '../settings/work.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { MemoryEditor } from './MemoryEditor.tsx'
+import './memory.css'
+
+/**
+ * Shows the memory as it is now, not as the step proposed it: an old chat must not offer to approve a text that
+ * has been changed since, nor to reject one that has long been approved.
+ */
+export function MemoryDraftCard({ memoryId }: { memoryId: string }) {
+  const entry = useAppStore(({ memory }) => memory.memories.find(({ id }) => id === memoryId))
+  const [isEditing, setEditing] = useState(false)
+  const [done, setDone] = useState<MemoryChange['action']>()
+  const { busy, run } = useWork()
+
+  const apply = (change: MemoryChange) =>
+    run(change.action, async () => {
+      await useAppStore.getState().changeMemory(memoryId, change)
+      setDone(change.action)
+    })
+
+  if (!entry) return done === 'reject' && <Outcome text="Draft rejected and removed." />
+  if (entry.status === 'active')
+    return <Outcome text="Approved. It is now active and will be used in chats." />
+  if (entry.status === 'paused') return null
+  return (
+    <section className="card memory-card memory-draft" data-tone="warn" aria-label="Memory draft">
+      <strong>Memory draft — approve to use it</strong>
+      {isEditing ? (
+        <MemoryEditor
+          label="Edit proposed memory"
+          text={entry.text}
+          isBusy={!!busy}
+          onSave={(text) => apply({ action: 'edit', text })}
+          onClose={() => setEditing(false)}
+        />
+      ) : (
+        <>
+          <p className="memory-text" dir="auto">
+            {entry.text}
+          </p>
+          {entry.sourceChatTitle && <p className="memory-note">Source chat: {entry.sourceChatTitle}</p>}
+          {done === 'edit' && <Outcome text="Saved. Approve it to make it active." />}
+          <div className="actions">
+            <ActionButton
+              size="sm"
+              variant="primary"
+              disabled={!!busy}
+              onClick={() => apply({ action: 'approve' })}
+            >
+              Approve
+            </ActionButton>
+            <ActionButton size="sm" disabled={!!busy} onClick={() => setEditing(true)}>
+              Edit
+            </ActionButton>
+            <ActionButton
+              size="sm"
+              variant="danger"
+              disabled={!!busy}
+              onClick={() => apply({ action: 'reject' })}
+            >
+              Reject
+            </ActionButton>
+          </div>
+        </>
+      )}
+    </section>
+  )
+}
+
+function Outcome({ text }: { text: string }) {
+  return (
+    <p className="memory-outcome" role="status">
+      {text}
+    </p>
+  )
+}

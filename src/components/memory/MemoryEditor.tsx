@@ -1,0 +1,50 @@
+import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { inputClass } from '../widgets/fields.tsx'
+
+interface MemoryEditorProps {
+  /** The name of the text box. */
+  label: string
+  text: string
+  isBusy: boolean
+  /** Gives whether it was saved; until then the editor stays, with what was typed. */
+  onSave(text: string): Promise<boolean>
+  onClose(): void
+}
+
+export function MemoryEditor({ label, text, isBusy, onSave, onClose }: MemoryEditorProps) {
+  const [typed, setTyped] = useState(text)
+  const box = useRef<HTMLTextAreaElement>(null)
+  useEffect(() => {
+    const field = box.current!
+    field.focus()
+    field.setSelectionRange(field.value.length, field.value.length)
+  }, [])
+
+  async function save(event: FormEvent) {
+    event.preventDefault()
+    if (await onSave(typed.trim())) onClose()
+  }
+
+  return (
+    <form className="memory-editor" onSubmit={save}>
+      <textarea
+        ref={box}
+        className={inputClass}
+        rows={2}
+        dir="auto"
+        aria-label={label}
+        value={typed}
+        onChange={(event) => setTyped(event.target.value)}
+      />
+      <div className="actions">
+        <ActionButton type="submit" size="sm" variant="primary" disabled={!typed.trim() || isBusy}>
+          Save edit
+        </ActionButton>
+        <ActionButton size="sm" variant="ghost" aria-label="Cancel edit" onClick={onClose}>
+          Cancel
+        </ActionButton>
+      </div>
+    </form>
+  )
+}

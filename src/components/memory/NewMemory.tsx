@@ -1,0 +1,72 @@
+import { type FormEvent, useState } from 'react'
+import type { MemoryEntry } from '../../../common/settings.ts'
+import { useAppStore } from '../../store/store.ts'
+import type { Work } from '../settings/work.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Field, inputClass, Select } from '../widgets/fields.tsx'
+import { Spinner } from '../widgets/marks.tsx'
+import { useProjects } from './projects.ts'
+
+type Scope = MemoryEntry['scope']
+
+const SCOPES = [
+  { value: 'global', label: 'Global' },
+  { value: 'project', label: 'Project' },
+]
+
+export function NewMemory({ work: { busy, run } }: { work: Work }) {
+  const projects = useProjects()
+  const [text, setText] = useState('')
+  const [scope, setScope] = useState<Scope>('global')
+  const [projectId, setProjectId] = useState('')
+
+  async function add(event: FormEvent) {
+    event.preventDefault()
+    const memory = { text: text.trim(), scope, projectId: (scope === 'project' && projectId) || null }
+    if (await run('add', () => useAppStore.getState().addMemory(memory), 'Memory saved')) setText('')
+  }
+
+  return (
+    <form className="card memory-card" aria-label="Add a memory" onSubmit={add}>
+      <h3>Add a memory</h3>
+      <Field label="Memory text">
+        <textarea
+          className={inputClass}
+          rows={2}
+          dir="auto"
+          aria-label="New memory text"
+          placeholder="e.g. Prefers estimates in feet and inches"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+        />
+      </Field>
+      <div className="memory-choices">
+        <Field label="Scope">
+          <Select
+            label="New memory scope"
+            options={SCOPES}
+            value={scope}
+            onChange={(value) => setScope(value as Scope)}
+          />
+        </Field>
+        {scope === 'project' && (
+          <Field label="Project">
+            <Select
+              label="New memory project"
+              options={[
+                { value: '', label: 'Choose a project' },
+                ...projects.map(({ id, name }) => ({ value: id, label: name })),
+              ]}
+              value={projectId}
+              onChange={setProjectId}
+            />
+          </Field>
+        )}
+        <ActionButton type="submit" variant="primary" disabled={!text.trim() || !!busy}>
+          {busy === 'add' && <Spinner />}
+          {busy === 'add' ? 'Saving…' : 'Add memory'}
+        </ActionButton>
+      </div>
+    </form>
+  )
+}

@@ -1,0 +1,27 @@
+import { type ComponentProps, type FormEvent, useState } from 'react'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { inputClass } from '../widgets/fields.tsx'
+
+interface OneLineFormProps extends Pick<ComponentProps<'input'>, 'aria-label' | 'placeholder' | 'autoFocus'> {
+  /** What the button says. */
+  verb: string
+  isBusy: boolean
+  /** Gives whether it was saved; only then is the box emptied. */
+  onSave(text: string): Promise<boolean>
+}
+
+export function OneLineForm({ verb, isBusy, onSave, ...box }: OneLineFormProps) {
+  const [text, setText] = useState('')
+  async function save(event: FormEvent) {
+    event.preventDefault()
+    if (await onSave(text.trim())) setText('')
+  }
+  return (
+    <form className="people-line" onSubmit={save}>
+      <input className={inputClass} value={text} onChange={(event) => setText(event.target.value)} {...box} />
+      <ActionButton type="submit" variant="primary" disabled={!text.trim() || isBusy}>
+        {verb}
+      </ActionButton>
+    </form>
+  )
+}

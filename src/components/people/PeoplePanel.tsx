@@ -1,0 +1,109 @@
+import { Plus } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { type PersonProfile, searchPeople, standingOf } from '../../../common/people.ts'
+import { useAppStore } from '../../store/store.ts'
+import { useWork } from '../settings/work.ts'
+import { moveAmongRows } from '../widgets/arrow-keys.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { formatLocalDate } from '../widgets/date-time.ts'
+import { inputClass } from '../widgets/fields.tsx'
+import { Badge } from '../widgets/marks.tsx'
+import { SidePanel } from '../widgets/SidePanel.tsx'
+import { Initials } from './Initials.tsx'
+import { OneLineForm } from './OneLineForm.tsx'
+import { Profile } from './Profile.tsx'
+import './people.css'
+
+export function PeoplePanel() {
+  const people = useAppStore((state) => state.people)
+  const open = useAppStore((state) => state.people.find(({ id }) => id === state.selectedPersonId))
+  const [search, setSearch] = useState('')
+  const [isAdding, setAdding] = useState(false)
+  const work = useWork()
+  useEffect(() => void useAppStore.getState().refreshPeople(), [])
+
+  async function add(name: string): Promise<boolean> {
+    const isAdded = await work.run('add', () => useAppStore.getState().addPerson(name), 'Person added')
+    if (isAdded) setAdding(false)
+    return isAdded
+  }
+
+  const found = searchPeople(people, search)
+  return (
+    <SidePanel
+      title="People"
+      className="people"
+      badge={<Badge>{people.length}</Badge>}
+      closeLabel="Close People panel"
+      actions={
+        <ActionButton
+          size="sm"
+          variant="soft"
+          icon={Plus}
+          aria-expanded={isAdding}
+          onClick={() => setAdding(!isAdding)}
+        >
+          Add person
+        </ActionButton>
+      }
+    >
+      <input
+        type="search"
+        className={inputClass}
+        aria-label="Search people"
+        placeholder="Search people"
+        value={search}
+        onChange={(event) => setSearch(event.target.value)}
+      />
+      {isAdding && (
+        <OneLineForm
+          autoFocus
+          aria-label="New person name"
+          placeholder="Full name"
+          verb="Save"
+          isBusy={!!work.busy}
+          onSave={add}
+        />
+      )}
+      <div className="people-panes">
+        <nav aria-label="Remembered people" onKeyDown={moveAmongRows}>
+          {found.map((person) => (
+            <PersonRow key={person.id} person={person} isOpen={person === open} />
+          ))}
+          {!found.length && (
+            <p className="empty">
+              No people yet.
+              <br />
+              Add someone to remember them.
+            </p>
+          )}
+        </nav>
+        {open ? (
+          <Profile key={open.id} person={open} work={work} />
+        ) : (
+          <p className="empty">Select a person to see their profile, or add a new one.</p>
+        )}
+      </div>
+    </SidePanel>
+  )
+}
+
+function PersonRow({ person, isOpen }: { person: PersonProfile; isOpen: boolean }) {
+  const { id, name, displayName, lastSeenAt } = person
+  return (
+    <button
+      type="button"
+      className="row"
+      aria-label={`Open ${name}`}
+      aria-current={isOpen}
+      onClick={() => useAppStore.getState().setSelectedPerson(id)}
+    >
+      <Initials name={name} />
+      <span>
+        {displayName}
+        <small>{standingOf(person)[0] ?? '—'}</small>
+        {!!lastSeenAt && <small>seen {formatLocalDate(lastSeenAt)}</small>}
+      </span>
+    </button>
+  )
+}

@@ -1,0 +1,62 @@
+import { type ChangeEvent, type FormEvent, useState } from 'react'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Field, inputClass } from '../widgets/fields.tsx'
+import type { ProfileProps } from './Profile.tsx'
+
+const LINES = [
+  ['relationship', 'Relationship'],
+  ['org', 'Organization'],
+  ['role', 'Role'],
+  ['phone', 'Phone'],
+  ['email', 'Email'],
+  ['website', 'Website'],
+] as const
+
+type PersonForm = Record<(typeof LINES)[number][0] | 'notes', string>
+
+/**
+ * Holds and sends only what was typed, also while it is closed. The other fields follow the profile, so that
+ * saving never undoes what the assistant has learned meanwhile.
+ */
+export function ProfileForm({ person, work: { busy, run }, isOpen }: ProfileProps & { isOpen: boolean }) {
+  const [typed, setTyped] = useState<Partial<PersonForm>>({})
+  if (!isOpen) return null
+
+  const form: PersonForm = { ...person, ...person.contact, ...typed }
+  const control = (field: keyof PersonForm) => ({
+    className: inputClass,
+    value: form[field],
+    onChange: ({ target }: ChangeEvent<{ value: string }>) => setTyped({ ...typed, [field]: target.value }),
+  })
+
+  async function save(event: FormEvent) {
+    event.preventDefault()
+    const isSaved = await run(
+      'save',
+      () => useAppStore.getState().updatePerson(person.id, typed),
+      'Profile saved',
+    )
+    if (isSaved) setTyped((now) => (now === typed ? {} : now))
+  }
+
+  return (
+    <form className="people-form" onSubmit={save}>
+      <div className="columns">
+        {LINES.map(([field, label]) => (
+          <Field key={field} label={label}>
+            <input {...control(field)} />
+          </Field>
+        ))}
+      </div>
+      <Field label="Notes">
+        <textarea rows={3} {...control('notes')} />
+      </Field>
+      <div className="actions">
+        <ActionButton type="submit" variant="primary" disabled={!!busy}>
+          Save profile
+        </ActionButton>
+      </div>
+    </form>
+  )
+}

@@ -1,0 +1,46 @@
+import { useEffect, useMemo } from 'react'
+import { messageText } from '../../../common/chats/message-text.ts'
+import { mentionedPeople } from '../../../common/people.ts'
+import type { BarProps } from '../../slots/bars.ts'
+import { useShownChat } from '../../store/pane-hooks.ts'
+import { useAppStore } from '../../store/store.ts'
+import './people-strip.css'
+
+/** Whom the last question names, among those the assistant knows. */
+export function RememberedPeopleStrip({ chatId }: BarProps) {
+  const people = useAppStore((state) => state.people)
+  const question = useShownChat(chatId, ({ messages }) => messages.findLast(({ role }) => role === 'user'))
+  const named = useMemo(() => mentionedPeople(people, messageText(question)), [people, question])
+  const { refreshPeople, setSelectedPerson, setUi } = useAppStore.getState()
+
+  // Members of an organisation get no event when the assistant has met somebody new.
+  const questionId = question?.id
+  useEffect(() => {
+    if (questionId) void refreshPeople()
+  }, [questionId, refreshPeople])
+
+  if (!named.length) return null
+  const open = (id?: string) => {
+    if (id) setSelectedPerson(id)
+    setUi({ right: 'people' })
+  }
+  return (
+    <section className="people-strip" aria-label="Remembered people in this chat">
+      Remembered people in this chat:
+      {named.map(({ id, displayName }) => (
+        <button
+          key={id}
+          type="button"
+          className="chip"
+          aria-label={`Open ${displayName} in People panel`}
+          onClick={() => open(id)}
+        >
+          {displayName}
+        </button>
+      ))}
+      <button type="button" className="link" onClick={() => open()}>
+        Open People panel
+      </button>
+    </section>
+  )
+}

@@ -1,0 +1,57 @@
+import { useEffect, useRef } from 'react'
+import type { SearchResult } from '../../../common/search.ts'
+import { isPaired } from '../../../common/words.ts'
+import { formatLocalDate } from '../widgets/date-time.ts'
+import { KINDS } from './kinds.ts'
+
+const SHORTEST_MARK = 3
+
+interface SearchHitProps {
+  id: string
+  hit: SearchResult
+  query: string
+  isSelected: boolean
+  onPoint(): void
+  onPick(): void
+}
+
+export function SearchHit({ id, hit, query, isSelected, onPoint, onPick }: SearchHitProps) {
+  const { type, title, subtitle, snippet, ts } = hit
+  const Icon = KINDS[type].icon
+  const option = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    if (isSelected) option.current?.scrollIntoView({ block: 'nearest' })
+  }, [isSelected])
+  return (
+    <button
+      ref={option}
+      id={id}
+      type="button"
+      className="row search-hit"
+      role="option"
+      aria-selected={isSelected}
+      // The search box keeps the focus.
+      tabIndex={-1}
+      onMouseDown={(event) => event.preventDefault()}
+      onMouseMove={onPoint}
+      onClick={onPick}
+    >
+      <Icon />
+      <span>
+        <bdi>{title}</bdi>
+        <span dir="auto">{marked(snippet || subtitle, query)}</span>
+        <small>{[subtitle, ts && formatLocalDate(ts)].filter(Boolean).join(' · ')}</small>
+      </span>
+    </button>
+  )
+}
+
+function marked(text: string, query: string) {
+  const words = query.split(/\s+/).filter((word) => word.length >= SHORTEST_MARK || isPaired(word))
+  if (!words.length) return text
+  const literal = words.map((word) => word.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'))
+  return text.split(new RegExp(`(${literal.join('|')})`, 'i')).map((piece, index) =>
+    // biome-ignore lint/suspicious/noArrayIndexKey: pieces have no other name
+    index % 2 ? <mark key={index}>{piece}</mark> : piece,
+  )
+}

@@ -1,0 +1,166 @@
+import { History, Search, X } from 'lucide-react'
+import { Fragment, type KeyboardEvent, useState } from 'react'
+import { SEARCH_TYPES, type SearchResult, type SearchType } from '../../../common/search.ts'
+import { useAppStore } from '../../store/store.ts'
+import { IconButton } from '../widgets/buttons.tsx'
+import { Modal } from '../widgets/Modal.tsx'
+import { Kbd, Spinner } from '../widgets/marks.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+import { KINDS } from './kinds.ts'
+import { recentSearches, rememberSearch } from './recent.ts'
+import { SearchHit } from './SearchHit.tsx'
+import { type Found, useResults } from './use-results.ts'
+import './search.css'
+
+const LIST = 'search-results'
+
+const close = () => useAppStore.getState().setUi({ searchOpen: false })
+
+/** One box over chats, agents, files, playbooks and projects. */
+export function UniversalSearch() {
+  const [text, setText] = useState('')
+  const [type, setType] = useState<SearchType | null>(null)
+  const query = text.trim()
+  const found = useResults(query, type)
+  const hits = found?.results ?? []
+  // Every answer begins at its first hit.
+  const [selected, setSelected] = useState({ index: 0, of: found })
+  const index = selected.of === found ? selected.index : 0
+  const select = (index: number) => setSelected({ index, of: found })
+
+  function pick(hit: SearchResult): void {
+    rememberSearch(query)
+    close()
+    void toastFailure(Promise.try(KINDS[hit.type].open, hit, useAppStore.getState()))
+  }
+
+  function press(event: KeyboardEvent): void {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (!hits.length || event.nativeEvent.isComposing || !(step || event.key === 'Enter')) return
+    event.preventDefault()
+    if (step) select(Math.min(Math.max(index + step, 0), hits.length - 1))
+    else pick(hits[index])
+  }
+
+  return (
+    <Modal label="Universal search" className="search-dialog" onClose={close}>
+      <div className="search-box">
+        <Search />
+        <input
+          autoFocus
+          role="combobox"
+          aria-expanded={hits.length > 0}
+          aria-controls={LIST}
+          aria-activedescendant={hits.length ? `${LIST}-${index}` : undefined}
+          aria-label="Search chats, agents, files, playbooks and projects"
+          placeholder="Search chats, agents, files, playbooks, projects…"
+          dir="auto"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={press}
+        />
+        <IconButton icon={X} label="Close search" onClick={close} />
+      </div>
+      <Tabs chosen={type} onChange={setType} />
+      <div className="search-body">
+        {hits.length ? (
+          <div id={LIST} role="listbox" aria-label="Results">
+            {hits.map((hit, at) => (
+              <Fragment key={hit.id}>
+                {hit.type !== hits[at - 1]?.type && <h3 role="presentation">{KINDS[hit.type].label}</h3>}
+                <SearchHit
+                  id={`${LIST}-${at}`}
+                  hit={hit}
+                  query={query}
+                  isSelected={at === index}
+                  onPoint={() => at !== index && select(at)}
+                  onPick={() => pick(hit)}
+                />
+              </Fragment>
+            ))}
+          </div>
+        ) : query ? (
+          <NoHits found={found} />
+        ) : (
+          <Recent onChoose={setText} />
+        )}
+      </div>
+      <footer>
+        <span>
+          <Kbd>↑↓</Kbd> move
+        </span>
+        <span>
+          <Kbd>Enter</Kbd> open
+        </span>
+        <span>
+          <Kbd>Esc</Kbd> close
+        </span>
+      </footer>
+    </Modal>
+  )
+}
+
+/** After a click the typing goes on. */
+const keepFocus = (event: { preventDefault(): void }) => event.preventDefault()
+
+function Tabs({ chosen, onChange }: { chosen: SearchType | null; onChange(type: SearchType | null): void }) {
+  return (
+    <div className="switcher search-tabs" role="tablist" aria-label="Filter results">
+      {[null, ...SEARCH_TYPES].map((type) => (
+        <button
+          key={type ?? 'all'}
+          type="button"
+          role="tab"
+          aria-selected={type === chosen}
+          onMouseDown={keepFocus}
+          onClick={() => onChange(type)}
+        >
+          {type ? KINDS[type].label : 'All'}
+        </button>
+      ))}
+    </div>
+  )
+}
+
+function NoHits({ found }: { found: Found | undefined }) {
+  if (found?.hasFailed) return null
+  return (
+    <p className="empty" role="status">
+      {found ? (
+        `No results for “${found.query}”.`
+      ) : (
+        <>
+          <Spinner /> Searching…
+        </>
+      )}
+    </p>
+  )
+}
+
+function Recent({ onChoose }: { onChoose(query: string): void }) {
+  const [recent] = useState(recentSearches)
+  if (!recent.length) {
+    return (
+      <p className="empty">Type to search every chat, agent, file, playbook and project. Works offline.</p>
+    )
+  }
+  return (
+    <>
+      <h3>Recent searches</h3>
+      {recent.map((query) => (
+        <button
+          key={query}
+          type="button"
+          className="row"
+          onClick={({ currentTarget }) => {
+            currentTarget.closest('[role=dialog]')?.querySelector('input')?.focus()
+            onChoose(query)
+          }}
+        >
+          <History />
+          <span dir="auto">{query}</span>
+        </button>
+      ))}
+    </>
+  )
+}

@@ -1,0 +1,33 @@
+import { useRef } from 'react'
+import { SEARCH_TYPES, type SearchResult, type SearchType } from '../../../common/search.ts'
+import { errorText } from '../../../common/text.ts'
+import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
+import { useAnswer } from '../widgets/answers.ts'
+
+const LIMIT = '50'
+
+export interface Found {
+  query: string
+  /** Group after group, as they are shown. */
+  results: SearchResult[]
+  /** The results are those of the search before. */
+  hasFailed?: boolean
+}
+
+/** The latest answer; undefined before the first one, and while nothing is asked. */
+export function useResults(query: string, type: SearchType | null): Found | undefined {
+  const last = useRef<SearchResult[]>([])
+  if (!query) last.current = []
+  const question = query && `${new URLSearchParams({ q: query, limit: LIMIT, ...(type && { type }) })}`
+  return useAnswer(question, async (question, signal): Promise<Found> => {
+    try {
+      const { results } = await api<{ results: SearchResult[] }>(`/api/search?${question}`, { signal })
+      last.current = SEARCH_TYPES.flatMap((group) => results.filter((hit) => hit.type === group))
+      return { query, results: last.current }
+    } catch (error) {
+      if (!signal.aborted) useAppStore.getState().toast(errorText(error), 'bad')
+      return { query, results: last.current, hasFailed: true }
+    }
+  })
+}

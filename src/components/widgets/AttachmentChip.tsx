@@ -1,0 +1,97 @@
+import { File, FileAudio, FileVideo, Image, type LucideIcon, PencilRuler, X } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { FileMeta } from '../../../common/files.ts'
+import { fileUrl } from '../../api/launch.ts'
+import { ActionButton, IconButton } from './buttons.tsx'
+import { countNoun } from './format.ts'
+import { ImageDialog } from './ImageDialog.tsx'
+import './attachment.css'
+
+/** A stored file, or one that is just being uploaded and has no id yet. */
+interface ChipFile extends Pick<FileMeta, 'name' | 'size'> {
+  id?: string
+  kind?: string
+  mime?: string
+  annotationCount?: number
+  /** Of the upload, from 0 to 1. */
+  progress?: number
+  error?: string | null
+}
+
+interface AttachmentChipProps {
+  attachment: ChipFile
+  onRemove?(): void
+  /** Offers "Annotate" for pictures and PDF files. */
+  onAnnotate?(attachment: ChipFile): void
+  /** Further buttons. */
+  children?: ReactNode
+}
+
+const KIND_ICONS: Partial<Record<string, LucideIcon>> = { image: Image, audio: FileAudio, video: FileVideo }
+
+/** One file of a message, sent or still being written. */
+export function AttachmentChip({ attachment, onRemove, onAnnotate, children }: AttachmentChipProps) {
+  const { id, name, kind = '', mime, error } = attachment
+  const Icon = KIND_ICONS[kind] ?? File
+  const canAnnotate = onAnnotate && (kind === 'image' || kind === 'pdf' || mime === 'application/pdf')
+  return (
+    <div className="attachment" data-tone={error ? 'bad' : undefined}>
+      {kind === 'image' && id ? <Thumbnail id={id} name={name} /> : <Icon />}
+      <span>
+        {id && kind !== 'image' ? (
+          <a
+            href={fileUrl(id, name)}
+            target="_blank"
+            rel="noreferrer"
+            title={name}
+            aria-label={`Open ${name}`}
+          >
+            {name}
+          </a>
+        ) : (
+          <span title={name}>{name}</span>
+        )}
+        <small>{describe(attachment)}</small>
+      </span>
+      {canAnnotate && (
+        <ActionButton
+          size="sm"
+          variant="ghost"
+          icon={PencilRuler}
+          aria-label={`Annotate ${name}`}
+          onClick={() => onAnnotate(attachment)}
+        >
+          Annotate
+        </ActionButton>
+      )}
+      {children}
+      {onRemove && <IconButton icon={X} size={14} label={`Remove ${name}`} onClick={onRemove} />}
+    </div>
+  )
+}
+
+function Thumbnail({ id, name }: { id: string; name: string }) {
+  const [isOpen, setOpen] = useState(false)
+  const source = fileUrl(id)
+  return (
+    <>
+      <button type="button" className="thumbnail" aria-label={`Show ${name}`} onClick={() => setOpen(true)}>
+        <img src={source} alt="" loading="lazy" />
+      </button>
+      <ImageDialog open={isOpen} onClose={() => setOpen(false)} source={source} name={name} />
+    </>
+  )
+}
+
+function describe(attachment: ChipFile): string {
+  const { kind, size, progress, error, annotationCount } = attachment
+  if (progress !== undefined && progress < 1) return `Uploading ${Math.round(progress * 100)}%`
+  if (error) return error
+  const marks = annotationCount && countNoun(annotationCount, 'mark')
+  return [kind, sizeText(size), marks].filter(Boolean).join(' · ')
+}
+
+/** From here on, in bytes, a decimal says nothing any more. */
+const LARGE = 1_000_000
+
+const sizeText = (size: number) => `${(size / 1024).toFixed(size > LARGE ? 0 : 1)} KB`

@@ -1,0 +1,28 @@
+import { type ComponentProps, useRef } from 'react'
+import { ActionButton } from './buttons.tsx'
+
+interface FileButtonProps extends Omit<ComponentProps<typeof ActionButton>, 'onClick'> {
+  accept: string
+  onFile(file: File): void
+}
+
+/** Opens the system's file chooser; the same file may be chosen twice. */
+export function FileButton({ accept, onFile, ...button }: FileButtonProps) {
+  const chooser = useRef<HTMLInputElement>(null)
+  return (
+    <>
+      <ActionButton {...button} onClick={() => chooser.current!.click()} />
+      <input
+        ref={chooser}
+        type="file"
+        hidden
+        accept={accept}
+        onChange={({ target }) => {
+          const [file] = target.files!
+          target.value = ''
+          if (file) onFile(file)
+        }}
+      />
+    </>
+  )
+}

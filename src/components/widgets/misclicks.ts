@@ -1,0 +1,20 @@
+import { type MouseEvent, useLayoutEffect, useRef } from 'react'
+
+/** Milliseconds that a person needs to see that something has changed under the mouse. */
+const REACTION = 500
+
+/**
+ * For questions that come, go and move by themselves: `onClickCapture` around their buttons drops a click that
+ * comes right after another question took the place of the one that was meant. `shown` names what stands there.
+ */
+export function useMisclickGuard(shown: string) {
+  const since = useRef(0)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the time counts from its change
+  useLayoutEffect(() => {
+    since.current = performance.now()
+  }, [shown])
+  return (event: MouseEvent) => {
+    const isByMouse = event.detail > 0
+    if (isByMouse && event.timeStamp - since.current < REACTION) event.stopPropagation()
+  }
+}

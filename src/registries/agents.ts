@@ -1,0 +1,8 @@
+import { AgentTaskBlock } from '../components/activity/AgentTaskBlock.tsx'
+import { later } from '../slots/later.ts'
+import { panels } from '../slots/panels.ts'
+import { partViews } from '../slots/parts.ts'
+
+panels.agents = { view: later(() => import('../components/agents/AgentsPanel.tsx'), 'AgentsPanel') }
+
+partViews.user = AgentTaskBlock

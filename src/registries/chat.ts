@@ -1,0 +1,24 @@
+import { ChatView } from '../components/chat/ChatView.tsx'
+import { ConnectionBar } from '../components/chat/ConnectionBar.tsx'
+import { ContextUsageBar } from '../components/chat/ContextUsageBar.tsx'
+import { EmptyChat } from '../components/chat/EmptyChat.tsx'
+import { PinnedMessages } from '../components/chat/PinnedMessages.tsx'
+import { PrivateBar } from '../components/chat/PrivateBar.tsx'
+import { SelectionBookmark } from '../components/chat/SelectionBookmark.tsx'
+import { SplitView } from '../components/chat/SplitView.tsx'
+import { TextPartView } from '../components/chat/TextPartView.tsx'
+import { bars } from '../slots/bars.ts'
+import { partViews } from '../slots/parts.ts'
+import { overlays, places } from '../slots/window.ts'
+
+places.chat = ChatView
+places.split = SplitView
+overlays.add(100, SelectionBookmark)
+
+bars.notices.add(100, PrivateBar)
+bars.notices.add(200, ConnectionBar)
+bars.facts.add(100, ContextUsageBar)
+bars.beforeMessages.add(100, PinnedMessages)
+bars.emptyChat.add(100, EmptyChat)
+
+partViews.text = TextPartView

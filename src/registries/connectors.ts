@@ -1,0 +1,15 @@
+import { Plug } from 'lucide-react'
+import { later } from '../slots/later.ts'
+import { accountCards, settingsTabs } from '../slots/settings.ts'
+
+settingsTabs.add(260, {
+  id: 'connectors',
+  label: 'Connectors',
+  icon: Plug,
+  view: later(() => import('../components/connectors/ConnectorsSettings.tsx'), 'ConnectorsSettings'),
+})
+
+accountCards.add(200, {
+  hostOnly: true,
+  view: later(() => import('../components/connectors/DaduvVaultCard.tsx'), 'DaduvVaultCard'),
+})

@@ -1,0 +1,18 @@
+import { dialogs } from '../slots/dialogs.ts'
+import { later } from '../slots/later.ts'
+
+declare module '../store/screen.ts' {
+  interface Ui {
+    /** The picture that was picked in the search. */
+    foundImage?: { id: string; name: string }
+  }
+}
+
+dialogs.search = {
+  isOpen: ({ ui }) => ui.searchOpen,
+  view: later(() => import('../components/search/UniversalSearch.tsx'), 'UniversalSearch'),
+}
+dialogs.foundImage = {
+  isOpen: ({ ui }) => !!ui.foundImage,
+  view: later(() => import('../components/search/FoundImage.tsx'), 'FoundImage'),
+}

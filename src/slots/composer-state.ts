@@ -1,0 +1,66 @@
+import type { KeyboardEvent, RefObject } from 'react'
+import type { FileMeta } from '../../common/files.ts'
+import type { ComposerAttachment } from '../store/composer-files.ts'
+import type { ComposerOptions } from '../store/composer-options.ts'
+
+/**
+ * What lasts only while one chat stays in its pane: which panels are open, what is under way. A feature adds
+ * its fields from its own file. What must be there again when the person comes back is an option.
+ */
+export interface ComposerFlags {
+  /** Something else writes into the box, such as a dictation. */
+  readOnly?: boolean
+}
+
+/** Gives true for a key that it took; that key then does nothing else. */
+export type BoxKeys = (event: KeyboardEvent) => boolean
+
+/** One message box with everything around it, as its controls and panels see it. */
+export interface ComposerState {
+  /** The chat that it writes to; null while that one does not exist yet. */
+  chatId: string | null
+  /** The id of that chat, which is made first where needed. The composer stays on as it is. */
+  ensureChat(): Promise<string>
+  /** In split view. */
+  paneIndex: number | null
+  /** It is the one that belongs to the keyboard and to the rest of the window. */
+  isFocused: boolean
+  isAnswering: boolean
+  isPrivate: boolean
+
+  text: string
+  /** Replaces what is typed, by another text or by what a function makes of the newest one. */
+  setText(text: string | ((text: string) => string)): void
+  /** The text area. It keeps `selectionStart` and `selectionEnd` while the focus is elsewhere. */
+  box: RefObject<HTMLTextAreaElement | null>
+  /** Entered by `useBoxKeys`. */
+  boxKeys: Set<BoxKeys>
+
+  attachments: ComposerAttachment[]
+  uploadFiles(files: Iterable<File>): Promise<void>
+  addFiles(files: FileMeta[]): void
+
+  /** The chat's own choices, laid over what the settings say. */
+  options: ComposerOptions
+  setOptions(change: ComposerOptions): void
+  flags: ComposerFlags
+  setFlags(change: ComposerFlags): void
+
+  canSend: boolean
+  /** Sends what is in the box at this moment, also right after `setText`. */
+  send(): void
+}
+
+/** A message on its way. The person may have left its chat before it has arrived. */
+export interface Outgoing {
+  chatId: string
+  isPrivate: boolean
+  /** What was typed, below the quote if there is one. */
+  text: string
+  attachmentIds: string[]
+  options: ComposerOptions
+  /** For the chats of both panes. */
+  toAll: boolean
+  /** Of the composer that sent it, while that is still there. */
+  setFlags(change: ComposerFlags): void
+}

@@ -1,0 +1,54 @@
+/**
+ * What features add to the message box. Controls and panels are components without props: `useComposer()`
+ * (components/composer/state.ts) gives them the text, the files, the options and the flags.
+ */
+import type { ComponentType } from 'react'
+import type { TextKey } from '../i18n/texts.ts'
+import type { AppState } from '../store/state.ts'
+import type { ComposerState, Outgoing } from './composer-state.ts'
+import type { Openable } from './openable.ts'
+import { slot } from './slot.ts'
+
+/** The buttons in the row under the box. One that has no place draws nothing. */
+export const controls = slot<ComponentType>()
+/** The tick boxes and selects behind them, which go to a second row together. Send always stays in view. */
+export const choices = slot<ComponentType>()
+
+export interface ComposerPanel extends Openable {
+  /** Always, when absent. A view made with `later` is loaded when this first holds. */
+  isShown?(composer: ComposerState, state: AppState): unknown
+}
+
+export const composerPanels = {
+  aboveFrame: slot<ComposerPanel>(),
+  /** The files stand at 100, the quote at 300. */
+  aboveBox: slot<ComposerPanel>(),
+  /** Between the box and its buttons. */
+  belowBox: slot<ComposerPanel>(),
+  /** Between the frame and the hint. */
+  belowFrame: slot<ComposerPanel>(),
+}
+
+/** Gives its words, or nothing when it does not apply. */
+export type Wording = (
+  composer: ComposerState,
+  state: AppState,
+  t: (key: TextKey) => string,
+) => string | false | null | undefined
+
+/** The line under the frame: the first that applies. */
+export const hints = slot<Wording>()
+/** What the empty box says: the first that applies. */
+export const placeholders = slot<Wording>()
+
+/** By the beginning of the text, such as "/gallery". The box is emptied and nothing is sent; files and quote stay. */
+export const typedCommands: Record<string, (composer: ComposerState) => void> = {}
+
+export interface WayOfSending {
+  takes(message: Outgoing, state: AppState): unknown
+  /** A failure is shown as a toast, and text, quote and files go back into the box. */
+  send(message: Outgoing, state: AppState): Promise<unknown>
+}
+
+/** The first that takes a message sends it; one that none takes goes to the chat's model. */
+export const waysOfSending = slot<WayOfSending>()

@@ -1,0 +1,37 @@
+import { type ComponentProps, type ComponentType, createElement, useEffect, useState } from 'react'
+
+/**
+ * A component whose code is loaded when it is first shown: `later(() => import('./Shelf.tsx'), 'Shelf')`.
+ * Until then `placeholder` stands there, with the same props.
+ *
+ * React's own `lazy` keeps such a component back until 300 ms after the last one that was missing.
+ */
+export function later<Name extends string, Module extends Record<Name, ComponentType<any>>>(
+  load: () => Promise<Module>,
+  name: Name,
+  placeholder?: ComponentType<ComponentProps<Module[Name]>>,
+): ComponentType<ComponentProps<Module[Name]>> {
+  type Props = ComponentProps<Module[Name]>
+  let loaded: ComponentType<Props> | null = null
+  // biome-ignore lint/correctness/noComponentHookFactories: registries call this once, when they are read
+  function Later(props: Props) {
+    const [view, show] = useState(() => loaded)
+    useEffect(() => {
+      if (view) return
+      load().then(
+        (module) => {
+          loaded = module[name]
+          show(() => loaded)
+        },
+        // Thrown while drawing, it reaches the guard of this place.
+        (error) =>
+          show(() => {
+            throw error
+          }),
+      )
+    }, [view])
+    const shown = view ?? placeholder
+    return shown && createElement(shown, props)
+  }
+  return Object.assign(Later, { displayName: name })
+}

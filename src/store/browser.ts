@@ -1,0 +1,118 @@
+import { type BrowserState, MAX_TRACE_ENTRIES, type TraceEntry } from '../../common/browser.ts'
+import { errorText } from '../../common/text.ts'
+import { api } from '../api/client.ts'
+import { shell } from '../api/shell.ts'
+import { type AppState, atStart, onEvents, type Patch, type Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends BrowserSlice {}
+}
+
+/** What happened in one tab. */
+export interface Timeline {
+  entries: TraceEntry[]
+  /** The person holds the tab. */
+  takenOver: boolean
+  /** What they changed the last time. */
+  note: string
+}
+
+interface BrowserCommand {
+  action: 'navigate' | 'new' | 'switch' | 'close' | 'back' | 'forward' | 'reload'
+  url?: string
+  tabId?: string
+}
+
+interface BrowserSlice {
+  browser: BrowserState
+  /** The person asked for the start view; without tabs it shows in any case. */
+  browserStartView: boolean
+  /** By the tab's id, for the tabs that the panel has shown. */
+  browserTimelines: Record<string, Timeline | undefined>
+  refreshBrowser(): Promise<void>
+  loadTimeline(tabId: string): Promise<void>
+  commandBrowser(command: BrowserCommand): Promise<void>
+  /** Opens a tab of the person's own, and the panel with it. */
+  openBrowser(url: string, identity: string): Promise<void>
+  /** Shows an address in the panel, in its tab if it has one. Tells of a failure itself. */
+  navigateBrowser(url: string): void
+  setTakenOver(tabId: string, takenOver: boolean): Promise<void>
+}
+
+export const NO_TIMELINE: Timeline = { entries: [], takenOver: false, note: '' }
+const NO_TABS: BrowserState = { tabs: [], active: null, visible: false, driver: null }
+
+const withTimeline = ({ browserTimelines }: AppState, tabId: string, news: Partial<Timeline>): Patch => ({
+  browserTimelines: { ...browserTimelines, [tabId]: { ...NO_TIMELINE, ...browserTimelines[tabId], ...news } },
+})
+
+atStart({
+  async load({ ui, refreshBrowser, loadTimeline, browser }) {
+    // The page that this one replaces may have left a tab lying over the window.
+    if (ui.right !== 'browser') return shell()?.setBrowserBounds?.(null)
+    await Promise.all([refreshBrowser(), browser.active && loadTimeline(browser.active)])
+  },
+})
+
+onEvents({
+  'browser.state': (browser, set) => set({ browser }),
+  'browser.show': (_, __, get) => get().setUi({ right: 'browser' }),
+  'browser.trace': ({ tabId, entry }, set, get) => {
+    const entries = get().browserTimelines[tabId]?.entries
+    if (!entries || entry.id === 'handover' || entries.some(({ id }) => id === entry.id)) return
+    set((state) => withTimeline(state, tabId, { entries: [...entries, entry].slice(-MAX_TRACE_ENTRIES) }))
+  },
+  'browser.takeover': ({ tabId, takenOver, note = '' }, set, get) => {
+    set((state) => withTimeline(state, tabId, { takenOver, note }))
+    if (takenOver) get().setUi({ right: 'browser' })
+  },
+})
+
+export const browser: Slice<BrowserSlice> = (set, get) => {
+  /** A reply that an event has overtaken is older than it; and another event follows every change. */
+  async function ask(path: string, body?: object): Promise<void> {
+    const before = get().browser
+    const reply = await api<BrowserState>(`/api/browser/${path}`, body && { method: 'POST', body })
+    if (get().browser === before) set({ browser: { ...NO_TABS, ...reply } })
+  }
+
+  return {
+    browser: NO_TABS,
+    browserStartView: false,
+    browserTimelines: {},
+
+    refreshBrowser: () => ask('state').catch(() => {}),
+
+    async loadTimeline(tabId) {
+      set((state) => withTimeline(state, tabId, {}))
+      const before = get().browserTimelines[tabId]
+      const reply = await api<Timeline>(`/api/browser/timeline?${new URLSearchParams({ tabId })}`).catch(
+        () => null,
+      )
+      if (get().browserTimelines[tabId] !== before) return get().loadTimeline(tabId)
+      if (reply)
+        set((state) => withTimeline(state, tabId, { entries: reply.entries, takenOver: reply.takenOver }))
+    },
+
+    commandBrowser(command) {
+      if (command.action !== 'close') set({ browserStartView: false })
+      return ask('command', command)
+    },
+
+    async openBrowser(url, identity) {
+      await ask('open', { url, identity })
+      set({ browserStartView: false })
+      get().setUi({ right: 'browser' })
+    },
+
+    navigateBrowser(url) {
+      const { browser, commandBrowser, setUi, toast } = get()
+      setUi({ right: 'browser' })
+      const action = browser.tabs.length ? 'navigate' : 'new'
+      commandBrowser({ action, url }).catch((error) => toast(errorText(error), 'bad'))
+    },
+
+    setTakenOver: (tabId, takenOver) =>
+      api(`/api/browser/${takenOver ? 'takeover' : 'handover'}`, { method: 'POST', body: { tabId } }),
+  }
+}

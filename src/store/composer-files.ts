@@ -1,0 +1,123 @@
+import type { FileMeta } from '../../common/files.ts'
+import { uid } from '../../common/ids.ts'
+import { errorText } from '../../common/text.ts'
+import { uploadToServer } from '../api/client.ts'
+import { NO_CHAT } from './drafts.ts'
+import type { Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends ComposerFilesSlice {}
+}
+
+/** A file under a message box. It has an `id` once it is stored, or an `error` when that failed. */
+export interface ComposerAttachment extends Partial<Omit<FileMeta, 'kind'>> {
+  tmpId: string
+  name: string
+  size: number
+  kind: string
+  /** Which part has been uploaded, from 0 to 1. */
+  progress: number
+  error?: string
+}
+
+type StoredFile = Omit<ComposerAttachment, 'tmpId' | 'progress'> & { id: string }
+
+/** A file as the gallery knows it. */
+interface PendingFile {
+  fileId: string
+  name: string
+  mime: string
+  size?: number
+  kind: string
+}
+
+/** In all actions, null stands for the chat that is made with its first message. */
+interface ComposerFilesSlice {
+  /** The files of each chat's next message, by chat id or under `NO_CHAT`. */
+  composerFiles: Record<string, ComposerAttachment[]>
+
+  /** Stored files join that chat's next message. */
+  holdAttachments(chatId: string | null, files: StoredFile[]): void
+  /** They show at once and go up one after the other. Never fails: a file that did not arrive says why. */
+  uploadAttachments(chatId: string | null, files: Iterable<File>): Promise<void>
+  removeAttachment(tmpId: string): void
+  clearAttachments(chatId: string | null): void
+  /** Hands the files, stored or not, to that chat's composer and opens the chat. */
+  attachFilesToChat(chatId: string | null, files: (File | FileMeta)[]): Promise<void>
+  /** For the composer that has the focus now. */
+  stageAttachments(files: StoredFile[]): void
+  setPendingAttachments(files: PendingFile[]): void
+}
+
+export const isUploaded = (file: ComposerAttachment): file is ComposerAttachment & FileMeta => !!file.id
+export const isSettled = (file: ComposerAttachment) => !!file.id || !!file.error
+
+export const composerFiles: Slice<ComposerFilesSlice> = (set, get) => {
+  type Change = (files: ComposerAttachment[]) => ComposerAttachment[]
+
+  const changeFiles = (key: string, change: Change) =>
+    set(({ composerFiles: all }) => ({ composerFiles: { ...all, [key]: change(all[key] ?? []) } }))
+
+  /** A file moves with the empty chat when that one is made, and leaves when it is removed. */
+  function keyOf(tmpId: string): string | undefined {
+    const all = get().composerFiles
+    return Object.keys(all).find((key) => all[key].some((file) => file.tmpId === tmpId))
+  }
+
+  async function upload(file: File, tmpId: string, isPrivate?: boolean): Promise<void> {
+    function note(news: Partial<ComposerAttachment>): void {
+      const key = keyOf(tmpId)
+      if (key) changeFiles(key, (all) => all.map((one) => (one.tmpId === tmpId ? { ...one, ...news } : one)))
+    }
+    try {
+      const record = await uploadToServer(file, (progress) => note({ progress }), { private: isPrivate })
+      note({ ...record, progress: 1 })
+    } catch (error) {
+      note({ error: errorText(error), progress: 1 })
+    }
+  }
+
+  return {
+    composerFiles: {},
+
+    holdAttachments(chatId, files) {
+      const added = files.map((file) => ({ ...file, tmpId: uid('a_'), progress: 1 }))
+      changeFiles(chatId ?? NO_CHAT, (known) => [...known, ...added])
+    },
+
+    async uploadAttachments(chatId, files) {
+      const isPrivate = chatId ? get().paneChats[chatId]?.private : false
+      const waiting = [...files].map((file) => ({ file, tmpId: uid('a_') }))
+      const added = waiting.map(({ file: { name, size, type }, tmpId }) => {
+        return { tmpId, name, size, kind: type.split('/')[0] || 'file', progress: 0 }
+      })
+      changeFiles(chatId ?? NO_CHAT, (known) => [...known, ...added])
+      for (const { file, tmpId } of waiting) if (keyOf(tmpId)) await upload(file, tmpId, isPrivate)
+    },
+
+    removeAttachment(tmpId) {
+      const key = keyOf(tmpId)
+      if (key) changeFiles(key, (known) => known.filter((file) => file.tmpId !== tmpId))
+    },
+
+    clearAttachments: (chatId) => changeFiles(chatId ?? NO_CHAT, () => []),
+
+    async attachFilesToChat(chatId, files) {
+      if (!chatId || !files.length) return
+      const stored = files.filter((file): file is FileMeta => 'id' in file)
+      const fresh = files.filter((file): file is File => !('id' in file))
+      get().holdAttachments(chatId, stored)
+      const opening = chatId === get().chatId ? null : get().openChat(chatId)
+      await Promise.all([get().uploadAttachments(chatId, fresh), opening])
+    },
+
+    stageAttachments: (files) => get().holdAttachments(get().chatId, files),
+
+    setPendingAttachments: (files) =>
+      get().stageAttachments(
+        files.map(({ fileId, name, size = 0, mime, kind }) => {
+          return { id: fileId, name, size, mime, kind: kind === 'photo' ? 'image' : kind }
+        }),
+      ),
+  }
+}

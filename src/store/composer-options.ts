@@ -1,0 +1,50 @@
+import type { TurnOptions } from '../../common/chats/messages.ts'
+import type { Settings } from '../../common/settings.ts'
+import { NO_CHAT } from './drafts.ts'
+import type { AppState, Patch, Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends ComposerOptionsSlice {}
+}
+
+/** What the person has switched under a chat's message box. A feature adds its options from its own file. */
+export interface ComposerOptions extends TurnOptions {}
+
+interface ComposerOptionsSlice {
+  /** By chat id, or under `NO_CHAT`. Only what the person chose stands here; it lasts as long as the page. */
+  composerOptions: Record<string, ComposerOptions>
+  setComposerOptions(chatId: string | null, change: ComposerOptions): void
+}
+
+export const composerOptions: Slice<ComposerOptionsSlice> = (set) => ({
+  composerOptions: {},
+  setComposerOptions(chatId, change) {
+    const key = chatId ?? NO_CHAT
+    set(({ composerOptions: all }) => ({ composerOptions: { ...all, [key]: { ...all[key], ...change } } }))
+  },
+})
+
+/** Everything that starts an answer in this chat sends these along. */
+export function turnOptions(state: AppState, chatId: string | null): TurnOptions {
+  const { toolsOn, verify, reasoningEffort } = state.composerOptions[chatId ?? NO_CHAT] ?? {}
+  return {
+    toolsOn: toolsOn ?? state.settings?.toolsEnabled ?? true,
+    verify: verify ?? state.settings?.verifyDefault,
+    reasoningEffort,
+  }
+}
+
+/** The options that begin as a setting. */
+const FOLLOWED: [option: keyof ComposerOptions, setting: keyof Settings][] = [
+  ['toolsOn', 'toolsEnabled'],
+  ['verify', 'verifyDefault'],
+]
+
+/** A changed setting is the person's newest word: it ends every chat's own choice. */
+export function followSettings(state: AppState, before: AppState): Patch {
+  const changed = FOLLOWED.filter(([, name]) => state.settings?.[name] !== before.settings?.[name])
+  if (!changed.length) return state
+  const unset = Object.fromEntries(changed.map(([option]) => [option, undefined]))
+  const chats = Object.entries(state.composerOptions).map(([id, options]) => [id, { ...options, ...unset }])
+  return { composerOptions: Object.fromEntries(chats) }
+}

@@ -1,0 +1,71 @@
+import { DEFAULT_SLIDES, DEFAULT_THEME, type Deck, type ThemeId } from '../../common/decks.ts'
+import type { FileMeta } from '../../common/files.ts'
+import type { Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends DecksSlice {}
+}
+
+declare module './screen.ts' {
+  interface Ui {
+    /** The deck that Deck Studio is to open on. */
+    deckId?: string | null
+  }
+}
+
+/** As it is typed. */
+export interface DeckForm {
+  title: string
+  audience: string
+  goal: string
+  slideCount: string
+  theme: ThemeId
+  sourceChatId: string
+  sourceFileId: string
+  sourceText: string
+}
+
+/** It outlives the dialog: a deck is still written, and an edit still there, after it was closed. */
+export interface DeckStudio {
+  /** As they are saved, the last changed first; null until they have been loaded. */
+  decks: Deck[] | null
+  selectedId: string | null
+  /** The working copies of the decks that have unsaved changes, by id. */
+  edited: Record<string, Deck | undefined>
+  /** The last file of each deck, by its id. */
+  exported: Record<string, FileMeta | undefined>
+  form: DeckForm
+  /** The slide that the preview and the presentation show. It may lie beyond the last. */
+  slideIndex: number
+  busy: 'generate' | 'save' | 'export' | null
+  error: string
+}
+
+interface DecksSlice {
+  deckStudio: DeckStudio
+  /** What asks the core stands in components/decks/actions.ts, and is loaded with the dialog. */
+  setDeckStudio(patch: Partial<DeckStudio>): void
+}
+
+export const decks: Slice<DecksSlice> = (set) => ({
+  deckStudio: {
+    decks: null,
+    selectedId: null,
+    edited: {},
+    exported: {},
+    form: {
+      title: '',
+      audience: '',
+      goal: '',
+      slideCount: String(DEFAULT_SLIDES),
+      theme: DEFAULT_THEME,
+      sourceChatId: '',
+      sourceFileId: '',
+      sourceText: '',
+    },
+    slideIndex: 0,
+    busy: null,
+    error: '',
+  },
+  setDeckStudio: (patch) => set(({ deckStudio }) => ({ deckStudio: { ...deckStudio, ...patch } })),
+})

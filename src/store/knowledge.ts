@@ -1,0 +1,35 @@
+import type { LibrarySummary } from '../../common/knowledge.ts'
+import { api } from '../api/client.ts'
+import { refresher } from './joined.ts'
+import { keepSame } from './lists.ts'
+import { atStart, onEvents, type Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends KnowledgeSlice {}
+}
+
+interface KnowledgeSlice {
+  libraries: LibrarySummary[]
+  /** By chat id, what was chosen in this window; a chat that is not here has its own `libraryIds`. */
+  chatLibraries: Record<string, string[]>
+  refreshLibraries(): Promise<void>
+  setChatLibraries(patch: Record<string, string[]>): void
+}
+
+atStart({ load: (state) => state.refreshLibraries() })
+onEvents({
+  'library.updated': (_, __, get) => void get().refreshLibraries(),
+  'library.indexing': (_, __, get) => void get().refreshLibraries(),
+})
+
+export const knowledge: Slice<KnowledgeSlice> = (set) => ({
+  libraries: [],
+  chatLibraries: {},
+
+  refreshLibraries: refresher(async () => {
+    const reply = await api<{ libraries: LibrarySummary[] }>('/api/libraries')
+    set(({ libraries }) => ({ libraries: keepSame(libraries, reply.libraries) }))
+  }),
+  setChatLibraries: (patch) =>
+    set(({ chatLibraries }) => ({ chatLibraries: { ...chatLibraries, ...patch } })),
+})

@@ -1,0 +1,58 @@
+import type { PersonProfile } from '../../common/people.ts'
+import { api } from '../api/client.ts'
+import { refresher } from './joined.ts'
+import { keepSame } from './lists.ts'
+import { atStart, onEvents, type Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends PeopleSlice {}
+}
+
+interface PeopleSlice {
+  /** The most recently seen first. */
+  people: PersonProfile[]
+  /** Whose profile the People panel shows; it may name somebody who is gone. */
+  selectedPersonId: string | null
+  refreshPeople(): Promise<void>
+  setSelectedPerson(id: string | null): void
+  /** Opens the new profile. */
+  addPerson(name: string): Promise<void>
+  updatePerson(id: string, patch: Record<string, unknown>): Promise<void>
+  /** The first of the two is the one that goes. */
+  mergePerson(id: string, intoId: string): Promise<void>
+  forgetPerson(id: string): Promise<void>
+}
+
+atStart({ load: (state) => state.refreshPeople() })
+onEvents({ 'people.updated': (_, __, get) => void get().refreshPeople() })
+
+export const people: Slice<PeopleSlice> = (set, get) => {
+  /** Members of an organisation get no event of it, so the list is read here. */
+  async function change(method: 'POST' | 'PATCH' | 'DELETE', path: string, body?: unknown) {
+    const reply = await api(`/api/people${path}`, { method, body })
+    await get().refreshPeople()
+    return reply
+  }
+
+  return {
+    people: [],
+    selectedPersonId: null,
+
+    refreshPeople: refresher(async () => {
+      const reply = await api<{ people: PersonProfile[] }>('/api/people')
+      set(({ people }) => ({ people: keepSame(people, reply.people) }))
+    }),
+    setSelectedPerson: (selectedPersonId) => set({ selectedPersonId }),
+
+    async addPerson(name) {
+      const person: PersonProfile = await change('POST', '', { name })
+      set({ selectedPersonId: person.id })
+    },
+    updatePerson: (id, patch) => change('PATCH', `/${id}`, patch),
+    mergePerson: (id, intoId) => change('POST', `/${id}/merge`, { intoId }),
+    async forgetPerson(id) {
+      await change('DELETE', `/${id}`)
+      set({ selectedPersonId: null })
+    },
+  }
+}

@@ -1,0 +1,54 @@
+import {
+  numberedSteps,
+  type PlaybookEntry,
+  type PlaybookInput,
+  type Sharing,
+} from '../../common/playbooks/playbook.ts'
+import { api } from '../api/client.ts'
+import { refresher } from './joined.ts'
+import { keepSame, upsertById } from './lists.ts'
+import { atStart, onEvents, type Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends PlaybooksSlice {}
+}
+
+interface PlaybooksSlice {
+  playbooks: PlaybookEntry[]
+  refreshPlaybooks(): Promise<void>
+  /** Sends its steps to the open chat, or to a new one. */
+  runPlaybook(playbook: PlaybookEntry): Promise<void>
+  savePlaybook(playbook: PlaybookInput): Promise<PlaybookEntry>
+  importPlaybook(playbook: PlaybookInput): Promise<PlaybookEntry>
+  sharePlaybook(id: string, sharing: Sharing): Promise<PlaybookEntry>
+}
+
+atStart({ load: (state) => state.refreshPlaybooks() })
+onEvents({ 'playbooks.updated': (_, __, get) => void get().refreshPlaybooks() })
+
+export const playbooks: Slice<PlaybooksSlice> = (set, get) => {
+  async function change(path: string, body: unknown): Promise<PlaybookEntry> {
+    const playbook = await api<PlaybookEntry>(`/api/playbooks${path}`, { method: 'POST', body })
+    set(({ playbooks }) => ({ playbooks: upsertById(playbooks, playbook) }))
+    return playbook
+  }
+
+  return {
+    playbooks: [],
+
+    refreshPlaybooks: refresher(async () => {
+      const reply = await api<{ playbooks: PlaybookEntry[] }>('/api/playbooks')
+      set(({ playbooks }) => ({ playbooks: keepSame(playbooks, reply.playbooks) }))
+    }),
+
+    async runPlaybook({ id, title, task, steps }) {
+      await api(`/api/playbooks/${id}/run`, { method: 'POST', body: {} }).catch(() => {})
+      await get().send(`Run the playbook "${title}": ${task}\n\nSteps:\n${numberedSteps(steps).join('\n')}`)
+      await get().refreshPlaybooks()
+    },
+
+    savePlaybook: (playbook) => change('', playbook),
+    importPlaybook: (playbook) => change('/import', playbook),
+    sharePlaybook: (id, sharing) => change(`/${id}/share`, { sharing }),
+  }
+}

@@ -1,0 +1,17 @@
+import { api } from '../api/client.ts'
+import { turnOptions } from './composer-options.ts'
+import { useAppStore } from './store.ts'
+
+/** Answers anew from here on; the model hears the note once. */
+export const regenerate = (chatId: string, msgId: string, note?: string) =>
+  answerAgain(chatId, 'regenerate', { msgId, note })
+
+/** Puts other words into a sent message, and answers those. */
+export const resend = (chatId: string, msgId: string, text: string) =>
+  answerAgain(chatId, 'edit', { msgId, text })
+
+/** What is switched under the message box holds for these answers, too. */
+function answerAgain(chatId: string, way: string, fields: object): Promise<unknown> {
+  const body = { ...turnOptions(useAppStore.getState(), chatId), ...fields }
+  return api(`/api/chats/${chatId}/${way}`, { method: 'POST', body })
+}

@@ -1,0 +1,189 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Chat } from '../../../common/chats/chats.ts'
+import { RESTART_TOOL, RESUME_NOTE } from '../../../core/agents/conversation.ts'
+import { config } from '../../../core/config.ts'
+import { startProcess } from '../../core-process.ts'
+import { lastUserText, startModelServer } from '../../fakes/model-server.ts'
+import { freshFolder, start } from '../../start.ts'
+import { fakeTool } from '../loop/fake-tool.ts'
+import {
+  allAgents,
+  holdAnswers,
+  isMerge,
+  jobsIn,
+  numbered,
+  ownDownloads,
+  reaches,
+  startAgent,
+  startSwarm,
+  statuses,
+  swarmNote,
+  tailOf,
+  taskOf,
+} from './crew.ts'
+
+/** A core that can be killed, with a model of its own: what the next core asks is counted apart. */
+async function mortalCore(settings = {}) {
+  await ownDownloads()
+  const dir = await freshFolder()
+  const model = await startModelServer()
+  withConfig({ openrouterApi: model.url, resumeDelay: 20 })
+  const core = await startProcess(dir)
+  onTestFinished(async () => {
+    await core[Symbol.asyncDispose]()
+    await model.close()
+  })
+  await core.put('/api/secrets', { openrouterKey: 'test-key' })
+  await core.put('/api/settings', settings)
+  return { dir, model, core }
+}
+
+function withConfig(change: Partial<typeof config>): void {
+  const before = { ...config }
+  Object.assign(config, change)
+  onTestFinished(() => void Object.assign(config, before))
+}
+
+test('after a kill, unfinished workers go on in order, finished ones do not, and the answer comes once', async () => {
+  const { dir, model, core } = await mortalCore({ maxParallelAgents: 2 })
+  const held = holdAnswers(model)
+  const { id: chatId } = await core.post('/api/chats')
+  await startSwarm(core, numbered(6), { chatId })
+  await held.answer('Task 2')
+  await core.event('agent.status', ({ status }) => status === 'done')
+  await core.kill()
+
+  await using bench = await start({ dir, settings: { maxParallelAgents: 1 } })
+  await expect.poll(() => jobsIn(dir)).toEqual({})
+  const { messages }: Chat = await bench.get(`/api/chats/${chatId}`)
+  expect(messages).toMatchObject([{ parts: [{ text: expect.stringContaining('6 of 6 agents finished') }] }])
+  expect(bench.model.calls.slice(0, -1).map(taskOf)).toEqual([
+    'Task 1',
+    'Task 3',
+    'Task 4',
+    'Task 5',
+    'Task 6',
+  ])
+  expect(taskOf(bench.model.calls[5])).toContain('Report on Task 2')
+})
+
+test('after a kill in the last merge, the groups that were merged are not merged again', async () => {
+  const { dir, model, core } = await mortalCore()
+  model.answer = (call) => (taskOf(call).startsWith('Final merge') ? { ends: 'stalled' } : 'Report')
+  await startSwarm(core, numbered(81))
+  await vi.waitUntil(() => model.calls.length === 84)
+  await core.kill()
+
+  await using bench = await start({ dir })
+  await expect.poll(() => jobsIn(dir)).toEqual({})
+  expect(bench.model.calls.map((call) => taskOf(call).slice(0, 11))).toEqual(['Final merge'])
+  expect((await statuses(bench)).slice(81)).toEqual(['done', 'done', 'interrupted', 'done'])
+})
+
+test('a swarm that a kill cut short while it was written is dropped, and never told as finished', async () => {
+  const { dir, core } = await mortalCore()
+  core.post('/api/swarms', { goal: 'Many', count: 5000, areas: numbered(5000) }).catch(() => {})
+  await core.event('agent.created')
+  await core.kill()
+
+  await using bench = await start({ dir })
+  await expect.poll(() => jobsIn(dir)).toEqual({})
+  expect([await statuses(bench), bench.model.calls]).toEqual([[], []])
+})
+
+test('a chat that waits for its agents goes on with all their reports, through two kills', async () => {
+  const { dir, model, core } = await mortalCore()
+  const held = holdAnswers(model)
+  const agents = numbered(2).map((task) => ({ name: task, task }))
+  model.reply({ tools: [{ name: 'spawn_agents', args: { swarm_name: 'Pair', agents } }] })
+  const { id: chatId } = await core.post('/api/chats')
+  await core.post(`/api/chats/${chatId}/send`, { text: 'Ask two' })
+  await held.answer('Task 1')
+  await held.asked('Task 2')
+  await core.event('agent.status', ({ status }) => status === 'done')
+  await core.kill()
+
+  await using second = await startProcess(dir)
+  await vi.waitUntil(() => model.calls.filter((call) => taskOf(call) === 'Task 2').length === 2)
+  await second.kill()
+
+  await using bench = await start({ dir })
+  await vi.waitUntil(() => bench.model.calls.length === 2)
+  expect(lastUserText(bench.model.calls.at(-1)!)).toMatch(
+    /The 2 agents you were waiting on.*Report on Task 1.*You said: Task 2/s,
+  )
+  const { messages }: Chat = await bench.get(`/api/chats/${chatId}`)
+  expect(messages.filter(({ role }) => role === 'user')).toHaveLength(2)
+  expect(readdirSync(dir)).not.toContain('resume.json')
+})
+
+test('a pause for an update keeps finished steps, and tells the model which were cut off', async () => {
+  const tools = [
+    fakeTool('look'),
+    fakeTool('slow', { run: () => new Promise(() => {}) }),
+    fakeTool('risky', { risk: 'write' }),
+  ]
+  await using bench = await start({ tools, settings: { maxParallelAgents: 1 } })
+  bench.model.reply(
+    { tools: [{ name: 'look', id: 'call_0' }] },
+    { tools: [{ name: 'slow', id: 'call_0' }, { name: 'risky' }] },
+  )
+  const { id } = await startAgent(bench, 'Work')
+  const waiting = await startAgent(bench, 'Wait')
+  bench.app.agents.spawn({ task: 'Post once', noResume: true })
+  await reaches(bench, id, 'waiting')
+  expect(await bench.post('/api/app/prepare-update')).toEqual({ agents: 3, chats: 0, jobs: 0 })
+  expect((await allAgents(bench))[0]).toMatchObject({
+    status: 'interrupted',
+    resume: true,
+    recovery: { retryAction: { type: 'resume' } },
+  })
+
+  await bench.restart()
+  await reaches(bench, waiting.id, 'done')
+  const cutOff = `tool: ${RESTART_TOOL}`
+  expect(bench.model.calls.slice(2).map(tailOf)).toEqual([
+    ['assistant: ', 'tool: look is done', 'assistant: ', cutOff, cutOff, `user: ${RESUME_NOTE}`],
+    [],
+  ])
+  expect(await statuses(bench)).toEqual(['done', 'done', 'interrupted'])
+})
+
+test('without a restart the pause ends by itself, and a run that outlived it does not meet its successor', async () => {
+  await ownDownloads()
+  withConfig({ pausePatience: 10, restartPatience: 10 })
+  await using bench = await start({
+    tools: [
+      fakeTool('shoot', { run: async () => ({ text: 'Shot', images: [{ mime: 'image/png', data: '' }] }) }),
+    ],
+  })
+  // Nothing stops a run while a picture is being saved.
+  const saving = Promise.withResolvers<never>()
+  const saveImage = vi.spyOn(bench.app, 'saveImage').mockReturnValue(saving.promise)
+  bench.model.reply({ tools: [{ name: 'shoot' }] })
+  bench.model.answer = (call) => (isMerge(call) ? 'Merged.' : 'Second try')
+  const { id: chatId } = await bench.post('/api/chats')
+  await startSwarm(bench, ['Task'], { chatId })
+  await vi.waitUntil(() => saveImage.mock.calls.length)
+  expect(await bench.post('/api/app/prepare-update')).toEqual({ agents: 1, chats: 0, jobs: 1 })
+
+  expect(await swarmNote(bench)).toContain('1 of 1 agents finished')
+  expect((await bench.event('toast')).text).toBe('Picked up 1 agent where they left off')
+  const before = await allAgents(bench)
+  saving.reject(new Error('Too late'))
+  await vi.waitUntil(() => !bench.app.agents.running)
+  expect(await allAgents(bench)).toEqual(before)
+  expect(bench.model.calls).toHaveLength(3)
+})
+
+test('the steps of a lone agent are on the disk within moments', async () => {
+  withConfig({ agentSaveDelay: 1 })
+  await using bench = await start({ tools: [fakeTool('look')] })
+  bench.model.reply({ tools: [{ name: 'look' }] }, { ends: 'stalled' })
+  const { id } = await startAgent(bench, 'Work')
+  await expect
+    .poll(() => readFileSync(join(bench.dir, 'agents', `${id}.json`), 'utf8'))
+    .toContain('look is done')
+})

@@ -1,0 +1,127 @@
+import { existsSync } from 'node:fs'
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { installedNpx, localConnector, referenceServer } from '../../fakes/connectors.ts'
+import { freshFolder, start } from '../../start.ts'
+import { callTool } from '../memory/asking.ts'
+import { call, connect, statusOf } from './connecting.ts'
+
+function stubEnv(name: string, value: string): void {
+  vi.stubEnv(name, value)
+  onTestFinished(() => void vi.unstubAllEnvs())
+}
+
+test('a connector from the catalog works in a chat and for agents: reading runs, writing asks', async () => {
+  const home = await freshFolder()
+  stubEnv('HOME', home)
+  installedNpx()
+  await using bench = await start()
+  const installed = await bench.post('/api/mcp/catalog/install', { id: 'filesystem' })
+  expect(installed).toMatchObject({ ok: true, status: { status: 'connected' }, probe: { ok: true } })
+  expect(installed.probe.toolDetails).toContainEqual({
+    name: 'write_file',
+    readOnly: false,
+    title: 'Write File',
+  })
+  expect((await bench.event('settings')).mcpServers.map(({ id }) => id)).toEqual(['daduv', 'filesystem'])
+
+  const path = join(home, 'Documents', 'plan.txt')
+  const writing = callTool(bench, 'filesystem__write_file', { path, content: 'Meet at noon' })
+  const question = await bench.event('approval.request')
+  expect(question).toMatchObject({
+    risk: 'remote',
+    summary: expect.stringContaining('Filesystem · write_file'),
+  })
+  expect(existsSync(path)).toBe(false)
+  await bench.post(`/api/approvals/${question.id}`, { decision: 'allow' })
+  expect(await writing).toMatchObject({ status: 'done', label: 'Filesystem: Write File' })
+
+  const reading = { tools: [{ name: 'filesystem__read_text_file', args: { path } }] }
+  bench.model.reply(reading, ({ body }) => `It says: ${body.messages.at(-1).content}`)
+  const agent = bench.app.agents.spawn({ task: 'Read the plan', tools: ['mcp'] })
+  await vi.waitFor(() => expect(agent.result).toContain('Meet at noon'))
+  expect(bench.events.filter(({ type }) => type === 'approval.request')).toHaveLength(1)
+})
+
+/** The memory server behind a launcher; it logs into its output, and neither closed input nor a signal ends it. */
+async function stubbornServer() {
+  const folder = await freshFolder()
+  const [server, launcher, pids] = ['server.mjs', 'launcher.cjs', 'pids'].map((name) => join(folder, name))
+  await writeFile(
+    server,
+    `import { appendFileSync } from 'node:fs'
+    appendFileSync(${JSON.stringify(pids)}, process.pid + ' ')
+    console.log('Starting up')
+    process.on('SIGTERM', () => {})
+    setInterval(() => {}, 1000)
+    await import('${pathToFileURL(referenceServer('memory'))}')`,
+  )
+  await writeFile(
+    launcher,
+    `require('child_process').spawn(process.execPath, [process.argv[2]], { stdio: 'inherit' })`,
+  )
+  const entry = localConnector('notes', [launcher, server], {
+    env: { MEMORY_FILE_PATH: join(folder, 'graph') },
+  })
+  return { entry, started: async () => (await readFile(pids, 'utf8')).trim().split(' ').map(Number) }
+}
+
+/** One that has ended may wait a while to be buried. */
+async function isRunning(pid: number): Promise<boolean> {
+  if (process.platform === 'linux')
+    return /\) [^Z]/.test(await readFile(`/proc/${pid}/stat`, 'utf8').catch(() => ''))
+  return Promise.try(() => process.kill(pid, 0)).catch(() => false)
+}
+
+test('a killed server answers the next calls from one new process, and quitting leaves none', async () => {
+  const { entry, started } = await stubbornServer()
+  await using bench = await start()
+  await connect(bench, entry)
+  await call(bench, 'notes', 'create_entities', {
+    entities: [{ name: 'Ada', entityType: 'person', observations: [] }],
+  })
+  const held = bench.app.tools.forMain().find(({ name }) => name === 'notes__read_graph')!
+
+  process.kill((await started())[0], 'SIGKILL')
+  const answers = await Promise.all([1, 2, 3].map(() => call(bench, 'notes', 'read_graph')))
+  for (const { text } of answers) expect(text).toContain('Ada')
+  expect(await started()).toHaveLength(2)
+
+  await bench.quit()
+  await expect(held.run({}, {} as never)).rejects.toThrow('notes is not connected (disconnected).')
+  expect(await Promise.all((await started()).map(isRunning))).toEqual([false, false])
+})
+
+test('a server that is removed while it starts is ended', async () => {
+  const { entry, started } = await stubbornServer()
+  await using bench = await start()
+  const connecting = connect(bench, entry)
+  const [pid] = await vi.waitFor(started)
+  await bench.put('/api/settings', { mcpServers: [] })
+  await connecting
+  await expect.poll(() => isRunning(pid)).toBe(false)
+  expect(bench.app.mcp.tools().map(({ name }) => name)).toEqual(['mcp_catalog'])
+})
+
+test('a program that is missing or fails is named, with what to install', async () => {
+  await using bench = await start()
+  stubEnv('PATH', await freshFolder())
+  expect(await bench.post('/api/mcp/catalog/install', { id: 'memory' })).toMatchObject({
+    ok: false,
+    missingRuntime: true,
+    missing: ['node'],
+    hint: expect.stringMatching(/^Install Node\.js: /),
+  })
+  expect(await statusOf(bench, 'memory')).toBeUndefined()
+
+  const { error } = await connect(bench, localConnector('own', ['-y', 'thing'], { command: 'npx' }))
+  expect(error).toMatch(/^Could not find the program "npx"\. Install Node\.js: /)
+  expect(await bench.post('/api/mcp/own/probe')).toMatchObject({ ok: false, failureClass: 'missing-runtime' })
+
+  expect(await connect(bench, localConnector('own', ['-e', 'process.exit(3)']))).toMatchObject({
+    status: 'error',
+    error: expect.stringContaining('ended (exit code 3) before it answered.'),
+  })
+})

@@ -1,0 +1,232 @@
+import { readdir, rm, symlink, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { placeOf } from '../../../common/knowledge.ts'
+import { config } from '../../../core/config.ts'
+import { createTenantApp } from '../../../core/organisation.ts'
+import type { Client } from '../../client.ts'
+import { openWebDoor, webUser } from '../../fakes/web-door.ts'
+import { freshFolder, start } from '../../start.ts'
+import { callTool, nextRequest } from '../memory/asking.ts'
+import { addLibrary, folderWith, lines, sources } from './shelf.ts'
+
+const places = async (client: Client, id: string, query: string) =>
+  (await sources(client, id, query)).map(placeOf)
+
+const passage = (client: Client, id: string, file: string, more = '&start=1&end=40') =>
+  client.get(`/api/libraries/${id}/passage?file=${encodeURIComponent(file)}${more}`)
+
+const upload = async (client: Client, name: string, body: string): Promise<string> =>
+  (await (await client.fetch(`/api/upload?name=${name}`, { method: 'POST', body })).json()).id
+
+test('a passage comes with the question that it fits, is cited by its lines, and opens there', async () => {
+  await using bench = await start()
+  const folder = await folderWith({ 'notes.md': lines(100, { 60: 'The boiler was serviced in March.' }) })
+  const { id, ...library } = await addLibrary(bench, [folder])
+  expect(library).toMatchObject({ fileCount: 1, chunkCount: 3, status: 'ready', error: '' })
+  expect(bench.events.filter(({ type }) => type.startsWith('library.')).map(({ data }) => data)).toEqual([
+    { id },
+    { id, status: 'indexing' },
+    { id, fileCount: 1, chunkCount: 3 },
+    { id, status: 'ready' },
+  ])
+  expect((await places(bench, id, 'filler')).sort()).toEqual([
+    'notes.md:1-40',
+    'notes.md:36-75',
+    'notes.md:71-100',
+  ])
+
+  // The words that it was chosen for stand far behind its first 600 characters.
+  expect(await nextRequest(bench, 'When was the boiler seen to?')).toMatch(
+    /- \[notes\.md:36-75\] ….{1,600}serviced in March/,
+  )
+  expect(await nextRequest(bench, 'What about the roof?')).not.toContain('Library sources')
+  expect((await callTool(bench, 'knowledge_search', { query: 'boiler' })).result).toMatch(
+    /^\[notes\.md:36-75\] \(Notes\)\nFiller 36/,
+  )
+
+  // An answer that cites an attachment keeps its passages too.
+  const chat = await bench.post('/api/chats')
+  bench.model.reply('In March.')
+  const answer = await bench.ask(chat.id, 'Boiler?', {
+    attachmentIds: [await upload(bench, 'bill.txt', '90')],
+  })
+  expect(answer.sources).toMatchObject([{ n: 1 }, { libraryId: id, rel: 'notes.md', startLine: 36 }])
+
+  const file = join(folder, 'notes.md')
+  expect(await passage(bench, id, file)).toMatchObject({
+    startLine: 1,
+    endLine: 45,
+    text: lines(45).slice(0, -1),
+  })
+  expect(await passage(bench, id, file, '&start=71')).toMatchObject({ startLine: 66, endLine: 100 })
+  await expect(passage(bench, id, import.meta.filename)).rejects.toThrow('Not found')
+
+  // What has taken the file's place is not shown.
+  await rm(file)
+  await symlink(import.meta.filename, file)
+  expect(await passage(bench, id, file)).toMatchObject({ endLine: 40, text: lines(40).slice(0, -1) })
+})
+
+test('rare and repeated words count most, in any script', async () => {
+  await using bench = await start()
+  const one = await addLibrary(bench, [await folderWith({ 'a.txt': 'alpha' })])
+  expect(await sources(bench, one.id, 'alpha')).toMatchObject([{ score: 0.288 }])
+
+  const files = {
+    'a.md': 'tea',
+    'b.md': 'tea tea',
+    'c.md': 'rum',
+    'ru.md': 'Отчёт готов',
+    'zh.md': '季度报告已完成',
+  }
+  const { id } = await addLibrary(bench, [await folderWith(files)])
+  const found = {
+    'tea rum': ['b.md', 'c.md', 'a.md'],
+    'Где отчёт?': ['ru.md'],
+    报告在哪里: ['zh.md'],
+    'the it': [],
+  }
+  for (const [query, names] of Object.entries(found)) {
+    expect((await sources(bench, id, query)).map(({ rel }) => rel)).toEqual(names)
+  }
+})
+
+test("secrets, links, the program's own files and what is no text never enter", async () => {
+  const folder = await freshFolder()
+  await using bench = await start({ dir: join(folder, 'data') })
+  const outside = await folderWith({ 'far.md': 'marker', 'secrets.yml': 'marker' })
+  const kept = ['.github/ci.yml', 'docs/plan.md']
+  const refused = [
+    ...[
+      '.env',
+      '.env.json',
+      'prod.env',
+      'Secrets.JSON',
+      'credentials/aws.ini',
+      'api-token.txt',
+      'id_rsa.txt',
+    ],
+    ...['package-lock.json', 'node_modules/a/index.js', '.git/config.ini', 'Makefile', 'data/own.md'],
+  ]
+  await folderWith(Object.fromEntries([...kept, ...refused].map((name) => [name, 'marker'])), folder)
+  await folderWith({ 'nul.txt': 'marker\0', 'huge.log': `marker${' '.repeat(1_500_000)}` }, folder)
+  await symlink(outside, join(folder, 'linked'))
+  await symlink(join(outside, 'far.md'), join(folder, 'far.md'))
+  await symlink(join(outside, 'secrets.yml'), join(folder, 'harmless.md'))
+
+  const given = [
+    folder,
+    join(folder, 'harmless.md'),
+    join(bench.dir, 'session.json'),
+    join(folder, 'nowhere'),
+  ]
+  const { id, fileCount } = await addLibrary(bench, given)
+  expect(await places(bench, id, 'marker')).toEqual(kept.map((name) => `${name}:1-1`))
+  expect(fileCount).toBe(kept.length)
+
+  const own = await addLibrary(bench, [bench.dir])
+  expect(JSON.stringify(await sources(bench, own.id, 'port token pid marker'))).not.toContain(bench.token)
+  const followed = await addLibrary(bench, [join(folder, 'linked')])
+  expect(await places(bench, followed.id, 'marker')).toEqual(['far.md:1-1'])
+})
+
+test('changed, new and deleted files are noticed, also after a restart and with a damaged index', async () => {
+  const { libraryCheck } = config
+  onTestFinished(() => void Object.assign(config, { libraryCheck }))
+  config.libraryCheck = 20
+  await using bench = await start()
+  const folder = await folderWith({ 'deep/a.md': 'apples', 'deep/b.md': 'pears' })
+  const { id } = await addLibrary(bench, [folder])
+  const found = () => expect.poll(() => places(bench, id, 'apples pears plums figs'))
+
+  await folderWith({ 'deep/a.md': 'nothing to eat' }, folder)
+  await found().toEqual(['deep/b.md:1-1'])
+  await folderWith({ 'c.md': 'plums' }, folder)
+  await found().toEqual(['c.md:1-1', 'deep/b.md:1-1'])
+
+  await bench.quit()
+  await rm(join(folder, 'deep/b.md'))
+  await bench.launch()
+  await found().toEqual(['c.md:1-1'])
+
+  await bench.quit()
+  await writeFile(join(bench.dir, 'libraries', `${id}.json`), '{"version":1,"entries":[\n{"path"')
+  await bench.launch()
+  await found().toEqual(['c.md:1-1'])
+})
+
+test('a chat draws on its chosen libraries, and never on one that is off or removed', async () => {
+  await using bench = await start()
+  const home = await addLibrary(bench, [await folderWith({ 'home.md': 'rent' })])
+  const work = await addLibrary(bench, [await folderWith({ 'work.md': 'rent' })])
+  const chat = await bench.post('/api/chats')
+  const cited = async () => (await nextRequest(bench, 'The rent?', chat.id)).match(/\w+(?=\.md:1-1)/g)
+
+  await bench.restart()
+  expect(await cited()).toEqual(['home', 'work'])
+  await bench.patch(`/api/chats/${chat.id}`, { libraryIds: [work.id] })
+  expect(await cited()).toEqual(['work'])
+  await bench.post(`/api/libraries/${work.id}/toggle`, { enabled: false })
+  expect(await cited()).toBeNull()
+  expect(await bench.post(`/api/libraries/${work.id}/remove`)).toEqual({ ok: true })
+  expect(await cited()).toEqual(['home'])
+
+  // Removed while it is being indexed.
+  const indexing = bench.app.knowledge.reindex(home.id)
+  await bench.app.knowledge.remove(home.id)
+  expect(await indexing).toBeNull()
+  await bench.restart()
+  expect(await bench.get('/api/libraries')).toEqual({ libraries: [] })
+  expect(await readdir(join(bench.dir, 'libraries'))).toEqual([])
+})
+
+test('all libraries together stay below their limit, and say what was left out', async () => {
+  await using bench = await start()
+  const first = await addLibrary(bench, [await folderWith({ 'a.md': 'first' })])
+  bench.app.knowledge.get(first.id)!.bytes = 50e6 - 10
+  const second = await addLibrary(bench, [await folderWith({ 'a.md': 'fits in', 'b.md': 'does not' })])
+  expect(second).toMatchObject({
+    fileCount: 1,
+    status: 'ready',
+    error: expect.stringMatching(/^1 file.*50 MB/),
+  })
+})
+
+test('bad input gets a sentence, and a damaged list is set aside', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await using bench = await start({ dir: await folderWith({ 'libraries.json': '{"libraries": [' }) })
+  expect((await readdir(bench.dir)).join()).toContain('libraries.json.broken-')
+  const refusals: [string, unknown, string][] = [
+    ['', { name: ' ', paths: ['/x'] }, 'Give the library a name.'],
+    ['', { name: 'A', paths: ' \n' }, 'Add at least one folder or file path.'],
+    ['/lib_none/reindex', {}, 'Not found'],
+    ['/lib_none/toggle', {}, 'Not found'],
+  ]
+  for (const [path, body, sentence] of refusals) {
+    await expect(bench.post(`/api/libraries${path}`, body)).rejects.toThrow(sentence)
+  }
+})
+
+test('a member gets the text of their own uploads, and nothing of anybody else', async () => {
+  await using bench = await start()
+  const acme = createTenantApp(bench.app, { id: 'acme' })
+  await using ann = await openWebDoor(acme, webUser('ann@acme.example'))
+  await using bob = await openWebDoor(acme, webUser('bob@acme.example'))
+  const stored = acme.store.filePath(await upload(ann, 'plan.txt', 'The safe opens with 1234.'))
+  const secret = acme.store.filePath(await upload(ann, 'prod.env', 'safe=5678'))
+
+  const { id, paths } = await addLibrary(ann, [stored, secret, await folderWith({ 'host.md': 'safe' })])
+  expect(paths).toEqual([stored])
+  const asking = (client: Client) => ({ model: bench.model, post: client.post, ask: client.ask.bind(client) })
+  expect(await nextRequest(asking(ann), 'The safe?')).toContain('1234')
+  expect(await nextRequest(asking(bob), 'The safe?')).not.toContain('1234')
+  expect(await acme.knowledge.search('safe')).toEqual([])
+
+  await expect(addLibrary(bob, [`${stored}.txt`])).rejects.toThrow('Add at least one folder or file path.')
+  await expect(passage(bob, id, `${stored}.txt`)).rejects.toThrow('Not found')
+  await expect(bob.post(`/api/libraries/${id}/remove`)).rejects.toThrow('Not found')
+  expect(await bob.get('/api/libraries')).toEqual({ libraries: [] })
+  expect(JSON.stringify(bob.events)).not.toContain(id)
+  await acme.shutdown()
+})

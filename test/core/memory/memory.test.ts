@@ -1,0 +1,191 @@
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { createTenantApp } from '../../../core/organisation.ts'
+import { openWebDoor, webUser } from '../../fakes/web-door.ts'
+import { start } from '../../start.ts'
+import { callTool, nextRequest } from './asking.ts'
+
+const texts = ({ memories }: { memories: { text: string }[] }) => memories.map(({ text }) => text)
+
+test('a memory reaches the model only while it is approved', async () => {
+  await using bench = await start()
+  const step = await callTool(bench, 'remember', { fact: 'Drinks oolong' })
+  expect(step.result).toBe('Saved as a draft to approve in Memory Center: Drinks oolong.')
+  const { memoryId, memoryStatus } = step.meta!.memoryDraft!
+  expect(memoryStatus).toBe('draft')
+  await bench.event('settings', ({ memory }) => memory[0]?.id === memoryId)
+  expect(await nextRequest(bench)).not.toContain('oolong')
+
+  const change = (body: object) => bench.post(`/api/memory/${memoryId}`, body)
+  await change({ action: 'approve' })
+  expect(await nextRequest(bench)).toContain('## Things you remember (approved memories)\n- Drinks oolong')
+  expect(await change({ action: 'pause' })).toMatchObject({ useCount: 1, lastUsedAt: expect.any(Number) })
+  expect(await nextRequest(bench)).not.toContain('oolong')
+  await change({ action: 'resume' })
+  await change({ action: 'edit', text: ' Drinks green oolong ' })
+  await bench.restart()
+  expect(await nextRequest(bench)).toContain('- Drinks green oolong')
+
+  expect(await change({ action: 'delete' })).toEqual({ ok: true })
+  expect(await nextRequest(bench)).not.toContain('oolong')
+  expect(await readFile(join(bench.dir, 'settings.json'), 'utf8')).not.toContain('oolong')
+})
+
+test('only the same whole text, for the same project, counts as remembered already', async () => {
+  await using bench = await start()
+  const first = await bench.post('/api/memory', { text: 'Prefers estimates in feet' })
+  for (const [body, isSame] of [
+    [{ fact: ' prefers  ESTIMATES\nin feet' }, true],
+    [{ text: first.text, projectId: 'p1' }, true],
+    [{ text: 'Prefers estimates in euros' }, false],
+    [{ text: first.text, scope: 'project', project_id: 'p1' }, false],
+  ] as const) {
+    expect((await bench.post('/api/memory', body)).id === first.id, JSON.stringify(body)).toBe(isSame)
+  }
+  expect(await callTool(bench, 'propose_memory', { fact: first.text })).toMatchObject({
+    result: 'Already remembered: Prefers estimates in feet',
+    meta: { memoryDraft: { memoryId: first.id, memoryStatus: 'active' } },
+  })
+})
+
+test('the list is filtered, ordered and exported', async () => {
+  await using bench = await start()
+  const exported = async () => (await bench.fetch('/api/memory/export')).text()
+  expect(await exported()).toBe('# Memories\n\n## Active\n\n(none)')
+
+  const { id } = await bench.post('/api/memory', { text: 'Metric', sourceChatTitle: 'Shelves' })
+  await bench.post(`/api/memory/${id}`, { action: 'pin' })
+  await bench.post('/api/memory', { text: 'Oak', scope: 'project', projectId: 'p1' })
+  await bench.post('/api/memory', { text: 'Pine', scope: 'project', projectId: 'p1', status: 'paused' })
+  await bench.post('/api/memory', { text: 'Unsure', status: 'draft' })
+
+  expect(await bench.get('/api/memory?search=SHELV')).toMatchObject({
+    memories: [{ text: 'Metric', pinned: true }],
+    counts: { total: 4, active: 2, paused: 1, drafts: 1 },
+  })
+  expect(texts(await bench.get('/api/memory?scope=project&status=active'))).toEqual(['Oak'])
+  expect(await exported()).toBe(
+    '# Memories\n\n## Active\n\n- Metric (global)\n- Oak (project:p1)\n\n## Paused\n\n- Pine (project)',
+  )
+  expect((await callTool(bench, 'memory_list', { query: 'metric' })).result).toBe(
+    '- [active/global/pinned] Metric (source: Shelves, used 1)',
+  )
+
+  for (const [change, outcome] of [
+    [{ action: 'pin', pinned: false }, { pinned: false }],
+    [
+      { scope: 'global', projectId: 'p2' },
+      { scope: 'project', projectId: 'p2' },
+    ],
+    [{ projectId: null }, { scope: 'project', projectId: null }],
+    [{ project_id: 'p3' }, { projectId: 'p3' }],
+    [{ scope: 'global' }, { scope: 'global', projectId: null }],
+  ]) {
+    expect(await bench.post(`/api/memory/${id}`, change)).toMatchObject(outcome)
+  }
+})
+
+test('what is refused, or cannot be saved, changes nothing', async () => {
+  await using bench = await start()
+  const { id } = await bench.post('/api/memory', { text: 'Metric' })
+  const before = await bench.get('/api/memory')
+  for (const [path, body, sentence] of [
+    ['', { text: ' ' }, 'memory text is required'],
+    ['', { text: { a: 1 } }, 'text must be a text.'],
+    [`/${id}`, { text: ' ', pinned: true }, 'memory text is required'],
+    [`/${id}`, { text: 'Other', status: 'gone' }, 'status must be draft, active or paused'],
+    ['/m_none', { action: 'delete' }, 'Not found'],
+  ] as const) {
+    await expect(bench.post(`/api/memory${path}`, body)).rejects.toThrow(sentence)
+  }
+  const file = join(bench.dir, 'settings.json')
+  await rm(file)
+  await mkdir(file)
+  await expect(bench.post('/api/memory', { text: 'More' })).rejects.toThrow()
+  await expect(bench.post(`/api/memory/${id}`, { action: 'pause' })).rejects.toThrow()
+  await rm(file, { recursive: true })
+  expect(await bench.get('/api/memory')).toEqual(before)
+})
+
+test('old settings from another window neither drop a memory nor bring one back', async () => {
+  await using bench = await start()
+  const { id } = await bench.post('/api/memory', { text: 'Forgotten since' })
+  const { memory } = (await bench.get('/api/state')).settings
+  await bench.post(`/api/memory/${id}`, { action: 'delete' })
+  await bench.post('/api/memory', { text: 'Saved since' })
+  expect(await bench.put('/api/settings', { memory, theme: 'light' })).toMatchObject({
+    theme: 'light',
+    memory: [{ text: 'Saved since' }],
+  })
+})
+
+test('the model finds saved messages', async () => {
+  await using bench = await start()
+  const chat = await bench.post('/api/chats')
+  bench.model.reply('Use oak.')
+  const answer = await bench.ask(chat.id, 'Which wood?')
+  const path = `/api/chats/${chat.id}/message/${answer.id}`
+  await bench.patch(`${path}/bookmark`, { pinned: true, note: 'For shelves', tags: ['Wood', 'home'] })
+  await bench.post(`${path}/highlight`, { text: 'oak' })
+  expect((await callTool(bench, 'list_bookmarks', { q: 'SHELVES', tag: 'wood' })).result).toMatch(
+    /^- \[.+\] assistant \(pinned\): Use oak\. Note: For shelves Tags: Wood, home Highlights: "oak"$/,
+  )
+  expect((await callTool(bench, 'list_bookmarks', { tag: 'stone' })).result).toBe('No bookmarks saved yet.')
+})
+
+test('a private chat may read what is remembered, and leaves nothing in it', async () => {
+  await using bench = await start()
+  await bench.post('/api/people', { name: 'Anna', role: 'Vet', lastSeenAt: 1 })
+  const files = () =>
+    Promise.all(['settings.json', 'people.json'].map((name) => readFile(join(bench.dir, name), 'utf8')))
+  const before = await files()
+  const chat = await bench.post('/api/chats', { private: true })
+  for (const tool of ['remember', 'propose_memory', 'people_remember', 'people_update']) {
+    const step = await callTool(bench, tool, { name: 'Anna', fact: 'Anna is ill' }, chat.id)
+    expect(step.result, tool).toMatch(/ in private chats\.$/)
+  }
+  expect(await nextRequest(bench, 'How is Anna?', chat.id)).toContain('- Anna (Vet)')
+  expect(await files()).toEqual(before)
+})
+
+test('members of an organisation, and their models, know nothing of what the others remember', async () => {
+  await using bench = await start()
+  const acme = createTenantApp(bench.app, { id: 'acme' })
+  await using ann = await openWebDoor(acme, webUser('ann@acme.example'))
+  await using bob = await openWebDoor(acme, webUser('bob@acme.example'))
+  const [asAnn, asBob] = [ann, bob].map((client) => Object.assign(client, { model: bench.model }))
+
+  const memory = await ann.post('/api/memory', { text: 'A secret habit' })
+  const person = await ann.post('/api/people', { name: 'Sam', role: 'A secret agent' })
+  const chat = await ann.post('/api/chats')
+  const answer = await ann.ask(chat.id, 'A secret question')
+  await ann.patch(`/api/chats/${chat.id}/message/${answer.id}/bookmark`, {})
+  expect(await nextRequest(asAnn, 'Sam?')).toMatch(/A secret habit.*A secret agent/s)
+
+  const own = await bob.post('/api/people', { name: 'Sam', fact: 'Plays chess', owner: 'ann@acme.example' })
+  expect(own).toMatchObject({ owner: 'bob@acme.example', role: '' })
+  for (const [method, path, body] of [
+    ['POST', `memory/${memory.id}`, {}],
+    ['POST', `memory/${memory.id}`, { action: 'delete' }],
+    ['PATCH', `people/${person.id}`, {}],
+    ['DELETE', `people/${person.id}`, {}],
+    ['POST', `people/${person.id}/merge`, { intoId: own.id }],
+    ['POST', `people/${own.id}/merge`, { intoId: person.id }],
+  ] as const) {
+    await expect(bob.request(method, `/api/${path}`, body), path).rejects.toMatchObject({ status: 404 })
+  }
+  const seen = [await nextRequest(asBob, 'Sam?')]
+  for (const path of ['memory', 'memory/export', 'people'])
+    seen.push(await (await bob.fetch(`/api/${path}`)).text())
+  const reading = acme.tools
+    .forMain()
+    .filter(({ name }) => /^(memory_list|list_bookmarks|people_list)$/.test(name))
+  for (const tool of reading) {
+    expect((await callTool(asAnn, tool.name)).result).toContain('A secret')
+    seen.push((await callTool(asBob, tool.name)).result!)
+    seen.push(String(await tool.run({}, { app: acme, signal: new AbortController().signal, progress() {} })))
+  }
+  expect(reading).toHaveLength(3)
+  expect([...seen, JSON.stringify(bob.events)].join()).not.toContain('A secret')
+})

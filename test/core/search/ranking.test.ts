@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import type { SearchEntry } from '../../../core/search/entries.ts'
+import { rank } from '../../../core/search/ranking.ts'
+import { TermIndex } from '../../../core/search/term-index.ts'
+
+function indexOf(texts: (string | Partial<SearchEntry>)[]) {
+  const index = new TermIndex()
+  const entries = texts.map((text, at): SearchEntry => {
+    const fields = typeof text === 'string' ? { text } : text
+    return { id: `${at}`, type: 'chat', title: 'Chat', subtitle: 'You', ts: at, text: '', ...fields }
+  })
+  for (const entry of entries) index.add(entry)
+  return { index, entries, find: (query: string, limit = 30) => rank(index, query, limit, () => true) }
+}
+
+const FILLER = 'lorem '.repeat(132)
+
+test.each<[string, string, (string | Partial<SearchEntry>)[], string[]]>([
+  ['every term, the last as a beginning', 'quarterly rep', ['quarterly report', 'report'], ['0 11.5']],
+  ['only the last as a beginning', 'quart report', ['quarterly report'], []],
+  ['half a point for each longer term', 'rep', ['reports reporting'], ['0 11']],
+  [
+    'the title before the text',
+    'the plan',
+    [{ title: 'The plan' }, 'the plan', 'a plan'],
+    ['0 26', '1 11', '2 1'],
+  ],
+  ['the newest among equals', 'plan', ['plan', { text: 'plan', ts: 9 }, 'plan'], ['1 11', '2 11', '0 11']],
+  ['terms in different chunks, one result', 'omega alpha', [`alpha ${FILLER} lorem lorem omega`], ['0 1']],
+  ['a word where a chunk would end', 'lighthouse', [`${FILLER}lighthouse keeper`], ['0 11']],
+  ['signs across the end of a chunk', '報告', [`${'あ'.repeat(799)}報告書`], ['0 2']],
+  ['a sign inside a text without spaces', '猫 food', ['私の猫は food'], ['0 1.5']],
+  ['a Korean word with its ending', '서울', ['내일 서울에서 만나요'], ['0 11.5']],
+  ['nothing for stop words', 'the of', ['the of'], []],
+])('%s', (_, query, texts, hits) => {
+  expect(
+    indexOf(texts)
+      .find(query)
+      .map(({ id, score }) => `${id} ${score}`),
+  ).toEqual(hits)
+})
+
+test('the best ones win wherever they stand, and the snippet shows the hit', () => {
+  const { find } = indexOf([
+    `${FILLER}${'lorem '.repeat(30)}red wine ${FILLER}`,
+    'wine, red',
+    'wine, red',
+    'my red wine',
+  ])
+  expect(find('red wine', 2).map(({ snippet }) => snippet)).toEqual([
+    'my red wine',
+    expect.stringMatching(/^….{80}red wine.{152}…$/),
+  ])
+})
+
+test('what was removed stays away, and a sweep keeps the rest', async () => {
+  const { index, entries, find } = indexOf(Array.from({ length: 1200 }, (_, at) => `shared own${at}`))
+  for (const entry of entries.slice(1)) index.remove(entry)
+  expect(find('shared')).toMatchObject([{ id: '0' }])
+  await index.sweep()
+  expect([index.holders('shared'), index.holders('own7')]).toEqual([[0], []])
+})

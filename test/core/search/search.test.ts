@@ -1,0 +1,138 @@
+import { existsSync } from 'node:fs'
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { SearchResult } from '../../../common/search.ts'
+import { createTenantApp } from '../../../core/organisation.ts'
+import type { Client } from '../../client.ts'
+import { startProcess } from '../../core-process.ts'
+import { openWebDoor, webUser } from '../../fakes/web-door.ts'
+import { type Bench, freshFolder, start } from '../../start.ts'
+import { reaches, startAgent } from '../agents/crew.ts'
+import { callTool } from '../memory/asking.ts'
+
+const search = async (client: Client, query: string, more = ''): Promise<SearchResult[]> =>
+  (await client.get(`/api/search?q=${encodeURIComponent(query)}${more}`)).results
+
+const snippets = async (client: Client, query: string) =>
+  (await search(client, query)).map(({ snippet }) => snippet).sort()
+
+async function chatWith(client: Client, text: string, fields = {}): Promise<string> {
+  const { id } = await client.post('/api/chats', fields)
+  await client.patch(`/api/chats/${id}`, { title: 'Talk' })
+  await client.ask(id, text)
+  return id
+}
+
+const upload = (client: Client, name: string, body: string) =>
+  client.fetch(`/api/upload?name=${name}`, { method: 'POST', body })
+
+const indexFile = ({ dir }: Bench) => join(dir, 'search-index.json')
+
+test('messages are found at once, under their newest title, and never after their chat is deleted', async () => {
+  await using bench = await start()
+  bench.model.answer = 'Noted.'
+  const first = await chatWith(bench, 'The quarterly report is late')
+  await chatWith(bench, 'Only a report')
+  expect(await search(bench, 'quarterly rep')).toMatchObject([
+    { type: 'chat', chatId: first, subtitle: 'You', snippet: 'The quarterly report is late' },
+  ])
+
+  const second = await chatWith(bench, 'Квартальный отчёт, 季度报告')
+  for (const query of ['ОТЧЁТ', 'кварт', '报告'])
+    expect(await search(bench, query)).toMatchObject([{ chatId: second }])
+  await bench.patch(`/api/chats/${second}`, { title: 'Figures', archived: true })
+  expect(await snippets(bench, 'figures')).toEqual(['Noted.', 'Квартальный отчёт, 季度报告'])
+  await bench.event('search.updated')
+
+  await bench.delete(`/api/chats/${first}`)
+  await bench.post('/api/chats/bulk', { ids: [second], action: 'delete' })
+  expect([await search(bench, 'quarterly'), await search(bench, 'figures')]).toEqual([[], []])
+})
+
+test('a private chat is found nowhere until it is saved', async () => {
+  await using bench = await start()
+  bench.model.answer = 'Noted.'
+  await chatWith(bench, 'An open word')
+  const id = await chatWith(bench, 'A hushed word', { private: true })
+  expect(await snippets(bench, 'word')).toEqual(['An open word'])
+  await expect.poll(() => existsSync(indexFile(bench))).toBe(true)
+  expect(await readFile(indexFile(bench), 'utf8')).not.toContain('hushed')
+  await bench.post(`/api/chats/${id}/save`)
+  expect(await snippets(bench, 'hushed')).toEqual(['A hushed word'])
+})
+
+test('an index that a kill left behind, or a damaged one, is caught up with', async () => {
+  await using bench = await start({ dir: await freshFolder() })
+  bench.model.answer = 'Noted.'
+  await chatWith(bench, 'Old pears\u2028and more')
+  const gone = await chatWith(bench, 'Rotten pears')
+  await search(bench, 'pears')
+  await expect.poll(() => existsSync(indexFile(bench))).toBe(true)
+  await bench.quit()
+
+  await using core = await startProcess(bench.dir)
+  await search(core, 'pears')
+  await chatWith(core, 'New pears')
+  await upload(core, 'list.txt', 'Buy pears')
+  await core.delete(`/api/chats/${gone}`)
+  await core.kill()
+  const stale = await readFile(indexFile(bench), 'utf8')
+  expect(JSON.parse(stale).version).toBe(1)
+  expect(stale).toContain('Rotten')
+
+  for (const text of [stale, stale.slice(0, -40), stale.replace('"version":1', '"version":2')]) {
+    await writeFile(indexFile(bench), text)
+    await bench.launch()
+    expect(await snippets(bench, 'pears')).toEqual(['Buy pears', 'New pears', 'Old pears and more'])
+    await bench.quit()
+  }
+  await bench.launch()
+})
+
+test('agents, uploads, playbooks and projects enter and leave as they change', async () => {
+  await using bench = await start()
+  expect(await search(bench, 'harbour')).toEqual([])
+  bench.model.answer = 'The harbour is closed.'
+  const agent = await startAgent(bench, 'Look at the boats')
+  await reaches(bench, agent.id, 'done')
+  await upload(bench, 'tides.txt', 'High water in the harbour')
+  await upload(bench, 'harbour.png', 'pixels that read as words')
+  const playbook = await bench.post('/api/playbooks', { title: 'Moor', steps: ['Call the harbour master'] })
+  const projects = join(bench.dir, 'projects.json')
+  await writeFile(projects, JSON.stringify([{ id: 'p_1', name: 'Flat', knowledge: 'Near the harbour' }]))
+  const found = async (more?: string) => (await search(bench, 'harbour', more)).map(({ type }) => type).sort()
+
+  expect(await found()).toEqual(['agent', 'file', 'file', 'playbook', 'project'])
+  expect(await found('&type=file&limit=1')).toEqual(['file'])
+  expect(await search(bench, 'pixels')).toEqual([])
+  expect((await callTool(bench, 'search_everything', { query: 'high water' })).result).toBe(
+    '- [file] tides.txt — High water in the harbour',
+  )
+
+  await bench.delete(`/api/agents/${agent.id}`)
+  await bench.delete(`/api/playbooks/${playbook.id}`)
+  await writeFile(projects, '[]')
+  expect(await found()).toEqual(['file', 'file'])
+})
+
+test('two members of an organisation find nothing of each other, or of the host', async () => {
+  await using bench = await start()
+  const acme = createTenantApp(bench.app, { id: 'acme' })
+  await using ann = await openWebDoor(acme, webUser('ann@acme.example'))
+  await using bob = await openWebDoor(acme, webUser('bob@acme.example'))
+  bench.model.answer = 'Noted.'
+  await chatWith(bench, 'The safe of the host')
+  await chatWith(ann, 'The safe of Ann')
+  await upload(ann, 'code.txt', 'safe 1234')
+  const elsewhere = { id: 'p_1', name: 'Safe', org: 'other', owner: 'ann@acme.example' }
+  await writeFile(join(bench.dir, 'projects.json'), JSON.stringify([elsewhere]))
+
+  expect(await snippets(ann, 'safe')).toEqual(['The safe of Ann', 'safe 1234'])
+  expect(await snippets(bob, 'safe')).toEqual([])
+  const asker = { model: bench.model, post: bob.post, ask: bob.ask.bind(bob) }
+  expect((await callTool(asker, 'search_everything', { query: 'safe' })).result).toBe(
+    'No results for "safe".',
+  )
+  await acme.shutdown()
+})

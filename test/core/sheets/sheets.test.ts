@@ -1,0 +1,131 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { expect, test } from 'vitest'
+import { createTenantApp } from '../../../core/organisation.ts'
+import { querySheet } from '../../../core/sheets/sheets.ts'
+import { savePrivateUpload, saveUpload, sheetCachePath } from '../../../core/uploads/uploads.ts'
+import { openWebDoor, webUser } from '../../fakes/web-door.ts'
+import { type Bench, start } from '../../start.ts'
+import { callTool } from '../memory/asking.ts'
+
+const SALES = 'Region,Revenue\nNorth,10\nSouth,5\nNorth,2.5'
+
+async function upload({ app }: Pick<Bench, 'app'>, name: string, text: string, owner?: string) {
+  return (await saveUpload(app.store, name, undefined, Buffer.from(text), owner)).id
+}
+
+test('a model profiles a sheet, asks it, and saves the answer', async () => {
+  await using bench = await start({ settings: { alwaysAllow: ['sheet_export'] } })
+  const file_id = await upload(bench, 's.csv', SALES)
+  const gaps = await upload(bench, 'gaps.csv', 'A,B\n1,"x, y"\n-5,\n7')
+
+  expect((await callTool(bench, 'sheet_profile', { file_id: gaps })).result).toBe(
+    'Sheet "gaps.csv": 3 rows, 2 columns. Columns: A (integer, min -5, max 7, avg 1); B (text, 2 missing). Warnings: Row 4 has 1 fields, expected 2; missing fields treated as empty. Cite these row counts when quoting numbers.',
+  )
+  const sums = {
+    group_by: 'Region',
+    aggregations: [{ col: 'Revenue', fn: 'sum' }],
+    sort_by: 'sum_Revenue',
+    sort_dir: 'desc',
+  }
+  const step = await callTool(bench, 'sheet_query', { file_id, ...sums })
+  expect(step.result).toBe(
+    'Query on "s.csv" matched 2 rows (showing 2). Result columns: Region, sum_Revenue. First rows: Region=North, sum_Revenue=12.5 | Region=South, sum_Revenue=5 Chart: bar of sum_Revenue by Region, 2 points. These counts are computed from the file; cite 2 rows.',
+  )
+  expect(step.meta!.sheet).toMatchObject({ types: { Revenue: 'float' }, rows: [{ sum_Revenue: 12.5 }, {}] })
+
+  const filter = { col: 'A', op: 'eq', value: 'one' }
+  const saved = await callTool(bench, 'sheet_export', { file_id: gaps, filter, filename: 'report.txt' })
+  const id = saved.meta!.exportedFileId
+  expect(saved.result).toBe(
+    `Exported 3 of 3 rows from "gaps.csv" as gaps-export.csv (file id ${id}). Cells starting with =, +, -, @ were escaped. The condition on A needs a number and could not be applied.`,
+  )
+  expect(await (await bench.fetch(`/api/files/${id}`)).text()).toBe(`A,B\n1,"x, y"\n"'-5",\n7,\n`)
+})
+
+test('the route searches, sorts and pages, whatever the columns are called', async () => {
+  await using bench = await start()
+  const id = await upload(
+    bench,
+    'a.csv',
+    `__proto__,2024\n${Array.from({ length: 450 }, (_, i) => `row ${i},${i}`).join('\n')}`,
+  )
+  const ask = (query: string) => bench.get(`/api/files/${id}/sheet?${query}`)
+  const [first, last, found] = await Promise.all(
+    ['pageSize=0', 'pageSize=500&page=3', 'q=ROW+44&sort=2024&dir=desc'].map(ask),
+  )
+  expect(first).toMatchObject({
+    columns: ['__proto__', '2024'],
+    totalRows: 450,
+    pageSize: 50,
+    truncated: true,
+  })
+  expect(last).toMatchObject({ page: 3, pageSize: 200, truncated: false })
+  expect(Object.entries(last.rows[0])).toEqual([
+    ['2024', 400],
+    ['__proto__', 'row 400'],
+  ])
+  expect([found.totalRows, found.rows[0][2024]]).toEqual([11, 449])
+})
+
+test('the cache holds for the same bytes under the same name only', async () => {
+  await using bench = await start()
+  const { store } = bench.app
+  const id = await upload(bench, 'a.csv', 'a;b\n1;2')
+  const columns = async () => (await bench.get(`/api/files/${id}/sheet`)).columns
+  expect(await columns()).toEqual(['a', 'b'])
+
+  // Under a new name the reader has no table in memory, and looks into the file.
+  const cache = JSON.parse(await readFile(sheetCachePath(store, id), 'utf8'))
+  store.saveFileMeta({ ...store.fileMeta(id)!, name: 'b.csv' })
+  await writeFile(
+    sheetCachePath(store, id),
+    JSON.stringify({ ...cache, filename: 'b.csv', columns: [{ name: 'cached' }] }),
+  )
+  expect(await columns()).toEqual(['cached'])
+
+  await writeFile(store.filePath(id), 'c;d\n1;2')
+  expect(await columns()).toEqual(['c', 'd'])
+  store.saveFileMeta({ ...store.fileMeta(id)!, name: 'b.tsv' })
+  await writeFile(sheetCachePath(store, id), '{"hash":')
+  expect(await columns()).toEqual(['c;d'])
+})
+
+test('a file that cannot be analysed says why', async () => {
+  await using bench = await start()
+  const { store } = bench.app
+  const broken = await upload(bench, 'a.xlsx', 'no workbook')
+  expect((await callTool(bench, 'sheet_query', { file_id: broken })).result).toContain(
+    'Could not parse this spreadsheet: Not a valid XLSX file (zip end not found). The raw file is still attached.',
+  )
+  const large = await upload(bench, 'large.csv', '')
+  await writeFile(store.filePath(large), Buffer.alloc(25 * 1024 * 1024 + 1))
+  expect(await bench.get(`/api/files/${large}/sheet`)).toMatchObject({
+    truncated: true,
+    warnings: ['File is 25.0 MB, over the 25 MB sheet limit; the raw file is still attached.'],
+  })
+  const held = savePrivateUpload(store, 'a.csv', undefined, Buffer.from(SALES))
+  for (const file_id of [held.id, '../settings', undefined]) {
+    expect((await callTool(bench, 'sheet_profile', { file_id })).result).toContain('Not found')
+  }
+})
+
+test("a member gets their own export, and nothing of another's sheet", async () => {
+  await using bench = await start()
+  const acme = createTenantApp(bench.app, { id: 'acme' })
+  await using ann = await openWebDoor(acme, webUser('ann@acme.example'))
+  const mine = await upload({ app: acme }, 's.csv', SALES, 'ann@acme.example')
+  const theirs = await upload({ app: acme }, 'pay.csv', 'Salary\n1', 'bob@acme.example')
+
+  const reply = await ann.post(`/api/files/${mine}/sheet/export`, {
+    file_id: theirs,
+    q: 'south',
+    filename: 'Report.CSV',
+  })
+  expect(reply.text).toContain('Exported 1 of 1 rows from "s.csv" as Report.CSV')
+  expect(await (await ann.fetch(`/api/files/${reply.exportedFileId}`)).text()).toBe(
+    'Region,Revenue\nSouth,5\n',
+  )
+  await expect(ann.get(`/api/files/${theirs}/sheet`)).rejects.toMatchObject({ status: 404 })
+  await expect(querySheet(acme.store, theirs, {}, { owner: 'ann@acme.example' })).rejects.toThrow('Not found')
+  await acme.shutdown()
+})

@@ -1,0 +1,112 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { DEFAULT_MODEL } from '../../../common/models/default-model.ts'
+import { is } from '../../../common/shape.ts'
+import { listFile } from '../../../core/store/data-file.ts'
+import { Store } from '../../../core/store/store.ts'
+import { freshFolder, start } from '../../start.ts'
+
+const DEEP = `${'{"a":'.repeat(3500)}1${'}'.repeat(3500)}`
+
+/** A text is written as it stands. */
+async function folderWith(files: Record<string, unknown>): Promise<string> {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const dir = await freshFolder()
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(dir, name)), { recursive: true })
+    writeFileSync(join(dir, name), typeof content === 'string' ? content : JSON.stringify(content))
+  }
+  return dir
+}
+
+const setAside = (dir: string) =>
+  readdirSync(dir)
+    .filter((name) => /\.(broken|corrupt)-\d+/.test(name))
+    .map((name) => readFileSync(join(dir, name), 'utf8'))
+
+test.for([
+  ['empty', '', []],
+  ['cut in half', '[{"id": "a"', []],
+  ['no list', '{"id": "a"}', []],
+  ['sound in part', '[null, {"id": "a"}, {"id": 5}]', [{ id: 'a' }]],
+] as const)('a list file that is %s is kept aside, and told of once', async ([, content, left]) => {
+  const store = new Store(await folderWith({ 'notes.json': content }))
+  const file = listFile(store, 'notes.json', is.record({ id: is.required(is.id) }))
+  expect([file.read(), file.read()]).toEqual([left, left])
+  file.write([{ id: 'b' }])
+  expect(file.read()).toEqual([{ id: 'b' }])
+  expect(setAside(store.dir)).toEqual([content])
+  expect(store.untoldDamage).toHaveLength(1)
+})
+
+test.for<[string, unknown]>([
+  ['outbox.json', { items: [null] }],
+  ['outbox.json', '{"items'],
+  ['usage.json', { models: {}, days: { x: null } }],
+  ['usage.json', { models: {}, days: { x: { someday: {} } } }],
+  ['usage.json', { models: {}, total: null }],
+  ['secrets.json', []],
+  ['settings.json', []],
+  ['settings.json', `{"any": ${DEEP}}`],
+  ['settings.json', { accessibility: null, chatModel: 'x', alwaysAllow: null, split: {} }],
+])('the program starts and answers with a damaged %s (%#), and says so', async ([name, content]) => {
+  const dir = await folderWith({ [name]: content })
+  const written = readFileSync(join(dir, name), 'utf8')
+  await using bench = await start({ dir })
+  expect((await bench.event('toast')).text).toContain(name)
+  expect(setAside(dir)).toEqual([written])
+  const { id } = await bench.post('/api/chats')
+  expect(await bench.ask(id, 'Hello')).toMatchObject({ status: 'done' })
+  await bench.get('/api/usage')
+})
+
+test('what is sound in the settings stays', async () => {
+  const mine = { id: 'mine', name: 'Mine', url: 'http://127.0.0.1:2/v1', context: 1 }
+  const saved = {
+    settingsVersion: 13,
+    theme: 'light',
+    localServers: [null, mine],
+    web: { port: 'x', enabled: true },
+  }
+  const { settings } = new Store(await folderWith({ 'settings.json': saved }))
+  expect(settings).toMatchObject({
+    theme: 'light',
+    localServers: [mine],
+    web: { port: 47820, enabled: true },
+  })
+})
+
+test('a damaged chat keeps its words, and can be searched, exported and continued', async () => {
+  const step = { type: 'tool', id: 't', name: 'look', status: 'done', result: '', args: 'DEEP' }
+  const messages = [
+    null,
+    { id: 'm_1', role: 'user', text: 'Walrus' },
+    { id: 'm_2', role: 'assistant', status: 'done', parts: [null, step, { type: 'text', text: 'Tusks' }] },
+  ]
+  const dir = await folderWith({
+    'chats/c_1.json': JSON.stringify({ id: 'c_1', model: 5, messages }).replace('"DEEP"', DEEP),
+    'chats/c_2.json': { id: 'c_2', title: { a: 1 }, messages: [] },
+    'chats/c_3.json': [],
+  })
+  await using bench = await start({ dir })
+  bench.app.downloadsDir = join(dir, 'Downloads')
+  expect((await bench.get('/api/chats/search?q=tusks')).chats).toMatchObject([{ id: 'c_1' }])
+  expect(await bench.get('/api/chats/c_2')).toMatchObject({ title: '', model: DEFAULT_MODEL })
+  const { path } = await bench.post('/api/chats/c_1/export-file')
+  expect(path).toBe(join(dir, 'Downloads', 'chat.md'))
+  expect(readFileSync(path, 'utf8')).toContain('Walrus')
+  expect(await bench.ask('c_1', 'And?')).toMatchObject({ status: 'done' })
+  expect(setAside(join(dir, 'chats'))).toHaveLength(2)
+})
+
+test('what a killed program left half written is cleared away, and nothing else', async () => {
+  const gone = 2 ** 22 + 1
+  const left = [`settings.json.${gone}.tmp`, `index.json.${gone}.tmp3`, `chats/c_1.json.${gone}.tmp`]
+  const kept = [`chats/c_1.json.${process.ppid}.tmp`, 'notes.tmp', `exports/plan.${gone}.tmp`]
+  const dir = await folderWith(Object.fromEntries([...left, ...kept].map((name) => [name, ''])))
+  await using _ = await start({ dir })
+  await vi.waitFor(() =>
+    expect([...left, ...kept].filter((name) => existsSync(join(dir, name)))).toEqual(kept),
+  )
+})

@@ -1,0 +1,49 @@
+import { mkdirSync, readFileSync, rmSync, utimesSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { config } from '../../../core/config.ts'
+import { writeIndexInSlices } from '../../../core/store/index-file.ts'
+import { temporaryName } from '../../../core/store/json.ts'
+import { Store } from '../../../core/store/store.ts'
+import { runProgram } from '../../../core/system/platform.ts'
+import { startProcess } from '../../core-process.ts'
+import { freshFolder, start } from '../../start.ts'
+import { fakeTool } from '../loop/fake-tool.ts'
+
+test.runIf(process.platform === 'linux')('an upload that the disk cuts short is refused', async () => {
+  await using core = await startProcess(await freshFolder())
+  // Like a full disk, this lets a write succeed in part.
+  expect(await runProgram('prlimit', [`--pid=${core.child.pid}`, '--fsize=1000'])).toMatchObject({ code: 0 })
+  const reply = await core.fetch('/api/upload?name=a.bin', { method: 'POST', body: new Uint8Array(1500) })
+  expect(reply.status).toBe(500)
+})
+
+test('an answer that ended on a full disk is saved once there is room', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(config, 'chatSaveDelay', 'get').mockReturnValue(20)
+  await using bench = await start()
+  const { id } = await bench.post('/api/chats')
+  await bench.patch(`/api/chats/${id}`, { title: 'Named' })
+  const file = join(bench.dir, 'chats', `${id}.json`)
+  bench.model.reply(() => {
+    mkdirSync(temporaryName(file))
+    return 'Worth keeping.'
+  })
+  await bench.ask(id, 'Hello')
+  expect(readFileSync(file, 'utf8')).not.toContain('Worth keeping.')
+  rmSync(temporaryName(file), { recursive: true })
+  await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toContain('Worth keeping.'))
+})
+
+test('a chat that has long waited at a card is listed as interrupted after a kill', async () => {
+  await using bench = await start({ tools: [fakeTool('asks', { risk: 'exec' })] })
+  const { store } = bench.app
+  const { id } = await bench.post('/api/chats')
+  bench.model.reply({ tools: [{ name: 'asks' }] })
+  await bench.post(`/api/chats/${id}/send`, { text: 'Go' })
+  await bench.event('approval.request')
+  store.saveChat(store.getChat(id)!, true)
+  utimesSync(join(store.chatsDir, `${id}.json`), 1, 1)
+  await writeIndexInSlices(store)
+  expect(new Store(bench.dir).listChats()).toMatchObject([{ id, status: 'interrupted' }])
+})

@@ -1,0 +1,31 @@
+import { onTestFinished } from 'vitest'
+import { config } from '../../../core/config.ts'
+import { type ServedTool, toolServer } from '../../fakes/connectors.ts'
+
+/** Plays the organisation's connector, with these entries in its vault, and the services that judge keys. */
+export async function organisationVault(
+  entries: Record<string, string>,
+  more: Record<string, ServedTool> = {},
+) {
+  const server = await toolServer({
+    vault_delete_secret: { required: ['path'], run: () => 'Deleted' },
+    vaultRotateKeys: { run: () => 'Rotated' },
+    vault_list: { run: () => JSON.stringify({ items: Object.keys(entries).map((path) => ({ path })) }) },
+    vault_get_secret: {
+      required: ['path'],
+      optional: ['reveal'],
+      run: ({ path, reveal }) => JSON.stringify({ data: { value: reveal ? entries[path] : '***' } }),
+    },
+    ...more,
+  })
+  const before = { ...config }
+  const { origin, url } = server
+  Object.assign(config, {
+    brandConnector: url,
+    githubApi: origin,
+    cloudflareApi: origin,
+    braveSearch: origin,
+  })
+  onTestFinished(() => void Object.assign(config, before))
+  return server
+}

@@ -1,0 +1,5 @@
+// Runs before every test file.
+import './waits.ts'
+import { retryWhatDrivesPages } from './retry.ts'
+
+retryWhatDrivesPages()

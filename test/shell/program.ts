@@ -1,0 +1,52 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import { Client } from '../client.ts'
+
+const MAIN = join(import.meta.dirname, '..', '..', 'shell', 'main.ts')
+
+/** The whole program as the person starts it. */
+export class Program extends Client {
+  dir: string
+  child: ChildProcess
+  /** Of both streams, and of the first alone. */
+  output = ''
+  stdout = ''
+
+  constructor(dir: string, args: string[] = [], env: NodeJS.ProcessEnv = {}, output?: number) {
+    super()
+    this.dir = dir
+    this.child = spawn(process.execPath, [MAIN, ...args], {
+      env: { ...process.env, BRENNIC_DATA_DIR: dir, NODE_OPTIONS: '', ...env },
+      stdio: ['ignore', output ?? 'pipe', 'pipe'],
+    })
+    for (const stream of [this.child.stdout, this.child.stderr])
+      stream?.setEncoding('utf8').on('data', (text) => {
+        this.output += text
+        if (stream === this.child.stdout) this.stdout += text
+      })
+  }
+
+  /** Resolves with its exit code. */
+  async ended(): Promise<number | null> {
+    this.disconnect()
+    if (this.child.exitCode === null && !this.child.signalCode) await once(this.child, 'exit')
+    return this.child.exitCode
+  }
+
+  async enter(): Promise<void> {
+    const session = () => JSON.parse(readFileSync(join(this.dir, 'session.json'), 'utf8'))
+    await expect.poll(() => session().pid).toBe(this.child.pid)
+    const { port, token } = session()
+    await this.connect(`http://127.0.0.1:${port}`, token)
+  }
+
+  async [Symbol.asyncDispose]() {
+    this.child.kill('SIGKILL')
+    await this.ended()
+  }
+
+  savedWindow = () => JSON.parse(readFileSync(join(this.dir, 'window-state.json'), 'utf8'))
+}

@@ -1,0 +1,74 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { ME } from '../../../../common/browser.ts'
+import { browserUser, Site, withBrowser } from '../../../fakes/browser.ts'
+import { start } from '../../../start.ts'
+import { gone, named, openWindow, press, pressText, see } from '../../window.ts'
+
+test('the person watches a chat browse, steps in, and opens tabs of their own', async () => {
+  const site = await new Site().listen()
+  onTestFinished(() => site.close())
+  const field = '<input style="position: fixed; inset: 0; width: 100%; height: 100%">'
+  const url = site.page('/form', `<title>Order</title>${field}`)
+  await using bench = await start()
+  await using browser = withBrowser(bench)
+  const page = await openWindow(bench)
+  const address = () => page.$eval(named('Address bar'), (bar) => (bar as HTMLInputElement).value)
+
+  await press(page, 'Show browser')
+  await page.waitForSelector('#browser-panel')
+  await page.keyboard.down('Alt')
+  await page.keyboard.press('5')
+  await page.keyboard.up('Alt')
+  await page.waitForSelector('#browser-panel:focus')
+  await see(page, 'No open sessions yet.')
+  await pressText(page, 'Add identity')
+  await pressText(page, 'Save identity')
+  await see(page, 'Give this identity a name.')
+  for (const key of ['Control', 'Shift', 'B'] as const) await page.keyboard.down(key)
+  for (const key of ['Control', 'Shift', 'B'] as const) await page.keyboard.up(key)
+  await gone(page, '#browser-panel')
+
+  const use = browserUser(bench, { chatId: 'c1' })
+  await use('open', { url })
+  await use('snapshot')
+  await see(page, 'Step 1 of 2')
+  await expect.poll(address).toBe(url)
+  await press(page, 'Step 2: Read page at 127.0.0.1')
+  await see(page, 'Preview: Read page')
+  await page.waitForFunction(
+    () => document.querySelector<HTMLImageElement>('.browser-preview img')?.naturalWidth,
+  )
+  expect(await page.content()).not.toContain(bench.token)
+  await press(page, 'Play replay')
+  await see(page, 'Step 1 of 2')
+
+  await pressText(page, 'Take Over')
+  await see(page, 'You are in control')
+  await gone(page, named('Replay preview'))
+  await page.waitForSelector('.browser-page img')
+  await page.click('.browser-page textarea')
+  await page.keyboard.type('Two boxes')
+  await expect.poll(() => browser.evaluate('document.activeElement.value')).toBe('Two boxes')
+  await pressText(page, 'Hand back')
+  await see(page, '1 field changed.')
+
+  // What the person is typing stays, wherever the tab goes meanwhile.
+  const other = site.page('/other', '<title>Other</title>Other')
+  await page.click(named('Address bar'))
+  await page.keyboard.type(url)
+  await use('open', { url: other })
+  await page.waitForSelector(named(`Browser tab ${ME.name} Other`))
+  expect(await address()).toBe(url)
+  await page.keyboard.press('Enter')
+  await page.waitForSelector(named(`Browser tab ${ME.name} Order`))
+  await press(page, 'Browser back')
+  await expect.poll(address).toBe(other)
+
+  await press(page, 'Show browser start view')
+  await press(page, 'End session Other')
+  await see(page, 'No open sessions yet.')
+  await page.select('.browser-start select', 'nobody')
+  await pressText(page, 'Open browser')
+  await page.waitForSelector(named('Browser tab Nobody (nothing saved) New tab'))
+  await see(page, 'No trace yet')
+})

@@ -1,0 +1,82 @@
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import { documentSizeText } from '../../../../src/components/documents/words.ts'
+import { type Bench, start } from '../../../start.ts'
+import { obstacles } from '../../inspect.ts'
+import { named, openChat, openWindow, press, pressText, say, see } from '../../window.ts'
+
+const ALLOWED = { alwaysAllow: ['make_document'] }
+const BUDGET = {
+  kind: 'xlsx',
+  title: 'Budget',
+  spec: {
+    sheets: [
+      { name: 'Sales', rows: Array.from({ length: 60 }, (_, i) => [`Item ${i + 1}`, `=A${i + 1}*2`]) },
+    ],
+  },
+}
+
+function willMake({ model }: Bench, ...documents: object[]) {
+  model.reply(
+    { tools: documents.map((args) => ({ name: 'make_document', args: { ...args } })) },
+    'Here it is.',
+  )
+}
+
+const boxes = (page: Page) => page.$$eval('textarea', (all) => all.map(({ value }) => value))
+
+test('a workbook stands in the chat as a card that starts edits, saves and restores', async () => {
+  await using bench = await start({ settings: ALLOWED })
+  bench.app.downloadsDir = join(bench.dir, 'Downloads')
+  const page = await openChat(bench, await bench.post('/api/chats'))
+  willMake(bench, BUDGET)
+  await say(page, 'A budget, please')
+  await see(page, 'First 50 rows shown.')
+  expect(await page.$$eval('.documents-card tr', (rows) => rows.length)).toBe(50)
+  // It stays the last answer, although the card stands behind it.
+  await page.waitForSelector(`article[aria-posinset="2"] ${named('Regenerate reply')}`)
+  const link = await page.$eval('.documents-card a', ({ href, download }) => ({ href, download }))
+  expect(link.download).toBe('Budget.xlsx')
+  expect((await fetch(link.href)).status).toBe(200)
+
+  await page.focus('.documents-spot')
+  for (const key of ['Right', 'Down', 'Down', 'Down'] as const) await page.keyboard.press(`Arrow${key}`)
+  await page.keyboard.press('Enter')
+  await see(page, 'Composer filled.')
+  await page.keyboard.type('halve it')
+  await page.keyboard.press('Enter')
+  await see(page, 'You said: Edit Sales!B4 in Budget: halve it')
+
+  await pressText(page, 'Save to Downloads')
+  await see(page, 'Saved to ')
+  await page.locator('.documents-card button::-p-text(History)').click()
+  await press(page, 'Restore v1')
+  await see(page, 'restored from v1')
+  expect(await obstacles(page)).toEqual([])
+})
+
+test('a click names the paragraph or slide in the box of its own pane', async () => {
+  await using bench = await start({ settings: ALLOWED })
+  const chatIds = [(await bench.post('/api/chats')).id, (await bench.post('/api/chats')).id]
+  const sections = [{ paragraphs: ['Dear Ann'] }, { heading: 'Costs', paragraphs: ['Rent', 'Food'] }]
+  willMake(
+    bench,
+    { kind: 'docx', title: 'Letter', spec: { sections } },
+    { kind: 'pptx', title: 'Talk', spec: { slides: [{ title: 'Aim', bullets: ['Revenue', 'Growth'] }] } },
+  )
+  await bench.ask(chatIds[1], 'Two files')
+  await bench.put('/api/settings', { split: { chatIds, ratio: 0.5, focused: 0 } })
+  const page = await openWindow(bench)
+  for (const text of ['Dear Ann', 'Costs', 'Food', 'Growth'])
+    await page.locator(`.documents-spot::-p-text(${text})`).click()
+  expect(await boxes(page)).toEqual([
+    '',
+    'Edit paragraph 0 in Letter: Edit heading "Costs" in Letter: ' +
+      'Edit paragraph 1 under "Costs" (index 3) in Letter: Edit slide 1 in Talk: ',
+  ])
+})
+
+test('sizes read as people say them', () => {
+  expect([0, 1024, 2560, 3_145_728].map(documentSizeText)).toEqual(['0 B', '1024 B', '2.5 KB', '3.0 MB'])
+})

@@ -1,0 +1,64 @@
+import type { Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import { start } from '../../../start.ts'
+import { openWindow, press } from '../../window.ts'
+
+const focused = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute('aria-label'))
+
+test('a model is found and chosen with the keys alone; Escape closes only the list', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  await page.focus('[aria-label="Chat model: Crouton Alpha. Change model"]')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('[aria-label="Search models"]:focus')
+  await page.waitForSelector('::-p-aria([name="Use Small Free"])')
+  // Nothing cuts it off, although the bar of its button scrolls.
+  expect(await page.$eval('.models-list', (list) => !!list.closest(':popover-open'))).toBe(true)
+
+  await page.keyboard.press('Escape')
+  expect(await focused(page)).toBe('Chat model: Crouton Alpha. Change model')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('[aria-label="Search models"]:focus')
+  await page.keyboard.type('fake/')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('[aria-label="Chat model: Small Free. Change model"]:focus')
+
+  await page.focus('#composer')
+  await page.keyboard.type('Who are you?')
+  await page.keyboard.press('Enter')
+  await bench.event('msg.done')
+  expect(bench.model.calls[0].body.model).toBe('fake/small-free')
+})
+
+test('the list reopens with its old text selected, and Enter takes no model that is not there', async () => {
+  await using bench = await start({ settings: { localServers: [] } })
+  await bench.put('/api/settings', {
+    hermes: { ...bench.app.store.settings.hermes, baseUrl: 'http://127.0.0.1:9' },
+  })
+  const page = await openWindow(bench)
+  await press(page, 'Chat model: Crouton Alpha. Change model')
+  await page.type('[aria-label="Search models"]', 'nothing of the kind')
+  await page.waitForSelector('[role=option]::-p-text(Not running)')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Escape')
+  await press(page, 'Chat model: Crouton Alpha. Change model')
+  await page.waitForSelector('[aria-label="Search models"]:focus')
+  await page.keyboard.type('small')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('[aria-label="Chat model: Small Free. Change model"]')
+})
+
+test.for([
+  ['out of reach', false, 'local'],
+  ['there', true, 'openrouter'],
+] as const)('a local model is picked while the default is %s', async ([, signedIn, saved]) => {
+  await using bench = await start({ signedIn })
+  const page = await openWindow(bench)
+  await page.locator('[aria-label^="Chat model:"]').click()
+  await page.locator('[aria-label="This PC (GPU)"] [aria-label*="mall"]').click()
+  await page.type('#composer', 'Hello\n')
+  await bench.event('msg.done')
+  await expect.poll(() => bench.app.store.settings.chatModel.provider).toBe(saved)
+})
