@@ -40,3 +40,10 @@ export const see = (page: Page, text: string) => page.waitForSelector(`::-p-text
 export const gone = (page: Page, selector: string) => page.waitForSelector(selector, { hidden: true })
 export const press = (page: Page, name: string) => page.locator(named(name)).click()
 export const pressText = (page: Page, text: string) => page.locator(`button::-p-text(${text})`).click()
+
+/** Takes the network away or gives it back. Only the page hears of that, and tells the core. */
+export const setNetwork = (page: Page, isThere: boolean) =>
+  page.evaluate((value) => {
+    Object.defineProperty(navigator, 'onLine', { value, configurable: true })
+    dispatchEvent(new Event(value ? 'online' : 'offline'))
+  }, isThere)

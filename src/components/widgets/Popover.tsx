@@ -1,7 +1,6 @@
 import {
   type ComponentProps,
   cloneElement,
-  Fragment,
   type ReactElement,
   type ReactNode,
   useId,
@@ -25,11 +24,10 @@ interface PopoverProps {
 export function Popover({ button, label, children }: PopoverProps) {
   const id = useId()
   const surface = useRef<HTMLDivElement>(null)
-  /** The number of this opening, 0 while it is closed: whoever closes and opens it at once gets one event only. */
-  const [opening, setOpening] = useState(0)
+  const [isOpen, setOpen] = useState(false)
   return (
     <>
-      {cloneElement(button, { popoverTarget: id, 'aria-expanded': opening > 0 })}
+      {cloneElement(button, { popoverTarget: id, 'aria-expanded': isOpen })}
       <div
         ref={surface}
         id={id}
@@ -38,9 +36,11 @@ export function Popover({ button, label, children }: PopoverProps) {
         role="dialog"
         aria-label={label}
         onKeyDown={moveAmongRows}
-        onToggle={({ newState }) => setOpening((last) => (newState === 'open' ? last + 1 : 0))}
+        // Closed and opened at once, it gets one late `toggle` only: until then what it held must take no keys.
+        onBeforeToggle={({ newState }) => newState === 'open' && setOpen(false)}
+        onToggle={({ newState }) => setOpen(newState === 'open')}
       >
-        {opening > 0 && <Fragment key={opening}>{children(() => surface.current?.hidePopover())}</Fragment>}
+        {isOpen && children(() => surface.current?.hidePopover())}
       </div>
     </>
   )

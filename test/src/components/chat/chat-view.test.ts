@@ -4,7 +4,7 @@ import type { Chat } from '../../../../common/chats/chats.ts'
 import { lastUserText } from '../../../fakes/model-server.ts'
 import { dictate } from '../../../fakes/model-stream.ts'
 import { type Bench, start } from '../../../start.ts'
-import { gone, named, openChat, openWindow, press, pressText, say, see } from '../../window.ts'
+import { gone, named, openChat, openWindow, press, pressText, say, see, setNetwork } from '../../window.ts'
 
 const until = <T>(fits: () => T) => vi.waitUntil(fits)
 const articles = (page: Page) =>
@@ -266,7 +266,7 @@ test('a private chat and a lost connection are told; a saved one stays', async (
   const page = await openWindow(bench)
   await press(page, 'Private chat')
   await see(page, 'Private mode: this will disappear when you close it')
-  await bench.post('/api/outbox/online', { online: false })
+  await setNetwork(page, false)
   await see(page, 'Offline · queued 0. Reading history still works; this chat sends at once.')
   await pressText(page, 'Save to history')
   await gone(page, named('Private mode'))

@@ -4,7 +4,7 @@ import type { Chat } from '../../../../common/chats/chats.ts'
 import { lastUserText } from '../../../fakes/model-server.ts'
 import { pdfFile, wordFile } from '../../../fakes/office-files.ts'
 import { type Bench, start } from '../../../start.ts'
-import { gone, openWindow, say, see } from '../../window.ts'
+import { gone, openWindow, say, see, setNetwork } from '../../window.ts'
 
 const typed = (page: Page) => page.$eval('#composer', (box) => (box as HTMLTextAreaElement).value)
 const press = (page: Page, name: string) => page.locator(`::-p-aria([name="${name}"][role="button"])`).click()
@@ -164,7 +164,7 @@ test('files wait in their own chat while another one is looked at', async () => 
 test('offline a message waits in the outbox; a private one never does', async () => {
   await using bench = await start()
   const page = await openWindow(bench)
-  await bench.post('/api/outbox/online', { online: false })
+  await setNetwork(page, false)
   await page.waitForFunction(() => document.body.textContent!.includes('Offline'))
   await page.keyboard.type('Later')
   await page.keyboard.press('Enter')
@@ -238,12 +238,7 @@ test('a private message that fails after its chat has ended is stored nowhere', 
 test('without a network only what needs one waits, and goes out when it is back', async () => {
   await using bench = await start()
   const page = await openWindow(bench)
-  const setNetwork = (isThere: boolean) =>
-    page.evaluate((value) => {
-      Object.defineProperty(navigator, 'onLine', { value, configurable: true })
-      dispatchEvent(new Event(value ? 'online' : 'offline'))
-    }, isThere)
-  await setNetwork(false)
+  await setNetwork(page, false)
   await see(page, 'Offline · queued 0. Reading history still works; Send queues.')
   await say(page, 'Later')
   await see(page, 'Offline · queued 1')
@@ -256,7 +251,7 @@ test('without a network only what needs one waits, and goes out when it is back'
   await bench.event('msg.done')
   expect(bench.app.outbox.list()).toMatchObject([{ payload: { text: 'Later' } }])
 
-  await setNetwork(true)
+  await setNetwork(page, true)
   await until(() => bench.model.calls.some((call) => lastUserText(call).startsWith('Later')))
   await gone(page, '::-p-text(Offline · queued)')
 })
