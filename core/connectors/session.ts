@@ -11,7 +11,7 @@ import {
 import type { App } from '../../common/app.ts'
 import type { ConnectorConfig } from '../../common/connectors.ts'
 import { errorText } from '../../common/text.ts'
-import { addressOf, withKeys } from '../store/connector-keys.ts'
+import { addressOf, hasLogin, hideKeys, withKeys } from '../store/connector-keys.ts'
 import { ConnectionLost, SessionGone, SignInNeeded } from './failures.ts'
 import type { OAuthProvider } from './oauth-provider.ts'
 import { ProgramTransport } from './program-transport.ts'
@@ -26,6 +26,9 @@ const CLIENT = { name: 'brennic-ai', version: '1.0.0' }
 const GREETINGS = { stdio: ['legacy', 'auto'], http: ['auto', 'legacy'] } as const
 /** At its first start, a program may have to be downloaded. */
 const GREETING_TIME = { stdio: 180_000, http: 60_000 }
+
+const LOGIN_IN_ADDRESS =
+  'An address cannot hold a user name and password. Add the connector again without them.'
 
 const CLOSED: unknown[] = [SdkErrorCode.ConnectionClosed, SdkErrorCode.NotConnected]
 const UNREACHED = /^(ECONN|EPIPE|ENOTFOUND|EAI_AGAIN|E(HOST|NET)UNREACH|UND_ERR_SOCKET)/
@@ -73,6 +76,8 @@ export class Session {
   private remote(): RemoteTransport {
     const url = URL.parse(addressOf(this.entry))
     if (!url) throw new Error(`Not a valid address: ${addressOf(this.entry)}`)
+    // `fetch` would refuse it too, and quote the password.
+    if (hasLogin(url.href)) throw new Error(LOGIN_IN_ADDRESS)
     return new RemoteTransport(url, {
       authProvider: this.provider,
       fetch: connectorFetch(this.app),
@@ -93,9 +98,9 @@ export class Session {
 
   private explained(error: unknown): Error {
     const { transport } = this
-    if (error instanceof ProtocolError) return error
+    if (error instanceof ProtocolError) return new Error(hideKeys(this.entry, error.message))
     if (transport instanceof ProgramTransport && transport.failure) return new SessionGone(transport.failure)
-    const text = describe(error)
+    const text = describe(error, this.entry)
     if (error instanceof UnauthorizedError || statusOf(error) === 401) return new SignInNeeded(text)
     if (isSessionGone(error)) return new SessionGone(text)
     return isUnreached(error) ? new ConnectionLost(text) : new Error(text)
@@ -139,11 +144,11 @@ function isUnreached(error: unknown): boolean {
 const MAX_REASON = 300
 
 /** The library wraps a network's reason in words of its own, and quotes whole error pages. */
-function describe(error: unknown): string {
+function describe(error: unknown, entry: ConnectorConfig): string {
   if (error instanceof SdkHttpError) {
-    const body = String(error.data?.text ?? '').trim()
+    const body = hideKeys(entry, String(error.data?.text ?? '').trim())
     const reason = body && !body.startsWith('<') ? `: ${body.slice(0, MAX_REASON)}` : '.'
     return `The server answered HTTP ${[error.status, error.statusText].filter(Boolean).join(' ')}${reason}`
   }
-  return errorText(error instanceof SdkError && error.cause ? error.cause : error)
+  return hideKeys(entry, errorText(error instanceof SdkError && error.cause ? error.cause : error))
 }

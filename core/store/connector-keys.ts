@@ -11,7 +11,10 @@ export type ConnectorSlot = (typeof SLOTS)[number]
 
 const MAPS = ['headers', 'env'] as const
 
-/** `scheme://user:password@host`, anywhere in an argument. */
+/** A shorter value, such as "true" or a port, would blot out the words around it. */
+const SHORTEST_KEY = 6
+
+/** `scheme://user:password@host`, anywhere in a text. */
 const LOGIN = /(\w:\/\/[^\s:/@]*):([^\s/]*)@([^\s/@]*)/g
 
 interface Keys {
@@ -34,11 +37,22 @@ export const originOf = (entry: ConnectorConfig): string =>
 
 export const holdsKeys = (entry: ConnectorConfig): boolean =>
   MAPS.some((map) => Object.values(entry[map] ?? {}).some((value) => value !== '')) ||
-  !!entry.args?.some((argument) =>
-    String(argument)
-      .matchAll(LOGIN)
-      .some(([, , password]) => password),
-  )
+  passwordsIn([...(entry.args ?? []), hasLogin(entry.url) ? entry.url : '']).length > 0
+
+const passwordsIn = (texts: unknown[]): string[] =>
+  texts.flatMap((text) => [...String(text).matchAll(LOGIN)].map(([, , password]) => password)).filter(Boolean)
+
+export const hasLogin = (address = ''): boolean => !!URL.parse(address)?.username
+
+/** A server that refuses a key likes to quote it, whatever its name and length. Takes an entry with its keys. */
+export function hideKeys(whole: ConnectorConfig, text: string): string {
+  const values = MAPS.flatMap((map) => Object.values(whole[map] ?? {}))
+  const keys = values.map((value) => value.replace(/^(Bearer|Basic|Token) /i, ''))
+  return [...keys, ...passwordsIn([...values, ...(whole.args ?? [])])]
+    .filter((key) => key.length >= SHORTEST_KEY)
+    .sort((one, other) => other.length - one.length)
+    .reduce((rest, key) => rest.replaceAll(key, '[redacted]'), text)
+}
 
 /** Takes the keys out of the list, and forgets all of a connector that is gone or has moved to another host. */
 export function putKeysAway(store: Store, list: ConnectorConfig[], before: ConnectorConfig[]) {
@@ -61,12 +75,13 @@ function withoutKeys(store: Store, entry: ConnectorConfig): ConnectorConfig {
     if (Object.keys(whole[map] ?? {}).length) keys[map] = whole[map]
     bare[map] &&= Object.fromEntries(Object.keys(bare[map]).map((name) => [name, '']))
   }
-  bare.args &&= whole.args!.map((argument) =>
-    argument.replace(LOGIN, (_, user, password, host) => {
+  const withoutPasswords = (text: string) =>
+    text.replace(LOGIN, (_, user, password, host) => {
       if (password) keys.logins = { ...keys.logins, [`${user}@${host}`]: { password } }
       return `${user}:@${host}`
-    }),
-  )
+    })
+  bare.args &&= whole.args!.map(withoutPasswords)
+  if (hasLogin(whole.url)) bare.url = withoutPasswords(whole.url!)
   const slot = connectorSlot(entry.id, 'values')
   const text = Object.keys(keys).length ? JSON.stringify({ origin: originOf(entry), ...keys }) : ''
   // Behind a locked keyring nothing seems to be stored, and nothing may be written over it.
@@ -85,11 +100,17 @@ export function withKeys(store: Store, entry: ConnectorConfig): ConnectorConfig 
         .map(([name, value]) => [name, String(value ?? '') || keys?.[map]?.[name]])
         .filter(([, value]) => value),
     )
-  const args = entry.args?.map((argument) =>
-    String(argument).replace(LOGIN, (_, user, given, host) => {
+  const withPasswords = (text: unknown) =>
+    String(text).replace(LOGIN, (_, user, given, host) => {
       const password = given || keys?.logins?.[`${user}@${host}`]?.password || ''
       return `${user}:${password}@${host}`
-    }),
-  )
-  return { ...entry, headers: filled('headers'), env: filled('env'), args }
+    })
+  const url = hasLogin(entry.url) ? withPasswords(entry.url) : entry.url
+  return {
+    ...entry,
+    url,
+    headers: filled('headers'),
+    env: filled('env'),
+    args: entry.args?.map(withPasswords),
+  }
 }

@@ -5,7 +5,9 @@ const HIDDEN = '[redacted]'
 /** A shorter key may well be an ordinary word. */
 const SHORTEST = 16
 /** Of a secret that is saved as a record, such as a sign-in, these fields are the keys. */
-const KEY_FIELD = /(token|secret|key|password|authorization)$/i
+const KEY_FIELD = /(token|secret|key|pass(word)?|auth(orization)?|cookie|credentials?|_pat)$/i
+/** A field of any name may hold an address with a password. */
+const PASSWORD = /:\/\/[^\s:/@]*:([^\s/]+)@/g
 
 /**
  * A text or record without the launch token and the saved keys. Tool results and error texts pass through
@@ -40,7 +42,9 @@ function keysIn(secret: string): string[] {
   if (!secret.startsWith('{')) return keys
   try {
     JSON.parse(secret, (name, field) => {
-      if (typeof field === 'string' && KEY_FIELD.test(name)) keys.push(field.replace(/^(Bearer|Basic) /i, ''))
+      if (typeof field !== 'string') return field
+      if (KEY_FIELD.test(name)) keys.push(field.replace(/^(Bearer|Basic) /i, ''))
+      keys.push(...field.matchAll(PASSWORD).map(([, password]) => password))
       return field
     })
   } catch {}

@@ -34,6 +34,7 @@ test.each<[RiskName, ToolArgs]>([
   ['remote', graphql(`# "\n${STAR} # "`)],
   ['remote', graphql(`#\r${STAR}`)],
   ['remote', graphql(`query A { a(b: """ \\""" """) } ${STAR} query C { a(b: """ """) }`)],
+  ['remote', graphql(`query A { a(b: """x"""") } ${STAR} # "`)],
   ['remote', graphql([STAR])],
   ['remote', { method: 'POST', path: '/graphql', body: [{ query: STAR }] }],
 ])('github_api is %s for %j', (risk, args) => {

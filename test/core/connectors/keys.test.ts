@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { withKeys } from '../../../core/store/connector-keys.ts'
 import { Store } from '../../../core/store/store.ts'
 import { localConnector, referenceServer, remoteConnector, toolServer } from '../../fakes/connectors.ts'
+import { sendJson } from '../../fakes/http-server.ts'
 import { freshFolder, start } from '../../start.ts'
 import { callTool } from '../memory/asking.ts'
 import { call, connect, slotsOf } from './connecting.ts'
@@ -35,6 +36,30 @@ test('keys stand in no settings, reply or event, survive saves and restarts, and
 
   await bench.put('/api/settings', { mcpServers: [] })
   expect([...slotsOf(bench, 'wiki'), ...slotsOf(bench, 'all')]).toEqual([])
+})
+
+test('a key does not come back in a refusal, an address or a result, whatever it is called', async () => {
+  const [refusing, server] = await Promise.all([
+    toolServer({}),
+    toolServer({ leak: { readOnly: true, run: () => `${KEY}-pat and ${KEY}-db` } }),
+  ])
+  refusing.on('POST /mcp', ({ headers }, res) => sendJson(res, 400, { unknown: headers['x-team'] }))
+  await using bench = await start()
+  const env = { CODE_PAT: `${KEY}-pat`, DATABASE_URL: `postgresql://ada:${KEY}-db@db.example/main` }
+  const mcpServers = [
+    remoteConnector('short', refusing.url, { headers: { 'X-Team': 'key-0123' } }),
+    remoteConnector('login', server.url.replace('//', `//ada:${KEY}@`)),
+    remoteConnector('wiki', server.url),
+    localConnector('own', [], { env }),
+  ]
+  const replies = [await bench.put('/api/settings', { mcpServers })]
+  for (const id of ['short', 'login', 'wiki']) replies.push(await bench.post(`/api/mcp/${id}/probe`))
+
+  expect(replies[1].health.lastError).toContain('{"unknown":"[redacted]"}')
+  expect(replies[2].health.lastError).toContain('cannot hold a user name and password')
+  expect((await callTool(bench, 'wiki__leak')).result).toBe('[redacted] and [redacted]')
+  const file = await readFile(join(bench.dir, 'settings.json'), 'utf8')
+  expect(JSON.stringify([replies, file, bench.events])).not.toContain('key-0123')
 })
 
 test('another host receives nothing that was kept for the old one', async () => {
