@@ -86,8 +86,9 @@ export function textParagraph(text: string, look: TextLook = {}): string {
 export const slideNumber = (number: number | undefined, look: TextLook) =>
   `<a:p><a:pPr algn="r"/><a:fld id="${NUMBER_FIELD}" type="slidenum">${lettering(look)}<a:t>${number ?? '‹#›'}</a:t></a:fld></a:p>`
 
+/** It names the theme's font, or LibreOffice sets a footer in one of its own. */
 const lettering = ({ size, bold, color }: TextLook) =>
-  `<a:rPr${size ? ` sz="${size * 100}"` : ''}${bold ? ' b="1"' : ''}>${color ? solidFill(color) : ''}</a:rPr>`
+  `<a:rPr${size ? ` sz="${size * 100}"` : ''}${bold ? ' b="1"' : ''}>${color ? solidFill(color) : ''}<a:latin typeface="+mn-lt"/></a:rPr>`
 
 /** Of one paragraph or, as `lvl1pPr` with the look of the letters inside, of a master's style. */
 export function paragraphSettings(element: 'pPr' | 'lvl1pPr', look: TextLook, inside = ''): string {

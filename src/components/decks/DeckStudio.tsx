@@ -48,8 +48,7 @@ export function DeckStudio() {
               <span>
                 {title}
                 <small>
-                  {countNoun(slides.length, 'slide')} · {theme}
-                  {edited[id] && ' · unsaved'}
+                  {countNoun(slides.length, 'slide')} · {edited[id] ? 'unsaved' : theme}
                 </small>
               </span>
             </button>

@@ -13,6 +13,11 @@ interface ScrollingTableProps {
   blank?: ReactNode
 }
 
+/** After a quote that was never closed, one cell holds the whole file. */
+const MAX_SHOWN = 2000
+
+const shownText = (cell: unknown) => cellText(cell).slice(0, MAX_SHOWN)
+
 export function ScrollingTable({ label, head, rows, isNumeric, blank }: ScrollingTableProps) {
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
@@ -26,7 +31,7 @@ export function ScrollingTable({ label, head, rows, isNumeric, blank }: Scrollin
         <tbody>
           {rows.map((cells, row) => (
             <tr key={row}>
-              {cells.map(cellText).map((text, column) => (
+              {cells.map(shownText).map((text, column) => (
                 <td
                   key={column}
                   title={text || undefined}

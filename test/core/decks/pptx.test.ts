@@ -41,8 +41,8 @@ test.each([
     buildPptx({ title: 'Sizes', slides: [{ title: 'Aim', bullets, layout: 'title-content' }] }),
     'slides/slide1.xml',
   )
-  const sizes = [...xml.matchAll(/sz="(\d+)00"[^>]*><\/a:rPr><a:t>(?:x|Aim)/g)].map(([, size]) =>
-    Number(size),
+  const sizes = [...xml.matchAll(/sz="(\d+)00"[^>]*><a:latin[^>]*><\/a:rPr><a:t>(?:x|Aim)/g)].map(
+    ([, size]) => Number(size),
   )
   expect(sizes).toEqual([40, ...lengths.map(() => points)])
 })

@@ -10,7 +10,8 @@ const JOBS = ['job,price', ...Array.from({ length: 420 }, (_, i) => `job ${i + 1
 )
 
 const upload = (bench: Bench) => saveUpload(bench.app.store, 'jobs.csv', undefined, Buffer.from(JOBS))
-const firstRow = (page: Page) => page.$eval('.sheets-table tbody tr', ({ innerText }) => innerText)
+const firstRow = (page: Page) =>
+  page.$eval('.sheets-table tbody tr', ({ cells }) => [...cells].map((cell) => cell.textContent).join('\t'))
 
 /** What the page will offer for download. */
 const nextDownload = (page: Page) =>
