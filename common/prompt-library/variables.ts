@@ -3,6 +3,9 @@
 const PLACEHOLDER = /\{\{(?! *\}\})([\w -]{1,40})\}\}/g
 const ESCAPE = /(\{\{\{\{(?:[^{}]*\}\}\}\})?)/
 
+/** Values that each name the next blank twice double the text with every step. */
+const MAX_FILLED_CHARS = 1_000_000
+
 export type TemplateValues = Record<string, unknown>
 
 const nameOf = (inside: string) => inside.trim().replace(/ +/g, ' ')
@@ -30,10 +33,16 @@ export function renderTemplate(body: string, values: TemplateValues = {}): strin
   if (!body.trim()) throw new Error('Template body is empty.')
   const given = new Map(Object.entries(values).map(([name, value]) => [keyOf(name), String(value ?? '')]))
   let pieces = piecesOf(body)
+  let filled = 0
   for (const name of extractVariables(body)) {
     const value = given.get(keyOf(name))
     if (!value?.trim()) throw missing(name)
-    const fill = (whole: string, inside: string) => (keyOf(inside) === keyOf(name) ? value : whole)
+    const fill = (whole: string, inside: string) => {
+      if (keyOf(inside) !== keyOf(name)) return whole
+      filled += value.length
+      if (filled > MAX_FILLED_CHARS) throw new Error('The filled template is too long. Use shorter values.')
+      return value
+    }
     pieces = pieces.map((piece, at) => (isEscape(at) ? piece : piece.replace(PLACEHOLDER, fill)))
   }
   const [left] = namesIn(pieces)

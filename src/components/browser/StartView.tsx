@@ -16,10 +16,11 @@ type Choice = Pick<BrowserIdentity, 'id' | 'name'> & EditedIdentity
 
 const BUILT_IN: Choice[] = [ME, NOBODY]
 
+/** Nothing where the core keeps no identities: then there are the built-in ones, and none can be added. */
 const readIdentities = () =>
   api<{ identities: Choice[] }>('/api/identities').then(
     ({ identities }) => identities,
-    () => BUILT_IN,
+    () => undefined,
   )
 
 /** What stands in the page's place: whom to sign in as, and the tabs that are open. */
@@ -54,13 +55,14 @@ export function StartView() {
 
 function OpenBrowser() {
   const t = useUiText()
-  const [identities, setIdentities] = useState(BUILT_IN)
+  const [kept, setKept] = useState<Choice[]>()
   const [chosenId, setChosenId] = useState(ME.id)
   const [address, setAddress] = useState('')
   const [isOpening, setOpening] = useState(false)
   const [edited, setEdited] = useState<EditedIdentity>()
+  const identities = kept ?? BUILT_IN
   const chosen = identities.find(({ id }) => id === chosenId) ?? identities[0]
-  useEffect(() => void readIdentities().then(setIdentities), [])
+  useEffect(() => void readIdentities().then(setKept), [])
 
   async function open(event: SubmitEvent) {
     event.preventDefault()
@@ -70,7 +72,7 @@ function OpenBrowser() {
   }
   async function choose(savedId: string) {
     setEdited(undefined)
-    setIdentities(await readIdentities())
+    setKept(await readIdentities())
     setChosenId(savedId)
   }
 
@@ -103,9 +105,11 @@ function OpenBrowser() {
           <ActionButton type="submit" variant={edited ? 'default' : 'primary'} disabled={isOpening}>
             {t('openBrowser')}
           </ActionButton>
-          <ActionButton icon={Plus} onClick={() => setEdited({})}>
-            Add identity
-          </ActionButton>
+          {kept && (
+            <ActionButton icon={Plus} onClick={() => setEdited({})}>
+              Add identity
+            </ActionButton>
+          )}
           {!BUILT_IN.some(({ id }) => id === chosen.id) && (
             <ActionButton icon={Pencil} aria-label="Edit this identity" onClick={() => setEdited(chosen)}>
               Edit

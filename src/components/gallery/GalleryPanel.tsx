@@ -1,5 +1,6 @@
 import { Plus, Upload } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { GenerationItem } from '../../../common/gallery/generations.ts'
 import { errorText } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -37,6 +38,12 @@ export function GalleryPanel() {
     setOpened(null)
     setImportError('')
     importFile(file).catch((error) => setImportError(errorText(error)))
+  }
+
+  /** The keyboard goes on from the tile that was opened, not from the top of the panel. */
+  function goBack({ fileId }: GenerationItem): void {
+    flushSync(() => setOpened(null))
+    document.querySelector<HTMLElement>(`.gallery-tile > [data-file="${CSS.escape(fileId)}"]`)?.focus()
   }
 
   return (
@@ -90,7 +97,7 @@ export function GalleryPanel() {
         <div className="gallery-sections">
           <GenerationDetail
             opened={opened}
-            onBack={() => setOpened(null)}
+            onBack={() => goBack(opened)}
             onDeleted={() => {
               setDeleted(opened)
               setOpened(null)

@@ -83,7 +83,7 @@ const GenerationCard = memo(function GenerationCard({
   const Icon = ICONS[kind]
   return (
     <div className="card gallery-tile">
-      <button type="button" aria-label={`Open ${name}`} onClick={() => onOpen(item)}>
+      <button type="button" aria-label={`Open ${name}`} data-file={item.fileId} onClick={() => onOpen(item)}>
         <span className="gallery-picture">
           <Picture {...item} />
         </span>

@@ -49,7 +49,11 @@ function SlashMenu({ query, onChoose }: { query: string; onChoose(template: Prom
   // What the assistant saved for a member of an organisation comes with no event.
   useEffect(() => void useAppStore.getState().refreshPromptLibrary(), [])
 
-  const matches = templates.filter((template) => namesOf(template).includes(query))
+  // A whole shortcut means its template: "/letter" and Enter must not fill a favourite "Newsletter".
+  const isMeant = ({ shortcut }: PromptTemplate) => Number(!!query && shortcut === query)
+  const matches = templates
+    .filter((template) => namesOf(template).includes(query))
+    .sort((a, b) => isMeant(b) - isMeant(a))
   const options = menu.isClosed ? [] : matches.slice(0, MOST_OPTIONS)
   const at = Math.min(menu.at, options.length - 1)
   const keys: Record<string, (() => void) | undefined> = {

@@ -27,6 +27,9 @@ interface TemplateFillFormProps extends Filling {
   onCancel(): void
 }
 
+/** Under the last card of a list, the focus alone would bring only the first field into sight. */
+const reveal = (form: HTMLFormElement | null) => void form?.scrollIntoView({ block: 'nearest' })
+
 export function TemplateFillForm({ template, values, onValues, onInsert, onCancel }: TemplateFillFormProps) {
   const { id, title, variables } = template
   const [error, setError] = useState('')
@@ -46,7 +49,12 @@ export function TemplateFillForm({ template, values, onValues, onInsert, onCance
   }
 
   return (
-    <form className="prompt-library-form" aria-label={`Fill template ${title}`} onSubmit={insert}>
+    <form
+      ref={reveal}
+      className="prompt-library-form"
+      aria-label={`Fill template ${title}`}
+      onSubmit={insert}
+    >
       <header>
         <h3>Fill {title}</h3>
         <small>{left.length ? `${left.length} left: ${left.join(', ')}` : 'Ready to insert'}</small>

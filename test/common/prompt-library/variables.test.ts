@@ -23,6 +23,12 @@ test.each([
   ['{{a}} {{b}}', { a: 'A', b: '{{ a }}' }, 'Missing value for "{{a}}".'],
 ])('%j is refused', (body, values, sentence) => expect(() => renderTemplate(body, values)).toThrow(sentence))
 
+test('values that double the text with every blank are refused', () => {
+  const names = Array.from({ length: 22 }, (_, at) => `v${at}`)
+  const values = Object.fromEntries(names.map((name, at) => [name, `{{v${at + 1}}}`.repeat(2)]))
+  expect(() => renderTemplate(names.map((name) => `{{${name}}}`).join(''), values)).toThrow('too long')
+})
+
 test('a mode is found however its id is written', () => {
   const ids = ['Deep Research', 'bid-pack', 'verify', 'chat', 'constructor', undefined]
   expect(ids.map(starterForMode)).toEqual(['Deep research: ', 'Bid pack: ', 'Verify: ', '', '', ''])

@@ -1,3 +1,4 @@
+import type { ResponseForRequest } from 'puppeteer-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { ME } from '../../../../common/browser.ts'
 import { browserUser, Site, withBrowser } from '../../../fakes/browser.ts'
@@ -21,9 +22,6 @@ test('the person watches a chat browse, steps in, and opens tabs of their own', 
   await page.keyboard.up('Alt')
   await page.waitForSelector('#browser-panel:focus')
   await see(page, 'No open sessions yet.')
-  await pressText(page, 'Add identity')
-  await pressText(page, 'Save identity')
-  await see(page, 'Give this identity a name.')
   for (const key of ['Control', 'Shift', 'B'] as const) await page.keyboard.down(key)
   for (const key of ['Control', 'Shift', 'B'] as const) await page.keyboard.up(key)
   await gone(page, '#browser-panel')
@@ -71,4 +69,28 @@ test('the person watches a chat browse, steps in, and opens tabs of their own', 
   await pressText(page, 'Open browser')
   await page.waitForSelector(named('Browser tab Nobody (nothing saved) New tab'))
   await see(page, 'No trace yet')
+})
+
+test('an identity can be added only where the core lists them, and needs a name', async () => {
+  await using bench = await start()
+  await using _ = withBrowser(bench)
+  const page = await openWindow(bench)
+  let listing: Partial<ResponseForRequest> = { status: 404 }
+  await page.setRequestInterception(true)
+  page.on('request', (request) =>
+    request.url().includes('/api/identities') ? request.respond(listing) : request.continue(),
+  )
+  const asked = page.waitForResponse((response) => response.url().includes('/api/identities'))
+  await press(page, 'Show browser')
+  await asked
+  await see(page, 'No open sessions yet.')
+  expect(await page.$('button::-p-text(Add identity)')).toBeNull()
+
+  listing = { contentType: 'application/json', body: JSON.stringify({ identities: [ME] }) }
+  await press(page, 'Hide browser')
+  await gone(page, '#browser-panel')
+  await press(page, 'Show browser')
+  await pressText(page, 'Add identity')
+  await pressText(page, 'Save identity')
+  await see(page, 'Give this identity a name.')
 })

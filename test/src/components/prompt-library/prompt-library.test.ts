@@ -21,10 +21,11 @@ test('"/letter", Enter, two fields, Enter puts the filled template into the box'
   await bench.post('/api/prompt-library', {
     title: 'Tidy',
     body: 'Tidy up',
+    tags: ['newsletter'],
     favorite: true,
     starterMode: 'swarm',
   })
-  const uses = () => bench.app.promptLibrary.search({ query: 'letter' })[0].uses
+  const uses = () => bench.app.promptLibrary.search({ query: 'write to' })[0].uses
   const page = await openWindow(bench)
 
   await page.keyboard.type('/letter')
