@@ -24,8 +24,9 @@ export function tokenizer(stopWords: string, joiners = ''): (text: string) => st
   // The same for most texts, and several times as quick.
   const ascii = new RegExp(`[a-z0-9][a-z0-9${joiners}]*`, 'g')
   return (text) => {
+    // The Turkish İ would otherwise become an i with a second dot, which nobody types.
     const runs = BEYOND_ASCII.test(text)
-      ? text.normalize().toLowerCase().match(anyScript)
+      ? text.normalize().toLowerCase().replaceAll('i\u0307', 'i').match(anyScript)
       : text.toLowerCase().match(ascii)
     const words: string[] = []
     for (const run of runs ?? []) {

@@ -48,11 +48,14 @@ async function* filesOf(app: App, root: string, signal: AbortSignal): AsyncGener
   const info = await stat(root).catch(() => undefined)
   if (!info || (await isClosedFile(app, root))) return
   const realRoot = await realPath(root)
-  if (info.isFile()) yield { path: root, real: realRoot, rel: basename(root) }
+  // A member knows an upload by its name, not by the id under which it is stored.
+  const upload = app.tenant && app.store.fileMeta(basename(root, '.txt'))
+  if (info.isFile()) yield { path: root, real: realRoot, rel: upload?.name || basename(root) }
   if (!info.isDirectory()) return
 
   // It holds the indexes themselves, and the chats of everybody.
   const dataFolder = await realPath(closedFolder(app))
+  if (realRoot === dataFolder) return
   const breathe = breather()
   const folders = [realRoot]
   for (const folder of folders) {

@@ -125,8 +125,7 @@ test("secrets, links, the program's own files and what is no text never enter", 
   expect(await places(bench, id, 'marker')).toEqual(kept.map((name) => `${name}:1-1`))
   expect(fileCount).toBe(kept.length)
 
-  const own = await addLibrary(bench, [bench.dir])
-  expect(JSON.stringify(await sources(bench, own.id, 'port token pid marker'))).not.toContain(bench.token)
+  expect(await addLibrary(bench, [bench.dir])).toMatchObject({ fileCount: 0 })
   const followed = await addLibrary(bench, [join(folder, 'linked')])
   expect(await places(bench, followed.id, 'marker')).toEqual(['far.md:1-1'])
 })
@@ -219,7 +218,7 @@ test('a member gets the text of their own uploads, and nothing of anybody else',
   const { id, paths } = await addLibrary(ann, [stored, secret, await folderWith({ 'host.md': 'safe' })])
   expect(paths).toEqual([stored])
   const asking = (client: Client) => ({ model: bench.model, post: client.post, ask: client.ask.bind(client) })
-  expect(await nextRequest(asking(ann), 'The safe?')).toContain('1234')
+  expect(await nextRequest(asking(ann), 'The safe?')).toContain('[plan.txt:1-1] The safe opens with 1234.')
   expect(await nextRequest(asking(bob), 'The safe?')).not.toContain('1234')
   expect(await acme.knowledge.search('safe')).toEqual([])
 

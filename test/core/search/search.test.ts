@@ -33,7 +33,9 @@ test('messages are found at once, under their newest title, and never after thei
   await using bench = await start()
   bench.model.answer = 'Noted.'
   const first = await chatWith(bench, 'The quarterly report is late')
-  await chatWith(bench, 'Only a report')
+  await chatWith(bench, 'Only a report from İzmir')
+  for (const query of ['izmir', 'İzmir'])
+    expect(await snippets(bench, query)).toEqual(['Only a report from İzmir'])
   expect(await search(bench, 'quarterly rep')).toMatchObject([
     { type: 'chat', chatId: first, subtitle: 'You', snippet: 'The quarterly report is late' },
   ])
