@@ -13,6 +13,7 @@ import { errorStatus, reply, send, shutIn } from './reply.ts'
 import { type Method, type Route, type RouteEnd, type RouteRecord, routeRecord } from './route.ts'
 import { registerAccountRoutes } from './routes/accounts.ts'
 import { registerAgentRoutes } from './routes/agents.ts'
+import { registerAnnotationRoutes } from './routes/annotations.ts'
 import { registerBookmarkRoutes } from './routes/bookmarks.ts'
 import { registerBrowserRoutes } from './routes/browser.ts'
 import { registerChatRoutes } from './routes/chats.ts'
@@ -72,6 +73,7 @@ const FAMILIES: ((route: Route, app: App) => void)[] = [
   registerTurnRoutes,
   registerUploadRoutes,
   registerFilePageRoutes,
+  registerAnnotationRoutes,
   registerSheetRoutes,
   registerGalleryRoutes,
   registerCitationRoutes,

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { Annotation } from '../../common/annotations.ts'
 import { notFound } from '../../common/errors.ts'
 import type { FileMeta } from '../../common/files.ts'
 import { isId } from '../../common/ids.ts'
@@ -13,6 +14,7 @@ const FILE_META = is.record({ id: is.required(is.id), name: is.text, mime: is.te
 export interface PrivateFile {
   meta: FileMeta
   buffer: Uint8Array
+  annotations?: Annotation[]
 }
 
 /** The search index may fail without harm to what was saved. */

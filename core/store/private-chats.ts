@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Chat } from '../../common/chats/chats.ts'
+import { persistAnnotations } from './annotations.ts'
 import { tellWatchers } from './chat-watchers.ts'
 import { filePath, type PrivateFile, saveFileMeta } from './files.ts'
 import { partsOf, resultFiles } from './results.ts'
@@ -63,6 +64,7 @@ export async function saveWithContent(store: Store, chat: Chat): Promise<Chat | 
 
 function joinHistory(store: Store, chat: Chat) {
   for (const { meta } of privateFilesOf(store, chat)) {
+    persistAnnotations(store, meta.id)
     delete meta.private
     store.privateFiles.delete(meta.id)
     saveFileMeta(store, meta)

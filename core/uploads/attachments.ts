@@ -3,7 +3,9 @@ import type { Attachment } from '../../common/chats/messages.ts'
 import { extensionOf, type FileKind, type FileMeta } from '../../common/files.ts'
 import type { ContentPart, ModelInfo } from '../../common/models/models.ts'
 import { truncate } from '../../common/text.ts'
+import { loadAnnotations } from '../store/annotations.ts'
 import type { Store } from '../store/store.ts'
+import { buildAnnotationContext } from './annotation-text.ts'
 import { sharedPart } from './shared-parts.ts'
 import { readAttachmentText } from './uploads.ts'
 
@@ -54,12 +56,19 @@ export async function userContent(
   return [...parts.flat(), { type: 'text', text: words }]
 }
 
-/** One attachment as a model takes it: the thing itself, its text, or a note that neither is possible. */
+/** One attachment as a model takes it, followed by the marks that the person drew on it. */
 export async function attachmentParts(
   store: Store,
   file: Attachment | FileMeta,
   info: ModelInfo,
 ): Promise<ContentPart[]> {
+  const parts = await ownParts(store, file, info)
+  const marks = buildAnnotationContext(file.name, loadAnnotations(store, file.id))
+  return marks ? [...parts, { type: 'text', text: marks }] : parts
+}
+
+/** The thing itself, its text, or a note that neither is possible. */
+async function ownParts(store: Store, file: Attachment | FileMeta, info: ModelInfo): Promise<ContentPart[]> {
   const note = (words: string): ContentPart[] => [
     { type: 'text', text: `[Attachment "${file.name}": ${words}]` },
   ]

@@ -1,0 +1,36 @@
+import type { App } from '../../../common/app.ts'
+import { notFound } from '../../../common/errors.ts'
+import { is } from '../../../common/shape.ts'
+import { loadAnnotations, saveAnnotations } from '../../store/annotations.ts'
+import { summarizeAnnotations } from '../../uploads/annotation-text.ts'
+import type { Route } from '../route.ts'
+
+const MARKS = { annotations: is.anything, annotation: is.anything }
+
+export function registerAnnotationRoutes(route: Route, app: App): void {
+  const { store } = app
+
+  /** The marks of an upload; a list replaces them first. */
+  function marksOf(fileId: string, list?: unknown) {
+    if (!store.fileMeta(fileId)) throw notFound()
+    const annotations = list == null ? loadAnnotations(store, fileId) : saveAnnotations(store, fileId, list)
+    return { annotations, count: annotations.length, fileId }
+  }
+
+  function announced(fileId: string, list: unknown) {
+    const reply = marksOf(fileId, list)
+    app.events.emit('file.annotated', { fileId, count: reply.count })
+    return reply
+  }
+
+  route('GET', '/api/files/:id/annotations', ({ params }) => marksOf(params.id))
+
+  route('POST', '/api/files/:id/annotations', MARKS, ({ params, body }) =>
+    announced(params.id, body.annotations ?? (body.annotation == null ? [] : [body.annotation])),
+  )
+
+  route('POST', '/api/files/:id/annotate-export', MARKS, ({ params, body }) => {
+    const reply = announced(params.id, body.annotations)
+    return { summary: summarizeAnnotations(reply.annotations), ...reply }
+  })
+}
