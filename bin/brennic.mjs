@@ -7,8 +7,8 @@ import { ownNode, ROOT, setUp } from '../scripts/setup.mjs'
 
 const parent = process.ppid
 setUp()
-// Whoever started it has given up meanwhile.
-if (process.ppid !== parent) process.exit(1)
+// The npm that started it has given up meanwhile. Any other parent may leave: a copy that restarts itself does.
+if (process.env.npm_lifecycle_event && process.ppid !== parent) process.exit(1)
 
 const node = ownNode()
 const args = [join(ROOT, 'shell', 'main.ts'), ...process.argv.slice(2)]

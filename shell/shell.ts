@@ -21,8 +21,8 @@ export interface Shell {
   showWhenReady?: boolean
   /** What is to be done with the main window once it is there. */
   waitingForWindow?: ((window: DesktopWindow) => void)[]
-  /** The person has opened the program while it works for the command line. */
-  cliGui?: boolean
+  /** The person has opened the program while it works for the command line. Settles once its window is there. */
+  cliGui?: Promise<void>
   /** Gives a command-line mode's exit code; one that has no result yet says first that it was cut short. */
   concludeCli?(): Promise<number>
   /** A real quit has begun: closing the window no longer turns into hiding it. */

@@ -25,9 +25,9 @@ export async function startWithWindow(shell: Shell): Promise<void> {
 }
 
 /** The person opens the program while it runs a swarm for the command line. */
-export async function startGuiForCli(shell: Shell): Promise<void> {
-  if (shell.cliGui) return
-  shell.cliGui = true
+export const startGuiForCli = (shell: Shell): Promise<void> => (shell.cliGui ??= showHeadless(shell))
+
+async function showHeadless(shell: Shell): Promise<void> {
   shell.core!.startPresence()
   await bindPushToTalk(shell)
   await showProgram(shell)

@@ -45,6 +45,8 @@ export function cliHost(shell: Shell): CliHost {
 async function finish(shell: Shell, code: number): Promise<void> {
   const { core } = shell
   while (core) {
+    // A window that is still on its way would pass for one that the person has left.
+    await shell.cliGui?.catch(() => {})
     // Other command lines read their results from this process.
     if (headlessJobsToWaitFor(core)) await sleep(config.jobPoll)
     else if (shell.cliGui && !(await isIdleAndAway(shell))) await sleep(config.awayPoll)

@@ -180,8 +180,9 @@ test('opened during a swarm it gets a window, and gives way to an ordinary copy 
   await vi.waitUntil(() => model.calls.length)
   expect(await screen.windows()).toBe(0)
   expect(await begin([]).ended()).toBe(0)
-  await expect.poll(screen.activeWindow).toContain('Brennic AI')
+  // The swarm ends while the window is still on its way.
   answer.resolve()
+  await expect.poll(screen.activeWindow).toContain('Brennic AI')
   await vi.waitUntil(() => program.stdout)
   expect([program.child.exitCode, await screen.windows()]).toEqual([null, 1])
 
