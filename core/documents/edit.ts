@@ -73,7 +73,7 @@ function nameOf({ op, type }: Op): unknown {
 }
 
 /** Some programs show a stored result without calculating: after a change of cells it would be the old total. */
-function forgetResults({ sheets }: DocumentIr): void {
+export function forgetResults({ sheets }: DocumentIr): void {
   for (const { rows } of sheets) for (const row of rows) for (const cell of row) if (cell.f) cell.v = 0
 }
 

@@ -10,7 +10,8 @@ import { extensionOf } from '../../common/files.ts'
 import { maySee } from '../../common/owners.ts'
 import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../common/tools.ts'
 import { postAtOnce } from '../chats/notes.ts'
-import { isKind } from '../documents/model.ts'
+import { forgetResults } from '../documents/edit.ts'
+import { isKind, validateSpec } from '../documents/model.ts'
 import { documentStructure } from '../documents/outline.ts'
 
 const LABELS = new Map([
@@ -99,7 +100,10 @@ async function importAttachment({ attachment_ids }: ToolArgs, { app, owner, sign
 }
 
 function create({ kind, title, spec }: ToolArgs, { app, owner }: ToolContext) {
-  return app.documents.create({ kind, title, spec: typeof spec === 'string' ? parseSpec(spec) : spec, owner })
+  const ir = validateSpec(kind, typeof spec === 'string' ? parseSpec(spec) : spec, title)
+  // What a model gives as a formula's result is its guess, and would stand in the file as the total.
+  forgetResults(ir)
+  return app.documents.create({ kind, title, spec: ir, owner })
 }
 
 function parseSpec(text: string): unknown {

@@ -33,8 +33,9 @@ const MAX_WIDTH = 60
 const MIN_WIDTH = 9
 /** Room for a filter's button, or for the separators and decimals of a number. */
 const SPARE = 5
-/** What a formula gives is not known here. */
-const RESULT_WIDTH = 10
+/** What a formula gives is not known here, and a number that does not fit reads "###": room for billions. */
+const RESULT_WIDTH = 13
+const DATE_WIDTH = 10
 
 /** A formula over one stretch of cells that makes whole numbers of whole numbers. */
 const TOTAL = /^=(SUM|MIN|MAX|COUNTA?)\(([A-Z]+)\d+:\2\d+\)$/i
@@ -116,7 +117,8 @@ function numberStyle(cells: Cell[]): Style {
 }
 
 function widthOf(cell: Cell): number {
-  if (cell.f || isDate(cell)) return RESULT_WIDTH
+  if (isDate(cell)) return DATE_WIDTH
+  if (cell.f) return RESULT_WIDTH
   if (typeof cell.v === 'number') return Math.ceil(Math.abs(cell.v).toFixed(0).length * (4 / 3)) + 1
   return Math.max(...lineWidths(cell))
 }

@@ -133,6 +133,17 @@ test('cards stand behind the answer, and the chat is still titled, previewed and
   expect((await bench.get(`/api/chats/${id}`)).messages).toHaveLength(6)
 })
 
+test("a model's guess at a total does not reach the file", async () => {
+  await using bench = await start({ settings: ALLOWED })
+  const chat = await bench.post('/api/chats')
+  const spec = { sheets: [{ rows: [[1, 2, { v: 999, f: '=A1+B1' }]] }] }
+  bench.model.reply({ tools: [make({ spec })] }, 'Done.')
+  await bench.ask(chat.id, 'Add them up')
+  const [{ fileId }] = await bench.app.documents.list()
+  const { sheets } = readOfficeBuffer(await readFile(bench.app.store.filePath(fileId)), 'sum.xlsx')
+  expect(sheets[0].rows[0][2]).toEqual({ v: 0, f: '=A1+B1' })
+})
+
 test('a card does not hide that its answer was interrupted', async () => {
   await using bench = await start({ settings: ALLOWED })
   const { id } = await bench.post('/api/chats')
