@@ -3,6 +3,7 @@ import type { App } from '../../common/app.ts'
 import { DEFAULT_SLIDES, type DeckContent, MAX_SLIDES } from '../../common/decks.ts'
 import { isRecord } from '../../common/records.ts'
 import { jsonOf, modelLadder } from '../models/ladder.ts'
+import { ModelError } from '../models/model-error.ts'
 import {
   MAX_AUDIENCE,
   MAX_GOAL,
@@ -39,8 +40,12 @@ export async function generateDeck(
   const brief = briefOf({ ...request, source: request.source ?? sourceRecord(app.store, sources) })
   const prompt = promptFor(brief, await sourceTextFor(app.store, sources))
 
+  // The client has waited minutes for each of these. To ask them again would put the outline off by half an hour.
+  const down = new Set<string>()
   for (const { ref } of await modelLadder(app)) {
+    const model = JSON.stringify(ref)
     for (const content of [prompt, `${prompt}\n\n${SECOND_ATTEMPT}`]) {
+      if (down.has(model)) break
       try {
         const answer = await app.models.complete({
           ref,
@@ -50,7 +55,9 @@ export async function generateDeck(
           meta: { kind: 'deck' },
         })
         return parseModelDeck(answer.content, brief)
-      } catch {}
+      } catch (error) {
+        if (error instanceof ModelError && error.retryable) down.add(model)
+      }
     }
   }
   return fallbackDeck(brief)

@@ -7,6 +7,7 @@ import {
   type SheetOutliers,
   type SheetRow,
 } from '../../common/sheets.ts'
+import { doubtsAbout } from './doubts.ts'
 import { filterRows } from './filter.ts'
 import { type Grid, groupedGrid, pivotGrid, plainGrid } from './grouping.ts'
 import { iqrOutliers, numbersAmong } from './statistics.ts'
@@ -62,7 +63,7 @@ export function queryTable(table: SheetTable, query: SheetQuery): SheetQueryResu
     truncated: grid.size > offset + page.length,
     chart: chartOf(grid.columns, page, query.chartType),
     outliers: outliersOf(names, rows, query.outliersCol),
-    notes: grid.note ? [...notes, grid.note] : notes,
+    notes: [...notes, ...doubtsAbout(table.columns, query), ...(grid.note ? [grid.note] : [])],
   }
 }
 

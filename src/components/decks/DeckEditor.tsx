@@ -29,6 +29,7 @@ export function DeckEditor({ deck, isEdited }: DeckEditorProps) {
   const { id, title, audience, goal, theme, slides } = deck
   const { busy, exported, slideIndex } = useAppStore((state) => state.deckStudio)
   const [isPresenting, setPresenting] = useState(false)
+  const editor = useRef<HTMLElement>(null)
   const preview = useRef<HTMLElement>(null)
   const shown = { slides, index: Math.min(slideIndex, slides.length - 1) }
   const file = exported[id]
@@ -39,13 +40,19 @@ export function DeckEditor({ deck, isEdited }: DeckEditorProps) {
     setPresenting(slides.length > 0)
   }
 
+  /** The toolbar stays in view while the slides scroll, but the link to the file does not. */
+  async function exportAndShow() {
+    await exportDeck(id)
+    if (!useAppStore.getState().deckStudio.error) editor.current?.scrollIntoView()
+  }
+
   function previewSlide(index: number) {
     showSlide(index)
     preview.current?.scrollIntoView({ block: 'center' })
   }
 
   return (
-    <section className="decks-section" aria-label="Edit deck">
+    <section ref={editor} className="decks-section" aria-label="Edit deck">
       <header className="decks-bar decks-toolbar">
         <h3>Edit deck</h3>
         <Badge>{theme}</Badge>
@@ -61,7 +68,7 @@ export function DeckEditor({ deck, isEdited }: DeckEditorProps) {
           <ActionButton size="sm" icon={Play} aria-label="Present deck" onClick={present}>
             Present
           </ActionButton>
-          <ActionButton size="sm" disabled={!!busy} onClick={() => exportDeck(id)}>
+          <ActionButton size="sm" disabled={!!busy} onClick={exportAndShow}>
             {busy === 'export' ? 'Exporting…' : 'Export PPTX'}
           </ActionButton>
           <ActionButton size="sm" variant="danger" aria-label="Delete deck" onClick={() => deleteDeck(id)}>

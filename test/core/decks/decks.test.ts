@@ -53,6 +53,15 @@ test('when every model fails the deck is an outline of the right length', async 
   expect(decks.map(({ slides }) => slides.length)).toEqual([8, 8, 30, 1, 7, 1])
 })
 
+test('a model that stays down through all its retries is not waited for again', async () => {
+  await using bench = await start()
+  bench.app.models.retryDelay = () => 0
+  bench.model.answer = () => ({ status: 500, message: 'Down.' })
+  expect((await bench.post('/api/decks', { title: 'Plan', slideCount: 3 })).slides).toHaveLength(3)
+  const models = bench.model.calls.map(({ body }) => body.model)
+  expect(models.filter((model) => model === models[0])).toHaveLength(8)
+})
+
 test('the material is the pasted text, else the chat, else the text of the file', async () => {
   await using bench = await start()
   const { store } = bench.app

@@ -134,3 +134,22 @@ test('outliers are listed, and stay among the rows', () => {
   })
   expect(ask({ outliersCol: 'city' }).outliers).toBeNull()
 })
+
+test('a total that is not the one asked for says so', () => {
+  const sumOf = (col: string) => ({ aggregations: [{ col, fn: 'sum' }, { fn: 'count' }] })
+  const cases: [SheetQuery, string, string[]][] = [
+    [{ ...sumOf('price'), groupBy: 'city' }, SALES, []],
+    [
+      { ...sumOf('price'), groupBy: 'City' },
+      SALES,
+      ['There is no column City; that part of the query was ignored.'],
+    ],
+    [sumOf('n'), 'id;n\na;1,50', ['n is a text column, so it has no numbers to calculate with.']],
+    [
+      sumOf('n'),
+      `n\n${'1\n'.repeat(1000)}"1,200"`,
+      ['Cells of n that do not read as numbers were left out: 1 in the file.'],
+    ],
+  ]
+  for (const [query, text, notes] of cases) expect(ask(query, text).notes).toEqual(notes)
+})

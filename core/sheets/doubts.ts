@@ -1,0 +1,27 @@
+/** A query fails on nothing. Where its numbers are then not the ones that were asked for, the model is told. */
+import { isRecord } from '../../common/records.ts'
+import { isNumberType, type SheetColumn } from '../../common/sheets.ts'
+import type { SheetQuery } from './query.ts'
+
+export function doubtsAbout(columns: SheetColumn[], query: SheetQuery): string[] {
+  const named = (name: unknown) => columns.find((column) => column.name === name)
+  const pivot = isRecord(query.pivot) ? query.pivot : {}
+  const aggregates = [query.aggregations, { col: pivot.valueCol, fn: pivot.agg }].flat().filter(isRecord)
+  const measured = [...aggregates.filter(({ fn }) => fn !== 'count').map(({ col }) => col), query.outliersCol]
+  const unknown = [query.groupBy, pivot.rowCol, pivot.colCol, measured]
+    .flat()
+    .filter((name) => typeof name === 'string' && name && !named(name))
+  return [
+    ...new Set([
+      ...unknown.map((name) => `There is no column ${name}; that part of the query was ignored.`),
+      ...measured.flatMap((name) => named(name) ?? []).flatMap((column) => unmeasured(column) ?? []),
+    ]),
+  ]
+}
+
+/** The first rows decide a column's type, and a later "1,200" is missing from its sum. */
+function unmeasured({ name, type, count, missing, stats }: SheetColumn): string | undefined {
+  if (!isNumberType(type)) return `${name} is a ${type} column, so it has no numbers to calculate with.`
+  const unread = count - missing - (stats?.count ?? 0)
+  if (unread) return `Cells of ${name} that do not read as numbers were left out: ${unread} in the file.`
+}
