@@ -7,6 +7,7 @@ import { belowSteps } from '../slots/parts.ts'
 
 dialogs.decks = {
   isOpen: ({ ui }) => !!ui.decks,
+  close: (state) => state.setUi({ decks: false }),
   view: later(() => import('../components/decks/DeckStudio.tsx'), 'DeckStudio'),
 }
 

@@ -50,13 +50,16 @@ windowKeys.add(300, runHelpKey)
 
 dialogs.palette = {
   isOpen: (state) => state.paletteOpen,
+  close: (state) => state.setPaletteOpen(false),
   view: later(() => import('../components/frame/palette/CommandPalette.tsx'), 'CommandPalette'),
 }
 dialogs.shortcuts = {
   isOpen: (state) => state.shortcutsOpen,
+  close: (state) => state.setShortcutsOpen(false),
   view: later(() => import('../components/frame/shortcuts/ShortcutsDialog.tsx'), 'ShortcutsDialog'),
 }
 dialogs.help = {
   isOpen: ({ ui }) => ui.shortcuts,
+  close: (state) => state.setUi({ shortcuts: false }),
   view: later(() => import('../components/frame/shortcuts/ShortcutHelpDialog.tsx'), 'ShortcutHelpDialog'),
 }

@@ -10,9 +10,11 @@ declare module '../store/screen.ts' {
 
 dialogs.search = {
   isOpen: ({ ui }) => ui.searchOpen,
+  close: (state) => state.setUi({ searchOpen: false }),
   view: later(() => import('../components/search/UniversalSearch.tsx'), 'UniversalSearch'),
 }
 dialogs.foundImage = {
   isOpen: ({ ui }) => !!ui.foundImage,
+  close: (state) => state.setUi({ foundImage: undefined }),
   view: later(() => import('../components/search/FoundImage.tsx'), 'FoundImage'),
 }

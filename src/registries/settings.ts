@@ -5,6 +5,7 @@ import { accountCards, settingsTabs } from '../slots/settings.ts'
 
 dialogs.settings = {
   isOpen: ({ ui }) => ui.settings,
+  close: (state) => state.setUi({ settings: false }),
   view: later(() => import('../components/settings/SettingsDialog.tsx'), 'SettingsDialog'),
 }
 

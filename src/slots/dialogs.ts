@@ -4,7 +4,11 @@
  * opens it, a member of `Ui` (store/screen.ts). It exists only while it is open, so every opening starts
  * afresh.
  *
- *     dialogs.shelf = { isOpen: ({ ui }) => !!ui.shelf, view: later(() => import(…), 'ShelfDialog') }
+ *     dialogs.shelf = {
+ *       isOpen: ({ ui }) => !!ui.shelf,
+ *       close: (state) => state.setUi({ shelf: false }),
+ *       view: later(() => import(…), 'ShelfDialog'),
+ *     }
  *
  * Its button in the top bar is a `DialogButton` (frame/bar/BarButton.tsx). `search`, `findFiles` and `decks` have
  * theirs already, which appears with the dialog and sets `searchOpen`, `findFiles` or `decks`.
@@ -16,6 +20,8 @@ import type { Openable } from './openable.ts'
 
 interface Dialog extends Openable {
   isOpen(state: AppState): boolean
+  /** For when its view has failed, and so cannot close itself. */
+  close(state: AppState): void
 }
 
 export const dialogs: Record<string, Dialog | undefined> = {}

@@ -1,6 +1,5 @@
 import { type CSSProperties, useState } from 'react'
 import { dialogs } from '../../slots/dialogs.ts'
-import { canOpen } from '../../slots/openable.ts'
 import { overlays, places } from '../../slots/window.ts'
 import { isSplitShown } from '../../store/shown-chats.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -9,6 +8,7 @@ import { Guard, GuardedPlace } from '../widgets/Guard.tsx'
 import { useEscape } from '../widgets/layers.ts'
 import { useKeptFocus } from './kept-focus.ts'
 import { LiveRegion } from './LiveRegion.tsx'
+import { OpenDialog } from './OpenDialog.tsx'
 import {
   toggleSidebar,
   useAgentsGivingWay,
@@ -112,11 +112,4 @@ function RightPanel() {
       <GuardedPlace key={name} view={panel.view} />
     </div>
   )
-}
-
-function OpenDialog({ name }: { name: string }) {
-  const dialog = dialogs[name]!
-  const isOpen = useAppStore(dialog.isOpen)
-  const web = useAppStore((state) => state.web)
-  return isOpen && canOpen(dialog, web) ? <GuardedPlace view={dialog.view} /> : null
 }

@@ -34,7 +34,7 @@ export function FaultNote() {
   )
 }
 
-function Fault() {
+export function Fault() {
   return (
     <div className="fault" role="alert">
       <strong>This part of the window could not be shown.</strong>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ToolPart } from '../../../../common/chats/messages.ts'
 import { start } from '../../../start.ts'
-import { openChat, pressText } from '../../window.ts'
+import { gone, openChat, openWindow, press, pressText, see } from '../../window.ts'
 
 const step = (id: string, fields: object) =>
   ({
@@ -48,4 +48,38 @@ test('a step that cannot be drawn leaves the other steps, the answer and the cha
   await pressText(page, 'Show steps')
   const steps = () => page.$$eval('[data-agent-part] li', (all) => all.map((li) => li.textContent.trim()))
   await expect.poll(steps).toEqual([expect.stringContaining('tides'), 'This could not be shown.'])
+})
+
+test('a dialog whose code does not arrive says so where it is seen, and leaves the chat', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  await page.setRequestInterception(true)
+  page.on('request', (request) =>
+    /SettingsDialog/.test(request.url()) ? request.abort() : request.continue(),
+  )
+  await press(page, 'Settings')
+  const reload = await page.waitForSelector('.fault button')
+  expect(await reload!.isIntersectingViewport()).toBe(true)
+
+  await page.keyboard.press('Escape')
+  await gone(page, '.fault')
+  await press(page, 'Settings')
+  await see(page, 'This part of the window could not be shown.')
+})
+
+test('a part that could not be drawn gets another try when its data changes', async () => {
+  await using bench = await start()
+  const { id } = await bench.post('/api/chats')
+  const chat = bench.app.store.getChat(id)!
+  const answer = (part: ToolPart) => ({
+    ...({ id: 'a', role: 'assistant', status: 'done', createdAt: 2, model: chat.model } as const),
+    parts: [part],
+  })
+  chat.messages.push(answer(step('tides', { status: 'running', progress: UNREADABLE })))
+  const page = await openChat(bench, chat)
+  await see(page, 'This could not be shown.')
+
+  bench.app.events.emit('chat.message', { chatId: id, message: answer(step('tides', {})) })
+  await gone(page, '.fault-note')
+  await see(page, 'Show steps')
 })
