@@ -1,6 +1,7 @@
 import type { App } from '../../../common/app.ts'
+import { StatusError } from '../../../common/errors.ts'
 import { fileNameOf } from '../../../common/files.ts'
-import { checked, is, type Shape } from '../../../common/shape.ts'
+import { is } from '../../../common/shape.ts'
 import { withTimeout } from '../../../common/time.ts'
 import { buildChatExport, type ChatExport } from '../../export/chat-export.ts'
 import { saveToDownloads } from '../../export/downloads.ts'
@@ -33,14 +34,21 @@ const JSON_FILE: ExportedFile = {
   content: ({ json }) => JSON.stringify(json, null, 2),
 }
 
-const FILES = { md: MARKDOWN, markdown: MARKDOWN, html: HTML, json: JSON_FILE }
-const TEXT_FORMAT = is.oneOf('md', 'markdown', 'html', 'json')
-const FORMAT = is.oneOf('md', 'markdown', 'html', 'json', 'pdf')
+const FILES = new Map([
+  ['html', HTML],
+  ['json', JSON_FILE],
+])
 /** The switches take anything for an answer. */
 const OPTIONS = { format: is.plain, exportedAt: is.plain }
 
-const formatOf = <T>(known: Shape<T>, value: unknown) =>
-  checked(known, String(value || 'md').toLowerCase(), 'format')
+/** A format that we don't know is Markdown. A name that every object has, such as `constructor`, is no format. */
+function formatOf(value: unknown): string {
+  const format = String(value || 'md').toLowerCase()
+  if (format in Object.prototype) throw new StatusError(400, `"${format}" is not a format.`)
+  return format
+}
+
+const fileOf = (format: string) => FILES.get(format) ?? MARKDOWN
 
 export function registerExportRoutes(route: Route, app: App): void {
   const exported = (id: string, options: ChatExportOptions) =>
@@ -54,7 +62,7 @@ export function registerExportRoutes(route: Route, app: App): void {
       meta: isOn('meta'),
       redact: isOn('redact'),
     })
-    const { type, content } = FILES[formatOf(TEXT_FORMAT, query.get('format'))]
+    const { type, content } = fileOf(formatOf(query.get('format')))
     return rawReply({ raw: content(made), type })
   })
 
@@ -66,10 +74,10 @@ export function registerExportRoutes(route: Route, app: App): void {
 
   route('POST', '/api/chats/:id/export-file', OPTIONS, async ({ params, body }) => {
     const made = await exported(params.id, body)
-    const format = formatOf(FORMAT, body.format)
+    const format = formatOf(body.format)
     const pdf = format === 'pdf' ? await print(app, made.html) : undefined
     const fallback = format === 'pdf' && !pdf
-    const file = FILES[format === 'pdf' ? 'html' : format]
+    const file = format === 'pdf' ? HTML : fileOf(format)
     const path = await saveToDownloads(
       app,
       fileNameOf(findChat(app, params.id).title, 'chat'),

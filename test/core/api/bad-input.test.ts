@@ -65,7 +65,9 @@ test('a value of the wrong kind gets 400 and a sentence, and changes nothing', a
     const [method, path] = request.split(' ')
     expect.soft(await outcome(bench.request(method, path, body)), request).toBe(`400 ${sentence}`)
   }
-  expect(await outcome(bench.get(`${chat}/export?format=constructor`))).toMatch(/^400 format must be one of/)
+  expect(await outcome(bench.get(`${chat}/export?format=constructor`))).toBe(
+    '400 "constructor" is not a format.',
+  )
   expect(await everything()).toEqual(before)
 })
 
@@ -79,6 +81,11 @@ test('what is coerced, ignored or refused in words of its own stays so', async (
   expect(await outcome(bench.post(`${chat}/message/${msgId}/highlight`, { text: ' ' }))).toBe(
     '500 Highlight text is required.',
   )
+  for (const format of ['txt', 'pdf']) {
+    const { headers } = await bench.fetch(`${chat}/export?format=${format}`)
+    expect(headers.get('content-type'), format).toBe('text/markdown; charset=utf-8')
+  }
+  expect((await bench.post(`${chat}/export-file`, { format: 'txt' })).path).toMatch(/\.md$/)
 
   await bench.put('/api/settings', JSON.parse('{"appearance": 5, "own": 1, "__proto__": {"lent": 1}}'))
   expect(bench.app.store.settings).toMatchObject({ appearance: { contrast: false }, own: 1 })
