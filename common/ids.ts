@@ -11,7 +11,10 @@ export function uid(prefix = ''): string {
   )
 }
 
-/** Whether a value from outside may name an object; only such a value ever becomes part of a path. */
+/**
+ * Whether a value from outside may name an object; only such a value ever becomes part of a path. Ids are keys
+ * of records too, so a name that every record has already, such as `constructor`, is none.
+ */
 export function isId(value: unknown): value is string {
-  return typeof value === 'string' && /^[\w-]{1,128}$/.test(value)
+  return typeof value === 'string' && /^[\w-]{1,128}$/.test(value) && !(value in Object.prototype)
 }

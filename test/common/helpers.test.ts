@@ -44,7 +44,8 @@ test('file kinds and types by name', () => {
 test('ids are safe file names', () => {
   expect(uid('c_')).toMatch(/^c_[\w-]{12}$/)
   expect(isId(uid('c_'))).toBe(true)
-  for (const bad of ['', '..', 'a/b', 'a.b', 'x'.repeat(129), 5, null]) expect(isId(bad)).toBe(false)
+  for (const bad of ['', '..', 'a.b', 'constructor', '__proto__', 'a.b', 'x'.repeat(129), 5, null])
+    expect(isId(bad)).toBe(false)
 })
 
 test('a freed slot goes to whoever has waited longest', async () => {
