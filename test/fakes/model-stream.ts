@@ -30,6 +30,15 @@ export function dictate(words: string[]) {
   }
 }
 
+/** For an answer's `wait`: each call is one arrival, and all are held until `count` have come. */
+export function heldUntil(count: number): () => Promise<void> {
+  const all = Promise.withResolvers<void>()
+  return () => {
+    if (--count === 0) all.resolve()
+    return all.promise
+  }
+}
+
 type Pieces = Answer['text']
 
 const pieces = (text: Pieces = []) => (typeof text === 'string' ? (text.match(/\S+\s*|\s+/g) ?? []) : text)

@@ -34,7 +34,8 @@ async function halfAnswered(bench: Bench): Promise<string> {
 test('an answer streams, is stored, and ends in order', async () => {
   await using bench = await start()
   const words = 'One two three four five.'
-  bench.model.reply({ text: words, pace: 15 })
+  const firstShown = bench.event('msg.delta')
+  bench.model.reply({ text: [words.slice(0, 4), firstShown, words.slice(4)] })
   const { id } = await bench.post('/api/chats')
   const answer = await bench.ask(id, 'Count  to\nfive')
   await bench.event('chat.meta', (meta) => meta?.title === 'A scripted chat')

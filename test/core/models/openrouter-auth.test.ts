@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { playRouter } from '../../fakes/model-router.ts'
+import { heldUntil } from '../../fakes/model-stream.ts'
 import { modelApp } from './model-app.ts'
 
 test('signing in trades a one-time code for a key', async () => {
@@ -61,11 +62,12 @@ test('the limit test sends its burst and sums it up', async () => {
   expect(model.calls).toHaveLength(0)
 
   model.mostOpen = 0
+  const allSeven = heldUntil(7)
   model.answer = ({ body }) => {
     const number = Number(body.messages[0].content.split(' ').at(-1))
     if (number % 10 === 7) return { status: 429, retryAfter: 9, message: 'Too fast' }
     const usage = { prompt_tokens: 2, completion_tokens: 1, cost: 0.25 }
-    return { text: 'ok', usage, wait: number < 7 ? 50 : 0 }
+    return { text: 'ok', usage, wait: allSeven() }
   }
   const report = await app.openrouter.limitTest({ total: 500, parallel: 7 })
   expect(model.calls).toHaveLength(300)
