@@ -68,3 +68,10 @@ export const splitAt = (separator: string, value: unknown): string[] =>
   (Array.isArray(value) ? value : String(value ?? '').split(separator))
     .map((piece) => String(piece ?? '').trim())
     .filter(Boolean)
+
+/** A Markdown code block whose fence is longer than any run of backticks in the code. */
+export function codeBlock(code: string, language = ''): string {
+  const longest = (code.match(/`{3,}/g) ?? []).reduce((most, run) => Math.max(most, run.length), 2)
+  const fence = '`'.repeat(longest + 1)
+  return `${fence}${language}\n${code}\n${fence}`
+}

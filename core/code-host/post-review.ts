@@ -11,6 +11,7 @@ import {
 import { StatusError } from '../../common/errors.ts'
 import type { Viewer } from '../../common/owners.ts'
 import { checked, is } from '../../common/shape.ts'
+import { codeBlock } from '../../common/text.ts'
 import { githubFetch, pullRequestPath } from './github-rest.ts'
 import { dedupeAndRank } from './review/findings.ts'
 
@@ -71,7 +72,7 @@ function commentOf({ file, line, severity, title, message, suggestion }: ReviewF
   const parts = [
     title && `**${title}** (${severity})`,
     message,
-    suggestion && `\n\n\`\`\`suggestion\n${suggestion}\n\`\`\``,
+    suggestion && `\n\n${codeBlock(suggestion, 'suggestion')}`,
   ]
   return { path: file, line, side: 'RIGHT' as const, body: parts.filter(Boolean).join('\n\n') }
 }

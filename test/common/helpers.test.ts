@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { guessMime, mimeKind } from '../../common/files.ts'
 import { isId, uid } from '../../common/ids.ts'
 import { Limiter, TtlCache } from '../../common/limits.ts'
-import { safeJson, truncate } from '../../common/text.ts'
+import { codeBlock, safeJson, truncate } from '../../common/text.ts'
 import { sleep, withTimeout } from '../../common/time.ts'
 import { estimateTokens } from '../../common/tokens.ts'
 
@@ -79,4 +79,9 @@ test('waits end by signal and by time', async () => {
   await expect(sleep(5000, stop.signal)).rejects.toThrow('aborted')
   await expect(sleep(5000, stop.signal)).rejects.toThrow('aborted')
   await expect(withTimeout(sleep(100), 20, 'web_fetch')).rejects.toThrow('web_fetch timed out after 0 s')
+})
+
+test('code cannot end its own block', () => {
+  expect(codeBlock('a `b`', 'js')).toBe('```js\na `b`\n```')
+  expect(codeBlock('```\nx\n````')).toBe('`````\n```\nx\n````\n`````')
 })
