@@ -1,0 +1,101 @@
+/** When a schedule runs. */
+import type { CalendarOccurrence, Recurrence, ScheduleRecord } from './schedule.ts'
+import { DAY, dateIn, defaultTimezone, instantOn, isInstant, MINUTE } from './zones.ts'
+
+export const DEFAULT_TIME = '08:00'
+export const MONDAY_TO_FRIDAY = [1, 2, 3, 4, 5]
+export const SHORTEST_INTERVAL = 15
+const DEFAULT_INTERVAL = 60
+const DATES_SEARCHED = 500
+
+/** What of a record decides its times. */
+export type Timing = Pick<ScheduleRecord, 'recurrence'> &
+  Partial<Pick<ScheduleRecord, 'timezone' | 'lastRunAt' | 'nextRunAt' | 'createdAt'>>
+
+/** Distinct days from 0 to 6, in order; 7 is Sunday too. */
+export function normalizeWeekdays(value: unknown): number[] {
+  if (!Array.isArray(value)) return []
+  const days = value.map((day) => Math.floor(Number(day))).map((day) => (day === 7 ? 0 : day))
+  return [...new Set(days.filter((day) => day >= 0 && day <= 6))].sort()
+}
+
+/** The days on which a `weekdays` or `weekly` schedule runs. */
+export function weekdaysOf({ kind, weekdays }: Recurrence): number[] {
+  const days = normalizeWeekdays(weekdays)
+  return kind === 'weekdays' && !days.length ? MONDAY_TO_FRIDAY : days
+}
+
+/** Whole minutes that an interval may have. */
+export function intervalMinutesOf(value: unknown): number {
+  const minutes = Number(value)
+  return minutes && Number.isFinite(minutes)
+    ? Math.max(SHORTEST_INTERVAL, Math.floor(minutes))
+    : DEFAULT_INTERVAL
+}
+
+/** About how far its runs lie apart. */
+export function intervalMsOf({ recurrence: { kind, intervalMinutes } }: Timing): number {
+  if (kind === 'interval') return intervalMinutesOf(intervalMinutes) * MINUTE
+  return kind === 'daily' || kind === 'once' ? DAY : 7 * DAY
+}
+
+/** The first run after `from`; null when there is none. */
+export function computeNextRun(schedule: Timing, from = Date.now()): number | null {
+  const at = isInstant(from) ? candidate(schedule, from) : null
+  const end = schedule.recurrence.endAt || Infinity
+  return at != null && isInstant(at) && at > from && at <= end ? at : null
+}
+
+/** Every run after `from`, as if each took place on time. */
+export function* runsAfter(schedule: Timing, from: number): Generator<number> {
+  let at = computeNextRun(schedule, from)
+  while (at !== null) {
+    yield at
+    at = computeNextRun({ ...schedule, lastRunAt: at, nextRunAt: null }, at)
+  }
+}
+
+export const nextRuns = (schedule: Timing, count = 3, from = Date.now()): number[] =>
+  runsAfter(schedule, from).take(count).toArray()
+
+function candidate(schedule: Timing, from: number): number | null | undefined {
+  const { kind, at } = schedule.recurrence
+  if (kind === 'once') return at ?? schedule.nextRunAt
+  return kind === 'interval' ? nextStep(schedule, from) : nextDate(schedule, from)
+}
+
+function nextStep(schedule: Timing, from: number): number {
+  const { lastRunAt, nextRunAt, createdAt } = schedule
+  if (!lastRunAt && nextRunAt && nextRunAt > from) return nextRunAt
+  const step = intervalMsOf(schedule)
+  const start = lastRunAt || createdAt || from
+  return start + step * Math.max(1, Math.floor((from - start) / step) + 1)
+}
+
+function nextDate({ recurrence, timezone }: Timing, from: number): number | null {
+  const zone = timezone || defaultTimezone()
+  const first = dateIn(zone, from).getTime()
+  if (!isInstant(first + 2 * DATES_SEARCHED * DAY)) return null
+  for (let offset = 0; offset < DATES_SEARCHED; offset++) {
+    const date = new Date(first + offset * DAY)
+    if (!runsOn(date, recurrence)) continue
+    const at = instantOn(date, recurrence.time ?? DEFAULT_TIME, zone)
+    if (at > from) return at
+  }
+  return null
+}
+
+function runsOn(date: Date, recurrence: Recurrence): boolean {
+  if (recurrence.kind === 'daily') return true
+  if (recurrence.kind !== 'monthly') return weekdaysOf(recurrence).includes(date.getUTCDay())
+  const lastDay = new Date(Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + 1, 0)).getUTCDate()
+  return date.getUTCDate() === Math.min(recurrence.monthDay || 1, lastDay)
+}
+
+export const nearestMinute = (at: number) => Math.round(at / MINUTE) * MINUTE
+
+/** The minutes in which several runs fall, each with its runs. */
+export function overlaps(events: CalendarOccurrence[]): { at: number; events: CalendarOccurrence[] }[] {
+  const minutes = Map.groupBy(events, ({ at }) => nearestMinute(at))
+  return Array.from(minutes, ([at, events]) => ({ at, events })).filter(({ events }) => events.length > 1)
+}

@@ -1,0 +1,54 @@
+import type { App } from '../../../common/app.ts'
+import { isInstant, timezoneOf } from '../../../common/schedules/zones.ts'
+import { is } from '../../../common/shape.ts'
+import { toICS } from '../../schedules/ics-export.ts'
+import { CALENDAR_EVENTS } from '../../schedules/reader-tasks.ts'
+import { SCHEDULE_INPUT } from '../../schedules/validate.ts'
+import { readInWorker } from '../../system/reader.ts'
+import { rawReply } from '../reply.ts'
+import type { Route } from '../route.ts'
+
+const CALENDAR_FILE = { ics: is.text, text: is.text, timezone: is.plain }
+
+/** The super administrator sees every schedule (`owner`), but makes and changes only their own (`who`). */
+export function registerScheduleRoutes(route: Route, { schedules }: App): void {
+  route('GET', '/api/schedules', ({ owner }) => schedules.list({ owner }))
+
+  route('POST', '/api/schedules', SCHEDULE_INPUT, ({ body, who }) => schedules.create(body, who?.user))
+
+  route('POST', '/api/schedules/:id', SCHEDULE_INPUT, ({ params, body, who }) =>
+    schedules.update(params.id, body, who?.user),
+  )
+
+  route('POST', '/api/schedules/:id/pause', { paused: is.plain }, ({ params, body, who }) =>
+    schedules.pause(params.id, body.paused !== false, who?.user),
+  )
+
+  route('POST', '/api/schedules/:id/run', async ({ params, who }) => {
+    await schedules.runNow(params.id, who?.user)
+    return { ok: true }
+  })
+
+  route('POST', '/api/schedules/:id/remove', ({ params, who }) => ({
+    ok: schedules.remove(params.id, who?.user),
+  }))
+
+  route('GET', '/api/calendar', async ({ query, owner }) => {
+    const events = await schedules.calendarEvents({ from: query.get('from'), to: query.get('to'), owner })
+    const unusable = ['from', 'to'].find((name) => !isInstant(Number(query.get(name))))
+    return {
+      events,
+      ...(unusable && { warning: `"${unusable}" is not a time in milliseconds and was ignored.` }),
+    }
+  })
+
+  route('GET', '/api/calendar.ics', ({ owner }) =>
+    rawReply({ raw: toICS(schedules.list({ owner })), type: 'text/calendar; charset=utf-8' }),
+  )
+
+  route('POST', '/api/calendar/import', CALENDAR_FILE, async ({ body, who }) => {
+    const file = { text: body.ics || body.text || '', timezone: timezoneOf(body.timezone) }
+    const created = await schedules.importAll(await readInWorker(CALENDAR_EVENTS, file), who?.user)
+    return { created: created.length, schedules: created }
+  })
+}

@@ -1,0 +1,120 @@
+import { AGENT_TOOL_CATEGORIES } from '../../common/agents/agent.ts'
+import { MODEL_REF } from '../../common/models/shapes.ts'
+import { PC_TOOL_NAMES } from '../../common/pc-tools.ts'
+import { DEFAULT_TIME, intervalMinutesOf, normalizeWeekdays } from '../../common/schedules/recurrence.ts'
+import {
+  KINDS,
+  RECURRENCE_KINDS,
+  type Recurrence,
+  type ScheduleFields,
+  TITLE_LENGTH,
+} from '../../common/schedules/schedule.ts'
+import { instantOf, timezoneOf } from '../../common/schedules/zones.ts'
+import { is, type RecordOf } from '../../common/shape.ts'
+import { oneLine } from '../../common/text.ts'
+
+const PROMPT_LENGTH = 20_000
+/** Nobody watches a scheduled agent, so in an organisation it gets no hands on anybody's PC. */
+const PC_GROUPS = ['pc', 'browser', 'signups']
+const LINKED_PC_TOOLS = [...PC_TOOL_NAMES, 'list_pcs']
+
+const RECURRENCE = is.orNull(
+  is.record({
+    kind: is.plain,
+    at: is.plain,
+    intervalMinutes: is.plain,
+    interval: is.plain,
+    time: is.plain,
+    weekdays: is.either(is.list(is.plain), is.plain),
+    monthDay: is.plain,
+    endAt: is.plain,
+  }),
+)
+
+export const SCHEDULE_INPUT = {
+  title: is.plain,
+  kind: is.plain,
+  prompt: is.plain,
+  chatId: is.orNull(is.text),
+  toolsOn: is.plain,
+  model: is.orNull(is.either(MODEL_REF, is.text)),
+  tools: is.orNull(is.list(is.anything)),
+  allow: is.orNull(is.list(is.text)),
+  recurrence: RECURRENCE,
+  when: RECURRENCE,
+  at: is.plain,
+  timezone: is.plain,
+  catchUp: is.plain,
+  notify: is.plain,
+  maxRuns: is.plain,
+}
+
+export type ScheduleInput = RecordOf<typeof SCHEDULE_INPUT>
+
+/** The fields as they are stored, or a failure that says what is missing. */
+export function validateSchedule(data: ScheduleInput, { tenant = false } = {}): ScheduleFields {
+  const title = oneLine(String(data.title ?? '')).slice(0, TITLE_LENGTH)
+  if (!title) throw new Error('Give the schedule a title.')
+  const kind = oneOf(KINDS, data.kind || 'chat', 'kind')
+  const prompt = String(data.prompt ?? '')
+    .trim()
+    .slice(0, PROMPT_LENGTH)
+  if (!prompt && kind !== 'event') throw new Error('Give the schedule a prompt.')
+  const recurrence = recurrenceOf(data)
+  const timezone = timezoneOf(data.timezone)
+  const named = data.tools?.filter((group) => typeof group === 'string') ?? []
+  const tools = tenant && kind === 'agent' ? withoutPc(named, data.allow) : named
+  const maxRuns = Number(data.maxRuns)
+  return {
+    title,
+    kind,
+    prompt,
+    chatId: data.chatId || null,
+    toolsOn: data.toolsOn !== false,
+    model: data.model || null,
+    tools: tools.length ? tools : null,
+    allow: data.allow ?? null,
+    recurrence,
+    timezone,
+    catchUp: data.catchUp === 'skip' ? 'skip' : 'run',
+    notify: data.notify !== false,
+    maxRuns: maxRuns && Number.isFinite(maxRuns) ? Math.max(1, Math.floor(maxRuns)) : null,
+  }
+}
+
+function oneOf<Kind extends string>(kinds: readonly Kind[], given: unknown, name: string): Kind {
+  const kind = kinds.find((kind) => kind === given)
+  if (!kind) throw new Error(`${name} must be one of ${kinds.join(', ')}.`)
+  return kind
+}
+
+function recurrenceOf(data: ScheduleInput): Recurrence {
+  const given = data.recurrence ?? data.when ?? {}
+  const kind = oneOf(RECURRENCE_KINDS, given.kind || 'once', 'recurrence')
+  const end = given.endAt ? { endAt: instantOf(given.endAt) } : {}
+  if (kind === 'once') {
+    const at = instantOf(given.at ?? data.at)
+    if (!at) throw new Error('A one-off schedule needs a time (recurrence.at).')
+    return { kind, at, ...end }
+  }
+  if (kind === 'interval') {
+    return { kind, intervalMinutes: intervalMinutesOf(given.intervalMinutes ?? given.interval), ...end }
+  }
+  const time = /^\d{1,2}:\d{2}$/.test(String(given.time)) ? String(given.time) : DEFAULT_TIME
+  if (kind === 'daily') return { kind, time, ...end }
+  if (kind !== 'monthly') return { kind, time, weekdays: normalizeWeekdays(given.weekdays), ...end }
+  return { kind, time, monthDay: Math.min(31, Math.max(1, Number(given.monthDay) || 1)), ...end }
+}
+
+/** No list would mean every group, and `allow` takes the place of the groups. */
+function withoutPc(groups: string[], allow?: string[] | null): string[] {
+  if (
+    groups.some((group) => PC_GROUPS.includes(group)) ||
+    allow?.some((name) => LINKED_PC_TOOLS.includes(name))
+  ) {
+    throw new Error(
+      'Agent schedules in web mode cannot use PC or browser tools. Use a chat schedule so the work runs on your linked PC, or choose web tools.',
+    )
+  }
+  return groups.length ? groups : AGENT_TOOL_CATEGORIES.filter((group) => !PC_GROUPS.includes(group))
+}

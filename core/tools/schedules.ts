@@ -1,0 +1,135 @@
+import { maySee } from '../../common/owners.ts'
+import { comingRun, KINDS, type ScheduleRecord } from '../../common/schedules/schedule.ts'
+import { checked, is } from '../../common/shape.ts'
+import { asText } from '../../common/text.ts'
+import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import { SCHEDULE_INPUT, type ScheduleInput } from '../schedules/validate.ts'
+import { TEXT_LIST, textArgument, textParameters } from './arguments.ts'
+
+const INPUT = is.record(SCHEDULE_INPUT)
+const FIELD_OF: Record<string, string> = { chat_id: 'chatId', tools_on: 'toolsOn' }
+
+const EDITABLE = {
+  ...textParameters('title', 'prompt'),
+  recurrence: { type: 'object' },
+  ...textParameters('timezone', 'chat_id'),
+}
+const AT_CREATION = {
+  ...EDITABLE,
+  kind: { type: 'string', enum: KINDS },
+  tools_on: { type: 'boolean' },
+  tools: TEXT_LIST,
+  model: { type: 'object' },
+  notify: { type: 'boolean' },
+}
+
+const withId = (more = {}) => ({
+  type: 'object',
+  properties: { ...textParameters('id'), ...more },
+  required: ['id'],
+})
+
+/** An id tells the person nothing, so the question names the schedule. */
+const summary: ToolDefinition['summary'] = ({ id, ...change }, ctx) => {
+  const schedule = ctx?.app.schedules.get(id)
+  const name = schedule && maySee(schedule, ctx?.owner) ? `"${schedule.title}"` : asText(id)
+  return `Schedule ${name}${Object.keys(change).length ? `\n${JSON.stringify(change, null, 2)}` : ''}`
+}
+
+export const scheduleTools: ToolDefinition[] = [
+  {
+    name: 'schedule_create',
+    category: 'agents',
+    risk: ({ kind }) => (kind === 'agent' ? 'agents' : 'read'),
+    description:
+      'Create a scheduled task or reminder in plain language. Recurrence: once (recurrence {kind:"once", at: epoch ms}), daily/weekdays/weekly ({kind, time:"08:00", weekdays:[1..5]}), monthly ({kind, monthDay}), or interval ({kind:"interval", intervalMinutes>=15}). kind: chat (runs the prompt as a chat turn), agent (spawns a background agent), reminder (posts a reminder), event (plain calendar event). Timezone defaults to this PC\'s; the schedule stores it. Creating a schedule that acts on the PC asks under the approval policy.',
+    parameters: { type: 'object', properties: AT_CREATION, required: ['title', 'prompt'] },
+    label: ({ title }) => `Schedule: ${title ?? ''}`,
+    async run(args, ctx) {
+      const schedule = ctx.app.schedules.create(inputOf(args, AT_CREATION, ctx), ctx.owner)
+      const { title, id, timezone } = schedule
+      return `Created "${title}" (${id}). Next run: ${nextRun(schedule, 'never')} (${timezone}). `
+    },
+  },
+  {
+    name: 'schedule_list',
+    category: 'agents',
+    risk: 'read',
+    description: 'List scheduled tasks and reminders with their next run times.',
+    parameters: { type: 'object', properties: {} },
+    label: () => 'List schedules',
+    run: async (_, { app, owner }) =>
+      app.schedules.list({ owner }).map(lineOf).join('\n') || 'No schedules yet.',
+  },
+  {
+    name: 'schedule_update',
+    category: 'agents',
+    risk: 'agents',
+    description: 'Edit a schedule (title, prompt, recurrence, timezone, chat).',
+    parameters: withId(EDITABLE),
+    label: ({ id }) => `Edit schedule ${id ?? ''}`,
+    summary,
+    async run(args, ctx) {
+      const schedule = ctx.app.schedules.update(idOf(args), inputOf(args, EDITABLE, ctx), ctx.owner)
+      return `Updated "${schedule.title}". Next run: ${nextRun(schedule)}.`
+    },
+  },
+  {
+    name: 'schedule_delete',
+    category: 'agents',
+    risk: 'agents',
+    description: 'Delete a schedule and stop its timer.',
+    parameters: withId(),
+    label: ({ id }) => `Delete schedule ${id ?? ''}`,
+    summary,
+    run: async (args, { app, owner }) =>
+      app.schedules.remove(idOf(args), owner) ? `Deleted schedule ${args.id}.` : `No schedule ${args.id}.`,
+  },
+  {
+    name: 'schedule_pause',
+    category: 'agents',
+    risk: 'agents',
+    description:
+      'Pause or resume a schedule (paused schedules do not run; resume recomputes the next run from now).',
+    parameters: withId({ paused: { type: 'boolean', default: true } }),
+    label: ({ id, paused }) => `${paused === false ? 'Resume' : 'Pause'} schedule ${id ?? ''}`,
+    summary,
+    async run(args, { app, owner }) {
+      const { title, status } = app.schedules.pause(idOf(args), args.paused !== false, owner)
+      return `"${title}" is now ${status}.`
+    },
+  },
+  {
+    name: 'schedule_run_now',
+    category: 'agents',
+    risk: 'agents',
+    description: 'Run a schedule immediately, without waiting for its next time.',
+    parameters: withId(),
+    label: ({ id }) => `Run schedule ${id ?? ''} now`,
+    summary,
+    async run(args, { app, owner }) {
+      // Not waited for: a reminder for this chat waits for this very answer to end.
+      app.schedules.runNow(idOf(args), owner).catch((error) => console.error('schedule fire', error))
+      return `Started "${args.id}" now.`
+    },
+  },
+]
+
+const idOf = (args: ToolArgs) => textArgument(args, 'id')
+
+/** What is to be stored: those of the tool's parameters that the call gives. Many models write null for the others. */
+function inputOf(args: ToolArgs, parameters: object, { app, chatId }: ToolContext): ScheduleInput {
+  if (app.store.leavesNoTrace(chatId)) throw new Error('Schedules are not saved from private chats.')
+  const given = Object.keys(parameters).filter((name) => args[name] != null)
+  return checked(INPUT, Object.fromEntries(given.map((name) => [FIELD_OF[name] ?? name, args[name]])))
+}
+
+function nextRun(schedule: ScheduleRecord, none = '—'): string {
+  const at = comingRun(schedule)
+  return at ? new Date(at).toLocaleString('en-US', { timeZone: schedule.timezone }) : none
+}
+
+function lineOf(schedule: ScheduleRecord): string {
+  const { id, title, kind, status, timezone, runCount } = schedule
+  return `- ${id} "${title}" (${kind}, ${status}): next ${nextRun(schedule)} (${timezone}), ${runCount} runs`
+}

@@ -1,0 +1,154 @@
+import { ChevronLeft, ChevronRight, Download, Upload } from 'lucide-react'
+import { useMemo } from 'react'
+import { addDays, localDate, monthOf } from '../../../common/dates.ts'
+import type { CalendarOccurrence } from '../../../common/schedules/schedule.ts'
+import { MINUTE } from '../../../common/schedules/zones.ts'
+import { api } from '../../api/client.ts'
+import { DAYS_AHEAD, DAYS_BACK } from '../../store/schedules.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton, IconButton } from '../widgets/buttons.tsx'
+import { download } from '../widgets/download.ts'
+import { FileButton } from '../widgets/FileButton.tsx'
+import { Select } from '../widgets/fields.tsx'
+import { countNoun } from '../widgets/format.ts'
+import { useNow } from '../widgets/hooks.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
+import { type CalendarView, datesShown, headingOf, VIEWS, weekdayOf } from './grid.ts'
+import { KIND_LOOKS } from './kinds.ts'
+import { formatScheduleTime, useOverlaps } from './times.ts'
+
+const VIEW_OPTIONS = [
+  { value: 'week', label: 'Week' },
+  { value: 'month', label: 'Month' },
+]
+
+interface CalendarProps {
+  view: CalendarView
+  /** A date in the week or month that is shown. */
+  shown: string
+  onView(view: CalendarView): void
+  onShow(date: string): void
+  onEdit(scheduleId: string): void
+}
+
+export function Calendar({ view, shown, onView, onShow, onEdit }: CalendarProps) {
+  const events = useAppStore((state) => state.calendarEvents)
+  const byDate = useMemo(() => Map.groupBy(events, ({ at }) => localDate(at)), [events])
+  const isOverlapping = useOverlaps()
+  const today = localDate(useNow(true, MINUTE))
+  const dates = datesShown(view, shown)
+  const isBeyondReach = dates[0] < addDays(today, -DAYS_BACK) || dates.at(-1)! > addDays(today, DAYS_AHEAD)
+  const move = (steps: number) => onShow(addDays(shown, steps * VIEWS[view].step))
+
+  return (
+    <>
+      <div className="schedules-bar">
+        <div>
+          <IconButton icon={ChevronLeft} className="flip" label="Previous" onClick={() => move(-1)} />
+          <IconButton icon={ChevronRight} className="flip" label="Next" onClick={() => move(1)} />
+          <ActionButton size="sm" onClick={() => onShow(localDate())}>
+            Today
+          </ActionButton>
+          <h3 aria-live="polite">{headingOf(view, shown)}</h3>
+        </div>
+        <div>
+          <Select
+            label="Calendar view"
+            options={VIEW_OPTIONS}
+            value={view}
+            onChange={(view) => onView(view as CalendarView)}
+          />
+          <ActionButton
+            size="sm"
+            variant="ghost"
+            icon={Download}
+            aria-label="Export calendar as .ics"
+            onClick={() => toastFailure(exportFile())}
+          >
+            Export .ics
+          </ActionButton>
+          <FileButton
+            size="sm"
+            variant="ghost"
+            icon={Upload}
+            aria-label="Import .ics file"
+            accept=".ics,text/calendar"
+            onFile={(file) => toastFailure(importFile(file))}
+          >
+            Import .ics
+          </FileButton>
+        </div>
+      </div>
+      <p className="schedules-note">
+        Events, reminders and scheduled runs together. Hatched chips overlap another run at the same time
+        (both still run).
+      </p>
+      <ol className="card schedules-grid" data-view={view}>
+        {dates.map((date) => (
+          <li
+            key={date}
+            aria-current={date === today ? 'date' : undefined}
+            className={view === 'month' && monthOf(date) !== monthOf(shown) ? 'schedules-outside' : undefined}
+          >
+            <time dateTime={date}>
+              {weekdayOf(date)} <b>{Number(date.slice(-2))}</b>
+            </time>
+            <div>
+              {byDate.get(date)?.map((event) => (
+                <Chip
+                  key={event.id}
+                  event={event}
+                  isOverlapping={isOverlapping(event.at)}
+                  onClick={() => onEdit(event.scheduleId)}
+                />
+              ))}
+            </div>
+          </li>
+        ))}
+      </ol>
+      {isBeyondReach && (
+        <p className="schedules-note">
+          The calendar shows the last {DAYS_BACK} and the next {DAYS_AHEAD} days. Upcoming lists every
+          schedule.
+        </p>
+      )}
+    </>
+  )
+}
+
+interface ChipProps {
+  event: CalendarOccurrence
+  isOverlapping: boolean
+  onClick(): void
+}
+
+function Chip({ event: { kind, title, at, timezone }, isOverlapping, onClick }: ChipProps) {
+  const { label, tone, icon: Icon } = KIND_LOOKS[kind]
+  const when = formatScheduleTime(at, timezone)
+  const name = `${label}: ${title} at ${when}`
+  return (
+    <button
+      type="button"
+      className={`schedules-chip ${isOverlapping ? 'schedules-overlap' : ''}`}
+      data-tone={tone}
+      aria-label={name}
+      title={`${name} (${timezone})`}
+      onClick={onClick}
+    >
+      {/* The cell shows the date. */}
+      <small>
+        <Icon />
+        {when.split(', ').at(-1)}
+      </small>{' '}
+      {title}
+    </button>
+  )
+}
+
+const exportFile = async () =>
+  download('brennic-schedule.ics', await api<string>('/api/calendar.ics'), 'text/calendar')
+
+async function importFile(file: File): Promise<void> {
+  const { importCalendar, toast } = useAppStore.getState()
+  toast(`Imported ${countNoun(await importCalendar(await file.text()), 'event')}`, 'ok')
+}

@@ -1,0 +1,27 @@
+import { type ReactNode, useState } from 'react'
+import { ActionButton } from '../widgets/buttons.tsx'
+
+/** An imported calendar may bring thousands. */
+const AT_A_TIME = 100
+
+interface CardsProps<Item> {
+  of: Item[]
+  /** What stands there without any. */
+  empty: string
+  children(item: Item): ReactNode
+}
+
+export function Cards<Item>({ of: items, empty, children: card }: CardsProps<Item>) {
+  const [drawn, setDrawn] = useState(AT_A_TIME)
+  if (!items.length) return <p className="empty">{empty}</p>
+  return (
+    <>
+      <ul className="schedules-cards">{items.slice(0, drawn).map(card)}</ul>
+      {items.length > drawn && (
+        <ActionButton size="sm" variant="ghost" onClick={() => setDrawn(drawn + AT_A_TIME)}>
+          Show more ({items.length - drawn})
+        </ActionButton>
+      )}
+    </>
+  )
+}

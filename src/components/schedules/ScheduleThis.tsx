@@ -1,0 +1,48 @@
+import { CalendarClock } from 'lucide-react'
+import { timingOfMessage } from '../../../common/schedules/phrases.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ToolButton } from '../composer/controls/ToolButton.tsx'
+import { useComposer } from '../composer/state.ts'
+import { useWork } from '../settings/work.ts'
+
+const SCHEDULE_WORDS =
+  /every (week|mon|tues|wednes|thurs|fri|satur|sun)?day|tomorrow|monthly|(in|every) \d+ (minute|hour)/i
+const TITLE_LENGTH = 80
+
+/** It is the last of a row that scrolls sideways where the chat is narrow. */
+const reveal = (button: HTMLElement | null) =>
+  void button?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+
+/** Makes a schedule of what is typed, when that names a time. What is typed in a private chat is stored nowhere. */
+export function ScheduleThis() {
+  const { text, options, isPrivate, ensureChat } = useComposer()
+  const { busy, run } = useWork()
+  if (isPrivate || !SCHEDULE_WORDS.test(text)) return null
+
+  async function scheduleFromDraft() {
+    const { saveSchedule, setUi } = useAppStore.getState()
+    const prompt = text.trim()
+    await saveSchedule({
+      title: prompt.slice(0, TITLE_LENGTH),
+      prompt,
+      kind: 'chat',
+      ...timingOfMessage(prompt),
+      chatId: await ensureChat(),
+      toolsOn: options.toolsOn,
+    })
+    setUi({ right: 'schedule' })
+  }
+
+  return (
+    <ToolButton
+      ref={reveal}
+      icon={CalendarClock}
+      label="Schedule this message"
+      title="Create a scheduled task from this message"
+      aria-busy={!!busy}
+      onClick={() => run('schedule', scheduleFromDraft, 'Schedule created')}
+    >
+      Schedule this
+    </ToolButton>
+  )
+}

@@ -1,0 +1,119 @@
+/** Between a schedule and the editor's fields. */
+import { localDate } from '../../../common/dates.ts'
+import { intervalMinutesOf, MONDAY_TO_FRIDAY, weekdaysOf } from '../../../common/schedules/recurrence.ts'
+import type {
+  Recurrence,
+  RecurrenceKind,
+  ScheduleFields,
+  ScheduleKind,
+  ScheduleRecord,
+} from '../../../common/schedules/schedule.ts'
+import { clockTime, defaultTimezone } from '../../../common/schedules/zones.ts'
+import { formatScheduleTime } from './times.ts'
+
+/** The texts as they are typed. */
+export interface ScheduleForm {
+  title: string
+  prompt: string
+  kind: ScheduleKind
+  when: RecurrenceKind
+  dateTime: string
+  time: string
+  days: string
+  monthDay: string
+  minutes: string
+  timezone: string
+  chatId: string
+  toolsOn: boolean
+  notify: boolean
+}
+
+const WORKDAYS = MONDAY_TO_FRIDAY.join()
+
+export function formOf(schedule?: ScheduleRecord): ScheduleForm {
+  const recurrence = schedule?.recurrence ?? { kind: 'once' }
+  const { kind, at, time = '09:00', monthDay = 1, intervalMinutes = 60 } = recurrence
+  const days = weekdaysOf(recurrence).join() || WORKDAYS
+  return {
+    title: schedule?.title ?? '',
+    prompt: schedule?.prompt ?? '',
+    kind: schedule?.kind ?? 'reminder',
+    // "Weekdays" is always Monday to Friday here; other days would be lost by saving.
+    when: kind === 'weekdays' && days !== WORKDAYS ? 'weekly' : kind,
+    dateTime: at ? `${localDate(at)}T${clockTime(new Date(at).getHours(), new Date(at).getMinutes())}` : '',
+    // The field shows nothing for "7:05".
+    time: time.padStart(5, '0'),
+    days,
+    monthDay: String(monthDay),
+    minutes: String(intervalMinutes),
+    timezone: schedule?.timezone ?? defaultTimezone(),
+    chatId: schedule?.chatId ?? '',
+    toolsOn: schedule?.toolsOn !== false,
+    notify: schedule?.notify !== false,
+  }
+}
+
+/** None while a one-off lacks its date. */
+function recurrenceOf({
+  when: kind,
+  dateTime,
+  time,
+  days,
+  monthDay,
+  minutes,
+}: ScheduleForm): Recurrence | undefined {
+  switch (kind) {
+    case 'once': {
+      const at = new Date(dateTime).getTime()
+      return at ? { kind, at } : undefined
+    }
+    case 'interval':
+      return { kind, intervalMinutes: intervalMinutesOf(minutes) }
+    case 'monthly':
+      return { kind, time, monthDay: Number(monthDay) || 1 }
+    case 'weekly':
+      return {
+        kind,
+        time,
+        weekdays: days
+          .split(',')
+          .map(Number)
+          .filter((day) => day >= 0 && day <= 6),
+      }
+    case 'weekdays':
+      return { kind, time, weekdays: MONDAY_TO_FRIDAY }
+    case 'daily':
+      return { kind, time }
+  }
+}
+
+const PREVIEWS: Record<RecurrenceKind, (recurrence: Recurrence, zone: string) => string> = {
+  once: ({ at }, zone) => `Once: ${formatScheduleTime(at, zone)}`,
+  interval: ({ intervalMinutes }) => `Every ${intervalMinutes} minutes`,
+  monthly: ({ monthDay, time }) => `Monthly on day ${monthDay} at ${time}`,
+  weekly: ({ weekdays, time }) => `Weekly on ${weekdays!.join(', ')} at ${time}`,
+  weekdays: ({ time }) => `Weekdays at ${time}`,
+  daily: ({ time }) => `Daily at ${time}`,
+}
+
+export function previewOf(form: ScheduleForm): string {
+  const recurrence = recurrenceOf(form)
+  return recurrence ? PREVIEWS[recurrence.kind](recurrence, form.timezone.trim()) : ''
+}
+
+/** What is sent. An empty zone means this PC's. */
+export function fieldsOf(form: ScheduleForm): Partial<ScheduleFields> {
+  const recurrence = recurrenceOf(form)
+  if (!recurrence) throw new Error('Pick a date and time.')
+  const { kind, toolsOn, notify } = form
+  return {
+    title: form.title.trim(),
+    prompt: form.prompt.trim(),
+    kind,
+    recurrence,
+    timezone: form.timezone.trim(),
+    chatId: form.chatId.trim() || null,
+    toolsOn,
+    notify,
+  }
+}

@@ -1,0 +1,29 @@
+/** Which dates the calendar shows. They are local dates, as `YYYY-MM-DD`. */
+import { addDays, monthOf } from '../../../common/dates.ts'
+
+export type CalendarView = 'week' | 'month'
+
+/** How many dates a view shows, and by how many "Previous" and "Next" move. */
+export const VIEWS = { week: { dates: 7, step: 7 }, month: { dates: 42, step: 30 } }
+
+const noonOf = (date: string) => new Date(`${date}T12:00`)
+
+/** Whole weeks, from a Monday. */
+export function datesShown(view: CalendarView, shown: string): string[] {
+  const first = view === 'week' ? shown : `${monthOf(shown)}-01`
+  const sinceMonday = (noonOf(first).getDay() + 6) % 7
+  return Array.from({ length: VIEWS[view].dates }, (_, index) => addDays(first, index - sinceMonday))
+}
+
+const WEEKDAY = new Intl.DateTimeFormat('en-US', { weekday: 'short' })
+const MONTH = new Intl.DateTimeFormat('en-US', { month: 'long', year: 'numeric' })
+const DATE = new Intl.DateTimeFormat('en-US', { dateStyle: 'medium' })
+
+export const weekdayOf = (date: string) => WEEKDAY.format(noonOf(date))
+
+/** "December 2026", or "Dec 21 – 27, 2026". */
+export function headingOf(view: CalendarView, shown: string): string {
+  if (view === 'month') return MONTH.format(noonOf(shown))
+  const dates = datesShown(view, shown)
+  return DATE.formatRange(noonOf(dates[0]), noonOf(dates.at(-1)!))
+}

@@ -1,0 +1,77 @@
+import type { CalendarOccurrence, ScheduleFields, ScheduleRecord } from '../../common/schedules/schedule.ts'
+import { api } from '../api/client.ts'
+import { refresher } from './joined.ts'
+import { keepSame } from './lists.ts'
+import { type AppState, atStart, onEvents, type Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends SchedulesSlice {}
+}
+
+/** How far the calendar reaches from today. */
+export const DAYS_BACK = 30
+export const DAYS_AHEAD = 60
+
+interface SchedulesSlice {
+  /** The next to run first. */
+  schedules: ScheduleRecord[]
+  calendarEvents: CalendarOccurrence[]
+  refreshSchedules(): Promise<void>
+  refreshCalendar(): Promise<void>
+  /** Without an id it makes a new one. */
+  saveSchedule(fields: Partial<ScheduleFields>, id?: string): Promise<void>
+  pauseSchedule(id: string, paused: boolean): Promise<void>
+  runSchedule(id: string): Promise<void>
+  deleteSchedule(id: string): Promise<void>
+  /** Gives the number of schedules that it made. */
+  importCalendar(ics: string): Promise<number>
+}
+
+export const refreshBoth = (state: AppState) =>
+  Promise.all([state.refreshSchedules(), state.refreshCalendar()])
+
+const onChange = (_data: unknown, _set: unknown, get: () => AppState) => void refreshBoth(get())
+
+atStart({ load: refreshBoth })
+onEvents({
+  'schedule.created': onChange,
+  'schedule.updated': onChange,
+  'schedule.removed': onChange,
+  'schedule.run': onChange,
+  'calendar.changed': (_data, _set, get) => void get().refreshCalendar(),
+})
+
+function daysFromNow(days: number): number {
+  const date = new Date()
+  return date.setDate(date.getDate() + days)
+}
+
+export const schedules: Slice<SchedulesSlice> = (set, get) => {
+  async function post(url: string, body: object, long = false) {
+    const reply = await api(url, { method: 'POST', body, long })
+    void refreshBoth(get())
+    return reply
+  }
+
+  return {
+    schedules: [],
+    calendarEvents: [],
+
+    refreshSchedules: refresher(async () => {
+      const fresh = await api<ScheduleRecord[]>('/api/schedules')
+      set(({ schedules }) => ({ schedules: keepSame(schedules, fresh) }))
+    }),
+    refreshCalendar: refresher(async () => {
+      const span = `from=${daysFromNow(-DAYS_BACK)}&to=${daysFromNow(DAYS_AHEAD)}`
+      const { events } = await api<{ events: CalendarOccurrence[] }>(`/api/calendar?${span}`)
+      set(({ calendarEvents }) => ({ calendarEvents: keepSame(calendarEvents, events) }))
+    }),
+
+    saveSchedule: (fields, id) => post(id ? `/api/schedules/${id}` : '/api/schedules', fields),
+    pauseSchedule: (id, paused) => post(`/api/schedules/${id}/pause`, { paused }),
+    // A reminder waits for its chat's answer, which may wait for a card.
+    runSchedule: (id) => post(`/api/schedules/${id}/run`, {}, true),
+    deleteSchedule: (id) => post(`/api/schedules/${id}/remove`, {}),
+    importCalendar: async (ics) => (await post('/api/calendar/import', { ics })).created,
+  }
+}

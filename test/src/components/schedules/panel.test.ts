@@ -1,0 +1,99 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import { datesShown } from '../../../../src/components/schedules/grid.ts'
+import { start } from '../../../start.ts'
+import { savedFile } from '../../downloads.ts'
+import { obstacles } from '../../inspect.ts'
+import { gone, named, openWindow, press, pressText, see } from '../../window.ts'
+
+const field = (page: Page, label: string) =>
+  page.locator(`::-p-xpath(//form//label[starts-with(., "${label}")]/*)`)
+const openTab = (page: Page, word: string) => page.locator(`[role=tab]::-p-text(${word})`).click()
+
+test('weeks begin on Monday, and a month has six of them', () => {
+  const ends = (dates: string[]) => [dates[0], dates.at(-1)]
+  expect(ends(datesShown('week', '2026-12-27'))).toEqual(['2026-12-21', '2026-12-27'])
+  expect(ends(datesShown('month', '2026-12-23'))).toEqual(['2026-11-30', '2027-01-10'])
+})
+
+test('a message becomes a schedule, which is run, edited, paused and deleted', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  const title = 'Plan my week every monday at 7:30 pm'
+  const stored = () => bench.app.schedules.list()[0]
+  await page.keyboard.type(title)
+  await press(page, 'Schedule this message')
+  await see(page, 'Schedule created')
+  expect(stored()).toMatchObject({
+    title,
+    kind: 'chat',
+    toolsOn: true,
+    chatId: expect.any(String),
+    recurrence: { kind: 'weekly', weekdays: [1], time: '19:30' },
+    timezone: await page.evaluate(() => Intl.DateTimeFormat().resolvedOptions().timeZone),
+  })
+  expect(await page.$eval('#composer', (box) => (box as HTMLTextAreaElement).value)).toBe(title)
+
+  await page.locator('.schedules-grid > :first-child .schedules-chip::-p-text(7:30 PM)').click()
+  await see(page, 'Weekly on 1 at 19:30')
+  await page.locator(named('Weekdays')).fill('1, 3')
+  await field(page, 'Title').fill('Plan')
+  await field(page, 'Timezone').fill('Mars/Olympus')
+  await pressText(page, 'Save schedule')
+  await see(page, 'Unknown timezone: Mars/Olympus')
+  expect(await obstacles(page)).toEqual([])
+  await field(page, 'Timezone').fill('Asia/Tokyo')
+  await pressText(page, 'Save schedule')
+  await gone(page, '.schedules-editor')
+  expect(stored()).toMatchObject({ timezone: 'Asia/Tokyo', recurrence: { weekdays: [1, 3], time: '19:30' } })
+
+  await openTab(page, 'Upcoming')
+  await press(page, 'Pause Plan')
+  await page.waitForSelector(named('Resume Plan'))
+  bench.model.reply('Your week is free.')
+  await press(page, 'Run now Plan')
+  await see(page, 'Your week is free.')
+  await pressText(page, 'New chat')
+  await gone(page, '::-p-text(Your week is free.)')
+  await openTab(page, 'History')
+  await press(page, 'Open run of Plan in chat')
+  await see(page, 'Your week is free.')
+
+  await openTab(page, 'Upcoming')
+  await press(page, 'Delete Plan')
+  await see(page, 'No schedules yet.')
+})
+
+test('a one-off is made in the editor, exported, and overlaps its imported copy', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  await press(page, 'Open schedule')
+  await press(page, 'New schedule')
+  await page.waitForSelector('.schedules-editor input:focus')
+  await page.keyboard.type('Dentist\n')
+  await see(page, 'Pick a date and time.')
+  await field(page, 'Type').fill('event')
+  const today = await page.$eval('.schedules-grid [aria-current] time', (time) => time.dateTime)
+  // How a date is typed depends on the browser's language.
+  await page.$eval(
+    'input[type=datetime-local]',
+    (input, value) => {
+      Reflect.set(HTMLInputElement.prototype, 'value', value, input)
+      input.dispatchEvent(new Event('input', { bubbles: true }))
+    },
+    `${today}T21:15`,
+  )
+  await pressText(page, 'Save schedule')
+  await page.waitForSelector('[aria-current] .schedules-chip::-p-text(9:15 PM)')
+
+  const { name, text } = await savedFile(page, () => press(page, 'Export calendar as .ics'))
+  expect(name).toBe('brennic-schedule.ics')
+  await writeFile(join(bench.dir, name), text)
+  await (await page.$('.schedules input[type=file]' as 'input'))!.uploadFile(join(bench.dir, name))
+  await see(page, 'Imported 1 event')
+  await page.waitForSelector('.schedules-overlap + .schedules-overlap')
+  await openTab(page, 'Upcoming')
+  await see(page, 'Overlaps another run')
+})
