@@ -1,0 +1,52 @@
+const WEEKDAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday']
+const WEEK = WEEKDAYS.length
+const DAY_MS = 86_400_000
+
+/** Due times stand at noon, where no change of the clocks moves them to another day. */
+const noonOf = (year: number, month: number, day: number) => new Date(year, month, day, 12).getTime()
+
+function noonAfter(time: number, days: number): number {
+  const date = new Date(time)
+  return noonOf(date.getFullYear(), date.getMonth(), date.getDate() + days)
+}
+
+type Reading = [words: RegExp, due: (from: number, found: string[]) => number]
+
+/** The first that fits decides. */
+const READINGS: Reading[] = [
+  [/\b(today|tonight)\b/, (from) => noonAfter(from, 0)],
+  [/\btomorrow\b/, (from) => noonAfter(from, 1)],
+  [/(\d{4})-(\d\d)-(\d\d)/, (_, [year, month, day]) => noonOf(Number(year), Number(month) - 1, Number(day))],
+  [/\bin\s+(\d{1,2})\s+days?\b/, (from, [days]) => noonAfter(from, Number(days))],
+  ...WEEKDAYS.map(
+    (name, weekday): Reading => [
+      new RegExp(`\\b${name}\\b`),
+      (from) => noonAfter(from, (weekday - new Date(from).getDay() + WEEK) % WEEK),
+    ],
+  ),
+  [/\bnext week\b/, (from) => noonAfter(from, WEEK)],
+  [/\bthis week\b/, (from) => noonAfter(from, 0)],
+]
+
+/** Local noon of the day that a few English words name: "tomorrow", "on Friday", "2026-11-07". */
+export function parseDueHint(hint: string, from = Date.now()): number | null {
+  const text = hint.toLowerCase()
+  for (const [words, due] of READINGS) {
+    const match = words.exec(text)
+    if (match) return due(from, match.slice(1))
+  }
+  return null
+}
+
+/** In calendar days: 0 is today, whatever the hour, and less is overdue. */
+export const daysUntil = (dueAt: number, from = Date.now()): number =>
+  Math.round((noonAfter(dueAt, 0) - noonAfter(from, 0)) / DAY_MS)
+
+export function dueLabel(dueAt: number | null, from = Date.now()): string {
+  if (!dueAt) return ''
+  const days = daysUntil(dueAt, from)
+  if (days === 0) return 'Today'
+  const date = new Date(dueAt).toLocaleDateString([], { weekday: 'short', month: 'short', day: 'numeric' })
+  if (days < 0) return `Overdue · ${date}`
+  return days === 1 ? `Tomorrow · ${date}` : date
+}

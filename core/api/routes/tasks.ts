@@ -1,0 +1,47 @@
+import type { App } from '../../../common/app.ts'
+import { visible } from '../../../common/owners.ts'
+import { is } from '../../../common/shape.ts'
+import type { Route } from '../route.ts'
+
+const TEXT = is.orNull(is.text)
+const CHANGE = { text: is.plain, dueHint: is.plain, dueAt: is.plain, status: is.plain }
+const NEW_TASK = {
+  ...CHANGE,
+  chatId: TEXT,
+  projectId: TEXT,
+  sourceMsgId: TEXT,
+  sourceQuote: TEXT,
+  confidence: is.plain,
+}
+const UNTIL = { dueAt: is.plain, dueHint: is.plain, when: is.plain }
+
+export function registerTaskRoutes(route: Route, { tasks }: App): void {
+  const own = (id: string, owner?: string) => visible(tasks.get(id), owner).id
+
+  route('GET', '/api/tasks', ({ query, owner }) => ({
+    tasks: tasks.list({ ...Object.fromEntries(query), owner }),
+    counts: tasks.counts(owner, query.get('chatId')),
+  }))
+
+  route('POST', '/api/tasks', NEW_TASK, ({ body, owner }) =>
+    tasks.addByHand({ ...body, owner, status: body.status === 'suggested' ? 'suggested' : 'open' }),
+  )
+
+  route('POST', '/api/tasks/:id', CHANGE, ({ params: { id }, body, owner }) =>
+    tasks.update(own(id, owner), body),
+  )
+  route('POST', '/api/tasks/:id/accept', ({ params: { id }, owner }) => tasks.accept(own(id, owner)))
+  route('POST', '/api/tasks/:id/complete', ({ params: { id }, owner }) => tasks.complete(own(id, owner)))
+  route('POST', '/api/tasks/:id/dismiss', ({ params: { id }, owner }) => tasks.dismiss(own(id, owner)))
+
+  route('POST', '/api/tasks/:id/snooze', UNTIL, ({ params: { id }, body, owner }) => {
+    const task = tasks.snooze(own(id, owner), body)
+    if (!task) throw new Error('Give a due date: today, tomorrow, a weekday, or YYYY-MM-DD.')
+    return task
+  })
+
+  route('DELETE', '/api/tasks/:id', ({ params: { id }, owner }) => {
+    tasks.dismiss(own(id, owner))
+    return { ok: true }
+  })
+}

@@ -1,0 +1,109 @@
+import type { App } from '../../common/app.ts'
+import type { Chat } from '../../common/chats/chats.ts'
+import { messageText } from '../../common/chats/message-text.ts'
+import type { AssistantMessage } from '../../common/chats/messages.ts'
+import { isDirectMedia } from '../../common/media/messages.ts'
+import { isRecord } from '../../common/records.ts'
+import type { TaskRecord } from '../../common/tasks/task.ts'
+import { asText } from '../../common/text.ts'
+import { listIn, modelLadder } from '../models/ladder.ts'
+import { inBackground } from '../system/background.ts'
+import type { NewTask } from './task-store.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    /** Suggests the to-dos of the last exchange. */
+    extractTasks(chat: Chat, answer: AssistantMessage): Promise<TaskRecord[]>
+  }
+}
+
+const INSTRUCTIONS = [
+  'You extract concrete to-dos from a chat conversation.',
+  'Return ONLY a JSON object: {"items":[{"text":"imperative future action, 3 to 120 chars","dueHint":"today|tomorrow|a weekday or date, or empty","confidence":0.0-1.0}]}',
+  'Only imperative future actions the user still needs to do (call, send, book, pay, check, follow up).',
+  'Do not extract questions, facts, things already done, or vague wishes. If there are none, return {"items":[]}.',
+].join('\n')
+
+const NO_TASKS = /\b(no|without|don'?t\s+(create|extract|add|make))\s+(tasks|to-?dos?)\b/i
+const EXCERPT_LENGTH = 6000
+const MAX_TOKENS = 2000
+const MAX_ITEMS = 10
+const SHORTEST_TEXT = 3
+const CONFIDENCE = { usual: 0.7, least: 0.5 }
+
+/** Gives what it suggested. It has read the exchange when it returns, so the chat may go on; it never fails. */
+export async function extractTasks(app: App, chat: Chat, answer: AssistantMessage): Promise<TaskRecord[]> {
+  try {
+    const excerpt = lastExchange(chat, answer)
+    if (!excerpt) return []
+    const items = await inBackground(() => askForItems(app, chat, excerpt))
+    return isOver(app, chat)
+      ? []
+      : suggest(app, chat, items, { sourceMsgId: answer.id, sourceQuote: excerpt })
+  } catch (error) {
+    console.error('To-dos could not be extracted:', error)
+    return []
+  }
+}
+
+/** Nothing where no model should look for to-dos. */
+function lastExchange({ messages }: Chat, answer: AssistantMessage): string | undefined {
+  const question = messages.findLast(({ role }) => role === 'user')
+  const [asked, said] = [messageText(question).trim(), messageText(answer).trim()]
+  if (!question || messages.slice(-4).some(isDirectMedia) || NO_TASKS.test(asked) || !(asked || said)) return
+  return `User: ${asked}\nAssistant: ${said}`.slice(0, EXCERPT_LENGTH)
+}
+
+/** The chat is private or was deleted, or the program ends. */
+const isOver = (app: App, { id }: Chat) => app.store.leavesNoTrace(id) || !!app.restarting
+
+async function askForItems(app: App, chat: Chat, excerpt: string): Promise<unknown[]> {
+  for (const { ref } of await modelLadder(app)) {
+    if (isOver(app, chat) || app.chats.active.get(chat.id)?.stop.signal.aborted) break
+    const reply = await app.models
+      .complete({
+        ref,
+        messages: [
+          { role: 'system', content: INSTRUCTIONS },
+          { role: 'user', content: `Conversation excerpt:\n${excerpt}\n\nExtract the to-dos now.` },
+        ],
+        maxTokens: MAX_TOKENS,
+        reasoningEffort: 'minimal',
+        meta: { chatId: chat.id, kind: 'tasks-extract' },
+      })
+      .catch(() => undefined)
+    const items = listIn(reply?.content, 'items')
+    if (items) return items
+  }
+  return []
+}
+
+function suggest(app: App, chat: Chat, items: unknown[], source: NewTask): TaskRecord[] {
+  const { id: chatId, projectId, owner = null } = chat
+  // Each is stored at once, so one that repeats an earlier item is a duplicate too.
+  const tasks = items.slice(0, MAX_ITEMS).flatMap((item) => {
+    if (!isRecord(item)) return []
+    const text = asText(item.text).trim()
+    const confidence = typeof item.confidence === 'number' ? item.confidence : CONFIDENCE.usual
+    if (text.length < SHORTEST_TEXT || confidence < CONFIDENCE.least || app.tasks.isDuplicate(owner, text))
+      return []
+    const dueHint = item.dueHint || item.due_hint || item.due
+    return (
+      app.tasks.add({
+        ...source,
+        text,
+        dueHint,
+        confidence,
+        chatId,
+        projectId,
+        owner,
+        status: 'suggested',
+      }) ?? []
+    )
+  })
+  if (tasks.length) {
+    app.events.emit('tasks.extracted', { chatId, owner, count: tasks.length, tasks })
+    app.events.emit('tasks.updated', { owner, chatId, tasks })
+  }
+  return tasks
+}

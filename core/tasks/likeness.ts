@@ -1,0 +1,21 @@
+/** When two texts name the same to-do. */
+import { createHash } from 'node:crypto'
+import { oneLine } from '../../common/text.ts'
+
+const HASH_LENGTH = 32
+const SHORTEST_WORD = 3
+/** The share of all their words that two texts have in common. */
+const ALIKE = 0.8
+
+const normalizeText = (text: string) => oneLine(text.toLowerCase().replace(/[^\p{L}\p{N}\s]/gu, ' '))
+
+export const hashOf = (text: string): string =>
+  createHash('sha256').update(normalizeText(text)).digest('hex').slice(0, HASH_LENGTH)
+
+export function wordSet(text: string): Set<string> {
+  const words = normalizeText(text).split(' ')
+  return new Set(words.filter((word) => word.length >= SHORTEST_WORD))
+}
+
+export const areAlike = (a: Set<string>, b: Set<string>): boolean =>
+  a.size > 0 && a.intersection(b).size / a.union(b).size >= ALIKE

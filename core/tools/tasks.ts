@@ -1,0 +1,125 @@
+import { dueLabel } from '../../common/tasks/due.ts'
+import type { TaskRecord } from '../../common/tasks/task.ts'
+import { asText } from '../../common/text.ts'
+import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
+import { assertKept } from '../tasks/task-store.ts'
+import { textParameters } from './arguments.ts'
+
+const LABEL_LENGTH = 60
+const QUOTE_LENGTH = 120
+const BY_ID = { type: 'object', properties: textParameters('id'), required: ['id'] }
+
+export const taskTools: ToolDefinition[] = [
+  {
+    name: 'list_tasks',
+    category: 'memory',
+    risk: 'read',
+    description:
+      'List to-dos pulled from chats (suggested, open, done), optionally filtered to one chat or to those due today or overdue.',
+    parameters: {
+      type: 'object',
+      properties: {
+        status: { type: 'string', enum: ['suggested', 'open', 'done', 'all'] },
+        when: { type: 'string', enum: ['today', 'overdue', 'all'] },
+        ...textParameters('chat_id'),
+      },
+    },
+    label: () => 'List tasks',
+    async run({ status, when, chat_id }, ctx) {
+      const filter = { status: status === 'all' ? null : status, when, chatId: chat_id || ctx.chatId }
+      const tasks = ctx.app.tasks
+        .list({ ...filter, owner: callerOf(ctx) })
+        .filter((task) => reaches(ctx, task))
+      return (
+        tasks.map(taskLine).join('\n') ||
+        'No tasks yet. Tasks pulled from chats appear here as suggested items to accept.'
+      )
+    },
+  },
+  {
+    name: 'add_task',
+    category: 'memory',
+    risk: 'read',
+    description: 'Add a to-do by hand to this chat (or another chat you name).',
+    parameters: {
+      type: 'object',
+      properties: {
+        ...textParameters('text', 'chat_id'),
+        due_hint: { type: 'string', description: 'e.g. today, tomorrow, on Friday, 2026-11-07' },
+      },
+      required: ['text'],
+    },
+    label: ({ text }) => `Add task: ${asText(text).slice(0, LABEL_LENGTH)}`,
+    async run({ text, due_hint: dueHint, chat_id }, ctx) {
+      const { app } = ctx
+      assertKept(app, ctx.chatId)
+      const owner = callerOf(ctx)
+      const named = asText(chat_id)
+      const chatId = named && (!app.tenant || app.store.chatOwner(named) === owner) ? named : ctx.chatId
+      const task = app.tasks.addByHand({ text, dueHint, chatId, owner })
+      return `Added task: ${task.text}${dueNote(task)}`
+    },
+  },
+  {
+    name: 'accept_task',
+    category: 'memory',
+    risk: 'read',
+    description: 'Accept a suggested task so it becomes open.',
+    parameters: BY_ID,
+    label: ({ id }) => `Accept task ${asText(id)}`,
+    async run({ id }, ctx) {
+      const task = reaches(ctx, ctx.app.tasks.get(id)) && ctx.app.tasks.accept(id)
+      if (!task) throw new Error(`No task ${asText(id)}.`)
+      return `Accepted: ${task.text}`
+    },
+  },
+  {
+    name: 'complete_task',
+    category: 'memory',
+    risk: 'read',
+    description: 'Check off a task as done.',
+    parameters: BY_ID,
+    label: ({ id }) => `Complete task ${asText(id)}`,
+    async run({ id }, ctx) {
+      const task = reaches(ctx, ctx.app.tasks.get(id)) && ctx.app.tasks.complete(id)
+      if (!task) throw new Error(`No task ${asText(id)}.`)
+      return `Done: ${task.text}`
+    },
+  },
+  {
+    name: 'snooze_task',
+    category: 'memory',
+    risk: 'read',
+    description: 'Snooze a task to today, tomorrow, or a date.',
+    parameters: {
+      ...BY_ID,
+      properties: {
+        ...BY_ID.properties,
+        due_hint: { type: 'string', description: 'today, tomorrow, a weekday, or YYYY-MM-DD' },
+      },
+    },
+    label: ({ id }) => `Snooze task ${asText(id)}`,
+    async run({ id, due_hint: hint }, ctx) {
+      const task =
+        reaches(ctx, ctx.app.tasks.get(id)) && ctx.app.tasks.snooze(id, { dueHint: hint || 'tomorrow' })
+      if (!task)
+        throw new Error(`No task ${asText(id)}, or no due date could be read from "${asText(hint)}".`)
+      return `Snoozed to ${dueLabel(task.dueAt)}: ${task.text}`
+    },
+  },
+]
+
+const callerOf = ({ app, owner, chatId }: ToolContext) => owner || app.store.chatOwner(chatId ?? '') || null
+
+/** On the host every to-do, in an organisation the caller's own. */
+const reaches = (ctx: ToolContext, task: TaskRecord | null) =>
+  !ctx.app.tenant || task?.owner === callerOf(ctx)
+
+const dueNote = ({ dueAt }: TaskRecord) => (dueAt ? ` (due ${dueLabel(dueAt)})` : '')
+
+function taskLine(task: TaskRecord): string {
+  const { id, status, text, dueHint, sourceQuote } = task
+  const due = dueNote(task) || (dueHint ? ` (${dueHint})` : '')
+  const source = sourceQuote ? ` — from: "${sourceQuote.slice(0, QUOTE_LENGTH).replaceAll('\n', ' ')}"` : ''
+  return `- [${status}] ${text}${due}${source} [${id}]`
+}

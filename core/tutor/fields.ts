@@ -1,0 +1,85 @@
+/** What people, models and the file say of a track, made fit to keep. */
+import { uid } from '../../common/ids.ts'
+import { isRecord } from '../../common/records.ts'
+import { is } from '../../common/shape.ts'
+import { asText } from '../../common/text.ts'
+import { LEVELS, TRACK_STATUSES, type TutorConcept, type TutorTrack } from '../../common/tutor.ts'
+
+const LIMITS = { title: 120, goal: 2000, deadline: 64, name: 120, steps: 50 }
+
+export const TRACK_FIELDS = {
+  title: is.plain,
+  goal: is.plain,
+  level: is.plain,
+  deadline: is.plain,
+  status: is.orNull(is.text),
+  chatId: is.orNull(is.text),
+  projectId: is.orNull(is.text),
+  concepts: is.anything,
+  lessonPlan: is.anything,
+}
+export type TrackInput = Partial<Record<keyof typeof TRACK_FIELDS, unknown>>
+
+const cut = (value: unknown, length: number) => asText(value).trim().slice(0, length)
+const numberOf = (value: unknown) => (Number.isFinite(Number(value)) ? Number(value) : 0)
+
+/** Takes over the fields that are given. A blank title or goal, or an unknown status, changes nothing. */
+export function applyPatch(track: TutorTrack, patch: TrackInput, now: number): void {
+  const { title, goal, level, deadline, status, chatId, projectId, concepts, lessonPlan } = patch
+  track.title = cut(title, LIMITS.title) || track.title
+  track.goal = cut(goal, LIMITS.goal) || track.goal
+  track.status = TRACK_STATUSES.find((known) => known === status) ?? track.status
+  if (level !== undefined)
+    track.level = LEVELS.find((known) => known === asText(level).toLowerCase()) ?? 'auto'
+  if (deadline !== undefined) track.deadline = cut(deadline, LIMITS.deadline)
+  if (chatId !== undefined) track.chatId = asText(chatId) || null
+  if (projectId !== undefined) track.projectId = asText(projectId) || null
+  if (concepts !== undefined) track.concepts = cleanConcepts(concepts, now)
+  if (lessonPlan !== undefined) track.lessonPlan = cleanPlan(lessonPlan)
+  track.updatedAt = now
+}
+
+/** Its goal is empty when the input has neither a goal nor a title. */
+export function newTrack(input: TrackInput, whose: Pick<TutorTrack, 'owner' | 'org'>): TutorTrack {
+  const now = Date.now()
+  const track: TutorTrack = {
+    id: uid('tr_'),
+    title: cut(input.goal, LIMITS.title),
+    goal: cut(input.title, LIMITS.goal),
+    level: 'auto',
+    deadline: '',
+    status: '',
+    chatId: null,
+    projectId: null,
+    ...whose,
+    concepts: [],
+    lessonPlan: [],
+    createdAt: now,
+    updatedAt: now,
+  }
+  applyPatch(track, input, now)
+  track.status = asText(input.status) || (track.concepts.length ? 'active' : 'planning')
+  return track
+}
+
+/** A text becomes a new concept, due at once; a record keeps what was learned. */
+export function cleanConcepts(list: unknown, now: number): TutorConcept[] {
+  if (!Array.isArray(list)) return []
+  return list.flatMap((item) => {
+    const given = isRecord(item) ? item : typeof item === 'string' && item.trim() && { name: item }
+    if (!given) return []
+    const { id, name, title, mastery, attempts, correct, lastSeenAt, dueAt }: Record<string, unknown> = given
+    return {
+      id: asText(id) || uid('tc_'),
+      name: cut(name || title, LIMITS.name) || 'Concept',
+      mastery: Math.min(1, Math.max(0, numberOf(mastery))),
+      attempts: numberOf(attempts),
+      correct: numberOf(correct),
+      lastSeenAt: numberOf(lastSeenAt) || null,
+      dueAt: numberOf(dueAt) || now,
+    }
+  })
+}
+
+export const cleanPlan = (steps: unknown): string[] =>
+  Array.isArray(steps) ? steps.slice(0, LIMITS.steps).map(asText) : []

@@ -1,0 +1,72 @@
+/** What the tutor asks a model for: a plan, a quiz, a verdict. */
+import type { App } from '../../common/app.ts'
+import { isRecord } from '../../common/records.ts'
+import { asText } from '../../common/text.ts'
+import type { Quiz, QuizQuestion, TutorTrack } from '../../common/tutor.ts'
+import { jsonOf, listIn } from '../models/ladder.ts'
+
+const MAX_TOKENS = { plan: 2000, quiz: 3000, verdict: 200 }
+const QUIZ_TRIES = 2
+
+/** Who waits for the model: the usage is booked to them. */
+export interface Asker {
+  owner?: string | null
+  signal?: AbortSignal
+}
+
+/** Thinks little: the few tokens of a verdict would otherwise be used up before it is given. */
+const askModel = (app: App, lines: string[], maxTokens: number, { owner, signal }: Asker) =>
+  app.models.quick(app.store.settings.chatModel, lines.join('\n'), { maxTokens, signal, meta: { owner } })
+
+function recordIn(reply: string): Record<string, unknown> {
+  const found = jsonOf(reply)
+  return isRecord(found) ? found : {}
+}
+
+/** Empty when the model fails. */
+export async function askPlan(app: App, { goal, level, deadline }: TutorTrack, asker: Asker) {
+  const lines = [
+    `Create a lesson plan for this goal: ${goal}`,
+    `Level: ${level}. Deadline: ${deadline || 'none'}.`,
+    'Reply with ONLY JSON: {"concepts":["name",...],"lessonPlan":["step",...]}',
+  ]
+  return recordIn(await askModel(app, lines, MAX_TOKENS.plan, asker).catch(() => ''))
+}
+
+/** Never fails: without a model's questions there is one of its own. */
+export async function askQuiz(app: App, track: TutorTrack, count: number, asker: Asker): Promise<Quiz> {
+  const { concepts, goal, level } = track
+  const lines = [
+    `Make ${count} quiz questions about: ${concepts.map(({ name }) => name).join(', ') || goal}`,
+    `Level: ${level}.`,
+    'Reply with ONLY JSON: {"questions":[{"concept":"name","prompt":"question","choices":["a","b","c"],"answer":"a","explanation":"why"}]}',
+  ]
+  for (let tries = 0; tries < QUIZ_TRIES; tries++) {
+    const reply = await askModel(app, lines, MAX_TOKENS.quiz, asker).catch(() => null)
+    if (reply === null) break
+    const questions = parseQuiz(reply)
+    if (questions.length) return { questions, fallback: false }
+  }
+  const question = { concept: concepts[0]?.name ?? goal, prompt: `Explain in your own words: ${goal}` }
+  return { questions: [questionOf(question)], fallback: true }
+}
+
+const parseQuiz = (reply: string): QuizQuestion[] =>
+  (listIn(reply, 'questions') ?? [])
+    .filter(isRecord)
+    .map(questionOf)
+    .filter(({ prompt }) => prompt)
+
+const questionOf = (entry: Record<string, unknown>): QuizQuestion => ({
+  concept: asText(entry.concept || entry.name),
+  prompt: asText(entry.prompt || entry.question),
+  choices: Array.isArray(entry.choices) ? entry.choices.map(asText) : [],
+  answer: asText(entry.answer),
+  explanation: asText(entry.explanation),
+})
+
+/** Fails when the model does: an outage is no wrong answer. */
+export async function askVerdict(app: App, concept: string, answer: string, asker: Asker): Promise<boolean> {
+  const lines = [`Concept: ${concept}`, `Student answer: ${answer}`, 'Reply with ONLY JSON: {"correct":true}']
+  return recordIn(await askModel(app, lines, MAX_TOKENS.verdict, asker)).correct === true
+}

@@ -1,0 +1,178 @@
+import type { App } from '../../common/app.ts'
+import type { Chat } from '../../common/chats/chats.ts'
+import { notFound, StatusError } from '../../common/errors.ts'
+import { DEFAULT_ORG, isOwnIn } from '../../common/owners.ts'
+import { is } from '../../common/shape.ts'
+import { asText } from '../../common/text.ts'
+import {
+  type DueConcept,
+  dueConcepts,
+  type Grade,
+  type Quiz,
+  type TutorConcept,
+  type TutorTrack,
+} from '../../common/tutor.ts'
+import { type DataFile, listFile } from '../store/data-file.ts'
+import { applyPatch, cleanConcepts, cleanPlan, newTrack, type TrackInput } from './fields.ts'
+import { updateMastery } from './mastery.ts'
+import { askPlan, askQuiz, askVerdict } from './teaching.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    tutor: TutorManager
+  }
+}
+
+const QUESTIONS = 3
+const STORED = is.record({ id: is.required(is.text), title: is.text, goal: is.text })
+
+/** A web user; the local window is nobody. */
+type Caller = { user?: string | null } | undefined
+
+interface Marking {
+  /** Decides by itself when it is true or false. */
+  correct?: unknown
+  /** Otherwise the answer must be this one; without it a model judges. */
+  expected?: unknown
+  signal?: AbortSignal
+}
+
+/**
+ * Learning tracks. The host and the organisations share one file, so each operation reads it anew, and does
+ * so once more when it has waited for a model.
+ */
+export class TutorManager {
+  #app: App
+  #file: DataFile<TutorTrack[]>
+
+  constructor(app: App) {
+    this.#app = app
+    this.#file = listFile((app.host ?? app).store, 'tutor.json', STORED, { indent: 2, wrappedIn: 'tracks' })
+  }
+
+  list(who: Caller): TutorTrack[] {
+    return this.#read().filter((track) => this.#canView(track, who))
+  }
+
+  getVisible(id: string, who: Caller): TutorTrack | null {
+    return this.list(who).find((track) => track.id === id) ?? null
+  }
+
+  assertVisible(id: string, who?: Caller): TutorTrack {
+    const track = this.getVisible(id, who)
+    if (!track) throw notFound()
+    return track
+  }
+
+  /** The track that teaches in this chat. */
+  forChat({ tutorId, owner }: Chat): TutorTrack | null {
+    return tutorId ? this.getVisible(tutorId, { user: owner }) : null
+  }
+
+  due(who: Caller, now = Date.now()): DueConcept[] {
+    return dueConcepts(this.list(who), now)
+  }
+
+  /** Only the host may say whose it is. */
+  create(who: Caller, input: TrackInput & { owner?: string | null; org?: string | null }): TutorTrack {
+    const { tenant } = this.#app
+    const whose = tenant
+      ? { owner: who?.user ?? null, org: tenant.id }
+      : { owner: input.owner || null, org: input.org || DEFAULT_ORG }
+    const track = newTrack(input, whose)
+    if (!track.goal) throw new StatusError(400, 'Give the tutor a goal.')
+    this.#save([...this.#read(), track], track)
+    return track
+  }
+
+  update(id: string, who: Caller, patch: TrackInput): TutorTrack {
+    this.assertVisible(id, who)
+    return this.#change(id, (track) => applyPatch(track, patch, Date.now()))
+  }
+
+  remove(id: string, who: Caller): void {
+    const track = this.assertVisible(id, who)
+    const others = this.#read().filter((other) => other.id !== id)
+    this.#save(others, track)
+  }
+
+  /** Every concept starts anew. When the model fails, the track still becomes one to learn with. */
+  async generatePlan(id: string, signal?: AbortSignal): Promise<TutorTrack> {
+    const asked = trackIn(this.#read(), id)
+    const { concepts, lessonPlan } = await askPlan(this.#app, asked, { owner: asked.owner, signal })
+    return this.#change(id, (track) => {
+      const now = Date.now()
+      const names = Array.isArray(concepts) && cleanConcepts(concepts, now).map(({ name }) => name)
+      if (names) track.concepts = cleanConcepts(names, now)
+      if (!track.concepts.length) track.concepts = cleanConcepts([track.goal], now)
+      if (Array.isArray(lessonPlan)) track.lessonPlan = cleanPlan(lessonPlan)
+      // Unless it was paused or completed meanwhile.
+      if (track.status === asked.status) track.status = 'active'
+    })
+  }
+
+  generateQuiz(id: string, count?: unknown, signal?: AbortSignal): Promise<Quiz> {
+    const track = trackIn(this.#read(), id)
+    const wanted = Math.trunc(Number(count))
+    return askQuiz(this.#app, track, wanted > 0 ? wanted : QUESTIONS, { owner: track.owner, signal })
+  }
+
+  /** `key` is the concept's id or its name. */
+  async grade(id: string, key: string, answer: string, marking: Marking): Promise<Grade> {
+    const asked = trackIn(this.#read(), id)
+    const { name } = conceptIn(asked, key)
+    const correct =
+      knownVerdict(answer, marking) ??
+      (await askVerdict(this.#app, name, answer, { owner: asked.owner, signal: marking.signal }))
+    const graded = this.#change(id, (track) => updateMastery(conceptIn(track, key), correct, Date.now()))
+    const concept = conceptIn(graded, key)
+    return { correct, concept, dueAt: concept.dueAt }
+  }
+
+  /** The host sees all. Tracks are personal: a member sees only their own, and one without an owner is nobody's. */
+  #canView(track: TutorTrack, who: Caller): boolean {
+    const { tenant } = this.#app
+    return isOwnIn(this.#app, track, who?.user) && (!tenant || !track.org || track.org === tenant.id)
+  }
+
+  #read(): TutorTrack[] {
+    return this.#file.read().map((track) => ({
+      ...track,
+      concepts: cleanConcepts(track.concepts, Date.now()),
+      lessonPlan: cleanPlan(track.lessonPlan),
+    }))
+  }
+
+  #change(id: string, change: (track: TutorTrack) => void): TutorTrack {
+    const all = this.#read()
+    const track = trackIn(all, id)
+    change(track)
+    track.updatedAt = Date.now()
+    this.#save(all, track)
+    return track
+  }
+
+  #save(all: TutorTrack[], { owner }: TutorTrack): void {
+    this.#file.write(all)
+    this.#app.events.emit('tutor.updated', { owner })
+  }
+}
+
+function trackIn(all: TutorTrack[], id: string): TutorTrack {
+  const track = all.find((track) => track.id === id)
+  if (!track) throw new Error('No such track.')
+  return track
+}
+
+function conceptIn({ concepts }: TutorTrack, key: string): TutorConcept {
+  const concept = concepts.find(({ id }) => id === key) ?? concepts.find(({ name }) => name === key)
+  if (!concept) throw new Error('No such concept.')
+  return concept
+}
+
+/** Nothing where only a model can tell. */
+function knownVerdict(answer: string, { correct, expected }: Marking): boolean | undefined {
+  if (typeof correct === 'boolean') return correct
+  const wanted = asText(expected).trim().toLowerCase()
+  if (wanted) return answer.trim().toLowerCase() === wanted
+}

@@ -1,0 +1,31 @@
+import { GraduationCap } from 'lucide-react'
+import type { ComposerState } from '../../slots/composer-state.ts'
+import type { AppState } from '../../store/state.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ToolButton } from '../composer/controls/ToolButton.tsx'
+import { useComposer } from '../composer/state.ts'
+
+declare module '../../slots/composer-state.ts' {
+  interface ComposerFlags {
+    /** Until the person opens or closes it, the panel is open in a chat that has a track. */
+    tutorOpen?: boolean
+  }
+}
+
+export const isTutorOpen = ({ flags, chatId }: ComposerState, { paneChats }: AppState): boolean =>
+  flags.tutorOpen ?? !!paneChats[chatId ?? '']?.tutorId
+
+/** Under the message box. */
+export function TutorButton() {
+  const composer = useComposer()
+  const isOpen = useAppStore((state) => isTutorOpen(composer, state))
+  return (
+    <ToolButton
+      icon={GraduationCap}
+      label="Tutor"
+      title="Tutor mode: Socratic lessons with mastery tracking"
+      aria-pressed={isOpen}
+      onClick={() => composer.setFlags({ tutorOpen: !isOpen })}
+    />
+  )
+}

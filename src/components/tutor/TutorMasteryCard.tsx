@@ -1,0 +1,59 @@
+import { isDue, masteryPercent, type TutorConcept, type TutorTrack } from '../../../common/tutor.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { useNow } from '../widgets/hooks.ts'
+import { Badge, type BadgeTone } from '../widgets/marks.tsx'
+import { TutorQuiz } from './TutorQuiz.tsx'
+
+const STEPS_SHOWN = 8
+const MINUTE = 60_000
+/** From this mastery on. */
+const LEARNED = 0.8
+const SHAKY = 0.4
+
+function standingOf(concept: TutorConcept, now: number): [state: string, tone: BadgeTone] {
+  if (isDue(concept, now)) return ['due', 'warn']
+  if (concept.mastery >= LEARNED) return ['learned', 'ok']
+  return [concept.mastery >= SHAKY ? 'shaky' : 'new', 'accent']
+}
+
+/** Where a track stands, with a quiz that moves it on. */
+export function TutorMasteryCard({ track, onClose }: { track: TutorTrack; onClose(): void }) {
+  const { title, goal, status, level, deadline, concepts, lessonPlan } = track
+  const now = Math.max(useNow(true, MINUTE), track.updatedAt)
+  const due = concepts.filter((concept) => isDue(concept, now)).map(({ name }) => name)
+  return (
+    <section className="tutor-card" aria-label={`Tutor: ${title}`}>
+      <header>
+        <h3>Tutor: {title}</h3>
+        <Badge>{status}</Badge>
+        <Badge>{level}</Badge>
+        {deadline && <span className="text-muted text-note">by {deadline}</span>}
+        <ActionButton size="sm" variant="ghost" className="ms-auto" onClick={onClose}>
+          Close
+        </ActionButton>
+      </header>
+      {goal !== title && <p>{goal}</p>}
+      <fieldset className="tutor-mastery" aria-label="Mastery">
+        {concepts.map((concept) => {
+          const [state, tone] = standingOf(concept, now)
+          return (
+            <Badge key={concept.id} tone={tone}>
+              {`${concept.name} · ${state} ${masteryPercent(concept)}%`}
+            </Badge>
+          )
+        })}
+        {!concepts.length && <p className="text-muted">No concepts yet — quiz to build them.</p>}
+      </fieldset>
+      <p className="text-muted text-note">{`Due today (${due.length})${due.length ? `: ${due.join(', ')}` : ''}`}</p>
+      {lessonPlan.length > 0 && (
+        <ol className="tutor-plan">
+          {lessonPlan.slice(0, STEPS_SHOWN).map((step, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a step is known by its number
+            <li key={index}>{step}</li>
+          ))}
+        </ol>
+      )}
+      <TutorQuiz track={track} />
+    </section>
+  )
+}

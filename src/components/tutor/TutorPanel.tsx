@@ -1,0 +1,114 @@
+import type { FormEvent } from 'react'
+import { LEVELS } from '../../../common/tutor.ts'
+import { useShownChat } from '../../store/pane-hooks.ts'
+import { useAppStore } from '../../store/store.ts'
+import type { TrackWish } from '../../store/tutor.ts'
+import { useComposer } from '../composer/state.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { inputClass, Select } from '../widgets/fields.tsx'
+import { Spinner } from '../widgets/marks.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+import { TutorMasteryCard } from './TutorMasteryCard.tsx'
+import './tutor.css'
+
+declare module '../../slots/composer-state.ts' {
+  interface ComposerFlags {
+    /** What the tutor's form holds; it outlasts closing the panel. */
+    tutorWish?: TrackWish
+    tutorPlanning?: boolean
+  }
+}
+
+const NO_WISH: TrackWish = { goal: '', level: 'auto', deadline: '' }
+const LEVEL_OPTIONS = LEVELS.map((value) => ({ value, label: value[0].toUpperCase() + value.slice(1) }))
+/** What each button adds to the message. */
+const REQUESTS = { Simpler: 'Explain that more simply: ', Deeper: 'Go deeper: ' }
+
+/** In the message box: starts a track, and shows the one that teaches in this chat. */
+export function TutorPanel() {
+  const { chatId, box, setFlags } = useComposer()
+  const tutorId = useShownChat(chatId, (chat) => chat.tutorId)
+  const track = useAppStore((state) => state.tutorTracks.find(({ id }) => id === tutorId))
+  function close() {
+    setFlags({ tutorOpen: false })
+    box.current?.focus()
+  }
+  return (
+    <fieldset className="tutor-panel" aria-label="Tutor">
+      <GoalForm />
+      {track ? (
+        <TutorMasteryCard key={track.id} track={track} onClose={close} />
+      ) : (
+        <p className="text-muted text-note">
+          Set a goal and Start — the tutor will ask one question or hint at a time.
+        </p>
+      )}
+    </fieldset>
+  )
+}
+
+function GoalForm() {
+  const { flags, setFlags, ensureChat, setText, box } = useComposer()
+  const { tutorWish: wish = NO_WISH, tutorPlanning } = flags
+  const change = (fields: Partial<TrackWish>) => setFlags({ tutorWish: { ...wish, ...fields } })
+
+  async function start(event: FormEvent) {
+    event.preventDefault()
+    if (tutorPlanning) return
+    const { toast, startTutorTrack } = useAppStore.getState()
+    const goal = wish.goal.trim()
+    if (!goal) return toast('Type a tutor goal first', 'bad')
+    setFlags({ tutorPlanning: true })
+    // The chat comes first: by the time the plan is there, another one may be open.
+    const hasStarted = await toastFailure(
+      ensureChat().then((chatId) => startTutorTrack(chatId, { ...wish, goal })),
+    )
+    setFlags({ tutorPlanning: false })
+    if (!hasStarted) return
+    setFlags({ tutorWish: NO_WISH })
+    toast('Tutor started — send a message to begin the lesson', 'ok')
+    box.current?.focus()
+  }
+
+  function add(words: string) {
+    setText((text) => (/\S$/.test(text) ? `${text} ${words}` : text + words))
+    box.current?.focus()
+  }
+
+  return (
+    <form className="tutor-form" onSubmit={start}>
+      <input
+        className={`${inputClass} tutor-goal`}
+        aria-label="Tutor goal"
+        placeholder="Tutor goal, e.g. Learn fractions"
+        value={wish.goal}
+        onChange={({ target }) => change({ goal: target.value })}
+      />
+      <Select
+        label="Tutor level"
+        options={LEVEL_OPTIONS}
+        value={wish.level}
+        onChange={(level) => change({ level })}
+      />
+      <input
+        className={inputClass}
+        type="date"
+        aria-label="Tutor deadline"
+        title="Tutor deadline"
+        value={wish.deadline}
+        onChange={({ target }) => change({ deadline: target.value })}
+      />
+      <ActionButton type="submit" size="sm" aria-label="Start tutor track" aria-disabled={tutorPlanning}>
+        {tutorPlanning && <Spinner />}
+        {tutorPlanning ? 'Planning…' : 'Start'}
+      </ActionButton>
+      <span className="flex">
+        {Object.entries(REQUESTS).map(([name, words]) => (
+          <ActionButton key={name} size="sm" variant="ghost" onClick={() => add(words)}>
+            {name}
+          </ActionButton>
+        ))}
+      </span>
+    </form>
+  )
+}

@@ -1,0 +1,148 @@
+import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { errorText } from '../../../common/text.ts'
+import {
+  type Grade,
+  masteryPercent,
+  type Quiz,
+  type QuizQuestion,
+  type TutorTrack,
+} from '../../../common/tutor.ts'
+import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { inputClass } from '../widgets/fields.tsx'
+import { Spinner } from '../widgets/marks.tsx'
+
+const QUESTIONS = 3
+/** How often one concept must have been tried. */
+const UNLOCKS = { step: 1, answer: 3 }
+const HINT = 'Hint: think about the first step, in your own words.'
+const STEP = 'Step: break it into one small step.'
+
+interface Result {
+  text: string
+  tone: string
+}
+
+function answersOf(questions: QuizQuestion[]): string {
+  const answers = questions.map(
+    ({ answer }, index) => `Answer ${index + 1}: ${answer || 'this question has no set answer.'}`,
+  )
+  return answers.join('\n') || 'No quiz yet. Press Quiz me first.'
+}
+
+/** Questions that are answered in place; each answer changes the mastery of its concept. */
+export function TutorQuiz({ track: { id, concepts } }: { track: TutorTrack }) {
+  const [questions, setQuestions] = useState<QuizQuestion[]>([])
+  const [typed, setTyped] = useState(new Map<string, string>())
+  const [hint, setHint] = useState('')
+  const [result, setResult] = useState<Result>()
+  /** The quiz that is being written, or the question whose answer is being graded. */
+  const [busy, setBusy] = useState<'quiz' | QuizQuestion>()
+  const attempts = Math.max(0, ...concepts.map((concept) => concept.attempts))
+
+  // It stands at the foot of a panel that scrolls.
+  const root = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (questions.length || hint || result) root.current?.scrollIntoView({ block: 'nearest' })
+  }, [questions, hint, result])
+
+  async function request<Reply>(what: typeof busy, path: string, body: object): Promise<Reply | undefined> {
+    if (busy) return
+    setBusy(what)
+    try {
+      return await api<Reply>(`/api/tutor/tracks/${id}/${path}`, { method: 'POST', body, long: true })
+    } catch (error) {
+      setResult({ text: errorText(error), tone: 'text-bad' })
+    } finally {
+      setBusy(undefined)
+    }
+  }
+
+  async function quiz() {
+    const reply = await request<Quiz>('quiz', 'quiz', { count: QUESTIONS })
+    if (!reply) return
+    setQuestions(reply.questions)
+    setResult(undefined)
+    // The answers that were shown belong to the questions before.
+    setHint((hint) => (hint === HINT || hint === STEP ? hint : ''))
+  }
+
+  async function check(event: FormEvent, question: QuizQuestion) {
+    event.preventDefault()
+    const concept = concepts.find(({ name }) => name === question.concept) ?? concepts[0]
+    const body = {
+      conceptId: concept.id,
+      answer: typed.get(question.prompt) ?? '',
+      expected: question.answer || undefined,
+    }
+    const grade = await request<Grade>(question, 'answer', body)
+    if (!grade) return
+    const [verdict, tone] = grade.correct ? ['Correct', 'text-good'] : ['Not yet', 'text-warn']
+    setResult({ text: `${verdict} — mastery ${masteryPercent(grade.concept)}%`, tone })
+    await useAppStore.getState().refreshTutor()
+  }
+
+  return (
+    <div className="tutor-quiz" ref={root}>
+      <div className="tutor-help">
+        <ActionButton
+          size="sm"
+          variant="soft"
+          aria-label="Quiz me"
+          aria-disabled={busy === 'quiz'}
+          onClick={quiz}
+        >
+          {busy === 'quiz' ? <Spinner /> : 'Quiz me'}
+        </ActionButton>
+        <ActionButton size="sm" variant="ghost" onClick={() => setHint(HINT)}>
+          Hint
+        </ActionButton>
+        <ActionButton
+          size="sm"
+          variant="ghost"
+          title="Show step unlocks after one wrong attempt"
+          disabled={attempts < UNLOCKS.step}
+          onClick={() => setHint(STEP)}
+        >
+          Show step
+        </ActionButton>
+        <ActionButton
+          size="sm"
+          variant="ghost"
+          title="Show answer unlocks after three attempts"
+          disabled={attempts < UNLOCKS.answer}
+          onClick={() => setHint(answersOf(questions))}
+        >
+          Show answer
+        </ActionButton>
+        <p role="status" className={result?.tone}>
+          {result?.text}
+        </p>
+      </div>
+      <p role="status" className="whitespace-pre-line text-muted empty:sr-only">
+        {hint}
+      </p>
+      {questions.map((question, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: two questions may read the same
+        <form key={index} className="tutor-question" onSubmit={(event) => check(event, question)}>
+          <p>
+            <span className="text-muted">[{question.concept}]</span> {question.prompt}
+            {question.choices.length > 0 && <small>{question.choices.join(' | ')}</small>}
+          </p>
+          <input
+            className={inputClass}
+            aria-label={`Answer ${index + 1}`}
+            placeholder="Your answer"
+            value={typed.get(question.prompt) ?? ''}
+            onChange={({ target }) => setTyped(new Map(typed).set(question.prompt, target.value))}
+          />
+          <ActionButton type="submit" size="sm" disabled={!concepts.length}>
+            {busy === question && <Spinner />}
+            Check
+          </ActionButton>
+        </form>
+      ))}
+    </div>
+  )
+}

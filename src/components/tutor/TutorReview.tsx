@@ -1,0 +1,75 @@
+import { GraduationCap } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { dueConcepts, type TutorTrack } from '../../../common/tutor.ts'
+import { useAppStore } from '../../store/store.ts'
+import { useNow } from '../widgets/hooks.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
+
+const SHOWN = 5
+const MINUTE = 60_000
+
+/** In the sidebar: the tracks, and what is due for review. */
+export function TutorReview() {
+  const hasTracks = useAppStore((state) => state.tutorTracks.length > 0)
+  return hasTracks && <Tracks />
+}
+
+function Tracks() {
+  const tracks = useAppStore((state) => state.tutorTracks)
+  const due = useAppStore((state) => state.tutorDue)
+  const [isExpanded, setExpanded] = useState(false)
+
+  // Reviews come due while the window stays open for days.
+  const hasComeDue = dueConcepts(tracks, useNow(true, MINUTE)).length > due.length
+  useEffect(() => {
+    if (hasComeDue) void useAppStore.getState().refreshTutor()
+  }, [hasComeDue])
+
+  const names = due.slice(0, SHOWN).map(({ trackTitle, concept }) => `${trackTitle}: ${concept.name}`)
+  return (
+    <section aria-label="Tutor review">
+      <h2>
+        Tutor{due.length > 0 && ` · Due today (${due.length})`}
+        <button
+          type="button"
+          className="chip -me-1.5 ms-auto"
+          aria-label="Toggle tutor due list"
+          aria-expanded={isExpanded}
+          onClick={() => setExpanded(!isExpanded)}
+        >
+          {isExpanded ? 'Hide' : 'Review'}
+        </button>
+      </h2>
+      {isExpanded && (
+        <p className="wrap-anywhere px-2 pb-1 text-muted text-note">
+          {names.join(', ') || 'Nothing is due today.'}
+        </p>
+      )}
+      {tracks.slice(0, SHOWN).map((track) => (
+        <TrackRow
+          key={track.id}
+          track={track}
+          due={due.filter(({ trackId }) => trackId === track.id).length}
+        />
+      ))}
+    </section>
+  )
+}
+
+function TrackRow({ track, due }: { track: TutorTrack; due: number }) {
+  // A double click must not make two chats.
+  const isOpening = useRef(false)
+  async function resume() {
+    if (isOpening.current) return
+    isOpening.current = true
+    await toastFailure(useAppStore.getState().resumeTutorTrack(track))
+    isOpening.current = false
+  }
+  return (
+    <button type="button" className="row" aria-label={`Resume tutor track ${track.title}`} onClick={resume}>
+      <GraduationCap />
+      <span>{track.title}</span>
+      {due > 0 && <small>Due {due}</small>}
+    </button>
+  )
+}

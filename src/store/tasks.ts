@@ -1,0 +1,27 @@
+import type { TaskRecord } from '../../common/tasks/task.ts'
+import { api } from '../api/client.ts'
+import { refresher } from './joined.ts'
+import { keepSame } from './lists.ts'
+import { atStart, onEvents, type Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends TasksSlice {}
+}
+
+interface TasksSlice {
+  /** The to-dos without the dismissed ones: suggestions first, then by their due time. */
+  tasks: TaskRecord[]
+  refreshTasks(): Promise<void>
+}
+
+atStart({ load: (state) => state.refreshTasks() })
+// It follows every extraction too.
+onEvents({ 'tasks.updated': (_, __, get) => void get().refreshTasks() })
+
+export const tasks: Slice<TasksSlice> = (set) => ({
+  tasks: [],
+  refreshTasks: refresher(async () => {
+    const reply = await api<{ tasks: TaskRecord[] }>('/api/tasks')
+    set(({ tasks }) => ({ tasks: keepSame(tasks, reply.tasks) }))
+  }),
+})

@@ -1,0 +1,59 @@
+import type { Chat } from '../../common/chats/chats.ts'
+import type { DueConcept, TutorTrack } from '../../common/tutor.ts'
+import { api } from '../api/client.ts'
+import { refresher } from './joined.ts'
+import { keepSame } from './lists.ts'
+import { addSummary } from './opening.ts'
+import { atStart, onEvents, type Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends TutorSlice {}
+}
+
+export type TrackWish = Pick<TutorTrack, 'goal' | 'deadline'> & { level: string }
+
+interface TutorSlice {
+  tutorTracks: TutorTrack[]
+  tutorDue: DueConcept[]
+  refreshTutor(): Promise<void>
+  /** Has a track planned, which then teaches in that chat. */
+  startTutorTrack(chatId: string, wish: TrackWish): Promise<void>
+  /** Opens the track's chat, which is made where there is none. */
+  resumeTutorTrack(track: TutorTrack): Promise<void>
+}
+
+const TITLE_LENGTH = 60
+
+atStart({ load: (state) => state.refreshTutor() })
+onEvents({ 'tutor.updated': (_, __, get) => void get().refreshTutor() })
+
+export const tutor: Slice<TutorSlice> = (set, get) => ({
+  tutorTracks: [],
+  tutorDue: [],
+
+  refreshTutor: refresher(async () => {
+    const [{ tracks }, { due }] = await Promise.all([api('/api/tutor/tracks'), api('/api/tutor/due')])
+    set(({ tutorTracks }) => ({ tutorTracks: keepSame(tutorTracks, tracks), tutorDue: due }))
+  }),
+
+  async startTutorTrack(chatId, wish) {
+    const isPrivate = get().paneChats[chatId]?.private
+    const body = { ...wish, title: wish.goal.slice(0, TITLE_LENGTH), chatId: isPrivate ? null : chatId }
+    const track = await api<TutorTrack>('/api/tutor/tracks', { method: 'POST', body, long: true })
+    await get().refreshTutor()
+    await get().organizeChat(chatId, { tutorId: track.id })
+  },
+
+  async resumeTutorTrack(track) {
+    const { chats, currentModel, openChat } = get()
+    // The chat in which it was started may have gone on to another track.
+    const known =
+      chats.find(({ tutorId }) => tutorId === track.id) ??
+      chats.find(({ id, tutorId }) => id === track.chatId && !tutorId)
+    if (known) return openChat(known.id)
+    const body = { model: currentModel(), tutorId: track.id }
+    const chat = await api<Chat>('/api/chats', { method: 'POST', body })
+    addSummary(set, chat)
+    await openChat(chat.id)
+  },
+})

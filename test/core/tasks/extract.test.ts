@@ -1,0 +1,81 @@
+import { expect, test, vi } from 'vitest'
+import type { TaskRecord } from '../../../common/tasks/task.ts'
+import { asksTodos, type Reply } from '../../fakes/model-server.ts'
+import { openPage } from '../../src/page.ts'
+import { type Bench, start } from '../../start.ts'
+
+const items = (...items: unknown[]) => JSON.stringify({ items })
+const asked = ({ model }: Bench) => model.requests.filter(asksTodos)
+
+/** Has one exchange in a new chat, and gives what was suggested after it. */
+async function exchange(bench: Bench, text: string, ...replies: Reply[]): Promise<TaskRecord[]> {
+  const extraction = vi.spyOn(bench.app, 'extractTasks').mockClear()
+  bench.model.todos = () => replies.shift() ?? 'I cannot say.'
+  await bench.ask((await bench.post('/api/chats')).id, text)
+  return extraction.mock.results[0].value
+}
+
+test('a to-do is suggested once, and reaches the window', async () => {
+  await using bench = await start({ findsTodos: true })
+  const { store } = await openPage(bench)
+  const item = { text: 'Call Bob about the lease renewal', dueHint: '2030-05-01' }
+  const [task] = await exchange(bench, 'I must call Bob', `\`\`\`json\n${items(item, item)}\n\`\`\``)
+  expect(task).toMatchObject({
+    ...item,
+    status: 'suggested',
+    confidence: 0.7,
+    dueAt: new Date('2030-05-01T12:00').getTime(),
+    sourceQuote: expect.stringMatching(/^User: I must call Bob\nAssistant: You said/),
+  })
+  expect(await bench.event('tasks.extracted')).toMatchObject({ chatId: task.chatId, count: 1 })
+  await expect.poll(() => store.getState().tasks).toEqual([task])
+
+  await bench.delete(`/api/tasks/${task.id}`)
+  expect(await exchange(bench, 'Again', items({ text: 'call bob about lease renewal' }))).toEqual([])
+})
+
+const twelve = 'abcdefghijkl'.split('').map((letter) => ({ text: letter.repeat(3) }))
+
+test('what the models reply decides how many are asked and what is kept', async () => {
+  await using bench = await start({ findsTodos: true })
+  const cases: [replies: Reply[], requests: number, kept: number][] = [
+    [[items()], 1, 0],
+    [[items(...twelve)], 1, 10],
+    [[items('Bare', null, { text: 'ab' }, { text: 'Unsure', confidence: 0.4 }, { text: 'Sure' })], 1, 1],
+    [['Here: [{"text":"Alone in a list"}]'], 1, 1],
+    [[{ status: 400 }, '{"notes":[]}', items({ text: 'Third try' })], 3, 1],
+    [[], 4, 0],
+  ]
+  for (const [replies, requests, kept] of cases) {
+    const before = asked(bench).length
+    const tasks = await exchange(bench, 'Hello', ...replies)
+    expect([asked(bench).length - before, tasks.length], String(replies)).toEqual([requests, kept])
+  }
+})
+
+test('no model is asked about a private chat, or when no to-dos are wanted', async () => {
+  await using bench = await start({ findsTodos: true })
+  await bench.ask((await bench.post('/api/chats', { private: true })).id, 'I must call Bob')
+  for (const text of ['please, no to-dos', 'Dont extract tasks', 'without a doubt, WITHOUT TODO'])
+    await exchange(bench, text)
+  await exchange(bench, 'piano tasks', items())
+  expect(asked(bench).map(({ body }) => body.messages[1].content)).toEqual([expect.stringContaining('piano')])
+})
+
+test('a slow extraction holds up no waiting message, and leaves nothing of a chat deleted meanwhile', async () => {
+  await using bench = await start({ findsTodos: true })
+  const extraction = vi.spyOn(bench.app, 'extractTasks')
+  const [answer, todos] = [Promise.withResolvers(), Promise.withResolvers()]
+  bench.model.reply({ text: 'First.', wait: answer.promise })
+  bench.model.todos = { text: items({ text: 'Call Bob' }), wait: todos.promise }
+  const { id } = await bench.post('/api/chats')
+  for (const text of ['One', 'Two']) await bench.post(`/api/chats/${id}/send`, { text })
+  answer.resolve(null)
+  await expect.poll(() => asked(bench)).toHaveLength(2)
+  expect(bench.model.calls).toHaveLength(2)
+
+  await bench.delete(`/api/chats/${id}`)
+  todos.resolve(null)
+  await Promise.all(extraction.mock.results.map(({ value }) => value))
+  expect(bench.app.tasks.list()).toEqual([])
+})

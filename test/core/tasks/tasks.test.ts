@@ -1,0 +1,118 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { TaskRecord } from '../../../common/tasks/task.ts'
+import { expectReport } from '../../log.ts'
+import { freshFolder, start } from '../../start.ts'
+import { callTool } from '../memory/asking.ts'
+import { members, NOT_FOUND } from '../playbooks/members.ts'
+
+const noon = (day: string) => new Date(`${day}T12:00`).getTime()
+const texts = ({ tasks }: { tasks: TaskRecord[] }) => tasks.map(({ text }) => text)
+
+test('to-dos are listed by urgency, filtered, counted, and there after a restart', async () => {
+  await using bench = await start()
+  const { id: chatId } = await bench.post('/api/chats')
+  const add = (text: string, more = {}) => bench.post('/api/tasks', { text, ...more })
+  const done = await add('Done', { dueHint: '2001-01-01' })
+  const removed = await add('Removed')
+  const snoozed = await add('Snoozed')
+  await add(' Not \n dated ', { chatId, status: 'done' })
+  await add('Late', { dueHint: '2001-01-02' })
+  await add('Suggested', { status: 'suggested' })
+  await bench.post(`/api/tasks/${done.id}/complete`)
+  await bench.post(`/api/tasks/${snoozed.id}/snooze`, { when: '2999-01-01' })
+  await bench.delete(`/api/tasks/${removed.id}`)
+  await bench.restart()
+
+  const lists = {
+    '': ['Suggested', 'Late', 'Snoozed', 'Not dated', 'Done'],
+    'status=open': ['Late', 'Snoozed', 'Not dated'],
+    'status=dismissed': ['Removed'],
+    'status=all': [],
+    'when=overdue': ['Late'],
+    'when=today': [],
+    [`chatId=${chatId}`]: ['Not dated'],
+  }
+  for (const [query, list] of Object.entries(lists))
+    expect(texts(await bench.get(`/api/tasks?${query}`)), query).toEqual(list)
+  expect((await bench.get('/api/tasks')).counts).toEqual({ suggested: 1, open: 3, done: 1, total: 5 })
+})
+
+test('a change takes what is of use, and a refusal changes nothing', async () => {
+  await using bench = await start()
+  const { id, hash } = await bench.post('/api/tasks', { text: 'Call Bob!', dueHint: '2030-05-01' })
+  const change = (body: object, action = '') => bench.post(`/api/tasks/${id}${action}`, body)
+  const kept = { text: 'Call Bob!', status: 'open', dueAt: noon('2030-05-01') }
+  expect(await change({ text: ' ', status: 'odd', dueAt: 'soon' })).toMatchObject(kept)
+  await expect(change({ when: 'some day' }, '/snooze')).rejects.toThrow('Give a due date: today, tomorrow')
+  expect(await change({}, '/accept')).toMatchObject(kept)
+  expect(await change({ text: 'call bob', dueHint: 'some day' })).toMatchObject({ hash, dueAt: null })
+  expect(await change({ dueHint: '2030-05-02', dueAt: 5 })).toMatchObject({ dueAt: 5 })
+  await change({}, '/complete')
+  expect(await change({}, '/accept')).toMatchObject({ status: 'done' })
+
+  await expect(bench.post('/api/tasks', { text: ' ' })).rejects.toThrow('Give the task some text.')
+  await expect(bench.post('/api/tasks/t_none/complete')).rejects.toMatchObject(NOT_FOUND)
+})
+
+test('a dismissed to-do still makes its like a duplicate, for its owner only', async () => {
+  await using bench = await start()
+  const { tasks } = bench.app
+  for (const text of ['call bob about lease renewal', 'Go to NY'])
+    tasks.add({ text, owner: 'ann', status: 'dismissed' })
+  expect(tasks.isDuplicate('ann', 'Call Bob about the lease renewal')).toBe(true)
+  expect(tasks.isDuplicate('ann', 'go, to NY!')).toBe(true)
+  expect(tasks.isDuplicate('ann', 'Go to LA')).toBe(false)
+  expect(tasks.isDuplicate('ann', 'Call Eve about lease renewal')).toBe(false)
+  expect(tasks.isDuplicate(null, 'call bob about lease renewal')).toBe(false)
+})
+
+test('a damaged file is set aside, not written over', async () => {
+  expectReport(/tasks\.json is damaged/)
+  const dir = await freshFolder()
+  writeFileSync(join(dir, 'tasks.json'), '[{"id":"t_1","text":"Cut of')
+  await using bench = await start({ dir })
+  await bench.post('/api/tasks', { text: 'New' })
+  const aside = readdirSync(dir).find((name) => name.startsWith('tasks.json.broken-'))!
+  expect(readFileSync(join(dir, aside), 'utf8')).toContain('Cut of')
+})
+
+test('a model adds, lists, snoozes and completes the to-dos of its chat, but none in a private one', async () => {
+  await using bench = await start()
+  const { id: chatId } = await bench.post('/api/chats')
+  const call = async (name: string, args = {}, id = chatId) => (await callTool(bench, name, args, id)).result
+  await bench.post('/api/tasks', { text: 'Of no chat' })
+  expect(await call('list_tasks')).toMatch(/^No tasks yet\./)
+  expect(await call('add_task', { text: 'Pay rent', due_hint: 'soon' })).toBe('Added task: Pay rent')
+  const [{ id }] = bench.app.tasks.list({ chatId })
+  expect(await call('list_tasks', { status: 'all' })).toBe(`- [open] Pay rent (soon) [${id}]`)
+  expect(await call('snooze_task', { id, due_hint: 'later' })).toContain(
+    'no due date could be read from "later".',
+  )
+  expect(await call('snooze_task', { id, due_hint: '2001-01-02' })).toMatch(
+    /^Snoozed to Overdue · .*: Pay rent$/,
+  )
+  expect(await call('complete_task', { id })).toBe('Done: Pay rent')
+
+  const secret = await bench.post('/api/chats', { private: true })
+  const refusal = 'To-dos are not kept in private chats.'
+  expect(await call('add_task', { text: 'Secret', chat_id: chatId }, secret.id)).toContain(refusal)
+  await expect(bench.post('/api/tasks', { text: 'Secret', chatId: secret.id })).rejects.toThrow(refusal)
+  expect(bench.app.tasks.list()).toHaveLength(2)
+})
+
+test("a member neither sees nor changes another's to-dos", async () => {
+  await using bench = await start()
+  await using people = await members(bench)
+  const { ann, bob } = people
+  const { id } = await ann.post('/api/tasks', { text: 'Hers', status: 'suggested' })
+  await bob.post('/api/tasks', { text: 'His', owner: 'ann@acme.example' })
+  expect(texts(await bob.get('/api/tasks?owner=ann@acme.example'))).toEqual(['His'])
+  expect(texts(await bob.event('tasks.updated'))).toEqual(['His'])
+  await expect(bob.delete(`/api/tasks/${id}`)).rejects.toMatchObject(NOT_FOUND)
+  expect((await callTool(bob, 'complete_task', { id })).result).toContain(`No task ${id}.`)
+  expect((await callTool(ann, 'accept_task', { id })).result).toBe('Accepted: Hers')
+  expect(await ann.get('/api/tasks')).toMatchObject({ tasks: [{ id, status: 'open' }] })
+  expect(texts(await bench.get('/api/tasks'))).toEqual([])
+})
