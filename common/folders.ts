@@ -1,0 +1,26 @@
+/** A folder that chats are filed in. A chat names its folder itself, in `folderId`. */
+export interface FolderRecord {
+  id: string
+  /** Unique among the same owner's folders in the same parent, whatever the case. */
+  name: string
+  /** Null at the top level. */
+  parentId: string | null
+  owner: string | null
+  /** Among its siblings; lower first. */
+  order: number
+  createdAt: number
+  updatedAt: number
+}
+
+declare module './events.ts' {
+  interface ServerEvents {
+    /** All the folders of whoever changed one, with the changed one or the id of the deleted one. */
+    folders: { folders: FolderRecord[]; owner: string | null; folder?: FolderRecord; deleted?: string }
+  }
+}
+
+declare module './state.ts' {
+  interface StatePayload {
+    folders: FolderRecord[]
+  }
+}

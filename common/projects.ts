@@ -1,0 +1,24 @@
+/** Instructions and knowledge that go with every message of the chats that belong to it. */
+export interface ProjectRecord {
+  id: string
+  name: string
+  /** Null: the host's alone. */
+  org: string | null
+  /** With every member of the organisation, or with nobody. */
+  sharing: 'org' | 'private'
+  /** The member who made it; null when the host did. */
+  owner: string | null
+  instructions: string
+  knowledge: string
+  createdAt: number
+  updatedAt: number
+}
+
+/** What the person writes of a project. */
+export type ProjectFields = Pick<ProjectRecord, 'name' | 'instructions' | 'knowledge' | 'sharing'>
+
+declare module './events.ts' {
+  interface ServerEvents {
+    'projects.updated': { at: number }
+  }
+}

@@ -1,0 +1,26 @@
+import type { App } from '../../../common/app.ts'
+import { getDashboardLayout, validateDashboardLayout } from '../../../common/dashboard.ts'
+import { StatusError } from '../../../common/errors.ts'
+import type { WebUser } from '../../../common/state.ts'
+import { dashboardPayload } from '../../dashboard/dashboard.ts'
+import type { Route } from '../route.ts'
+
+export function registerDashboardRoutes(route: Route, app: App): void {
+  const { store, events } = app
+  const home = (who?: WebUser) => ({
+    dashboard: dashboardPayload(app, who),
+    layout: getDashboardLayout(store.settings.dashboard, who?.user),
+  })
+
+  route('GET', '/api/dashboard', ({ who }) => home(who))
+
+  route('PUT', '/api/dashboard', ({ body, who, owner }) => {
+    const checked = validateDashboardLayout(body)
+    if (!checked.ok) throw new StatusError(400, checked.error)
+    const { layout } = checked
+    // A member's layout is also what those colleagues see who have none of their own.
+    const own = owner && { layoutsByOwner: { ...store.settings.dashboard.layoutsByOwner, [owner]: layout } }
+    events.emit('settings', store.saveSettings({ dashboard: { ...layout, ...own } }))
+    return home(who)
+  })
+}

@@ -1,0 +1,69 @@
+import { ArrowLeft, ArrowRight } from 'lucide-react'
+import type { DashboardLayout } from '../../../common/settings.ts'
+import { ActionButton, IconButton } from '../widgets/buttons.tsx'
+import { Guard } from '../widgets/Guard.tsx'
+import { dashboardWidgets, type WidgetProps } from './widgets.ts'
+
+interface FrameProps {
+  id: string
+  layout: DashboardLayout
+  /** Given while the dashboard is edited. */
+  onChange?(change: Partial<DashboardLayout>): void
+}
+
+export function DashboardWidget({ id, layout, onChange, ...props }: FrameProps & WidgetProps) {
+  const { title, Body } = dashboardWidgets[id]
+  return (
+    <section className="card dashboard-widget" data-size={layout.sizes[id]} aria-label={title}>
+      <header>
+        <h3>{title}</h3>
+        {onChange && <Controls id={id} layout={layout} onChange={onChange} />}
+      </header>
+      <Guard>
+        <Body {...props} />
+      </Guard>
+    </section>
+  )
+}
+
+const MOVES = [
+  { way: 'left', step: -1, icon: ArrowLeft },
+  { way: 'right', step: 1, icon: ArrowRight },
+]
+
+function Controls({ id, layout: { order, sizes, hidden }, onChange }: Required<FrameProps>) {
+  const { title } = dashboardWidgets[id]
+  const at = order.indexOf(id)
+  const otherSize = sizes[id] === 2 ? 1 : 2
+  return (
+    <div className="dashboard-controls">
+      {MOVES.map(({ way, step, icon }) => (
+        <IconButton
+          key={way}
+          icon={icon}
+          size={16}
+          label={`Move ${title} ${way}`}
+          title={`Move ${way}`}
+          disabled={!order[at + step]}
+          onClick={() => onChange({ order: order.with(at, order[at + step]).with(at + step, id) })}
+        />
+      ))}
+      <ActionButton
+        size="sm"
+        variant="ghost"
+        aria-label={`Resize ${title} to ${otherSize}x`}
+        onClick={() => onChange({ sizes: { ...sizes, [id]: otherSize } })}
+      >
+        {otherSize}x
+      </ActionButton>
+      <ActionButton
+        size="sm"
+        variant="ghost"
+        aria-label={`Hide ${title} widget`}
+        onClick={() => onChange({ hidden: [...hidden, id] })}
+      >
+        Hide
+      </ActionButton>
+    </div>
+  )
+}

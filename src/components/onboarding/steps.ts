@@ -1,0 +1,74 @@
+import { NO_CHAT } from '../../store/drafts.ts'
+import { useAppStore } from '../../store/store.ts'
+import { putDraft } from '../widgets/put-draft.ts'
+import type { StepId } from './progress.ts'
+
+/** What the steps say, and what their buttons do. */
+
+export interface Step {
+  label: string
+  buttons: { text: string; name?: string; isInviting?: true; run(chatId: string | null): unknown }[]
+}
+
+const SWARM =
+  'Spawn three agents: one to check my GitHub repos for open issues, one to list my Cloudflare zones and tunnels, and one to check disk space and GPU use on this PC. Then combine their reports.'
+
+const suggest = (text: string) => (chatId: string | null) => putDraft(chatId, text)
+const openAccounts = () => useAppStore.getState().setUi({ settings: true, settingsTab: 'accounts' })
+
+async function runMiniSwarm(chatId: string | null): Promise<void> {
+  const { setDraft, sendToChat } = useAppStore.getState()
+  setDraft(chatId ?? NO_CHAT, '')
+  // The chat may have been made before the sending failed.
+  await sendToChat(chatId, SWARM, [], { toolsOn: true }).catch(() =>
+    putDraft(chatId ?? useAppStore.getState().chatId, SWARM),
+  )
+}
+
+export const STEPS: Record<StepId, Step> = {
+  'first-chat': {
+    label: 'Send a first chat',
+    buttons: [
+      {
+        text: 'Send a first chat',
+        isInviting: true,
+        run: suggest('Say hello and tell me what you can do on this PC'),
+      },
+    ],
+  },
+  openrouter: {
+    label: 'Connect OpenRouter for free agents',
+    buttons: [{ text: 'Connect OpenRouter', isInviting: true, run: openAccounts }],
+  },
+  'web-research': {
+    label: 'Try web research',
+    buttons: [
+      {
+        text: 'Try web research',
+        run: suggest(
+          'Search the web for the latest news about OpenRouter stealth models and summarize it with sources.',
+        ),
+      },
+    ],
+  },
+  'mini-swarm': {
+    label: 'Run a first 3-agent mini-swarm',
+    buttons: [{ text: 'Run 3 agents', run: runMiniSwarm }],
+  },
+  'media-link': {
+    label: 'Optional: Make media or Link this PC',
+    buttons: [
+      { text: 'Make media', run: suggest('Make a photo of a red bicycle against a brick wall') },
+      { text: 'Link this PC', run: openAccounts },
+    ],
+  },
+}
+
+/** A member of an organisation has neither media nor this PC. */
+export const MEMBER_STEPS: Record<StepId, Step> = {
+  ...STEPS,
+  'media-link': {
+    label: 'Optional: Connect Cloudflare or GitHub',
+    buttons: [{ text: 'Cloudflare / GitHub', name: 'Connect Cloudflare or GitHub', run: openAccounts }],
+  },
+}

@@ -1,0 +1,93 @@
+import { type FormEvent, useState } from 'react'
+import type { ProjectFields, ProjectRecord } from '../../../common/projects.ts'
+import { useAppStore } from '../../store/store.ts'
+import { useWork } from '../settings/work.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Field, SwitchRow } from '../widgets/fields.tsx'
+import { formTexts } from '../widgets/form-texts.ts'
+
+interface ProjectFormProps {
+  /** None for a new one, and for one that was deleted meanwhile, which is then saved as new. */
+  project?: ProjectRecord
+  isNew: boolean
+}
+
+const bringIntoView = (form: HTMLElement | null) => void form?.scrollIntoView({ block: 'nearest' })
+
+export function ProjectForm({ project, isNew }: ProjectFormProps) {
+  const [form, setForm] = useState<ProjectFields>({
+    name: project?.name ?? '',
+    instructions: project?.instructions ?? '',
+    knowledge: project?.knowledge ?? '',
+    sharing: project?.sharing ?? 'org',
+  })
+  const [isAsking, setAsking] = useState(false)
+  const text = formTexts(form, setForm)
+  const { busy, run } = useWork()
+  const { toast, saveProject, deleteProject, cancelEditingProject } = useAppStore.getState()
+  const heading = isNew ? 'New project' : `Edit ${project?.name ?? 'project'}`
+
+  function save(event: FormEvent): void {
+    event.preventDefault()
+    const name = form.name.trim()
+    if (name) void run('save', () => saveProject({ ...form, id: project?.id, name }))
+    else toast('Give the project a name', 'bad')
+  }
+
+  async function remove(id: string): Promise<void> {
+    await run('delete', () => deleteProject(id))
+    setAsking(false)
+  }
+
+  const small = { size: 'sm', disabled: !!busy } as const
+  return (
+    <form ref={bringIntoView} className="card projects-form" aria-label="Project editor" onSubmit={save}>
+      <h3 className="truncate">{heading}</h3>
+      <Field label="Project name">
+        <input {...text('name')} aria-label="Project name" placeholder="Project name" dir="auto" autoFocus />
+      </Field>
+      <Field label="Instructions" hint="Added to every chat in this project.">
+        <textarea
+          {...text('instructions')}
+          aria-label="Instructions"
+          placeholder="Instructions"
+          dir="auto"
+          rows={4}
+        />
+      </Field>
+      <Field label="Knowledge" hint="Facts the chats in this project can use.">
+        <textarea {...text('knowledge')} aria-label="Knowledge" placeholder="Knowledge" dir="auto" rows={4} />
+      </Field>
+      <SwitchRow
+        label="Shared with the org"
+        description="On: everyone in your org can see this project. Off: only you can see it."
+        checked={form.sharing !== 'private'}
+        onChange={(isShared) => setForm({ ...form, sharing: isShared ? 'org' : 'private' })}
+      />
+      <div className="actions">
+        <ActionButton {...small} type="submit" variant="primary">
+          Save
+        </ActionButton>
+        <ActionButton {...small} variant="ghost" onClick={cancelEditingProject}>
+          Cancel
+        </ActionButton>
+        {project && !isAsking && (
+          <ActionButton {...small} variant="danger" className="ms-auto" onClick={() => setAsking(true)}>
+            Delete
+          </ActionButton>
+        )}
+      </div>
+      {project && isAsking && (
+        <div ref={bringIntoView} className="actions">
+          <p className="w-full">Delete?</p>
+          <ActionButton {...small} variant="danger" onClick={() => remove(project.id)}>
+            Yes, delete project
+          </ActionButton>
+          <ActionButton {...small} variant="ghost" autoFocus onClick={() => setAsking(false)}>
+            Keep project
+          </ActionButton>
+        </div>
+      )}
+    </form>
+  )
+}

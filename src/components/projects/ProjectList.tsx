@@ -1,0 +1,41 @@
+import { Plus } from 'lucide-react'
+import { useMemo } from 'react'
+import { useUiText } from '../../i18n/language.ts'
+import { useAppStore } from '../../store/store.ts'
+import { IconButton } from '../widgets/buttons.tsx'
+import { ProjectRow } from './ProjectRow.tsx'
+import './projects.css'
+
+export function ProjectList() {
+  const t = useUiText()
+  const projects = useAppStore((state) => state.projects)
+  const selectedId = useAppStore((state) => state.selectedProjectId)
+  const { startNewProject, setSelectedProject } = useAppStore.getState()
+  const latestFirst = useMemo(
+    () => projects.toSorted((a, b) => (b.updatedAt ?? 0) - (a.updatedAt ?? 0)),
+    [projects],
+  )
+  return (
+    <section className="projects-list" aria-label="Projects">
+      <header>
+        <h2>{t('projects')}</h2>
+        <IconButton
+          icon={Plus}
+          size={16}
+          label="New project"
+          title={t('newProject')}
+          onClick={startNewProject}
+        />
+      </header>
+      {!projects.length && <p className="projects-none">No projects yet.</p>}
+      {latestFirst.map((project) => (
+        <ProjectRow
+          key={project.id}
+          project={project}
+          active={project.id === selectedId}
+          onSelect={() => setSelectedProject(project.id === selectedId ? null : project.id)}
+        />
+      ))}
+    </section>
+  )
+}

@@ -1,0 +1,51 @@
+import { Plus } from 'lucide-react'
+import { useMemo } from 'react'
+import type { ProjectRecord } from '../../../common/projects.ts'
+import { useUiText } from '../../i18n/language.ts'
+import type { SectionProps } from '../../slots/sidebar.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ChatTree } from '../sidebar/ChatTree.tsx'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { focusMessageBox } from '../widgets/focus-message-box.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
+
+/** The chats of the selected project: all of them, whatever the filters above say. */
+export function SelectedProject({ selection }: SectionProps) {
+  const project = useAppStore((state) => state.projects.find(({ id }) => id === state.selectedProjectId))
+  return project && <ProjectChats project={project} selection={selection} />
+}
+
+function ProjectChats({ project: { id, name }, selection }: SectionProps & { project: ProjectRecord }) {
+  const t = useUiText()
+  const all = useAppStore((state) => state.chats)
+  const chats = useMemo(() => all.filter(({ projectId }) => projectId === id), [all, id])
+  const { newChatInProject, startEditProject, setSelectedProject } = useAppStore.getState()
+
+  async function startChat(): Promise<void> {
+    if (await toastFailure(newChatInProject(id))) focusMessageBox()
+  }
+
+  return (
+    <section className="projects-chats" aria-label={`Chats in ${name}`}>
+      <h2>
+        <span className="truncate">Chats in {name}</span>
+      </h2>
+      <ActionButton size="sm" variant="soft" icon={Plus} onClick={startChat}>
+        <span className="truncate">New chat in {name}</span>
+      </ActionButton>
+      <div className="projects-links">
+        <button type="button" className="chip" onClick={() => startEditProject(id)}>
+          {t('editProject')}
+        </button>
+        <button type="button" className="chip" onClick={() => setSelectedProject(null)}>
+          Show all chats
+        </button>
+      </div>
+      {chats.length ? (
+        <ChatTree chats={chats} selection={selection} />
+      ) : (
+        <p className="projects-none">No chats in this project yet.</p>
+      )}
+    </section>
+  )
+}

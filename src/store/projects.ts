@@ -1,0 +1,64 @@
+import type { ProjectFields, ProjectRecord } from '../../common/projects.ts'
+import { api } from '../api/client.ts'
+import { refresher } from './joined.ts'
+import { keepSame, upsertById } from './lists.ts'
+import { atStart, onEvents, type Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends ProjectsSlice {}
+}
+
+interface ProjectsSlice {
+  projects: ProjectRecord[]
+  /** The project in the sidebar's form, or `NEW_PROJECT`. */
+  editingProjectId: string | null
+  refreshProjects(): Promise<void>
+  startNewProject(): void
+  startEditProject(id: string): void
+  cancelEditingProject(): void
+  /** Without an id it makes a new one. Closes the form and selects the project. */
+  saveProject(project: ProjectFields & { id?: string }): Promise<ProjectRecord>
+  deleteProject(id: string): Promise<void>
+}
+
+export const NEW_PROJECT = 'new'
+
+atStart({ load: (state) => state.refreshProjects() })
+onEvents({ 'projects.updated': (_, __, get) => void get().refreshProjects() })
+
+export const projects: Slice<ProjectsSlice> = (set, get) => ({
+  projects: [],
+  editingProjectId: null,
+
+  refreshProjects: refresher(async () => {
+    const reply = await api<{ projects: ProjectRecord[] }>('/api/projects')
+    set(({ projects }) => ({ projects: keepSame(projects, reply.projects) }))
+  }),
+
+  startNewProject: () => set({ editingProjectId: NEW_PROJECT }),
+  startEditProject: (id) => set({ editingProjectId: id }),
+  cancelEditingProject: () => set({ editingProjectId: null }),
+
+  async saveProject({ id, ...body }) {
+    const saved = await (id
+      ? api<ProjectRecord>(`/api/projects/${id}`, { method: 'PATCH', body })
+      : api<ProjectRecord>('/api/projects', { method: 'POST', body }))
+    set(({ projects }) => ({
+      projects: upsertById(projects, saved),
+      selectedProjectId: saved.id,
+      editingProjectId: null,
+    }))
+    get().toast(`Saved project ${saved.name}`, 'ok')
+    return saved
+  },
+
+  async deleteProject(id) {
+    await api(`/api/projects/${id}`, { method: 'DELETE' })
+    set(({ projects, selectedProjectId, editingProjectId }) => ({
+      projects: projects.filter((project) => project.id !== id),
+      selectedProjectId: selectedProjectId === id ? null : selectedProjectId,
+      editingProjectId: editingProjectId === id ? null : editingProjectId,
+    }))
+    get().toast('Project deleted', 'ok')
+  },
+})

@@ -1,0 +1,53 @@
+import { isBuiltinId, type Starter, type StarterText } from '../../common/starters.ts'
+import { api } from '../api/client.ts'
+import { refresher } from './joined.ts'
+import { keepSame, upsertById } from './lists.ts'
+import { atStart, type Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends StartersSlice {}
+}
+
+interface StartersSlice {
+  /** Ranked when they are loaded; a change does not move one away under the pointer. */
+  starters: Starter[]
+  loadStarters(): Promise<void>
+  /** Counts a use. Never fails. */
+  useStarter(id: string): Promise<void>
+  saveStarter(starter: Partial<StarterText>): Promise<Starter>
+  updateStarter(id: string, starter: Partial<StarterText>): Promise<Starter>
+  pinStarter(id: string, pinned: boolean): Promise<Starter>
+  deleteStarter(id: string): Promise<void>
+}
+
+atStart({ load: (state) => state.loadStarters() })
+
+export const starters: Slice<StartersSlice> = (set) => {
+  async function change(path: string, body: object): Promise<Starter> {
+    const starter = await api<Starter>(`/api/starters${path}`, { method: 'POST', body })
+    set(({ starters }) => ({ starters: upsertById(starters, starter) }))
+    return starter
+  }
+
+  return {
+    starters: [],
+
+    loadStarters: refresher(async () => {
+      const reply = await api<{ starters: Starter[] }>('/api/starters')
+      set(({ starters }) => ({ starters: keepSame(starters, reply.starters) }))
+    }),
+
+    async useStarter(id) {
+      if (!isBuiltinId(id)) await change(`/${id}/use`, {}).catch(() => {})
+    },
+
+    saveStarter: (starter) => change('', starter),
+    updateStarter: (id, starter) => change(`/${id}`, starter),
+    pinStarter: (id, pinned) => change(`/${id}/pin`, { pinned }),
+
+    async deleteStarter(id) {
+      await api(`/api/starters/${id}/remove`, { method: 'POST', body: {} })
+      set(({ starters }) => ({ starters: starters.filter((starter) => starter.id !== id) }))
+    },
+  }
+}

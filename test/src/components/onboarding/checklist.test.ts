@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import { numbered, ownDownloads, startSwarm } from '../../../core/agents/crew.ts'
+import { playRouter } from '../../../fakes/model-router.ts'
+import { start } from '../../../start.ts'
+import { draftIn, gone, named, openWindow, press, see } from '../../window.ts'
+
+const CHECKLIST = named('Get started checklist')
+
+test('the ticks follow what is there; dismissed, it shrinks to a line that brings it back', async () => {
+  await using bench = await start({ signedIn: false, settings: { localServers: [] } })
+  const page = await openWindow(bench)
+  await see(page, '0/5 done')
+  await page.locator(`${CHECKLIST} button::-p-text(Send a first chat)`).click()
+  expect(await draftIn(page)).toBe('Say hello and tell me what you can do on this PC')
+  await bench.post('/api/chats')
+  await see(page, '1/5 done')
+
+  await press(page, 'Dismiss checklist')
+  await gone(page, CHECKLIST)
+  await press(page, 'Get started 1/5, Restart tour')
+  await page.waitForSelector(CHECKLIST)
+  expect(bench.app.store.settings.onboarding).toMatchObject({
+    startedAt: expect.any(Number),
+    dismissedAt: null,
+  })
+})
+
+test('with all five done it notes the date and goes, also after a restart of the tour', async () => {
+  await ownDownloads()
+  await using bench = await start()
+  playRouter(bench.model).key = 'test-key'
+  bench.model.answer = 'Fine.'
+  const page = await openWindow(bench)
+  await page.locator(`${CHECKLIST} button::-p-text(Run 3 agents)`).click()
+  await see(page, 'Fine.')
+  await startSwarm(bench, numbered(3))
+  await page.waitForSelector(named('Get started complete, Restart tour'))
+  const record = () => bench.app.store.settings.onboarding
+  await expect.poll(record).toMatchObject({ startedAt: null, completedAt: expect.any(Number) })
+
+  await press(page, 'Settings')
+  await page.locator(`${named('Get started tour')} button`).click()
+  await expect.poll(record).toMatchObject({ startedAt: expect.any(Number), completedAt: expect.any(Number) })
+  expect(await page.$(CHECKLIST)).toBeNull()
+})
