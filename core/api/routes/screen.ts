@@ -1,0 +1,31 @@
+import type { App } from '../../../common/app.ts'
+import { StatusError } from '../../../common/errors.ts'
+import { is } from '../../../common/shape.ts'
+import { captureScreenToFile } from '../../screen/capture.ts'
+import { understandScreen } from '../../screen/understand.ts'
+import type { Route } from '../route.ts'
+
+const CAPTURE = {
+  tool: 'screenshot_screen',
+  risk: 'screen',
+  summary: 'Capture every display and save the screenshots as chat attachments?',
+} as const
+
+export function registerScreenRoutes(route: Route, app: App): void {
+  const { approvals } = app
+
+  // Open for as long as the person takes to answer.
+  route('POST', '/api/screen/capture', { private: is.flag }, async ({ body, who }) => {
+    const ctx = { chatId: null, agentName: 'Capture screen', owner: who?.user }
+    const asks = approvals.needed(CAPTURE.tool, CAPTURE.risk, ctx)
+    if (asks && (await approvals.request({ ...CAPTURE, ctx })) === 'deny')
+      throw new StatusError(403, 'Denied by the user')
+    const files = await captureScreenToFile(app, body.private)
+    app.events.emit('screen.captured', { files })
+    return { files }
+  })
+
+  route('POST', '/api/screen/understand', { fileId: is.text, id: is.text, prompt: is.text }, ({ body }) =>
+    understandScreen(app, { fileId: body.fileId ?? body.id ?? '', prompt: body.prompt }),
+  )
+}

@@ -1,0 +1,51 @@
+import { join } from 'node:path'
+import { safeJson } from '../../../common/text.ts'
+import type { ShellOptions } from '../../system/platform.ts'
+import { NO_BINDINGS, runPython } from '../../system/python.ts'
+import type { Bounds, Point } from '../displays.ts'
+import { gnomeFrame, xFrame } from '../linux-windows.ts'
+import { type Listing, placed, readControls } from './elements.ts'
+
+const INSTALL =
+  'Listing controls needs the accessibility service: sudo apt install python3-gi gir1.2-atspi-2.0 at-spi2-core'
+const PLACE_UNKNOWN =
+  'This desktop does not tell where the window lies: run installer-linux/prereqs.sh as root.'
+
+/** By this much, borders that only the listing counts may make a window's scale seem smaller. */
+const BORDERS = 0.15
+
+interface Printed {
+  title?: string
+  /** The places count from the window's corner. */
+  relative?: boolean
+  /** The window itself comes first. */
+  controls?: unknown
+}
+
+/** In screen pixels, however the program counts: a wrong place would be a click into something else. */
+export async function enumerateLinuxElements(options: ShellOptions): Promise<Listing> {
+  const { code, out } = await runPython(join(import.meta.dirname, 'list-linux.py'), [], options)
+  if (code === NO_BINDINGS || code === -1) return { controls: [], advice: INSTALL }
+  const printed = (code === 0 && safeJson<Printed | null>(out)) || {}
+  const controls = readControls(printed.controls)
+  if (!controls.length) return { controls }
+
+  const { title = '', relative } = printed
+  const listed = controls[0].bounds
+  const onX = await xFrame(title)
+  // Under Wayland no program knows where its window is.
+  const knowsPlace = !relative && (onX || !process.env.WAYLAND_DISPLAY)
+  const frame = onX ?? (knowsPlace ? listed : await gnomeFrame(title))
+  if (!frame) return { controls: [], advice: PLACE_UNKNOWN }
+
+  // On a doubled display GTK counts in its own units, other toolkits in pixels.
+  const scale = Math.max(1, Math.floor(frame.width / listed.width + BORDERS))
+  return { controls: placed(controls, scale, knowsPlace ? undefined : shiftOnto(frame, listed, scale)) }
+}
+
+/** The two differ by a shadow all round, or else by a title bar on top. */
+function shiftOnto(frame: Bounds, listed: Bounds, scale: number): Point {
+  const side = (frame.width / scale - listed.width) / 2
+  const spare = frame.height / scale - listed.height
+  return { x: frame.x / scale + side - listed.x, y: frame.y / scale + (side ? spare / 2 : spare) - listed.y }
+}

@@ -1,0 +1,58 @@
+import { errorText } from '../../../common/text.ts'
+import { IS_MAC, IS_WIN } from '../../system/platform.ts'
+import { enumerateDesktopElements } from '../controls/listing.ts'
+import { resolveElementActions } from '../controls/resolve.ts'
+import type { Screen } from '../screen.ts'
+import { type Action, type InputCall, numberIn } from './actions.ts'
+import { playOnLinux } from './linux.ts'
+import { playOnMac } from './mac.ts'
+import { buildInputPlan, durationOf, type InputPlan } from './plan.ts'
+import { playOnWindows } from './windows.ts'
+
+/** For one call, its wait for the keyboard included. */
+export const INPUT_TIME = 90_000
+/** Whatever is still being sent ends this much earlier, so that the model hears how it went. */
+const TIME_TO_END = 10_000
+/** For starting the programs that send it. */
+const TIME_TO_START = 5000
+const MAX_ERROR = 2000
+
+const play = IS_WIN ? playOnWindows : IS_MAC ? playOnMac : playOnLinux
+
+/** Presses, types and clicks, and tells what was done. Nothing is sent unless all of it can be. */
+export function sendInput(screen: Screen, call: InputCall, stop: AbortSignal): Promise<string> {
+  const deadline = Date.now() + INPUT_TIME - TIME_TO_END
+  return screen.keyboard.run(async () => {
+    const signal = AbortSignal.any([stop, screen.quitting.signal])
+    const hasNumbers = call.actions.some((action) => numberIn(action) !== undefined)
+    const hasPlaces = call.actions.some(({ type }) => type === 'click' || type === 'move')
+    if (hasPlaces && !hasNumbers) await screen.findDisplays()
+
+    let plan: InputPlan
+    try {
+      const actions = hasNumbers ? await withPlaces(screen, call, signal) : call.actions
+      plan = buildInputPlan({ ...call, actions }, screen.lastScreens)
+    } catch (error) {
+      return `Not done: ${errorText(error)}`
+    }
+    const timeoutMs = deadline - Date.now()
+    if (durationOf(plan.steps) + TIME_TO_START > timeoutMs)
+      return 'Not done: the keyboard and mouse were busy with another call; look at the screen and try again'
+    try {
+      if (signal.aborted) throw new Error('Stopped')
+      return await play(plan, { signal, timeoutMs })
+    } catch (error) {
+      return `Input failed: ${errorText(error).slice(0, MAX_ERROR)}`
+    }
+  })
+}
+
+async function withPlaces(screen: Screen, call: InputCall, signal: AbortSignal): Promise<Action[]> {
+  if (!screen.app.store.settings.numberDesktopControls)
+    throw new Error(
+      'Numbered desktop controls are off (Settings > Personalize). Use x/y pixel input instead.',
+    )
+  await screen.findDisplays().catch(() => {})
+  const { controls } = await enumerateDesktopElements(call.window, screen.lastScreens, signal)
+  return resolveElementActions(call.actions, controls, screen)
+}

@@ -1,0 +1,84 @@
+/** Other programs' windows: through our extension under GNOME, where nothing else may touch them, else on X11. */
+import { existsSync } from 'node:fs'
+import { safeJson } from '../../common/text.ts'
+import { runProgram } from '../system/platform.ts'
+import type { Bounds } from './displays.ts'
+
+const PATIENCE = 5000
+const MAX_TITLES = 20
+const EXTENSION = ['--dest', 'org.gnome.Shell', '--object-path', '/com/voravo/BrennicAI/Windows']
+const METHODS = 'com.voravo.BrennicAI.Windows'
+
+const NO_EXTENSION =
+  '(this desktop does not let apps list windows: install the Brennic AI GNOME extension with installer-linux/prereqs.sh)'
+const NO_WMCTRL = '(listing and raising windows needs wmctrl: sudo apt install wmctrl)'
+
+/** Brings the first window whose title holds `part` to the front. Gives that title, or nothing without one. */
+export async function raiseWindow(part: string): Promise<string | undefined> {
+  const raised = await askExtension('Activate', part)
+  if (raised !== undefined) return raised || undefined
+  const window = (await xWindows())?.find(({ title }) => title.toLowerCase().includes(part.toLowerCase()))
+  if (!window) return
+  // By its number: another window's title may hold this one.
+  if ((await ask('wmctrl', ['-i', '-a', window.id])) === undefined)
+    throw new Error(`'${window.title}' could not be brought to the front`)
+  return window.title
+}
+
+/** For whoever named a window that is not there. */
+export async function visibleTitles(): Promise<string> {
+  const listed = safeJson<unknown>(await askExtension('List'), null)
+  const titles = Array.isArray(listed) ? listed : (await xWindows())?.map(({ title }) => title)
+  if (titles) return titles.slice(0, MAX_TITLES).join(' | ')
+  return process.env.DISPLAY && !process.env.WAYLAND_DISPLAY ? NO_WMCTRL : NO_EXTENSION
+}
+
+export const foregroundTitle = async (): Promise<string> =>
+  (await askExtension('Focused')) ?? (await askX('xdotool', ['getactivewindow', 'getwindowname'])) ?? ''
+
+/** Where the X11 window of that title lies, in pixels. Of several, the one in front is meant. */
+export async function xFrame(title: string): Promise<Bounds | undefined> {
+  const namesakes = (await xWindows())?.filter((window) => window.title === title.trim()) ?? []
+  if (!namesakes.length) return
+  const active = namesakes.length > 1 && Number(await askX('xdotool', ['getactivewindow']))
+  const { id } = namesakes.find(({ id }) => Number(id) === active) ?? namesakes[0]
+  // What wmctrl and xdotool tell counts the title bar twice.
+  const told = await askX('xwininfo', ['-id', id])
+  const numbers = told?.match(/Absolute upper-left X: +(\S+).*?Y: +(\S+).*?Width: +(\d+).*?Height: +(\d+)/s)
+  if (!numbers) return
+  const [x, y, width, height] = numbers.slice(1).map(Number)
+  return { x, y, width, height }
+}
+
+/** The same for any window under GNOME. */
+export const gnomeFrame = async (title: string): Promise<Bounds | undefined> =>
+  safeJson<Bounds | null>(await askExtension('Frame', title), null) ?? undefined
+
+async function xWindows(): Promise<{ id: string; title: string }[] | undefined> {
+  const lines = (await askX('wmctrl', ['-l']))?.matchAll(/^(\S+) +\S+ +\S+ +(\S.*?) *$/gm)
+  return lines && Array.from(lines, ([, id, title]) => ({ id, title }))
+}
+
+/** Nothing where there is no extension. */
+async function askExtension(method: string, ...texts: string[]): Promise<string | undefined> {
+  if (!process.env.DBUS_SESSION_BUS_ADDRESS && !existsSync(`/run/user/${process.getuid?.()}/bus`)) return
+  // In quotes, gdbus takes no title for a number or an option.
+  const args = texts.map((text) => JSON.stringify(text))
+  const answer = await ask('gdbus', [
+    'call',
+    '--session',
+    ...EXTENSION,
+    '--method',
+    `${METHODS}.${method}`,
+    ...args,
+  ])
+  return answer?.match(/^\('(.*)',\)$/s)?.[1].replace(/\\(.)/gs, '$1')
+}
+
+const askX = async (program: string, args: string[]) => (process.env.DISPLAY ? ask(program, args) : undefined)
+
+/** What a program printed; nothing when it is missing or failed. */
+async function ask(program: string, args: string[]): Promise<string | undefined> {
+  const { code, out } = await runProgram(program, args, { timeoutMs: PATIENCE })
+  return code === 0 ? out.trim() : undefined
+}

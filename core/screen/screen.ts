@@ -1,0 +1,46 @@
+import type { App } from '../../common/app.ts'
+import { Limiter } from '../../common/limits.ts'
+import type { ScreenImage } from '../bridge.ts'
+import type { DesktopElement } from './controls/elements.ts'
+import type { ScreenEntry } from './displays.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    screen: Screen
+  }
+}
+
+/** What was last seen of this PC's screen. There is one screen and one keyboard, so all chats and agents share it. */
+export class Screen {
+  app: App
+  /** The displays of the latest capture, by which a pixel of a screenshot becomes a place on the desktop. */
+  lastScreens: ScreenEntry[] = []
+  /** The controls as a model was last told them. */
+  lastSnapshot: DesktopElement[] = []
+  /** Two calls at once would type into each other's words. */
+  keyboard = new Limiter(1)
+  quitting = new AbortController()
+
+  constructor(app: App) {
+    this.app = app
+  }
+
+  /** A picture of every display. */
+  async capture(): Promise<ScreenImage[]> {
+    const shots = await this.app.bridge.captureScreen()
+    if (shots.length && shots.every(({ display }) => display))
+      this.lastScreens = shots.map(({ width, height, display }) => ({ width, height, display }))
+    return shots
+  }
+
+  /** Looks once where the displays lie, unless a screenshot has told it. The pictures go nowhere. */
+  async findDisplays(): Promise<void> {
+    if (!this.lastScreens.length) await this.capture()
+  }
+
+  /** Ends the input under way, and waits until it has let go of every key. */
+  stop(): Promise<void> {
+    this.quitting.abort()
+    return this.keyboard.run(() => {})
+  }
+}

@@ -1,0 +1,48 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { runProgram } from '../../../core/system/platform.ts'
+import type { Display, DisplayPicture, Rect } from '../desktop.ts'
+import { PATIENCE, plainDisplay, toPicture } from './pictures.ts'
+
+const SCREENS = `ObjC.import('AppKit')
+JSON.stringify($.NSScreen.screens.js.map(({ localizedName, frame, backingScaleFactor }) => ({
+  name: localizedName.js, scale: backingScaleFactor,
+  x: frame.origin.x, y: frame.origin.y, width: frame.size.width, height: frame.size.height,
+})))`
+const ALLOW = 'Allow Brennic AI under System Settings > Privacy & Security > Screen Recording'
+
+/** The system's program writes only files; they lie in a folder of this user's alone until they are read. */
+export async function captureMacDisplays(): Promise<DisplayPicture[]> {
+  const { default: sharp } = await import('sharp')
+  const displays = await macDisplays()
+  const folder = await mkdtemp(join(tmpdir(), 'brennic-'))
+  try {
+    const pictures: DisplayPicture[] = []
+    for (const display of displays) {
+      const { x, y, width, height } = display.bounds
+      const file = join(folder, `${pictures.length}.png`)
+      const args = ['-x', '-t', 'png', `-R${x},${y},${width},${height}`, file]
+      const { err } = await runProgram('screencapture', args, { timeoutMs: PATIENCE })
+      const picture = await readFile(file).catch(() => {
+        throw new Error(`${err.trim() || 'no picture was made'}. ${ALLOW}`)
+      })
+      pictures.push(await toPicture(display, sharp(picture)))
+    }
+    return pictures
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+async function macDisplays(): Promise<Display[]> {
+  const { code, out, err } = await runProgram('osascript', ['-l', 'JavaScript', '-e', SCREENS], {
+    timeoutMs: PATIENCE,
+  })
+  if (code !== 0) throw new Error(err.trim() || 'no answer')
+  const screens: (Rect & { name: string; scale: number })[] = JSON.parse(out)
+  // These count upwards from the lower edge of the first; captures, controls and the pointer count down from its top.
+  return screens.map(({ name, scale, ...frame }) =>
+    plainDisplay(name, { ...frame, y: screens[0].height - frame.y - frame.height }, scale),
+  )
+}

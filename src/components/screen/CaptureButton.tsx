@@ -1,0 +1,41 @@
+import { Scan } from 'lucide-react'
+import { useState } from 'react'
+import type { FileMeta } from '../../../common/files.ts'
+import { api } from '../../api/client.ts'
+import { isLimitedWebUser } from '../../store/start.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ToolButton } from '../composer/controls/ToolButton.tsx'
+import { useComposer } from '../composer/state.ts'
+import { Spinner } from '../widgets/marks.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+
+/** Under the message box. */
+export function CaptureButton() {
+  const { chatId, isPrivate, addFiles, box } = useComposer()
+  const [isCapturing, setCapturing] = useState(false)
+  if (useAppStore((state) => isLimitedWebUser(state.web))) return null
+
+  async function capture() {
+    const request = { method: 'POST', body: { private: isPrivate }, long: true } as const
+    const { files } = await api<{ files: FileMeta[] }>('/api/screen/capture', request)
+    addFiles(files)
+    // Whoever has gone on to another chat finds the files when they come back.
+    if (box.current) useAppStore.getState().openScreenViewer(files, chatId)
+  }
+
+  return (
+    <ToolButton
+      icon={isCapturing ? Spinner : Scan}
+      label="Capture screen"
+      title="Capture screen and ask what is on it"
+      disabled={isCapturing}
+      onClick={async () => {
+        setCapturing(true)
+        await toastFailure(capture())
+        setCapturing(false)
+      }}
+    >
+      {isCapturing && 'Capturing…'}
+    </ToolButton>
+  )
+}

@@ -1,0 +1,67 @@
+import { GRID } from '../../../common/screen.ts'
+import { api, uploadToServer } from '../../api/client.ts'
+import type { ViewedFile } from '../../store/screen-viewer.ts'
+import { useAppStore } from '../../store/store.ts'
+import { INK, LINE_WIDTH, marksOf, pathOf, type ScreenItem, type Stroke } from './strokes.ts'
+
+const QUALITY = 0.9
+
+/** A picture as the person has it before them. */
+export interface Sheet {
+  file: ViewedFile
+  image: HTMLImageElement
+  strokes: Stroke[]
+  chosen: ScreenItem | null
+}
+
+/** Sends the question with the picture; with a marked copy of it when anything is marked. */
+export async function askAbout(sheet: Sheet, question: string, chatId?: string | null): Promise<void> {
+  const { send, paneChats, chatId: openChatId } = useAppStore.getState()
+  const target = chatId ?? openChatId
+  const isPrivate = !!(target && paneChats[target]?.private)
+  const id = sheet.strokes.length || sheet.chosen ? await storeMarkedCopy(sheet, isPrivate) : sheet.file.id
+  const sentTo = await send(question, [id], { chatId: target })
+
+  // Left under the message box, it would go out once more with the next message.
+  const { composerFiles, removeAttachment } = useAppStore.getState()
+  const waiting = composerFiles[sentTo]?.find((file) => file.id === sheet.file.id)
+  if (waiting) removeAttachment(waiting.tmpId)
+}
+
+async function storeMarkedCopy(sheet: Sheet, isPrivate: boolean): Promise<string> {
+  const name = `annotated-${sheet.file.name || 'screenshot.jpg'}`
+  const copy = new File([await composeAnnotatedImage(sheet)], name, { type: 'image/jpeg' })
+  const { id } = await uploadToServer(copy, undefined, { private: isPrivate })
+  const annotations = marksOf(sheet.strokes, sheet.chosen)
+  await api(`/api/files/${id}/annotations`, { method: 'POST', body: { annotations } })
+  return id
+}
+
+async function composeAnnotatedImage({ image, strokes, chosen }: Sheet): Promise<Blob> {
+  await image.decode()
+  const { naturalWidth: width, naturalHeight: height } = image
+  const canvas = new OffscreenCanvas(width, height)
+  const pen = canvas.getContext('2d')!
+  // What is see-through would turn black.
+  pen.fillStyle = 'white'
+  pen.fillRect(0, 0, width, height)
+  pen.drawImage(image, 0, 0)
+
+  pen.strokeStyle = pen.fillStyle = INK
+  pen.lineJoin = pen.lineCap = 'round'
+  pen.lineWidth = (LINE_WIDTH * width) / (image.width || width)
+  for (const stroke of strokes) pen.stroke(new Path2D(pathOf(stroke, width, height)))
+  if (chosen) drawMarker(pen, (chosen.x / GRID) * width, (chosen.y / GRID) * height)
+  return canvas.convertToBlob({ type: 'image/jpeg', quality: QUALITY })
+}
+
+/** It grows with the picture, which a model may see scaled down. */
+function drawMarker(pen: OffscreenCanvasRenderingContext2D, x: number, y: number): void {
+  const { width } = pen.canvas
+  pen.lineWidth = Math.max(3, width / 400)
+  pen.beginPath()
+  pen.arc(x, y, Math.max(14, width / 60), 0, 2 * Math.PI)
+  pen.stroke()
+  pen.font = `bold ${Math.max(16, width / 50)}px sans-serif`
+  pen.fillText('1', x, y)
+}

@@ -1,0 +1,48 @@
+"""A real program to work: it prints a line of JSON for all that happens to it, and obeys lines on its input."""
+import json
+import sys
+
+import gi
+
+gi.require_version("Gtk", "3.0")
+gi.require_version("Gdk", "3.0")
+from gi.repository import Gdk, GLib, Gtk
+
+
+def tell(**what):
+    print(json.dumps(what), flush=True)
+
+
+def obey(*_):
+    ORDERS[sys.stdin.readline().strip()]()
+    GLib.idle_add(lambda: tell(obeyed=True), priority=GLib.PRIORITY_LOW)
+    return True
+
+
+note = Gtk.TextView(width_request=300, height_request=80)
+note.get_accessible().set_name("Note")
+note.get_buffer().connect("changed", lambda buffer: tell(text=buffer.props.text))
+save = Gtk.Button(label="Save")
+save.connect("clicked", lambda _: tell(saved=True))
+hidden = Gtk.Button(label="Hidden", no_show_all=True)
+
+box = Gtk.Box(orientation=Gtk.Orientation.VERTICAL)
+for control in note, save, hidden:
+    box.add(control)
+window = Gtk.Window(title=sys.argv[1], child=box)
+window.add_events(Gdk.EventMask.SCROLL_MASK)
+window.connect("key-press-event", lambda _, event: tell(down=Gdk.keyval_name(event.keyval)))
+window.connect("key-release-event", lambda _, event: tell(up=Gdk.keyval_name(event.keyval)))
+window.connect("scroll-event", lambda _, event: tell(scrolled=event.direction.value_nick))
+window.connect("notify::is-active", lambda *_: tell(active=window.is_active()))
+window.move(int(sys.argv[2]), 300)
+window.show_all()
+save.grab_focus()
+
+ORDERS = {
+    "grow": lambda: note.set_size_request(300, 140),
+    "disable": lambda: save.set_sensitive(False),
+    "": Gtk.main_quit,
+}
+GLib.io_add_watch(0, GLib.PRIORITY_DEFAULT, GLib.IO_IN | GLib.IO_HUP, obey)
+Gtk.main()

@@ -1,0 +1,175 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import type { ToolArgs } from '../../../common/tools.ts'
+import { captureDisplays } from '../../../shell/desktop/capture/capture.ts'
+import type { Desktop } from '../../../shell/desktop/desktop.ts'
+import { XServer } from '../../../shell/desktop/x11/server.ts'
+import { captureScreen } from '../../../shell/services/screens.ts'
+import { configure } from '../../config.ts'
+import { fakeProgram } from '../../fakes/program.ts'
+import { type Bench, freshFolder, start } from '../../start.ts'
+import { call, startWithHands } from '../tools/pc-hands.ts'
+import { openForm, startLinuxDesktop } from './desktop.ts'
+
+let server: XServer
+beforeAll(async () => {
+  const desktop = await startLinuxDesktop('2560x1440')
+  server = await XServer.connect()
+  desktop.defer(() => server.X.terminate())
+  return () => desktop.disposeAsync()
+})
+
+function onThisScreen(bench: Bench): Bench {
+  bench.bridge.captureScreen = () =>
+    captureScreen({ captureDisplays: () => captureDisplays(server) } as Desktop)
+  return bench
+}
+
+const input = (bench: Bench, actions: ToolArgs[], window?: string) =>
+  call(bench, 'pc_input', { window, actions })
+
+test('a model looks at the screen, lists the controls of a window, clicks one and types, each after asking', async () => {
+  await using form = await openForm('Order form')
+  await using bench = onThisScreen(await start())
+  const text = `It's "fine" $(touch /tmp/x) \`id\` --help\nCafé Über é 日本😀\ttab \\n`
+  const actions = [
+    { type: 'text', element: 3, text },
+    { type: 'click', ref: 4 },
+  ]
+  bench.model.reply(
+    { tools: [{ name: 'screenshot_screen' }] },
+    { tools: [{ name: 'pc_snapshot' }] },
+    { tools: [{ name: 'pc_input', args: { actions } }] },
+    'Saved.',
+  )
+  const cards: string[] = []
+  bench.onEvent = ({ type, data }) => {
+    if (type !== 'approval.request') return
+    cards.push(data.summary)
+    void bench.post(`/api/approvals/${data.id}`, { decision: 'allow' })
+  }
+  await bench.ask((await bench.post('/api/chats')).id, 'Fill it in')
+
+  expect(cards).toEqual([
+    'Capture the screen and send the image to the model',
+    '',
+    `type ${JSON.stringify(text)} into control 3 "Note", click control 4 "Save"`,
+  ])
+  const { messages } = bench.model.calls.at(-1)!.body
+  const [shot, controls, done] = messages.flatMap((message: any) =>
+    message.role === 'tool' ? message.content : [],
+  )
+  expect(shot).toContain('Screen 1: 2560x1440 at 0,0 (image 1920x1080).')
+  const [, picture] = JSON.stringify(messages).match(/data:image\/jpeg;base64,([^"]+)/)!
+  expect(await sharp(Buffer.from(picture, 'base64')).metadata()).toMatchObject({ width: 1920, height: 1080 })
+  expect(controls).toMatch(
+    /\n\[3\] text "Note" bounds \d+,\d+ 300x80\n\[4\] push button "Save" \(focused\) [^\n]+$/,
+  )
+  expect(done).toMatch(
+    /^Clicked at \S+\nTyped \d+ character\(s\)\nClicked at \S+\nForeground window: Order form\n/,
+  )
+  await expect.poll(() => form.all('saved')).toEqual([true])
+  expect(form.text()).toBe(text)
+})
+
+test('a named window is listed from behind and raised; a control that moved or is disabled is refused', async () => {
+  await using form = await openForm("Bob's order")
+  await using other = await openForm("Not Bob's order either", { left: 900 })
+  await using bench = onThisScreen(await startWithHands())
+  const save = () => input(bench, [{ type: 'click', element: 4 }], "BOB'S ORDER")
+  const look = () => call(bench, 'pc_snapshot', { window: "bob's order" })
+
+  expect(await look()).toContain(`Window: bob's order\n[1] frame "Bob's order"`)
+  expect(await save()).toMatch(/^Brought 'Bob's order' to the front\n.*\nForeground window: Bob's order\n/)
+  await form.order('grow')
+  await expect
+    .poll(() => input(bench, [{ type: 'move', element: 4 }]))
+    .toBe(
+      'Not done: Element [4] moved since the snapshot. Take a new snapshot with pc_snapshot and try again.',
+    )
+  await form.order('disable')
+  expect(await look()).toContain('"Save" (disabled)')
+  expect(await save()).toContain('Not done: Element [4] is disabled.')
+  expect([form.all('saved'), other.all('saved')]).toEqual([[true], []])
+})
+
+test.each([
+  ['counts in doubled units', 2, { GDK_SCALE: '2' }],
+  ['counts in pixels', 1.5, {}],
+])('on a scaled display a click hits the control of a program that %s', async (_, scale, env) => {
+  server.scale = scale
+  onTestFinished(() => void (server.scale = 1))
+  await using form = await openForm('Scaled', { env })
+  await using bench = onThisScreen(await startWithHands())
+  await call(bench, 'pc_snapshot', {})
+  await input(bench, [{ type: 'click', element: 4 }])
+  await expect.poll(() => form.all('saved')).toEqual([true])
+})
+
+test('one bad action or a missing window sends nothing; calls that overlap take turns', async () => {
+  await using form = await openForm('Order form')
+  await using bench = onThisScreen(await startWithHands())
+  const key = (key: string) => ({ type: 'key', key })
+  expect(await input(bench, [key('a'), key('Ctrl+Nope')])).toMatch(/^Not done: unknown key "Nope"\./)
+  expect(await input(bench, [key('a')], 'Notepad')).toBe(
+    "No window matched 'Notepad'. Visible windows: Order form",
+  )
+  expect(await input(bench, [key('a'), { type: 'text', text: '語'.repeat(700) }])).toContain(
+    'longer than 60 s',
+  )
+
+  await Promise.all([input(bench, [...'bcd'].map(key)), input(bench, [...'xyz'].map(key))])
+  await expect.poll(() => form.all('down').join('')).toMatch(/^(bcdxyz|xyzbcd)$/)
+})
+
+test.each([
+  ['Stop', (bench: Bench, id: string) => bench.post(`/api/chats/${id}/stop`)],
+  ['quitting', (bench: Bench) => bench.app.screen.stop()],
+])('%s leaves no key down', async (_, end) => {
+  await using form = await openForm('Game')
+  await using bench = await startWithHands()
+  const actions = Array(25).fill({ type: 'key', key: 'Ctrl+Alt', hold_ms: 2000 })
+  const { id } = await bench.post('/api/chats')
+  await bench.post(`/api/chats/${id}/send`, {
+    text: JSON.stringify([{ name: 'pc_input', args: { actions } }]),
+  })
+  await expect.poll(() => form.all('down')).toContain('Alt_L')
+  await end(bench, id)
+  await bench.app.screen.keyboard.run(() => {})
+  await expect.poll(() => form.all('up').sort()).toEqual(form.all('down').sort())
+  expect(form.all('down').length).toBeLessThan(2 * actions.length)
+})
+
+test('devices that the kernel refuses leave it to xdotool, and its failure is no success', async () => {
+  configure({ uinput: '/dev/null' })
+  await using form = await openForm('Order form')
+  await using bench = onThisScreen(await startWithHands())
+  const done = await input(bench, [
+    { type: 'move', element: 4 },
+    { type: 'scroll', amount: -2 },
+    { type: 'key', key: 'Option+F9' },
+  ])
+  expect(done).toMatch(/\nScrolled down 2\nPressed alt\+F9\n.*\n\(warnings: uinput: .*; used xdotool\)$/)
+  await expect.poll(() => form.all('up')).toEqual(['F9', 'Alt_L'])
+  expect(form.all('scrolled')).toEqual(['down', 'down'])
+
+  fakeProgram('xdotool', 'console.error("No XTEST"); process.exit(1)')
+  expect(await input(bench, [{ type: 'text', text: 'a' }])).toBe('Input failed: No XTEST')
+})
+
+test('whoever lacks a program is told what to install', async () => {
+  await using bench = await startWithHands()
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const key = [{ type: 'key', key: 'a' }]
+  const nothing = await freshFolder()
+  await writeFile(join(nothing, 'gi.py'), 'raise ImportError')
+  vi.stubEnv('PATH', nothing)
+  vi.stubEnv('PYTHONPATH', nothing)
+  expect(await call(bench, 'pc_snapshot', {})).toMatch(
+    /^No controls found in the foreground app\..*\n.*python3-gi/,
+  )
+  expect(await input(bench, key, 'Notes')).toContain('sudo apt install wmctrl')
+  expect(await input(bench, key)).toMatch(/^Input failed: .* or xdotool on X11$/)
+})
