@@ -1,0 +1,9 @@
+import { dialogs } from '../slots/dialogs.ts'
+import { later } from '../slots/later.ts'
+
+dialogs.findFiles = {
+  hostOnly: true,
+  isOpen: ({ ui }) => !!ui.findFiles,
+  close: (state) => state.setUi({ findFiles: false }),
+  view: later(() => import('../components/file-index/FindFilesDialog.tsx'), 'FindFilesDialog'),
+}
