@@ -1,0 +1,83 @@
+/** The records of a chart, as its encoding wants them: folded, summed up and sorted. */
+import { recordOf, type Spec } from '../../../../common/diagrams/chart-spec.ts'
+import { isRecord } from '../../../../common/records.ts'
+
+export const sum = (values: number[]) => values.reduce((total, value) => total + value, 0)
+const mean = (values: number[]) => sum(values) / values.length
+
+function median(values: number[]): number {
+  const sorted = values.toSorted((a, b) => a - b)
+  return mean([sorted[(values.length - 1) >> 1], sorted[values.length >> 1]])
+}
+
+export const AGGREGATES = new Map<unknown, (values: number[]) => number>([
+  ['count', (values) => values.length],
+  ['sum', sum],
+  ['mean', mean],
+  ['average', mean],
+  ['median', median],
+  ['min', (values) => Math.min(...values)],
+  ['max', (values) => Math.max(...values)],
+])
+
+/** One of `x`, `y`, `color` and the like. */
+export interface Channel extends Spec {
+  field: string
+}
+
+export function channelOf(spec: Spec, name: string): Channel {
+  const channel = recordOf(recordOf(spec.encoding)[name])
+  return { ...channel, field: typeof channel.field === 'string' ? channel.field : '' }
+}
+
+export const valueText = (value: unknown): string =>
+  value && typeof value === 'object' ? JSON.stringify(value) : String(value ?? '')
+
+export const cellOf = (row: Spec, field: string): unknown =>
+  Object.hasOwn(row, field) ? row[field] : undefined
+
+/** Not a number where there is none: a month without a figure is no month with zero. */
+export const numberOf = (value: unknown): number => {
+  const number = value === null || value === '' || typeof value === 'object' ? Number.NaN : Number(value)
+  return Number.isFinite(number) ? number : Number.NaN
+}
+
+/** As they were written. */
+export function recordsOf(spec: Spec): Spec[] {
+  return (recordOf(spec.data).values as unknown[]).map((row, index) => {
+    if (!isRecord(row)) throw new Error(`data point ${index + 1} is not a record`)
+    return row
+  })
+}
+
+/** `fold` is how models turn columns into series; no other transform is read. */
+export function rowsOf(spec: Spec): Spec[] {
+  const transforms = Array.isArray(spec.transform) ? spec.transform.map(recordOf) : []
+  const { fold, as } = transforms.find(({ fold }) => fold) ?? {}
+  if (!Array.isArray(fold)) return recordsOf(spec)
+  const [key = 'key', value = 'value'] = Array.isArray(as) ? as.map(valueText) : []
+  const columns = fold.map(valueText)
+  return recordsOf(spec).flatMap((row) =>
+    columns
+      .filter((column) => Object.hasOwn(row, column))
+      .map((column) => ({ ...row, [key]: column, [value]: row[column] })),
+  )
+}
+
+/** The categories in the order that `sort` asks for; without it, in the order of the data. */
+export function sorted(
+  categories: string[],
+  sort: unknown,
+  totalOf: (category: string) => number,
+  valueField: string,
+) {
+  if (Array.isArray(sort)) {
+    const listed = sort.map(valueText).filter((category) => categories.includes(category))
+    return [...new Set([...listed, ...categories])]
+  }
+  const { field, encoding, order } = recordOf(sort)
+  const isByValue = typeof sort === 'string' ? /^-?[xy]$/.test(sort) : encoding || field === valueField
+  if (!isByValue) return categories
+  const sign = order === 'descending' || valueText(sort).startsWith('-') ? -1 : 1
+  return categories.toSorted((a, b) => sign * (totalOf(a) - totalOf(b)))
+}
