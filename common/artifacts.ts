@@ -1,0 +1,66 @@
+import { fileNameOf } from './files.ts'
+
+export const ARTIFACT_KINDS = ['html', 'js'] as const
+export type ArtifactKind = (typeof ARTIFACT_KINDS)[number]
+
+export const UNTITLED_ARTIFACT = 'Untitled artifact'
+export const MAX_ARTIFACT_NAME = 80
+
+/** The empty, shut-in page in which the interface runs an artifact. */
+export const ARTIFACT_FRAME = '/artifact-frame'
+
+export const artifactFileName = (name: string) => `${fileNameOf(name, 'artifact')}.html`
+
+export interface ArtifactVersion {
+  /** From 1, without gaps. */
+  n: number
+  /** The upload that holds its page. */
+  fileId: string
+  createdAt: number
+  /** In bytes. */
+  size: number
+}
+
+/** A small page that runs in the chat. */
+export interface Artifact {
+  id: string
+  name: string
+  /** `js` is a script that is put on a blank page. */
+  kind: ArtifactKind
+  chatId: string | null
+  owner: string | null
+  /** Always the newest. */
+  currentVersion: number
+  versions: ArtifactVersion[]
+  createdAt: number
+  updatedAt: number
+}
+
+export interface ArtifactWithContent extends Artifact {
+  /** The page of the current version. */
+  content: string
+  versions: (ArtifactVersion & { content?: string })[]
+}
+
+/** Names an artifact, holds one, or is one. */
+export interface ArtifactPart extends Partial<ArtifactWithContent> {
+  type: 'artifact'
+  artifactId?: string
+  artifact?: Partial<ArtifactWithContent>
+}
+
+declare module './chats/messages.ts' {
+  interface MessageParts {
+    artifact: ArtifactPart
+  }
+  interface ToolMeta {
+    artifactId?: string
+  }
+}
+
+declare module './events.ts' {
+  interface ServerEvents {
+    'artifact.created': { artifact: ArtifactWithContent }
+    'artifact.updated': { artifact: ArtifactWithContent }
+  }
+}

@@ -1,0 +1,133 @@
+import { rmSync } from 'node:fs'
+import type { App } from '../../common/app.ts'
+import type { ChatCanvas, ChatCanvasCard } from '../../common/canvas.ts'
+import { notFound, StatusError } from '../../common/errors.ts'
+import { isId } from '../../common/ids.ts'
+import { isOwnIn } from '../../common/owners.ts'
+import { is } from '../../common/shape.ts'
+import { dataFile } from '../store/data-file.ts'
+import { CANVAS_MAX_CARDS, type CardData, changedCard, newCard, normalizeCards, numberOr } from './cards.ts'
+import { highlightOf, type PinRequest } from './highlight.ts'
+import { boardMarkdown, pinnedCardsBlock } from './texts.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    canvas: CanvasManager
+  }
+}
+
+type Owner = string | null | undefined
+
+/**
+ * The board of each chat, in `canvas/<chatId>.json`. A change runs from its reading to its writing without a
+ * pause, so the person and a model never overwrite each other's.
+ */
+export class CanvasManager {
+  app: App
+  /** The boards of private chats. */
+  #unwritten = new Map<string, ChatCanvas>()
+
+  constructor(app: App) {
+    this.app = app
+    app.store.watchChats({
+      deleted: (chatId) => {
+        this.#unwritten.delete(chatId)
+        rmSync(this.#file(chatId).path, { force: true })
+      },
+      saved: ({ id }) => {
+        const board = this.#unwritten.get(id)
+        if (board) this.#file(id).write(board)
+        this.#unwritten.delete(id)
+      },
+    })
+  }
+
+  load(chatId: string, owner?: Owner): ChatCanvas {
+    const chatOwner = this.app.store.chatOwner(chatId) ?? null
+    if (owner && !isOwnIn(this.app, { owner: chatOwner }, owner)) throw notFound()
+    const stored = this.#unwritten.get(chatId) ?? this.#file(chatId).read()
+    return {
+      chatId,
+      owner: stored.owner ?? chatOwner,
+      updatedAt: numberOr(stored.updatedAt, Date.now()),
+      contextEnabled: !!stored.contextEnabled,
+      cards: normalizeCards(stored.cards),
+    }
+  }
+
+  createCard(chatId: string, data: CardData, owner?: Owner): ChatCanvasCard {
+    return this.#add(this.load(chatId, owner), data)
+  }
+
+  pinMessage(chatId: string, request: PinRequest, owner?: Owner): ChatCanvasCard {
+    return this.#add(this.load(chatId, owner), highlightOf(this.app.store.getChat(chatId), request))
+  }
+
+  updateCard(chatId: string, cardId: unknown, patch: CardData, owner?: Owner): ChatCanvasCard {
+    const board = this.load(chatId, owner)
+    if (!isId(cardId)) throw new Error('Bad card id')
+    const at = placeOf(board, cardId)
+    const card = changedCard(board.cards[at], patch)
+    this.#save({ ...board, cards: board.cards.with(at, card) })
+    this.app.events.emit('canvas.card', { chatId, kind: 'updated', card })
+    return card
+  }
+
+  deleteCard(chatId: string, cardId: string, owner?: Owner): { ok: true } {
+    const board = this.load(chatId, owner)
+    this.#save({ ...board, cards: board.cards.toSpliced(placeOf(board, cardId), 1) })
+    this.app.events.emit('canvas.card', { chatId, kind: 'deleted', cardId })
+    return { ok: true }
+  }
+
+  setContextEnabled(chatId: string, contextEnabled: boolean, owner?: Owner): ChatCanvas {
+    return this.#save({ ...this.load(chatId, owner), contextEnabled })
+  }
+
+  exportMarkdown(chatId: string, owner?: Owner): string {
+    return boardMarkdown(this.load(chatId, owner), this.app.store.getChat(chatId)?.title)
+  }
+
+  promptBlock(chatId: string): string {
+    return pinnedCardsBlock(this.load(chatId))
+  }
+
+  #add(board: ChatCanvas, data: CardData): ChatCanvasCard {
+    const { chatId, cards } = board
+    if (cards.length >= CANVAS_MAX_CARDS) throw new Error(`Board is full (${CANVAS_MAX_CARDS} cards max)`)
+    const card = newCard(data, cards.length)
+    this.#save({ ...board, cards: [...cards, card] })
+    this.app.events.emit('canvas.card', { chatId, kind: 'created', card })
+    return card
+  }
+
+  #save(changed: ChatCanvas): ChatCanvas {
+    const { store, events } = this.app
+    // A window tells by it which of two boards is the later one.
+    const board = { ...changed, updatedAt: Math.max(Date.now(), changed.updatedAt + 1) }
+    const { owner: _, ...news } = board
+    if (store.deletedChats.has(board.chatId)) throw new Error('Chat not found')
+    if (store.privateChats.has(board.chatId)) this.#unwritten.set(board.chatId, board)
+    else {
+      this.#file(board.chatId).write(board)
+      this.#unwritten.delete(board.chatId)
+    }
+    events.emit('canvas.updated', news)
+    return board
+  }
+
+  #file(chatId: string) {
+    if (!isId(chatId)) throw new StatusError(400, 'Bad chat id')
+    const shape = is.record({
+      chatId: is.required(is.oneOf(chatId)),
+      cards: is.required(is.list(is.anything)),
+    })
+    return dataFile<Partial<ChatCanvas>>(this.app.store, `canvas/${chatId}.json`, shape, () => ({}))
+  }
+}
+
+function placeOf({ cards }: ChatCanvas, cardId: string): number {
+  const at = cards.findIndex(({ id }) => id === cardId)
+  if (at < 0) throw new StatusError(404, 'Card not found')
+  return at
+}

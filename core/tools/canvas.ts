@@ -1,0 +1,130 @@
+import { CANVAS_TYPES, type ChatCanvasCard } from '../../common/canvas.ts'
+import type { ChatMessage } from '../../common/chats/messages.ts'
+import { asText, cleanLine, oneLine, truncate } from '../../common/text.ts'
+import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import { wordsOf } from '../canvas/highlight.ts'
+import { headingOf } from '../canvas/texts.ts'
+import { textParameters } from './arguments.ts'
+
+const LISTED_BODY = 200
+const OFFERED_MESSAGES = 20
+const OFFERED_LENGTH = 80
+
+const PLACE = { x: { type: 'number' }, y: { type: 'number' }, w: { type: 'number' } }
+
+/** Every one of these tools works on the board of the chat that calls it. */
+const inChat =
+  (run: (args: ToolArgs, ctx: ToolContext & { chatId: string }) => string): ToolDefinition['run'] =>
+  async (args, ctx) => {
+    if (!ctx.chatId) throw new Error('Open a chat first.')
+    return run(args, { ...ctx, chatId: ctx.chatId })
+  }
+
+function listOf(cards: ChatCanvasCard[]): string {
+  if (!cards.length) return 'No cards yet on this canvas board.'
+  const lines = cards.map(
+    (card, at) => `${at + 1}. ${headingOf(card)} — ${truncate(oneLine(card.body), LISTED_BODY)}`,
+  )
+  const ids = cards.map(({ id }, at) => `${at + 1} = ${id}`)
+  return `${lines.join('\n')}\n\nCard ids: ${ids.join(', ')}`
+}
+
+/** A conversation reaches the model without its ids: it learns them when it has guessed wrong. */
+function unknownMessage(messages: ChatMessage[]): Error {
+  const lines = messages
+    .filter(wordsOf)
+    .slice(-OFFERED_MESSAGES)
+    .map((message) => `- ${message.id} (${message.role}): ${cleanLine(wordsOf(message), OFFERED_LENGTH)}`)
+  return new Error(
+    ['Message not found. The latest messages of this chat, oldest first:', ...lines].join('\n'),
+  )
+}
+
+export const canvasTools: ToolDefinition[] = [
+  {
+    name: 'canvas_list',
+    category: 'agents',
+    risk: 'read',
+    description:
+      'List the spatial canvas board cards for the current chat (notes, highlights, checklists, code, attachments).',
+    parameters: { type: 'object', properties: {} },
+    label: () => 'Canvas: list cards',
+    run: inChat((_, { app, chatId, owner }) => {
+      const { cards, contextEnabled } = app.canvas.load(chatId, owner)
+      return `Canvas board for this chat (${cards.length} cards, context ${contextEnabled ? 'on' : 'off'}):\n${listOf(cards)}`
+    }),
+  },
+  {
+    name: 'canvas_add_card',
+    category: 'agents',
+    risk: 'agents',
+    description:
+      'Create a card on the current chat canvas board. Type is note, highlight, attachment, checklist or code.',
+    parameters: {
+      type: 'object',
+      properties: {
+        type: { type: 'string', enum: CANVAS_TYPES },
+        ...textParameters('title', 'body'),
+        ...PLACE,
+      },
+      required: ['title'],
+    },
+    label: ({ title }) => `Canvas: add card ${asText(title)}`,
+    run: inChat((args, { app, chatId, owner }) => {
+      const { title, type, x, y } = app.canvas.createCard(chatId, args, owner)
+      return `Created canvas card "${title}" (${type}) at ${Math.round(x)},${Math.round(y)}.`
+    }),
+  },
+  {
+    name: 'canvas_update_card',
+    category: 'agents',
+    risk: 'agents',
+    description:
+      'Update a canvas card title, body, position, size, pinned flag or links. Body changes keep version history.',
+    parameters: {
+      type: 'object',
+      properties: {
+        ...textParameters('card_id', 'title', 'body'),
+        ...PLACE,
+        pinned: { type: 'boolean' },
+        links: { type: 'array', items: { type: 'object', properties: textParameters('to', 'label') } },
+      },
+      required: ['card_id'],
+    },
+    label: ({ card_id }) => `Canvas: update card ${asText(card_id)}`,
+    run: inChat((args, { app, chatId, owner }) => {
+      const { title, versions } = app.canvas.updateCard(chatId, args.card_id, args, owner)
+      return `Updated canvas card "${title}". Versions kept: ${versions.length}.`
+    }),
+  },
+  {
+    name: 'canvas_delete_card',
+    category: 'agents',
+    risk: 'agents',
+    description: 'Delete a canvas card. The source chat message (for highlights) is not deleted.',
+    parameters: { type: 'object', properties: textParameters('card_id'), required: ['card_id'] },
+    label: ({ card_id }) => `Canvas: delete card ${asText(card_id)}`,
+    run: inChat(({ card_id }, { app, chatId, owner }) => {
+      app.canvas.deleteCard(chatId, card_id, owner)
+      return `Deleted canvas card ${card_id}.`
+    }),
+  },
+  {
+    name: 'canvas_pin_message',
+    category: 'agents',
+    risk: 'agents',
+    description: 'Pin a chat message as a highlight card on the canvas board.',
+    parameters: {
+      type: 'object',
+      properties: textParameters('message_id', 'title'),
+      required: ['message_id'],
+    },
+    label: () => 'Canvas: pin message',
+    run: inChat(({ message_id, title }, { app, chatId, owner }) => {
+      const messages = app.store.getChat(chatId)?.messages
+      if (messages?.every(({ id }) => id !== message_id)) throw unknownMessage(messages)
+      const card = app.canvas.pinMessage(chatId, { messageId: message_id, title }, owner)
+      return `Pinned highlight "${card.title}" on the canvas board.`
+    }),
+  },
+]

@@ -1,0 +1,39 @@
+import { useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { ARTIFACT_FRAME } from '../../../common/artifacts.ts'
+import type { ConsoleMessage } from './use-console.ts'
+
+interface PreviewProps {
+  name: string
+  page: string
+  onConsole(message: ConsoleMessage): void
+  /** Keys that are pressed in the frame do not reach the window. */
+  onEscape(): void
+}
+
+/** Runs a page. The frame's other half is core/artifacts/frame.html. */
+export function Preview({ name, page, onConsole, onEscape }: PreviewProps) {
+  const frame = useRef<HTMLIFrameElement>(null)
+  const hear = useEffectEvent(({ source, data }: MessageEvent) => {
+    const inside = frame.current?.contentWindow
+    if (!inside || source !== inside) return
+    // It has no origin that could be named.
+    if (data?.type === 'brennic-artifact-ready') inside.postMessage(page, '*')
+    if (data?.type === 'brennic-artifact-console') onConsole(data)
+    if (data?.type === 'brennic-artifact-escape') onEscape()
+  })
+  useLayoutEffect(() => {
+    const listener = (event: MessageEvent) => hear(event)
+    addEventListener('message', listener)
+    return () => removeEventListener('message', listener)
+  }, [])
+
+  return (
+    <iframe
+      ref={frame}
+      title={`Preview: ${name}`}
+      src={ARTIFACT_FRAME}
+      sandbox="allow-scripts"
+      referrerPolicy="no-referrer"
+    />
+  )
+}

@@ -1,0 +1,113 @@
+import { Maximize, RotateCcw, X, ZoomIn, ZoomOut } from 'lucide-react'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import type { CanvasProps } from '../../slots/window.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton, IconButton } from '../widgets/buttons.tsx'
+import { ErrorLine } from '../widgets/ErrorLine.tsx'
+import { SwitchRow } from '../widgets/fields.tsx'
+import { boardActions, type NewCardType, placeOfNewCard } from './board-actions.ts'
+import { Cards } from './Cards.tsx'
+import { Surface } from './Surface.tsx'
+import { useView, type View } from './use-view.ts'
+import './canvas.css'
+
+export function CanvasBoard({ chatId, onClose }: CanvasProps) {
+  const board = useAppStore((state) => state.canvasBoards[chatId])
+  const error = useLoading(chatId)
+  const actions = useMemo(() => boardActions(chatId), [chatId])
+  const view = useView()
+  const [title, setTitle] = useState('')
+  const panel = useRef<HTMLElement>(null)
+  const count = board?.cards.length ?? 0
+  // The tab that opened it has gone.
+  useEffect(() => panel.current?.focus(), [])
+
+  async function create(type: NewCardType): Promise<void> {
+    if (!(await actions.create(type, title, placeOfNewCard(count)))) return
+    setTitle((now) => (now === title ? '' : now))
+    // On a full board its place lies far out.
+    requestAnimationFrame(() => {
+      const card = panel.current?.querySelector('.canvas-card:last-child')
+      if (card) view.reveal(card)
+    })
+  }
+
+  const newNote = (
+    <ActionButton size="sm" onClick={() => create('note')}>
+      New note
+    </ActionButton>
+  )
+  const withoutCards = board ? (
+    <div className="empty">
+      <h3>No cards yet</h3>
+      <p>Notes, highlights, checklists and code you pin beside this chat live here.</p>
+      {newNote}
+    </div>
+  ) : (
+    <div className="empty">
+      {error ? <ErrorLine text={error} /> : <p role="status">Loading the canvas board…</p>}
+    </div>
+  )
+
+  return (
+    <aside ref={panel} className="side canvas" aria-label="Canvas board" tabIndex={-1}>
+      <header>
+        <h2>Canvas board</h2>
+        <div className="actions">
+          <ViewButtons {...view} />
+          <IconButton icon={X} label="Close canvas board" onClick={onClose} />
+        </div>
+      </header>
+      <div className="canvas-fields canvas-tools">
+        <input
+          className="input"
+          placeholder="Card title"
+          aria-label="New card title"
+          value={title}
+          onChange={({ target }) => setTitle(target.value)}
+        />
+        {newNote}
+        <ActionButton size="sm" onClick={() => create('checklist')}>
+          New checklist
+        </ActionButton>
+        <ActionButton size="sm" onClick={actions.send}>
+          Send board to chat
+        </ActionButton>
+      </div>
+      {(board || error) && (
+        <SwitchRow
+          label="Include pinned cards in chat context"
+          description="When on, pinned card text is included in the next reply."
+          checked={board?.contextEnabled}
+          onChange={actions.setContext}
+        />
+      )}
+      <Surface view={view} instead={!count && withoutCards}>
+        {board && <Cards key={chatId} board={board} actions={actions} zoom={view.zoom} />}
+      </Surface>
+      <small>Drag cards or use arrow keys. Every action has a button with a spoken name.</small>
+    </aside>
+  )
+}
+
+/** Loads the board, and gives why that failed. */
+function useLoading(chatId: string): string | undefined {
+  const [failure, setFailure] = useState<{ chatId: string; text: string }>()
+  useEffect(() => {
+    const fail = ({ message }: Error) =>
+      setFailure({ chatId, text: message || 'Could not load the canvas board.' })
+    setFailure(undefined)
+    useAppStore.getState().loadCanvas(chatId).catch(fail)
+  }, [chatId])
+  return failure?.chatId === chatId ? failure.text : undefined
+}
+
+const ViewButtons = ({ zoom, zoomBy, reset }: View) => (
+  <>
+    <IconButton icon={ZoomIn} label="Zoom in" onClick={() => zoomBy(1)} />
+    <output className="canvas-zoom">{`${zoom * 100}%`}</output>
+    <IconButton icon={ZoomOut} label="Zoom out" onClick={() => zoomBy(-1)} />
+    <IconButton icon={Maximize} label="Fit board" onClick={reset} />
+    <IconButton icon={RotateCcw} label="Reset view" onClick={reset} />
+  </>
+)

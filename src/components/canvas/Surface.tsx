@@ -1,0 +1,57 @@
+import type { FocusEvent, KeyboardEvent, ReactNode } from 'react'
+import { shifted, takeArrow, useDrag } from '../widgets/moving.ts'
+import type { View } from './use-view.ts'
+
+/** Pixels. */
+const PAN_STEP = 20
+const ZOOM_KEYS: Record<string, number | undefined> = { '+': 1, '=': 1, '-': -1 }
+
+interface SurfaceProps {
+  view: View
+  /** What stands there while there are no cards. */
+  instead: ReactNode
+  children: ReactNode
+}
+
+export function Surface({ view, instead, children }: SurfaceProps) {
+  const { pan, zoom, setPan } = view
+  const dragging = useDrag(({ target, currentTarget }) => {
+    if (!instead && target === currentTarget) return { move: (by) => setPan(shifted(pan, by)) }
+  })
+
+  function press(event: KeyboardEvent): void {
+    if (event.target !== event.currentTarget) return
+    const direction = takeArrow(event)
+    if (direction) setPan((pan) => shifted(pan, direction, PAN_STEP))
+    const steps = (event.ctrlKey || event.metaKey) && ZOOM_KEYS[event.key]
+    if (!steps) return
+    event.preventDefault()
+    view.zoomBy(steps)
+  }
+
+  /** Nothing scrolls here, so the browser cannot follow the keyboard by itself. */
+  function follow({ target, currentTarget }: FocusEvent): void {
+    const isOnCard = target !== currentTarget && currentTarget.contains(target)
+    if (isOnCard && target.matches(':focus-visible')) view.reveal(target)
+  }
+
+  return (
+    <div
+      ref={view.area}
+      className="dotted-surface canvas-surface"
+      role="application"
+      aria-label="Canvas board area. Arrow keys pan. Control plus zooms in. Control minus zooms out."
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys pan and zoom it
+      tabIndex={0}
+      onKeyDown={press}
+      onFocus={follow}
+      {...dragging}
+    >
+      {instead || (
+        <div className="canvas-layer" style={{ translate: `${pan.x}px ${pan.y}px`, scale: zoom }}>
+          {children}
+        </div>
+      )}
+    </div>
+  )
+}

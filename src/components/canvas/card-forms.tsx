@@ -1,0 +1,82 @@
+import { useMemo, useState } from 'react'
+import { CANVAS_MAX_BODY, type CardLink, type ChatCanvasCard } from '../../../common/canvas.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Select } from '../widgets/fields.tsx'
+
+interface CardEditorProps {
+  card: ChatCanvasCard
+  /** Gives whether it succeeded; otherwise the text stays in its box. */
+  onSave(body: string): Promise<boolean>
+  onEnd(): void
+}
+
+export function CardEditor({ card: { title, body }, onSave, onEnd }: CardEditorProps) {
+  const [text, setText] = useState(body)
+  return (
+    <>
+      <textarea
+        className="input"
+        aria-label={`Edit card ${title}`}
+        rows={6}
+        maxLength={CANVAS_MAX_BODY}
+        autoFocus
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+      />
+      <div className="canvas-fields">
+        <ActionButton
+          size="sm"
+          variant="primary"
+          aria-label={`Save card ${title}`}
+          onClick={async () => (await onSave(text)) && onEnd()}
+        >
+          Save
+        </ActionButton>
+        <ActionButton size="sm" variant="ghost" aria-label="Cancel editing" onClick={onEnd}>
+          Cancel
+        </ActionButton>
+      </div>
+    </>
+  )
+}
+
+interface LinkRowProps {
+  card: ChatCanvasCard
+  cards: ChatCanvasCard[]
+  onLink(link: CardLink): void
+}
+
+export function LinkRow({ card: { id, title }, cards, onLink }: LinkRowProps) {
+  const [to, setTo] = useState('')
+  const [label, setLabel] = useState('')
+  // The card is drawn again at every step of a drag, and this list is long.
+  const list = useMemo(() => {
+    const others = cards
+      .filter((other) => other.id !== id)
+      .map((other) => ({ value: other.id, label: other.title }))
+    const options = [{ value: '', label: 'Link to…' }, ...others]
+    return <Select label={`Link card ${title} to`} value={to} onChange={setTo} options={options} />
+  }, [cards, id, title, to])
+
+  function add(): void {
+    onLink({ to, label: label || to })
+    setTo('')
+    setLabel('')
+  }
+
+  return (
+    <div className="canvas-fields">
+      {list}
+      <input
+        className="input"
+        placeholder="Label"
+        aria-label="Link label"
+        value={label}
+        onChange={({ target }) => setLabel(target.value)}
+      />
+      <ActionButton size="sm" aria-label={`Add link from ${title}`} disabled={!to} onClick={add}>
+        Add link
+      </ActionButton>
+    </div>
+  )
+}

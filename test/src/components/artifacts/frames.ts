@@ -1,0 +1,26 @@
+import type { Frame, Page } from 'puppeteer-core'
+import { vi } from 'vitest'
+import { PATIENCE } from '../../../patience.ts'
+import { named } from '../../window.ts'
+
+/** The first artifact's frame, once it holds such an element. Each run has a frame of its own. */
+export const inPreview = (page: Page, selector: string): Promise<Frame> =>
+  vi.waitFor(
+    async () => {
+      const frame = await (await page.$('.artifacts iframe'))!.contentFrame()
+      if (!(await frame.$(selector))) throw new Error(`No ${selector} in the preview`)
+      return frame
+    },
+    { timeout: PATIENCE },
+  )
+
+export const openTab = (page: Page, words: string) =>
+  page.locator(`.artifacts [role=tab]::-p-text(${words})`).click()
+
+export async function replaceCode(page: Page, code: string): Promise<void> {
+  await openTab(page, 'Code')
+  const editor = await page.waitForSelector(named('Artifact code'))
+  await editor!.focus()
+  await editor!.evaluate((box) => (box as HTMLTextAreaElement).select())
+  await page.keyboard.sendCharacter(code)
+}
