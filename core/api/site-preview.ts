@@ -1,0 +1,70 @@
+/**
+ * The live files of a site, at the program's own address. A model wrote them: every reply is sandboxed, and no
+ * address that one of them can read holds the launch token.
+ */
+import { readFile } from 'node:fs/promises'
+import type { ServerResponse } from 'node:http'
+import { extname, join } from 'node:path'
+import { unescape as decoded } from 'node:querystring'
+import type { App } from '../../common/app.ts'
+import { notFound } from '../../common/errors.ts'
+import { ownerOf } from '../../common/owners.ts'
+import { INDEX_FILE, SITE_SANDBOX, type Site } from '../../common/sites.ts'
+import type { WebUser } from '../../common/state.ts'
+import { isAllowedPath } from '../sites/validate.ts'
+import { addressKey, hasAddressKey } from '../system/address-key.ts'
+
+const PREVIEW = /^\/api\/sites\/([^/]+)\/preview\/(.*)$/
+
+const SOURCES =
+  "default-src 'self' data: blob:; script-src 'self'; style-src 'self' 'unsafe-inline' data:; img-src 'self' data: blob:; font-src 'self' data:; object-src 'none'; base-uri 'none'"
+export const SITE_CSP = `${SOURCES}; frame-ancestors 'none'`
+
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.ico': 'image/x-icon',
+  '.json': 'application/json',
+}
+
+/** The key stands in the path, so that the page's style sheet, script and pictures carry it too. */
+export function previewUrl({ id }: Site): string {
+  const path = `/api/sites/${id}/preview`
+  return `${path}/${addressKey(path)}/`
+}
+
+/** Whether the address is a preview's. Then it is answered here, or fails with "Not found". */
+export async function servePreview(app: App, res: ServerResponse, url: URL, who?: WebUser): Promise<boolean> {
+  const [, id, rest] = PREVIEW.exec(url.pathname) ?? []
+  if (!id) return false
+  const site = app.sites.find(decoded(id), ownerOf(who))
+  const hasKey = hasAddressKey(url)
+  const path = hasKey ? rest.slice(rest.indexOf('/') + 1) : rest
+  const file = !path || path.endsWith('/') ? path + INDEX_FILE : path
+  if (!isAllowedPath(file)) throw notFound()
+
+  // Not even the key goes to the sites that the page links to.
+  res.setHeader('Referrer-Policy', 'no-referrer').setHeader('Cache-Control', 'no-store')
+  const isEdited = file === INDEX_FILE && url.searchParams.get('edit') === '1'
+  if (url.searchParams.has('t')) {
+    res.writeHead(302, { Location: previewUrl(site) + path + (isEdited ? '?edit=1' : '') }).end()
+    return true
+  }
+
+  const bytes = await readFile(join(app.sites.folderOf(site), file)).catch(() => {
+    throw notFound()
+  })
+  const sandbox = isEdited ? SITE_SANDBOX.editing : SITE_SANDBOX.running
+  res.writeHead(200, {
+    'Content-Type': TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream',
+    'Content-Security-Policy': `${SOURCES}; frame-ancestors 'self'; sandbox ${sandbox}`,
+    // To a page without an origin its own files are foreign: it could load no module and fetch no data.
+    ...(hasKey && { 'Access-Control-Allow-Origin': '*' }),
+  })
+  res.end(bytes)
+  return true
+}

@@ -1,0 +1,116 @@
+import { type Site, siteTemplates } from '../../common/sites.ts'
+import { asText } from '../../common/text.ts'
+import type { ToolDefinition } from '../../common/tools.ts'
+import { TEXT_LIST, textParameters } from './arguments.ts'
+
+/** The site is saved also after a time-out, so a model that tried again would build a second one. */
+const BUILD_TIMEOUT_MS = 15 * 60_000
+const PUBLISH_TIMEOUT_MS = 10 * 60_000
+
+/** The parameters of a tool that works on one site; it needs all of them. */
+const ofSite = (more: Record<string, object> = {}) => ({
+  type: 'object',
+  properties: { ...textParameters('site_id'), ...more },
+  required: ['site_id', ...Object.keys(more)],
+})
+
+const lineOf = ({ id, name, currentVersion, template, publishedRepo }: Site) =>
+  `- ${id} "${name}" v${currentVersion} (${template})${publishedRepo ? ` -> ${publishedRepo}` : ''}`
+
+export const siteTools: ToolDefinition[] = [
+  {
+    name: 'build_site',
+    category: 'pc',
+    risk: 'write',
+    description:
+      'Build a complete static landing page from a name and one-sentence goal. Writes index.html, styles.css and app.js (version 1) and shows a live preview in the Sites panel.',
+    parameters: {
+      type: 'object',
+      properties: {
+        ...textParameters('name', 'goal'),
+        template: { type: 'string', description: siteTemplates.join(', ') },
+        color: { type: 'string' },
+        pages: TEXT_LIST,
+      },
+      required: ['name', 'goal'],
+    },
+    label: ({ name }) => `Build site: ${asText(name)}`,
+    timeoutMs: BUILD_TIMEOUT_MS,
+    async run(args, { app, owner }) {
+      const { id, name } = await app.sites.create({ ...args, owner })
+      return {
+        text: `Built site "${name}" (${id}) version 1. Open the Sites panel to preview it.`,
+        meta: { siteId: id },
+      }
+    },
+  },
+  {
+    name: 'site_list',
+    category: 'pc',
+    risk: 'read',
+    description: 'List landing pages built in the Sites panel.',
+    parameters: { type: 'object', properties: {} },
+    label: () => 'List sites',
+    run: async (_, { app, owner }) =>
+      app.sites.list(owner).map(lineOf).join('\n') || 'No sites yet. Use build_site to make one.',
+  },
+  {
+    name: 'site_update',
+    category: 'pc',
+    risk: 'write',
+    description: 'Change a site with a follow-up instruction. Creates a new version.',
+    parameters: ofSite(textParameters('instruction')),
+    label: ({ site_id }) => `Update site ${asText(site_id)}`,
+    timeoutMs: BUILD_TIMEOUT_MS,
+    async run({ site_id, instruction }, { app, owner }) {
+      const { id, name, currentVersion } = await app.sites.update(site_id, { instruction, owner })
+      return { text: `Updated "${name}" to version ${currentVersion}.`, meta: { siteId: id } }
+    },
+  },
+  {
+    name: 'site_restore',
+    category: 'pc',
+    risk: 'write',
+    description: 'Restore a site to an earlier version.',
+    parameters: ofSite({ version: { type: 'integer' } }),
+    label: ({ site_id, version }) => `Restore site ${asText(site_id)} v${asText(version)}`,
+    async run({ site_id, version }, { app, owner }) {
+      const { name, currentVersion } = app.sites.restore(site_id, version, owner)
+      return `Restored "${name}" to version ${currentVersion}.`
+    },
+  },
+  {
+    name: 'site_export',
+    category: 'pc',
+    risk: 'read',
+    description: 'Export a site as one self-contained HTML file.',
+    parameters: ofSite(),
+    label: ({ site_id }) => `Export site ${asText(site_id)}`,
+    run: async ({ site_id }, { app, owner }) => app.sites.exportHtml(site_id, owner),
+  },
+  {
+    name: 'site_publish',
+    category: 'pc',
+    risk: 'remote',
+    description: 'Push a site to GitHub (creates or reuses a repo named after the site).',
+    parameters: ofSite(),
+    label: ({ site_id }) => `Publish site ${asText(site_id)}`,
+    timeoutMs: PUBLISH_TIMEOUT_MS,
+    async run({ site_id }, { app, owner }) {
+      const { url } = await app.sites.publish(site_id, owner)
+      return `Published to ${url}`
+    },
+  },
+  {
+    name: 'site_delete',
+    category: 'pc',
+    risk: 'write',
+    description: 'Delete a site and all its versions.',
+    parameters: ofSite(),
+    label: ({ site_id }) => `Delete site ${asText(site_id)}`,
+    async run({ site_id }, { app, owner }) {
+      app.sites.remove(site_id, owner)
+      return 'Deleted.'
+    },
+  },
+]

@@ -1,0 +1,77 @@
+import { INDEX_FILE, type ShownSite } from '../../common/sites.ts'
+import { api } from '../api/client.ts'
+import { refresher } from './joined.ts'
+import { keepSame } from './lists.ts'
+import type { Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends SitesSlice {}
+}
+
+export interface SiteRequest {
+  name: string
+  goal: string
+  template: string
+  color: string
+  pages: string[]
+}
+
+interface SitesSlice {
+  /** The oldest first; read when the panel opens, and after each change made there. */
+  sites: ShownSite[]
+  selectedSiteId: string | null
+  refreshSites(): Promise<void>
+  selectSite(id: string | null): void
+  /** Selects the new site. */
+  buildSite(request: SiteRequest): Promise<ShownSite>
+  updateSite(id: string, instruction: string): Promise<unknown>
+  /** `content` is the whole page. */
+  saveSiteText(id: string, content: string): Promise<ShownSite>
+  restoreSite(id: string, version: number): Promise<unknown>
+  /** Gives the repository's address. */
+  publishSite(id: string): Promise<string>
+  deleteSite(id: string): Promise<void>
+}
+
+export const sites: Slice<SitesSlice> = (set, get) => {
+  /** The click that asks for a change may be the one that saves a text. The change counts on that text. */
+  let textSaved: Promise<unknown> = Promise.resolve()
+
+  async function change(path: string, body: object, long = false) {
+    await textSaved
+    const reply = await api(`/api/sites${path}`, { method: 'POST', body, long })
+    await get().refreshSites()
+    return reply
+  }
+
+  return {
+    sites: [],
+    selectedSiteId: null,
+
+    refreshSites: refresher(async () => {
+      const reply = await api<{ sites: ShownSite[] }>('/api/sites')
+      set(({ sites }) => ({ sites: keepSame(sites, reply.sites) }))
+    }),
+    selectSite: (selectedSiteId) => set({ selectedSiteId }),
+
+    async buildSite(request) {
+      const site: ShownSite = await change('', request, true)
+      set({ selectedSiteId: site.id })
+      return site
+    },
+    updateSite: (id, instruction) => change(`/${id}/update`, { instruction }, true),
+    saveSiteText(id, content) {
+      const saved = change(`/${id}/text-edit`, { path: INDEX_FILE, content })
+      textSaved = saved.catch(() => {})
+      return saved
+    },
+    restoreSite: (id, version) => change(`/${id}/restore`, { version }),
+    publishSite: async (id) => (await change(`/${id}/publish`, {}, true)).url,
+    async deleteSite(id) {
+      await textSaved
+      await api(`/api/sites/${id}`, { method: 'DELETE' })
+      set({ selectedSiteId: null })
+      await get().refreshSites()
+    },
+  }
+}
