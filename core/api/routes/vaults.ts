@@ -1,0 +1,78 @@
+import type { App } from '../../../common/app.ts'
+import { maySee } from '../../../common/owners.ts'
+import { is } from '../../../common/shape.ts'
+import type { WebUser } from '../../../common/state.ts'
+import { announceKeys } from '../../vaults/key-import.ts'
+import { noCredential } from '../../vaults/login-secret.ts'
+import type { Route } from '../route.ts'
+
+const { text } = is
+const LOGIN = {
+  service: text,
+  label: text,
+  url: text,
+  site: text,
+  username: text,
+  password: text,
+  identity: text,
+  notes: text,
+  owner: is.orNull(text),
+}
+
+/** Here the super administrator, too, has only their own. Only the local window has everybody's. */
+export function registerCredentialRoutes(route: Route, { credentials }: App): void {
+  if (!credentials) return
+
+  const assertOwn = (id: string, who?: WebUser) => {
+    const login = credentials.get(id)
+    if (!login || !maySee(login, who?.user)) throw noCredential(id)
+  }
+
+  route('GET', '/api/vault', ({ who }) => ({ groups: credentials.list({ owner: who?.user }) }))
+
+  route('POST', '/api/vault', LOGIN, ({ body, who }) =>
+    credentials.add({ ...body, owner: who?.user ?? body.owner }),
+  )
+
+  route('POST', '/api/vault/:id', LOGIN, ({ params: { id }, body, who }) => {
+    assertOwn(id, who)
+    return credentials.update(id, { ...body, owner: who?.user ?? body.owner })
+  })
+
+  route('POST', '/api/vault/:id/remove', async ({ params: { id }, who }) => {
+    if (credentials.get(id)) assertOwn(id, who)
+    return { ok: await credentials.remove(id) }
+  })
+
+  route('POST', '/api/vault/:id/move', { dir: is.anything }, ({ params: { id }, body, who }) => {
+    assertOwn(id, who)
+    return credentials.move(id, body.dir)
+  })
+}
+
+export function registerBrenvaultRoutes(route: Route, app: App): void {
+  const { brenvault } = app
+  if (!brenvault) return
+
+  const announced = async (report: object) => {
+    await announceKeys(app)
+    return { ...report, status: brenvault.status() }
+  }
+
+  route('GET', '/api/brenvault', () => brenvault.status())
+
+  route('POST', '/api/brenvault/init', () => brenvault.init())
+
+  route('POST', '/api/brenvault/import', { overwrite: is.flag }, ({ body }) =>
+    brenvault.importToApp(body).then(announced),
+  )
+
+  route('POST', '/api/brenvault/save', { overwrite: is.flag }, ({ body }) =>
+    brenvault.saveFromApp(body).then(announced),
+  )
+
+  route('POST', '/api/brenvault/sync', async () => ({
+    out: await brenvault.sync(),
+    status: brenvault.status(),
+  }))
+}

@@ -1,0 +1,57 @@
+import type { CredentialEntry } from '../../common/credentials.ts'
+import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
+
+const FILL_HINT =
+  'browser_fill_secret takes refs like "gmail" (the default, the top entry in the group) or "gmail/Acme Public", plus ":username" for the username field (for example "gmail:username"); "cred:<id>" also works.'
+const RULES = `Never returns passwords or secret values. ${FILL_HINT} Logins are added by the user in the Vault panel.`
+const NONE = 'No logins saved yet. The user can add them in the Vault panel.'
+
+const LISTING = { category: 'browser', risk: 'read', parameters: { type: 'object', properties: {} } } as const
+
+const groupsOf = (ctx: ToolContext) =>
+  ctx.app.credentials?.list({ owner: ctx.app.approvals.ownerOf(ctx) }) ?? []
+
+function lineOf(title: string, service: string, entry: CredentialEntry): string {
+  const marks = [
+    entry.isDefault && 'default',
+    entry.hasPassword ? 'password saved' : 'no password saved',
+    entry.username && 'username saved',
+    entry.identity && `sign in as ${entry.identity}`,
+    entry.url,
+  ]
+  const references = `"${service}", "${service}/${entry.label}", "cred:${entry.id}"`
+  return `- ${title} [${marks.filter(Boolean).join(', ')}]. Refs: ${references}`
+}
+
+export const credentialTools: ToolDefinition[] = [
+  {
+    ...LISTING,
+    name: 'vault_list',
+    description: `List saved logins grouped by service (for example gmail, instagram, tiktok), with each entry, its default marker and the refs to use. ${RULES}`,
+    label: () => 'Vault: list entries',
+    async run(_args, ctx) {
+      const lines = groupsOf(ctx).flatMap(({ service, entries }) => [
+        `${service} (${entries.length} ${entries.length === 1 ? 'login' : 'logins'}):`,
+        ...entries.map((entry) => lineOf(entry.label, service, entry)),
+      ])
+      if (!lines.length) return `${NONE} Passwords are never shown; ${FILL_HINT}`
+      return [
+        'Saved logins by service (passwords and secret values are never shown):',
+        ...lines,
+        FILL_HINT,
+      ].join('\n')
+    },
+  },
+  {
+    ...LISTING,
+    name: 'list_logins',
+    description: `List saved logins, one line per login, grouped by service. ${RULES}`,
+    label: () => 'Logins: list',
+    async run(_args, ctx) {
+      const lines = groupsOf(ctx).flatMap(({ service, entries }) =>
+        entries.map((entry) => lineOf(`${service}/${entry.label}`, service, entry)),
+      )
+      return lines.length ? [...lines, FILL_HINT].join('\n') : `${NONE} ${FILL_HINT}`
+    },
+  },
+]

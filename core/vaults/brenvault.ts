@@ -1,0 +1,128 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { App } from '../../common/app.ts'
+import type { BrenvaultStatus } from '../../common/brenvault.ts'
+import { Limiter } from '../../common/limits.ts'
+import { config } from '../config.ts'
+import { replaceFile, temporaryName } from '../store/json.ts'
+import type { Store } from '../store/store.ts'
+import { findExe, runAge } from './age.ts'
+import { brv } from './brenvault-commands.ts'
+import { pathsOf, readPublicKey, readRecipients, readRegistry } from './brenvault-files.ts'
+import { BRV_MAP, type CopyOptions, importToApp, saveFromApp } from './brenvault-keys.ts'
+import { isVaultName } from './values.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    /** Only the host has one. */
+    brenvault?: Brenvault
+  }
+}
+
+const ENDING = '.age'
+/** Characters of a public key that an answer shows. */
+const KEY_SHOWN = 10
+
+/**
+ * Secrets that several PCs share: a git repository with one file for each, encrypted with age for the public
+ * keys of all these PCs. The private key of each stays in its home folder.
+ */
+export class Brenvault {
+  #store: Store
+  /** Nothing is written while git moves the files. */
+  #turns = new Limiter(1)
+
+  constructor({ store }: App) {
+    this.#store = store
+  }
+
+  paths = () => pathsOf(this.#store.settings.brenvault?.repo || config.brenvaultRepo)
+  has = (name: string): boolean => !/[\\/]/.test(name) && existsSync(this.#fileOf(name))
+  sync = (): Promise<string> => this.#turns.run(() => brv(this.paths(), 'sync'))
+  importToApp = (options?: CopyOptions) => importToApp(this, this.#store, options)
+  saveFromApp = (options?: CopyOptions) => saveFromApp(this, this.#store, options)
+
+  names(): string[] {
+    const { secrets } = this.paths()
+    return (existsSync(secrets) ? readdirSync(secrets) : [])
+      .filter((file) => file.endsWith(ENDING))
+      .map((file) => file.slice(0, -ENDING.length))
+      .sort()
+  }
+
+  status(): BrenvaultStatus {
+    const paths = this.paths()
+    return {
+      repo: paths.repo,
+      installed: existsSync(paths.brv),
+      keyOnThisPc: existsSync(paths.key),
+      recipients: readRecipients(paths).length,
+      ageInstalled: !!findExe('age'),
+      names: this.names(),
+      registry: readRegistry(paths),
+      map: BRV_MAP,
+      lastImport: this.#store.settings.brenvault?.lastImport ?? null,
+    }
+  }
+
+  /** Whether what this PC puts in, it can also get out again. */
+  isReady(): boolean {
+    const paths = this.paths()
+    if (!existsSync(paths.key) || !findExe('age')) return false
+    const own = readPublicKey(paths)
+    return readRecipients(paths).some((recipient) => !own || recipient === own)
+  }
+
+  /** Makes this PC's key, and enters it among the recipients. What was written before stays closed to it. */
+  async init(): Promise<{ out: string; status: BrenvaultStatus }> {
+    const out = await this.#turns.run(() => brv(this.paths(), 'init'))
+    return {
+      out: out.replace(/age1[0-9a-z]+/g, (key) => `${key.slice(0, KEY_SHOWN)}…`),
+      status: this.status(),
+    }
+  }
+
+  async get(name: string): Promise<string> {
+    assertName(name)
+    if (!this.has(name)) throw new Error(`Brenvault has no secret named ${name}.`)
+    const { key } = this.paths()
+    if (!existsSync(key)) {
+      throw new Error(
+        'This PC has no Brenvault key, so it cannot decrypt the vault. Set it up in Settings > Accounts.',
+      )
+    }
+    return (await runAge('age', ['--decrypt', '-i', key, this.#fileOf(name)])).replace(/[\r\n]+$/, '')
+  }
+
+  /** After a failure the older value is still there. */
+  put(name: string, value: string): Promise<void> {
+    return this.#turns.run(async () => {
+      assertName(name)
+      const { repo, recipients, secrets } = this.paths()
+      if (!existsSync(recipients))
+        throw new Error('Brenvault has no recipients.txt yet; set it up on this PC first.')
+      await mkdir(secrets, { recursive: true })
+      // Outside the folder of secrets: what a kill leaves behind is never committed.
+      const temporary = temporaryName(join(repo, name))
+      try {
+        await runAge('age', ['--encrypt', '--armor', '-R', recipients, '-o', temporary], value)
+        replaceFile(temporary, this.#fileOf(name))
+      } finally {
+        await rm(temporary, { force: true })
+      }
+    })
+  }
+
+  remove(name: string): Promise<void> {
+    return this.#turns.run(async () => {
+      if (this.has(name)) await rm(this.#fileOf(name))
+    })
+  }
+
+  #fileOf = (name: string) => join(this.paths().secrets, name + ENDING)
+}
+
+function assertName(name: string): void {
+  if (!isVaultName(name)) throw new Error(`"${name}" is not a Brenvault name (UPPER_SNAKE_CASE).`)
+}

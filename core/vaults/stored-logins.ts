@@ -1,0 +1,104 @@
+/** The logins as `credentials.json` holds them, and the rules of their order. */
+import { statSync } from 'node:fs'
+import { type CredentialEntry, GENERAL_SERVICE, type LoginRecord } from '../../common/credentials.ts'
+import { isRecord } from '../../common/records.ts'
+import { is } from '../../common/shape.ts'
+import { type DataFile, dataFile } from '../store/data-file.ts'
+import type { Store } from '../store/store.ts'
+import { isVaultName, slotOf } from './values.ts'
+
+export interface StoredLogin extends Omit<CredentialEntry, 'isDefault'> {
+  /** The names under which its values lie in a vault; empty without a value. */
+  passwordKey: string
+  usernameKey: string
+  storedIn: string
+}
+
+export type LoginFile = DataFile<unknown[] | { entries: unknown[] }>
+
+const LIST = is.list(is.anything)
+const CONTENT = is.either(LIST, is.record({ entries: is.required(LIST) }))
+
+export const loginFile = (store: Store): LoginFile =>
+  dataFile<unknown[]>(store, 'credentials.json', CONTENT, () => [], { indent: 2 })
+
+export const isSameText = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
+
+export const inOrder = (logins: StoredLogin[]): StoredLogin[] =>
+  logins.toSorted((a, b) => a.order - b.order || a.updatedAt - b.updatedAt || a.label.localeCompare(b.label))
+
+export const ofService = <Login extends { service: string }>(logins: Login[], service: string): Login[] =>
+  logins.filter((login) => isSameText(login.service, service))
+
+export const nextOrder = (logins: StoredLogin[], service: string): number =>
+  Math.max(-1, ...ofService(logins, service).map(({ order }) => order)) + 1
+
+export function publicLogin(login: StoredLogin, isDefault: boolean): CredentialEntry {
+  const { passwordKey, usernameKey, storedIn, ...shown } = login
+  return { ...shown, isDefault }
+}
+
+const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+const number = (value: unknown) => (typeof value === 'number' ? value : 0)
+
+/** Has every field, whatever was given. */
+export function storedLogin(given: Partial<Record<keyof StoredLogin, unknown>>): StoredLogin {
+  const passwordKey = typeof given.passwordKey === 'string' ? given.passwordKey : ''
+  return {
+    id: text(given.id),
+    service: text(given.service) || GENERAL_SERVICE,
+    label: text(given.label) || text(given.id),
+    url: text(given.url),
+    username: text(given.username),
+    identity: text(given.identity),
+    notes: text(given.notes),
+    owner: text(given.owner) || null,
+    order: number(given.order),
+    updatedAt: number(given.updatedAt),
+    passwordKey,
+    usernameKey: text(given.usernameKey),
+    hasPassword: !!given.hasPassword || !!passwordKey,
+    storedIn: text(given.storedIn),
+  }
+}
+
+/** The first start takes over the logins of the settings. */
+export function loadLogins(store: Store, file: LoginFile): StoredLogin[] {
+  const size = statSync(file.path, { throwIfNoEntry: false })?.size
+  if (size === undefined) return migrate(store, file)
+  const content = size ? file.read() : []
+  return (Array.isArray(content) ? content : content.entries)
+    .filter(isRecord)
+    .map(storedLogin)
+    .filter(({ id }) => id)
+}
+
+function migrate(store: Store, file: LoginFile): StoredLogin[] {
+  const logins: StoredLogin[] = []
+  for (const record of store.settings.logins ?? []) {
+    if (record.id && !logins.some(({ id }) => id === record.id))
+      logins.push(fromRecord(store, record, logins))
+  }
+  file.write(logins)
+  return logins
+}
+
+/** Shares the record's values, and comes last in its service. */
+export function fromRecord(store: Store, record: LoginRecord, others: StoredLogin[]): StoredLogin {
+  const { id, site, username = '', password = '' } = record
+  const service = text(record.forApp) || text(site) || GENERAL_SERVICE
+  // Old records hold the values themselves.
+  const passwordKey = !password || isVaultName(password) ? password : `${id}_PASSWORD`
+  if (passwordKey !== password) store.setSecret(slotOf(passwordKey), password)
+  const usernameKey = isVaultName(username) ? username : ''
+  return storedLogin({
+    ...record,
+    service,
+    url: site,
+    username: usernameKey ? store.getSecret(slotOf(usernameKey)) || store.getSecret(usernameKey) : username,
+    usernameKey,
+    passwordKey,
+    order: nextOrder(others, service),
+    updatedAt: record.updatedAt ?? Date.now(),
+  })
+}

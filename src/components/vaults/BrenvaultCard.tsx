@@ -1,0 +1,150 @@
+import { useEffect, useState } from 'react'
+import {
+  type BrenvaultImportReport,
+  type BrenvaultSaveReport,
+  type BrenvaultStatus,
+  NOTHING_TO_COPY,
+} from '../../../common/brenvault.ts'
+import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
+import { SettingsSection } from '../settings/SettingsSection.tsx'
+import { useWork } from '../settings/work.ts'
+import { ActionButton, type ButtonVariant } from '../widgets/buttons.tsx'
+import { formatLocalDateTime } from '../widgets/date-time.ts'
+import { ErrorLine } from '../widgets/ErrorLine.tsx'
+import { Badge, Spinner, StatusDot } from '../widgets/marks.tsx'
+import { isPosixPlatform } from '../widgets/platform.ts'
+
+const brenvaultKeyPath = isPosixPlatform
+  ? '~/.brenvault/age-key.txt'
+  : '%USERPROFILE%\\.brenvault\\age-key.txt'
+
+type Reply = { status: BrenvaultStatus } & Partial<BrenvaultImportReport & BrenvaultSaveReport>
+
+interface Action {
+  label: string
+  working: string
+  variant: ButtonVariant
+  /** What the toast says; it is `info` when nothing was done. */
+  outcome(reply: Reply): [text: string, kind: 'ok' | 'info']
+}
+
+const keysOf = (imported: { key: string }[]) => imported.map(({ key }) => key).join(', ')
+
+const ACTIONS = {
+  init: {
+    label: 'Set up Brenvault on this PC',
+    working: 'Setting up…',
+    variant: 'primary',
+    outcome: () => ['Vault setup done', 'ok'],
+  },
+  import: {
+    label: 'Import keys from Brenvault',
+    working: 'Importing…',
+    variant: 'primary',
+    outcome: ({ imported }) =>
+      imported?.length
+        ? [`Imported from Brenvault: ${keysOf(imported)}`, 'ok']
+        : ['Nothing to import', 'info'],
+  },
+  save: {
+    label: 'Save app keys into Brenvault',
+    working: 'Saving…',
+    variant: 'default',
+    outcome: ({ saved }) => [
+      saved?.length ? `Saved to Brenvault: ${saved.join(', ')}` : 'Nothing new to save',
+      'ok',
+    ],
+  },
+  sync: {
+    label: 'Sync to GitHub',
+    working: 'Syncing…',
+    variant: 'ghost',
+    outcome: () => ['Sync to GitHub done', 'ok'],
+  },
+} satisfies Record<string, Action>
+
+type ActionId = keyof typeof ACTIONS
+
+const failuresOf = ({ skipped = [] }: Reply) =>
+  skipped
+    .filter(({ reason }) => !Object.values(NOTHING_TO_COPY).includes(reason))
+    .map(({ key, reason }) => `${key} (${reason})`)
+    .join(', ')
+
+export function BrenvaultCard() {
+  const [status, setStatus] = useState<BrenvaultStatus>()
+  const [failures, setFailures] = useState('')
+  const { busy, run } = useWork()
+  useEffect(() => void api<BrenvaultStatus>('/api/brenvault').then(setStatus, () => {}), [])
+  if (!status) return null
+
+  const { repo, installed, keyOnThisPc, recipients, names, lastImport } = status
+  const isSetUp = keyOnThisPc && recipients > 0
+  const offered: ActionId[] = isSetUp ? ['import', 'save', 'sync'] : installed ? ['init'] : []
+
+  async function perform(id: ActionId): Promise<void> {
+    setFailures('')
+    const reply = await api<Reply>(`/api/brenvault/${id}`, { method: 'POST', body: {} })
+    const failed = failuresOf(reply)
+    const { toast } = useAppStore.getState()
+    setStatus(reply.status)
+    setFailures(failed)
+    if (failed && !(reply.imported ?? reply.saved)?.length) toast('No key could be copied', 'bad')
+    else toast(...(ACTIONS[id] as Action).outcome(reply))
+  }
+
+  return (
+    <SettingsSection
+      title="Brenvault"
+      desc={
+        <span className="wrap-anywhere">
+          Your age-encrypted vault ({repo}). Keys are stored by name; only this PC's private key can open
+          them, and Brennic AI never shows the values.
+        </span>
+      }
+      right={
+        installed && isSetUp ? (
+          <Badge tone="ok">
+            <StatusDot tone="ok" />
+            Unlocked · {names.length} entries
+          </Badge>
+        ) : (
+          <Badge tone="warn">{installed ? 'Not set up on this PC' : 'Not installed'}</Badge>
+        )
+      }
+    >
+      {!installed && <p>To use it, clone the vault's repository into that folder.</p>}
+      {names.length > 0 && (
+        <p className="font-mono text-muted text-note wrap-anywhere">{names.join(' · ')}</p>
+      )}
+      {offered.length > 0 && (
+        <div className="actions">
+          {offered.map((id) => (
+            <ActionButton
+              key={id}
+              variant={ACTIONS[id].variant}
+              disabled={!!busy}
+              onClick={() => run(id, () => perform(id))}
+            >
+              {busy === id && <Spinner />}
+              {ACTIONS[id][busy === id ? 'working' : 'label']}
+            </ActionButton>
+          ))}
+        </div>
+      )}
+      <ErrorLine text={failures && `Not copied: ${failures}`} />
+      {keyOnThisPc && (
+        <p className="text-warn">
+          Back up the private key at {brenvaultKeyPath} (USB drive or password manager). Without it the vault
+          cannot be opened.
+        </p>
+      )}
+      {lastImport && (
+        <p>
+          Last import {formatLocalDateTime(lastImport.at)}: {keysOf(lastImport.imported) || 'nothing'}
+        </p>
+      )}
+    </SettingsSection>
+  )
+}

@@ -1,0 +1,103 @@
+import { useState } from 'react'
+import type { CredentialEntry, CredentialForm } from '../../../common/credentials.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Field } from '../widgets/fields.tsx'
+import { formTexts } from '../widgets/form-texts.ts'
+import { Spinner } from '../widgets/marks.tsx'
+
+interface LoginFormProps {
+  /** The one that is changed; without it a new one is added. */
+  login?: CredentialEntry
+  /** What the vault is doing now. */
+  busy: string | null
+  onSave(form: CredentialForm): void
+  onCancel(): void
+}
+
+const FIELDS: Record<keyof CredentialForm, [label: string, example: string]> = {
+  service: ['Service', 'e.g. gmail'],
+  label: ['Label', 'e.g. Acme Public'],
+  url: ['Website', 'e.g. https://mail.example.com'],
+  username: ['Username', 'Username or email'],
+  password: ['Password', 'Password'],
+  identity: ['Sign in as', 'e.g. Zavoru Zozeva Public'],
+  notes: ['Notes', 'Notes (optional)'],
+}
+
+function formOf(login: Partial<CredentialEntry> = {}): CredentialForm {
+  const { service = '', label = '', url = '', username = '', identity = '', notes = '' } = login
+  return { service, label, url, username, password: '', identity, notes }
+}
+
+export function LoginForm({ login, busy, onSave, onCancel }: LoginFormProps) {
+  const [form, setForm] = useState(() => formOf(login))
+  const [showsPassword, setShowsPassword] = useState(false)
+  const named = (name: string) => (login ? `${name} for ${login.label}` : name)
+  const isComplete = form.label.trim() && (login || form.password)
+  const toggle = showsPassword ? 'Hide' : 'Show'
+
+  const bound = (key: keyof CredentialForm) => ({
+    ...formTexts(form, setForm)(key),
+    'aria-label': named(FIELDS[key][0]),
+    placeholder: login ? undefined : FIELDS[key][1],
+    autoComplete: 'off',
+    spellCheck: false,
+  })
+  const field = (key: keyof CredentialForm) => (
+    <Field label={FIELDS[key][0]}>
+      <input {...bound(key)} autoFocus={key === 'service'} />
+    </Field>
+  )
+
+  return (
+    <form
+      className="vaults-form"
+      aria-label={login ? `Edit ${login.label}` : 'Add a credential'}
+      onSubmit={(event) => {
+        event.preventDefault()
+        onSave(form)
+      }}
+    >
+      {!login && <h4>Add a credential</h4>}
+      <div className="columns">
+        {field('service')}
+        {field('label')}
+      </div>
+      {field('url')}
+      <div className="columns">
+        {field('username')}
+        <div className="vaults-password">
+          <Field label="Password" hint={login && 'Leave blank to keep the saved password.'}>
+            <input
+              {...bound('password')}
+              {...(login && { placeholder: 'New password, or leave blank' })}
+              type={showsPassword ? 'text' : 'password'}
+              autoComplete="new-password"
+            />
+          </Field>
+          <ActionButton
+            variant="ghost"
+            size="sm"
+            aria-label={named(`${toggle} password`)}
+            onClick={() => setShowsPassword(!showsPassword)}
+          >
+            {toggle}
+          </ActionButton>
+        </div>
+      </div>
+      <div className="columns">
+        {field('identity')}
+        {field('notes')}
+      </div>
+      <div className="actions">
+        <ActionButton type="submit" variant="primary" disabled={!isComplete || !!busy}>
+          {busy === 'save' && <Spinner />}
+          {busy === 'save' ? 'Saving…' : login ? 'Save changes' : 'Save credential'}
+        </ActionButton>
+        <ActionButton variant="ghost" onClick={onCancel}>
+          Cancel
+        </ActionButton>
+      </div>
+    </form>
+  )
+}
