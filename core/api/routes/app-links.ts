@@ -1,0 +1,48 @@
+import type { App } from '../../../common/app.ts'
+import type { LinkedApps, OrgAppList } from '../../../common/app-links.ts'
+import { is } from '../../../common/shape.ts'
+import { deleteLogin, logins, saveLogin } from '../../app-links/logins.ts'
+import { orgApps, refreshOrgApps } from '../../app-links/org-apps.ts'
+import type { Route } from '../route.ts'
+
+const { text, plain } = is
+const ROLES = { posts: plain, media: plain }
+const LINK = { code: plain, base: text, app: text, ...ROLES }
+const LOGIN = { label: text, site: text, username: text, password: text, forApp: text }
+
+export function registerAppLinkRoutes(route: Route, app: App): void {
+  const { appLinks, store } = app
+  if (!appLinks) return
+
+  const orgAppList = (): OrgAppList => ({
+    apps: orgApps(app),
+    refreshedAt: store.settings.orgAppsRefreshedAt ?? null,
+  })
+
+  route('GET', '/api/orgapps', orgAppList)
+
+  route('POST', '/api/orgapps/refresh', () => refreshOrgApps(app).then(orgAppList))
+
+  route(
+    'GET',
+    '/api/applinks',
+    (): LinkedApps => ({ links: appLinks.list(), preparing: appLinks.running.size }),
+  )
+
+  route('POST', '/api/applinks', LINK, ({ body }) => appLinks.link(body))
+
+  route(
+    'POST',
+    '/api/applinks/:id/roles',
+    ROLES,
+    ({ params, body }) => appLinks.setRoles(params.id, body) ?? { message: 'No such link' },
+  )
+
+  route('POST', '/api/applinks/:id/unlink', ({ params }) => ({ ok: appLinks.unlink(params.id) }))
+
+  route('GET', '/api/logins', () => ({ logins: logins(app) }))
+
+  route('POST', '/api/logins', LOGIN, ({ body }) => saveLogin(app, body))
+
+  route('POST', '/api/logins/:id/delete', async ({ params }) => ({ ok: await deleteLogin(app, params.id) }))
+}

@@ -1,0 +1,136 @@
+import type { App } from '../../../common/app.ts'
+import { isRecord } from '../../../common/records.ts'
+import { SIGNUP_STATUSES, type SignupItem } from '../../../common/signups.ts'
+import { asText } from '../../../common/text.ts'
+import type { CallerContext, ToolArgs, ToolDefinition } from '../../../common/tools.ts'
+import { NOT_IN_PRIVATE, noSuchSignup, type SignupQueue } from '../../signups/signup-queue.ts'
+import { TEXT_LIST, textParameters } from '../arguments.ts'
+
+export type Caller = CallerContext & { app: App }
+
+const STATUS = { type: 'string', description: `Usually one of: ${SIGNUP_STATUSES.join(', ')}` }
+
+const idOf = ({ id, signup_id, signupId }: ToolArgs) => asText(id || signup_id || signupId)
+
+function neededId(args: ToolArgs, call: string): string {
+  if (!idOf(args)) throw new Error(`${call} needs an id`)
+  return idOf(args)
+}
+
+/** An agent whose chat was deleted meanwhile still reports on its sign-up. */
+export const isPrivate = ({ app, agentId, chatId }: Caller): boolean =>
+  agentId ? !!app.agents.get(agentId)?.private : app.store.leavesNoTrace(chatId)
+
+/** The caller's own item of that id, else the one that the calling agent was started for. */
+export function findItem(ctx: Caller, { signup_id, signupId, id }: ToolArgs): SignupItem | undefined {
+  const { app, agentId } = ctx
+  const named = app.signups!.get(asText(signup_id || signupId || id), app.approvals.ownerOf(ctx))
+  return named ?? app.signups!.list().find((item) => agentId && item.agentId === agentId)
+}
+
+const lineOf = ({ id, site, url, identity, status, needs, notes }: SignupItem) => {
+  const facts = [identity || 'no identity', status, needs.length > 0 && `needs ${needs.join(', ')}`, notes]
+  return `- ${site} (${url || 'no address'}) — ${facts.filter(Boolean).join(' — ')} [${id}]`
+}
+
+/** Only what the call gives: a key without a value would empty the status note. */
+function fieldsOf({ site, url, address, identity, needs, notes, status, status_note, note }: ToolArgs) {
+  const fields = {
+    site,
+    url: url ?? address,
+    identity,
+    needs,
+    notes,
+    status,
+    statusNote: status_note ?? note,
+  }
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value != null))
+}
+
+const ACTIONS: Record<string, (queue: SignupQueue, args: ToolArgs, owner: string | null) => string> = {
+  list: (queue, _args, owner) => queue.list(owner).map(lineOf).join('\n') || 'No sites in the sign-up queue.',
+  add(queue, args, owner) {
+    const { site, id } = queue.add({ ...fieldsOf(args), address: args.address }, owner)
+    return `Added ${site} to the sign-up queue (${id}).`
+  },
+  update(queue, args, owner) {
+    const id = neededId(args, 'signup_queue update')
+    const item = queue.update(id, fieldsOf(args), owner)
+    if (!item) throw noSuchSignup(id)
+    return `Updated ${item.site}: ${item.status}`
+  },
+  remove(queue, args, owner) {
+    const id = neededId(args, 'signup_queue remove')
+    if (!queue.remove(id, owner)) throw noSuchSignup(id)
+    return `Removed sign-up ${id}.`
+  },
+}
+
+/** Where none is named, a site means adding it and nothing at all means listing. */
+function actionOf(args: ToolArgs): string {
+  if (args.action) return asText(args.action).toLowerCase()
+  if (args.site || args.url || args.address) return 'add'
+  return idOf(args) ? '' : 'list'
+}
+
+export const manageQueue: ToolDefinition = {
+  name: 'signup_queue',
+  category: 'signups',
+  risk: 'read',
+  description:
+    'List, add, update or remove sites in the sign-up queue (sites that need an account). One person sees only their own sites; the host app sees all.',
+  parameters: {
+    type: 'object',
+    properties: {
+      action: { type: 'string', enum: Object.keys(ACTIONS) },
+      ...textParameters('id', 'signup_id', 'site', 'url', 'address', 'identity', 'notes', 'status_note'),
+      needs: TEXT_LIST,
+      status: STATUS,
+      item: { type: 'object' },
+    },
+  },
+  label: ({ action }) => `Sign-up queue: ${asText(action) || 'list'}`,
+  async run(given, ctx) {
+    const args = { ...(isRecord(given.item) && given.item), ...given }
+    const action = actionOf(args)
+    if (!Object.hasOwn(ACTIONS, action))
+      throw new Error('signup_queue needs action list, add, update or remove')
+    if (action !== 'list' && isPrivate(ctx)) throw new Error(NOT_IN_PRIVATE)
+    return ACTIONS[action](ctx.app.signups!, args, ctx.app.approvals.ownerOf(ctx))
+  },
+}
+
+export const startSignup: ToolDefinition = {
+  name: 'signup_start',
+  category: 'signups',
+  risk: 'agents',
+  description:
+    'Start a sign-up agent for a queued site. The agent fills in the registration in the browser while the person watches, and stops for approval before anything is submitted.',
+  parameters: { type: 'object', properties: textParameters('id', 'signup_id') },
+  label: (args) => `Start sign-up: ${idOf(args)}`,
+  async run(args, ctx) {
+    const { app, chatId } = ctx
+    const owner = app.approvals.ownerOf(ctx)
+    const { site, agentId } = app.signups!.start(neededId(args, 'signup_start'), { owner, chatId })
+    return `Started sign-up for ${site}. Agent ${agentId} is working in the browser; the person can watch it in the Browser panel. It will stop for approval before submitting.`
+  },
+}
+
+export const recordProgress: ToolDefinition = {
+  name: 'signup_update',
+  category: 'signups',
+  risk: 'read',
+  description: 'Record progress on a sign-up queue item (status and a short note).',
+  parameters: {
+    type: 'object',
+    properties: { ...textParameters('id', 'signup_id', 'note', 'status_note'), status: STATUS },
+  },
+  label: ({ status }) => `Sign-up update: ${asText(status)}`,
+  async run(args, ctx) {
+    if (isPrivate(ctx)) throw new Error(NOT_IN_PRIVATE)
+    const found = findItem(ctx, args)
+    if (!found) throw new Error('No sign-up item for this update')
+    const item = ctx.app.signups!.setStatus(found.id, args.status, args.note || args.status_note)!
+    return `Updated ${item.site}: ${item.status}${item.statusNote && ` — ${item.statusNote}`}`
+  },
+}

@@ -1,0 +1,92 @@
+import { type ChangeEvent, type SubmitEvent, useState } from 'react'
+import { SIGNUP_NEEDS, type SignupItem } from '../../../common/signups.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Field, inputClass } from '../widgets/fields.tsx'
+
+export type NewSignup = Pick<SignupItem, 'site' | 'url' | 'identity' | 'needs' | 'notes'>
+
+const EMPTY: NewSignup = { site: '', url: '', identity: '', needs: [], notes: '' }
+
+interface SignupFormProps {
+  /** While it is closed, it keeps what was typed. */
+  isOpen: boolean
+  /** Gives whether it was saved. */
+  onSave(signup: NewSignup): Promise<boolean>
+  onClose(): void
+}
+
+export function SignupForm({ isOpen, onSave, onClose }: SignupFormProps) {
+  const [draft, setDraft] = useState(EMPTY)
+  const [isSaving, setSaving] = useState(false)
+  if (!isOpen) return null
+  const { needs } = draft
+
+  const text = (key: Exclude<keyof NewSignup, 'needs'>) => ({
+    className: inputClass,
+    value: draft[key],
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+      setDraft({ ...draft, [key]: target.value }),
+  })
+  const toggle = (need: string) =>
+    setDraft({
+      ...draft,
+      needs: needs.includes(need) ? needs.filter((one) => one !== need) : [...needs, need],
+    })
+
+  async function save(event: SubmitEvent) {
+    event.preventDefault()
+    const [site, url, identity, notes] = [draft.site, draft.url, draft.identity, draft.notes].map((typed) =>
+      typed.trim(),
+    )
+    if (!site && !url) return useAppStore.getState().toast('Type a site name or an address first', 'bad')
+    setSaving(true)
+    const isSaved = await onSave({ site, url, identity, needs, notes })
+    setSaving(false)
+    if (!isSaved) return
+    setDraft(EMPTY)
+    onClose()
+  }
+
+  return (
+    <form className="card signups-form" aria-label="New site" onSubmit={save}>
+      <Field label="Site">
+        <input {...text('site')} placeholder="e.g. Example Permits" autoFocus />
+      </Field>
+      <Field label="Address">
+        <input {...text('url')} placeholder="https://example.com/signup" inputMode="url" spellCheck={false} />
+      </Field>
+      <Field label="Sign in as">
+        <input {...text('identity')} placeholder="e.g. Orvane LLC" />
+      </Field>
+      <fieldset>
+        <legend>What it needs</legend>
+        <div className="actions">
+          {SIGNUP_NEEDS.map((need) => (
+            <button
+              key={need}
+              type="button"
+              className="chip"
+              aria-label={`Needs ${need}`}
+              aria-pressed={needs.includes(need)}
+              onClick={() => toggle(need)}
+            >
+              {need}
+            </button>
+          ))}
+        </div>
+      </fieldset>
+      <Field label="Notes">
+        <textarea {...text('notes')} rows={3} placeholder="Anything the agent should know" />
+      </Field>
+      <div className="actions">
+        <ActionButton type="submit" variant="primary" aria-label="Save this site" disabled={isSaving}>
+          Save site
+        </ActionButton>
+        <ActionButton aria-label="Cancel adding a site" onClick={onClose}>
+          Cancel
+        </ActionButton>
+      </div>
+    </form>
+  )
+}
