@@ -1,0 +1,53 @@
+/** What the person has chosen in the Media settings. */
+import {
+  ASPECTS,
+  type Aspect,
+  EDGE,
+  ENGINES,
+  type Engine,
+  heldWithin,
+  keyIn,
+  kindOf,
+  type MediaKind,
+  SECONDS,
+  STYLES,
+  type Style,
+  usualAspect,
+} from './formats.ts'
+
+declare module '../settings.ts' {
+  interface Settings {
+    /** `url` is where the media runner answers, without a path. */
+    media?: { url?: string }
+    /** Read it through `mediaChoices`. */
+    mediaDefaults?: Partial<MediaChoices>
+    mediaEditDefaults?: { strength?: string; aspect?: string }
+  }
+}
+
+export interface MediaChoices {
+  kind: MediaKind
+  style: Style
+  aspect: Aspect
+  longEdge: number
+  seconds: number
+  engine: Engine
+  /** The prompt writer works on the typed words. */
+  refine: boolean
+}
+
+export const USUAL_EDGE = { photo: 1344, video: 1920 }
+
+/** Whatever was saved, with a sound value in every field. */
+export function mediaChoices(saved: { [Field in keyof MediaChoices]?: unknown } = {}): MediaChoices {
+  const kind = kindOf(saved.kind)
+  return {
+    kind,
+    style: keyIn(STYLES, saved.style) ?? 'photoreal',
+    aspect: keyIn(ASPECTS, saved.aspect) ?? usualAspect(kind),
+    longEdge: heldWithin(Number(saved.longEdge) || USUAL_EDGE[kind], EDGE),
+    seconds: heldWithin(Number(saved.seconds) || SECONDS.usual, SECONDS),
+    engine: keyIn(ENGINES, saved.engine) ?? 'flux',
+    refine: saved.refine !== false,
+  }
+}

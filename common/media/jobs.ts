@@ -1,0 +1,103 @@
+/** The media PC as others see it: what it can do, and what waits for it. */
+import type { Engine, MediaKind, MediaLimits } from './formats.ts'
+
+declare module '../events.ts' {
+  interface ServerEvents {
+    'media.jobs': MediaQueueSnapshot
+  }
+}
+
+export interface MediaPcStatus {
+  reachable: boolean
+  /** The address that answered. */
+  url?: string
+  pc?: string
+  /** Whether ComfyUI, which does the drawing, runs there. */
+  comfy?: boolean
+  /** What is installed; null when that is not known. */
+  engines: Partial<Record<Engine, Partial<Record<MediaKind, boolean>>>> | null
+  limits?: MediaLimits
+  styles?: string[]
+  /** Why the engines are not known, for the person. */
+  note?: string
+}
+
+/** One photo, video, edit or scene. Times are milliseconds; what is not known yet is null. */
+export interface MediaJob {
+  id: string
+  source: 'Chat' | 'Direct' | 'Edit' | 'Story'
+  chatId: string | null
+  /** The reply that it fills. */
+  messageId: string | null
+  /** Empty for a private chat, like the label. */
+  chatTitle: string
+  kind: MediaKind
+  engine: Engine
+  /** The person's own words. */
+  label: string
+  owner: string | null
+  status: 'writing' | 'queued' | 'running' | 'done' | 'failed'
+  createdAt: number
+  submittedAt: number | null
+  startedAt: number | null
+  endedAt: number | null
+  runnerId: string | null
+  pc: string | null
+  width: number | null
+  height: number | null
+  seconds: number | null
+  /** Jobs before it on the media PC. */
+  ahead: number | null
+  error: string | null
+  sourceFileId: string | null
+  parentFileId: string | null
+  variations: number | null
+  fileId?: string
+}
+
+export const isUnderWay = ({ status }: MediaJob) => status !== 'done' && status !== 'failed'
+
+export interface MediaJobView extends MediaJob {
+  position: number | null
+  /** From 0 to 1. */
+  progress: number
+  /** Seconds left, run and expected in all. */
+  etaS: number | null
+  elapsedS: number
+  expectedS: number
+}
+
+/** However long a job overruns, it is not shown as finished. */
+const MOST_PROGRESS = 0.97
+export const LEAST_LEFT_S = 5
+
+export const progressOf = (elapsedS: number, expectedS: number) =>
+  Math.min(MOST_PROGRESS, elapsedS / Math.max(1, expectedS))
+
+/** A job in the runner's own line, from this program (`brennic`) or any other. */
+export interface RunnerItem {
+  source: string
+  jobId: string
+  kind: string
+  status: string
+  position?: number | null
+  elapsedS?: number | null
+  expectedS?: number | null
+  etaS?: number | null
+}
+
+export interface RunnerReport {
+  pc?: string
+  at?: number
+  items?: RunnerItem[]
+  /** What the organisation's studio has still to send. */
+  studioWaiting?: { photos?: number; videos?: number } | null
+}
+
+export interface MediaQueueSnapshot {
+  /** The figures are those of this moment; a screen counts on from it. */
+  at?: number
+  /** The newest first. */
+  jobs: MediaJobView[]
+  queue: (Omit<RunnerReport, 'items'> & { others: RunnerItem[] }) | null
+}

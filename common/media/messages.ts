@@ -1,0 +1,102 @@
+/** What made pictures, videos and sounds leave in a chat. */
+import type { AssistantMessage, ChatMessage } from '../chats/messages.ts'
+import type { FileMeta } from '../files.ts'
+import type { ModelRef } from '../models/models.ts'
+import type { MediaChoices } from './choices.ts'
+import type { Aspect, MediaKind } from './formats.ts'
+
+declare module '../chats/messages.ts' {
+  interface MessageParts {
+    media: MediaPart
+  }
+  interface AssistantMessage {
+    mediaDirect?: DirectRequest
+    mediaEdit?: EditSnapshot
+  }
+}
+
+declare module '../events.ts' {
+  interface ServerEvents {
+    'media.edit': { chatId: string | null; jobId: string } & (
+      | { status: 'done'; fileIds: string[]; parentFileId: string }
+      | { status: 'failed'; error: string }
+    )
+  }
+}
+
+export interface MediaPart {
+  type: 'media'
+  file: FileMeta
+  kind: MediaKind | 'audio'
+  /** The name of the model. */
+  engine: string
+  pc?: string
+  prompt?: string
+  style?: string
+  width?: number
+  height?: number
+  seconds?: number
+  ai?: true
+  edit?: true
+  /** Of an edit: all its results, of which `file` is the first. */
+  variations?: FileMeta[]
+  sourceFile?: FileMeta
+  parentFileId?: string
+}
+
+/** Stands on a message where an answer names its model; `id` is shown. */
+export interface MediaMaker {
+  provider: 'media'
+  id: string
+}
+
+export const mediaMaker = (id: string): MediaMaker => ({ provider: 'media', id })
+
+export const mediaPartOf = ({ parts }: AssistantMessage) => parts.find((part) => part.type === 'media')
+
+/** Its messages never go to a chat model. */
+export const isDirectMedia = (message: ChatMessage) => message.source === 'media-direct'
+
+/** The small model on this PC that rewrites the words of Direct to media. */
+export const CPU_WRITER = 'CPU prompt writer'
+export const CPU_WRITER_REF: ModelRef = { provider: 'local', id: 'cpu-writer-7b', server: 'cpu-coder' }
+
+/** All that a Direct to media reply needs to be made again. */
+export interface DirectRequest extends Omit<MediaChoices, 'refine'> {
+  /** The person's words. */
+  original: string
+  prompt: string
+  /** Who wrote the prompt. */
+  by: string
+  retryCount: number
+}
+
+/** The same for an edit. */
+export interface EditSnapshot {
+  original: string
+  instruction: string
+  keep: string
+  prompt: string
+  by: string
+  sourceFileId: string
+  parentFileId: string
+  variations: number
+  strength: string | number
+  aspect: Aspect
+  engine: 'flux'
+  style: 'photoreal'
+  retryCount: number
+}
+
+export interface Edited {
+  ok: true
+  jobId: string
+  messageId?: string
+  files: FileMeta[]
+  fileIds: string[]
+  parentFileId: string
+  prompt: string
+  by: string
+}
+
+export type EditOutcome = Edited | { ok: false; rule: string; message: string; jobId?: string }

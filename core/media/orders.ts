@@ -1,0 +1,178 @@
+/** Orders a photo, a video or an edit from the media PC and follows it to its end. Every path comes through here. */
+import type { App } from '../../common/app.ts'
+import type { Engine, MediaKind, Style } from '../../common/media/formats.ts'
+import { isRecord } from '../../common/records.ts'
+import { sleep } from '../../common/time.ts'
+import { config } from '../config.ts'
+import { checkMediaPrompt } from './content-check.ts'
+import { call, callForFile, type MadeBytes, type MediaPc, statusOf } from './runner.ts'
+
+const NOT_FOUND = 404
+const DOWNLOAD_TIME = 180_000
+
+export interface Order {
+  engine: Engine
+  kind: MediaKind
+  prompt: string
+  width: number
+  height: number
+  /** Goes along for a photo too; an edit has none. */
+  seconds?: number
+  style: Style
+}
+
+interface SentPicture {
+  name: string
+  mime: string
+  data_b64: string
+}
+
+export interface EditOrder extends Order {
+  /** How far the result may depart from the source, from 0.05 to 0.95. */
+  strength: number
+  variations: number
+  source: SentPicture
+  /** White where the picture is to change. */
+  mask?: SentPicture
+}
+
+export interface Following {
+  /** Its entry in the media queue, which is told of every step but the end. */
+  jobId?: string
+  signal?: AbortSignal
+  /** Between two looks; by the kind when absent. */
+  pollMs?: number
+  /** For the runner to take the order. */
+  submitMs?: number
+  /** At every look before the end: how many jobs it waits behind, 0 once it is next or being made. */
+  onProgress?(ahead: number): void
+}
+
+interface Endings {
+  lost: string
+  tooLong: string
+  /** Where the runner gives no reason. */
+  failed: string
+}
+
+/** Makes one photo or video. Fails with a sentence for the person. */
+export async function orderMedia(
+  app: App,
+  { url, pc }: Pick<MediaPc, 'url' | 'pc'>,
+  order: Order,
+  following: Following = {},
+): Promise<MadeBytes> {
+  const id = await submit(app, { url, pc }, '/make', order, following)
+  if (!id) throw new Error('The media PC refused the job.')
+  await follow(app, url, id, order.kind, following, {
+    lost: `${pc} restarted and lost the job.`,
+    tooLong: `${pc} took too long.`,
+    failed: 'The media PC could not make it.',
+  })
+  const made = await download(app, url, `${jobPath(id)}/file`, following)
+  if (!made.bytes.length) throw new Error('The media PC sent an empty file.')
+  return made
+}
+
+const NO_EDITS =
+  'The media PC does not support image editing yet (POST /make/edit is unavailable). No paid service was used.'
+
+/** Makes the variations of an edit; there may be none. */
+export async function orderEdit(
+  app: App,
+  mediaPc: MediaPc,
+  order: EditOrder,
+  following: Following,
+): Promise<MadeBytes[]> {
+  const { url } = mediaPc
+  const id = await submit(app, mediaPc, '/make/edit', order, following).catch((error) => {
+    throw statusOf(error) === NOT_FOUND ? new Error(NO_EDITS) : error
+  })
+  if (!id) throw new Error('The media PC refused the edit job.')
+  await follow(app, url, id, 'photo', following, {
+    lost: 'The media PC restarted and lost the edit job.',
+    tooLong: 'The media PC took too long.',
+    failed: 'The media PC could not edit the image.',
+  })
+  const listed = await listedFiles(app, url, id, following)
+  return listed.length ? listed : filesOneByOne(app, url, id, order.variations, following)
+}
+
+/** Gives the runner's id of the job. The last gate: whatever a caller has overlooked, no refused prompt leaves. */
+async function submit(
+  app: App,
+  { url, pc }: Pick<MediaPc, 'url' | 'pc'>,
+  path: string,
+  order: Order,
+  { jobId, signal, submitMs }: Following,
+): Promise<string | undefined> {
+  const verdict = checkMediaPrompt(order.prompt)
+  if (!verdict.ok) throw new Error(verdict.reply)
+  const { id } = await call<{ id?: unknown }>(app, url, path, { body: order, timeoutMs: submitMs, signal })
+  if (id == null || id === '') return
+  const { width, height, seconds } = order
+  if (jobId) app.mediaJobs?.submitted(jobId, { runnerId: String(id), pc, width, height, seconds })
+  return String(id)
+}
+
+const jobPath = (id: string) => `/jobs/${encodeURIComponent(id)}`
+
+interface RunnerJob {
+  status?: string
+  ahead?: number | null
+  error?: string
+}
+
+/** A look that fails is no failure of the job: a PC that draws is slow to answer. */
+async function follow(
+  app: App,
+  url: string,
+  id: string,
+  kind: MediaKind,
+  { jobId, signal, pollMs = config.mediaPoll[kind], onProgress }: Following,
+  endings: Endings,
+): Promise<void> {
+  const deadline = Date.now() + config.mediaPatience[kind]
+  while (Date.now() <= deadline) {
+    await sleep(pollMs, signal)
+    const job = await call<RunnerJob>(app, url, jobPath(id), { signal }).catch((error) => {
+      if (statusOf(error) === NOT_FOUND) throw new Error(endings.lost)
+    })
+    if (!job) continue
+    if (job.status === 'done') return
+    if (job.status === 'failed') throw new Error(job.error ? String(job.error) : endings.failed)
+    const status = job.status === 'running' ? 'running' : 'queued'
+    const ahead = job.ahead ?? null
+    if (jobId) app.mediaJobs?.update(jobId, { status, ahead })
+    onProgress?.(status === 'queued' ? (ahead ?? 0) : 0)
+  }
+  throw new Error(endings.tooLong)
+}
+
+const download = (app: App, url: string, path: string, { signal }: Following) =>
+  callForFile(app, url, path, { timeoutMs: DOWNLOAD_TIME, signal })
+
+async function listedFiles(app: App, url: string, id: string, { signal }: Following): Promise<MadeBytes[]> {
+  const reply = await call<unknown>(app, url, `${jobPath(id)}/files`, { signal }).catch(() => [])
+  const entries = isRecord(reply) ? reply.files : reply
+  return (Array.isArray(entries) ? entries : [])
+    .filter(isRecord)
+    .map(({ data_b64, data, mime }) => ({
+      bytes: Buffer.from(String(data_b64 || data || ''), 'base64'),
+      mime: String(mime ?? ''),
+    }))
+    .filter(({ bytes }) => bytes.length)
+}
+
+/** For runners that list no files. */
+async function filesOneByOne(app: App, url: string, id: string, count: number, following: Following) {
+  const files: MadeBytes[] = []
+  try {
+    for (let index = 0; index < count; index++) {
+      const path = `${jobPath(id)}/file${index ? `?index=${index}` : ''}`
+      const file = await download(app, url, path, following)
+      if (file.bytes.length) files.push(file)
+    }
+  } catch {}
+  return files
+}

@@ -1,0 +1,182 @@
+/**
+ * The media runner: the service on a PC with a GPU that makes photos and videos. This file finds it and speaks to
+ * it. An organisation has none of its own, and uses the host's address and token.
+ */
+import { createHash, randomBytes } from 'node:crypto'
+import type { App } from '../../common/app.ts'
+import { StatusError } from '../../common/errors.ts'
+import {
+  DEFAULT_LIMITS,
+  type Engine,
+  type MediaKind,
+  type MediaLimits,
+  STYLES,
+} from '../../common/media/formats.ts'
+import type { MediaPcStatus, RunnerReport } from '../../common/media/jobs.ts'
+import { isRecord } from '../../common/records.ts'
+import { MEDIA_PC } from '../../common/recovery-rules.ts'
+import { errorText } from '../../common/text.ts'
+import { config } from '../config.ts'
+import { hideSecrets } from '../system/hide-secrets.ts'
+
+const TOKEN_SLOT = 'mediaApiToken'
+const TOKEN_BYTES = 32
+const NOT_PAIRED = [401, 403, 503]
+
+/** Milliseconds. */
+const HEALTH_TIME = 3000
+const REPORT_TIME = 5000
+const USUAL_TIME = 15_000
+
+const storeOf = (app: App) => (app.host ?? app).store
+
+/** Made at its first use, in one step. It goes to the media PC and nowhere else. */
+export function pairingToken(app: App): string {
+  const store = storeOf(app)
+  if (!store.getSecret(TOKEN_SLOT))
+    store.setSecret(TOKEN_SLOT, randomBytes(TOKEN_BYTES).toString('base64url'))
+  return store.getSecret(TOKEN_SLOT)!
+}
+
+/** What the person gives the media PC to pair it with this program. */
+export const tokenHash = (app: App): string => createHash('sha256').update(pairingToken(app)).digest('hex')
+
+/** Where the runner is looked for, in this order. */
+export function baseUrls(app: App): string[] {
+  const first = storeOf(app).settings.media?.url || config.mediaRunner
+  return [...new Set([first.replace(/\/+$/, ''), config.localMediaRunner])].filter(Boolean)
+}
+
+export interface CallOptions {
+  /** Sent as JSON, by POST. */
+  body?: unknown
+  timeoutMs?: number
+  signal?: AbortSignal
+}
+
+/** A file as the media PC sends it; `mime` may be empty. */
+export interface MadeBytes {
+  bytes: Uint8Array
+  mime: string
+}
+
+/** One request with the pairing token. A refusal is a `StatusError`; a PC that does not answer is not. */
+export async function call<Reply>(
+  app: App,
+  url: string,
+  path: string,
+  options?: CallOptions,
+): Promise<Reply> {
+  return jsonOf(await send(app, url + path, options))
+}
+
+/** The same for a reply that is a file. */
+export async function callForFile(
+  app: App,
+  url: string,
+  path: string,
+  options?: CallOptions,
+): Promise<MadeBytes> {
+  const reply = await send(app, url + path, options)
+  return { bytes: await reply.bytes(), mime: reply.headers.get('content-type') ?? '' }
+}
+
+async function send(app: App, url: string, { body, timeoutMs = USUAL_TIME, signal }: CallOptions = {}) {
+  const reply = await fetch(url, {
+    headers: {
+      authorization: `Bearer ${pairingToken(app)}`,
+      ...(body !== undefined && { 'content-type': 'application/json' }),
+    },
+    ...(body !== undefined && { method: 'POST', body: JSON.stringify(body) }),
+    signal: AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])]),
+  }).catch((cause) => {
+    throw new Error(`The media PC did not answer (${errorText(cause)}).`, { cause })
+  })
+  if (reply.ok) return reply
+  const { message } = await jsonOf(reply)
+  const reason = typeof message === 'string' && hideSecrets(app, message)
+  throw new StatusError(reply.status, reason || `Media PC answered ${reply.status}`)
+}
+
+const jsonOf = async (reply: Response) => (await reply.json().catch(() => null)) ?? Object.create(null)
+
+export const statusOf = (error: unknown) => (error instanceof StatusError ? error.status : undefined)
+
+/** Which media PC answers, and what it offers. Never fails: `note` says what is wrong. */
+export async function mediaStatus(app: App): Promise<MediaPcStatus> {
+  for (const url of baseUrls(app)) {
+    const pc = await nameAt(url)
+    if (pc) return { reachable: true, url, pc, ...(await offerOf(app, url, pc)) }
+  }
+  const note = `The media PC (${MEDIA_PC}) is off or not on this network.`
+  return { reachable: false, engines: null, note }
+}
+
+async function nameAt(url: string): Promise<string | undefined> {
+  try {
+    const reply = await fetch(`${url}/health`, { signal: AbortSignal.timeout(HEALTH_TIME) })
+    const health = await reply.json()
+    return isRecord(health) && health.pc ? String(health.pc) : MEDIA_PC
+  } catch {}
+}
+
+type Offer = Omit<MediaPcStatus, 'reachable'>
+
+async function offerOf(app: App, url: string, pc: string): Promise<Offer> {
+  try {
+    const offer = await call<Offer>(app, url, '/engines', { timeoutMs: REPORT_TIME })
+    const { comfy, engines, limits, styles } = offer
+    return {
+      comfy: !!comfy,
+      engines: engines ?? null,
+      limits: limits ?? DEFAULT_LIMITS,
+      styles: styles ?? Object.keys(STYLES),
+    }
+  } catch (error) {
+    const isUnpaired = NOT_PAIRED.includes(statusOf(error) ?? 0)
+    const note = `This Brennic AI isn't paired with the media runner on ${pc} yet.`
+    return { engines: null, note: isUnpaired ? note : errorText(error) }
+  }
+}
+
+/** A media PC that takes orders now. */
+export interface MediaPc {
+  url: string
+  pc: string
+  limits: MediaLimits
+}
+
+/** Why nothing can be ordered, in a sentence for the person. */
+export class MediaPcError extends Error {
+  rule: 'media-off' | 'unavailable'
+
+  constructor(rule: MediaPcError['rule'], sentence: string) {
+    super(sentence)
+    this.rule = rule
+  }
+}
+
+/** The media PC, once it is seen to be able to make this; `lacks` words it for a PC without that model. */
+export async function readyMediaPc(
+  app: App,
+  { engine, kind }: { engine: Engine; kind: MediaKind },
+  lacks: (pc: string) => string,
+): Promise<MediaPc> {
+  const { url = '', pc = MEDIA_PC, engines, comfy, limits = DEFAULT_LIMITS, note } = await mediaStatus(app)
+  if (!engines) throw new MediaPcError('media-off', note ?? 'The media PC did not say which models it has.')
+  if (!engines[engine]?.[kind]) throw new MediaPcError('unavailable', lacks(pc))
+  if (!comfy) throw new MediaPcError('unavailable', `ComfyUI isn't running on ${pc}.`)
+  return { url, pc, limits }
+}
+
+/** All that the media PC makes or has waiting, from every program; null where it does not say. */
+export async function mediaQueue(app: App): Promise<RunnerReport | null> {
+  for (const url of baseUrls(app)) {
+    try {
+      return await call<RunnerReport>(app, url, '/queue', { timeoutMs: REPORT_TIME })
+    } catch (error) {
+      if (statusOf(error)) break
+    }
+  }
+  return null
+}

@@ -1,0 +1,155 @@
+import { X } from 'lucide-react'
+import { type FormEvent, useRef, useState } from 'react'
+import type { Edited, EditOutcome } from '../../../common/media/messages.ts'
+import { errorText } from '../../../common/text.ts'
+import { api, uploadToServer } from '../../api/client.ts'
+import { fileUrl } from '../../api/launch.ts'
+import { useShownChat } from '../../store/pane-hooks.ts'
+import { ActionButton, IconButton } from '../widgets/buttons.tsx'
+import { ErrorLine } from '../widgets/ErrorLine.tsx'
+import { Field, inputClass, Select } from '../widgets/fields.tsx'
+import { Spinner } from '../widgets/marks.tsx'
+import { BrushLayer } from './BrushLayer.tsx'
+import { maskOf, type Stroke } from './mask.ts'
+import { optionsOf, SHAPES } from './options.ts'
+import { VariationCompare } from './VariationCompare.tsx'
+import './media.css'
+
+const VARIATIONS = 4
+const STRENGTHS = optionsOf({ subtle: 'Subtle', strong: 'Strong' })
+
+interface ImageEditorProps {
+  sourceFileId: string
+  chatId?: string
+  onClose(): void
+}
+
+/** The person says what should change in a picture, and may brush where; the media PC makes four variations. */
+export function ImageEditor({ sourceFileId, chatId, onClose }: ImageEditorProps) {
+  const isPrivate = useShownChat(chatId ?? null, (chat) => chat.private)
+  const [source, setSource] = useState(sourceFileId)
+  const [wish, setWish] = useState({ instruction: '', keep: '', strength: 'subtle', aspect: 'portrait' })
+  const [chain, setChain] = useState(['source'])
+  const [{ isBusy, error, result }, setRun] = useState<{ isBusy?: true; error?: string; result?: Edited }>({})
+  const [hasNoBrush, setNoBrush] = useState(false)
+  const strokes = useRef<Stroke[]>([])
+  const picture = useRef<HTMLImageElement>(null)
+  const change = (patch: Partial<typeof wish>) => setWish({ ...wish, ...patch })
+
+  async function order(): Promise<EditOutcome> {
+    const mask = strokes.current.length ? await maskOf(strokes.current, picture.current!) : undefined
+    const maskFileId = mask && (await uploadToServer(mask, undefined, { private: isPrivate })).id
+    const words = { instruction: wish.instruction.trim(), keep: wish.keep.trim() }
+    const body = { chatId, sourceFileId: source, maskFileId, variations: VARIATIONS, ...wish, ...words }
+    return api('/api/media/edit', { method: 'POST', body, long: true })
+  }
+
+  async function generate(event: FormEvent) {
+    event.preventDefault()
+    if (!wish.instruction.trim()) return setRun({ error: 'Type what should change first.', result })
+    setRun({ isBusy: true })
+    const outcome = await order().catch((error) => ({ ok: false as const, message: errorText(error) }))
+    if (!outcome.ok) return setRun({ error: outcome.message || "The edited photo didn't work." })
+    setRun({ result: outcome })
+    setChain((chain) => [...chain, 'edited'])
+  }
+
+  function editAgain(fileId: string) {
+    setSource(fileId)
+    setRun({})
+    change({ instruction: '' })
+    setChain([...chain, 'edit again'])
+  }
+
+  return (
+    <form className="card media-editor" aria-label="Edit image" onSubmit={generate}>
+      <div className="media-editor-top">
+        <div className="media-easel">
+          {/* biome-ignore lint/a11y/noRedundantAlt: nobody knows what it shows */}
+          <img ref={picture} src={fileUrl(source)} alt="Image to edit" />
+          <BrushLayer strokes={strokes} onUnavailable={() => setNoBrush(true)} />
+        </div>
+        <div className="media-editor-words">
+          <header>
+            <h3>Edit image</h3>
+            <IconButton icon={X} label="Close editor" onClick={onClose} />
+          </header>
+          <VersionChain labels={chain} />
+          <p className="media-note">
+            Brush the area to change (desktop). If the brush is unavailable, the whole image is edited.
+          </p>
+          {hasNoBrush && (
+            <p className="text-note text-warn">
+              Brush select is unavailable here, so the whole image will be edited.
+            </p>
+          )}
+        </div>
+      </div>
+      <Field label="Change">
+        <input
+          className={inputClass}
+          dir="auto"
+          placeholder="change the background to a beach"
+          value={wish.instruction}
+          onChange={(event) => change({ instruction: event.target.value })}
+        />
+      </Field>
+      <Field label="Keep">
+        <input
+          className={inputClass}
+          dir="auto"
+          placeholder="keep the person and the red dress identical"
+          value={wish.keep}
+          onChange={(event) => change({ keep: event.target.value })}
+        />
+      </Field>
+      <div className="media-pair">
+        <Field label="Strength">
+          <Select value={wish.strength} options={STRENGTHS} onChange={(strength) => change({ strength })} />
+        </Field>
+        <Field label="Shape">
+          <Select value={wish.aspect} options={optionsOf(SHAPES)} onChange={(aspect) => change({ aspect })} />
+        </Field>
+      </div>
+      <div className="actions">
+        <ActionButton type="submit" variant="primary" disabled={isBusy}>
+          {isBusy && <Spinner />}
+          {isBusy ? 'Making 4 variations…' : 'Generate 4 variations'}
+        </ActionButton>
+        <span className="media-note" role="status">
+          {result && '4 variations are in the chat below.'}
+        </span>
+      </div>
+      {error && (
+        <div className="actions">
+          <ErrorLine text={error} />
+          {error.includes('media PC') && (
+            <ActionButton type="submit" size="sm">
+              Retry
+            </ActionButton>
+          )}
+        </div>
+      )}
+      {result && result.files.length > 1 && (
+        <VariationCompare
+          edit={{ variations: result.files, sourceFile: { id: source }, prompt: result.prompt }}
+          onEditAgain={editAgain}
+        />
+      )}
+    </form>
+  )
+}
+
+const VersionChain = ({ labels }: { labels: string[] }) => (
+  <ol className="media-chain" aria-label="Version chain">
+    {labels.map((label, index) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: versions only ever join at the end
+      <li key={index}>
+        {index > 0 && '→ '}
+        <span className="badge">
+          v{index + 1} {label}
+        </span>
+      </li>
+    ))}
+  </ol>
+)

@@ -1,0 +1,42 @@
+import type { MediaQueueSnapshot } from '../../common/media/jobs.ts'
+import { api } from '../api/client.ts'
+import { announceText } from './announcer.ts'
+import { refresher } from './joined.ts'
+import { isLimitedWebUser } from './start.ts'
+import { atStart, onEvents, type Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends MediaSlice {}
+}
+
+interface MediaSlice {
+  /** What the media PC makes, has waiting and has just finished. */
+  mediaJobs: MediaQueueSnapshot
+  refreshMediaJobs(): Promise<void>
+}
+
+const announced = new Set<string>()
+
+atStart({ load: (state) => state.refreshMediaJobs() })
+onEvents({
+  'media.jobs'(mediaJobs, set) {
+    set({ mediaJobs })
+    for (const { id, status, kind } of mediaJobs.jobs) {
+      if (status !== 'done' || announced.has(id)) continue
+      announced.add(id)
+      announceText(kind === 'video' ? 'Video ready' : 'Photo ready')
+    }
+  },
+})
+
+export const media: Slice<MediaSlice> = (set, get) => ({
+  mediaJobs: { jobs: [], queue: null },
+
+  refreshMediaJobs: refresher(async () => {
+    if (isLimitedWebUser(get().web)) return
+    const fresh = await api<MediaQueueSnapshot>('/api/media/queue')
+    // What was finished before this window looked is no news.
+    for (const { id, status } of fresh.jobs) if (status === 'done') announced.add(id)
+    set(({ mediaJobs }) => ({ mediaJobs: (mediaJobs.at ?? 0) > (fresh.at ?? 0) ? mediaJobs : fresh }))
+  }),
+})

@@ -1,0 +1,155 @@
+import { expect, test } from 'vitest'
+import { messageText } from '../../../common/chats/message-text.ts'
+import { mediaPartOf } from '../../../common/media/messages.ts'
+import { config } from '../../../core/config.ts'
+import type { ReceivedRequest } from '../../fakes/http-server.ts'
+import { members } from '../playbooks/members.ts'
+import { studio } from './studio.ts'
+
+config.noteWait = 10
+
+const MADE = /made with/
+const PROMPT = 'A quiet harbour at dawn, soft light'
+
+test('the tool answers at once; the video comes as a message of its own, which the model can name', async () => {
+  const { bench, pc, chatId, reply } = await studio()
+  await bench.put('/api/settings', { mediaDefaults: { kind: 'photo', aspect: 'square', style: 'animated' } })
+  const args = { kind: 'video', description: 'a harbour', seconds: 12 }
+  // The writer and the chat ask at the same time.
+  const byAsker = ({ body }: ReceivedRequest) => (body.tools ? 'On its way.' : `"${PROMPT}"`)
+  bench.model.reply({ tools: [{ name: 'make_media', args }] }, byAsker, byAsker)
+  const { parts } = await bench.ask(chatId, 'A video, please')
+  expect(parts[0]).toMatchObject({
+    result: expect.stringMatching(/^Started: video with FLUX\/LTX on Atelier/),
+  })
+
+  const made = await reply(MADE)
+  expect(pc.jobs[0].order).toMatchObject({ prompt: PROMPT, width: 1088, height: 1920, seconds: 10 })
+  expect(made).toMatchObject({ source: 'media', model: { provider: 'media', id: 'FLUX + LTX' } })
+  expect(messageText(made)).toMatch(
+    /^Animated 10-second video with sound, 1088 × 1920, made with LTX-2 on Atelier/,
+  )
+  const { file } = mediaPartOf(made)!
+  expect(file).toMatchObject({ name: 'a harbour (LTX-2).mp4', ai: { madeBy: 'AI', via: 'make_media' } })
+  await bench.ask(chatId, 'Thanks')
+  expect(JSON.stringify(bench.model.calls.at(-1))).toContain(file.id)
+})
+
+test('a prompt that a model spoils never leaves; at worst the checked words go', async () => {
+  const { bench, pc, chatId, reply } = await studio()
+  bench.model.reply(
+    'Ein Mädchen in der Badewanne, weiches Licht',
+    '"" ',
+    ...Array(8).fill('A nude woman with a kite'),
+  )
+  const job = await bench.post('/api/media', { chatId, description: 'a boy with a kite' })
+  expect(messageText(await reply(MADE))).toContain('Prompt written by your words.')
+  expect(pc.jobs[0].order).toMatchObject({ prompt: 'a boy with a kite', width: 1080, seconds: 5 })
+  expect(await bench.get(`/api/media/jobs/${job.id}`)).toMatchObject({ status: 'done', note: 'Done' })
+  expect(await bench.get('/api/media/jobs/mj_none')).toEqual({ status: 'gone', note: 'Unknown job' })
+})
+
+test('a bad request gets its sentence before any job starts', async () => {
+  const { bench, pc, chatId, jobs } = await studio()
+  const refused = [
+    [{ chatId: 'c_none' }, 'Open a chat first.'],
+    [{ description: 'ab' }, 'Type what the photo should show in the message box, then press Make.'],
+    [{ description: 'a topless woman' }, 'Media is for scenes, products, places and ideas.'],
+    [{ description: 'uma menina no chuveiro' }, 'Media is for scenes, products, places and ideas.'],
+    [{ description: 'امرأة عارية' }, "I didn't make that"],
+    [{ description: 'Mary Smith in a garden' }, 'real, named people (it matched "Mary Smith")'],
+    [
+      { kind: 'video', engine: 'qwen' },
+      'Qwen videos are unavailable on Atelier (Qwen-Image is not installed there yet). Uncheck Qwen to use FLUX/LTX.',
+    ],
+  ] as const
+  for (const [change, sentence] of refused)
+    await expect(bench.post('/api/media', { chatId, description: 'a harbour', ...change })).rejects.toThrow(
+      sentence,
+    )
+  expect([pc.jobs, bench.model.calls, await jobs()]).toEqual([[], [], []])
+})
+
+test('it waits for a running answer; a quit posts what is finished and says what is not', async () => {
+  const { bench, pc, chat, chatId, jobs } = await studio()
+  pc.holds = true
+  bench.model.reply(PROMPT, PROMPT)
+  for (const index of [0, 1]) {
+    await bench.post('/api/media', { chatId, description: 'a harbour' })
+    await pc.job(index)
+  }
+  bench.model.reply({ text: 'Hm', ends: 'stalled' })
+  await bench.post(`/api/chats/${chatId}/send`, { text: 'Hello' })
+  pc.jobs[0].status = 'done'
+  await expect.poll(jobs).toMatchObject([{ status: 'queued' }, { status: 'done' }])
+  const notes = () => chat().messages.filter(({ source }) => source === 'media')
+  expect(notes()).toEqual([])
+
+  await bench.restart()
+  expect(notes().map(messageText)).toEqual([
+    "The photo didn't work: Brennic AI was closed before it was finished.",
+    expect.stringMatching(MADE),
+  ])
+})
+
+test('a chat that is deleted meanwhile gets nothing, and the file stays', async () => {
+  const { bench, pc, chatId, jobs } = await studio()
+  pc.holds = true
+  bench.model.reply(PROMPT)
+  await bench.post('/api/media', { chatId, description: '###' })
+  const job = await pc.job(0)
+  await bench.delete(`/api/chats/${chatId}`)
+  job.status = 'done'
+  await expect.poll(jobs).toMatchObject([{ status: 'done' }])
+  const file = bench.app.store.fileMeta((await jobs())[0].fileId)
+  expect([file?.name, file?.private]).toEqual(['photo (FLUX.2 Klein).jpg', undefined])
+})
+
+test('a private chat leaves no picture and no word, on the disk or in the queue', async () => {
+  const { bench, pc, chatId, reply, direct, jobs, upload, onDisk } = await studio({ private: true })
+  bench.model.reply(PROMPT, 'Put the harbour under snow, keep all else')
+  await bench.post('/api/media', { chatId, description: 'a harbour' })
+  const { file } = mediaPartOf(await reply(MADE))!
+  expect((await bench.fetch(`/api/files/${file.id}`)).ok).toBe(true)
+  const source = await upload()
+  const edit = { chatId, sourceFileId: source.id, instruction: 'harbour snow', variations: 1 }
+  expect(await bench.post('/api/media/edit', edit)).toMatchObject({ files: [{ private: true }] })
+  pc.holds = true
+  await direct('a harbour at night')
+  const last = await pc.job(2)
+
+  expect(JSON.stringify(await jobs())).not.toContain('harbour')
+  expect([onDisk('harbour'), onDisk(chatId), onDisk('JFIF'), onDisk(file.id)].flat()).toEqual([])
+  await bench.delete(`/api/chats/${chatId}`)
+  last.status = 'done'
+  await expect.poll(async () => (await jobs())[0].status).toBe('done')
+  expect(bench.app.store.privateFiles.size).toBe(0)
+  expect(await bench.get('/api/gallery')).toMatchObject({ items: [] })
+})
+
+test('a photo that waits behind an answer is kept when its private chat is saved meanwhile', async () => {
+  const { bench, pc, chatId, reply, jobs } = await studio({ private: true })
+  pc.holds = true
+  bench.model.reply(PROMPT)
+  await bench.post('/api/media', { chatId, description: 'a harbour' })
+  const job = await pc.job(0)
+  bench.model.reply({ text: 'Hm', ends: 'stalled' })
+  await bench.post(`/api/chats/${chatId}/send`, { text: 'Hello' })
+  job.status = 'done'
+  await expect.poll(jobs).toMatchObject([{ status: 'done' }])
+  await bench.app.store.persistPrivateChat(chatId)
+  await bench.post(`/api/chats/${chatId}/stop`)
+  await bench.event('gallery.updated')
+  await bench.restart()
+  expect((await bench.fetch(`/api/files/${mediaPartOf(await reply(MADE))!.file.id}`)).ok).toBe(true)
+})
+
+test('members of an organisation and agents have no part in it', async () => {
+  const { bench } = await studio()
+  await using people = await members(bench)
+  await expect(people.ann.post('/api/media/direct', {})).rejects.toMatchObject({ status: 403 })
+  const offered = [...people.acme.tools.forMain(), ...bench.app.tools.forAgent(['pc'])].map(
+    ({ name }) => name,
+  )
+  expect(offered).not.toContain('make_media')
+})

@@ -1,0 +1,156 @@
+import { cpSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { messageText } from '../../../common/chats/message-text.ts'
+import { mediaPartOf } from '../../../common/media/messages.ts'
+import { config } from '../../../core/config.ts'
+import { asScene, cleanRewrittenPrompt, keepsWords } from '../../../core/media/prompt-words.ts'
+import { clip, type MediaPc } from '../../fakes/media-pc.ts'
+import { freshFolder, start } from '../../start.ts'
+import { studio } from './studio.ts'
+
+const MADE = /^Made by AI/
+const CLOSED = "The photo didn't work: Brennic AI was closed before it was finished."
+
+test('with the writer off the words go as a scene, and the photo arrives marked as made by AI', async () => {
+  const { bench, pc, chat, chatId, reply, direct } = await studio()
+  const words = 'Make a photo of a red lighthouse at dusk'
+  expect(await direct(words, { explicit: true })).toMatchObject({ ok: true, kind: 'photo', model: 'FLUX.2' })
+  const made = await reply(MADE)
+
+  const prompt = 'a red lighthouse at dusk'
+  expect(pc.jobs.map(({ order }) => order)).toEqual([
+    { engine: 'flux', kind: 'photo', prompt, width: 1072, height: 1344, seconds: 5, style: 'photoreal' },
+  ])
+  expect(messageText(made).replace(/\d+ s\./, '1 s.')).toBe(
+    `Made by AI with FLUX.2 on Atelier: Photoreal photo, 1072 × 1344, in 1 s. Prompt written by your words (CPU writer unavailable). Your words were: "${words}" It's AI-made, so keep the AI label on if you post it. Press Try Again for a new draw with the same prompt.`,
+  )
+  const { id } = mediaPartOf(made)!.file
+  expect(bench.app.store.fileMeta(id)).toMatchObject({
+    name: 'ai-a red lighthouse at dusk (FLUX.2).jpg',
+    kind: 'image',
+    ai: { madeBy: 'AI', model: 'FLUX.2', prompt, pc: 'Atelier', via: 'Direct to media' },
+  })
+  expect(chat().title).toBe(`Media: ${words}`)
+  await bench.event('gallery.updated')
+  expect(await bench.get(`/api/gallery/${id}`)).toMatchObject({ chatId, prompt, original: words })
+
+  const { used } = await bench.get(`/api/chats/${chatId}/context`)
+  const empty = await bench.post('/api/chats')
+  expect(used).toBeLessThan((await bench.get(`/api/chats/${empty.id}/context`)).used + 10)
+  await bench.ask(chatId, 'Hello')
+  expect(JSON.stringify(bench.model.calls)).not.toContain('lighthouse')
+})
+
+test('a video follows the Media settings within the budget; Try Again keeps prompt and settings', async () => {
+  const { bench, pc, chatId, reply, direct } = await studio()
+  const prompt = 'A boy with a kite on a windy hill, slow pan'
+  pc.writer = () => `\`\`\`text\n"${prompt}"\n\`\`\``
+  await bench.put('/api/settings', { mediaDefaults: { kind: 'video', style: 'cgi', seconds: 10 } })
+  const { messageId } = await direct('a boy with a kite')
+  const made = await reply(/CGI 10-second video with sound, 768 × 1344.*by CPU prompt writer/)
+  const file = await bench.fetch(`/api/files/${mediaPartOf(made)!.file.id}`)
+  expect(file.headers.get('content-type')).toBe('video/mp4')
+  expect(Buffer.from(await file.bytes())).toEqual(await clip())
+  expect(bench.app.usage.snapshot().models['local:cpu-writer-7b']).toMatchObject({ prompt: 200 })
+
+  pc.writer = () => 'Something else with a boy with a kite'
+  await bench.put('/api/settings', { mediaDefaults: { kind: 'photo' } })
+  await bench.post('/api/recovery/retry', { kind: 'media', chatId, messageId })
+  expect((await pc.job(1)).order).toEqual({ ...pc.jobs[0].order, prompt })
+  await expect.poll(async () => (await reply(MADE)).mediaDirect?.retryCount).toBe(1)
+})
+
+test.for([
+  ['loses a word', 'A blue lighthouse in the evening light', 'the writer changed them'],
+  ['adds what is refused', 'A red lighthouse with a naked woman', 'CPU writer unavailable'],
+  ['says too little', 'red lighthouse', 'CPU writer unavailable'],
+])('a writer that %s is passed over', async ([, answer, why]) => {
+  const { pc, reply, direct } = await studio()
+  pc.writer = () => answer
+  await direct('a red lighthouse')
+  expect((await reply(MADE)).mediaDirect).toMatchObject({ by: `your words (${why})` })
+  expect(pc.jobs[0].order.prompt).toBe('a red lighthouse')
+})
+
+test('what is refused reaches neither writer nor runner, nor does it when tried again', async () => {
+  const { bench, pc, chat, chatId, direct, jobs } = await studio()
+  const refused = [
+    ['a cat on a mat', 'attachment', { attachmentIds: ['f_1'] }],
+    ['hi', 'short'],
+    ['un niño en la bañera', 'minor', { explicit: true }],
+    ['Mary Smith in a garden', 'person'],
+    ['une femme nue', 'sexual'],
+  ] as const
+  for (const [words, rule, rest] of refused)
+    expect(await direct(words, rest)).toMatchObject({ ok: false, rule })
+  expect(chat().messages).toHaveLength(2 * refused.length)
+  const again = await bench.post('/api/media/direct/retry', { chatId, msgId: chat().messages.at(-1)!.id })
+  expect(again).toMatchObject({ ok: false, rule: 'sexual' })
+  await expect(direct(' ')).rejects.toThrow('Type what the photo or video should show.')
+  await expect(direct('a cat', { chatId: 'c_none' })).rejects.toThrow('Open a chat first.')
+  expect(pc.requests).toEqual([])
+  expect(await jobs()).toEqual([])
+})
+
+const job = (change: object) => (pc: MediaPc) =>
+  Object.assign(pc, { onJob: (job: object) => Object.assign(job, change) })
+
+test.for<[string, (pc: MediaPc) => unknown, number]>([
+  ['The media PC (media-pc) is off or not on this network.', (pc) => pc.close(), 0],
+  [
+    "This Brennic AI isn't paired with the media runner on Atelier yet.",
+    (pc) => Object.assign(pc, { pairedHash: '' }),
+    0,
+  ],
+  ['FLUX.2 photos are unavailable on Atelier.', (pc) => Object.assign(pc.engines.flux, { photo: false }), 0],
+  ["ComfyUI isn't running on Atelier.", (pc) => Object.assign(pc, { comfy: false }), 0],
+  ['Atelier restarted and lost the job.', job({ isLost: true }), 1],
+  ['Out of memory', job({ status: 'failed', error: 'Out of memory' }), 1],
+  ['Atelier took too long.', () => Object.assign(config, { mediaPatience: { photo: -1 } }), 1],
+])('the reply and the queue say: %s', async ([sentence, spoil, ordered]) => {
+  const { pc, reply, direct, jobs } = await studio()
+  await spoil(pc)
+  await direct('a red lighthouse')
+  const failed = await reply(/didn't work/)
+  expect(messageText(failed)).toBe(`The photo didn't work: ${sentence} — ${failed.recovery?.plain}`)
+  expect(failed.mediaDirect?.prompt).toBe('a red lighthouse')
+  expect(await jobs()).toMatchObject([{ status: 'failed', error: sentence }])
+  expect(pc.jobs).toHaveLength(ordered)
+  expect(pc.requests.filter(({ path }) => path === '/jobs/j0').length).toBeLessThan(2)
+})
+
+test('a quit or a kill leaves no reply making for ever, and Try Again works afterwards', async () => {
+  const { bench, pc, chatId, chat, reply, direct } = await studio()
+  pc.holds = true
+  const { messageId } = await direct('a red lighthouse')
+  Object.assign(await pc.job(0), { ahead: 2 })
+  await reply(/^Waiting on Atelier: 2 ahead of this photo…$/)
+
+  const dir = await freshFolder()
+  // What a kill at this moment would leave.
+  for (const name of [`chats/${chatId}.json`, 'media-unfinished.json'])
+    cpSync(join(bench.dir, name), join(dir, name))
+  await bench.restart()
+  expect(messageText(chat().messages[1])).toBe(CLOSED)
+  pc.holds = false
+  await bench.post('/api/media/direct/retry', { chatId, messageId })
+  await reply(MADE)
+
+  await using killed = await start({ dir })
+  expect(messageText(killed.app.store.getChat(chatId)!.messages[1])).toBe(CLOSED)
+})
+
+test('the words of a request are told from its wrapping', () => {
+  const scenes = {
+    'Please make me a video of waves': 'waves',
+    'create sunsets over water': 'sunsets over water',
+    'generate a picturesque town': 'picturesque town',
+    'make a photo': 'make a photo',
+  }
+  expect(Object.keys(scenes).map(asScene)).toEqual(Object.values(scenes))
+  expect(cleanRewrittenPrompt(' "**A quiet\n harbour**" ')).toBe('A quiet harbour')
+  expect(keepsWords('a photo of the running dog', 'A dog, a runner')).toBe(false)
+  expect(keepsWords('a photo of the lighthouse cat', 'Lighthouses and a cat')).toBe(true)
+  expect(keepsWords('one cat', 'one of the cats')).toBe(false)
+})
