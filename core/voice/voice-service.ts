@@ -1,0 +1,53 @@
+/** The voice service on the media PC. It stands beside the runner, and knows the same pairing token. */
+import type { App } from '../../common/app.ts'
+import { MEDIA_PC } from '../../common/recovery-rules.ts'
+import { safeJson } from '../../common/text.ts'
+import { config } from '../config.ts'
+import { baseUrls, pairingToken } from '../media/runner.ts'
+import { hideSecrets } from '../system/hide-secrets.ts'
+
+/** Milliseconds. */
+const SPEECH_TIME = 600_000
+const MUX_TIME = 300_000
+
+const SERVICE = `The voice service on ${MEDIA_PC}`
+
+/** The text as a WAV file, in the voice of that recording. */
+export const speakAs = (app: App, voice: Uint8Array, text: string, signal?: AbortSignal) =>
+  voiceCall(app, '/tts', { text, ref_wav_b64: voice.toBase64() }, SPEECH_TIME, signal)
+
+/** The video as an MP4 file, with the speech laid over it. */
+export const layOver = (app: App, video: Uint8Array, speech: Uint8Array, signal?: AbortSignal) =>
+  voiceCall(app, '/mux', { video_b64: video.toBase64(), audio_b64: speech.toBase64() }, MUX_TIME, signal)
+
+const addressOf = (app: App) =>
+  app.store.settings.voice?.url?.replace(/\/+$/, '') ||
+  baseUrls(app)[0].replace(/:\d+$/, `:${config.voicePort}`)
+
+async function voiceCall(app: App, path: string, body: object, timeoutMs: number, signal?: AbortSignal) {
+  const limit = AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])])
+  const { status, bytes } = await post(app, path, body, limit).catch((cause) => {
+    throw new Error(`${SERVICE} is off or not on this network.`, { cause })
+  })
+  if (status < 200 || status > 299) {
+    const message = safeJson(bytes.toString())?.message
+    const reason = typeof message === 'string' && hideSecrets(app, message)
+    throw new Error(reason || `${SERVICE} answered ${status}.`)
+  }
+  if (!bytes.length) throw new Error(`${SERVICE} sent an empty file.`)
+  return bytes
+}
+
+/** Not by `fetch`, which gives up after five minutes of silence. */
+async function post(app: App, path: string, body: object, signal: AbortSignal) {
+  const { request } = await import('undici')
+  const reply = await request(addressOf(app) + path, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${pairingToken(app)}`, 'content-type': 'application/json' },
+    body: JSON.stringify(body),
+    headersTimeout: 0,
+    bodyTimeout: 0,
+    signal,
+  })
+  return { status: reply.statusCode, bytes: Buffer.from(await reply.body.arrayBuffer()) }
+}

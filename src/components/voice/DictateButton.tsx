@@ -1,0 +1,115 @@
+import { Mic, Square } from 'lucide-react'
+import { useEffect, useEffectEvent, useRef } from 'react'
+import { voiceInputOf } from '../../../common/voice/settings.ts'
+import { cleanTranscript, parseSpokenCommands, withDictated } from '../../../common/voice/transcripts.ts'
+import { shell } from '../../api/shell.ts'
+import { WINDOW_EVENTS } from '../../constants.ts'
+import { useUiText } from '../../i18n/language.ts'
+import type { Wording } from '../../slots/composer.ts'
+import type { ComposerState } from '../../slots/composer-state.ts'
+import { isLimitedWebUser } from '../../store/start.ts'
+import { useAppStore } from '../../store/store.ts'
+import { takeEarlyPress } from '../../store/voice.ts'
+import { ToolButton } from '../composer/controls/ToolButton.tsx'
+import { useComposer } from '../composer/state.ts'
+import { pressedCombo } from '../widgets/key-combos.ts'
+import { Spinner } from '../widgets/marks.tsx'
+import { sendWindowEvent, useWindowEvent } from '../widgets/window-events.ts'
+import { stop as stopConversation } from './conversation.ts'
+import { type DictationState, useDictation } from './use-dictation.ts'
+
+declare module '../../slots/composer-state.ts' {
+  interface ComposerFlags {
+    dictation?: DictationState
+  }
+}
+
+export const DictateButton = () => (useAppStore(({ web }) => isLimitedWebUser(web)) ? null : <Dictate />)
+
+function Dictate() {
+  const composer = useComposer()
+  const { isFocused, isPrivate } = composer
+  const { toast } = useAppStore.getState()
+  const { state, start, stop } = useDictation((heard) => writeDown(composer, heard), toast, { isPrivate })
+  const t = useUiText()
+  useShownAs(state)
+
+  /** The desktop's time limit for a press ends only the dictation that this press began. */
+  const isByLastPress = useRef(false)
+  function toggle({ byPress = false } = {}) {
+    isByLastPress.current = byPress && state === 'idle'
+    if (state !== 'idle') return stop()
+    // Both would hear the same words.
+    if (useAppStore.getState().voice.active) stopConversation()
+    void start()
+  }
+
+  useWindowEvent(WINDOW_EVENTS.dictate, () => isFocused && toggle())
+  useWindowEvent(WINDOW_EVENTS.pushToTalk, (event) => {
+    if (!isFocused) return
+    if (!(event as CustomEvent).detail?.isTimeUp) toggle({ byPress: true })
+    else if (isByLastPress.current) stop()
+  })
+  // The keys go with the focus: in the other pane they could not end it any more.
+  const followFocus = useEffectEvent((hasFocus: boolean) => {
+    if (!hasFocus) stop()
+    else if (takeEarlyPress()) toggle({ byPress: true })
+  })
+  useEffect(() => followFocus(isFocused), [isFocused])
+
+  const isListening = state === 'listening'
+  const label = t(isListening ? 'stopDictating' : 'dictate')
+  return (
+    <ToolButton
+      icon={{ idle: Mic, listening: Square, writing: Spinner }[state]}
+      label={label}
+      title={label}
+      className={isListening ? 'text-accent' : ''}
+      disabled={state === 'writing'}
+      onClick={() => toggle()}
+    >
+      {isListening ? label : state === 'writing' && 'Writing it down…'}
+    </ToolButton>
+  )
+}
+
+/** Tells the box, the hint and the orb. */
+function useShownAs(state: DictationState): void {
+  const { setFlags } = useComposer()
+  const tell = useEffectEvent(setFlags)
+  useEffect(() => {
+    if (state === 'idle') return
+    const { setUi } = useAppStore.getState()
+    tell({ dictation: state, readOnly: true })
+    if (state === 'listening') setUi({ dictating: true })
+    return () => {
+      tell({ dictation: 'idle', readOnly: false })
+      if (state === 'listening') setUi({ dictating: false })
+    }
+  }, [state])
+}
+
+function writeDown(composer: ComposerState, heard: string): void {
+  const { cleanup, handsFree, sendOnRelease } = voiceInputOf(useAppStore.getState().settings?.voiceInput)
+  const tidy = cleanup ? cleanTranscript(heard) : heard
+  const { text, action } = handsFree
+    ? parseSpokenCommands(tidy, { handsFree, draft: composer.text })
+    : { text: tidy, action: null }
+  const box = composer.box.current
+  // Whoever has gone on to another chat finds the words when they come back; a private chat has ended.
+  if (text && (box || !composer.isPrivate)) composer.setText((typed) => withDictated(typed, text))
+  if (!box || !composer.isFocused) return
+  box.focus()
+  if (action === 'send' || (sendOnRelease && text)) composer.send()
+}
+
+export const dictationHint: Wording = ({ flags }) =>
+  flags.dictation === 'listening' &&
+  'Listening. Say "click Stop dictating", or pause for 3 seconds, to finish.'
+
+/** In a desktop window the keys of push-to-talk reach the page only where the system does not hold them for us. */
+export function runPushToTalkKey(event: KeyboardEvent): void {
+  if (event.defaultPrevented || !shell() || pressedCombo(event) !== 'ctrl+shift+space') return
+  event.preventDefault()
+  if (!event.repeat) sendWindowEvent(WINDOW_EVENTS.dictate)
+}

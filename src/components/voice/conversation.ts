@@ -1,0 +1,199 @@
+/**
+ * The hands-free loop: listen, send, wait for the reply, speak it, listen again. One step runs at a time, and
+ * whatever begins another ends it by its signal. So a reply leads to one turn at most, and Stop reaches all.
+ */
+import { messageText } from '../../../common/chats/message-text.ts'
+import { errorText } from '../../../common/text.ts'
+import { sleep, unlessStopped } from '../../../common/time.ts'
+import {
+  BARGE_IN_LEVEL,
+  handleBargeIn,
+  parseVoiceCommand,
+  processVoiceTranscript,
+  runVoiceTurn,
+  type VoiceTurn,
+} from '../../../common/voice/conversation.ts'
+import { voiceConversationOf } from '../../../common/voice/settings.ts'
+import { api } from '../../api/client.ts'
+import { speakText, stopSpeaking } from '../../store/speech.ts'
+import { isLimitedWebUser } from '../../store/start.ts'
+import { useAppStore } from '../../store/store.ts'
+import type { VoiceConversation } from '../../store/voice.ts'
+import { hear, overhear } from './hearing.ts'
+import { type Block, type Microphone, openMicrophone, whenAborted } from './microphone.ts'
+
+/** Milliseconds. */
+const LOOK_EVERY = 300
+const REPLY_PATIENCE = 180_000
+const SPEECH_PATIENCE = 120_000
+const BARGE_IN_TIME = 800
+/** What comes back empty or fails sooner than this would do so again and again. */
+const AT_ONCE = 1000
+
+const NO_MICROPHONE = 'Microphone permission was denied or no microphone was found.'
+
+const app = useAppStore.getState
+const show = (change: Partial<VoiceConversation>): void => app().setVoice(change)
+const settings = () => voiceConversationOf(app().settings?.voiceConversation)
+
+/** From Start until Stop. */
+let session: { end: AbortController; microphone: Promise<Microphone> } | undefined
+let step = new AbortController()
+
+/** Begins a step in place of the running one. After a step that begins no other, the loop waits for Start. */
+async function run(work: (signal: AbortSignal) => Promise<unknown>): Promise<void> {
+  step.abort()
+  const { signal } = (step = new AbortController())
+  show({ isUnderWay: true })
+  await work(signal).catch((error) => signal.aborted || show({ error: errorText(error) }))
+  if (!signal.aborted) show({ isUnderWay: false, state: session ? 'listening' : 'stopped' })
+}
+
+export function start() {
+  if (!settings().enabled) return show({ error: 'Voice conversation is turned off in Settings.' })
+  if (session && app().voice.isUnderWay) return
+  const end = new AbortController()
+  session ??= { end, microphone: open(end.signal) }
+  stopSpeaking()
+  show({ active: true })
+  listen()
+}
+
+export function stop(error = ''): void {
+  step.abort()
+  session?.end.abort()
+  session = undefined
+  stopSpeaking()
+  show({ state: 'stopped', active: false, isUnderWay: false, level: 0, error })
+}
+
+export const interrupt = () =>
+  void run(async (signal) => {
+    show({ state: 'interrupted' })
+    await stopAnswer()
+    if (!signal.aborted) listen()
+  })
+
+export function repeat(): void {
+  const { lastAssistant } = app().voice
+  if (lastAssistant) void run((signal) => speakReply(lastAssistant, signal))
+}
+
+/** Acts once more on what was heard last. */
+export function sendNow(): void {
+  const { transcript, state } = app().voice
+  if (transcript) void run((signal) => processVoiceTranscript({ transcript, state, ...actions(signal) }))
+}
+
+function open(until: AbortSignal): Promise<Microphone> {
+  const opening = openMicrophone(true, until)
+  opening.then(
+    ({ listeners, closed }) => {
+      listeners.add(({ level }) => show({ level })).add(watchForBargeIn())
+      whenAborted(closed, () => until.aborted || stop(closed.reason === 'lost' ? NO_MICROPHONE : ''))
+    },
+    () => until.aborted || stop(NO_MICROPHONE),
+  )
+  return opening
+}
+
+function watchForBargeIn(): (block: Block) => void {
+  let loudFor = 0
+  return ({ level, ms }) => {
+    const { state } = app().voice
+    loudFor = state === 'speaking' && level > BARGE_IN_LEVEL ? loudFor + ms : 0
+    if (loudFor <= BARGE_IN_TIME || !settings().interrupt) return
+    if (handleBargeIn({ state, level, cancelSpeak: stopSpeaking }).interrupted) listen()
+  }
+}
+
+function listen(): void {
+  const opening = session?.microphone
+  if (opening) void run(async (signal) => listenTurn(await unlessStopped(opening, signal), signal))
+}
+
+async function listenTurn(microphone: Microphone, signal: AbortSignal): Promise<void> {
+  show({ state: 'listening', error: '' })
+  const startedAt = performance.now()
+  let transcript = ''
+  async function dictate(): Promise<string> {
+    transcript = (await hear(microphone, signal)).trim()
+    signal.throwIfAborted()
+    show({ transcript })
+    return transcript
+  }
+  const { error } = await runVoiceTurn({ dictate, ...actions(signal) })
+  if (signal.aborted || transcript) return
+  const mayGoOn = !error || isLimitedWebUser(app().web)
+  if (mayGoOn && performance.now() - startedAt > AT_ONCE) listen()
+  else show({ error: error ?? '' })
+}
+
+const actions = (signal: AbortSignal): VoiceTurn => ({
+  send: (text) => ask(text, signal),
+  stop: interrupt,
+  speakLast: repeat,
+  onEnd: stop,
+  async onNewChat() {
+    await app().newChat()
+    if (!signal.aborted) listen()
+  },
+})
+
+async function stopAnswer(): Promise<void> {
+  const { chatId } = app()
+  stopSpeaking()
+  if (chatId) await api(`/api/chats/${chatId}/stop`, { method: 'POST' }).catch(() => {})
+}
+
+async function ask(text: string, signal: AbortSignal): Promise<void> {
+  show({ lastUser: text, state: 'thinking' })
+  const count = app().chat?.messages.length ?? 0
+  const replied = new AbortController()
+  const meanwhile = AbortSignal.any([signal, replied.signal])
+  session?.microphone.then((microphone) => listenForStop(microphone, meanwhile)).catch(() => {})
+  const reply = await app()
+    .send(text)
+    .then((chatId) => session && waitForReply(chatId, count, signal))
+    .finally(() => replied.abort())
+  if (reply) await speakReply(reply, signal)
+}
+
+/** While an answer is written, only the words that stop it, or the conversation, count. */
+async function listenForStop(microphone: Microphone, signal: AbortSignal): Promise<void> {
+  while (!signal.aborted) {
+    const startedAt = performance.now()
+    const transcript = await overhear(microphone, signal)
+    const { command } = parseVoiceCommand(transcript)
+    if (signal.aborted) return
+    if (command === 'stop' || command === 'stop_listening') {
+      show({ transcript })
+      return sendNow()
+    }
+    if (!transcript && performance.now() - startedAt < AT_ONCE) return
+  }
+}
+
+/** The words of the answer that follows the first `count` messages; nothing when it fails or is too slow. */
+async function waitForReply(chatId: string, count: number, signal: AbortSignal): Promise<string | undefined> {
+  for (let waited = 0; waited < REPLY_PATIENCE; waited += LOOK_EVERY) {
+    await sleep(LOOK_EVERY, signal)
+    // What has a source is a note of background work, not the answer.
+    const last = app()
+      .paneChats[chatId]?.messages.slice(count)
+      .findLast(({ source }) => !source)
+    if (last?.role === 'assistant' && last.status !== 'streaming')
+      return last.status === 'done' ? messageText(last) : undefined
+  }
+}
+
+async function speakReply(text: string, signal: AbortSignal): Promise<void> {
+  show({ lastAssistant: text })
+  if (!settings().enabled) return
+  show({ state: 'speaking' })
+  speakText(text, settings())
+  const startedAt = performance.now()
+  do await sleep(LOOK_EVERY, signal)
+  while (app().ui.speaking)
+  if (settings().autoRestart && performance.now() - startedAt < SPEECH_PATIENCE) listen()
+}

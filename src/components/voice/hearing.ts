@@ -1,0 +1,77 @@
+/** How the voice conversation gets one utterance: by this PC's speech to text, else by the browser's own. */
+import { errorText } from '../../../common/text.ts'
+import { isLimitedWebUser } from '../../store/start.ts'
+import { useAppStore } from '../../store/store.ts'
+import { type Microphone, whenAborted } from './microphone.ts'
+import { record, transcribe } from './recording.ts'
+
+const RECOGNITION_TIME = 30_000
+
+const BLOCKED = /not-allowed|audio-capture/i
+const IS_BLOCKED = 'Microphone is muted or blocked. Allow microphone access, or use Push to talk.'
+const NOT_AVAILABLE =
+  'Speech recognition is not available here. Use Push to talk for one turn, or check that Whisper is installed on this PC.'
+
+/** Empty when nothing was said. Fails with a sentence for the person. */
+export async function hear(microphone: Microphone, signal: AbortSignal): Promise<string> {
+  const { web, setVoice } = useAppStore.getState()
+  const isLimited = isLimitedWebUser(web)
+  try {
+    if (!isLimited) return await recordWithWhisper(microphone, signal, { mayKeep: true })
+  } catch {}
+  signal.throwIfAborted()
+  setVoice({ mode: 'recognition' })
+  try {
+    return await recogniseOnce(signal)
+  } catch (error) {
+    if (isLimited) throw BLOCKED.test(errorText(error)) ? new Error(IS_BLOCKED) : error
+    setVoice({ mode: 'push' })
+    throw new Error(NOT_AVAILABLE)
+  }
+}
+
+/** The same on the side, in the way that worked last. Nothing of it is kept, and a failure is silence. */
+export function overhear(microphone: Microphone, signal: AbortSignal): Promise<string> {
+  const byBrowser = useAppStore.getState().voice.mode === 'recognition'
+  const heard = byBrowser ? recogniseOnce(signal) : recordWithWhisper(microphone, signal, { mayKeep: false })
+  return heard.catch(() => '')
+}
+
+async function recordWithWhisper(microphone: Microphone, signal: AbortSignal, { mayKeep = false }) {
+  const isPrivate = () => !!useAppStore.getState().chat?.private
+  const wasPrivate = isPrivate()
+  const speech = await record(microphone, signal)
+  signal.throwIfAborted()
+  return speech ? transcribe(speech, mayKeep && !wasPrivate && !isPrivate(), signal) : ''
+}
+
+interface Recognition {
+  lang: string
+  onresult(event: { results: { transcript: string }[][] }): void
+  onerror(event: { error?: string }): void
+  onend(): void
+  start(): void
+  stop(): void
+  abort(): void
+}
+
+type Recognisers = Partial<Record<'SpeechRecognition' | 'webkitSpeechRecognition', new () => Recognition>>
+
+async function recogniseOnce(signal: AbortSignal): Promise<string> {
+  const { SpeechRecognition, webkitSpeechRecognition } = globalThis as Recognisers
+  const Recogniser = SpeechRecognition ?? webkitSpeechRecognition
+  if (!Recogniser) throw new Error('No speech recognition in this browser.')
+  const { promise, resolve, reject } = Promise.withResolvers<string>()
+  const recognition = new Recogniser()
+  recognition.lang = navigator.language || 'en-US'
+  recognition.onresult = ({ results }) => resolve(results[0][0].transcript)
+  recognition.onerror = ({ error }) => {
+    if (error === 'no-speech' || signal.aborted) resolve('')
+    else reject(new Error(error || 'Speech recognition failed.'))
+  }
+  recognition.onend = () => resolve('')
+  recognition.start()
+  whenAborted(signal, () => recognition.abort())
+  const timer = setTimeout(() => recognition.stop(), RECOGNITION_TIME)
+  return promise.finally(() => clearTimeout(timer))
+}

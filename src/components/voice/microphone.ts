@@ -1,0 +1,65 @@
+import { loudness } from '../../../common/voice/sound.ts'
+import processorUrl from './block-processor.ts?worker&url'
+
+/** About a tenth of a second of sound. */
+export interface Block {
+  samples: Float32Array
+  /** Its loudness, from 0 to 1. */
+  level: number
+  ms: number
+}
+
+export interface Microphone {
+  /** Samples a second. */
+  rate: number
+  /** Each hears every block. */
+  listeners: Set<(block: Block) => void>
+  /** Fires once it is off; with the reason `lost` when its device went away. */
+  closed: AbortSignal
+}
+
+/**
+ * Opens the microphone until the signal fires. It also goes off with its device, and when the window is hidden:
+ * nothing would show then that it is on.
+ */
+export async function openMicrophone(
+  audio: MediaTrackConstraints | true,
+  until: AbortSignal,
+): Promise<Microphone> {
+  const stream = await navigator.mediaDevices.getUserMedia({ audio })
+  const off = new AbortController()
+  const closed = AbortSignal.any([until, off.signal])
+  whenAborted(closed, () => {
+    for (const track of stream.getTracks()) track.stop()
+  })
+  const options = { signal: closed }
+  document.addEventListener('visibilitychange', () => document.hidden && off.abort('hidden'), options)
+  stream.getTracks()[0].addEventListener('ended', () => off.abort('lost'), options)
+  try {
+    return await connect(stream, closed)
+  } catch (error) {
+    off.abort()
+    throw error
+  }
+}
+
+async function connect(stream: MediaStream, closed: AbortSignal): Promise<Microphone> {
+  const context = new AudioContext()
+  const microphone: Microphone = { rate: context.sampleRate, listeners: new Set(), closed }
+  await context.audioWorklet.addModule(processorUrl).finally(() => whenAborted(closed, () => context.close()))
+  if (closed.aborted) return microphone
+  const blocks = new AudioWorkletNode(context, 'blocks', { channelCount: 1, channelCountMode: 'explicit' })
+  blocks.port.onmessage = ({ data: samples }: MessageEvent<Float32Array>) => {
+    if (closed.aborted) return
+    const block = { samples, level: loudness(samples), ms: (1000 * samples.length) / microphone.rate }
+    for (const hear of [...microphone.listeners]) hear(block)
+  }
+  // It writes nothing, so nothing is heard.
+  context.createMediaStreamSource(stream).connect(blocks).connect(context.destination)
+  return microphone
+}
+
+export function whenAborted(signal: AbortSignal, act: () => unknown): void {
+  if (signal.aborted) act()
+  else signal.addEventListener('abort', act, { once: true })
+}

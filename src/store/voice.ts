@@ -1,0 +1,67 @@
+import type { VoiceState } from '../../common/voice/conversation.ts'
+import { WINDOW_EVENTS } from '../constants.ts'
+import type { Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends VoiceSlice {}
+}
+
+declare module './screen.ts' {
+  interface Ui {
+    /** The panel of the voice conversation shows. The conversation goes on without it. */
+    voiceOpen?: boolean
+  }
+}
+
+export interface VoiceConversation {
+  state: VoiceState
+  /** From Start until Stop: the microphone is on. */
+  active: boolean
+  /** It listens, waits for a reply or speaks. Otherwise the next turn waits for Start. */
+  isUnderWay: boolean
+  /** The microphone's loudness, from 0 to 1. */
+  level: number
+  /** What was heard last, command or not. */
+  transcript: string
+  lastUser: string
+  lastAssistant: string
+  error: string
+  /** The last fallback taken: the browser's own recognition, or none at all. */
+  mode: 'whisper' | 'recognition' | 'push'
+}
+
+interface VoiceSlice {
+  /** One for the window, which has one microphone. It talks in the open chat. */
+  voice: VoiceConversation
+  setVoice(change: Partial<VoiceConversation>): void
+}
+
+export const voice: Slice<VoiceSlice> = (set) => ({
+  voice: {
+    state: 'idle',
+    active: false,
+    isUnderWay: false,
+    level: 0,
+    transcript: '',
+    lastUser: '',
+    lastAssistant: '',
+    error: '',
+    mode: 'whisper',
+  },
+  setVoice: (change) => set(({ voice }) => ({ voice: { ...voice, ...change } })),
+})
+
+/** Push-to-talk may be pressed while the page still starts, before there is a message box to hear it. */
+let isPressed = false
+const notePress = (event: Event) => {
+  isPressed = (event as CustomEvent).detail?.action === 'start'
+}
+globalThis.addEventListener?.(WINDOW_EVENTS.pushToTalk, notePress)
+
+/** Whether it was; true only for the first who asks. */
+export function takeEarlyPress(): boolean {
+  removeEventListener(WINDOW_EVENTS.pushToTalk, notePress)
+  const was = isPressed
+  isPressed = false
+  return was
+}
