@@ -1,0 +1,100 @@
+/** The script of a story: a model writes it, and it is checked before any scene is ordered. */
+import type { App } from '../../common/app.ts'
+import { heldWithin, SECONDS } from '../../common/media/formats.ts'
+import { isRecord } from '../../common/records.ts'
+import type { PlannedScene } from '../../common/stories/story.ts'
+import { cleanLine, truncate } from '../../common/text.ts'
+import { callLadder, jsonOf } from '../models/ladder.ts'
+import { clip } from '../studies/run.ts'
+import type { LiveStory, StoryRecord } from './record.ts'
+
+const SCENES = { least: 3, most: 10 }
+const SECONDS_A_SCENE = 6
+/** How far the scenes together may miss the target: the larger of the two. */
+const LEEWAY = { seconds: 12, share: 0.55 }
+const MAX_TOKENS = 8000
+
+/** Characters. */
+const SOURCE = 4000
+const HEADING = 80
+const TEXT = 500
+const WITHOUT_MODEL = { narration: 400, visual: 300 }
+
+interface Plan {
+  title: string
+  scenes: PlannedScene[]
+}
+
+/** Fails only when the story is cut off: where no model writes a script, the source itself is one scene. */
+export async function planStory(app: App, story: LiveStory): Promise<Plan> {
+  try {
+    return await callLadder(app, story, {
+      prompt: planRequest(story),
+      kind: 'story-planner',
+      maxTokens: MAX_TOKENS,
+      reasoningEffort: 'medium',
+      read: (reply) => validatePlan(jsonOf(reply), story.targetSeconds),
+    })
+  } catch (error) {
+    if (story.signal.aborted || app.restarting) throw error
+    return oneScene(story)
+  }
+}
+
+const sceneCountForTarget = (target: number) => heldWithin(Math.round(target / SECONDS_A_SCENE), SCENES)
+
+const planRequest = ({ topic, sourceText, targetSeconds }: StoryRecord) =>
+  `Turn this into the script of a short story video of about ${targetSeconds} seconds.
+
+Topic: ${topic || '(see the source)'}
+Source:
+"""
+${truncate(sourceText, SOURCE)}
+"""
+
+Return ONLY JSON of this form:
+{"title": "…", "scenes": [{"heading": "…", "narration": "…", "visual_prompt": "…", "seconds": ${SECONDS_A_SCENE}}]}
+
+Rules:
+- ${sceneCountForTarget(targetSeconds)} scenes (at least ${SCENES.least}, at most ${SCENES.most}).
+- Each "seconds" is ${SECONDS.least} to ${SECONDS.most}, and together they come to about ${targetSeconds}.
+- The narration is plain spoken English, one or two sentences a scene.
+- The visual_prompt describes only what is seen, with no text or logos.
+- Reply with only the JSON.`
+
+/** Fails with the first rule that the reply breaks. */
+export function validatePlan(data: unknown, target: number): Plan {
+  if (!isRecord(data)) throw new Error('the reply was not a JSON object')
+  const given = data.scenes
+  if (!Array.isArray(given) || !given.length) throw new Error('the reply has no scenes')
+  if (given.length > SCENES.most) throw new Error(`too many scenes (${given.length}); at most ${SCENES.most}`)
+  const scenes = given.map((scene, index) => validScene(isRecord(scene) ? scene : {}, index + 1))
+  const total = scenes.reduce((sum, { seconds }) => sum + seconds, 0)
+  if (Math.abs(total - target) > Math.max(LEEWAY.seconds, LEEWAY.share * target))
+    throw new Error(`the scenes total ${total}s, not about ${target}s`)
+  return { title: cleanLine(data.title, HEADING) || scenes[0].heading, scenes }
+}
+
+function validScene(given: Record<string, unknown>, number: number): PlannedScene {
+  const texts = {
+    heading: cleanLine(given.heading, HEADING),
+    narration: cleanLine(given.narration, TEXT),
+    visual_prompt: cleanLine(given.visual_prompt, TEXT),
+  }
+  for (const [name, text] of Object.entries(texts))
+    if (!text) throw new Error(`scene ${number} has no ${name}`)
+  const seconds = Number(given.seconds)
+  if (!(seconds >= SECONDS.least && seconds <= SECONDS.most))
+    throw new Error(`scene ${number} seconds must be ${SECONDS.least} to ${SECONDS.most}`)
+  return { ...texts, seconds }
+}
+
+function oneScene({ title, sourceText, targetSeconds }: StoryRecord): Plan {
+  const scene = {
+    heading: title,
+    narration: clip(sourceText, WITHOUT_MODEL.narration),
+    visual_prompt: clip(sourceText, WITHOUT_MODEL.visual),
+    seconds: heldWithin(targetSeconds, SECONDS),
+  }
+  return { title, scenes: [scene] }
+}

@@ -1,0 +1,52 @@
+import { type Story, type StoryScene, scenesMade } from '../../common/stories/story.ts'
+import { clip, type Live } from '../studies/run.ts'
+import type { StudyRuns } from '../studies/study-runs.ts'
+
+const ERROR_IN_LINE = 160
+
+/** What `stories/<id>.json` holds. */
+export interface StoryRecord extends Omit<Story, 'line' | 'private'> {
+  /** What the script is written from. */
+  sourceText: string
+  createdBy: 'assistant'
+  cp: { today: string }
+}
+
+export type LiveStory = Live<StoryRecord> & {
+  /** Single scenes that are being made again. */
+  remakes?: Set<Promise<void>>
+  /** It had ended, and runs only for those: the last of them ends it again. */
+  isReopened?: boolean
+}
+
+export type Stories = StudyRuns<StoryRecord>
+
+export const STAGES = { planning: 'planning', scenes: 'making scenes', narrating: 'narrating' }
+
+export function publicView(story: LiveStory): Story {
+  const { id, title, topic, chatId, targetSeconds, voice, captions, status, stage, scenes } = story
+  const { owner, startedAt, endedAt, error, note, videoFileId } = story
+  return {
+    ...{ id, title, topic, chatId, targetSeconds, voice, captions, explicit: false, status, stage },
+    ...{ scenes: structuredClone(scenes), owner, startedAt, endedAt, error, note, videoFileId },
+    private: !!story.unwritten,
+    line: progressLine(story),
+  }
+}
+
+function progressLine(story: StoryRecord): string {
+  const { status, stage, error, scenes } = story
+  const count = `${scenesMade(story)} of ${scenes.length}`
+  if (status === 'done') return `finished: ${count} scenes made`
+  if (status === 'failed') return `stopped: ${clip(error, ERROR_IN_LINE)}`
+  const lines = {
+    [STAGES.planning]: 'writing the script…',
+    [STAGES.scenes]: `making scenes: ${count} done`,
+    [STAGES.narrating]: 'narrating scenes…',
+  }
+  return lines[stage] ?? (stage || 'working…')
+}
+
+/** Without its extension. */
+export const sceneFileName = ({ id }: StoryRecord, { index }: StoryScene) =>
+  `ai-story-${id}-scene-${index + 1}`

@@ -1,0 +1,101 @@
+import type { App } from '../../common/app.ts'
+import { notFound } from '../../common/errors.ts'
+import { visible } from '../../common/owners.ts'
+import { STORY_VIDEO, type Story } from '../../common/stories/story.ts'
+import { postAtOnce } from '../chats/notes.ts'
+import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
+import { dropPrivateFiles, type JoinedVideo, keepVideo } from './files.ts'
+import { newStory, type StoryWish } from './new-story.ts'
+import { remake, runStory } from './pipeline.ts'
+import { publicView, type StoryRecord } from './record.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    stories: StoryManager
+  }
+}
+
+const STORY: StudyKind<StoryRecord> = {
+  noun: 'story video',
+  folder: 'stories',
+  saved: [
+    'id',
+    'title',
+    'topic',
+    'sourceText',
+    'chatId',
+    'targetSeconds',
+    'voice',
+    'captions',
+    'explicit',
+    'status',
+    'stage',
+    'scenes',
+    'owner',
+    'createdBy',
+    'startedAt',
+    'endedAt',
+    'error',
+    'note',
+    'videoFileId',
+    'cp',
+  ],
+  defaults: () => ({ owner: null, endedAt: null, error: null, note: '', videoFileId: null }),
+  isWhole: ({ scenes }) => Array.isArray(scenes) && scenes.every((scene) => scene?.visual_prompt),
+  pipeline: runStory,
+  announce: (app, story) => app.events.emit('story.update', publicView(story)),
+}
+
+/** Story videos. `owner` is the member of an organisation who asks: nobody else's story is there for them. */
+export class StoryManager extends StudyRuns<StoryRecord> {
+  constructor(app: App) {
+    super(app, STORY)
+    app.store.watchChats({ deleted: (chatId, wasPrivate) => wasPrivate && this.#endStoriesOf(chatId) })
+  }
+
+  /** Returns at once. Its card stands in the chat from the start, also behind an answer that is still running. */
+  createStory(wish: StoryWish): Story {
+    const story = this.start(newStory(this.app, wish))
+    const chat = story.chatId ? this.app.store.getChat(story.chatId) : undefined
+    const storyId = story.id
+    const options = { model: STORY_VIDEO, source: 'story', meta: { storyId } }
+    if (chat) postAtOnce(this.app, chat, [{ type: 'story', storyId }], options)
+    return publicView(story)
+  }
+
+  /** The newest first. */
+  async listStories(owner?: string): Promise<Story[]> {
+    await this.load()
+    return this.list(owner)
+      .sort((one, other) => other.startedAt - one.startedAt)
+      .map(publicView)
+  }
+
+  async getStory(id: string, owner?: string): Promise<Story> {
+    return publicView(visible(await this.find(id), owner))
+  }
+
+  /** Returns when the scene is finished, which takes minutes; without `waits` as soon as it has begun. */
+  async remakeScene(id: string, index: unknown, owner?: string, waits = true): Promise<Story> {
+    const story = await this.find(id, owner)
+    if (!story) throw owner ? notFound() : new Error(`No story ${id}.`)
+    const scene = story.scenes.find((_, place) => String(place) === String(index))
+    if (!scene) throw new Error(`Scene ${index} does not exist.`)
+    const work = remake(this, story, scene)
+    if (waits) await work
+    return publicView(story)
+  }
+
+  async setVideo(id: string, video: JoinedVideo, owner?: string): Promise<Story> {
+    const story = visible(await this.find(id), owner)
+    await keepVideo(this, story, video)
+    return publicView(story)
+  }
+
+  /** Nobody could see what such a story goes on to make. */
+  async #endStoriesOf(chatId: string): Promise<void> {
+    const stories = this.list().filter((story) => story.chatId === chatId)
+    for (const story of stories) dropPrivateFiles(this.app, story)
+    await Promise.all(stories.map((story) => this.remove(story)))
+  }
+}

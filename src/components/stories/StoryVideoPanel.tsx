@@ -1,0 +1,130 @@
+import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { TARGETS, USUAL_TARGET } from '../../../common/stories/story.ts'
+import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
+import { useComposer } from '../composer/state.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Field, inputClass, Switcher } from '../widgets/fields.tsx'
+import { Spinner } from '../widgets/marks.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+import './stories.css'
+
+const LENGTHS = TARGETS.map((seconds) => ({ value: String(seconds), label: `${seconds}s` }))
+const VOICES = [
+  { value: 'myvoice', label: 'My voice' },
+  { value: 'silent', label: 'Silent' },
+]
+
+/** In the message box: starts a story video in its chat. */
+export function StoryVideoPanel() {
+  const { text, ensureChat, setFlags, box } = useComposer()
+  const [wish, setWish] = useState({
+    topic: text,
+    fromChat: false,
+    targetSeconds: USUAL_TARGET,
+    voice: 'myvoice',
+    captions: true,
+  })
+  const change = (fields: Partial<typeof wish>) => setWish({ ...wish, ...fields })
+  const [isStarting, setStarting] = useState(false)
+  const topicBox = useRef<HTMLTextAreaElement>(null)
+  useEffect(() => topicBox.current?.focus(), [])
+  // A topic would win over the chat's answer.
+  const topic = wish.fromChat ? '' : wish.topic.trim()
+
+  function close() {
+    setFlags({ storyOpen: false })
+    box.current?.focus()
+  }
+
+  function closeOnEscape(event: KeyboardEvent) {
+    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    event.stopPropagation()
+    close()
+  }
+
+  async function start(event: FormEvent) {
+    event.preventDefault()
+    const { toast } = useAppStore.getState()
+    if (!topic && !wish.fromChat) return toast('Give a topic, or turn on From this chat.', 'bad')
+    setStarting(true)
+    const hasStarted = await toastFailure(
+      ensureChat().then((chatId) => api('/api/story', { method: 'POST', body: { ...wish, topic, chatId } })),
+    )
+    setStarting(false)
+    if (!hasStarted) return
+    toast('Story video started. The storyboard will appear in this chat.', 'ok')
+    close()
+  }
+
+  return (
+    <form className="stories-panel" aria-label="Story video" onSubmit={start} onKeyDown={closeOnEscape}>
+      <header>
+        <div>
+          <h2>Story video</h2>
+          <p className="stories-note">
+            Type or dictate an idea. Brennic AI writes the script, makes each scene, narrates it in your
+            voice, and assembles one captioned video in chat.
+          </p>
+        </div>
+        <ActionButton size="sm" variant="ghost" aria-label="Close story settings" onClick={close}>
+          Close
+        </ActionButton>
+      </header>
+      <Field label="Topic">
+        <textarea
+          ref={topicBox}
+          className={inputClass}
+          rows={3}
+          dir="auto"
+          aria-label="Story topic"
+          placeholder="e.g. A safety talk about lockout tagout for new hires"
+          value={wish.topic}
+          disabled={wish.fromChat}
+          onChange={({ target }) => change({ topic: target.value })}
+        />
+      </Field>
+      <label className="check">
+        <input
+          type="checkbox"
+          checked={wish.fromChat}
+          onChange={() => change({ fromChat: !wish.fromChat })}
+        />
+        <span>
+          From this chat{' '}
+          <span className="stories-note">(use the last answer in this chat as the script)</span>
+        </span>
+      </label>
+      <div className="stories-row">
+        <Switcher
+          label="Target length"
+          value={String(wish.targetSeconds)}
+          options={LENGTHS}
+          onChange={(seconds) => change({ targetSeconds: Number(seconds) })}
+        />
+        <Switcher label="Voice" value={wish.voice} options={VOICES} onChange={(voice) => change({ voice })} />
+        <label className="check">
+          <input
+            type="checkbox"
+            checked={wish.captions}
+            onChange={() => change({ captions: !wish.captions })}
+          />
+          Captions
+        </label>
+      </div>
+      <div className="stories-row">
+        <ActionButton
+          type="submit"
+          size="sm"
+          variant="primary"
+          disabled={isStarting || !(topic || wish.fromChat)}
+        >
+          {isStarting && <Spinner />}
+          {isStarting ? 'Starting…' : 'Make story video'}
+        </ActionButton>
+        <span className="stories-note">Any single scene can be remade without redoing the rest.</span>
+      </div>
+    </form>
+  )
+}
