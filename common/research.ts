@@ -1,0 +1,84 @@
+/** Deep research: one question, a plan that the person approves, and one report with numbered citations. */
+import type { RunStatus } from './studies.ts'
+
+declare module './events.ts' {
+  interface ServerEvents {
+    research: ResearchState
+  }
+}
+
+export interface ResearchPlan {
+  questions: string[]
+  sourceTypes: string[]
+  /** Sites or kinds of sources to avoid. */
+  exclude: string[]
+  depth: string
+}
+
+/** One source that the report may cite. */
+export interface DossierEntry {
+  /** Its number in the report, from 1. */
+  n: number
+  title: string
+  url: string
+  sourceName: string
+  seenDate: string
+  publishedDate: string
+  sourceType: string
+  /** Both are the words that back the first claim. */
+  excerpt: string
+  quote: string
+  claim: string
+  claims: string[]
+  status: 'verified' | 'disputed'
+  /** How many verifiers picked it. */
+  backers: number
+}
+
+/** The addresses that a refresh added to the dossier, and those that it took out. */
+export interface SourcesDiff {
+  added: string[]
+  removed: string[]
+}
+
+export interface ResearchState {
+  id: string
+  name: string
+  goal: string
+  chatId: string | null
+  owner: string | null
+  status: RunStatus
+  stage: string
+  /** How far its agents are. */
+  line: string
+  error: string | null
+  sources: number
+  /** Those of verified sources. */
+  claims: number
+  conflicts: number
+  /** The report's folder, once it is saved. */
+  file: string | null
+  version: number
+  diff: SourcesDiff | null
+  plan: ResearchPlan | null
+  /** While the plan waits for the person. */
+  approvalId: string | null
+  startedAt: number
+  endedAt: number | null
+}
+
+export interface ResearchReportDetail extends ResearchState {
+  /** Markdown; empty until it is written. */
+  report: string
+  dossier: DossierEntry[]
+}
+
+/** The Research Library, newest first. A run that ended without a report has no place in it. */
+export const libraryOf = (states: ResearchState[]): ResearchState[] =>
+  states.filter(({ status, file }) => file || status === 'running').sort((a, b) => b.startedAt - a.startedAt)
+
+/** Why a refresh brought no new version; nothing when it did. */
+export function refreshFailure({ status, error }: ResearchState): string | undefined {
+  if (status === 'done') return
+  return `${error ?? 'The refresh was stopped.'} The report is as it was.`
+}

@@ -1,0 +1,15 @@
+/** What core and interface both know of a study: a long job of many model calls that outlasts a restart. */
+
+export type RunEnd = 'done' | 'stopped' | 'failed'
+export type RunStatus = 'running' | RunEnd
+
+/** A workflow that the person does not let go on is `cancelled`. */
+export type AnyEnd = RunEnd | 'cancelled'
+
+const ENDS: string[] = ['done', 'stopped', 'failed', 'cancelled'] satisfies AnyEnd[]
+
+/** A kind may have several words for being under way; those for its end are the same everywhere. */
+export const hasEnded = ({ status }: { status: string }): boolean => ENDS.includes(status)
+
+/** The stage of a study that asks the person. */
+export const WAITING_FOR_VOTE = 'waiting_for_vote'

@@ -1,0 +1,37 @@
+/** The files of this PC that a study reads, and those that it leaves for the person. */
+import { mkdir } from 'node:fs/promises'
+import { fileNameOf } from '../../common/files.ts'
+import { newDownloadsFolder } from '../export/downloads.ts'
+import { packPaths } from '../uploads/context-pack.ts'
+import type { Live, StudyRun } from './run.ts'
+import type { StudyRuns } from './study-runs.ts'
+
+/** The first step of a run with context paths: their texts become one more of its attachments, once. */
+export async function packContext<R extends StudyRun & { contextPaths: string[] }>(
+  runs: StudyRuns<R>,
+  run: Live<R>,
+  defaultName: string,
+  stage = 'packing context',
+): Promise<void> {
+  const { store } = runs.app
+  const { cp, contextPaths } = run
+  if (!contextPaths.length || cp.packed) return
+  runs.enter(run, stage)
+  const name = `${fileNameOf(run.name, defaultName)} context.txt`
+  const { meta, included, chars } = await packPaths(store, contextPaths, { name, isPrivate: run.unwritten })
+  cp.attachments = [...(cp.attachments ?? []), meta]
+  cp.packed = { files: included, chars }
+}
+
+/** The run's own folder in Downloads: under the first free name the first time, and the same ever after. */
+export async function outputFolder<R extends StudyRun>(
+  runs: StudyRuns<R>,
+  run: Live<R>,
+  name: string,
+): Promise<string> {
+  // Noted before anything is written: a restart must not take its own folder for another run's.
+  run.cp.claimedDir ??= await newDownloadsFolder(runs.app, name)
+  runs.save(run)
+  await mkdir(run.cp.claimedDir, { recursive: true })
+  return run.cp.claimedDir
+}

@@ -1,0 +1,52 @@
+/** The one note that a study leaves in its chat. */
+import { assertNotStopped, type Live, type Run, type StudyRun } from './run.ts'
+import type { StudyRuns } from './study-runs.ts'
+
+export interface StudyNote {
+  text: string
+  /** Which feature posts it: "bid-pack". */
+  source: string
+  /** Such as `{ bidId }`. */
+  meta: Record<string, unknown>
+  /** Said in a toast where there is no chat to post into. */
+  otherwise?: string
+}
+
+/** Once, wherever a kill comes. Waits for an answer that runs in the chat, and fails when stopped meanwhile. */
+export async function postOnce<R extends StudyRun>(
+  runs: StudyRuns<R>,
+  run: Live<R>,
+  { otherwise, ...note }: StudyNote,
+): Promise<void> {
+  const { app } = runs
+  const { cp, owner } = run
+  if (cp.posted) return
+  const isPosted = await postAs(`m_${run.id}`, runs, run, note)
+  assertNotStopped(run)
+  const kind = run.status === 'failed' ? 'bad' : 'ok'
+  if (!isPosted && otherwise) app.events.emit('toast', { kind, text: otherwise, ...(owner && { owner }) })
+  cp.posted = true
+  runs.save(run)
+}
+
+/** By its id a note is known again which reached the chat just before a kill. Gives whether the chat has it. */
+export async function postAs<R extends Run>(
+  id: string,
+  { app }: StudyRuns<R>,
+  { chatId, ladder, signal }: Live<R>,
+  { text, source, meta }: StudyNote,
+): Promise<boolean> {
+  if (chatId && app.store.getChat(chatId)?.messages.some((message) => message.id === id)) return true
+  const options = { source, model: ladder[0]?.ref, meta: { ...meta, id }, signal }
+  return !!(await app.chats.postNote(chatId, text, options))
+}
+
+/** A kind's `failed`: `failed: failureNote('Bid pack', 'bid-pack', 'bidId')`. */
+export const failureNote =
+  (title: string, source: string, idField: string) =>
+  <R extends StudyRun>(runs: StudyRuns<R>, run: Live<R>) =>
+    postOnce(runs, run, {
+      text: `${title} "${run.name}" stopped with an error: ${run.error}`,
+      source,
+      meta: { [idField]: run.id },
+    })

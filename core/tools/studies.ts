@@ -1,0 +1,80 @@
+/** What the tools of all studies have in common. */
+import { localDate } from '../../common/dates.ts'
+import { uid } from '../../common/ids.ts'
+import { memberIn } from '../../common/owners.ts'
+import { hasEnded } from '../../common/studies.ts'
+import { asText } from '../../common/text.ts'
+import type { ToolContext } from '../../common/tools.ts'
+import { resolvePath } from '../pc/paths.ts'
+import { type StudyRun, short } from '../studies/run.ts'
+import type { StudyRuns } from '../studies/study-runs.ts'
+import { textsOf } from './agents/shared.ts'
+
+const NAME_LENGTH = 60
+
+/** The parameters of a tool that shows or stops runs. */
+export const BY_ID = { type: 'object', properties: { id: { type: 'string' } } }
+
+/** Whose runs the caller reaches, and whose a new one is: in an organisation, always somebody's. */
+export const callerOf = (ctx: ToolContext) => memberIn(ctx.app, ctx.app.approvals.ownerOf(ctx))
+
+/** The fields with which every run begins. Without a name it is called after its goal. */
+export const newStudy = (prefix: string, name: unknown, goal: string, ctx: ToolContext) =>
+  ({
+    id: uid(prefix),
+    name: short(name, NAME_LENGTH) || short(goal, NAME_LENGTH),
+    goal,
+    chatId: ctx.chatId ?? null,
+    owner: callerOf(ctx) ?? null,
+    startedAt: Date.now(),
+    endedAt: null,
+    status: 'running',
+    stage: 'starting',
+    error: null,
+    cp: { today: localDate() },
+  }) satisfies StudyRun
+
+export function contextPathsOf(argument: unknown, { app }: ToolContext): string[] {
+  const paths = textsOf(argument).filter((path) => path.trim())
+  if (paths.length && app.tenant) {
+    throw new Error(
+      'Folders and files on the host PC are not available here. Attach files to the chat instead.',
+    )
+  }
+  return paths.map(resolvePath)
+}
+
+/** A status tool's work: `describe` gets the runs of this launch, or only the one with that id. */
+export function studyStatus<R extends StudyRun>(
+  runs: StudyRuns<R>,
+  idArgument: unknown,
+  ctx: ToolContext,
+  describe: (found: R[]) => string,
+): string {
+  const { noun } = runs.kind
+  const id = asText(idArgument)
+  const found = runs.list(callerOf(ctx)).filter((run) => !id || run.id === id)
+  if (found.length) return describe(found)
+  return id ? `No ${noun} ${id}.` : `No ${noun}s have run since Brennic AI started.`
+}
+
+/** A stop tool's whole work: the run with that id, or without an id the only one that runs. */
+export async function stopStudy<R extends StudyRun>(
+  runs: StudyRuns<R>,
+  idArgument: unknown,
+  ctx: ToolContext,
+): Promise<string> {
+  const { noun } = runs.kind
+  const id = asText(idArgument)
+  const found = runs.list(callerOf(ctx)).filter((run) => (id ? run.id === id : !hasEnded(run)))
+  if (!found.length) return id ? `No ${noun} ${id}.` : `No ${noun} is running.`
+  if (found.length > 1) {
+    const names = found.map((run) => `${run.id} "${run.name}"`).join(', ')
+    return `${found.length} ${noun}s are running; say which: ${names}.`
+  }
+  const [run] = found
+  const title = noun[0].toUpperCase() + noun.slice(1)
+  if (hasEnded(run)) return `${title} "${run.name}" is not running (${run.status}).`
+  await runs.stop(run)
+  return `Stopping ${noun} "${run.name}".`
+}

@@ -1,0 +1,138 @@
+import { libraryOf, type ResearchState } from '../../../common/research.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { formatLocalDate } from '../widgets/date-time.ts'
+import { Field, inputClass } from '../widgets/fields.tsx'
+import { Badge, type BadgeTone, Spinner } from '../widgets/marks.tsx'
+import { SidePanel } from '../widgets/SidePanel.tsx'
+import { exportReport, type ResearchActions } from './actions.ts'
+import { Progress } from './Progress.tsx'
+
+const TONES: Record<string, BadgeTone | undefined> = { done: 'ok', running: 'accent' }
+
+interface LibraryProps {
+  isLoading: boolean
+  question: string
+  actions: ResearchActions
+  onQuestion(question: string): void
+  onOpen(id: string): void
+}
+
+export function Library({ isLoading, question, actions, onQuestion, onOpen }: LibraryProps) {
+  const reports = libraryOf(Object.values(useAppStore((state) => state.research)))
+  const isStarting = actions.busy === 'start'
+
+  async function start(): Promise<void> {
+    if (await actions.start(question.trim())) onQuestion('')
+  }
+
+  return (
+    <SidePanel title="Research Library" className="research" closeLabel="Close research">
+      <Field label="New deep research">
+        <textarea
+          className={inputClass}
+          rows={2}
+          dir="auto"
+          aria-label="Research question"
+          placeholder="What should we research? e.g. Is a balcony solar panel worth it facing east?"
+          value={question}
+          onChange={(event) => onQuestion(event.target.value)}
+        />
+      </Field>
+      <div>
+        <ActionButton
+          size="sm"
+          variant="primary"
+          aria-label="Start deep research"
+          disabled={!question.trim() || !!actions.busy}
+          onClick={start}
+        >
+          {isStarting && <Spinner />}
+          {isStarting ? 'Starting…' : 'Start deep research'}
+        </ActionButton>
+      </div>
+      <p className="research-note">
+        You approve the plan before any research runs. Reports save here with numbered citations.
+      </p>
+      {isLoading && !reports.length && (
+        <p className="research-note actions">
+          <Spinner /> Loading…
+        </p>
+      )}
+      {!isLoading && !reports.length && (
+        <p className="empty">
+          <strong>No reports yet</strong>
+          <br />
+          Start a deep research above. Finished reports live here and can be reopened, refreshed or exported.
+        </p>
+      )}
+      {reports.map((run) => (
+        <ReportCard key={run.id} run={run} actions={actions} onOpen={() => onOpen(run.id)} />
+      ))}
+      <p className="research-note">
+        Every citation resolves to a dossier entry whose excerpt is shown in the reader.
+        <br />
+        Sources record when they were seen and published; Refresh creates a new version.
+      </p>
+    </SidePanel>
+  )
+}
+
+function ReportCard({
+  run,
+  actions,
+  onOpen,
+}: {
+  run: ResearchState
+  actions: ResearchActions
+  onOpen(): void
+}) {
+  const { name, status, sources, claims, version, startedAt } = run
+  const isBusy = !!actions.busy
+  return (
+    <article className="card research-card" aria-label={`Report ${name}`}>
+      <header>
+        <button type="button" className="link" dir="auto" aria-label={`Open report ${name}`} onClick={onOpen}>
+          {name}
+        </button>
+        <Badge tone={TONES[status]}>{status}</Badge>
+      </header>
+      <p className="research-note">
+        {sources} sources · {claims} verified claims · version {version} · {formatLocalDate(startedAt)}
+      </p>
+      <Progress run={run} />
+      <footer className="actions">
+        <ActionButton size="sm" onClick={onOpen}>
+          Open
+        </ActionButton>
+        <ActionButton
+          size="sm"
+          variant="ghost"
+          aria-label={`Refresh ${name}`}
+          disabled={isBusy || status === 'running'}
+          onClick={() => actions.refresh(run)}
+        >
+          Refresh
+        </ActionButton>
+        <ActionButton
+          size="sm"
+          variant="ghost"
+          aria-label={`Export Markdown for ${name}`}
+          onClick={() => exportReport(run, 'md')}
+        >
+          Export
+        </ActionButton>
+        <ActionButton
+          size="sm"
+          variant="danger"
+          className="ms-auto"
+          aria-label={`Remove ${name}`}
+          disabled={isBusy}
+          onClick={() => actions.remove(run)}
+        >
+          Remove
+        </ActionButton>
+      </footer>
+    </article>
+  )
+}

@@ -1,0 +1,53 @@
+import { ListChecks } from 'lucide-react'
+import { useState } from 'react'
+import type { ResearchState } from '../../../common/research.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Field, inputClass } from '../widgets/fields.tsx'
+import type { ResearchActions } from './actions.ts'
+
+interface PlanApprovalProps {
+  report: ResearchState
+  /** The plan's questions, a line each. */
+  planned: string
+  actions: ResearchActions
+}
+
+export function PlanApproval({ report, planned, actions }: PlanApprovalProps) {
+  const [text, setText] = useState(planned)
+  const isBusy = !!actions.busy
+  return (
+    <section className="card research-plan" data-tone="warn" aria-label="Research plan approval">
+      <div>
+        <h3 className="actions">
+          <ListChecks /> Approve the research plan
+        </h3>
+        <p className="research-note">
+          Nothing is researched until you approve. Edit the questions, then approve — or cancel.
+        </p>
+      </div>
+      <Field label="Plan questions (one per line)">
+        <textarea
+          className={inputClass}
+          rows={4}
+          dir="auto"
+          aria-label="Plan questions"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+        />
+      </Field>
+      <footer className="actions">
+        <ActionButton
+          size="sm"
+          variant="primary"
+          disabled={isBusy}
+          onClick={() => actions.approve(report, text)}
+        >
+          Approve plan
+        </ActionButton>
+        <ActionButton size="sm" disabled={isBusy} onClick={() => actions.cancel(report)}>
+          Cancel
+        </ActionButton>
+      </footer>
+    </section>
+  )
+}

@@ -1,0 +1,21 @@
+import { useEffect, useState } from 'react'
+import { useAppStore } from '../../store/store.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
+import { useResearchActions } from './actions.ts'
+import { Library } from './Library.tsx'
+import { useOpenReport } from './open-report.ts'
+import { ReportView } from './ReportView.tsx'
+import './research.css'
+
+export function ResearchPanel() {
+  const [isLoading, setLoading] = useState(true)
+  const [question, setQuestion] = useState('')
+  const { report, open, close, reload } = useOpenReport()
+  const actions = useResearchActions(reload)
+  useEffect(() => {
+    void toastFailure(useAppStore.getState().loadResearch()).then(() => setLoading(false))
+  }, [])
+
+  if (report) return <ReportView report={report} actions={actions} onBack={close} />
+  return <Library {...{ isLoading, question, actions }} onQuestion={setQuestion} onOpen={open} />
+}

@@ -1,0 +1,55 @@
+/** What the panel's buttons do, one thing at a time. */
+import { type ResearchState, refreshFailure } from '../../../common/research.ts'
+import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
+import { useWork } from '../settings/work.ts'
+import { download } from '../widgets/download.ts'
+import { toastFailure } from '../widgets/toast-failure.ts'
+
+const NAME_LENGTH = 60
+const TYPES = { md: 'text/markdown', html: 'text/html' }
+
+export type ResearchActions = ReturnType<typeof useResearchActions>
+
+const post = <Reply>(path: string, body: object, long = false) =>
+  api<Reply>(`/api/${path}`, { method: 'POST', body, long })
+
+export function useResearchActions(reloadReport: () => Promise<unknown>) {
+  const { busy, run } = useWork()
+  /** Also one that failed may have changed something. */
+  const act = (key: string, success: string, work: () => Promise<unknown>) =>
+    run(key, () => work().finally(reload), success)
+  const reload = () => Promise.allSettled([useAppStore.getState().loadResearch(), reloadReport()])
+
+  return {
+    busy,
+    start: (goal: string) =>
+      act('start', 'Deep research is planning. Approve the plan to start.', () =>
+        post('tools/run', { name: 'deep_research', args: { name: goal.slice(0, NAME_LENGTH), goal } }, true),
+      ),
+    approve: ({ id, plan }: ResearchState, text: string) =>
+      // Without a question of the person's, those that were planned are approved.
+      act('approve', 'Plan approved', () => post(`research/${id}/plan`, text.trim() ? { text } : { plan })),
+    cancel: ({ approvalId }: ResearchState) =>
+      act('cancel', 'Cancelled', async () => {
+        const deny = () => post<{ ok: boolean }>(`approvals/${approvalId}`, { decision: 'deny' })
+        if (!approvalId || !(await deny()).ok) throw new Error('This plan is no longer waiting for approval.')
+      }),
+    refresh: ({ id }: ResearchState) =>
+      act(`refresh-${id}`, 'Refreshed', async () => {
+        const failure = refreshFailure(await post(`research/${id}/refresh`, {}, true))
+        if (failure) throw new Error(failure)
+      }),
+    expand: ({ id }: ResearchState, section: string) =>
+      act('expand', 'Section expanded', () => post(`research/${id}/expand`, { section }, true)),
+    remove: ({ id }: ResearchState) =>
+      act(`rm-${id}`, 'Removed', () => api(`/api/research/${id}`, { method: 'DELETE' })),
+  }
+}
+
+export const exportReport = ({ id }: ResearchState, format: keyof typeof TYPES) =>
+  toastFailure(
+    api<string>(`/api/research/${id}/export?format=${format}`).then((text) =>
+      download(`report.${format}`, text, TYPES[format]),
+    ),
+  )

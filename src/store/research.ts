@@ -1,0 +1,30 @@
+import type { ResearchState } from '../../common/research.ts'
+import { api } from '../api/client.ts'
+import { joined } from './joined.ts'
+import { atStart, onEvents, type Slice } from './state.ts'
+import { type RunsById, runsById, withRun } from './studies.ts'
+
+declare module './state.ts' {
+  interface AppState extends ResearchSlice {}
+}
+
+interface ResearchSlice {
+  /** The latest state of each deep research; of earlier ones once the library has been loaded. */
+  research: RunsById<ResearchState>
+  loadResearch(): Promise<void>
+}
+
+// After a break of the event stream, an open panel catches up.
+atStart({ load: async (state) => state.ui.right === 'research' && state.loadResearch().catch(() => {}) })
+onEvents({ research: (run, set) => set(({ research }) => ({ research: withRun(research, run) })) })
+
+export const research: Slice<ResearchSlice> = (set, get) => ({
+  research: {},
+  loadResearch: joined(async () => {
+    const before = get().research
+    const { reports } = await api<{ reports: ResearchState[] }>('/api/research')
+    // An event that has overtaken the list is the newer word.
+    const moved = Object.values(get().research).filter((run) => run !== before[run.id])
+    set({ research: runsById([...reports, ...moved], get().research) })
+  }),
+})

@@ -1,0 +1,65 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import type { App } from '../../../common/app.ts'
+import { postOnce } from '../../../core/studies/notes.ts'
+import type { StudyRun } from '../../../core/studies/run.ts'
+import { type StudyKind, StudyRuns } from '../../../core/studies/study-runs.ts'
+import { configure } from '../../config.ts'
+import { start } from '../../start.ts'
+
+const trials = (app: App, pipeline: StudyKind<StudyRun>['pipeline']) =>
+  new StudyRuns<StudyRun>(app, {
+    noun: 'trial',
+    folder: 'trials',
+    saved: ['id', 'chatId', 'status', 'cp'],
+    pipeline,
+  })
+
+const trial = (chatId: string | null): StudyRun => ({
+  ...{ id: 't_1', name: 'Trial', goal: '', chatId, startedAt: 0 },
+  ...{ status: 'running', stage: 'starting', cp: { today: '' } },
+})
+
+test('a note that reached the chat just before a kill is not posted again', async () => {
+  await using bench = await start()
+  const { id: chatId } = await bench.post('/api/chats')
+  const post: StudyKind<StudyRun>['pipeline'] = async (runs, run) =>
+    void (await postOnce(runs, run, { text: 'Done.', source: 'trial', meta: {} }))
+  const run = trials(bench.app, post).start(trial(chatId))
+  const file = join(bench.dir, 'trials', 't_1.json')
+  const unposted = readFileSync(file)
+  await run.work
+  writeFileSync(file, unposted)
+
+  const again = trials(bench.app, post)
+  expect([await again.resume(), await again.resume()]).toEqual([1, 0])
+  await again.get('t_1')!.work
+  expect((await bench.get(`/api/chats/${chatId}`)).messages).toHaveLength(1)
+})
+
+test('a failure during a pause for an update is none: without a restart the run goes on', async () => {
+  configure({ stagePoll: 5 })
+  await using bench = await start()
+  const { app } = bench
+  // The start's own resumption ends a pause, too.
+  await vi.waitUntil(() => app.restarting === false)
+  app.restarting = true
+  const pipeline = vi.fn().mockRejectedValueOnce(new Error('Paused'))
+  const run = trials(app, pipeline).start(trial(null))
+  await vi.waitUntil(() => pipeline.mock.settledResults.length)
+  expect(run.status).toBe('running')
+  app.restarting = false
+  await run.work
+  expect([run.status, pipeline.mock.calls.length]).toEqual(['done', 2])
+})
+
+test("a private chat's run gets its file when the chat is saved", async () => {
+  await using bench = await start()
+  const { id: chatId } = await bench.post('/api/chats', { private: true })
+  await trials(bench.app, async () => undefined).start(trial(chatId)).work
+  const saved = () => JSON.parse(readFileSync(join(bench.dir, 'trials', 't_1.json'), 'utf8'))
+  expect(saved).toThrow('ENOENT')
+  await bench.app.store.persistPrivateChat(chatId)
+  await expect.poll(saved).toMatchObject({ status: 'done' })
+})
