@@ -1,0 +1,69 @@
+/** A tournament: many answers to one prompt meet pair by pair before a judge, until one is left. */
+import type { RunStatus } from './studies.ts'
+
+declare module './events.ts' {
+  interface ServerEvents {
+    tournament: TournamentState
+  }
+}
+
+declare module './state.ts' {
+  interface StatePayload {
+    /** Those of this launch; none for members of an organisation. */
+    tournaments: TournamentState[]
+  }
+}
+
+/** An answer as the person sees it in the vote. */
+export interface VoteFinalist {
+  key: string
+  label: string
+  answer: string
+  avoidingRealNames: true
+}
+
+export interface OpenVote {
+  finalists: VoteFinalist[]
+  /** The finalist that the judges made champion. */
+  judgeKey: string
+  /** The finalist that the person picked. */
+  humanWinner: string | null
+  expiresAt: number
+  decided: boolean
+}
+
+/** Over all brackets. */
+export interface TournamentCounts {
+  brackets: number
+  /** Contestants: all, those that are valid or out, and each of the two. */
+  total: number
+  answered: number
+  valid: number
+  out: number
+  matchesDone: number
+  /** Matches that no judge decided. */
+  fallbacks: number
+  matchesTotal: number
+  /** Brackets: those with a champion, and those that are over. */
+  champions: number
+  decided: number
+}
+
+export interface TournamentState extends TournamentCounts {
+  id: string
+  name: string
+  chatId: string | null
+  status: RunStatus
+  stage: string
+  startedAt: number
+  endedAt: number | null
+  contestantsPer: number
+  tokens: number
+  cost: number
+  /** The report, once it is written. */
+  file: string | null
+  /** How far it is, in a sentence. */
+  line: string
+  /** `agreed` comes with the final answer: the judges' champion stayed. */
+  vote: (OpenVote & { agreed: boolean | null }) | null
+}

@@ -1,0 +1,81 @@
+/** The findings that the moderator lists in JSON behind its report, and the report without some of them. */
+import type { FocusGroupFinding } from '../../common/focus-groups.ts'
+import { isRecord } from '../../common/records.ts'
+import { asText, cleanLine, paragraphs } from '../../common/text.ts'
+import { jsonBetween } from '../models/ladder.ts'
+
+const TITLE_LENGTH = 200
+const HEADING = /^#+(?= )/
+/** Headings down to this level are the report's own sections. */
+const SECTION_LEVEL = 2
+const BOLD_TITLE = /^(\d+\. )?\*\*/
+const BULLET = /^[-*+] /
+
+/** None where a brace stands anywhere else in the report. */
+export function parseModeratorFindings(report: string): FocusGroupFinding[] {
+  const json = jsonBetween(report, ['{}'])
+  const listed = isRecord(json) && [json.findings, json.items].find(Array.isArray)
+  const findings = (listed || []).flatMap((entry: unknown, position) => {
+    const { id, title, name, severity, page } = isRecord(entry) ? entry : ({} as Record<string, unknown>)
+    const finding = {
+      id: asText(id) || `f${position + 1}`,
+      title: cleanLine(title || name, TITLE_LENGTH),
+      severity: Number(asText(severity)) || 1,
+      page: asText(page),
+    }
+    return finding.title ? [finding] : []
+  })
+  // Two of one id could only be kept or dropped together.
+  const areDistinct = new Set(findings.map(({ id }) => id)).size === findings.length
+  return areDistinct
+    ? findings
+    : findings.map((finding, position) => ({ ...finding, id: `f${position + 1}` }))
+}
+
+/** For people: a report whose findings have been read, without their JSON and its fence. */
+export function withoutJson(report: string): string {
+  const before = report.slice(0, report.indexOf('{')).trimEnd()
+  const after = report.slice(report.lastIndexOf('}') + 1).trim()
+  if (!after.startsWith('```')) return paragraphs(before, after)
+  return paragraphs(before.replace(/```(json)?$/i, '').trimEnd(), after.slice('```'.length).trim())
+}
+
+/** Without every line that names a dropped finding, and with a section on the vote. */
+export function withoutDropped(report: string, findings: FocusGroupFinding[]): string {
+  const dropped = findings.filter(({ dropped }) => dropped).map(({ title }) => title.toLowerCase())
+  if (!dropped.length) return report
+  const kept = findings.filter(({ dropped }) => !dropped).map(({ title }) => title)
+  const left: string[] = []
+  let removed: string | undefined
+  for (const line of report.split('\n')) {
+    // Left behind, its steps and its severity would read as those of the finding above.
+    if (removed && hangsUnder(removed, line)) continue
+    const isNamed = dropped.some((title) => names(line, title, kept))
+    if (!isNamed && removed && HEADING.test(line) && left.at(-1)) left.push('')
+    if (!isNamed) left.push(line)
+    removed = isNamed ? line : undefined
+  }
+  const vote = paragraphs(
+    '## Human vote',
+    `Kept (human-confirmed): ${kept.join('; ') || 'none'}`,
+    `Dropped ${dropped.length} finding(s) by human vote.`,
+  )
+  return `${paragraphs(left.join('\n').trim(), vote)}\n`
+}
+
+/** As a piece of a kept finding's title it does not count: "Slow" leaves "Slow search" alone. */
+function names(line: string, title: string, kept: string[]): boolean {
+  const text = line.toLowerCase()
+  if (!text.includes(title)) return false
+  const longer = kept.map((other) => other.toLowerCase()).filter((other) => other.includes(title))
+  return longer.reduce((rest, other) => rest.replaceAll(other, ''), text).includes(title)
+}
+
+const levelOf = (line: string) => HEADING.exec(line)?.[0].length ?? Number.POSITIVE_INFINITY
+const indentOf = (line: string) => line.length - line.trimStart().length
+
+/** What stands under a finding's heading, is indented under its list item, or is listed under its bold title. */
+function hangsUnder(title: string, line: string): boolean {
+  if (HEADING.test(title)) return levelOf(title) > SECTION_LEVEL && levelOf(line) > levelOf(title)
+  return indentOf(line) > indentOf(title) || (BOLD_TITLE.test(title) && BULLET.test(line))
+}

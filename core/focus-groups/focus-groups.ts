@@ -1,0 +1,109 @@
+import type { App } from '../../common/app.ts'
+import { packContext } from '../studies/files.ts'
+import { failureNote } from '../studies/notes.ts'
+import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
+import { inBackground } from '../system/background.ts'
+import { deletePasswords } from './logins.ts'
+import { moderate } from './moderator.ts'
+import { postResult } from './note.ts'
+import { writeFiles } from './output.ts'
+import { planPersonas } from './planner.ts'
+import {
+  DEFAULT_NAME,
+  type FocusGroupRun,
+  type FocusGroups,
+  KIND,
+  type LiveFocusGroup,
+  reportCount,
+} from './run.ts'
+import { runTesters } from './testers.ts'
+import { runVote, voteState } from './vote.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    /** On the host only. */
+    focusGroups?: FocusGroups
+  }
+}
+
+/** Runs the steps whose outcome the checkpoint does not hold yet. Entering one saves the one before. */
+async function runFocusGroup(runs: FocusGroups, run: LiveFocusGroup): Promise<undefined> {
+  const { app } = runs
+  const { cp } = run
+  const tell = (news: string) =>
+    app.events.emit('toast', { kind: 'info', text: `Focus group "${run.name}": ${news}` })
+
+  await packContext(runs, run, DEFAULT_NAME)
+  if (!cp.personas) {
+    runs.enter(run, 'writing personas')
+    cp.personas = await planPersonas(app, run)
+  }
+  if (!cp.reports) {
+    runs.enter(run, 'testers')
+    tell(`${run.count} testers starting`)
+    cp.reports = await runTesters(runs, run)
+  }
+  if (!cp.report) {
+    runs.enter(run, 'moderator')
+    tell(`${reportCount(run)} reports in; the moderator is merging them`)
+    cp.report = await moderate(runs, run)
+  }
+  run.note = ''
+  await runVote(runs, run)
+  if (!cp.dir) {
+    runs.enter(run, 'saving')
+    Object.assign(cp, await writeFiles(runs, run))
+    runs.save(run)
+  }
+  await postResult(runs, run)
+}
+
+const FOCUS_GROUP: StudyKind<FocusGroupRun> = {
+  noun: 'focus group',
+  folder: 'focus-groups',
+  saved: [
+    'id',
+    'name',
+    'target',
+    'url',
+    'audience',
+    'goal',
+    'chatId',
+    'count',
+    'personasIn',
+    'tasksIn',
+    'logins',
+    'perTesterHosts',
+    'maxSteps',
+    'instructions',
+    'contextPaths',
+    'startedAt',
+    'endedAt',
+    'status',
+    'stage',
+    'error',
+    'swarms',
+    'unfinished',
+    'cp',
+  ],
+  defaults: () => ({ swarms: [], unfinished: {} }),
+  isWhole: ({ count, cp }) => count > 0 && !!cp.stages,
+  pipeline: (runs, run) => inBackground(() => runFocusGroup(runs, run)),
+  announce(app, run) {
+    const state = voteState(run)
+    if (state) app.events.emit('focusgroup', state)
+  },
+  ending: (app, run) => deletePasswords(app, (id) => id === run.id),
+  failed: failureNote(DEFAULT_NAME, KIND, 'focusGroupId'),
+  tooLateToStop: ({ cp }) => !!cp.report,
+}
+
+export const createFocusGroups = (app: App): FocusGroups => new StudyRuns(app, FOCUS_GROUP)
+
+/** Also deletes the passwords of runs that will never end: that of a private chat has left no file. */
+export async function resumeFocusGroups({ focusGroups: runs }: App): Promise<void> {
+  if (!runs) return
+  await runs.resume()
+  // A quit meanwhile has kept runs from being picked up that are not over.
+  if (!runs.app.store.closed) deletePasswords(runs.app, (id) => !runs.live.has(id))
+}

@@ -1,0 +1,21 @@
+/** The one note that brings the result into the chat. */
+import { paragraphs } from '../../common/text.ts'
+import { postOnce } from '../studies/notes.ts'
+import { type FocusGroups, KIND, type LiveFocusGroup, reportCount } from './run.ts'
+
+const MINUTE = 60_000
+
+export function postResult(runs: FocusGroups, run: LiveFocusGroup): Promise<void> {
+  const { id, name, count, startedAt, cp } = run
+  const finished = reportCount(run)
+  const others =
+    finished < count ? `; ${count - finished} never finished, even on the free fallback models` : ''
+  const minutes = Math.max(1, Math.round((Date.now() - startedAt) / MINUTE))
+  const head = `**Focus group "${name}" finished.** ${finished} of ${count} testers sent a report${others}. Average ease of use ${cp.avg} of 10, ${minutes} min. Findings marked "check first" may be browser-automation slips: confirm each one with a real browser before fixing it. Saved in ${cp.dir} (report.md plus one file per tester).`
+  return postOnce(runs, run, {
+    text: paragraphs(head, cp.report),
+    source: KIND,
+    meta: { focusGroupId: id },
+    otherwise: `Focus group "${name}" finished; saved to ${cp.dir}`,
+  })
+}

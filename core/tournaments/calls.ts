@@ -1,0 +1,154 @@
+/** Every model call of a tournament: straight down the ladder, without tools. */
+import { createHash } from 'node:crypto'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { FileKind } from '../../common/files.ts'
+import { Limiter } from '../../common/limits.ts'
+import type { ContentPart, ModelMessage, ModelRef } from '../../common/models/models.ts'
+import { errorText } from '../../common/text.ts'
+import { config } from '../config.ts'
+import { type LadderRung, walkLadder } from '../models/ladder.ts'
+import { assertNotStopped } from '../studies/run.ts'
+import { hideSecrets } from '../system/hide-secrets.ts'
+import { attachmentParts } from '../uploads/attachments.ts'
+import { KIND, type LiveTournament, type TournamentRun, type Tournaments } from './run.ts'
+
+/** Beyond these, judges do without the attachments. */
+const JUDGE_ATTACH_CHARS = 300_000
+const JUDGE_ATTACH_BYTES = 10 * 1024 * 1024
+const MEDIA: FileKind[] = ['image', 'pdf', 'audio', 'video']
+
+/**
+ * A local server works its requests off in turn. With hundreds in its line, most would run out of time there,
+ * and the person's own chat would stand behind them all.
+ */
+const LOCAL_AT_ONCE = 8
+
+/** A run, and what its calls share until its pipeline ends. */
+export interface Contest {
+  runs: Tournaments
+  run: LiveTournament
+  /** The attachments as each model takes them. */
+  parts: Map<string, Promise<ContentPart[]>>
+  /** Calls begin one in each turn of the event loop: there may be thousands at once. */
+  starts: Limiter
+  localCalls: Limiter
+}
+
+export const newContest = (runs: Tournaments, run: LiveTournament): Contest => ({
+  runs,
+  run,
+  parts: new Map(),
+  starts: new Limiter(1),
+  localCalls: new Limiter(LOCAL_AT_ONCE),
+})
+
+export interface Request {
+  system?: string
+  user: string
+  /** The run's attachments go along. */
+  withFiles: boolean
+  temperature: number
+  format?: object
+  seed?: number
+}
+
+interface Reply {
+  content: string
+  /** The label of the rung that gave it. */
+  model: string
+  ms: number
+}
+
+/** The reply, or the last failure when no rung gave one. Fails only when the run is stopped. */
+export async function callModel(contest: Contest, request: Request): Promise<Reply | { failure: string }> {
+  const { runs, run, starts, localCalls } = contest
+  await starts.run(() => nextTurn())
+  try {
+    return await walkLadder(run, (rung) => {
+      const ask = () => askRung(contest, rung, request)
+      return rung.ref.provider === 'local' ? localCalls.run(ask) : ask()
+    })
+  } catch (error) {
+    assertNotStopped(run)
+    return { failure: hideSecrets(runs.app, errorText(error)) }
+  }
+}
+
+async function askRung(contest: Contest, rung: LadderRung, request: Request): Promise<Reply> {
+  const { cp } = contest.run
+  const { format, ...plain } = request
+  if (format && rung.ref.provider === 'openrouter' && !cp.noFormat) {
+    try {
+      return await complete(contest, rung, request)
+    } catch (error) {
+      if (!refusesFormat(errorText(error))) throw error
+      cp.noFormat = true
+    }
+  }
+  return complete(contest, rung, plain)
+}
+
+const refusesFormat = (failure: string) =>
+  /error (400|422)/i.test(failure) && /response_format|structured|schema/i.test(failure)
+
+async function complete(contest: Contest, { ref, label }: LadderRung, request: Request): Promise<Reply> {
+  const { runs, run } = contest
+  const { temperature, seed, format } = request
+  assertNotStopped(run)
+  const messages = await messagesFor(contest, ref, request)
+  const startedAt = Date.now()
+  const late = new AbortController()
+  const timer = setTimeout(() => late.abort(), config.tournamentCall)
+  try {
+    const { content, usage } = await runs.app.models.complete({
+      ref,
+      messages,
+      reasoningEffort: 'max',
+      extraBody: { temperature, seed, response_format: format },
+      meta: { chatId: run.chatId, agentId: run.id, swarmId: run.id, kind: KIND },
+      signal: AbortSignal.any([run.signal, late.signal]),
+    })
+    run.cp.usage.calls++
+    for (const figure of ['prompt', 'completion', 'reasoning', 'cost'] as const)
+      run.cp.usage[figure] += usage[figure]
+    return { content, model: label, ms: Date.now() - startedAt }
+  } catch (error) {
+    throw late.signal.aborted ? new Error(`${label} did not finish in time`) : error
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+async function messagesFor(contest: Contest, ref: ModelRef, request: Request): Promise<ModelMessage[]> {
+  const { system, user, withFiles } = request
+  const { attachments } = contest.run.cp
+  const text = `[Attached: ${attachments.map(({ name }) => name).join('; ')}]\n\n${user}`
+  const parts = withFiles && attachments.length && (await partsFor(contest, ref))
+  const question: ModelMessage = { role: 'user', content: parts ? [...parts, { type: 'text', text }] : user }
+  return system ? [{ role: 'system', content: system }, question] : [question]
+}
+
+function partsFor({ runs: { app }, run, parts }: Contest, ref: ModelRef): Promise<ContentPart[]> {
+  const build = async () => {
+    const info = await app.models.info(ref)
+    const files = run.cp.attachments.map((file) => app.store.fileMeta(file.id) ?? file)
+    return (await Promise.all(files.map((file) => attachmentParts(app.store, file, info)))).flat()
+  }
+  const key = `${ref.provider}:${ref.id}`
+  if (!parts.has(key)) parts.set(key, build())
+  return parts.get(key)!
+}
+
+export function judgeSeesFiles({ cp: { attachments } }: TournamentRun): boolean {
+  let chars = 0
+  let bytes = 0
+  for (const file of attachments) {
+    if (MEDIA.includes(file.kind)) bytes += file.size
+    else chars += file.chars ?? file.size
+  }
+  return attachments.length > 0 && chars <= JUDGE_ATTACH_CHARS && bytes <= JUDGE_ATTACH_BYTES
+}
+
+/** In place of a random number: the same again after a restart. */
+export const hashInt = (...place: (string | number)[]): number =>
+  createHash('sha1').update(place.join(':')).digest().readUInt32BE()

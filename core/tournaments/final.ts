@@ -1,0 +1,44 @@
+import { paragraphs } from '../../common/text.ts'
+import { renderAnswer } from './answers.ts'
+import { type Contest, callModel } from './calls.ts'
+import { championsOf, finalPrompt, titleOf } from './final-prompt.ts'
+import { type FinalAnswer, RECONCILE_TEMP, type TournamentFinal, type TournamentRun } from './run.ts'
+
+const TRIES = 2
+/** Up to here a reply is no answer. */
+const TOO_SHORT = 40
+const CALL_FAILED = 'The final reconcile call failed, so the champions are shown as they are.'
+
+/** None when no bracket has a champion. */
+export async function finalAnswer(contest: Contest): Promise<TournamentFinal | null> {
+  const { run } = contest
+  const { vote, brackets } = run.cp
+  if (!championsOf(run).length) return null
+  const answer = run.reconcile ? await reconcile(contest) : asTheyAre(run)
+  const humanWinner = vote?.humanWinner ?? null
+  const agreed = humanWinner === null || humanWinner === vote?.judgeKey
+  return { ...answer, judgeWinner: vote?.judgeWinner ?? brackets[0].champion, humanWinner, agreed }
+}
+
+async function reconcile(contest: Contest): Promise<FinalAnswer> {
+  const { run } = contest
+  const by = run.cp.brackets.length > 1 ? 'reconcile' : 'polish'
+  const request = { user: finalPrompt(run), withFiles: true, temperature: RECONCILE_TEMP }
+  for (let attempt = 0; attempt < TRIES; attempt++) {
+    const reply = await callModel(contest, request)
+    if ('failure' in reply) break
+    const text = reply.content.trim()
+    if (text.length > TOO_SHORT) return { text, by, model: reply.model, ms: reply.ms }
+  }
+  return { ...asTheyAre(run), note: CALL_FAILED }
+}
+
+function asTheyAre(run: TournamentRun): FinalAnswer {
+  const parts = championsOf(run).flatMap((bracket) => [
+    run.cp.brackets.length > 1 && `## ${titleOf(run, bracket)}`,
+    renderAnswer(bracket.contestants[bracket.champion!].answer),
+  ])
+  return { text: paragraphs(...parts), by: 'champions' }
+}
+
+export const finalText = ({ note, text }: FinalAnswer): string => paragraphs(note && `_${note}_`, text)

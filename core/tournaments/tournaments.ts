@@ -1,0 +1,77 @@
+import type { App } from '../../common/app.ts'
+import { packContext } from '../studies/files.ts'
+import { failureNote } from '../studies/notes.ts'
+import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
+import { inBackground } from '../system/background.ts'
+import { runBracket } from './bracket.ts'
+import { newContest } from './calls.ts'
+import { finalAnswer } from './final.ts'
+import { postResult } from './note.ts'
+import { writeReport } from './report.ts'
+import { DEFAULT_NAME, KIND, type LiveTournament, type TournamentRun, type Tournaments } from './run.ts'
+import { tournamentState } from './state.ts'
+import { runVote } from './vote.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    /** On the host only. */
+    tournaments?: Tournaments
+  }
+}
+
+/** Runs the steps whose outcome the checkpoint does not hold yet. */
+async function runTournament(runs: Tournaments, run: LiveTournament): Promise<undefined> {
+  const { cp } = run
+  const contest = newContest(runs, run)
+  await packContext(runs, run, DEFAULT_NAME)
+  if (cp.brackets.some(({ done }) => !done)) {
+    runs.enter(run, 'bracket')
+    await Promise.all(cp.brackets.map((_, b) => runBracket(contest, b)))
+  }
+  await runVote(runs, run)
+  if (cp.final === undefined) {
+    runs.enter(run, 'final answer')
+    cp.final = await finalAnswer(contest)
+  }
+  run.endedAt ??= Date.now()
+  if (!cp.file) {
+    runs.enter(run, 'saving')
+    cp.file = await writeReport(runs.app, run)
+    // The note may wait long for the chat, and a kill meanwhile must not bring a second report.
+    runs.save(run)
+  }
+  if (!cp.final) throw new Error('every contestant failed')
+  await postResult(runs, run)
+}
+
+const postError = failureNote(DEFAULT_NAME, KIND, 'tournamentId')
+
+const TOURNAMENT: StudyKind<TournamentRun> = {
+  noun: 'tournament',
+  folder: 'tournaments',
+  saved: [
+    'id',
+    'name',
+    'goal',
+    'chatId',
+    'contestants',
+    'schema',
+    'schemaNote',
+    'schemaIsDefault',
+    'reconcile',
+    'contextPaths',
+    'startedAt',
+    'endedAt',
+    'status',
+    'stage',
+    'error',
+    'cp',
+  ],
+  isWhole: ({ cp }) => Array.isArray(cp.brackets) && cp.brackets.length > 0,
+  pipeline: (runs, run) => inBackground(() => runTournament(runs, run)),
+  announce: (app, run) => app.events.emit('tournament', tournamentState(run)),
+  // Where no answer was valid there is a report all the same, which says why.
+  failed: (runs, run) => (run.cp.file && !run.cp.final ? postResult : postError)(runs, run),
+}
+
+export const createTournaments = (app: App): Tournaments => new StudyRuns(app, TOURNAMENT)

@@ -1,0 +1,23 @@
+import type { TournamentState } from '../../common/tournaments.ts'
+import { announceText } from './announcer.ts'
+import { atStart, onEvents, type Slice } from './state.ts'
+import { type RunsById, runsById, withRun } from './studies.ts'
+
+declare module './state.ts' {
+  interface AppState extends TournamentsSlice {}
+}
+
+interface TournamentsSlice {
+  /** The latest state of each tournament of this launch. */
+  tournaments: RunsById<TournamentState>
+}
+
+atStart({ take: (payload, state) => ({ tournaments: runsById(payload.tournaments, state.tournaments) }) })
+onEvents({
+  tournament(run, set) {
+    set(({ tournaments }) => ({ tournaments: withRun(tournaments, run) }))
+    if (run.status === 'done') announceText(`Tournament finished: ${run.name}`)
+  },
+})
+
+export const tournaments: Slice<TournamentsSlice> = () => ({ tournaments: {} })
