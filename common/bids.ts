@@ -1,0 +1,42 @@
+/** A bid pack: tender documents become a proposal, with a matrix that shows which requirements it meets. */
+import type { RunStatus } from './studies.ts'
+
+declare module './events.ts' {
+  interface ServerEvents {
+    bid: BidState
+  }
+}
+
+declare module './state.ts' {
+  interface StatePayload {
+    /** Those of this launch. */
+    bids: BidState[]
+  }
+}
+
+export const BID_FILES = ['proposal.md', 'compliance-matrix.csv', 'pricing.csv', 'source-map.json'] as const
+
+/** The text of each. */
+export type BidFiles = Record<(typeof BID_FILES)[number], string>
+
+export interface BidState {
+  id: string
+  name: string
+  status: RunStatus
+  stage: string
+  /** How far it is, in a sentence. */
+  line: string
+  /** How many have been extracted. */
+  requirements: number
+  /** Of the must-have requirements, in per cent; 0 until the matrix stands. */
+  coverage: number
+  /** The folder of its files. */
+  file: string | null
+  startedAt: number
+  endedAt: number | null
+  owner: string | null
+}
+
+export interface BidWithFiles extends BidState {
+  files: Partial<BidFiles>
+}

@@ -1,0 +1,58 @@
+/** One prompt, answered by several models side by side. */
+import type { ModelRef, ProviderName, Usage } from './models/models.ts'
+
+declare module './events.ts' {
+  interface ServerEvents {
+    'compare.created': CompareRun
+    /** `text` is the whole column so far, `delta` what is new in it. */
+    'compare.part': {
+      compareId: string
+      id: string
+      index: number
+      delta: string
+      text: string
+      owner: string | null
+    }
+    /** A column has ended, or the person has voted. */
+    'compare.status': CompareRun
+    'compare.done': CompareRun
+  }
+}
+
+export const MIN_COMPARED = 2
+export const MAX_COMPARED = 4
+
+export interface CompareColumn {
+  index: number
+  /** The model's id, or "Model A" while names are hidden. The next three are null then. */
+  label: string
+  model: ModelRef | null
+  modelId: string | null
+  provider: ProviderName | null
+  status: 'running' | 'done' | 'stopped' | 'error'
+  text: string
+  usage: Usage | null
+  startedAt: number
+  endedAt: number | null
+  /** Of a column that is still `running`: a restart has cut it off. */
+  error: string | null
+  elapsedMs: number
+}
+
+export interface CompareRun {
+  id: string
+  chatId: string | null
+  prompt: string
+  blind: boolean
+  blindRevealed: boolean
+  voted: boolean
+  /** Null before the vote, and after a tie. */
+  winnerIndex: number | null
+  status: 'running' | 'done'
+  createdAt: number
+  owner: string | null
+  models: CompareColumn[]
+}
+
+export const hidesNames = ({ blind, blindRevealed }: Pick<CompareRun, 'blind' | 'blindRevealed'>): boolean =>
+  blind && !blindRevealed

@@ -1,0 +1,54 @@
+import type { App } from '../../common/app.ts'
+import { failureNote } from '../studies/notes.ts'
+import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
+import { inBackground } from '../system/background.ts'
+import { exportFiles, postResult } from './output.ts'
+import { buildPricing, checkCompliance, draftSections, SECTIONS, writeProposal } from './proposal.ts'
+import { extractRequirements, ingest } from './requirements.ts'
+import { type BidRun, type Bids, bidState, DEFAULT_NAME, KIND, type LiveBid } from './run.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    bids: Bids
+  }
+}
+
+/** Runs the steps whose outcome the checkpoint does not hold yet. Each is saved as the next one begins. */
+async function runBid(runs: Bids, run: LiveBid): Promise<undefined> {
+  const { cp } = run
+  if (!cp.texts) await ingest(runs, run)
+  if (!cp.requirements) await extractRequirements(runs, run)
+  if (cp.drafts?.length !== SECTIONS.length) await draftSections(runs, run)
+  if (!cp.pricing) await buildPricing(runs, run)
+  if (!cp.compliance) checkCompliance(runs, run)
+  if (!cp.proposal) await writeProposal(runs, run)
+  if (!cp.exported) await exportFiles(runs, run)
+  await postResult(runs, run)
+}
+
+const BID_PACK: StudyKind<BidRun> = {
+  noun: 'bid pack',
+  folder: 'bids',
+  saved: [
+    'id',
+    'name',
+    'goal',
+    'chatId',
+    'owner',
+    'attachmentIds',
+    'contextPaths',
+    'pricingNotes',
+    'startedAt',
+    'endedAt',
+    'status',
+    'stage',
+    'error',
+    'cp',
+  ],
+  defaults: () => ({ attachmentIds: [], contextPaths: [], pricingNotes: '', cp: { today: '' } }),
+  pipeline: (runs, run) => inBackground(() => runBid(runs, run)),
+  announce: (app, run) => app.events.emit('bid', bidState(run)),
+  failed: failureNote(DEFAULT_NAME, KIND, 'bidId'),
+}
+
+export const createBids = (app: App): Bids => new StudyRuns(app, BID_PACK)

@@ -1,0 +1,75 @@
+/** One model call for each column, and what the windows hear of it. */
+import type { App } from '../../common/app.ts'
+import { errorText } from '../../common/text.ts'
+import type { Live } from '../studies/run.ts'
+import type { StudyRuns } from '../studies/study-runs.ts'
+import { type Column, type Compare, publicRun } from './run.ts'
+
+/** A column's text is gathered for so long. */
+const PART_MS = 40
+
+type Runs = StudyRuns<Compare>
+
+/** Never fails: a failure stays in its column. */
+export async function writeColumn(runs: Runs, run: Live<Compare>, index: number): Promise<void> {
+  const { app } = runs
+  const { messages, reasoningEffort, streams } = run.calls!
+  const column = run.models[index]
+  const stream = streams[index]
+  const signal = AbortSignal.any([run.signal, stream.stopper.signal])
+
+  function onText(text: string): void {
+    if (!text || signal.aborted) return
+    column.text += text
+    stream.timer ??= setTimeout(() => sendText(app, run, index), PART_MS)
+  }
+
+  try {
+    const { content, usage } = await app.models.complete({
+      ref: column.model,
+      exact: true,
+      messages,
+      reasoningEffort,
+      signal,
+      meta: { chatId: run.chatId, kind: 'compare', owner: run.owner },
+      callbacks: { onText },
+    })
+    column.usage = usage
+    if (!column.text) onText(content)
+    endColumn(runs, run, index, 'done')
+  } catch (error) {
+    if (!signal.aborted) endColumn(runs, run, index, 'error', errorText(error))
+  }
+}
+
+/** Also one that a restart has cut off. */
+export function stopColumn(runs: Runs, run: Live<Compare>, index: number): void {
+  run.calls?.streams[index].stopper.abort()
+  endColumn(runs, run, index, 'stopped', 'Stopped')
+}
+
+/** A column ends once, and the run with its last one. */
+function endColumn(runs: Runs, run: Live<Compare>, index: number, status: Column['status'], error?: string) {
+  const column = run.models[index]
+  if (column.status !== 'running') return
+  Object.assign(column, { status, error: error ?? null, endedAt: Date.now() })
+  publishStatus(runs, run)
+  if (run.models.every((column) => column.status !== 'running')) runs.end(run, 'done')
+}
+
+/** Saves the run and tells the windows, after all text that was gathered. */
+export function publishStatus(runs: Runs, run: Live<Compare>): void {
+  for (const index of run.models.keys()) sendText(runs.app, run, index)
+  runs.save(run)
+  runs.app.events.emit('compare.status', publicRun(run))
+}
+
+function sendText({ events }: App, { id, owner, models, calls }: Compare, index: number): void {
+  const stream = calls?.streams[index]
+  if (!stream?.timer) return
+  const { text } = models[index]
+  const delta = text.slice(stream.sent)
+  clearTimeout(stream.timer)
+  Object.assign(stream, { timer: undefined, sent: text.length })
+  events.emit('compare.part', { compareId: id, id, index, delta, text, owner })
+}

@@ -1,0 +1,102 @@
+import { asText, lines } from '../../common/text.ts'
+import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import { type BidRun, bidState, type LiveBid } from '../bids/run.ts'
+import { clip } from '../studies/run.ts'
+import { ownUploads, textsOf } from './agents/shared.ts'
+import { TEXT_LIST } from './arguments.ts'
+import { BY_ID, contextPathsOf, newStudy, stopStudy, studyStatus } from './studies.ts'
+
+/** Characters: of a run's name, and of the goal in the label of the step. */
+const LENGTH = { name: 60, step: 40 }
+
+const bidPack: ToolDefinition = {
+  name: 'bid_pack',
+  category: 'agents',
+  risk: 'agents',
+  timeoutMs: 120_000,
+  description:
+    "Turn tender documents into a proposal package. Attach the RFP or specification, plus plans and prior proposals, through attachment_ids. Every requirement is extracted into a compliance matrix, a complete proposal with a pricing table is drafted, and anything missing or assumed is flagged. pricing_notes carry the numbers; any other price is marked [CONFIRM]. proposal.md, compliance-matrix.csv, pricing.csv and source-map.json go to Downloads (in web mode: the bid pack's download in the Agents panel). Returns at once; the proposal is posted in this chat.",
+  parameters: {
+    type: 'object',
+    properties: {
+      name: { type: 'string', description: 'Short name, such as "Riverside RFP"' },
+      goal: {
+        type: 'string',
+        description: 'What the proposal is for, in full: the working model cannot see this chat',
+      },
+      attachment_ids: {
+        ...TEXT_LIST,
+        description: 'Upload ids (f_...) of the RFP, specification, plans and prior proposals',
+      },
+      context_paths: {
+        ...TEXT_LIST,
+        description:
+          'Host only: folders or files on this PC, packed as context. Web users must use attachment_ids.',
+      },
+      pricing_notes: {
+        type: 'string',
+        description: "The user's numbers, as they gave them. Any other price is marked [CONFIRM].",
+      },
+    },
+    required: ['goal'],
+  },
+  label: ({ name, goal }) => `Bid pack: ${asText(name) || clip(goal, LENGTH.step)}`,
+  async run(args, ctx) {
+    const run = ctx.app.bids.start(newRun(args, ctx))
+    return { text: planOf(run), meta: { bidId: run.id } }
+  },
+}
+
+function newRun(args: ToolArgs, ctx: ToolContext): BidRun {
+  const contextPaths = contextPathsOf(args.context_paths, ctx)
+  const goal = asText(args.goal).trim() || asText(args.name).trim()
+  if (!goal) throw new Error('Give a goal for the bid pack.')
+  if (!textsOf(args.attachment_ids).length && !contextPaths.length)
+    throw new Error('Attach the RFP/spec first (attachment_ids).')
+  return {
+    // The name stands in a bold line and in a folder's name, so it is cut on one line.
+    ...newStudy('bp_', clip(args.name, LENGTH.name) || clip(goal, LENGTH.name), goal, ctx),
+    attachmentIds: ownUploads(args.attachment_ids, ctx).map(({ id }) => id),
+    contextPaths,
+    pricingNotes: asText(args.pricing_notes),
+  }
+}
+
+const planOf = ({ id, name, unwritten }: LiveBid) =>
+  lines(
+    `Bid pack "${name}" (${id}) is running. Plan:`,
+    '1. Ingest the RFP/spec and plans.',
+    '2. Extract every requirement as strict JSON, with its section and deadline.',
+    '3. Draft cover, approach, qualifications and schedule, citing requirement IDs, plus a pricing table with numbers only from the notes, otherwise [CONFIRM].',
+    '4. Check compliance in code: every must-have is mapped to a section or listed as missing.',
+    '5. Merge into proposal.md and export it with compliance-matrix.csv, pricing.csv and source-map.json to Downloads.',
+    unwritten && 'This chat is private, so the run ends if Brennic AI restarts.',
+    'Tell the user this plan in plain words and that they can follow it in the Agents panel; do not wait for it. bid_status shows progress and bid_stop cancels it.',
+  )
+
+const bidStatus: ToolDefinition = {
+  name: 'bid_status',
+  category: 'agents',
+  risk: 'read',
+  description: 'Show the progress of running and recent bid packs, or of the one whose id (bp_...) is given.',
+  parameters: BY_ID,
+  label: () => 'Bid pack status',
+  run: async ({ id }, ctx) => studyStatus(ctx.app.bids, id, ctx, (runs) => lines(...runs.map(statusLine))),
+}
+
+function statusLine(run: BidRun): string {
+  const { id, name, line, file } = bidState(run)
+  return `- ${id} "${name}": ${line}${file ? `, saved in ${file}` : ''}${run.error ? `, error: ${run.error}` : ''}`
+}
+
+const bidStop: ToolDefinition = {
+  name: 'bid_stop',
+  category: 'agents',
+  risk: 'agents',
+  description: 'Stop a running bid pack (by id; with no id, the only one running).',
+  parameters: BY_ID,
+  label: ({ id }) => `Stop bid pack ${asText(id)}`.trim(),
+  run: ({ id }, ctx) => stopStudy(ctx.app.bids, id, ctx),
+}
+
+export const bidTools: ToolDefinition[] = [bidPack, bidStatus, bidStop]

@@ -1,0 +1,109 @@
+import { Check, Copy } from 'lucide-react'
+import { useMemo } from 'react'
+import { type CompareColumn, type CompareRun, hidesNames } from '../../../common/compare.ts'
+import { useAppStore } from '../../store/store.ts'
+import { MessageParts } from '../chat/MessageParts.tsx'
+import { ActionButton, IconButton } from '../widgets/buttons.tsx'
+import { copyText } from '../widgets/copy.ts'
+import { ErrorLine } from '../widgets/ErrorLine.tsx'
+import { formatTokens, totalTokens } from '../widgets/format.ts'
+import { Badge, Spinner } from '../widgets/marks.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+
+interface ColumnProps {
+  run: CompareRun
+  column: CompareColumn
+  canVote: boolean
+  isBusy: boolean
+  /** Null is a tie. */
+  onVote(winnerIndex: number | null): void
+}
+
+/** One model's answer. While names are hidden, the core hands out none. */
+export function Column({ run, column, canVote, isBusy, onVote }: ColumnProps) {
+  const { index, label, status, text, error } = column
+  const { stopCompareColumn } = useAppStore.getState()
+  const isWinner = index === run.winnerIndex
+  const isStreaming = status === 'running' && !error
+  const parts = useMemo(() => [{ type: 'text' as const, text }], [text])
+  return (
+    <article
+      className="card compare-column"
+      data-tone={isWinner ? 'ok' : undefined}
+      aria-label={hidesNames(run) ? label : `Answer from ${label}`}
+    >
+      <header>
+        <h4 title={label}>{label}</h4>
+        {isWinner && <Badge tone="ok">Winner</Badge>}
+        {status === 'running' && (
+          <ActionButton
+            size="sm"
+            variant="danger"
+            aria-label={`Stop ${label}`}
+            onClick={() => toastFailure(stopCompareColumn(run.id, index))}
+          >
+            Stop
+          </ActionButton>
+        )}
+        <IconButton
+          icon={Copy}
+          size={16}
+          label={`Copy answer from ${label}`}
+          title="Copy"
+          onClick={() => copy(text)}
+        />
+      </header>
+      <small>{figuresOf(column)}</small>
+      {isStreaming && (
+        <small className="actions">
+          <Spinner /> Streaming…
+        </small>
+      )}
+      {status === 'stopped' ? <small>Stopped.</small> : <ErrorLine text={error} />}
+      {text && (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, also by the keyboard
+        <div className="compare-answer" tabIndex={0}>
+          <MessageParts parts={parts} live={isStreaming} />
+        </div>
+      )}
+      {!text && isStreaming && <small>Waiting for an answer…</small>}
+      {canVote && (
+        <footer className="actions">
+          <ActionButton
+            size="sm"
+            variant={isWinner ? 'ok' : 'default'}
+            icon={isWinner ? Check : undefined}
+            aria-label={`Pick ${label} as winner`}
+            disabled={isBusy}
+            onClick={() => onVote(index)}
+          >
+            {isWinner ? 'Picked' : 'Pick this one'}
+          </ActionButton>
+          <ActionButton
+            size="sm"
+            variant="ghost"
+            aria-label="Record a tie"
+            disabled={isBusy}
+            onClick={() => onVote(null)}
+          >
+            Tie
+          </ActionButton>
+        </footer>
+      )}
+    </article>
+  )
+}
+
+/** "2.4 s · 412 tokens · $0.0012". A column's `elapsedMs` stands still between events, so a live one is timed here. */
+function figuresOf({ status, error, startedAt, elapsedMs, usage }: CompareColumn): string {
+  const ms = status === 'running' && !error ? Math.max(elapsedMs, Date.now() - startedAt) : elapsedMs
+  const duration = ms < 1000 ? `${Math.round(ms)} ms` : `${(ms / 1000).toFixed(1)} s`
+  const cost = usage?.cost ? `$${usage.cost.toFixed(4)}` : '$0'
+  return `${duration} · ${formatTokens(totalTokens(usage))} tokens · ${cost}`
+}
+
+async function copy(text: string): Promise<void> {
+  const { toast } = useAppStore.getState()
+  if (await copyText(text)) toast('Answer copied', 'ok')
+  else toast('The answer could not be copied.', 'bad')
+}

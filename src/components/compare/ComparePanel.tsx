@@ -1,0 +1,114 @@
+import { useEffect, useState } from 'react'
+import type { Chat } from '../../../common/chats/chats.ts'
+import { type CompareColumn, type CompareRun, hidesNames } from '../../../common/compare.ts'
+import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
+import { useComposer } from '../composer/state.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Spinner } from '../widgets/marks.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+import { Column } from './Column.tsx'
+import './compare.css'
+
+/** Under the message box: the answers of the chat's last compare, and the vote on them. */
+export function ComparePanel() {
+  const { options, setOptions, isPrivate, box } = useComposer()
+  const run = useCompare(options.compareId ?? '')
+  const [isBusy, setBusy] = useState(false)
+  if (!run) {
+    return (
+      <p className="compare actions text-muted" role="status">
+        <Spinner /> Loading comparison…
+      </p>
+    )
+  }
+
+  async function decide(work: Promise<void>): Promise<void> {
+    setBusy(true)
+    await toastFailure(work)
+    setBusy(false)
+  }
+
+  function close(): void {
+    setOptions({ compareId: undefined })
+    box.current?.focus()
+  }
+
+  const winner = run.models[run.winnerIndex ?? -1]
+  const canVote = run.models.every(({ status }) => status !== 'running')
+  return (
+    <section className="compare" aria-label="Compared answers">
+      <header>
+        <h3>Compare answers</h3>
+        <small role="status">{standing(run, winner)}</small>
+        <ActionButton size="sm" variant="ghost" aria-label="Close compare" onClick={close}>
+          Close
+        </ActionButton>
+      </header>
+      <div className="compare-columns">
+        {run.models.map((column) => (
+          <Column
+            key={`${run.id} ${column.index}`}
+            {...{ run, column, canVote, isBusy }}
+            onVote={(winnerIndex) => decide(vote(run, winnerIndex))}
+          />
+        ))}
+      </div>
+      {winner && (
+        <footer className="actions">
+          <ActionButton size="sm" variant="primary" disabled={isBusy} onClick={() => decide(postWinner(run))}>
+            Use winner in chat
+          </ActionButton>
+          <ActionButton
+            size="sm"
+            aria-label="Ask a follow-up on the winner"
+            disabled={isBusy}
+            onClick={() => decide(followUp(run, winner, isPrivate))}
+          >
+            Ask a follow-up
+          </ActionButton>
+        </footer>
+      )}
+      {run.voted && !winner && (
+        <small>Tie recorded. Pick a single winner to use one answer in the chat.</small>
+      )}
+    </section>
+  )
+}
+
+/** Read again after every break of the event stream, which may have been a restart. */
+function useCompare(id: string): CompareRun | undefined {
+  const isConnected = useAppStore((state) => state.connection === 'open')
+  useEffect(() => {
+    if (id && isConnected) void useAppStore.getState().refreshCompare(id)
+  }, [id, isConnected])
+  return useAppStore((state) => state.compares[id])
+}
+
+function standing(run: CompareRun, winner?: CompareColumn): string {
+  if (hidesNames(run)) return 'Blind: names hidden until you vote'
+  if (!run.voted) return ''
+  return winner ? `Winner: ${winner.label}` : 'Tie recorded'
+}
+
+async function vote({ id }: CompareRun, winnerIndex: number | null): Promise<void> {
+  const { voteInCompare, toast } = useAppStore.getState()
+  await voteInCompare(id, winnerIndex)
+  toast(winnerIndex === null ? 'Vote recorded: tie' : 'Vote recorded', 'ok')
+}
+
+/** The panel stands in the run's own chat, so that one is open already. */
+async function postWinner({ id }: CompareRun): Promise<void> {
+  const { messageId } = await api(`/api/compare/${id}/use`, { method: 'POST', body: {}, long: true })
+  if (!messageId) throw new Error('Chat not found')
+  useAppStore.getState().toast('Winner posted to the chat', 'ok')
+}
+
+/** What was asked in private goes on in private. */
+async function followUp({ prompt }: CompareRun, winner: CompareColumn, isPrivate: boolean): Promise<void> {
+  const body = { model: winner.model, ...(isPrivate && { private: true }) }
+  const { id } = await api<Chat>('/api/chats', { method: 'POST', body })
+  const text = `Original prompt:\n${prompt}\n\nWinning answer:\n${winner.text}\n\nContinue from here.`
+  await api(`/api/chats/${id}/send`, { method: 'POST', body: { text } })
+  await useAppStore.getState().openChat(id)
+}

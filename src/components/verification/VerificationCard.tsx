@@ -1,0 +1,111 @@
+import { useEffect, useState } from 'react'
+import { hasEnded } from '../../../common/studies.ts'
+import { buildFixPrompt, summaryText, type VerificationRun } from '../../../common/verification.ts'
+import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { ErrorLine } from '../widgets/ErrorLine.tsx'
+import { Meter, Spinner } from '../widgets/marks.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+import { ClaimList } from './ClaimList.tsx'
+import './verification.css'
+
+const POLL_MS = 2000
+/** How full the bar is while there is nothing to count. */
+const BEGUN = 0.1
+
+const STAGES = {
+  queued: 'Queued…',
+  extracting: 'Extracting claims…',
+  done: 'Done',
+  failed: 'Failed',
+  stopped: 'Stopped',
+}
+
+const stageText = ({ status, current, summary }: VerificationRun) =>
+  status === 'checking' ? `Checking claim ${(current ?? 0) + 1} of ${summary.total}…` : STAGES[status]
+
+/** Under an answer: its claims, and what the web says of each. */
+export function VerificationCard({ verificationId, chatId }: { verificationId: string; chatId: string }) {
+  const run = useVerification(verificationId)
+  if (!run) {
+    return (
+      <p className="actions text-note text-muted" role="status">
+        <Spinner /> Loading verification…
+      </p>
+    )
+  }
+  const { status, summary, claims, error } = run
+  const isLive = !hasEnded(run)
+  return (
+    <section className="card verification" aria-label="Answer verification">
+      <header>
+        <div>
+          <h3>Verification</h3> <span role="status">{stageText(run)}</span>
+          <p>{summaryText(summary)}</p>
+        </div>
+        {isLive && <StopButton id={run.id} />}
+        {status === 'done' && summary.contradicted > 0 && <FixButton run={run} chatId={chatId} />}
+      </header>
+      {isLive && (
+        <Meter
+          label="Verification progress"
+          value={summary.total ? summary.checked / summary.total : BEGUN}
+          count={{ now: summary.checked, of: summary.total || 1 }}
+        />
+      )}
+      {status === 'failed' && <ErrorLine text={`Verification failed: ${error || 'unknown error'}`} />}
+      {status === 'stopped' && <p>Verification stopped.</p>}
+      {!!claims?.length && <ClaimList claims={claims} isLive={isLive} />}
+      {!claims?.length && status === 'done' && <p>No checkable claims in this answer.</p>}
+    </section>
+  )
+}
+
+/** Events keep it current; it is asked for as well, since a window may miss them. */
+function useVerification(id: string): VerificationRun | undefined {
+  useEffect(() => {
+    const { refreshVerification } = useAppStore.getState()
+    void refreshVerification(id)
+    const timer = setInterval(() => {
+      const run = useAppStore.getState().verifications[id]
+      if (run && hasEnded(run)) clearInterval(timer)
+      else void refreshVerification(id)
+    }, POLL_MS)
+    return () => clearInterval(timer)
+  }, [id])
+  return useAppStore((state) => state.verifications[id])
+}
+
+function StopButton({ id }: { id: string }) {
+  async function stop(): Promise<void> {
+    await api(`/api/verifications/${id}/stop`, { method: 'POST', body: {} })
+    useAppStore.getState().toast('Stopping verification', 'info')
+  }
+  return (
+    <ActionButton
+      size="sm"
+      variant="danger"
+      aria-label="Stop verification"
+      onClick={() => toastFailure(stop())}
+    >
+      Stop
+    </ActionButton>
+  )
+}
+
+function FixButton({ run, chatId }: { run: VerificationRun; chatId: string }) {
+  const [isSending, setSending] = useState(false)
+  async function fix(): Promise<void> {
+    setSending(true)
+    const sent = api(`/api/chats/${chatId}/send`, { method: 'POST', body: { text: buildFixPrompt(run) } })
+    if (await toastFailure(sent))
+      useAppStore.getState().toast('Asking for a rewrite of only the contradicted sentences', 'ok')
+    setSending(false)
+  }
+  return (
+    <ActionButton size="sm" variant="primary" disabled={isSending} onClick={fix}>
+      Fix contradicted claims
+    </ActionButton>
+  )
+}

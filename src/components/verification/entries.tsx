@@ -1,0 +1,60 @@
+/** What stands at every answer and under the message box. The card is loaded with the first check. */
+import { ShieldCheck } from 'lucide-react'
+import { isCard } from '../../../common/chats/cards.ts'
+import { messageText } from '../../../common/chats/message-text.ts'
+import { isDirectMedia } from '../../../common/media/messages.ts'
+import { later } from '../../slots/later.ts'
+import type { AnswerProps } from '../../slots/messages.ts'
+import { useAppStore } from '../../store/store.ts'
+import { useComposer } from '../composer/state.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+import './entries.css'
+
+const VerificationCard = later(() => import('./VerificationCard.tsx'), 'VerificationCard')
+
+export const VerificationNote = ({ message: { verificationId: id }, chatId }: AnswerProps) =>
+  id && <VerificationCard key={id} verificationId={id} chatId={chatId} />
+
+export function CheckButton({ message, chatId }: AnswerProps) {
+  const { id, verificationId } = message
+  const status = useAppStore((state) => state.verifications[verificationId ?? '']?.status)
+  const isWritten = message.status !== 'streaming' && !!messageText(message)
+  if (!isWritten || isDirectMedia(message) || isCard(message)) return null
+  const canCheck = !verificationId || status === 'failed' || status === 'stopped'
+  return (
+    <ActionButton
+      size="sm"
+      variant="ghost"
+      className="verification-check"
+      icon={ShieldCheck}
+      disabled={!canCheck}
+      onClick={() => toastFailure(useAppStore.getState().verifyAnswer(chatId, id))}
+    >
+      {canCheck ? 'Check this answer' : status === 'done' ? 'Checked' : 'Checking…'}
+    </ActionButton>
+  )
+}
+
+export function VerifyChoice() {
+  const { options, setOptions } = useComposer()
+  function choose(verify: boolean): void {
+    const { saveSettings } = useAppStore.getState()
+    setOptions({ verify })
+    saveSettings({ verifyDefault: verify }).catch(() => {})
+  }
+  return (
+    <label
+      className="composer-tool"
+      title="Verify: after the answer finishes, check each factual claim against live sources. Saved as your default."
+    >
+      <input
+        type="checkbox"
+        aria-label="Verify answers"
+        checked={!!options.verify}
+        onChange={(event) => choose(event.target.checked)}
+      />
+      Verify
+    </label>
+  )
+}

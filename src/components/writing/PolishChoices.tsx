@@ -1,0 +1,65 @@
+import { type FormEvent, useState } from 'react'
+import { PRESET_LABELS, type PresetKey, TONES } from '../../../common/writing.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Field, inputClass } from '../widgets/fields.tsx'
+import { Spinner } from '../widgets/marks.tsx'
+
+const OFFERED: PresetKey[] = [...TONES, 'grammar']
+
+/** Grammar stands alone, and something is always chosen. */
+function toggled(chosen: PresetKey[], key: PresetKey): PresetKey[] {
+  if (key === 'grammar') return [key]
+  const tones = TONES.filter((tone) => chosen.includes(tone) !== (tone === key))
+  return tones.length ? tones : ['shorter']
+}
+
+/** Asks again for the same text: in other tones, or by a request in the person's own words. */
+export function PolishChoices() {
+  const writing = useAppStore((state) => state.writing)
+  const { busy, chatId, selection, start } = writing
+  const [chosen, choose] = useState(writing.presets.length ? writing.presets : TONES)
+  const [request, setRequest] = useState(writing.custom)
+
+  const polish = (presets: PresetKey[], custom: string) =>
+    void useAppStore.getState().polishDraft({ chatId, selection, start, presets, custom })
+
+  function submit(event: FormEvent): void {
+    event.preventDefault()
+    polish([], request.trim())
+  }
+
+  return (
+    <form className="writing-choices" onSubmit={submit}>
+      <fieldset aria-label="Tone">
+        {OFFERED.map((key) => (
+          <button
+            key={key}
+            type="button"
+            className="chip"
+            aria-pressed={chosen.includes(key)}
+            onClick={() => choose(toggled(chosen, key))}
+          >
+            {PRESET_LABELS[key]}
+          </button>
+        ))}
+      </fieldset>
+      <ActionButton size="sm" variant="primary" disabled={busy} onClick={() => polish(chosen, '')}>
+        {busy && <Spinner />}
+        {busy ? 'Polishing draft…' : 'Polish draft'}
+      </ActionButton>
+      <Field label="Custom request">
+        <input
+          className={inputClass}
+          dir="auto"
+          placeholder="e.g. Make it sound like a friendly reminder"
+          value={request}
+          onChange={(event) => setRequest(event.target.value)}
+        />
+      </Field>
+      <ActionButton type="submit" size="sm" disabled={busy || !request.trim()}>
+        Use custom request
+      </ActionButton>
+    </form>
+  )
+}

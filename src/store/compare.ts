@@ -1,0 +1,67 @@
+import type { CompareRun } from '../../common/compare.ts'
+import type { ModelRef } from '../../common/models/models.ts'
+import { api } from '../api/client.ts'
+import { type GetState, onEvents, type SetState, type Slice } from './state.ts'
+import { type RunsById, withReply, withRun } from './studies.ts'
+
+declare module './state.ts' {
+  interface AppState extends CompareSlice {}
+}
+
+declare module './composer-options.ts' {
+  interface ComposerOptions {
+    /** Send goes to every model of `compareModels`, not to the chat's own. */
+    compare?: boolean
+    compareModels?: ModelRef[]
+    blind?: boolean
+    /** The run that is shown under the message box. */
+    compareId?: string
+  }
+}
+
+interface CompareSlice {
+  compares: RunsById<CompareRun>
+  /** Returns when every column has ended; the run is shown from its start. */
+  startCompare(request: object): Promise<void>
+  /** Never fails: what was known stays. */
+  refreshCompare(id: string): Promise<void>
+  stopCompareColumn(id: string, index: number): Promise<void>
+  /** Null is a tie. */
+  voteInCompare(id: string, winnerIndex: number | null): Promise<void>
+}
+
+const take = (run: CompareRun, set: SetState) => set(({ compares }) => ({ compares: withRun(compares, run) }))
+
+function show(run: CompareRun, set: SetState, get: GetState): void {
+  take(run, set)
+  if (run.chatId) get().setComposerOptions(run.chatId, { compareId: run.id })
+}
+
+onEvents({
+  'compare.created': show,
+  'compare.status': take,
+  'compare.done': take,
+  'compare.part'({ compareId, index, text }, set, get) {
+    const run = get().compares[compareId]
+    if (run) take({ ...run, models: run.models.with(index, { ...run.models[index], text }) }, set)
+  },
+})
+
+export const compare: Slice<CompareSlice> = (set, get) => {
+  const takeReply = (run: CompareRun) => set(({ compares }) => ({ compares: withReply(compares, run) }))
+  const post = (path: string, body: object) =>
+    api(`/api/compare/${path}`, { method: 'POST', body }).then(takeReply)
+  return {
+    compares: {},
+
+    async startCompare(body) {
+      const run = await api<CompareRun>('/api/compare', { method: 'POST', body, long: true })
+      // One that its events have brought may have been closed or voted on by now.
+      if (!get().compares[run.id]) show(run, set, get)
+    },
+
+    refreshCompare: (id) => api(`/api/compare/${id}`).then(takeReply, () => {}),
+    stopCompareColumn: (id, index) => post(`${id}/stop`, { index }),
+    voteInCompare: (id, winnerIndex) => post(`${id}/vote`, { winnerIndex, tie: winnerIndex === null }),
+  }
+}

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { buildCompliance, complianceCsv, coveragePct } from '../../../core/bids/compliance.ts'
+import { enforcePricingGuard, pricingToCsv } from '../../../core/bids/pricing.ts'
+import { completeProposal } from '../../../core/bids/proposal.ts'
+import { parseExtraction } from '../../../core/bids/requirements.ts'
+
+test.each([
+  ['It is $1,200.00.', '$1,200.00', 'It is $1,200.00.'],
+  ['$950, then $950.', 'about $950', '$950, then $950.'],
+  ['$12 a day', '$1200', '$12 [CONFIRM] a day'],
+  ['$1,200.5 or $1,200', '$1,200.50', '$1,200.5 [CONFIRM] or $1,200 [CONFIRM]'],
+  ['**$950** [CONFIRM]', '', '**$950** [CONFIRM]'],
+  ['$5 $9, in $, or €7', '', '$5 [CONFIRM] $9 [CONFIRM], in $, or €7'],
+])('the guard reads "%s" with the notes "%s"', (text, notes, guarded) => {
+  expect(enforcePricingGuard(text, notes)).toBe(guarded)
+  expect(enforcePricingGuard(guarded, notes)).toBe(guarded)
+})
+
+test.each([
+  ['```json\n[{"clause": " One "}]\n```', ['One']],
+  ['Here: {"requirements": [{"text": "One"}, {"text": " "}, "Two", null]} [sic]', ['One']],
+  ['{"items": [{"requirement": "One"}], "pages": [1]}', ['One']],
+  ['{"requirements": []}', []],
+  ['{"requirements": [{"text": "One"}, {"text": "Cut o', undefined],
+  ['{"pages": [1]}', undefined],
+])('an extraction is read from %s', (reply, texts) => {
+  expect(parseExtraction(reply)?.map(({ text }) => text)).toEqual(texts)
+})
+
+test('only whole ids are citations, and a tender cannot put a formula into the matrix', () => {
+  const [found] = parseExtraction('[{"text": "=HYPERLINK(1)\\nnow", "mustHave": true}]')!
+  const matrix = buildCompliance([{ id: 'R1', ...found }], [{ key: 'a', title: 'A', text: 'R10, PR1' }])
+  expect([coveragePct(matrix), coveragePct([])]).toEqual([0, 100])
+  expect(complianceCsv(matrix)).toContain(`\nR1,RFP,"'=HYPERLINK(1)\nnow",must_have,,true,missing,\n`)
+})
+
+test('rows beside the pricing table are the pricing file', () => {
+  const pricing = '| Deck | $9 |\r\n\r\n```csv\nitem,amount\n"Deck","$9"\n```'
+  expect(pricingToCsv(pricing, '')).toBe('item,amount\n"Deck","$9 [CONFIRM]"\n')
+})
+
+test.each([
+  ['Offer', '$9', 'Offer\n\n## Pricing\n$9 [CONFIRM]\n\n## Missing or assumed\n- None'],
+  [
+    '## Pricing\nLater\n## Missing or Assumed',
+    '$9',
+    expect.stringMatching(/Assumed\n\n## Pricing\n\$9 \[CONFIRM]$/),
+  ],
+  [
+    '## Pricing\n[CONFIRM]\n## Missing or assumed',
+    '[CONFIRM]',
+    '## Pricing\n[CONFIRM]\n## Missing or assumed',
+  ],
+])('a proposal gets what it lacks, once: %j', (merged, pricing, whole) => {
+  const cp = { today: '', pricing, compliance: [] }
+  expect(completeProposal(merged, { cp, pricingNotes: '' })).toEqual(whole)
+})

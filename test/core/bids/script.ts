@@ -1,0 +1,89 @@
+/** A tender for a footbridge, and models that answer it: they cite all but the insurance and the site visit. */
+import type { BidState } from '../../../common/bids.ts'
+import type { Client } from '../../client.ts'
+import { configure } from '../../config.ts'
+import type { ReceivedRequest } from '../../fakes/http-server.ts'
+import type { Reply } from '../../fakes/model-server.ts'
+import { type StartOptions, start } from '../../start.ts'
+import { ownDownloads, taskOf } from '../agents/crew.ts'
+import { use } from '../research/script.ts'
+
+export const GOAL = 'Offer the repair of the Riverside footbridge'
+export const NOTES = 'Survey $1,200.00, deck $48,000'
+export const TENDER = 'The contractor shall survey the bridge and replace its deck.'
+
+const REQUIREMENTS = [
+  { section: '2.1', text: 'Survey the bridge', must_have: true },
+  { section: '2.1', text: 'SURVEY THE BRIDGE', must_have: true },
+  { section: '2.2', text: 'Replace the deck with "class A" oak, oiled', type: 'Must have' },
+  { section: '3', text: 'Finish by the end of May', deadline: '2031-05-31', must_have: true },
+  { section: '4', text: 'Hold public liability insurance', must_have: true },
+  { text: 'A site visit is offered' },
+]
+const DRAFTS: Record<string, string> = {
+  cover: 'We are glad to offer the repair of the Riverside footbridge.',
+  approach: 'We survey the bridge (R1), then lay a deck of oiled oak (R2).',
+  qualifications: 'We cannot show our insurance from the material at hand.',
+  schedule: 'The survey (R1) comes first, and all is finished by 31 May (R3).',
+}
+const PRICING = `| Item | Amount | Notes |
+|---|---|---|
+| Survey | $1,200.00 | R1 |
+| Deck | $48,000 | R2 |
+| Scaffolding | $950 | estimate |
+| Insurance | [CONFIRM] | R4 |`
+
+type Role = 'extractor' | 'drafter' | 'pricer' | 'merger'
+type Play = (call: ReceivedRequest) => Reply | Promise<Reply>
+
+const ROLES: [Role, string][] = [
+  ['extractor', 'You are a bid compliance extractor'],
+  ['drafter', 'You draft one section'],
+  ['pricer', 'You are the pricing agent'],
+  ['merger', 'Merge these sections'],
+]
+const roleOf = (call: ReceivedRequest) => ROLES.find(([, opening]) => taskOf(call).startsWith(opening))?.[0]
+export const sectionOf = (call: ReceivedRequest) => taskOf(call).match(/\((\w+)\)/)![1]
+
+export const well: Record<Role, Play> = {
+  extractor: () => JSON.stringify({ requirements: REQUIREMENTS }),
+  drafter: (call) => DRAFTS[sectionOf(call)],
+  pricer: () => PRICING,
+  // It drops a marker, as models do.
+  merger: (call) =>
+    `# Riverside footbridge\n\n${taskOf(call).match(/## Cover.*(?=\n\nCompliance:)/s)![0]}`.replace(
+      '$950 [CONFIRM]',
+      () => '$950',
+    ),
+}
+
+export async function bidBench(options?: StartOptions) {
+  configure({ noteWait: 20 })
+  const downloads = await ownDownloads()
+  const bench = await start(options)
+  /** From now on these roles are played otherwise, and all others well. */
+  function play(roles: Partial<Record<Role, Play>> = {}): void {
+    bench.model.answer = (call) => ({ ...well, ...roles })[roleOf(call)!]?.(call) ?? 'Fine.'
+  }
+  play()
+  const asked = (role: Role) => bench.model.calls.filter((call) => roleOf(call) === role)
+  return { bench, downloads, play, asked }
+}
+
+export async function upload(client: Client, name = 'tender.txt', body: BodyInit = TENDER): Promise<string> {
+  return (await (await client.fetch(`/api/upload?name=${name}`, { method: 'POST', body })).json()).id
+}
+
+export const bidArguments = async (client: Client) => ({
+  name: 'Riverside',
+  goal: GOAL,
+  pricing_notes: NOTES,
+  attachment_ids: [await upload(client)],
+})
+
+/** Starts one without a chat, and gives its id. */
+export const begin = async (client: Client, args = {}): Promise<string> =>
+  (await use(client, 'bid_pack', { ...(await bidArguments(client)), ...args })).match(/bp_[\w-]+/)![0]
+
+export const ended = (client: Client, id: string): Promise<BidState> =>
+  client.event('bid', (run) => run.id === id && run.status !== 'running')

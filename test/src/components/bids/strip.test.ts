@@ -1,0 +1,35 @@
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { begin, bidBench, ended } from '../../../core/bids/script.ts'
+import { never } from '../../../core/research/script.ts'
+import { freshFolder } from '../../../start.ts'
+import { obstacles } from '../../inspect.ts'
+import { gone, named, openWindow, press, see } from '../../window.ts'
+
+test('a pack that ended before the page was loaded can be downloaded, and another is stopped', async () => {
+  const { bench, play } = await bidBench()
+  const { file } = await ended(bench, await begin(bench))
+  const page = await openWindow(bench)
+  const downloadPath = await freshFolder()
+  const browser = await page.browser().target().createCDPSession()
+  await browser.send('Browser.setDownloadBehavior', {
+    behavior: 'allow',
+    downloadPath,
+    browserContextId: page.browserContext().id,
+  })
+  await see(page, 'finished: 5 requirements, 75% must-have coverage')
+  await press(page, 'Download proposal for Riverside')
+  const [got, made] = [downloadPath, file!].map((folder) => join(folder, 'proposal.md'))
+  await vi.waitUntil(() => existsSync(got) && readFileSync(got, 'utf8') === readFileSync(made, 'utf8'))
+  expect(await obstacles(page)).toEqual([])
+  rmSync(made)
+  await press(page, 'Download proposal for Riverside')
+  await see(page, 'No proposal file yet')
+
+  play({ drafter: never })
+  const id = await begin(bench, { name: 'Harbour' })
+  await press(page, 'Stop bid pack Harbour')
+  expect((await ended(bench, id)).status).toBe('stopped')
+  await gone(page, named('Stop bid pack Harbour'))
+})
