@@ -1,0 +1,37 @@
+import { asText } from '../../common/text.ts'
+import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
+import { callerOf } from './studies.ts'
+
+const TIMEOUT_MS = 120_000
+
+const named = ({ workflow_id, workflow_name }: ToolArgs) => asText(workflow_id || workflow_name)
+
+const runWorkflow: ToolDefinition = {
+  name: 'run_workflow',
+  category: 'agents',
+  risk: 'agents',
+  timeoutMs: TIMEOUT_MS,
+  description:
+    'Run a saved visual pipeline by id or name. Its nodes run in dependency order (agents, swarms, fan-outs, tournaments, judges, approvals and outputs) and the final result is posted in this chat. Returns right away; the run can be watched in the Workflows panel.',
+  parameters: {
+    type: 'object',
+    properties: {
+      workflow_id: { type: 'string', description: 'The workflow id (wf_...) from the Workflows panel' },
+      workflow_name: { type: 'string', description: "Or the workflow's name" },
+    },
+  },
+  label: (args) => `Run workflow ${named(args)}`,
+  async run(args, ctx) {
+    const { workflows } = ctx.app
+    const key = args.workflow_id ? 'id' : 'name'
+    const workflow = workflows.list(callerOf(ctx)).find((workflow) => workflow[key] === named(args))
+    if (!workflow) throw new Error(`${`No workflow ${named(args)}`.trim()}.`)
+    const { id } = workflows.start(workflow, ctx.chatId)
+    return {
+      text: `Started workflow "${workflow.name}" (run ${id}). Its nodes are running; the final result will be posted in this chat and shown in the Workflows panel.`,
+      meta: { workflowRunId: id },
+    }
+  },
+}
+
+export const workflowTools: ToolDefinition[] = [runWorkflow]

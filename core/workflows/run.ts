@@ -1,0 +1,62 @@
+import type { App } from '../../common/app.ts'
+import { uid } from '../../common/ids.ts'
+import type { NodeRunState, Workflow, WorkflowNode, WorkflowRun } from '../../common/workflows/workflow.ts'
+import type { Live, Run } from '../studies/run.ts'
+import type { StudyRuns } from '../studies/study-runs.ts'
+
+type RunRecord = WorkflowRun & Run
+export type LiveRun = Live<RunRecord>
+export type WorkflowRuns = StudyRuns<RunRecord>
+
+/** What the work of one node is given. */
+export interface Step {
+  app: App
+  runs: WorkflowRuns
+  run: LiveRun
+  node: WorkflowNode
+  state: NodeRunState
+  /** With the results of other nodes filled in; empty when the node has none. */
+  prompt: string
+}
+
+export const RUN_FIELDS = [
+  'id',
+  'workflowId',
+  'workflowName',
+  'owner',
+  'chatId',
+  'status',
+  'createdAt',
+  'endedAt',
+  'workflow',
+  'nodes',
+] as const satisfies (keyof WorkflowRun)[]
+
+export const publicRun = (run: LiveRun): WorkflowRun =>
+  Object.fromEntries(RUN_FIELDS.map((field) => [field, run[field]])) as Pick<
+    LiveRun,
+    (typeof RUN_FIELDS)[number]
+  >
+
+export const queued = (): NodeRunState => ({
+  status: 'queued',
+  output: '',
+  error: null,
+  startedAt: null,
+  endedAt: null,
+  usage: null,
+})
+
+export const newRun = ({ id, name, owner, nodes, edges }: Workflow, chatId: string | null): RunRecord => ({
+  id: uid('wfr_'),
+  workflowId: id,
+  workflowName: name,
+  owner,
+  chatId,
+  status: 'running',
+  stage: 'starting',
+  createdAt: Date.now(),
+  endedAt: null,
+  workflow: { nodes, edges },
+  nodes: Object.fromEntries(nodes.map((node) => [node.id, queued()])),
+})

@@ -1,0 +1,116 @@
+import type { App } from '../../common/app.ts'
+import { notFound, StatusError } from '../../common/errors.ts'
+import { uid } from '../../common/ids.ts'
+import { isOwnIn, memberIn } from '../../common/owners.ts'
+import { is } from '../../common/shape.ts'
+import type { SavedWorkflow, Workflow, WorkflowRun } from '../../common/workflows/workflow.ts'
+import { type DataFile, listFile } from '../store/data-file.ts'
+import { StudyRuns } from '../studies/study-runs.ts'
+import { normalize, type WorkflowInput } from './normalize.ts'
+import { type LiveRun, newRun, publicRun, type WorkflowRuns } from './run.ts'
+import { retryNode, WORKFLOW_RUNS } from './runner.ts'
+import { validateWorkflow } from './validate.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    workflows: Workflows
+  }
+}
+
+const WITH_ID = is.record({ id: is.required(is.text) })
+const WORKFLOW = is.record({
+  id: is.required(is.id),
+  name: is.required(is.text),
+  nodes: is.required(is.list(WITH_ID)),
+  edges: is.required(is.list(WITH_ID)),
+})
+
+/** The saved workflows and their runs. `user` is who asks: in an organisation everybody has only their own. */
+export class Workflows {
+  app: App
+  runs: WorkflowRuns
+  #file: DataFile<Workflow[]>
+
+  constructor(app: App) {
+    this.app = app
+    this.runs = new StudyRuns(app, WORKFLOW_RUNS)
+    this.#file = listFile(app.store, 'workflows.json', WORKFLOW)
+  }
+
+  /** The newest first. */
+  list(user?: string): Workflow[] {
+    return this.#file.read().filter((workflow) => isOwnIn(this.app, workflow, user))
+  }
+
+  get(id: string, user?: string): Workflow {
+    const workflow = this.list(user).find((workflow) => workflow.id === id)
+    if (!workflow) throw notFound()
+    return workflow
+  }
+
+  create(input: WorkflowInput, user?: string): SavedWorkflow {
+    const now = Date.now()
+    const owner = memberIn(this.app, user) ?? null
+    const workflow = {
+      id: uid('wf_'),
+      ...normalize(input),
+      owner,
+      version: 1,
+      createdAt: now,
+      updatedAt: now,
+    }
+    return this.#save(workflow, (all) => [workflow, ...all])
+  }
+
+  update(id: string, input: WorkflowInput, user?: string): SavedWorkflow {
+    const old = this.get(id, user)
+    const workflow = { ...old, ...normalize(input, old), version: old.version + 1, updatedAt: Date.now() }
+    return this.#save(workflow, (all) => all.map((other) => (other.id === id ? workflow : other)))
+  }
+
+  #save(workflow: Workflow, place: (all: Workflow[]) => Workflow[]): SavedWorkflow {
+    const { errors, warnings } = validateWorkflow(workflow)
+    if (errors.length) throw new StatusError(400, errors.join(' '))
+    this.#file.write(place(this.#file.read()))
+    return { workflow, warnings }
+  }
+
+  /** Its runs stay, and those under way finish. */
+  remove(id: string, user?: string): boolean {
+    const isThere = this.list(user).some((workflow) => workflow.id === id)
+    if (isThere) this.#file.write(this.#file.read().filter((workflow) => workflow.id !== id))
+    return isThere
+  }
+
+  /** Returns at once. */
+  start(workflow: Workflow, chatId?: string | null): WorkflowRun {
+    return publicRun(this.runs.start(newRun(workflow, chatId || null)))
+  }
+
+  /** The newest first. */
+  async listRuns(workflowId: string, user?: string): Promise<WorkflowRun[]> {
+    this.get(workflowId, user)
+    await this.runs.load()
+    const own = this.runs.list(memberIn(this.app, user)).filter((run) => run.workflowId === workflowId)
+    return own
+      .sort((a, b) => a.createdAt - b.createdAt)
+      .reverse()
+      .map(publicRun)
+  }
+
+  async getRun(id: string, user?: string): Promise<WorkflowRun> {
+    return publicRun(await this.#findRun(id, user))
+  }
+
+  async retryNode(runId: string, nodeId: string, user?: string): Promise<WorkflowRun> {
+    const run = await this.#findRun(runId, user)
+    retryNode(this.runs, run, nodeId)
+    return publicRun(run)
+  }
+
+  async #findRun(id: string, user?: string): Promise<LiveRun> {
+    const run = await this.runs.find(id)
+    if (!run || !isOwnIn(this.app, run, user)) throw notFound()
+    return run
+  }
+}

@@ -1,0 +1,83 @@
+import { ArrowLeft, List, Play, Trash2, Workflow as WorkflowIcon } from 'lucide-react'
+import { useState } from 'react'
+import { MAX_LABEL, type Workflow } from '../../../common/workflows/workflow.ts'
+import { keepSame } from '../../store/lists.ts'
+import { useAppStore } from '../../store/store.ts'
+import { draftOf, type WorkflowDraft } from '../../store/workflows.ts'
+import { ActionButton, IconButton } from '../widgets/buttons.tsx'
+import { inputClass } from '../widgets/fields.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+import { rename } from './edits.ts'
+
+interface EditorHeaderProps {
+  draft: WorkflowDraft
+  saved: Workflow
+  isList: boolean
+  onSwitch(): void
+}
+
+export function EditorHeader({ draft, saved, isList, onSwitch }: EditorHeaderProps) {
+  const [isSaving, setSaving] = useState(false)
+  const { openWorkflow, saveWorkflow, runWorkflow, deleteWorkflow, toast } = useAppStore.getState()
+  const isChanged = keepSame(draft, draftOf(saved)) !== draft
+
+  async function save(): Promise<void> {
+    setSaving(true)
+    const tell = (warnings: string[]) =>
+      warnings.length ? toast(warnings.join(' '), 'info') : toast(`Saved "${draft.name}"`, 'ok')
+    await toastFailure(saveWorkflow(draft).then(tell))
+    setSaving(false)
+  }
+
+  async function run(): Promise<void> {
+    if (await toastFailure(runWorkflow(draft.id))) toast('Workflow run started', 'ok')
+  }
+
+  return (
+    <header>
+      <IconButton
+        icon={ArrowLeft}
+        className="flip"
+        label="Back to workflows"
+        onClick={() => openWorkflow(null)}
+      />
+      <input
+        className={inputClass}
+        aria-label="Workflow name"
+        dir="auto"
+        maxLength={MAX_LABEL}
+        value={draft.name}
+        onChange={({ target }) => rename(target.value)}
+      />
+      {isChanged && <p className="workflows-note">Unsaved changes: Run leaves them out.</p>}
+      <div className="actions">
+        <ActionButton
+          size="sm"
+          variant="ghost"
+          icon={isList ? WorkflowIcon : List}
+          aria-label={isList ? 'Show canvas' : 'Show list view'}
+          onClick={onSwitch}
+        >
+          {isList ? 'Canvas' : 'List view'}
+        </ActionButton>
+        <ActionButton size="sm" icon={Play} aria-label="Run workflow" onClick={run}>
+          Run
+        </ActionButton>
+        <ActionButton
+          size="sm"
+          variant="primary"
+          aria-label="Save workflow"
+          disabled={isSaving}
+          onClick={save}
+        >
+          Save
+        </ActionButton>
+        <IconButton
+          icon={Trash2}
+          label="Delete workflow"
+          onClick={() => toastFailure(deleteWorkflow(draft.id))}
+        />
+      </div>
+    </header>
+  )
+}

@@ -1,0 +1,192 @@
+/** The settings that the inspector shows for each type of node. */
+import { Children, type ReactNode, useRef, useState } from 'react'
+import { asText } from '../../../common/text.ts'
+import { type CountKey, countOf, LEAST_CONTESTANTS, MOST_AGENTS } from '../../../common/workflows/counts.ts'
+import { upstream } from '../../../common/workflows/graph.ts'
+import {
+  type Graph,
+  type NodeType,
+  referenceTo,
+  WORKFLOW_TOOL_GROUPS,
+  type WorkflowNode,
+} from '../../../common/workflows/workflow.ts'
+import { Field, inputClass, Select } from '../widgets/fields.tsx'
+import { configure } from './edits.ts'
+
+export interface NodeProps {
+  graph: Graph
+  node: WorkflowNode
+}
+
+const FORMATS = [
+  { value: 'text', label: 'Text (chat + file)' },
+  { value: 'markdown', label: 'Markdown (chat + file)' },
+]
+
+export function NodeFields({ graph, node }: NodeProps) {
+  const prompt = <Prompt graph={graph} node={node} />
+  const tools = <ToolGroups node={node} />
+  const line = (setting: string, label: string) => <Line {...{ node, setting, label }} />
+  const count = (setting: CountKey, label: string, min: number, max: number) => (
+    <Count {...{ node, setting, label, min, max }} />
+  )
+  const fields: Record<NodeType, ReactNode[]> = {
+    trigger: [line('message', 'Start message')],
+    agent: [prompt, tools],
+    web: [prompt, tools],
+    swarm: [prompt, tools, count('count', 'Agents (count)', 1, MOST_AGENTS.swarm)],
+    fanout: [
+      prompt,
+      tools,
+      count('branchCount', 'Branches', 1, 20),
+      count('agentsPerBranch', 'Agents per branch', 1, 20),
+      count('bestPerBranch', 'Best per branch', 1, 50),
+    ],
+    tournament: [prompt, count('contestants', 'Contestants', LEAST_CONTESTANTS, MOST_AGENTS.tournament)],
+    branch: [prompt, line('criteria', 'Judge criteria')],
+    approval: [line('message', 'Approval message')],
+    output: [prompt, <Format key="format" node={node} />],
+  }
+  return Children.toArray(fields[node.type])
+}
+
+interface SettingProps<Key = string> {
+  node: WorkflowNode
+  setting: Key
+  label: string
+}
+
+function Line({ node, setting, label }: SettingProps) {
+  return (
+    <Field label={label}>
+      <input
+        className={inputClass}
+        dir="auto"
+        value={asText(node.config[setting])}
+        onChange={({ target }) => configure(node, setting, target.value)}
+      />
+    </Field>
+  )
+}
+
+function Count({ node, setting, label, ...range }: SettingProps<CountKey> & { min: number; max: number }) {
+  // An emptied field stores the default, which must not appear in front of what is typed next.
+  const [typed, setTyped] = useState<string | null>(null)
+  function type(text: string): void {
+    setTyped(text)
+    configure(node, setting, countOf({ [setting]: text }, setting))
+  }
+  return (
+    <Field label={label}>
+      <input
+        className={inputClass}
+        type="number"
+        {...range}
+        value={typed ?? countOf(node.config, setting)}
+        onChange={({ target }) => type(target.value)}
+        onBlur={() => setTyped(null)}
+      />
+    </Field>
+  )
+}
+
+/** Ids are shown nowhere else, so each earlier node has a button that writes its reference. */
+function Prompt({ graph, node }: NodeProps) {
+  const area = useRef<HTMLTextAreaElement>(null)
+  const wasEntered = useRef(false)
+  const text = asText(node.config.prompt)
+  const earlier = upstream(graph, node.id)
+
+  function insert(reference: string): void {
+    const box = area.current!
+    const [from, to] = wasEntered.current
+      ? [box.selectionStart, box.selectionEnd]
+      : [text.length, text.length]
+    box.setRangeText(reference, from, to, 'end')
+    box.focus()
+    configure(node, 'prompt', box.value)
+  }
+
+  return (
+    <div className="field">
+      <Field
+        label="Prompt template"
+        hint={
+          <>
+            Use <code>{referenceTo('nodeId')}</code> to pass a previous node's result forward.
+          </>
+        }
+      >
+        <textarea
+          ref={area}
+          className={inputClass}
+          rows={4}
+          dir="auto"
+          value={text}
+          onFocus={() => {
+            wasEntered.current = true
+          }}
+          onChange={({ target }) => configure(node, 'prompt', target.value)}
+        />
+      </Field>
+      <div className="workflows-chips workflows-note">
+        {earlier.size ? 'Insert the result of' : 'Connect a node into this one to insert its result.'}
+        {graph.nodes
+          .filter(({ id }) => earlier.has(id))
+          .map(({ id, label }) => (
+            <button
+              key={id}
+              type="button"
+              className="chip"
+              aria-label={`Insert the result of ${label}`}
+              title={referenceTo(id)}
+              onClick={() => insert(referenceTo(id))}
+            >
+              {label}
+            </button>
+          ))}
+      </div>
+    </div>
+  )
+}
+
+function ToolGroups({ node }: { node: WorkflowNode }) {
+  const { tools } = node.config
+  const listed = Array.isArray(tools) ? tools : undefined
+  const isOn = (group: string) => (listed ?? ['web']).includes(group)
+  const others = (group: string) => (listed ?? []).filter((other) => other !== group)
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: these are buttons, not fields
+    <div className="field" role="group" aria-label="Tool groups">
+      Tool groups
+      <div className="workflows-chips">
+        {WORKFLOW_TOOL_GROUPS.map((group) => (
+          <button
+            key={group}
+            type="button"
+            className="chip"
+            aria-pressed={isOn(group)}
+            onClick={() => configure(node, 'tools', isOn(group) ? others(group) : [...others(group), group])}
+          >
+            {group}
+          </button>
+        ))}
+      </div>
+      {node.type === 'web' && (
+        <small>Web Research always works with web alone; an Agent can use the others.</small>
+      )}
+    </div>
+  )
+}
+
+function Format({ node }: { node: WorkflowNode }) {
+  return (
+    <Field label="Output format">
+      <Select
+        value={asText(node.config.format) || 'text'}
+        options={FORMATS}
+        onChange={(format) => configure(node, 'format', format)}
+      />
+    </Field>
+  )
+}

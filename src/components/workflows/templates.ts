@@ -1,0 +1,40 @@
+/** What a new workflow begins with. Each use makes new ids. */
+import { type Graph, type NodeType, referenceTo } from '../../../common/workflows/workflow.ts'
+import { makeEdge, makeNode } from './edits.ts'
+
+const ROW = 60
+
+const start = (x: number, y: number) => ({ ...makeNode('trigger', x, y), label: 'Start' })
+
+export const blankGraph = (): Graph => ({ nodes: [start(40, 80), makeNode('output', 300, 80)], edges: [] })
+
+/** Its prompt is `lead`, and then the result of the step before it. */
+type Step = [type: NodeType, x: number, lead: string, config?: object]
+
+export const workflowTemplates: Record<string, Step[]> = {
+  'Research -> Judge -> Report': [
+    ['web', 230, 'Research this topic with sources: '],
+    ['branch', 440, 'Judge this research: ', { criteria: 'Accuracy and evidence first' }],
+    ['output', 650, 'Report:\n\n'],
+  ],
+  'Fan-Out -> Council Pick -> Deploy Plan': [
+    ['fanout', 230, 'Find candidates for: ', { branchCount: 3, agentsPerBranch: 3, bestPerBranch: 5 }],
+    ['branch', 460, 'Pick the best items from: ', { criteria: 'Usefulness and evidence' }],
+    ['output', 670, 'Deploy plan:\n\n'],
+  ],
+  'Compare 8 Answers': [
+    ['tournament', 230, 'Answer this question well: ', { contestants: 8 }],
+    ['output', 460, 'Winning answer:\n\n'],
+  ],
+}
+
+export function chainOf(steps: Step[]): Graph {
+  const graph: Graph = { nodes: [start(20, 120)], edges: [] }
+  for (const [type, x, lead, config] of steps) {
+    const before = graph.nodes.at(-1)!.id
+    const node = makeNode(type, x, ROW, { prompt: lead + referenceTo(before), ...config })
+    graph.nodes.push(node)
+    graph.edges.push(makeEdge(before, node.id))
+  }
+  return graph
+}

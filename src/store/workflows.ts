@@ -1,0 +1,108 @@
+import type {
+  Graph,
+  SavedWorkflow,
+  Workflow,
+  WorkflowEvent,
+  WorkflowRun,
+} from '../../common/workflows/workflow.ts'
+import { api } from '../api/client.ts'
+import { refresher } from './joined.ts'
+import { keepSame } from './lists.ts'
+import { atStart, type GetState, onEvents, type SetState, type Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends WorkflowsSlice {}
+}
+
+const SHOWN_RUNS = 3
+
+export type WorkflowDraft = Pick<Workflow, 'id' | 'name'> & Graph
+
+interface WorkflowsSlice {
+  /** The newest first; read when the panel opens, and after each change made there. */
+  workflows: Workflow[]
+  /** The editor's copy of the open workflow. It outlasts the panel, which closes for any other. */
+  workflowDraft: WorkflowDraft | null
+  /** The newest runs of the open workflow. */
+  workflowRuns: WorkflowRun[]
+  refreshWorkflows(): Promise<void>
+  refreshWorkflowRuns(): Promise<void>
+  /** Null goes back to the list, and drops what was not saved. */
+  openWorkflow(workflow: Workflow | null): void
+  editWorkflow(change: (draft: WorkflowDraft) => Partial<WorkflowDraft>): void
+  /** Opens it. Both give the core's warnings. */
+  createWorkflow(name: string, graph: Graph): Promise<string[]>
+  saveWorkflow(draft: WorkflowDraft): Promise<string[]>
+  deleteWorkflow(id: string): Promise<void>
+  /** The saved version; its result goes into the open chat. */
+  runWorkflow(id: string): Promise<void>
+  retryWorkflowNode(runId: string, nodeId: string): Promise<void>
+}
+
+// After a break of the event stream, an open panel catches up.
+atStart({
+  load: async (state) =>
+    state.ui.right === 'workflows' && Promise.all([state.refreshWorkflows(), state.refreshWorkflowRuns()]),
+})
+
+function follow({ workflowId }: WorkflowEvent, _: SetState, get: GetState): void {
+  if (workflowId === get().workflowDraft?.id) void get().refreshWorkflowRuns()
+}
+onEvents({ 'workflow.run': follow, 'workflow.node': follow, 'workflow.done': follow })
+
+export const draftOf = ({ id, name, nodes, edges }: Workflow): WorkflowDraft => ({ id, name, nodes, edges })
+
+const post = <Reply>(path: string, body?: object) =>
+  api<Reply>(`/api/workflows${path}`, { method: 'POST', body })
+
+export const workflows: Slice<WorkflowsSlice> = (set, get) => ({
+  workflows: [],
+  workflowDraft: null,
+  workflowRuns: [],
+
+  refreshWorkflows: refresher(async () => {
+    const reply = await api<{ workflows: Workflow[] }>('/api/workflows')
+    set(({ workflows }) => ({ workflows: keepSame(workflows, reply.workflows) }))
+  }),
+  refreshWorkflowRuns: refresher(async () => {
+    const id = get().workflowDraft?.id
+    if (!id) return
+    const { runs } = await api<{ runs: WorkflowRun[] }>(`/api/workflows/${id}/runs?limit=${SHOWN_RUNS}`)
+    if (id === get().workflowDraft?.id) set({ workflowRuns: keepSame(get().workflowRuns, runs) })
+  }),
+
+  openWorkflow(workflow) {
+    set({ workflowDraft: workflow && draftOf(workflow), workflowRuns: [] })
+    void get().refreshWorkflowRuns()
+  },
+  editWorkflow: (change) =>
+    set(({ workflowDraft: draft }) => ({ workflowDraft: draft && { ...draft, ...change(draft) } })),
+
+  async createWorkflow(name, graph) {
+    const { workflow, warnings } = await post<SavedWorkflow>('', { name, ...graph })
+    await get().refreshWorkflows()
+    get().openWorkflow(workflow)
+    return warnings
+  },
+  async saveWorkflow(draft) {
+    const { id, ...parts } = draft
+    const { workflow, warnings } = await post<SavedWorkflow>(`/${id}`, parts)
+    await get().refreshWorkflows()
+    // An emptied name or label has been filled in. Whoever has typed on meanwhile keeps that.
+    if (get().workflowDraft === draft) set({ workflowDraft: keepSame(draft, draftOf(workflow)) })
+    return warnings
+  },
+  async deleteWorkflow(id) {
+    await post(`/${id}/remove`)
+    await get().refreshWorkflows()
+    get().openWorkflow(null)
+  },
+  async runWorkflow(id) {
+    await post(`/${id}/run`, { chatId: get().chatId })
+    await get().refreshWorkflowRuns()
+  },
+  async retryWorkflowNode(runId, nodeId) {
+    await post(`/runs/${runId}/retry-node`, { nodeId })
+    await get().refreshWorkflowRuns()
+  },
+})
