@@ -1,0 +1,118 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { parseCombination } from '../../shell/desktop/combinations.ts'
+import type { Desktop } from '../../shell/desktop/desktop.ts'
+import { globalShortcuts } from '../../shell/desktop/shortcuts.ts'
+import { startDesktop } from '../../shell/desktop/start.ts'
+import { XServer } from '../../shell/desktop/x11/server.ts'
+import { xGrabKeys } from '../../shell/desktop/x11/shortcuts.ts'
+import { type Bench, shared, start } from '../start.ts'
+import { inPageOf } from './in-page.ts'
+import { OTHER, press, startScreen } from './screen.ts'
+
+let screen: Awaited<ReturnType<typeof startScreen>>
+let bench: Bench
+let desktop: Desktop
+
+const mouse = (steps: string) => once(spawn('xdotool', steps.split(' ')), 'exit')
+
+beforeAll(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  screen = await startScreen()
+  bench = await start()
+  bench.app.distDir = await shared('interface')
+  const folder = join(bench.dir, 'engine')
+  desktop = await startDesktop({ appName: 'Test', appId: 'test', icon: '', folder, args: [], userAgent: '' })
+})
+
+afterAll(async () => {
+  await desktop.end()
+  await bench[Symbol.asyncDispose]()
+  await screen[Symbol.asyncDispose]()
+})
+
+test.each([
+  ['CommandOrControl+Shift+Space', 'linux', 'control+shift+space'],
+  ['shift + CTRL + space', 'linux', 'control+shift+space'],
+  ['Cmd+Option+Esc', 'win32', 'alt+control+escape'],
+  ['Cmd+Ctrl+F12', 'darwin', 'control+super+f12'],
+  ...['J', 'Hyper+J', 'Ctrl+Shift', 'Ctrl+Nothing', 'Ctrl+J+K', 'Ctrl+', 'constructor+J', ''].map((text) => [
+    text,
+    'linux',
+    undefined,
+  ]),
+])('"%s" on %s is the combination %s', (text, platform, id) => {
+  expect(parseCombination(text!, platform)?.id).toBe(id)
+})
+
+test('a shortcut is bound once, and one that is released is free for other programs', async () => {
+  const server = await XServer.connect()
+  onTestFinished(() => {
+    desktop.releaseShortcuts()
+    other.releaseAll()
+    server.X.terminate()
+  })
+  const other = globalShortcuts(xGrabKeys(server))
+  const pressed: string[] = []
+  const bind = (text: string) => desktop.bindShortcut!(text, () => pressed.push(text))
+  const wanted = ['ctrl+shift+j', 'Shift+Control+J', 'Cmd+Alt+Esc', 'Hyper+K']
+  expect(await Promise.all(wanted.map(bind))).toEqual([true, false, true, false])
+  expect(desktop.holdsShortcut('CommandOrControl+Shift+J')).toBe(true)
+  await press('k', 'ctrl+alt+e', 'ctrl+shift+j', 'Caps_Lock', 'ctrl+alt+Escape', 'Caps_Lock')
+  await expect.poll(() => pressed).toEqual(['ctrl+shift+j', 'Cmd+Alt+Esc'])
+
+  const take = () => other.bind('Ctrl+Shift+J', () => {})
+  expect(await take()).toBe(false)
+  desktop.releaseShortcut('Control+Shift+J')
+  await expect.poll(take).toBe(true)
+  expect(await bind('Ctrl+Shift+J')).toBe(false)
+  expect([desktop.holdsShortcut('Ctrl+Shift+J'), desktop.holdsShortcut('Ctrl+Alt+Escape')]).toEqual([
+    false,
+    true,
+  ])
+
+  // Released before the system has answered, and bound again.
+  const first = bind('Ctrl+Alt+U')
+  desktop.releaseShortcut('Ctrl+Alt+U')
+  expect(await Promise.all([first, bind('ctrl+alt+u')])).toEqual([false, true])
+  await press('ctrl+alt+u')
+  await expect.poll(() => pressed.slice(2)).toEqual(['ctrl+alt+u'])
+})
+
+test('a floating window is all page, keeps what was typed while it is hidden, and hands the keyboard back', async () => {
+  await screen.otherProgram()
+  const window = await desktop.openWindow!({
+    origin: bench.url,
+    minimum: { width: 420, height: 320 },
+    floating: true,
+  })
+  onTestFinished(() => window.close())
+  const inPage = (expression: string) => inPageOf(window, expression)
+  const type = async (...keys: string[]) => {
+    await expect.poll(() => inPage('document.hasFocus()')).toBe(true)
+    await press(...keys)
+  }
+  await window.place({ x: 400, y: 300, width: 680, height: 540 })
+  await window.load(`${bench.url}/window.html`)
+  await inPage(`document.body.innerHTML = '<header>Title</header><input id="box">'; box.focus()`)
+  await window.show({ focus: true })
+  await expect.poll(() => inPage('[screenX, screenY, innerWidth, innerHeight]')).toEqual([400, 300, 680, 540])
+  expect(await screen.floats(window.handle!)).toBe(true)
+
+  await type('t', 'e')
+  await expect.poll(() => inPage('box.value')).toBe('te')
+  await window.hide()
+  await expect.poll(screen.activeWindow).toBe(OTHER)
+  await window.show({ focus: true })
+  await type('a', 'ctrl+a')
+  await expect.poll(desktop.readSelection!).toBe('tea')
+
+  await mouse('mousemove 600 320 mousedown 1 mousemove 650 350')
+  await expect.poll(() => inPage('[screenX, screenY]')).toEqual([450, 330])
+  await mouse('mouseup 1 mousemove 1128 868 mousedown 1 mousemove 600 800')
+  await expect.poll(() => window.state.bounds).toEqual({ x: 450, y: 330, width: 420, height: 472 })
+  await mouse('mouseup 1')
+  expect(await desktop.pointer()).toEqual({ x: 600, y: 800 })
+})
