@@ -1,0 +1,29 @@
+import type { App } from '../../../common/app.ts'
+import { INLINE_ACTIONS } from '../../../common/inline.ts'
+import { is } from '../../../common/shape.ts'
+import type { Route } from '../route.ts'
+
+const START = {
+  id: is.id,
+  text: is.text,
+  action: is.required(is.oneOf(...INLINE_ACTIONS)),
+  question: is.text,
+  sourceApp: is.text,
+  chatId: is.orNull(is.text),
+  private: is.flag,
+}
+
+export function registerInlineRoutes(route: Route, app: App): void {
+  const { inline, bridge } = app
+
+  route('POST', '/api/inline/start', START, ({ body, who }) => inline.start(body, who?.user))
+  route('GET', '/api/inline/:id', ({ params, who }) => inline.get(params.id, who?.user))
+  route('POST', '/api/inline/:id/stop', ({ params, who }) => ({ stopped: inline.stop(params.id, who?.user) }))
+
+  route('POST', '/api/inline/restore-clipboard', { text: is.required(is.text) }, async ({ body, who }) => {
+    // A web user sits at another computer, whose clipboard is not this one.
+    if (who) throw new Error('The browser did not allow copying. Select the text and copy it yourself.')
+    await bridge.clipboardWrite(body.text)
+    return { ok: true }
+  })
+}

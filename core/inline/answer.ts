@@ -1,0 +1,45 @@
+import type { App } from '../../common/app.ts'
+import { languagePromptBlock } from '../../common/languages.ts'
+import type { Completion } from '../models/complete.ts'
+import type { LiveRun } from './inline-runs.ts'
+import { INLINE_PROMPT, requestText, speaksToPerson } from './prompts.ts'
+
+/** Milliseconds for which new words are gathered: each event carries the whole answer. */
+const TELL_EVERY = 50
+
+/** Lets the answer grow in the run. Nothing when it was stopped. */
+export async function writeInlineAnswer(app: App, live: LiveRun): Promise<Completion | undefined> {
+  const { run, task, user, stop } = live
+  const { settings } = app.store
+  const language = speaksToPerson(task) ? languagePromptBlock(settings) : ''
+  let timer: NodeJS.Timeout | undefined
+
+  function onText(piece: string): void {
+    run.text = (run.text + piece).trimStart()
+    timer ??= setTimeout(() => {
+      timer = undefined
+      app.events.emit('inline.delta', { id: run.id, text: run.text })
+    }, TELL_EVERY)
+  }
+
+  try {
+    const answer = await app.models.complete({
+      ref: settings.chatModel,
+      messages: [
+        { role: 'system', content: INLINE_PROMPT + language },
+        { role: 'user', content: requestText(task) },
+      ],
+      reasoningEffort: 'low',
+      signal: stop.signal,
+      meta: { kind: 'inline', owner: user },
+      callbacks: { onText },
+    })
+    run.text = answer.content.trim()
+    if (!run.text) throw new Error('The model gave no answer. Try again.')
+    return answer
+  } catch (error) {
+    if (!stop.signal.aborted) throw error
+  } finally {
+    clearTimeout(timer)
+  }
+}

@@ -1,0 +1,108 @@
+import { Limiter } from '../../common/limits.ts'
+import { errorText } from '../../common/text.ts'
+import type { DesktopWindow, Display, PageBridge, Point, Rect, Size } from '../desktop/desktop.ts'
+import type { Shell } from '../shell.ts'
+import { openFromTray } from '../tray/actions.ts'
+import { keptInside, openFloating, workAreaAt } from '../window/floating.ts'
+import { pageBridge } from '../window/page-bridge.ts'
+
+const INLINE_WINDOW: Size = { width: 420, height: 480 }
+const MINIMUM: Size = { width: 320, height: 320 }
+const BESIDE_POINTER = 16
+const UNKNOWN_POINTER: Point = { x: 200, y: 200 }
+
+/**
+ * Opens beside the pointer on what is selected in any program. Only a press reads the selection. Between two
+ * presses the window waits hidden and empty: a new one would take a second each time.
+ */
+export class InlinePopup {
+  window?: DesktopWindow
+  #shell: Shell
+  #selection = ''
+  /** A second press may come while the window still opens. */
+  #inTurn = new Limiter(1)
+
+  constructor(shell: Shell) {
+    this.#shell = shell
+  }
+
+  /** Never fails: the interface is told why no popup came. */
+  trigger = (): Promise<void> =>
+    this.#inTurn
+      .run(() => this.#show())
+      .catch((error) => {
+        this.#shell.core!.events.emit('inline.error', { code: 'popup_failed', error: errorText(error) })
+      })
+
+  close = (): Promise<void> => this.#inTurn.run(() => this.#hide())
+
+  async #show(): Promise<void> {
+    const shell = this.#shell
+    const { desktop } = shell
+    const [main, point = UNKNOWN_POINTER, displays, selection] = await Promise.all([
+      shell.window?.readState(),
+      desktop.pointer(),
+      desktop.displays(),
+      desktop.readSelection?.() ?? desktop.readClipboard().catch(() => ''),
+    ])
+    // Its page has the same card on the same keys, which a global shortcut keeps from it.
+    if (main?.focused) {
+      shell.window!.send('onInlineSelection', selection)
+      return this.#hide()
+    }
+
+    const bounds = inlineWindowBounds(displays, point)
+    this.#hand(selection)
+    const window = (this.window ??= await this.#open(bounds))
+    await window.place(bounds)
+    await window.show({ focus: true })
+    shell.core!.events.emit('inline.popup', { point, at: Date.now() })
+  }
+
+  async #hide(): Promise<void> {
+    await this.window?.hide()
+    this.#hand('')
+  }
+
+  /** The page starts afresh on it, and stops an answer that it was waiting for. */
+  #hand(selection: string): void {
+    this.#selection = selection
+    this.window?.send('onInlineSelection', selection)
+  }
+
+  async #open(bounds: Rect): Promise<DesktopWindow> {
+    const window = await openFloating(this.#shell, {
+      page: 'inline',
+      bounds,
+      minimum: MINIMUM,
+      bridge: this.#bridge(),
+      loaded: (window) => window.send('onInlineSelection', this.#selection),
+    })
+    window.on('closed', () => {
+      this.window = undefined
+      this.#selection = ''
+    })
+    return window
+  }
+
+  /** No more than a window without a frame needs. */
+  #bridge(): PageBridge {
+    const { values, calls } = pageBridge(this.#shell)
+    return {
+      values,
+      calls: {
+        copyText: calls.copyText,
+        inlineClose: this.close,
+        inlineOpenChat: (chatId: string) => openFromTray(this.#shell, { chatId }),
+      },
+      listeners: ['onInlineSelection'],
+    }
+  }
+}
+
+export const inlineWindowBounds = (displays: Display[], point: Point): Rect =>
+  keptInside(workAreaAt(displays, point), {
+    x: point.x + BESIDE_POINTER,
+    y: point.y + BESIDE_POINTER,
+    ...INLINE_WINDOW,
+  })

@@ -1,0 +1,172 @@
+import { X } from 'lucide-react'
+import { useEffect, useLayoutEffect, useRef } from 'react'
+import { INLINE_ACTIONS, type InlineAction, inlinePreview, PREVIEW_LENGTH } from '../../../common/inline.ts'
+import { shell } from '../../api/shell.ts'
+import { INLINE_SOURCE } from '../../store/inline.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ActionButton, IconButton } from '../widgets/buttons.tsx'
+import { ErrorLine } from '../widgets/ErrorLine.tsx'
+import { inputClass } from '../widgets/fields.tsx'
+import { modelLabel } from '../widgets/format.ts'
+import { useEscape } from '../widgets/layers.ts'
+import { Spinner } from '../widgets/marks.tsx'
+import { SideWindow } from '../widgets/SideWindow.tsx'
+import { closeCard, InlineFooter } from './InlineFooter.tsx'
+import './inline.css'
+
+const NAME = 'Brennic Inline'
+
+const inlineMenuActions: Record<InlineAction, [label: string, tooltip: string]> = {
+  explain: ['Explain', 'Explain this in plain language'],
+  summarize: ['Summarize', 'Summarize this briefly'],
+  rewrite: ['Rewrite', 'Rewrite this clearly'],
+  translate: ['Translate', 'Translate this (ask for the language in the Ask field, or we detect it)'],
+  ask: ['Ask', 'Ask a question about this'],
+}
+
+/** Over the page, which stays in reach. */
+export function InlinePopover() {
+  const card = useRef<HTMLElement>(null)
+  useEscape(true, closeCard)
+  useLayoutEffect(() => {
+    const [own, before] = [card.current!, document.activeElement]
+    // It may lie with a tab of the embedded browser.
+    shell()?.setBrowserKeyboard?.(false)
+    return () => {
+      if (own.contains(document.activeElement) && before instanceof HTMLElement)
+        before.focus({ preventScroll: true })
+    }
+  }, [])
+  return (
+    <section ref={card} className="inline-card inline-popover float" role="dialog" aria-label={NAME}>
+      <InlineCard />
+    </section>
+  )
+}
+
+/** All that the desktop's popup holds. The program hands it the selection. */
+export function InlinePage() {
+  const hasSelection = useAppStore(({ inline }) => inline.openings > 0)
+  useEscape(true, closeCard)
+  useEffect(() => shell()?.onInlineSelection?.(useAppStore.getState().openInline), [])
+  return (
+    <SideWindow label={NAME} title={NAME} className="inline-card">
+      {hasSelection && <InlineCard />}
+    </SideWindow>
+  )
+}
+
+function InlineCard() {
+  const { selection, error, note } = useAppStore((state) => state.inline)
+  const model = useAppStore(({ settings, models }) => modelLabel(settings?.chatModel, models))
+  return (
+    <>
+      <header>
+        <h2>{NAME}</h2>
+        <small className="truncate">
+          {INLINE_SOURCE} · {model}
+        </small>
+        <IconButton icon={X} label={`Close ${NAME}`} onClick={closeCard} />
+      </header>
+      <div className="inline-body">
+        <div className="inline-selection">
+          <small>Selected text</small>
+          <blockquote dir="auto">{inlinePreview(selection) || '(nothing selected)'}</blockquote>
+          {selection.length > PREVIEW_LENGTH && (
+            <small>Showing 300 characters; the full selection (up to 12,000) is sent.</small>
+          )}
+        </div>
+        <Actions />
+        <AskField />
+        <ErrorLine text={error} />
+        {note && (
+          <p className="inline-note" role="status">
+            {note}
+          </p>
+        )}
+        <Answer />
+      </div>
+      <InlineFooter />
+    </>
+  )
+}
+
+function Actions() {
+  const { action, status, openings } = useAppStore((state) => state.inline)
+  const group = useRef<HTMLFieldSetElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: also when it is opened while it is open
+  useEffect(() => group.current!.focus(), [openings])
+
+  function run(chosen: InlineAction): void {
+    // Its button is about to be disabled, and would drop the focus.
+    group.current!.focus()
+    void useAppStore.getState().runInline(chosen)
+  }
+
+  return (
+    <fieldset ref={group} className="inline-actions" aria-label="Inline actions" tabIndex={-1}>
+      {INLINE_ACTIONS.map((id) => (
+        <ActionButton
+          key={id}
+          size="sm"
+          variant={id === action ? 'primary' : 'default'}
+          title={inlineMenuActions[id][1]}
+          disabled={status === 'streaming'}
+          onClick={() => run(id)}
+        >
+          {inlineMenuActions[id][0]}
+        </ActionButton>
+      ))}
+    </fieldset>
+  )
+}
+
+function AskField() {
+  const { question, status } = useAppStore((state) => state.inline)
+  const { setInline, runInline } = useAppStore.getState()
+  return (
+    <div className="inline-ask">
+      <label>
+        <small>Ask a question (or a language to translate to)</small>
+        <input
+          className={inputClass}
+          aria-label="Ask a question"
+          placeholder="Ask about the selection…"
+          dir="auto"
+          value={question}
+          onChange={({ target }) => setInline({ question: target.value })}
+          onKeyDown={({ key, nativeEvent }) =>
+            key === 'Enter' && !nativeEvent.isComposing && runInline('ask')
+          }
+        />
+      </label>
+      <ActionButton disabled={status === 'streaming' || !question.trim()} onClick={() => runInline('ask')}>
+        Ask
+      </ActionButton>
+    </div>
+  )
+}
+
+function Answer() {
+  const { text, status } = useAppStore((state) => state.inline)
+  const isStreaming = status === 'streaming'
+  return (
+    <section
+      className="inline-answer"
+      aria-label="Inline answer"
+      aria-live="polite"
+      aria-busy={isStreaming}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+      tabIndex={0}
+    >
+      {text ? (
+        <p dir="auto">{text}</p>
+      ) : (
+        <small>
+          {isStreaming && <Spinner />}
+          {isStreaming ? ' Thinking…' : 'Choose an action to get an answer here.'}
+        </small>
+      )}
+    </section>
+  )
+}

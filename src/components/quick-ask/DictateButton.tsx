@@ -1,0 +1,32 @@
+import { Mic, Square } from 'lucide-react'
+import { withDictated } from '../../../common/voice/transcripts.ts'
+import { useAppStore } from '../../store/store.ts'
+import { useDictation } from '../voice/use-dictation.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Spinner } from '../widgets/marks.tsx'
+
+const FACES = {
+  idle: { Icon: Mic, word: 'Dictate' },
+  listening: { Icon: Square, word: 'Stop' },
+  writing: { Icon: Spinner, word: 'Writing…' },
+}
+
+export function DictateButton({ onDone }: { onDone(): void }) {
+  const { state, start, stop } = useDictation((heard) => {
+    const { quickAsk, typeQuickQuestion } = useAppStore.getState()
+    typeQuickQuestion(withDictated(quickAsk.question, heard))
+    onDone()
+  }, useAppStore.getState().toast)
+  const { Icon, word } = FACES[state]
+  return (
+    <ActionButton
+      size="sm"
+      variant={state === 'listening' ? 'soft' : 'default'}
+      aria-label={state === 'idle' ? 'Dictate' : 'Stop dictating'}
+      onClick={state === 'idle' ? start : stop}
+    >
+      <Icon />
+      {word}
+    </ActionButton>
+  )
+}

@@ -1,0 +1,106 @@
+import { useEffect, useState } from 'react'
+import {
+  normalizeQuickAsk,
+  QUICKASK_FALLBACKS,
+  QUICKASK_PRIMARY,
+  type QuickAskInfo,
+  type QuickAskSaved,
+  type QuickAskSettings,
+} from '../../../common/quick-ask.ts'
+import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
+import { SettingsSection } from '../settings/SettingsSection.tsx'
+import { ShortcutField } from '../settings/ShortcutField.tsx'
+import { useWork } from '../settings/work.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { SwitchRow } from '../widgets/fields.tsx'
+import { Kbd } from '../widgets/marks.tsx'
+import { isMacPlatform } from '../widgets/platform.ts'
+import { shortcutLabel } from './keys.ts'
+
+const PRESETS = [QUICKASK_PRIMARY, ...QUICKASK_FALLBACKS]
+const AT_FIRST: QuickAskSaved = { settings: normalizeQuickAsk({}), conflict: null, registered: null }
+
+const readable = (combination: string) => shortcutLabel(combination, isMacPlatform ? '⌘' : 'Ctrl')
+
+export function QuickAskSettingsCard() {
+  const [{ settings, conflict, registered }, setSaved] = useState(AT_FIRST)
+  /** Stays in the field, also when it could not be had. */
+  const [typed, setTyped] = useState<string>()
+  const { busy, run } = useWork()
+  const shortcut = typed ?? settings.shortcut
+
+  useEffect(() => {
+    api<QuickAskInfo>('/api/quickask').then(
+      // A save may have been quicker.
+      ({ settings, state }) => setSaved((known) => (known === AT_FIRST ? { ...state, settings } : known)),
+      () => {},
+    )
+  }, [])
+
+  const save = (change: Partial<QuickAskSettings>) =>
+    run('save', async () => {
+      const body = { enabled: settings.enabled, shortcut, ...change }
+      const saved = await api<QuickAskSaved>('/api/quickask/settings', { method: 'POST', body })
+      setSaved(saved)
+      useAppStore
+        .getState()
+        .toast(saved.conflict?.message ?? 'Quick Ask saved', saved.conflict ? 'bad' : 'ok')
+    })
+
+  function choose(preset: string): void {
+    setTyped(preset)
+    void save({ shortcut: preset })
+  }
+
+  return (
+    <SettingsSection
+      title="Quick Ask"
+      desc="Press your shortcut anywhere to ask Brennic AI without switching windows. Esc closes it and returns you to what you were doing."
+    >
+      <SwitchRow
+        label="Enable quick ask"
+        description="Registers the global shortcut right away. Turning this off unregisters it in the same session."
+        checked={settings.enabled}
+        onChange={(enabled) => save({ enabled })}
+      />
+      <ShortcutField
+        name="Quick Ask shortcut"
+        hint={`Pick one of the presets, or type a combination such as ${QUICKASK_PRIMARY}. If it is taken, a free preset stands in; if none is free, the previous one stays and a notice says so.`}
+        value={shortcut}
+        isSaving={!!busy}
+        onChange={setTyped}
+        onSave={() => save({})}
+      />
+      <div className="actions">
+        {PRESETS.map((preset) => (
+          <ActionButton
+            key={preset}
+            size="sm"
+            aria-label={`Use shortcut ${preset}`}
+            onClick={() => choose(preset)}
+          >
+            {readable(preset)}
+          </ActionButton>
+        ))}
+      </div>
+      {registered && (
+        <p role="status">
+          Active shortcut: <Kbd>{readable(registered)}</Kbd>
+          {registered !== settings.shortcut && ` (${readable(settings.shortcut)} is taken)`}
+        </p>
+      )}
+      {conflict && (
+        <p className="notice" data-tone="warn" role="alert">
+          {conflict.message}
+        </p>
+      )}
+      <SwitchRow
+        label="Open with quick ask on startup"
+        description="Opens the overlay when Brennic AI starts. Esc still closes it without sending."
+        checked={settings.openOnStartup}
+        onChange={(openOnStartup) => save({ openOnStartup })}
+      />
+    </SettingsSection>
+  )
+}

@@ -1,0 +1,156 @@
+import { uid } from '../../common/ids.ts'
+import {
+  DEFAULT_TRANSLATION,
+  type InlineAction,
+  type InlineRequest,
+  type InlineRun,
+  NOTHING_SELECTED,
+} from '../../common/inline.ts'
+import { errorText } from '../../common/text.ts'
+import { api } from '../api/client.ts'
+import { isSidePage } from '../api/launch.ts'
+import { isLimitedWebUser } from './start.ts'
+import { onEvents, type SetState, type Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends InlineSlice {}
+}
+
+export interface InlineCard {
+  open: boolean
+  /** Counts the openings: the card takes the focus at each. */
+  openings: number
+  selection: string
+  /** It was selected in a private chat. */
+  isPrivate: boolean
+  action: InlineAction
+  /** What stands in the Ask field. */
+  question: string
+  /** Of the latest run; the events of every other pass by. */
+  id: string | null
+  status: 'idle' | 'blocked' | InlineRun['status']
+  text: string
+  error: string
+  note: string
+  /** Holds what was asked about this selection. */
+  chatId: string | null
+}
+
+interface InlineSlice {
+  inline: InlineCard
+  setInline(patch: Partial<InlineCard>): void
+  openInline(selected: string): void
+  /** A failure shows in the card. */
+  runInline(action: InlineAction): Promise<void>
+  /** Also stops an answer that is being written. */
+  closeInline(): void
+}
+
+export const INLINE_SOURCE = isSidePage ? 'desktop selection' : 'web selection'
+
+const OPENED_EMPTY =
+  'Select some text first, then press the shortcut again. Nothing was sent. You can also type text in an Ask box below.'
+/** Members of an organisation get no events of a run, and ask for it. */
+const ASK_EVERY = 400
+
+const NO_RUN = { id: null, text: '', error: '', note: '' }
+
+/** Only while the card waits for this very run: what comes after its end is older than that. */
+function patchRun(set: SetState, id: string, patch: Partial<InlineCard>): void {
+  set((state) => {
+    const { inline } = state
+    return inline.id === id && inline.status === 'streaming' ? { inline: { ...inline, ...patch } } : state
+  })
+}
+
+onEvents({
+  'inline.delta': ({ id, text }, set) => patchRun(set, id, { text }),
+  'inline.done': ({ id, text, chatId }, set) => patchRun(set, id, { status: 'done', text, chatId }),
+  'inline.error'({ id, code, error }, set, get) {
+    if (id) return patchRun(set, id, { status: code === 'stopped' ? 'stopped' : 'error', error })
+    if (!isSidePage) get().toast(`Inline could not open: ${error}`, 'bad')
+  },
+})
+
+export const inline: Slice<InlineSlice> = (set, get) => {
+  /** Takes back a request that still waits for a free connection. */
+  let request: AbortController | undefined
+
+  const setInline = (patch: Partial<InlineCard>) => set(({ inline }) => ({ inline: { ...inline, ...patch } }))
+
+  function stopRun(): void {
+    const { id, status } = get().inline
+    if (!id || status !== 'streaming') return
+    setInline({ status: 'stopped' })
+    request?.abort()
+    api(`/api/inline/${id}/stop`, { method: 'POST' }).catch(() => {})
+  }
+
+  async function askForText(id: string): Promise<void> {
+    const run = await api<InlineRun>(`/api/inline/${id}`).catch(() => null)
+    if (run) patchRun(set, id, { text: run.text })
+  }
+
+  async function follow(body: InlineRequest & { id: string }): Promise<void> {
+    const { id } = body
+    const { signal } = (request = new AbortController())
+    const timer = isLimitedWebUser(get().web) ? setInterval(askForText, ASK_EVERY, id) : undefined
+    try {
+      const run = await api<InlineRun>('/api/inline/start', { method: 'POST', body, signal, long: true })
+      patchRun(set, id, { status: run.status, text: run.text, chatId: run.chatId ?? body.chatId })
+    } catch (error) {
+      patchRun(set, id, { status: 'error', error: errorText(error) || 'Inline could not run.' })
+    }
+    clearInterval(timer)
+  }
+
+  return {
+    inline: {
+      ...NO_RUN,
+      open: false,
+      openings: 0,
+      selection: '',
+      isPrivate: false,
+      action: 'explain',
+      question: '',
+      status: 'idle',
+      chatId: null,
+    },
+    setInline,
+
+    openInline(selected) {
+      stopRun()
+      const selection = selected.trim()
+      const { chat, inline } = get()
+      setInline({
+        ...NO_RUN,
+        open: true,
+        openings: inline.openings + 1,
+        selection,
+        isPrivate: !!chat?.private,
+        chatId: null,
+        ...(selection ? { status: 'idle' } : { status: 'blocked', error: OPENED_EMPTY }),
+      })
+    },
+
+    async runInline(action) {
+      stopRun()
+      const { selection: text, question: typed, isPrivate, chatId } = get().inline
+      const questions: Partial<Record<InlineAction, string>> = {
+        ask: typed.trim(),
+        translate: typed.trim() || DEFAULT_TRANSLATION,
+      }
+      const question = questions[action] ?? ''
+      if (!text && !(action === 'ask' && question))
+        return setInline({ ...NO_RUN, action, status: 'blocked', error: NOTHING_SELECTED })
+      const id = uid('i_')
+      setInline({ ...NO_RUN, id, action, status: 'streaming' })
+      await follow({ id, text, action, question, sourceApp: INLINE_SOURCE, chatId, private: isPrivate })
+    },
+
+    closeInline() {
+      setInline({ open: false })
+      stopRun()
+    },
+  }
+}

@@ -1,0 +1,127 @@
+import { StatusError } from '../../common/errors.ts'
+import type { QuickAskInfo } from '../../common/quick-ask.ts'
+import { errorText } from '../../common/text.ts'
+import { api } from '../api/client.ts'
+import { isSidePage } from '../api/launch.ts'
+import { readMissing, show } from './shown-chats.ts'
+import { onEvents, type Slice } from './state.ts'
+
+declare module './state.ts' {
+  interface AppState extends QuickAskSlice {}
+}
+
+/** Closing the card clears none of it. */
+interface QuickAskCard {
+  /** Over the page; its own window has no other content. */
+  open: boolean
+  question: string
+  info: QuickAskInfo | null
+  attachment: { id: string; name: string } | null
+  sending: boolean
+  /** Why the last question did not go out. */
+  error: string
+  offline: boolean
+}
+
+interface QuickAskSlice {
+  quickAsk: QuickAskCard
+  /** The chat that the next quick question goes to; null for a new one. Its messages are in `paneChats`. */
+  quickChatId: string | null
+  setQuickAsk(patch: Partial<QuickAskCard>): void
+  /** At every opening. An untouched card gets the question and the chat of the last time. Never fails. */
+  loadQuickAsk(): Promise<void>
+  typeQuickQuestion(question: string): void
+  pickQuickChat(id: string | null): void
+  /** A failure shows in the card. */
+  askQuickQuestion(): Promise<void>
+}
+
+const SAVE_AFTER = 600
+
+onEvents({
+  'quickask.state'(state, _set, get) {
+    const { info } = get().quickAsk
+    if (info) get().setQuickAsk({ info: { ...info, state } })
+  },
+})
+
+export const quickAsk: Slice<QuickAskSlice> = (set, get) => {
+  let saveTimer: ReturnType<typeof setTimeout> | undefined
+  let hasTyped = false
+  let hasPicked = false
+
+  const setQuickAsk = (patch: Partial<QuickAskCard>) =>
+    set(({ quickAsk }) => ({ quickAsk: { ...quickAsk, ...patch } }))
+
+  /** In a window of its own the chat is also the open one, which is kept nowhere. */
+  function follow(quickChatId: string | null): void {
+    set((state) => ({
+      quickChatId,
+      ...show({ ...state, quickChatId }, isSidePage ? { chatId: quickChatId } : {}),
+    }))
+    readMissing(set, get)
+  }
+
+  function takeLastTime({ settings: { lastDraft, lastChatId }, recentChats }: QuickAskInfo): void {
+    if (!hasTyped) setQuickAsk({ question: lastDraft })
+    if (!hasPicked && recentChats.some(({ id }) => id === lastChatId)) follow(lastChatId)
+  }
+
+  return {
+    quickAsk: {
+      open: false,
+      question: '',
+      info: null,
+      attachment: null,
+      sending: false,
+      error: '',
+      offline: false,
+    },
+    quickChatId: null,
+    setQuickAsk,
+
+    async loadQuickAsk() {
+      const info = await api<QuickAskInfo>('/api/quickask').catch(() => null)
+      if (!info) return setQuickAsk({ offline: true })
+      takeLastTime(info)
+      setQuickAsk({ info, offline: false })
+    },
+
+    typeQuickQuestion(question) {
+      hasTyped = true
+      setQuickAsk({ question })
+      clearTimeout(saveTimer)
+      const save = () => api('/api/quickask/settings', { method: 'POST', body: { lastDraft: question } })
+      saveTimer = setTimeout(() => save().catch(() => {}), SAVE_AFTER)
+    },
+
+    pickQuickChat(id) {
+      hasPicked = true
+      follow(id)
+      const { chat, openChat } = get()
+      // A private chat would end behind the card, unseen.
+      if (id && !isSidePage && !chat?.private) openChat(id).catch(() => {})
+    },
+
+    async askQuickQuestion() {
+      const { quickAsk, quickChatId, pickQuickChat, typeQuickQuestion, loadQuickAsk } = get()
+      const { question, attachment, sending } = quickAsk
+      if (!question.trim() || sending) return
+      setQuickAsk({ sending: true, error: '' })
+      try {
+        const body = { text: question.trim(), screenshotId: attachment?.id ?? null, chatId: quickChatId }
+        const { chatId } = await api<{ chatId: string }>('/api/quickask/ask', { method: 'POST', body })
+        pickQuickChat(chatId)
+        // The next question may be under way already.
+        const now = get().quickAsk
+        const rest = now.question.startsWith(question) ? now.question.slice(question.length) : now.question
+        typeQuickQuestion(rest.trimStart())
+        setQuickAsk({ offline: false, ...(now.attachment === attachment && { attachment: null }) })
+        void loadQuickAsk()
+      } catch (error) {
+        setQuickAsk(error instanceof StatusError ? { error: errorText(error) } : { offline: true })
+      }
+      setQuickAsk({ sending: false })
+    },
+  }
+}
