@@ -1,0 +1,99 @@
+/** Gets a release ready beside the one that runs, and makes it the one that starts. `root` is the running one's folder. */
+import { existsSync } from 'node:fs'
+import { link, mkdir, readdir, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { oneLine } from '../../common/text.ts'
+import { writeJsonAtomic } from '../../core/store/json.ts'
+import { runProgram, type ShellOptions } from '../../core/system/platform.ts'
+import {
+  currentFile,
+  installOf,
+  isVersion,
+  readyFile,
+  releaseIn,
+  versionIn,
+  versionsFolder,
+} from '../../scripts/versions.mjs'
+import type { Release } from './feed.ts'
+
+/** It may have to fetch every package, on a slow line. */
+const SET_UP_PATIENCE = 30 * 60_000
+
+const folderOf = (root: string, version: string) => join(versionsFolder(installOf(root)), version)
+const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 3 })
+
+/** When this returns, the release starts without a wait and without a network. When it fails, nothing is left of it. */
+export async function prepare(root: string, release: Release, download: () => Promise<Buffer>) {
+  const { version, sha256 } = release
+  const folder = folderOf(root, version)
+  await removeOthers(root, version)
+  // It was ready when the program was killed.
+  if ((await readFile(readyFile(folder), 'utf8').catch(() => '')) === sha256) return
+  try {
+    await unpack(await download(), folder)
+    // Else the restart would find the same update again, and again.
+    if (releaseIn(folder) !== version) throw new Error(`${release.file} does not hold version ${version}.`)
+    await sharePackages(root, folder)
+    const options = { cwd: folder, timeoutMs: SET_UP_PATIENCE }
+    await run(`Setting up ${version}`, process.execPath, [join('scripts', 'prepare-update.mjs')], options)
+    await writeFile(readyFile(folder), sha256, { flush: true })
+  } catch (error) {
+    await remove(folder)
+    throw error
+  }
+}
+
+/** From the next start on, the install's starter hands over to this version. */
+export function switchTo(root: string, version: string): void {
+  if (!existsSync(readyFile(folderOf(root, version)))) throw new Error(`The folder of ${version} is gone.`)
+  writeJsonAtomic(currentFile(installOf(root)), { version }, { flush: true })
+}
+
+/** All but the one that runs, the one that would start, and the one that comes. */
+async function removeOthers(root: string, coming: string): Promise<void> {
+  const install = installOf(root)
+  const kept = [basename(root), versionIn(currentFile(install)), coming]
+  for (const name of await readdir(versionsFolder(install)).catch(() => []))
+    if (isVersion(name) && !kept.includes(name)) await remove(folderOf(root, name))
+}
+
+/** Into its place for good: a folder that is renamed builds its interface again. */
+async function unpack(archive: Buffer, folder: string): Promise<void> {
+  await remove(folder)
+  await mkdir(folder, { recursive: true })
+  await run('Unpacking', 'tar', ['-xzf', '-', '--strip-components=1'], { cwd: folder, input: archive })
+}
+
+async function run(what: string, program: string, args: string[], options: ShellOptions): Promise<void> {
+  const { code, err, killed } = await runProgram(program, args, options)
+  if (code !== 0) throw new Error(`${what} failed: ${killed || oneLine(err) || `exit ${code}`}`)
+}
+
+/** With the same packages as before it needs no download and hardly any room: the files get a second name. */
+async function sharePackages(root: string, folder: string): Promise<void> {
+  const packages = join(folder, 'node_modules')
+  try {
+    const [before, now] = await Promise.all([root, folder].map(lockedPackages))
+    if (isDeepStrictEqual(before, now)) await linkTree(join(root, 'node_modules'), packages)
+  } catch {
+    // Some disks know no links. The set-up then installs them.
+    await remove(packages)
+  }
+}
+
+/** Without the program's own entry, which names its version. */
+async function lockedPackages(folder: string): Promise<unknown> {
+  const { packages } = JSON.parse(await readFile(join(folder, 'package-lock.json'), 'utf8'))
+  return { ...packages, '': undefined }
+}
+
+async function linkTree(from: string, to: string): Promise<void> {
+  await mkdir(to)
+  for (const entry of await readdir(from, { withFileTypes: true })) {
+    const [old, fresh] = [join(from, entry.name), join(to, entry.name)]
+    if (entry.isDirectory()) await linkTree(old, fresh)
+    else if (entry.isSymbolicLink()) await symlink(await readlink(old), fresh)
+    else await link(old, fresh)
+  }
+}

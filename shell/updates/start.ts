@@ -1,0 +1,34 @@
+import { accessSync, constants } from 'node:fs'
+import { join } from 'node:path'
+import type { UpdateState } from '../../common/updates.ts'
+import { installOf, releaseIn, versionIn } from '../../scripts/versions.mjs'
+import { ROOT } from '../launch.ts'
+import type { Shell } from '../shell.ts'
+import { Updater } from './updater.ts'
+
+declare module '../shell.ts' {
+  interface Shell {
+    updater?: Updater
+  }
+}
+
+const MANAGED = 'Installed in a folder that Brennic AI may not change: whoever installed it there updates it.'
+
+/** Only a release updates itself, and only where that needs nobody's password. */
+export function startAutoUpdate(shell: Shell, root = ROOT): Updater {
+  const state = firstState(root)
+  shell.updater = new Updater(shell, root, state)
+  if (state.status === 'idle') shell.updater.start()
+  return shell.updater
+}
+
+function firstState(root: string): UpdateState {
+  const current = releaseIn(root)
+  if (!current) return { status: 'dev', current: versionIn(join(root, 'package.json')) ?? '' }
+  try {
+    accessSync(installOf(root), constants.W_OK)
+    return { status: 'idle', current }
+  } catch {
+    return { status: 'managed', current, note: MANAGED }
+  }
+}

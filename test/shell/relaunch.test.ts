@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { isIdleAndAway } from '../../shell/relaunch.ts'
+import type { Shell } from '../../shell/shell.ts'
+
+const app = (more = {}) => ({
+  chats: { active: new Map() },
+  agents: { running: 0, queue: new Set() },
+  ...more,
+})
+const queued = { agents: { running: 0, queue: new Set(['a']) } }
+
+test.each<[string, object, boolean]>([
+  ['an organisation at rest', { webTenants: new Map([['acme', app()]]) }, true],
+  ['a queued agent', queued, false],
+  ['one of an organisation', { webTenants: new Map([['acme', app(queued)]]) }, false],
+  ['a video on its way', { mediaJobs: { active: () => true } }, false],
+])('whether a restart may come, with nobody at the window: %s', async (_, work, may) => {
+  expect(await isIdleAndAway({ bridge: {}, core: app(work) } as unknown as Shell)).toBe(may)
+})

@@ -1,0 +1,122 @@
+import { execFileSync, spawnSync } from 'node:child_process'
+import { cpSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { RESUME_NOTE } from '../../../core/agents/conversation.ts'
+import { ROOT } from '../../../shell/launch.ts'
+import { holdAnswers, reaches, startAgent, tailOf } from '../../core/agents/crew.ts'
+import { startModelServer } from '../../fakes/model-server.ts'
+import { serveFeed } from '../../fakes/update-feed.ts'
+import { freshFolder } from '../../start.ts'
+import { Program } from '../program.ts'
+import { lockFile, putFiles } from './files.ts'
+
+/** All of the program but its interface and its packages: building and installing those would take minutes. */
+const COPIED = ['bin', 'common', 'core', 'shell', 'scripts', 'installer-linux', 'installer-mac']
+const BUILDS_NOTHING = `require('node:fs').mkdirSync('dist', { recursive: true })`
+const BORROW_PACKAGES = `
+  import { registerHooks } from 'node:module'
+  const ours = ${JSON.stringify(pathToFileURL(join(ROOT, 'package.json')))}
+  registerHooks({
+    resolve(name, context, next) {
+      try { return next(name, context) } catch { return next(name, { ...context, parentURL: ours }) }
+    },
+  })`
+
+async function checkout(feed: string) {
+  const folder = await freshFolder()
+  for (const name of COPIED) cpSync(join(ROOT, name), join(folder, name), { recursive: true })
+  const env = { PATH: process.env.PATH, HOME: folder }
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, env, stdio: 'pipe' })
+  git('init')
+  return {
+    set: (version: string) =>
+      putFiles(folder, {
+        'package.json': { version, type: 'module' },
+        'package-lock.json': lockFile(version),
+      }),
+    commit() {
+      git('add', '.')
+      git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '-m', 'More')
+    },
+    release: () =>
+      spawnSync(process.execPath, [join(folder, 'scripts', 'release.mjs'), feed], { env, encoding: 'utf8' })
+        .stderr,
+  }
+}
+
+test('a release finds the next in its feed, restarts into it and goes on with a paused agent', async () => {
+  const [served, home, dir] = [await freshFolder(), await freshFolder(), await freshFolder()]
+  const { set, commit, release } = await checkout(served)
+  set('1.0.0')
+  commit()
+  expect(release()).toContain('Brennic AI 1.0.0 is in')
+  expect(release()).toContain('holds 1.0.0 already')
+
+  execFileSync('tar', ['-xzf', join(served, 'brennic-ai-1.0.0.tar.gz')], { cwd: home })
+  const install = join(home, 'brennic-ai')
+  putFiles(home, {
+    'borrow.mjs': BORROW_PACKAGES,
+    'brennic-ai/node_modules/vite/bin/vite.js': BUILDS_NOTHING,
+  })
+  const model = await startModelServer()
+  onTestFinished(() => model.close())
+  const config = {
+    openrouterApi: model.url,
+    updateFeed: (await serveFeed(served)).origin,
+    updateCheck: { first: 1, every: 100, afterWake: 1 },
+    awayPoll: 20,
+    updateQuitDelay: 1,
+    resumeDelay: 1,
+    fileIndexDelay: 3_600_000,
+  }
+  const env = {
+    DISPLAY: '',
+    WAYLAND_DISPLAY: '',
+    BRENNIC_CONFIG: JSON.stringify(config),
+    NODE_OPTIONS: `--import=${join(home, 'borrow.mjs')}`,
+  }
+  const starter = join(install, 'bin', 'brennic.mjs')
+  await using program = new Program(dir, ['--password-store=basic'], env, undefined, starter)
+  await program.enter()
+  await program.put('/api/secrets', { openrouterKey: 'test-key' })
+  const held = holdAnswers(model)
+  model.reply({ tools: [{ name: 'list_tasks' }] })
+  const { id } = await startAgent(program, 'Work')
+  await held.asked('Work')
+
+  set('1.1.0')
+  expect(release()).toContain('only what is committed')
+  commit()
+  release()
+  const outcome = await program.event('app.update', ({ status }) => status === 'ready' || status === 'error')
+  expect(outcome).toMatchObject({ status: 'ready', current: '1.0.0', version: '1.1.0' })
+
+  await program.post('/api/app/prepare-update')
+  model.answer = 'Done.'
+  // Without a window, a page that is open counts as the person.
+  program.disconnect()
+  program.events = []
+  await vi.waitUntil(() => program.output.split('in your browser').length === 3)
+  await program.enter()
+  await reaches(program, id, 'done')
+  expect(tailOf(model.calls[2]).slice(1)).toEqual([expect.stringMatching(/^tool: /), `user: ${RESUME_NOTE}`])
+  expect(await program.event('app.update')).toMatchObject({ current: '1.1.0' })
+
+  const update = join(install, '.versions', '1.1.0')
+  const commandLine = readFileSync(`/proc/${program.child.pid}/cmdline`, 'utf8').split('\0')
+  expect(commandLine.slice(1, 4)).toEqual([
+    join(update, 'shell', 'main.ts'),
+    '--quiet',
+    '--password-store=basic',
+  ])
+  for (const script of ['installer-linux/prereqs.sh', 'installer-mac/install-brennic-ai.sh'])
+    expect(statSync(join(update, script)).mode & 0o122, script).toBe(0o100)
+  // What starts at sign-in must outlast this version.
+  const ask = `console.log((await import('./shell/launch.ts')).starter({}))`
+  const atSignIn = execFileSync(process.execPath, ['--eval', ask], { cwd: update, encoding: 'utf8' })
+  expect(atSignIn.trim()).toBe(join(install, 'bin', 'brennic-ai'))
+  await program.post('/api/app/quit')
+  expect(await program.ended()).toBe(0)
+})
