@@ -1,0 +1,14 @@
+import type { App } from '../../../common/app.ts'
+import { loadDiagnosticsHistory } from '../../diagnostics/history.ts'
+import { runDiagnostics } from '../../diagnostics/run.ts'
+import type { Route } from '../route.ts'
+
+export function registerDiagnosticsRoutes(route: Route, app: App): void {
+  route('GET', '/api/diagnostics', ({ owner }) => {
+    const history = loadDiagnosticsHistory(app, owner)
+    return { last: history[0] ?? null, history }
+  })
+  route('POST', '/api/diagnostics/run', ({ body, owner }) =>
+    runDiagnostics(app, { includeModelPing: body.includeModelPing === true, owner }),
+  )
+}

@@ -1,0 +1,39 @@
+import { useCallback, useEffect, useState } from 'react'
+import { type DiagnosticsRun, RUNS_SHOWN } from '../../../common/diagnostics.ts'
+import { api } from '../../api/client.ts'
+
+export type Phase = 'loading' | 'running' | 'idle'
+
+/** The last runs, newest first, and the two ways to newer ones. After a failure they stay as they were. */
+export function useSelfTest() {
+  const [history, setHistory] = useState<DiagnosticsRun[]>([])
+  const [phase, setPhase] = useState<Phase>('loading')
+  const [error, setError] = useState('')
+
+  const load = useCallback(async () => {
+    setPhase('loading')
+    try {
+      setHistory((await api<{ history: DiagnosticsRun[] }>('/api/diagnostics')).history)
+      setError('')
+    } catch (failure) {
+      setError((failure as Error).message || 'The self-test could not be read.')
+    }
+    setPhase('idle')
+  }, [])
+  useEffect(() => void load(), [load])
+
+  async function start(includeModelPing: boolean): Promise<void> {
+    setPhase('running')
+    setError('')
+    try {
+      const body = { includeModelPing }
+      const run = await api<DiagnosticsRun>('/api/diagnostics/run', { method: 'POST', body, long: true })
+      setHistory((earlier) => [run, ...earlier.filter(({ at }) => at !== run.at)].slice(0, RUNS_SHOWN))
+    } catch (failure) {
+      setError((failure as Error).message || 'The self-test did not finish.')
+    }
+    setPhase('idle')
+  }
+
+  return { history, phase, error, load, start }
+}

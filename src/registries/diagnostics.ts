@@ -1,0 +1,11 @@
+import { Stethoscope } from 'lucide-react'
+import { later } from '../slots/later.ts'
+import { settingsTabs } from '../slots/settings.ts'
+
+settingsTabs.add(240, {
+  id: 'diagnostics',
+  label: 'Diagnostics',
+  icon: Stethoscope,
+  notInPalette: true,
+  view: later(() => import('../components/diagnostics/DiagnosticsSettings.tsx'), 'DiagnosticsSettings'),
+})
