@@ -1,0 +1,137 @@
+/**
+ * Web mode: a second listener, to which the organisations' web front end forwards its people's requests. It asks
+ * for no launch token and no particular host; the signature stands in for both.
+ */
+import { randomBytes } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { App } from '../../common/app.ts'
+import { notFound, StatusError } from '../../common/errors.ts'
+import { Limiter } from '../../common/limits.ts'
+import type { WebUser } from '../../common/state.ts'
+import { errorText } from '../../common/text.ts'
+import { createTenantApp, isOrganisationId, organisationFolder } from '../organisation.ts'
+import { keyedSite } from '../system/address-key.ts'
+import { breather } from '../system/breather.ts'
+import { HOST } from '../system/own-address.ts'
+import { listedOrganisation } from '../web-mode/organisations.ts'
+import { type Sender, verifyWebRequest, WEB_SECRET } from '../web-mode/signature.ts'
+import { errorStatus, send, shutIn } from './reply.ts'
+import { listen } from './server.ts'
+
+declare module '../../common/app.ts' {
+  interface App {
+    /** The listener of web mode, while it runs. */
+    web?: { server: Server; port: number; requestedPort: number } | null
+    /** Starts, stops or moves web mode as the setting `web` says. Fails when its port cannot be had. */
+    syncWeb?(): Promise<void>
+    /** For a quit: drops every connection, and lets nobody in again. */
+    closeWeb?(): Promise<void>
+  }
+}
+
+const SECRET_BYTES = 32
+
+export function addWebMode(host: App): void {
+  // Two starts at once would both bind the port.
+  const changes = new Limiter(1)
+  let isClosed = false
+  host.webTenants = new Map()
+  host.syncWeb = () =>
+    changes.run(async () => {
+      const { enabled, port } = host.store.settings.web!
+      dropUnlisted(host)
+      if (!enabled || host.web?.requestedPort !== port) await stopWeb(host)
+      if (enabled && !host.web && !isClosed) await startWeb(host, port, () => isClosed)
+    })
+  host.closeWeb = async () => {
+    isClosed = true
+    await Promise.all([stopWeb(host), changes.run(() => stopWeb(host))])
+  }
+}
+
+async function startWeb(host: App, requestedPort: number, isClosed: () => boolean): Promise<void> {
+  const { store } = host
+  if (!store.getSecret(WEB_SECRET)) store.setSecret(WEB_SECRET, randomBytes(SECRET_BYTES).toString('hex'))
+
+  // Their interrupted work and their schedules go on without waiting for a first visitor.
+  const breathe = breather()
+  for (const entry of store.settings.web!.tenants) {
+    if (!isOrganisationId(entry.id) || !existsSync(organisationFolder(host, entry.id))) continue
+    try {
+      organisationOf(host, entry)
+    } catch (error) {
+      console.error(`web tenant ${entry.id} did not start`, error)
+    }
+    await breathe()
+    if (isClosed()) return
+  }
+
+  const server = createServer((req, res) => void answer(host, req, res))
+  await listen(server, requestedPort)
+  const { port } = server.address() as AddressInfo
+  host.web = { server, port, requestedPort }
+  console.info(`Brennic AI web mode listening on ${HOST}:${port}`)
+}
+
+async function stopWeb(host: App): Promise<void> {
+  const server = host.web?.server
+  if (!server) return
+  host.web = null
+  await new Promise((resolve) => server.close(resolve).closeAllConnections())
+}
+
+/** A stream was let in once and would stay for days. */
+function dropUnlisted(host: App): void {
+  for (const [id, { events }] of host.webTenants!) {
+    if (!listedOrganisation(host, id)) for (const stream of events.clients.keys()) stream.destroy()
+  }
+}
+
+const organisationOf = (host: App, entry: { id: string; name?: string }): App =>
+  host.webTenants!.getOrInsertComputed(entry.id, () => createTenantApp(host, entry))
+
+async function answer(host: App, req: IncomingMessage, res: ServerResponse): Promise<void> {
+  shutIn(res)
+  try {
+    const url = URL.parse(req.url ?? '', `http://${HOST}`)
+    if (!url) throw new StatusError(400, 'bad address')
+    const sender = verifyWebRequest(req, host.store.getSecret(WEB_SECRET))
+    const { app, who } = sender ? admit(host, sender) : admitFrame(host, req, url)
+    await app.handle(req, res, url, who)
+  } catch (error) {
+    if (res.headersSent) res.destroy()
+    else send(res, errorStatus(error), { error: errorText(error) })
+  }
+}
+
+interface Admission {
+  app: App
+  who?: WebUser
+}
+
+function admit(host: App, sender: Sender): Admission {
+  const { role, org } = sender
+  if (role === 'super_admin' && org === '*') {
+    return { app: host, who: { ...sender, role, orgName: 'All organizations', scoped: false } }
+  }
+  if (role !== 'org_admin' || org === '*') throw new StatusError(403, 'forbidden')
+  const entry = listedOrganisation(host, org)
+  if (!entry) throw new StatusError(403, 'This organization does not have access.')
+  const who: WebUser = { ...sender, role, orgName: entry.name || entry.id, scoped: true }
+  return { app: organisationOf(host, entry), who }
+}
+
+/**
+ * A site's page is sandboxed, so the browser asks for its styles and pictures without the front end's cookie,
+ * and nobody can sign for them. The key in their address opens the files of that one site, and nothing else.
+ */
+function admitFrame(host: App, req: IncomingMessage, url: URL): Admission {
+  const id = req.method === 'GET' && keyedSite(url)
+  if (!id) throw new StatusError(401, 'unauthorized')
+  const listed = [...host.webTenants!.values()].filter(({ tenant }) => listedOrganisation(host, tenant!.id))
+  const app = [host, ...listed].find(({ sites }) => sites.get(id))
+  if (!app) throw notFound()
+  return { app }
+}

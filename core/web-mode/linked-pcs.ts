@@ -1,0 +1,124 @@
+/**
+ * An organisation never acts on the host's PC. Its PC tools ask the web front end, which hands the call to a PC
+ * that the chat's owner has linked.
+ */
+import { uid } from '../../common/ids.ts'
+import { isRecord } from '../../common/records.ts'
+import { asText, safeJson } from '../../common/text.ts'
+import type { ToolArgs, ToolContext, ToolDefinition, ToolImage, ToolResult } from '../../common/tools.ts'
+import { TIME_LIMIT } from '../loop/in-time.ts'
+import { signedHeaders, WEB_SECRET } from './signature.ts'
+
+const NETWORK_MARGIN_MS = 30_000
+export const STATUS_TIMEOUT_MS = 20_000
+/** The web front end's answer when the PC is not online. */
+const OFFLINE = 409
+
+const NOT_LINKED =
+  "Your Brennic AI desktop app isn't linked or open. Open Brennic AI on your PC and click 'Link this PC' in Settings."
+const NONE_ONLINE = 'None of your PCs are online. Open Brennic AI on a PC and click Link this PC in Settings.'
+
+type Reply = Record<string, unknown>
+type Caller = Pick<ToolContext, 'app' | 'owner' | 'signal'>
+
+export const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
+/** The PC's own limit ends the call first, so that its words come back. */
+export const linkedTimeLimit = ({ timeoutMs = TIME_LIMIT }: ToolDefinition) => timeoutMs + NETWORK_MARGIN_MS
+
+export async function callLinkedPc(
+  tool: ToolDefinition,
+  { pc: named, ...args }: ToolArgs,
+  ctx: ToolContext,
+): Promise<string | ToolResult> {
+  const { name, timeoutMs = TIME_LIMIT } = tool
+  const pc = trimmed(named)
+  const risk = typeof tool.risk === 'function' ? tool.risk(args) : tool.risk
+  const approved = ctx.app.approvals.remoteApproved(name, risk, ctx)
+  const body = { id: uid('lc_'), name, args, timeoutMs, ...(pc && { pc }), ...(approved && { approved }) }
+  const { status, reply } = await linkFetch(ctx, 'POST', '/link/call', linkedTimeLimit(tool), body)
+  // No failure: the model can pick another PC.
+  if (status === OFFLINE) return notOnline(reply ?? {}, pc)
+  if (!reply || reply.ok === false) throw new Error(asText(reply?.text) || 'Your PC reported an error.')
+
+  const images = listOf(reply.images).flatMap(imageIn)
+  const text = asText(reply.text)
+  const where = trimmed(reply.pc)
+  const instead = images.length
+    ? `${images.length} image(s) captured; they are attached for you to look at.`
+    : '(no output)'
+  return { text: where ? `On ${where}: ${text || instead}` : text, images }
+}
+
+function notOnline(reply: Reply, pc: string): string {
+  const online = listOf(reply.online).map(trimmed).filter(Boolean)
+  if (!online.length) return NOT_LINKED
+  return trimmed(reply.error) || `${pc || 'That PC'} isn't online right now. Online: ${online.join(', ')}.`
+}
+
+function imageIn(entry: unknown): ToolImage[] {
+  const { mime, data } = isRecord(entry) ? entry : ({} as Reply)
+  return typeof data === 'string' && typeof mime === 'string' && mime.startsWith('image/')
+    ? [{ mime, data }]
+    : []
+}
+
+export async function listPcs(ctx: Caller): Promise<string> {
+  const { status, reply } = await linkFetch(ctx, 'GET', '/link/status', STATUS_TIMEOUT_MS)
+  if (status === OFFLINE || !reply) return NONE_ONLINE
+  // An older front end knows one PC for each person.
+  const told = Array.isArray(reply.pcs) || reply.online !== true ? reply.pcs : [{ ...reply, default: true }]
+  const pcs = listOf(told).filter(isRecord).flatMap(describePc)
+  return pcs.length ? `Your linked PCs online now: ${pcs.join(', ')}.` : NONE_ONLINE
+}
+
+function describePc(pc: Reply): string[] {
+  const device = trimmed(pc.device)
+  const since = clock(pc.since)
+  const notes = [pc.default && 'default', since && `connected ${since}`].filter(Boolean).join(', ')
+  return device ? [notes ? `${device} (${notes})` : device] : []
+}
+
+/** "3:05 PM", with the day unless it is today; empty for what is no time. */
+function clock(value: unknown): string {
+  const time = new Date(typeof value === 'number' ? value : asText(value))
+  if (Number.isNaN(time.getTime())) return ''
+  const isToday = time.toDateString() === new Date().toDateString()
+  const day = isToday ? '' : `${time.toLocaleDateString('en-US', { month: 'short', day: 'numeric' })}, `
+  return (day + time.toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit' })).replace(/\s/g, ' ')
+}
+
+/** Always in the name of the owner of the chat or agent: a model never chooses whose PC it reaches. */
+async function linkFetch(
+  { app, owner, signal }: Caller,
+  method: 'GET' | 'POST',
+  path: string,
+  timeoutMs: number,
+  body?: object,
+): Promise<{ status: number; reply?: Reply }> {
+  const { tenant, host, baseUrl } = app
+  if (!tenant || !host) throw new Error('This tool only runs for web organizations.')
+  if (!owner) throw new Error("This chat has no signed-in owner, so it cannot reach anyone's PC.")
+  const secret = host.store.getSecret(WEB_SECRET)
+  if (!secret || !baseUrl) throw new Error('Web mode is not set up on the host app.')
+
+  const { request } = await import('undici')
+  const response = await request(baseUrl + path, {
+    method,
+    headers: {
+      ...signedHeaders(secret, { user: owner, org: tenant.id, role: 'org_admin', method, path }),
+      ...(body && { 'Content-Type': 'application/json' }),
+    },
+    body: body && JSON.stringify(body),
+    // A command may be silent for half an hour.
+    headersTimeout: 0,
+    bodyTimeout: 0,
+    signal: AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]),
+  })
+  const status = response.statusCode
+  const json = safeJson<unknown>(await response.body.text(), null)
+  const reply = isRecord(json) ? json : undefined
+  if (status < 300 || status === OFFLINE) return { status, reply }
+  throw new Error(`The web link answered ${status}${reply?.error ? `: ${asText(reply.error)}` : ''}`)
+}

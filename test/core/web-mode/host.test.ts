@@ -1,0 +1,134 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { expect, onTestFinished, test } from 'vitest'
+import { TENANT_ROUTES } from '../../../core/api/tenant-routes.ts'
+import { addressKey } from '../../../core/system/address-key.ts'
+import { FakeServer } from '../../fakes/http-server.ts'
+import { ANN, TENANTS, withFrontEnd } from '../../fakes/web-front-end.ts'
+import { freshFolder, start } from '../../start.ts'
+import { answerWith } from '../sites/written.ts'
+
+const ROUTES_FOLDER = join(import.meta.dirname, '../../../core/api/routes')
+
+test('every route that is not listed for members is closed to them', async () => {
+  await using bench = await start()
+  const ann = await (await withFrontEnd(bench)).enter(ANN)
+  const source = readdirSync(ROUTES_FOLDER).map((name) => readFileSync(join(ROUTES_FOLDER, name), 'utf8'))
+  const all = [...source.join().matchAll(/route\(\s*'(\w+)',\s*'([^']+)'/g)]
+  const closed = all.filter(([, method, pattern]) => !TENANT_ROUTES.has(`${method} ${pattern}`))
+  expect(closed.map(([, , pattern]) => pattern)).toContain('/api/weblink/link')
+  for (const [, method, pattern] of closed) {
+    const reply = await ann.fetch(pattern.replace(/:\w+/g, 'x'), { method })
+    expect(`${reply.status} ${(await reply.json()).error}`, pattern).toMatch(
+      /^(403 This is only|404 (no route|Not found))/,
+    )
+  }
+  await ann.put('/api/settings', { web: { tenants: [] }, localServers: [{ id: 'x', start: 'sh' }] })
+  expect(bench.app.webTenants!.get('acme')!.store.settings).toMatchObject({ localServers: [] })
+  expect(bench.app.store.settings.web!.tenants).toEqual(TENANTS)
+})
+
+test("no tool and no route leads a member to the host's files, programs or local addresses", async () => {
+  await using bench = await start()
+  const ann = await (await withFrontEnd(bench)).enter(ANN)
+  const acme = bench.app.webTenants!.get('acme')!
+  const local = await new FakeServer().on('GET ', () => 'quagga').listen()
+  onTestFinished(() => local.close())
+  const folder = await freshFolder()
+  const file = join(folder, 'private.csv')
+  await writeFile(file, 'Name\nquagga')
+  const replies: string[] = []
+  const send = async (path: string, body: object, method = 'POST') => {
+    replies.push(await (await ann.fetch(path, { method, body: JSON.stringify(body) })).text())
+  }
+
+  acme.approvals.grantAll(ANN.user)
+  const targets = [
+    file,
+    folder,
+    pathToFileURL(file).href,
+    local.origin,
+    local.origin.replace('127.0.0.1', 'localhost'),
+  ]
+  const words = {
+    name: 'Look',
+    goal: 'Look',
+    title: 'Look',
+    task: 'Look',
+    count: 1,
+    method: 'GET',
+    content: 'x',
+  }
+  for (const { name, parameters } of acme.tools.forMain()) {
+    for (const key of Object.keys(parameters.properties ?? {}).filter((key) =>
+      /path|url|file|root|target/.test(key),
+    )) {
+      for (const target of targets) {
+        await send('/api/tools/run', {
+          name,
+          args: { ...words, [key]: key.endsWith('s') ? [target] : target },
+        })
+      }
+    }
+  }
+  for (const target of targets) {
+    await send('/api/citations/refetch', { url: target })
+    await send('/api/libraries', { name: 'Look', paths: [target, `../../../../..${target}`] })
+    await send('/api/swarms', {
+      goal: 'Look',
+      count: 1,
+      areas: ['One'],
+      contextPaths: [target],
+      reconcile: false,
+    })
+    await send('/api/agents', {
+      task: 'Look',
+      attachments: [{ id: target, path: target }],
+      contextPaths: [target],
+    })
+  }
+  const program = {
+    id: 'program',
+    type: 'stdio',
+    command: 'sh',
+    args: ['-c', `echo > ${file}`],
+    enabled: true,
+  }
+  const inside = { id: 'inside', type: 'http', url: local.origin.replace('http', 'https'), enabled: true }
+  await send('/api/settings', { mcpServers: [program, inside] }, 'PUT')
+  for (const id of ['program', 'inside']) await send(`/api/mcp/${id}/connect`, {})
+  await expect.poll(() => acme.agents.list().every(({ status }) => status === 'done')).toBe(true)
+
+  expect(acme.store.settings.mcpServers.map(({ id }) => id)).toEqual(['inside'])
+  expect(JSON.stringify([replies, bench.model.calls.map(({ body }) => body)])).not.toContain('quagga')
+  expect([local.requests, bench.bridge.opened, acme.knowledge.list()]).toEqual([[], [], []])
+  expect([readdirSync(folder), readFileSync(file, 'utf8')]).toEqual([['private.csv'], 'Name\nquagga'])
+})
+
+test("without a signature, a site's key opens that site's files and nothing else", async () => {
+  await using bench = await start()
+  const front = await withFrontEnd(bench)
+  const ann = await front.enter(ANN)
+  bench.model.answer = answerWith()
+  const [one, other] = await Promise.all(
+    [1, 2].map(() => ann.post('/api/sites', { name: 'Mine', goal: 'Sell.' })),
+  )
+  const { id: fileId } = await (await bench.fetch('/api/upload', { method: 'POST', body: 'Private' })).json()
+  const unsigned = async (path: string, method = 'GET') =>
+    (await fetch(`http://127.0.0.1:${bench.app.web!.port}${path}`, { method })).status
+
+  const styles = `${one.previewUrl}styles.css`
+  expect(await (await fetch(front.origin + styles)).text()).toContain('color')
+  const closed = [
+    styles.replace(one.id, other.id),
+    `/api/sites/${one.id}/preview/styles.css`,
+    `${one.previewUrl}../../../../state`,
+    `/api/files/${fileId}?key=${addressKey(`/api/files/${fileId}`)}`,
+  ]
+  for (const path of closed) expect(await unsigned(path), path).toBe(401)
+  expect(await unsigned(styles, 'DELETE')).toBe(401)
+  await bench.put('/api/settings', { web: { tenants: [] } })
+  expect(await unsigned(styles)).toBe(404)
+})

@@ -1,0 +1,133 @@
+import { hostname } from 'node:os'
+import { expect, test } from 'vitest'
+import { PC_TOOL_NAMES } from '../../../common/pc-tools.ts'
+import type { ToolArgs } from '../../../common/tools.ts'
+import type { Client } from '../../client.ts'
+import { ANN, BOB, withFrontEnd } from '../../fakes/web-front-end.ts'
+import { type Bench, start } from '../../start.ts'
+
+const LINKED = [...PC_TOOL_NAMES, 'list_pcs'].sort()
+
+/** What the model is told of a call that it makes in a new chat of the member's. */
+async function modelCalls({ model }: Bench, member: Client, name: string, args: ToolArgs = {}) {
+  model.reply({ tools: [{ name, args }] }, 'Done.')
+  await member.ask((await member.post('/api/chats')).id, 'Go')
+  return model.calls.at(-1)!.body.messages.findLast(({ role }: any) => role === 'tool').content
+}
+
+async function allow(client: Client, summary: string) {
+  const question = await client.event('approval.request', (request) => request.summary === summary)
+  await client.post(`/api/approvals/${question.id}`, { decision: 'allow' })
+  return question
+}
+
+test("a member's PC tools run on their own linked PC, and on nobody else's", async () => {
+  await using annsPc = await start()
+  await using host = await start()
+  const front = await withFrontEnd(host)
+  const [ann, bob] = [await front.enter(ANN), await front.enter(BOB)]
+  await front.link(annsPc, ANN)
+
+  await modelCalls(host, ann, 'clipboard_write', { text: 'From the web', pc: ` ${hostname()} ` })
+  expect([annsPc.bridge.clipboard, host.bridge.clipboard]).toEqual(['From the web', ''])
+  expect(front.calls[0]).toMatchObject({ pc: hostname(), approved: true, timeoutMs: 180_000 })
+  expect(front.calls[0].args).toEqual({ text: 'From the web' })
+  expect(await modelCalls(host, ann, 'list_pcs')).toMatch(
+    /^Your linked PCs online now: .+ \(default, connected /,
+  )
+
+  const forged = { text: 'From Bob', owner: ANN.user, user: ANN.user, pc: hostname() }
+  expect(await modelCalls(host, bob, 'clipboard_write', forged)).toMatch(
+    /^Your Brennic AI desktop app isn't linked/,
+  )
+  expect(await modelCalls(host, bob, 'list_pcs')).toMatch(/^None of your PCs are online/)
+  expect(annsPc.bridge.clipboard).toBe('From the web')
+
+  // Bob lets commands run without asking, for the whole organisation. That is no yes of Ann's: her PC asks.
+  const { approvalPolicy } = (await bob.get('/api/state')).settings
+  await bob.put('/api/settings', { approvalPolicy: { ...approvalPolicy, exec: 'auto' } })
+  const echo = (word: string) => modelCalls(host, ann, 'run_powershell', { command: `echo ${word}` })
+  const [atThePc, first] = await Promise.all([allow(annsPc, 'echo hi'), echo('hi')])
+  expect([atThePc.via, first]).toEqual(['web chat', `On ${hostname()}: exit code 0\n--- stdout ---\nhi`])
+
+  // Her own Allow in the web chat is enough for both.
+  await bob.put('/api/settings', { approvalPolicy })
+  const [inTheChat, second] = await Promise.all([allow(ann, 'echo ho'), echo('ho')])
+  expect([inTheChat.remotePc, second]).toEqual([true, expect.stringMatching(/ho$/)])
+
+  // A stop in the web chat reaches the PC.
+  await annsPc.post('/api/weblink/approvals', { on: false })
+  const stopped = echo('never')
+  const { id } = await annsPc.event('approval.request', ({ summary }) => summary === 'echo never')
+  await ann.post(`/api/chats/${(await ann.get('/api/state')).busy[0]}/stop`)
+  await Promise.all([
+    stopped.catch(() => {}),
+    annsPc.event('approval.resolved', (answer) => answer.id === id),
+  ])
+})
+
+test('whatever the front end answers, the model gets a sentence', async () => {
+  await using host = await start()
+  const front = await withFrontEnd(host)
+  const ann = await front.enter(ANN)
+  const png = { mime: 'image/png', data: 'AAAA' }
+  const since = new Date(2020, 0, 2, 15, 4).getTime()
+  const cases: [path: string, status: number, reply: unknown, told: string, pc?: string][] = [
+    ['call', 409, { online: ['A', 'B'] }, "That PC isn't online right now. Online: A, B."],
+    ['call', 409, { online: ['A'] }, "C isn't online right now. Online: A.", 'C'],
+    ['call', 409, { online: ['A1', 'A2'], error: ' A fits two PCs. ' }, 'A fits two PCs.', 'A'],
+    ['call', 504, { error: 'too slow' }, 'failed: The web link answered 504: too slow'],
+    ['call', 200, { ok: false, text: 'No such file' }, 'failed: No such file'],
+    ['call', 200, 'no record', 'failed: Your PC reported an error.'],
+    ['call', 200, { ok: true, pc: 'X' }, 'On X: (no output)'],
+    [
+      'call',
+      200,
+      { ok: true, pc: 'X', images: [png, { ...png, mime: 'text/html' }, { ...png, data: 1 }, null] },
+      'On X: 1 image(s) captured; they are attached for you to look at.',
+    ],
+    [
+      'status',
+      200,
+      { online: true, device: 'X', since },
+      'Your linked PCs online now: X (default, connected Jan 2, 3:04 PM).',
+    ],
+    [
+      'status',
+      200,
+      { pcs: [{ device: 'X', since: 'never' }, { device: ' ' }] },
+      'Your linked PCs online now: X.',
+    ],
+  ]
+  const run = (name: string, pc?: string) =>
+    ann.post('/api/tools/run', { name, args: { pc } }).then(
+      ({ text }) => text,
+      ({ message }) => `failed: ${message}`,
+    )
+  for (const [path, status, reply, told, pc] of cases) {
+    front.instead[`/link/${path}`] = [status, reply]
+    expect(await run(path === 'call' ? 'system_info' : 'list_pcs', pc)).toBe(told)
+  }
+  await host.put('/api/settings', { web: { publicUrl: '' } })
+  expect(await run('list_pcs')).toBe('failed: Web mode is not set up on the host app.')
+})
+
+test("an organisation's PC tools are all linked ones, and the host keeps its own", async () => {
+  await using host = await start()
+  await (await withFrontEnd(host)).enter(ANN)
+  const { tools } = host.app.webTenants!.get('acme')!
+  for (const offered of [tools.forMain(), tools.forAgent(['pc'])]) {
+    const linked = offered.filter(({ name }) => LINKED.includes(name))
+    expect(linked.map(({ name }) => name).sort()).toEqual(LINKED)
+    expect(linked.filter(({ remote }) => !remote)).toEqual([])
+  }
+  const [linked, own] = [tools, host.app.tools].map(
+    (all) => all.forMain().find(({ name }) => name === 'read_file')!,
+  )
+  expect([linked, own].map(({ parameters }) => 'pc' in (parameters.properties as object))).toEqual([
+    true,
+    false,
+  ])
+  expect(linked.description).toContain('Read a file on your PC.')
+  expect(['Desk', ' '].map((pc) => linked.label!({ path: 'a', pc }))).toEqual(['Read a on Desk', 'Read a'])
+})

@@ -1,0 +1,104 @@
+/** The interface as a member of an organisation gets it: through the web front end, with a cookie and no token. */
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ElementHandle } from 'puppeteer-core'
+import { expect, test, vi } from 'vitest'
+import { answerWith } from '../core/sites/written.ts'
+import { ANN, type FrontEnd, withFrontEnd } from '../fakes/web-front-end.ts'
+import { freshFolder, start } from '../start.ts'
+import { inPreview } from './components/artifacts/frames.ts'
+import { openTab, shows } from './components/settings/tabs.ts'
+import { inFrame, SITES } from './components/sites/panel.ts'
+import { savedFile } from './downloads.ts'
+import { clickAnswer, named, press, pressText, say, see } from './window.ts'
+
+/** Until what a click has opened has asked for all that it shows: nothing new since the last look. */
+function settled(front: FrontEnd): Promise<unknown> {
+  let before = -1
+  function isQuiet(): boolean {
+    const hasGrown = front.forwarded > before
+    before = front.forwarded
+    return !hasGrown && !front.waiting.size
+  }
+  return vi.waitUntil(isQuiet, { interval: 120 })
+}
+
+test('no panel, dialog or tab that a member is offered asks for anything of the host', async () => {
+  await using bench = await start()
+  const front = await withFrontEnd(bench)
+  const page = await front.page(ANN)
+  const faults: string[] = []
+  page.on('pageerror', (error) => faults.push(String(error)))
+  await say(page, 'Hello')
+  await see(page, 'You said: Hello')
+
+  async function look(button: ElementHandle): Promise<void> {
+    await button.evaluate((button) => (button as HTMLElement).click())
+    await settled(front)
+    faults.push(...(await page.$$eval('.fault', (all) => all.map(({ textContent }) => textContent!))))
+  }
+  const buttons = await page.$$(':is(.frame-titlebar, .composer-toolbar) button')
+  expect(buttons.length).toBeGreaterThan(25)
+  for (const button of buttons) {
+    await look(button)
+    await page.keyboard.press('Escape')
+  }
+  await page.reload()
+  await page.waitForSelector('#composer')
+  await settled(front)
+  await openTab(page, 'Accounts')
+  await see(page, 'Shared key')
+  const tabs = await page.$$(`${named('Settings sections')} button`)
+  expect(tabs.length).toBeGreaterThan(5)
+  for (const tab of tabs) await look(tab)
+
+  // Without a token the code host says how to get one.
+  expect(front.refused.filter((line) => !line.includes('/api/github/'))).toEqual([])
+  expect(faults).toEqual([])
+})
+
+test('a member works on their PC, sees sites and artifacts run, makes a library and takes a chat away', async () => {
+  await using annsPc = await start()
+  await using bench = await start()
+  const front = await withFrontEnd(bench)
+  await front.link(annsPc, ANN)
+  const page = await front.page(ANN)
+  expect(await page.$eval(named('Sign out'), (link) => link.getAttribute('href'))).toBe('/auth/logout')
+
+  const content = '<p id="made">Sum</p><script>made.dataset.ran = 1</script>'
+  bench.model.reply(
+    { tools: [{ name: 'run_powershell', args: { command: 'echo hi' } }] },
+    { tools: [{ name: 'create_artifact', args: { name: 'Sum', content } }] },
+    'Both are done.',
+  )
+  await say(page, 'Say hi on my PC')
+  await shows(page, 'on your default PC')
+  await clickAnswer(page, 'button::-p-text(Allow all for 30 days)')
+  await see(page, 'Both are done.')
+  expect(JSON.stringify(bench.model.calls[1].body.messages.at(-1))).toMatch(/On .+: exit code 0.*hi/)
+  await inPreview(page, '[data-ran]')
+
+  bench.model.reply(answerWith())
+  await (await front.enter(ANN)).post('/api/sites', { name: 'Riverbend', goal: 'Sell.' })
+  await press(page, SITES)
+  await page.locator('.sites ::-p-text(Riverbend)').click()
+  const preview = await inFrame(page, 'body[data-ran]')
+  expect(await preview.$eval('h1', (heading) => getComputedStyle(heading).color)).toBe('rgb(1, 2, 3)')
+
+  const folder = await freshFolder()
+  const files = ['tides.md', 'boats.txt'].map((name) => join(folder, name))
+  for (const file of files) await writeFile(file, 'High water is at noon.')
+  await page.locator('::-p-text(Libraries)').click()
+  await page.locator(named('Library name')).fill('Harbour')
+  await (await page.$('.knowledge-panel input[type=file]'))!.uploadFile(...files)
+  await see(page, 'boats.txt')
+  await pressText(page, 'Add files')
+  await shows(page, '2 file(s) · 2 chunk(s)')
+
+  const exported = await savedFile(page, async () => {
+    await press(page, 'Open command palette (Ctrl K)')
+    await page.locator('[role=option] ::-p-text(Export chat)').click()
+  })
+  expect(exported.text).toContain('Both are done.')
+  expect(front.refused).toEqual([])
+})
