@@ -1,0 +1,26 @@
+import { Waypoints } from 'lucide-react'
+import { isLimitedWebUser } from '../../store/start.ts'
+import { useAppStore } from '../../store/store.ts'
+import { ToolButton } from '../composer/controls/ToolButton.tsx'
+import { useComposer } from '../composer/state.ts'
+
+declare module '../../slots/composer-state.ts' {
+  interface ComposerFlags {
+    modesOpen?: boolean
+  }
+}
+
+/** Under the message box. */
+export function ModesButton() {
+  const { flags, setFlags } = useComposer()
+  if (useAppStore((state) => isLimitedWebUser(state.web))) return null
+  return (
+    <ToolButton
+      icon={Waypoints}
+      label="Modes"
+      title="Modes (Ctrl/Cmd+K, then type a mode)"
+      aria-pressed={!!flags.modesOpen}
+      onClick={() => setFlags({ modesOpen: !flags.modesOpen })}
+    />
+  )
+}

@@ -1,0 +1,145 @@
+import { Download } from 'lucide-react'
+import { useState } from 'react'
+import { type CatalogModel, fitFor, type ModelFit } from '../../../../../common/models/local-catalog.ts'
+import type { InstalledModel, ModelDownload } from '../../../../../common/models/local-models.ts'
+import { ActionButton } from '../../../widgets/buttons.tsx'
+import { Badge, type BadgeTone, Meter } from '../../../widgets/marks.tsx'
+import { useWork } from '../../work.ts'
+import type { HubActions } from './actions.ts'
+import { Question } from './Question.tsx'
+
+const GB = 1e9
+
+const modelFitLabels: Record<ModelFit, { label: string; tone: BadgeTone }> = {
+  fits: { label: 'Fits', tone: 'ok' },
+  may: { label: 'May be slow', tone: 'warn' },
+  wont: { label: "Won't fit", tone: 'bad' },
+}
+
+interface CatalogProps {
+  catalog: CatalogModel[]
+  /** Those under way. */
+  downloads: ModelDownload[]
+  installed: InstalledModel[]
+  memoryGb: number
+  actions: HubActions
+}
+
+/** The models to be had, and after them whatever else is being fetched. */
+export function Catalog({ catalog, downloads, installed, memoryGb, actions }: CatalogProps) {
+  const others = downloads.filter(({ model }) => !catalog.some(({ id }) => id === model))
+  return (
+    <ul className="settings-list settings-hub-list" aria-label="Models to download">
+      {catalog.map((model) => (
+        <CatalogRow
+          key={model.id}
+          model={model}
+          fit={fitFor(model.sizeGb, memoryGb)}
+          download={downloads.find((job) => job.model === model.id)}
+          // The server completes a tag that names no version.
+          installedAs={installed.find(({ name }) => name === model.id || name === `${model.id}:latest`)?.name}
+          actions={actions}
+        />
+      ))}
+      {others.map((job) => (
+        <li key={job.id}>
+          <div>
+            <strong>{job.model}</strong>
+            <Progress job={job} />
+          </div>
+          <CancelButton job={job} actions={actions} />
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+interface CatalogRowProps {
+  model: CatalogModel
+  fit: ModelFit
+  download?: ModelDownload
+  installedAs?: string
+  actions: HubActions
+}
+
+function CatalogRow({ model, fit, download, installedAs, actions }: CatalogRowProps) {
+  const { id, name, params, sizeGb, recommended, capabilities, description } = model
+  const [isAsking, setAsking] = useState(false)
+  // A double click fetches it once.
+  const { run } = useWork()
+  const fetchIt = () => run('download', () => actions.download(id))
+  return (
+    <li>
+      <div>
+        <div className="actions">
+          <strong>{name}</strong>
+          <small>
+            {params} · {sizeGb} GB
+          </small>
+          {recommended && <Badge tone="accent">Recommended</Badge>}
+          {capabilities.map((capability) => (
+            <Badge key={capability}>{capability}</Badge>
+          ))}
+          <Badge tone={modelFitLabels[fit].tone}>{modelFitLabels[fit].label}</Badge>
+        </div>
+        <small>{description}</small>
+        {download && <Progress job={download} />}
+      </div>
+      {installedAs ? (
+        <ActionButton
+          variant="soft"
+          size="sm"
+          aria-label={`Use now: ${name}`}
+          onClick={() => actions.choose(installedAs)}
+        >
+          Use now
+        </ActionButton>
+      ) : download ? (
+        <CancelButton job={download} actions={actions} />
+      ) : (
+        <ActionButton
+          size="sm"
+          icon={Download}
+          aria-label={`Download ${name}`}
+          onClick={() => (fit === 'wont' ? setAsking(true) : fetchIt())}
+        >
+          Download
+        </ActionButton>
+      )}
+      {isAsking && (
+        <Question
+          title="Download model"
+          text={`${id} (${sizeGb} GB) is marked Won't fit on this PC. Download it anyway?`}
+          verb="Download anyway"
+          onYes={fetchIt}
+          onClose={() => setAsking(false)}
+        />
+      )}
+    </li>
+  )
+}
+
+function Progress({ job: { model, received, total } }: { job: ModelDownload }) {
+  const share = total ? received / total : 0
+  return (
+    <>
+      <Meter value={share} label={`Download of ${model}`} />
+      <small className="tabular-nums">
+        Downloading {Math.round(share * 100)}%{' '}
+        {total > 0 && `(${(received / GB).toFixed(1)} / ${(total / GB).toFixed(1)} GB)`}
+      </small>
+    </>
+  )
+}
+
+const CancelButton = ({ job, actions }: { job: ModelDownload; actions: HubActions }) => (
+  <ActionButton
+    variant="danger"
+    size="sm"
+    aria-label={`Cancel ${job.model}`}
+    disabled={!!actions.busy}
+    onClick={() => actions.cancel(job)}
+  >
+    Cancel
+  </ActionButton>
+)

@@ -1,0 +1,86 @@
+import { Play } from 'lucide-react'
+import { useState } from 'react'
+import { ActionButton } from '../../../widgets/buttons.tsx'
+import { ErrorLine } from '../../../widgets/ErrorLine.tsx'
+import { Select } from '../../../widgets/fields.tsx'
+import { Spinner } from '../../../widgets/marks.tsx'
+import { SettingsSection } from '../../SettingsSection.tsx'
+import { type HubActions, useHubActions } from './actions.ts'
+import { Catalog } from './Catalog.tsx'
+import { CustomTag } from './CustomTag.tsx'
+import { Installed } from './Installed.tsx'
+import { useLocalModels } from './report.ts'
+import './hub.css'
+
+const DEFAULT_SERVER = 'heron'
+const USUAL_MEMORY_GB = 16
+const TITLE = 'Local Models Hub'
+
+/** Fetches models to a server of this PC, and uses, unloads and deletes those that it has. */
+export function LocalModelsHub() {
+  const { report, catalog, error, reload } = useLocalModels()
+  const [selected, select] = useState(DEFAULT_SERVER)
+  const { servers = [], jobs = [], diskGb = 0, totalMemGb } = report ?? {}
+  const managed = servers.filter((listing) => listing.managed)
+  const shown = servers.find(({ server }) => server?.id === selected) ?? managed[0] ?? servers[0]
+  const serverId = shown?.server?.id ?? selected
+  const actions = useHubActions(serverId, reload)
+
+  if (!report && !error)
+    return (
+      <SettingsSection title={TITLE}>
+        <p role="status" className="settings-hub-loading">
+          <Spinner /> Loading local models…
+        </p>
+      </SettingsSection>
+    )
+
+  return (
+    <SettingsSection
+      title={TITLE}
+      desc={`Disk: ${diskGb.toFixed(1)} GB · RAM: ${totalMemGb ? Math.round(totalMemGb) : '?'} GB · Only one large model fits the 16 GB GPU at a time`}
+      right={
+        managed.length > 1 && (
+          <Select
+            label="Ollama server"
+            className="w-auto"
+            value={serverId}
+            options={managed.map(({ server }) => ({ value: server!.id, label: server!.name }))}
+            onChange={select}
+          />
+        )
+      }
+    >
+      <ErrorLine text={error} />
+      {shown?.down ? (
+        <ServiceDown actions={actions} />
+      ) : (
+        <>
+          <Catalog
+            catalog={catalog}
+            downloads={jobs.filter(({ status }) => status === 'downloading')}
+            installed={shown?.installed ?? []}
+            memoryGb={shown?.totalMemGb ?? USUAL_MEMORY_GB}
+            actions={actions}
+          />
+          {shown?.managed && <CustomTag actions={actions} />}
+          <Installed listing={shown} actions={actions} />
+        </>
+      )}
+    </SettingsSection>
+  )
+}
+
+function ServiceDown({ actions: { busy, startService } }: { actions: HubActions }) {
+  return (
+    <>
+      <p>Local models live on your desktop PC. The Zoziv service is not running.</p>
+      <div className="actions">
+        <ActionButton icon={busy ? undefined : Play} disabled={!!busy} onClick={startService}>
+          {busy && <Spinner />}
+          Start Zoziv service
+        </ActionButton>
+      </div>
+    </>
+  )
+}

@@ -1,0 +1,32 @@
+import { useState } from 'react'
+import type { Settings } from '../../../../common/settings.ts'
+import { ActionButton } from '../../widgets/buttons.tsx'
+import { inputClass } from '../../widgets/fields.tsx'
+import { SettingsSection } from '../SettingsSection.tsx'
+import { changeSettings } from '../save.ts'
+
+export function CustomInstructions({ settings: { systemPrompt } }: { settings: Settings }) {
+  const [text, setText] = useState(systemPrompt)
+  return (
+    <SettingsSection title="Custom instructions" desc="Added to every chat's system prompt.">
+      <textarea
+        className={inputClass}
+        rows={6}
+        dir="auto"
+        aria-label="Custom instructions"
+        placeholder="e.g. I run a small repair shop. Keep answers short."
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+      />
+      <div className="actions">
+        <ActionButton
+          variant="primary"
+          disabled={text === systemPrompt}
+          onClick={() => changeSettings({ systemPrompt: text })}
+        >
+          Save instructions
+        </ActionButton>
+      </div>
+    </SettingsSection>
+  )
+}

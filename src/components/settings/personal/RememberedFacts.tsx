@@ -1,0 +1,46 @@
+import { Trash2, Users } from 'lucide-react'
+import type { Settings } from '../../../../common/settings.ts'
+import { useIsMine } from '../../../store/owning.ts'
+import { useAppStore } from '../../../store/store.ts'
+import { ActionButton, IconButton } from '../../widgets/buttons.tsx'
+import { toastFailure } from '../../widgets/toast-failure.ts'
+import { SettingsSection } from '../SettingsSection.tsx'
+
+export function RememberedFacts({ settings }: { settings: Settings }) {
+  const facts = settings.memory.filter(useIsMine())
+  const { setUi, changeMemory } = useAppStore.getState()
+  return (
+    <SettingsSection
+      title="Memory"
+      desc="Facts the assistant saved with the remember tool. They are included in every chat."
+      right={
+        <ActionButton
+          variant="soft"
+          size="sm"
+          icon={Users}
+          onClick={() => setUi({ settings: false, right: 'people' })}
+        >
+          Open People panel
+        </ActionButton>
+      }
+    >
+      {facts.length ? (
+        <ul className="settings-list">
+          {facts.map(({ id, text }) => (
+            <li key={id}>
+              <bdi>{text}</bdi>
+              <IconButton
+                icon={Trash2}
+                size={16}
+                label={`Forget: ${text}`}
+                onClick={() => toastFailure(changeMemory(id, { action: 'delete' }))}
+              />
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <p className="empty">Nothing saved. Say “remember that …” in a chat.</p>
+      )}
+    </SettingsSection>
+  )
+}

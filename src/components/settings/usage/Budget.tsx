@@ -1,0 +1,72 @@
+import { useEffect, useState } from 'react'
+import { useAppStore } from '../../../store/store.ts'
+import { ActionButton } from '../../widgets/buttons.tsx'
+import { Field, inputClass } from '../../widgets/fields.tsx'
+import { Badge, Meter } from '../../widgets/marks.tsx'
+import { SettingsSection } from '../SettingsSection.tsx'
+import { changeSettings } from '../save.ts'
+import { useUsageRange } from './range.ts'
+
+/** Days; the whole month counts, however few the chart shows. */
+const LONGEST_MONTH = 31
+
+const WARNINGS = [
+  { from: 100, tone: 'bad', text: '100% - budget reached' },
+  { from: 80, tone: 'warn', text: '80% - approaching budget' },
+] as const
+
+const percentOf = (spent = 0, budget: number) => (budget ? (spent / budget) * 100 : 0)
+
+export function Budget() {
+  const stored = useAppStore((state) => state.settings?.usageBudget)
+  const [monthlyCost, costField] = useAmount(stored?.monthlyCost)
+  const [monthlyTokens, tokensField] = useAmount(stored?.monthlyTokens)
+  const spent = useUsageRange(LONGEST_MONTH)?.monthTotals
+  const used = Math.max(percentOf(spent?.cost, monthlyCost), percentOf(spent?.tokens, monthlyTokens))
+  const warning = WARNINGS.find(({ from }) => used >= from)
+
+  async function save(): Promise<void> {
+    if (await changeSettings({ usageBudget: { monthlyCost, monthlyTokens } }))
+      useAppStore.getState().toast('Budget saved', 'ok')
+  }
+
+  return (
+    <SettingsSection
+      title="Monthly budget"
+      desc="Set a monthly dollar or token budget. You get a toast at 80% and 100%."
+    >
+      <div className="columns">
+        <Field label="Monthly budget ($)">
+          <input {...costField} aria-label="Monthly budget dollars" step={0.01} />
+        </Field>
+        <Field label="Monthly budget (tokens)">
+          <input {...tokensField} aria-label="Monthly budget tokens" />
+        </Field>
+      </div>
+      <div className="grid gap-2">
+        <Meter value={used / 100} label="Monthly budget used" tone={warning?.tone} />
+        <p className="actions text-muted">
+          {monthlyCost || monthlyTokens ? `${Math.round(used)}% of monthly budget used` : 'No budget set'}
+          {warning && <Badge tone={warning.tone}>{warning.text}</Badge>}
+        </p>
+      </div>
+      <div className="actions">
+        <ActionButton variant="primary" onClick={save}>
+          Save budget
+        </ActionButton>
+      </div>
+    </SettingsSection>
+  )
+}
+
+/** The number that is typed, and the props of its field. Only another stored number replaces the typing. */
+function useAmount(stored: number | undefined) {
+  const storedText = stored ? String(stored) : ''
+  const [text, setText] = useState(storedText)
+  useEffect(() => setText(storedText), [storedText])
+  const onChange = ({ target }: { target: { value: string } }) => setText(target.value)
+  return [
+    Math.max(0, Number(text) || 0),
+    { type: 'number', className: inputClass, min: 0, value: text, onChange },
+  ] as const
+}

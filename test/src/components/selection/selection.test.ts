@@ -1,0 +1,128 @@
+import { readFileSync } from 'node:fs'
+import type { Page } from 'puppeteer-core'
+import { expect, test } from 'vitest'
+import { messageText } from '../../../../common/chats/message-text.ts'
+import { type Bench, start } from '../../../start.ts'
+import { obstacles } from '../../inspect.ts'
+import { gone, named, openChat, press, see } from '../../window.ts'
+
+const TOOLBAR = named('Selection actions')
+const WRITTEN = readFileSync(new URL('as-written.md', import.meta.url), 'utf8').trim()
+
+async function answered(bench: Bench, answer: string): Promise<{ page: Page; id: string }> {
+  const { id } = await bench.post('/api/chats')
+  bench.model.reply(answer)
+  await bench.ask(id, 'Tell me')
+  const page = await openChat(bench, { id })
+  await page.waitForSelector('.reply-block:not(.reply-undrawn)')
+  return { page, id }
+}
+
+/** Selects from the start of some words of the reply to the end of others, and presses a button of the toolbar. */
+async function actOn(page: Page, from: string, to: string, action: string): Promise<void> {
+  await page.evaluate(() => getSelection()!.removeAllRanges())
+  await gone(page, TOOLBAR)
+  await page.evaluate(
+    (from, to) => {
+      const walker = document.createTreeWalker(document.querySelector('.reply')!, NodeFilter.SHOW_TEXT)
+      const texts: Text[] = []
+      while (walker.nextNode()) texts.push(walker.currentNode as Text)
+      const first = texts.find(({ data }) => data.includes(from))!
+      const last = texts.slice(texts.indexOf(first)).find(({ data }) => data.includes(to))!
+      document.querySelector('article')!.focus({ preventScroll: true })
+      getSelection()!.setBaseAndExtent(
+        first,
+        first.data.indexOf(from),
+        last,
+        last.data.indexOf(to) + to.length,
+      )
+    },
+    from,
+    to,
+  )
+  // A list that still scrolls closes it again.
+  await page.waitForFunction(
+    (selector) => {
+      const button = document.querySelector<HTMLElement>(selector)
+      if (button) button.click()
+      else document.dispatchEvent(new Event('selectionchange'))
+      return button
+    },
+    { polling: 150 },
+    named(action),
+  )
+}
+
+test('"Copy as Markdown" gives what the model wrote, and sound Markdown of what the selection cuts', async () => {
+  await using bench = await start()
+  const { page } = await answered(bench, WRITTEN)
+  await page.browserContext().overridePermissions(bench.url, ['clipboard-read', 'clipboard-sanitized-write'])
+  await page.setViewport({ width: 1440, height: 1400 })
+  await see(page, 'Add row')
+  const cases = [
+    ['Which', 'That is all.', WRITTEN],
+    ['Which', 'first', '## Which drive fills up first'],
+    ['drive', 'fills', 'drive fills'],
+    ['fills', 'arch', '## fills up first\n\nThe **arch**'],
+    ['report', 'week', '[report](https://example.org/a?b=1&c=2) and `df -h`. It grows by $x^2$ a *week*'],
+    ['a drive', 'Copy', '3. a drive\n   - a *big* one\n   - a cheap one\n4. Copy'],
+    ['Photos', '0.9', '| Drive | Used |\n| --- | --- |\n| Photos | **4.9** TB |\n| Films | 0.9 TB |'],
+    ['tenth', 'warn', '> tenth free.\n>\n> Always.\n\n```python\ndef warn\n```'],
+    ['85', 'Measure', '```python\n85:\n\n\n        print("<full> &amp; more")\n```\n\n- [x] Measure'],
+  ]
+  for (const [from, to, markdown] of cases) {
+    await actOn(page, from, to, 'Copy selection as Markdown')
+    await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(markdown)
+  }
+})
+
+test('a long selection is asked about by its first 4000 characters, and a short one quoted', async () => {
+  await using bench = await start()
+  const long = `Start ${'word 😀 '.repeat(720)}end.`
+  const { page, id } = await answered(bench, long)
+
+  await actOn(page, 'Start', 'word', 'Quote selection')
+  await page.waitForSelector(`${named('Quoted selection')} ::-p-text(Start word)`)
+  await page.waitForSelector('#composer:focus')
+
+  bench.model.reply('What is your question?')
+  await actOn(page, 'Start', 'end.', 'Ask about selection')
+  await see(page, 'What is your question?')
+  await gone(page, TOOLBAR)
+  const { messages } = await bench.get(`/api/chats/${id}`)
+  expect(messageText(messages[2]).split('\n\n')).toEqual([
+    `> ${[...long].slice(0, 4000).join('')}`,
+    expect.stringContaining('Please ask for my question'),
+    '[Selection truncated to 4000 characters.]',
+  ])
+})
+
+test('the mouse opens it, Escape ends it, a blocked copy is offered by hand, and the setting switches it off', async () => {
+  await using bench = await start()
+  const { page } = await answered(bench, 'Wordsworth wrote of daffodils.')
+  const selectWord = () => page.click('.reply p', { count: 2, offset: { x: 20, y: 10 } })
+
+  await selectWord()
+  await page.waitForSelector(TOOLBAR)
+  expect(await obstacles(page)).toEqual([])
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('#composer:focus')
+  expect(await page.$(TOOLBAR)).toBeNull()
+
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = () => Promise.reject(new Error('Refused'))
+    document.execCommand = () => false
+  })
+  await selectWord()
+  await press(page, 'Copy selection')
+  await page.waitForSelector(`${named('Copy fallback text')}:focus`)
+  expect(await page.evaluate(() => getSelection()!.toString())).toBe('Wordsworth')
+  await press(page, 'Close copy fallback')
+
+  await selectWord()
+  await page.waitForSelector(TOOLBAR)
+  await bench.put('/api/settings', { selectionToolbar: false })
+  await gone(page, TOOLBAR)
+  await selectWord()
+  await page.waitForSelector(named('Highlight selection'))
+})
