@@ -6,6 +6,7 @@ import sharp from 'sharp'
 const HERE = import.meta.dirname
 const SIZES = [16, 24, 32, 48, 64, 128, 256, 512]
 const WINDOWS_SIZES = [16, 24, 32, 48, 256]
+const TRAY_SIZES = [24, 64]
 const PAGE_SIZES = [192, 512]
 /** Pixels to the inch; the drawing is scaled down from here. */
 const DENSITY = 300
@@ -20,8 +21,32 @@ const draw = (size) =>
 mkdirSync(join(HERE, 'icons'), { recursive: true })
 for (const size of SIZES) writeFileSync(join(HERE, 'icons', `${size}x${size}.png`), await draw(size))
 for (const size of PAGE_SIZES) writeFileSync(join(HERE, '..', 'public', `icon-${size}.png`), await draw(size))
+for (const size of TRAY_SIZES) writeFileSync(join(HERE, 'icons', `${size}x${size}.argb`), await pixels(size))
 writeFileSync(join(HERE, 'icon.png'), await draw(512))
-writeFileSync(join(HERE, 'icon.ico'), container(await Promise.all(WINDOWS_SIZES.map(draw))))
+writeFileSync(join(HERE, 'icon.ico'), container(await Promise.all(WINDOWS_SIZES.map(inFullColour))))
+
+/**
+ * Windows reads no palette inside an icon.
+ * @param {number} size
+ */
+async function inFullColour(size) {
+  return sharp(await draw(size))
+    .ensureAlpha()
+    .png({ compressionLevel: 9, palette: false })
+    .toBuffer()
+}
+
+/**
+ * The trays of Linux take bare pixels, with the opacity before the colours.
+ * @param {number} size
+ */
+async function pixels(size) {
+  const rgba = await sharp(await draw(size))
+    .ensureAlpha()
+    .raw()
+    .toBuffer()
+  return rgba.map((_, at) => rgba[at % 4 ? at - 1 : at + 3])
+}
 
 /**
  * Windows keeps the sizes of an icon in one file: a head, an entry for each picture, the pictures.

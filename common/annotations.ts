@@ -27,15 +27,15 @@ declare module './events.ts' {
   }
 }
 
-const MAX_ANNOTATIONS = 500
-const MAX_POINTS = 2000
+export const MAX_ANNOTATIONS = 500
+export const MAX_POINTS = 2000
 const MAX_PAGE = 10_000
 const MAX_ID = 64
 const MAX_TEXT = 2000
 const MAX_AUTHOR = 200
 /** These enclose something, so a slip of the mouse does not make one. */
 const REGIONS = new Set<AnnotationType>(['box', 'crop', 'select'])
-const MIN_REGION = 0.005
+export const MIN_REGION = 0.005
 const COLOR = /^(#[\da-f]{3,8}|[a-z]{3,24})$/i
 const DEFAULT_COLOR = '#e11d48'
 

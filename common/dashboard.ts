@@ -1,5 +1,90 @@
+import type { AgentRole, AgentStatus } from './agents/agent.ts'
+import type { ApprovalRequest } from './approvals.ts'
+import type { MediaJobView } from './media/jobs.ts'
+import type { PlaybookEntry } from './playbooks/playbook.ts'
+import type { ProjectRecord } from './projects.ts'
 import { isRecord } from './records.ts'
 import type { DashboardLayout } from './settings.ts'
+import { asText } from './text.ts'
+import type { UsageFigures } from './usage.ts'
+
+/** What the home screen shows. Lists hold the first `SHOWN` entries; totals count them all. */
+export interface DashboardPayload {
+  version: typeof DASHBOARD_VERSION
+  owner: string | null
+  /** For a member of an organisation. */
+  limited: boolean
+  at: number
+  counts: Record<
+    'chats' | 'interrupted' | 'runningAgents' | 'agents' | 'media' | 'tournaments' | 'approvals' | 'projects',
+    number
+  >
+  continue: { chats: ChatEntry[]; interrupted: number; total: number }
+  /** Tournaments and sign-ups are not listed here: the interface has them from their own features. */
+  live: { agents: AgentEntry[]; media: MediaEntry[]; tournaments: []; total: number }
+  needs: { approvals: ApprovalEntry[]; signups: []; total: number }
+  projects: {
+    projects: Pick<ProjectRecord, 'id' | 'name' | 'sharing' | 'org' | 'owner' | 'updatedAt'>[]
+    playbooks: Pick<PlaybookEntry, 'id' | 'title' | 'task' | 'pc' | 'uses'>[]
+  }
+  /** Of the last seven days. */
+  usage: { total: UsageFigures; models: (UsageFigures & { provider: string; id: string })[] }
+  system: { limited: boolean; note: string }
+}
+
+export interface ChatEntry {
+  id: string
+  title: string
+  updatedAt: number
+  pinned: boolean
+  projectId: string | null
+  owner: string | null
+  count: number
+  interrupted: boolean
+}
+
+export interface AgentEntry {
+  id: string
+  name: string
+  status: AgentStatus
+  model: string | null
+  swarmId: string | null
+  swarmName: string
+  role: AgentRole | null
+  task: string
+  createdAt: number
+  startedAt: number
+  endedAt: number
+  owner: string | null
+  tokens: number
+}
+
+export interface ApprovalEntry extends Pick<ApprovalRequest, 'id' | 'tool' | 'summary' | 'createdAt'> {
+  risk: string
+  agentName: string
+  via: string | null
+  remotePc: boolean
+  pc: string | null
+  owner: string | null
+  labels: { allow: string; deny: string } | null
+}
+
+export type MediaEntry = Pick<
+  MediaJobView,
+  | 'id'
+  | 'kind'
+  | 'status'
+  | 'label'
+  | 'chatId'
+  | 'chatTitle'
+  | 'pc'
+  | 'position'
+  | 'progress'
+  | 'etaS'
+  | 'error'
+>
+
+export const SHOWN = 5
 
 export const DASHBOARD_VERSION = 1
 export const WIDGET_IDS = ['continue', 'live', 'needs', 'projects', 'prompts', 'usage', 'system']
@@ -50,7 +135,7 @@ export function validateDashboardLayout(body: unknown): Checked {
 
   const layout = defaultLayout()
   for (const id of [...order, ...hidden])
-    if (!WIDGET_IDS.includes(id)) return fail(`unknown widget id: ${id}`)
+    if (!WIDGET_IDS.includes(id)) return fail(`unknown widget id: ${asText(id)}`)
   layout.order = [...new Set([...order, ...DEFAULT_ORDER])]
   layout.hidden = [...new Set(hidden)]
   for (const id in sizes) {
@@ -68,4 +153,19 @@ export function getDashboardLayout(stored: unknown, owner?: string | null): Dash
   const own = owner && Object.hasOwn(byOwner, owner) ? byOwner[owner] : null
   const checked = validateDashboardLayout(own ?? stored)
   return checked.ok ? checked.layout : defaultLayout()
+}
+
+/** For the screen, which must never be blank: what is wrong in a layout is dropped, and the rest is kept. */
+export function normalizeDashboardLayout(value: unknown): DashboardLayout {
+  const { order, hidden, sizes } = isRecord(value) ? value : defaultLayout()
+  const known = (ids: unknown): string[] =>
+    Array.isArray(ids) ? ids.filter((id) => WIDGET_IDS.includes(id)) : []
+  const layout = defaultLayout()
+  layout.order = [...new Set([...known(order), ...DEFAULT_ORDER])]
+  layout.hidden = [...new Set(known(hidden))]
+  for (const id of WIDGET_IDS) {
+    const size = isRecord(sizes) && sizes[id]
+    if (size === 1 || size === 2) layout.sizes[id] = size
+  }
+  return layout
 }

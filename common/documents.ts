@@ -1,4 +1,4 @@
-import type { AssistantMessage, ChatMessage } from './chats/messages.ts'
+import type { AssistantMessage } from './chats/messages.ts'
 import type { FileMeta } from './files.ts'
 import type { ModelRef } from './models/models.ts'
 
@@ -95,16 +95,11 @@ declare module './events.ts' {
 /** Stands on a card where an answer names its model. */
 export const DOCUMENT_STUDIO = { provider: 'document', id: 'Document Studio' } as const
 
-/** A card is a message of its own behind the answer that made it, and is no answer itself. */
-export const isDocumentCard = (message: ChatMessage) => message.source === 'document'
-
-/** The newest message that is no card. */
-export const lastSaid = (messages: ChatMessage[] = []) =>
-  messages.findLast((message) => !isDocumentCard(message))
-
-/** The model that wrote a message; none wrote a card. */
+/** The model that wrote a message; none wrote a card or the caption of a picture. */
 export const modelOf = ({ model }: AssistantMessage): ModelRef | undefined =>
-  model?.provider === 'document' ? undefined : model
+  model?.provider === 'document' || model?.provider === 'story' || model?.provider === 'media'
+    ? undefined
+    : model
 
 /** Rows of a sheet that a card shows. */
 export const PREVIEW_ROWS = 50

@@ -79,7 +79,7 @@ export interface ServerEvents {
     partId?: string | null
     ref?: ModelRef
   }
-  toast: { kind?: 'info' | 'ok' | 'bad'; text: string; owner?: string | null }
+  toast: { kind?: 'info' | 'ok' | 'good' | 'bad'; text: string; owner?: string | null }
 
   status: AppStatus
   settings: Settings

@@ -19,6 +19,26 @@ export const LANGUAGE_NAMES: Record<string, string> = {
   ru: 'Russian',
 }
 
+/** As their speakers write them. */
+const OWN_NAMES: Record<string, string> = {
+  en: 'English',
+  es: 'Español',
+  fr: 'Français',
+  de: 'Deutsch',
+  'pt-BR': 'Português',
+  ar: 'العربية',
+  he: 'עברית',
+  it: 'Italiano',
+  nl: 'Nederlands',
+  ja: '日本語',
+  'zh-CN': '中文（简体）',
+  ko: '한국어',
+  ru: 'Русский',
+}
+
+/** For a list to choose from. */
+export const languageOptions = (codes: string[]) => codes.map((value) => ({ value, label: OWN_NAMES[value] }))
+
 const RIGHT_TO_LEFT = ['ar', 'he', 'fa', 'ur']
 
 const KEEP =

@@ -23,6 +23,10 @@ export const ownerOf = (who?: WebUser | null): string | undefined => (who?.scope
 export const memberIn = (app: { tenant?: object }, owner?: string | null): string | undefined =>
   (app.tenant && owner) || undefined
 
+/** Whether somebody may treat a record as theirs: on the host everybody, in an organisation only its owner. */
+export const isOwnIn = (app: { tenant?: object }, record: Owned, user?: string | null): boolean =>
+  !app.tenant || (!!user && record.owner === user)
+
 /** The one rule: a member sees what is theirs and what is `shared` with them, everybody else sees all. */
 export function maySee(record: Owned, viewer: Viewer, shared = false): boolean {
   const { owner, org }: Owned = typeof viewer === 'string' ? { owner: viewer } : (viewer ?? {})

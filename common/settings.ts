@@ -1,6 +1,7 @@
 import type { ConnectorConfig } from './connectors.ts'
 import type { LocalServer, ModelRef, ReasoningEffort } from './models/models.ts'
 import type { RiskName } from './tools.ts'
+import type { LinkSettings } from './web-link.ts'
 
 export interface Appearance {
   accent: string
@@ -109,7 +110,7 @@ export interface Settings {
     enabled: boolean
     port: number
     tenants: { id: string; name: string }[]
-    link: { enabled: boolean; url: string }
+    link: LinkSettings
     publicUrl?: string
   }
   dashboard: DashboardLayout & { layoutsByOwner?: Record<string, DashboardLayout> }
@@ -121,6 +122,8 @@ export interface Settings {
     lastChatId: string | null
     recentChatIds: string[]
   }
+  /** `enabled` holds for the card in the window; the popup goes by `shortcut` alone. */
+  inline?: { shortcut?: string; enabled?: boolean }
   accessibility?: {
     announcements?: boolean
     contrast?: 'system' | 'high'

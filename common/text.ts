@@ -56,6 +56,14 @@ export const asText = (value: unknown): string =>
 /** Every run of white space, line breaks too, becomes one space. */
 export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim()
 
+/** A name or a title from outside: one line of at most `max` characters. */
+export const cleanLine = (value: unknown, max: number): string =>
+  oneLine(asText(value)).slice(0, max).trimEnd()
+
+/** At most `length` characters, of which the last is "…" where the text was longer. */
+export const shorten = (text: string, length: number): string =>
+  text.length > length ? `${text.slice(0, length - 1)}…` : text
+
 /** A piece of a text, with "…" at each end where the text goes on. */
 export const excerpt = (text: string, start: number, end: number): string =>
   `${start > 0 ? '…' : ''}${text.slice(Math.max(0, start), end)}${end < text.length ? '…' : ''}`
@@ -75,3 +83,12 @@ export function codeBlock(code: string, language = ''): string {
   const fence = '`'.repeat(longest + 1)
   return `${fence}${language}\n${code}\n${fence}`
 }
+
+/** "1 step", "2 steps". */
+export const countNoun = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`
+
+type Optional = string | false | null | undefined
+
+/** For prompts and reports: the parts that apply, with an empty line between two, or one to a line. */
+export const paragraphs = (...parts: Optional[]): string => parts.filter(Boolean).join('\n\n')
+export const lines = (...parts: Optional[]): string => parts.filter(Boolean).join('\n')

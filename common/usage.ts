@@ -115,4 +115,8 @@ export interface UsageRange {
   monthTotals: { cost: number; tokens: number }
 }
 
+/** "$12.40"; from a thousand on without cents: "$1,235". */
+export const formatDollars = (amount = 0): string =>
+  amount >= 1000 ? `$${Math.round(amount).toLocaleString('en-US')}` : `$${amount.toFixed(2)}`
+
 export type SourceGroup = 'chat' | 'agents' | 'tournaments' | 'other'

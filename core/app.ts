@@ -2,12 +2,14 @@ import { join } from 'node:path'
 import type { App } from '../common/app.ts'
 import type { ToolDefinition } from '../common/tools.ts'
 import { startServer } from './api/server.ts'
+import { addWebMode } from './api/web-server.ts'
 import type { Bridge } from './bridge.ts'
 import { becomePresent, shutDown, startFeatures } from './lifecycle.ts'
 import { addManagers } from './managers.ts'
 import { hostStatus } from './status.ts'
 import { writeJsonAtomic } from './store/json.ts'
 import { Store } from './store/store.ts'
+import { inEachOrganisation } from './web-mode/organisations.ts'
 
 declare module '../common/app.ts' {
   interface App {
@@ -48,6 +50,7 @@ export async function createApp(options: AppOptions): Promise<App> {
   app.store = new Store(dataDir, bridge.crypt)
   addManagers(app, tools)
   app.status = () => hostStatus(app)
+  addWebMode(app)
 
   const server = await startServer(app, port)
   app.baseUrl = `http://127.0.0.1:${app.port}`
@@ -67,7 +70,8 @@ export async function createApp(options: AppOptions): Promise<App> {
     becomePresent(app)
   }
   app.shutdown = async () => {
-    await shutDown(app)
+    // Each saves at once, the organisations first; only then is anything waited for.
+    await Promise.all([inEachOrganisation(app, (one) => one.shutdown()), shutDown(app)])
     server.close()
     server.closeAllConnections()
   }

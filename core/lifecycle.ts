@@ -10,7 +10,9 @@ import type { App } from '../common/app.ts'
 import { withTimeout } from '../common/time.ts'
 import { markChatsForResume } from './chats/resume.ts'
 import { config } from './config.ts'
+import { resumeFocusGroups } from './focus-groups/focus-groups.ts'
 import { clearLeftovers } from './store/leftovers.ts'
+import { WebLink } from './web-link/web-link.ts'
 
 type Step = [what: string, run: (app: App) => unknown]
 
@@ -18,17 +20,34 @@ const onHost = (run: Step[1]) => (app: App) => !app.tenant && run(app)
 
 /** As soon as the application answers requests, also in a headless run. Not waited for. */
 const START: Step[] = [
+  ['tray alerts', (app) => app.notifier?.start()],
   ['connectors', (app) => app.mcp.startAll()],
+  ['closing cut-off photos and videos', (app) => app.mediaRequests?.closeLeftovers()],
+  ['following sign-up agents', (app) => app.signups?.watchAgain()],
   ['clearing leftovers', (app) => clearLeftovers(app.store.dir)],
 ]
 
 /** Timers and connections that make this PC present; in a headless run only once a window opens. */
-const PRESENCE: Step[] = [['watching libraries', onHost((app) => app.knowledge.startWatching())]]
+const PRESENCE: Step[] = [
+  ['asking linked apps for work', (app) => app.appLinks?.start()],
+  ['the link to the web app', onHost((app) => (app.webLink = new WebLink(app)).sync())],
+  ['web mode', (app) => app.syncWeb?.().catch((error) => console.error('web mode did not start', error))],
+  ['the schedules', (app) => app.schedules.start()],
+  ['watching libraries', onHost((app) => app.knowledge.startWatching())],
+  ['indexing file names', (app) => app.fileIndex?.buildSoon()],
+]
 
 /** Work that a restart interrupted, in the order in which it goes on, a moment after presence. */
 const RESUME: Step[] = [
   ['agents, swarms and chats', (app) => app.agents.resumeAfterRestart()],
   ['fan-outs', (app) => app.fanOuts?.resume()],
+  ['tournaments', (app) => app.tournaments?.resume()],
+  ['focus groups', resumeFocusGroups],
+  ['bid packs', (app) => app.bids.resume()],
+  ['deep research', (app) => app.research.resume()],
+  ['verifications', (app) => app.verifications.resume()],
+  ['workflows', (app) => app.workflows.runs.resume()],
+  ['story videos', (app) => app.stories.resume()],
 ]
 
 /** At a quit, in this order and without a wait in between: notes what runs, and writes what is unwritten. */
@@ -36,16 +55,31 @@ const SAVE: Step[] = [
   ['the outbox', (app) => app.outbox.stop()],
   ['running agents', (app) => app.agents.markForResume()],
   ['running fan-outs', (app) => app.fanOuts?.markForResume()],
+  ['running tournaments', (app) => app.tournaments?.markForResume()],
+  ['running focus groups', (app) => app.focusGroups?.markForResume()],
+  ['running bid packs', (app) => app.bids.markForResume()],
+  ['running deep research', (app) => app.research.markForResume()],
+  ['running verifications', (app) => app.verifications.markForResume()],
+  ['running compares', (app) => app.compare.runs.markForResume()],
+  ['running workflows', (app) => app.workflows.runs.markForResume()],
+  ['running story videos', (app) => app.stories.markForResume()],
   ['running answers', markChatsForResume],
+  ['unfinished photos and videos', (app) => app.mediaRequests?.closeAll()],
   ['chats', (app) => app.store.flushAll()],
   ['the usage ledger', (app) => app.usage.flushNow()],
 ]
 
 /** After that, all at once: ends programs, connections and timers. Each is waited for, but not for long. */
 const STOP: Step[] = [
+  ['web mode', (app) => app.closeWeb?.()],
+  ['the link to the web app', (app) => app.webLink?.close()],
+  ['the work for linked apps', (app) => app.appLinks?.stop()],
+  ['the schedules', (app) => app.schedules.stop()],
   ['indexing libraries', (app) => app.knowledge.stop()],
   ['the search index', (app) => app.search.stop()],
+  ['indexing file names', (app) => app.fileIndex?.close()],
   ['connectors', (app) => app.mcp.stop()],
+  ['keyboard and mouse input', (app) => app.screen.stop()],
   ['the local agent server', onHost((app) => app.hermes!.stop())],
 ]
 

@@ -2,12 +2,18 @@ import type { App } from '../common/app.ts'
 import type { FileMeta } from '../common/files.ts'
 import type { CallerContext, ToolDefinition, ToolImage } from '../common/tools.ts'
 import { AgentManager } from './agents/agent-manager.ts'
+import { AppLinks } from './app-links/app-links.ts'
+import { Artifacts } from './artifacts/artifacts.ts'
+import { createBids } from './bids/bids.ts'
 import { closeTabsOfPrivateChats } from './browser/callers.ts'
+import { Identities } from './browser/identities.ts'
 import { BrowserTraceStore } from './browser/trace.ts'
+import { CanvasManager } from './canvas/canvas-manager.ts'
 import { ChatManager } from './chats/chat-manager.ts'
 import { defaultOutboxHandler, Outbox } from './chats/outbox.ts'
 import { GitHubAuth } from './code-host/github-auth.ts'
 import { SavedReviews } from './code-host/saved-reviews.ts'
+import { CompareManager } from './compare/compare-manager.ts'
 import { McpManager } from './connectors/mcp-manager.ts'
 import { Decks } from './decks/decks.ts'
 import { Documents } from './documents/documents.ts'
@@ -15,22 +21,47 @@ import { keepDashboardFresh } from './events/dashboard.ts'
 import { EventHub } from './events/hub.ts'
 import { UsageLedger } from './events/usage.ts'
 import { createFanOuts } from './fan-out/fan-outs.ts'
+import { FileIndex } from './file-index/file-index.ts'
+import { createFocusGroups } from './focus-groups/focus-groups.ts'
+import { Folders } from './folders/folders.ts'
 import { Gallery } from './gallery/gallery.ts'
+import { InlineRuns } from './inline/inline-runs.ts'
 import { KnowledgeBase } from './knowledge/knowledge-base.ts'
 import { Approvals } from './loop/approvals.ts'
+import { retryDirectMedia } from './media/direct.ts'
+import { MediaJobs } from './media/media-jobs.ts'
+import { MediaRequests } from './media/media-requests.ts'
 import { MemoryService } from './memory/memory-service.ts'
 import { HermesService } from './models/hermes.ts'
 import { Models } from './models/models.ts'
 import { OpenRouterAuth } from './models/openrouter-auth.ts'
 import { PeopleStore } from './people/people-store.ts'
 import { Playbooks } from './playbooks/playbooks.ts'
+import { Projects } from './projects/projects.ts'
 import { PromptLibrary } from './prompt-library/prompt-library.ts'
+import { QuickAskManager } from './quick-ask/quick-ask-manager.ts'
+import { createResearch } from './research/research.ts'
+import { ScheduleManager } from './schedules/schedule-manager.ts'
+import { Screen } from './screen/screen.ts'
 import { SearchIndex } from './search/search-index.ts'
+import { SignupQueue } from './signups/signup-queue.ts'
+import { SiteManager } from './sites/site-manager.ts'
+import { Starters } from './starters/starters.ts'
 import { announceDamage } from './store/damage.ts'
+import { StoryManager } from './stories/story-manager.ts'
+import { extractTasks } from './tasks/extract.ts'
+import { TaskStore } from './tasks/task-store.ts'
 import { ToolRegistry } from './tools/registry.ts'
+import { createTournaments } from './tournaments/tournaments.ts'
+import { Notifier } from './tray/notifier.ts'
+import { TutorManager } from './tutor/tutor-manager.ts'
 import { savePrivateUpload, saveUpload } from './uploads/uploads.ts'
+import { Brenvault } from './vaults/brenvault.ts'
+import { CredentialVault } from './vaults/credential-vault.ts'
 import { addKeyImport } from './vaults/key-import.ts'
 import { resolveVaultSecret } from './vaults/references.ts'
+import { createVerifications, verifyAnswer } from './verification/verifications.ts'
+import { Workflows } from './workflows/workflows.ts'
 
 declare module '../common/app.ts' {
   interface App {
@@ -52,9 +83,18 @@ export function addManagers(app: App, extraTools?: ToolDefinition[]): void {
   app.mcp = new McpManager(app)
   app.documents = new Documents(app, saveUpload)
   app.chats = new ChatManager(app)
+  app.stories = new StoryManager(app)
   app.tools = new ToolRegistry(app, extraTools)
   app.agents = new AgentManager(app)
   if (onHost) app.fanOuts = createFanOuts(app)
+  if (onHost) app.tournaments = createTournaments(app)
+  if (onHost) app.focusGroups = createFocusGroups(app)
+  app.bids = createBids(app)
+  app.research = createResearch(app)
+  app.verifications = createVerifications(app)
+  app.verifyAnswer = (which) => verifyAnswer(app, which)
+  app.compare = new CompareManager(app)
+  app.workflows = new Workflows(app)
   if (onHost) app.headlessJobs = new Map()
   app.openrouter = new OpenRouterAuth(app)
   app.github = new GitHubAuth(app)
@@ -62,18 +102,41 @@ export function addManagers(app: App, extraTools?: ToolDefinition[]): void {
   if (onHost) app.hermes = new HermesService(app)
   if (onHost) app.browserTrace = new BrowserTraceStore(app.store.dir)
   if (onHost) closeTabsOfPrivateChats(app)
+  if (onHost) app.identities = new Identities(app)
+  if (onHost) app.brenvault = new Brenvault(app)
+  if (onHost) app.credentials = new CredentialVault(app)
+  if (onHost) app.signups = new SignupQueue(app)
+  if (onHost) app.appLinks = new AppLinks(app)
   if (onHost) addKeyImport(app)
   if (onHost) app.resolveVaultSecret = (reference, scope) => resolveVaultSecret(app, reference, scope)
   app.outbox = new Outbox(app)
   app.outbox.handler = defaultOutboxHandler(app)
   app.outbox.start()
+  app.screen = new Screen(app)
   app.decks = new Decks(app)
+  app.sites = new SiteManager(app)
+  app.canvas = new CanvasManager(app)
+  app.artifacts = new Artifacts(app)
   app.memory = new MemoryService(app)
   app.people = new PeopleStore(app)
   app.knowledge = new KnowledgeBase(app)
+  app.folders = new Folders(app)
+  app.projects = new Projects(app)
+  app.starters = new Starters(app)
   app.playbooks = new Playbooks(app)
   app.gallery = new Gallery(app)
   app.promptLibrary = new PromptLibrary(app)
+  app.tasks = new TaskStore(app)
+  app.extractTasks = (chat, answer) => extractTasks(app, chat, answer)
+  app.tutor = new TutorManager(app)
+  if (onHost) app.fileIndex = new FileIndex(app)
+  app.quickAsk = new QuickAskManager(app)
+  app.inline = new InlineRuns(app)
+  if (onHost) app.notifier = new Notifier(app)
+  app.schedules = new ScheduleManager(app)
+  if (onHost) app.mediaJobs = new MediaJobs(app)
+  if (onHost) app.mediaRequests = new MediaRequests(app)
+  if (onHost) app.retryMedia = (chatId, messageId) => retryDirectMedia(app, chatId, messageId)
   app.saveImage = (image, name, context) => saveImage(app, image, name, context)
 }
 

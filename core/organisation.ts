@@ -2,13 +2,13 @@ import { join } from 'node:path'
 import type { App } from '../common/app.ts'
 import { createHandler } from './api/handler.ts'
 import type { Bridge } from './bridge.ts'
-import { config } from './config.ts'
 import { becomePresent, shutDown, startFeatures } from './lifecycle.ts'
 import { addManagers } from './managers.ts'
 import { organisationStatus } from './status.ts'
 import { Store } from './store/store.ts'
 import { assertPublicUrl } from './system/addresses.ts'
 import { guardProxy } from './system/guard-proxy.ts'
+import { publicAddress } from './web-mode/organisations.ts'
 
 declare module '../common/app.ts' {
   interface App {
@@ -23,13 +23,15 @@ declare module '../common/app.ts' {
   }
 }
 
-const ID = /^[a-z0-9][a-z0-9-]{0,40}$/
+/** The id becomes a folder. */
+export const isOrganisationId = (id: string) => /^[a-z0-9][a-z0-9-]{0,40}$/.test(id)
+
+export const organisationFolder = (host: App, id: string) => join(host.store.dir, 'tenants', id)
 
 /** Builds the restricted application of one organisation; web mode hands it requests. */
 export function createTenantApp(host: App, { id, name }: { id: string; name?: string }): App {
-  // The id becomes a folder.
-  if (!ID.test(id)) throw new Error(`Bad organization id: ${id}`)
-  const dir = join(host.store.dir, 'tenants', id)
+  if (!isOrganisationId(id)) throw new Error(`Bad organization id: ${id}`)
+  const dir = organisationFolder(host, id)
   const { distDir, dev } = host
   const app = {
     bridge: restrictedBridge(host.bridge),
@@ -37,12 +39,14 @@ export function createTenantApp(host: App, { id, name }: { id: string; name?: st
     dev,
     tenant: { id, name: name || id },
     host,
+    get baseUrl() {
+      return publicAddress(host)
+    },
   } as App
   app.store = new Store(dir, host.bridge.crypt, { tenant: true })
   addManagers(app)
   app.hostOpenRouterKey = () => host.store.getSecret('openrouterKey')
   app.downloadsDir = join(dir, 'exports')
-  app.baseUrl = (host.store.settings.web?.publicUrl || config.webFrontEnd).replace(/\/$/, '')
   app.status = () => organisationStatus(app)
   app.handle = createHandler(app)
   app.shutdown = () => shutDown(app)

@@ -3,7 +3,7 @@
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findChromium } from './chromium.mjs'
 
@@ -20,15 +20,28 @@ const OLDEST_NODE = 26
 /** What the interface is built from. */
 const INTERFACE_SOURCES = ['src', 'common', 'public', 'index.html', 'vite.config.ts', 'package-lock.json']
 
-/** Debian packages that the tests use, by the program that each brings. */
+/** Debian packages that the tests use, by the program, or the file, that each brings. */
 const TEST_PROGRAMS = {
   Xvfb: 'xvfb',
   openbox: 'openbox',
   xdotool: 'xdotool',
+  wmctrl: 'wmctrl',
+  xwininfo: 'x11-utils',
+  gdbus: 'libglib2.0-bin',
+  mcs: 'mono-mcs',
+  '/usr/share/dbus-1/services/org.a11y.Bus.service': 'at-spi2-core',
   python3: 'python3',
   git: 'git',
+  age: 'age',
   'dbus-run-session': 'dbus-daemon',
   'xdg-open': 'xdg-utils',
+}
+
+/** The same for the system's Python, by what each lets it load. */
+const TEST_BINDINGS = {
+  'Gio 2.0': 'python3-gi',
+  'Gtk 3.0': 'gir1.2-gtk-3.0',
+  'Atspi 2.0': 'gir1.2-atspi-2.0',
 }
 
 /** The Node that the program carries. */
@@ -138,6 +151,7 @@ function programs(tests) {
   const missing = findChromium() ? [] : ['chromium']
   if (tests && process.platform === 'linux') {
     for (const [program, name] of Object.entries(TEST_PROGRAMS)) if (!onPath(program)) missing.push(name)
+    for (const [binding, name] of Object.entries(TEST_BINDINGS)) if (!pythonHas(binding)) missing.push(name)
   }
   if (!missing.length) return
   if (process.getuid?.() === 0 && onPath('apt-get')) {
@@ -169,7 +183,13 @@ function fingerprint(path, hash) {
 
 /** @param {string} program */
 function onPath(program) {
-  return (process.env.PATH ?? '').split(':').some((folder) => existsSync(join(folder, program)))
+  return (process.env.PATH ?? '').split(':').some((folder) => existsSync(resolve(folder, program)))
+}
+
+/** @param {string} binding */
+function pythonHas(binding) {
+  const load = 'import gi, sys; gi.require_version(*sys.argv[1].split())'
+  return spawnSync('/usr/bin/python3', ['-c', load, binding]).status === 0
 }
 
 /** @param {string} file */
@@ -203,7 +223,7 @@ export function say(text) {
  * @param {string} text
  * @returns {never}
  */
-function fail(text) {
+export function fail(text) {
   say(text)
   process.exit(1)
 }

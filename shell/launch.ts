@@ -1,14 +1,25 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { IS_MAC, IS_WIN } from '../core/system/platform.ts'
+import { installOf } from '../scripts/versions.mjs'
 import { type CliMode, parseCli } from './cli/modes.ts'
 
 export const APP_NAME = 'Brennic AI'
 export const APP_ID = 'com.voravo.brennicai'
 export const ROOT = join(import.meta.dirname, '..')
+/** The folder that stays. After an update `ROOT` lies inside it, and goes with a later one. */
+export const INSTALL = installOf(ROOT)
 
 /** What the desktop itself starts: at sign-in and after an update. */
-export const starter = (env = process.env) => env.APPIMAGE || join(ROOT, 'bin', 'brennic-ai')
+export const starter = (env = process.env) =>
+  env.APPIMAGE || join(INSTALL, 'bin', IS_WIN ? 'brennic-ai.cmd' : 'brennic-ai')
+
+/** The same as the words of a command line of Windows; by itself the starter would keep a console window open. */
+export const windowsStarter = (env = process.env) => [
+  `${env.SystemRoot || 'C:\\Windows'}\\System32\\conhost.exe`,
+  '--headless',
+  `"${starter(env)}"`,
+]
 
 /** How this process was started. */
 export interface Launch {

@@ -1,11 +1,10 @@
-import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { escapeHtml } from '../common/html.ts'
-import { IS_MAC, IS_WIN } from '../core/system/platform.ts'
+import { IS_MAC, IS_WIN, runProgram } from '../core/system/platform.ts'
 import { noSandboxArgs } from './desktop/chromium/sandbox.ts'
-import { APP_ID, APP_NAME, starter } from './launch.ts'
+import { APP_ID, APP_NAME, starter, windowsStarter } from './launch.ts'
 import type { Shell } from './shell.ts'
 
 const ARGS = ['--quiet', '--tray']
@@ -16,7 +15,7 @@ export function applyLoginItem({ core, launch, hasTray }: Shell): void {
   // Without a tray, nothing on the screen would tell that the program runs.
   if (!core || launch.dev || !hasTray) return
   const isOn = core.store.settings.startWithWindows !== false
-  if (IS_WIN) applyWindows(isOn)
+  if (IS_WIN) void applyLoginItemWindows(isOn)
   else applyLoginItemPosix(isOn)
 }
 
@@ -33,17 +32,24 @@ export function applyLoginItemPosix(isOn: boolean, env = process.env): void {
   }
 }
 
-function applyWindows(isOn: boolean): void {
-  const command = [`"${starter()}"`, ...ARGS].join(' ')
+/** What was last asked of the registry, and when that is done: every change of any setting comes here. */
+let windowsEntry: { isOn?: boolean; written?: Promise<void> } = {}
+
+export function applyLoginItemWindows(isOn: boolean): Promise<void> | undefined {
+  const { isOn: wasOn, written } = windowsEntry
+  if (isOn !== wasOn)
+    windowsEntry = { isOn, written: Promise.resolve(written).then(() => writeRunEntry(isOn)) }
+  return windowsEntry.written
+}
+
+async function writeRunEntry(isOn: boolean): Promise<void> {
+  const command = [...windowsStarter(), ...ARGS].join(' ')
   const order = isOn
     ? ['add', WINDOWS_LIST, '/v', APP_NAME, '/d', command, '/f']
     : ['delete', WINDOWS_LIST, '/v', APP_NAME, '/f']
-  try {
-    execFileSync('reg', order, { windowsHide: true, stdio: 'ignore' })
-  } catch (error) {
-    // There may be nothing to delete.
-    if (isOn) console.error('start with Windows', error)
-  }
+  const { code, err } = await runProgram('reg', order)
+  // There may be nothing to delete.
+  if (code !== 0 && isOn) console.error('start with Windows', err)
 }
 
 function autostartEntry(env: NodeJS.ProcessEnv): [file: string, text: string] {

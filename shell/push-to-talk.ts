@@ -9,16 +9,17 @@ export async function bindPushToTalk(shell: Shell): Promise<void> {
   if (!shell.desktop.bindShortcut) return
   let timer: NodeJS.Timeout | undefined
 
-  const tell = (action: string) => withWindow(shell, (window) => window.fire('push-to-talk', { action }))
-  const stop = () => {
+  const tell = (detail: object) => withWindow(shell, (window) => window.fire('push-to-talk', detail))
+  // The page counts every press as start or stop, whichever is due: it must know the stop that is no press.
+  const stop = (isTimeUp: boolean) => {
     clearTimeout(timer)
     timer = undefined
-    tell('stop')
+    tell({ action: 'stop', isTimeUp })
   }
   const press = async () => {
-    if (timer) return stop()
-    timer = setTimeout(stop, LONGEST)
-    tell('start')
+    if (timer) return stop(false)
+    timer = setTimeout(stop, LONGEST, true)
+    tell({ action: 'start' })
     await openWindow(shell)
   }
 

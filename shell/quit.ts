@@ -1,5 +1,6 @@
 import { withTimeout } from '../common/time.ts'
 import type { Shell } from './shell.ts'
+import { clearTaskbar } from './tray/taskbar.ts'
 import { saveWindowState } from './window/saved-state.ts'
 
 const WINDOW_PATIENCE = 1000
@@ -13,7 +14,9 @@ export async function quit(shell: Shell, code = 0): Promise<void> {
   for (const step of [
     () => withTimeout(saveWindowState(shell), WINDOW_PATIENCE),
     () => desktop?.releaseShortcuts(),
+    () => clearTaskbar(shell),
     () => core?.shutdown(),
+    () => shell.updater?.installWaiting(),
     () => desktop?.end(),
   ]) {
     try {
@@ -22,5 +25,8 @@ export async function quit(shell: Shell, code = 0): Promise<void> {
       console.error('A step of the shut-down failed:', error)
     }
   }
-  process.exit(await exitCode)
+  const result = await exitCode
+  // After all others who clear up at the exit: it may never return.
+  if (shell.startSuccessor) process.once('exit', shell.startSuccessor)
+  process.exit(result)
 }

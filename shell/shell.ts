@@ -25,6 +25,8 @@ export interface Shell {
   cliGui?: Promise<void>
   /** Gives a command-line mode's exit code; one that has no result yet says first that it was cut short. */
   concludeCli?(): Promise<number>
+  /** Starts the copy that takes this one's place. The very last thing that this process does. */
+  startSuccessor?(): void
   /** A real quit has begun: closing the window no longer turns into hiding it. */
   quitting?: boolean
 }

@@ -21,6 +21,10 @@ export const messageElementId = (msgId: string) => `msg-${msgId}`
 export const MESSAGE_BOX = 'Message'
 export const paneMessageBox = (pane: number) => `Pane ${pane + 1} message box`
 
+/** A place that takes drops says which it is by `data-drop-target`: the kind, or "kind:id". */
+export type DropTargetKind =
+  'composer' | 'pane' | 'chat' | 'project' | 'pinned' | 'sidebar' | 'agents' | 'browser' | 'vault'
+
 /** Sent on `window`; none but push-to-talk carries data. */
 export const WINDOW_EVENTS = {
   /** Shows or hides Quick Ask in the page. */
@@ -32,7 +36,9 @@ export const WINDOW_EVENTS = {
   selectionOpen: 'brennic:selection-open',
   bookmarkOpen: 'brennic:bookmark-open',
   bookmarkClose: 'brennic:bookmark-close',
-  /** From the desktop, with a detail `{ action: 'start' | 'stop' }`. */
+  /** The toolbar hands its text to the popover. */
+  keepSelection: 'brennic:keep-selection',
+  /** From the desktop, with a detail `{ action: 'start' | 'stop', isTimeUp? }`. */
   pushToTalk: 'push-to-talk',
 } as const
 
@@ -40,19 +46,3 @@ export const WINDOW_EVENTS = {
 export const NARROW_WIDTH = 767
 /** From this width on, sidebar, chat and a side panel stand beside each other. */
 export const PANELS_FIT_WIDTH = 1080
-
-/** The bindable commands and their keys until the person changes them; the first match in this order wins. */
-export const defaultKeyBindings: Record<string, string> = {
-  'toggle-palette': 'ctrl+k',
-  'open-shortcuts': 'ctrl+/',
-  'new-chat': 'ctrl+shift+o',
-  'toggle-agents': 'ctrl+shift+a',
-  'toggle-browser': 'ctrl+shift+b',
-  'open-settings': 'ctrl+shift+s',
-  'toggle-tools': 'ctrl+shift+t',
-  stop: 'ctrl+shift+x',
-  regenerate: 'ctrl+shift+r',
-  'export-chat': 'ctrl+shift+e',
-  'toggle-media': 'ctrl+shift+m',
-  dictate: 'ctrl+shift+d',
-}

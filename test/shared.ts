@@ -4,7 +4,7 @@
  * so tests share nothing but the process.
  */
 import { execFile } from 'node:child_process'
-import { chmod, mkdtemp, rm } from 'node:fs/promises'
+import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -12,6 +12,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import puppeteer, { type Browser } from 'puppeteer-core'
 import type { TestProject } from 'vitest/node'
+import { SAMPLE_BYTES, TRANSCRIPT_RATE, WAV_HEADER, wavHeader } from '../common/voice/sound.ts'
 import { findChromium } from '../scripts/chromium.mjs'
 import { isInterfaceBuilt, ownNode, ROOT } from '../scripts/setup.mjs'
 
@@ -31,10 +32,28 @@ const FLAGS = [
   '--site-per-process',
 ]
 
-const launch = () =>
+/** For pages that are allowed to use it: it says one sentence, pauses for five seconds, and begins again. */
+async function microphoneFlags(folder: string): Promise<string[]> {
+  const speech = await readFile(join(ROOT, 'test', 'fakes', 'speech.wav'))
+  const pause = Buffer.alloc(5 * TRANSCRIPT_RATE * SAMPLE_BYTES)
+  const samples = Buffer.concat([speech.subarray(WAV_HEADER), pause])
+  const file = join(folder, 'microphone.wav')
+  await writeFile(file, [wavHeader(TRANSCRIPT_RATE, samples.length), samples])
+  return [
+    '--use-fake-device-for-media-stream',
+    `--use-file-for-fake-audio-capture=${file}`,
+    '--disable-features=AudioServiceSandbox',
+  ]
+}
+
+const launch = async (folder: string) =>
   puppeteer.launch({
     executablePath: findChromium(),
-    args: process.getuid?.() === 0 ? [...FLAGS, '--no-sandbox'] : FLAGS,
+    args: [
+      ...FLAGS,
+      ...(await microphoneFlags(folder)),
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ],
   })
 
 /** The interface as it stands now. `npm test` has built it already. */
@@ -63,7 +82,7 @@ export default async function setup(project: TestProject) {
   const door = createServer(async (req, res) => {
     try {
       if (req.url === '/interface') res.end(await (dist ??= builtInterface(folder)))
-      else res.end((await (browser ??= launch())).wsEndpoint())
+      else res.end((await (browser ??= launch(folder))).wsEndpoint())
     } catch (error) {
       res.writeHead(500).end(String(error))
     }

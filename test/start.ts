@@ -33,6 +33,10 @@ export interface StartOptions {
   settings?: Partial<Settings>
   /** Without a key the model router refuses; a test of just that says false. */
   signedIn?: boolean
+  /** Looks for to-dos after every answer. Off unless asked for: that late request would blur every count of usage. */
+  findsTodos?: boolean
+  /** The local server's window in tokens. The usual one has no room for the tools that start studies. */
+  localWindow?: number
 }
 
 /** A folder that goes with the test. Made in a hook, it stays until somebody removes it, as a bench does. */
@@ -79,9 +83,11 @@ export class Bench extends Client {
   }
 
   async launch(): Promise<void> {
-    const { tools, settings, signedIn = true } = this.options
+    const { tools, settings, signedIn = true, findsTodos, localWindow = 32_768 } = this.options
     config.openrouterApi = this.model.url
     config.resumeDelay = 20
+    // No test's password may land in the vault of whoever runs it.
+    config.brenvaultRepo = join(this.dir, 'brenvault')
     this.app = await createApp({
       dataDir: this.dir,
       bridge: this.bridge,
@@ -90,9 +96,10 @@ export class Bench extends Client {
       tools,
     })
     const { store } = this.app
+    if (!findsTodos) this.app.extractTasks = async () => []
     if (signedIn) store.setSecret('openrouterKey', 'test-key')
     store.saveSettings({
-      localServers: [{ id: 'fake', name: 'Fake server', url: this.model.url, context: 32_768 }],
+      localServers: [{ id: 'fake', name: 'Fake server', url: this.model.url, context: localWindow }],
       hermes: { ...store.settings.hermes, baseUrl: this.model.url },
       ...settings,
     })
@@ -142,6 +149,8 @@ export class Bench extends Client {
     for (const page of this.#pages) await page.browserContext().close()
     await this.#browser?.disconnect()
     await this.quit()
+    // This process lives on. A request that is tried again would reach the next test's router, and take its reply.
+    this.app.store.getSecret = () => ''
     await this.model.close()
     if (!this.options.dir) await rm(this.dir, { recursive: true, force: true })
   }

@@ -1,5 +1,6 @@
 /** An agent's record as a timeline: one span for each part. Nothing of it is stored. */
 import type { Usage } from '../models/models.ts'
+import { PC_TOOL_NAMES } from '../pc-tools.ts'
 import { isRecord } from '../records.ts'
 import { oneLine } from '../text.ts'
 import type { Agent } from './agent.ts'
@@ -66,22 +67,8 @@ const OPEN = new Set(['running', 'pending', 'awaiting_approval', 'streaming', 'w
 /** Of an agent or of one of its steps. */
 export const isOpen = (status = 'done') => OPEN.has(status)
 
-const PC_TOOLS = new Set([
-  'run_powershell',
-  'read_file',
-  'write_file',
-  'edit_file',
-  'list_directory',
-  'search_files',
-  'find_files',
-  'open_target',
-  'clipboard_read',
-  'clipboard_write',
-  'screenshot_screen',
-  'system_info',
-  'pc_input',
-  'pc_snapshot',
-])
+/** With the two that only the host's own PC has. */
+const PC_TOOLS = new Set([...PC_TOOL_NAMES, 'find_files', 'pc_snapshot'])
 
 export function buildTrace(
   agent: Partial<Agent>,

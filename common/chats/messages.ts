@@ -1,7 +1,9 @@
 import type { DOCUMENT_STUDIO } from '../documents.ts'
 import type { FileMeta } from '../files.ts'
+import type { MediaMaker } from '../media/messages.ts'
 import type { ModelRef, ReasoningEffort, Usage } from '../models/models.ts'
 import type { RecoveryCard } from '../recovery.ts'
+import type { STORY_VIDEO } from '../stories/story.ts'
 import type { RiskName } from '../tools.ts'
 import type { CitationSource } from './citations.ts'
 
@@ -72,7 +74,10 @@ export type MessagePart = MessageParts[keyof MessageParts]
 
 export type AnswerStatus = 'streaming' | 'done' | 'error' | 'stopped' | 'interrupted'
 
-export type Attachment = Pick<FileMeta, 'id' | 'name' | 'mime' | 'size' | 'kind'>
+export type Attachment = Pick<FileMeta, 'id' | 'name' | 'mime' | 'size' | 'kind'> & {
+  /** How many marks were on it when it was sent. */
+  annotationCount?: number
+}
 
 export interface Highlight {
   id: string
@@ -102,6 +107,16 @@ export interface Feedback {
   model?: ModelRef | null
 }
 
+/** All ratings of one person: the most rated model first, and the newest "not helpful". */
+export interface FeedbackSummary {
+  total: number
+  up: number
+  down: number
+  helpfulPct: number
+  byModel: { model: string; up: number; down: number; pct: number }[]
+  recentDown: { chatId: string; title: string; note: string; at: number; model: ModelRef | null }[]
+}
+
 export interface UserMessage {
   id: string
   role: 'user'
@@ -121,8 +136,8 @@ export interface AssistantMessage {
   id: string
   role: 'assistant'
   parts: MessagePart[]
-  /** A document's card names the studio instead. */
-  model: ModelRef | typeof DOCUMENT_STUDIO
+  /** A document's card names the studio instead, a made picture what drew it. */
+  model: ModelRef | typeof DOCUMENT_STUDIO | typeof STORY_VIDEO | MediaMaker
   createdAt: number
   endedAt?: number
   status: AnswerStatus

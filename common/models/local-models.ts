@@ -32,3 +32,10 @@ export interface LocalServerListing {
   error?: string
   totalMemGb: number
 }
+
+export interface LocalModelsReport {
+  servers: LocalServerListing[]
+  diskGb: number
+  totalMemGb: number
+  jobs: ModelDownload[]
+}

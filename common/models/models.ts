@@ -8,6 +8,8 @@ export interface ModelRef {
   server?: string
 }
 
+export const modelKey = ({ provider, server = '', id }: ModelRef) => `${provider} ${server} ${id}`
+
 export type InputKind = 'text' | 'image' | 'file' | 'audio' | 'video'
 export type ReasoningEffort = 'minimal' | 'low' | 'medium' | 'high' | 'xhigh' | 'max'
 

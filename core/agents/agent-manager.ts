@@ -3,6 +3,7 @@ import { byRole, type SwarmJob, type SwarmMembers } from '../../common/agents/sw
 import type { App } from '../../common/app.ts'
 import type { Checkpoint } from '../../common/chats/chats.ts'
 import type { CompactionOptions } from '../context/compaction.ts'
+import { inEachOrganisation } from '../web-mode/organisations.ts'
 import { compactNow, message, remove, removeAll, stop } from './commands.ts'
 import { exportSwarm } from './export.ts'
 import { type Launched, type LaunchOptions, launchSwarm } from './launch.ts'
@@ -208,9 +209,10 @@ export class AgentManager {
   retryStragglers = (swarmId: string, by = 'user') => retryStragglers(this, swarmId, by)
   stopSwarm = (swarmId: string) => stopSwarm(this, swarmId)
 
-  /** Pauses agents, swarm jobs and answers for an update. Without a restart they go on by themselves. */
-  pauseForRestart(): Promise<RestartCounts> {
-    return pauseForRestart(this)
+  /** Pauses agents, swarm jobs and answers for an update, the organisations' too. Without a restart they go on by themselves. */
+  async pauseForRestart(): Promise<RestartCounts> {
+    const organisations = inEachOrganisation(this.app, ({ agents }) => agents.pauseForRestart())
+    return (await Promise.all([pauseForRestart(this), organisations]))[0]
   }
 
   /** For a quit: saves where everything is, and lets go of it. */
@@ -218,7 +220,10 @@ export class AgentManager {
     markForResume(this)
   }
 
-  resumeAfterRestart(): Promise<RestartCounts> {
-    return resumeAfterRestart(this)
+  async resumeAfterRestart(): Promise<RestartCounts> {
+    const counts = await resumeAfterRestart(this)
+    // Unless another pause, or a quit, has come in between.
+    if (!this.app.restarting) await inEachOrganisation(this.app, ({ agents }) => agents.resumeAfterRestart())
+    return counts
   }
 }

@@ -102,9 +102,7 @@ export async function resumeAfterRestart(manager: AgentManager): Promise<Restart
   if (app.restarting) return { agents: resumed.length, jobs: 0, chats: 0 }
 
   pump(manager)
-  await Promise.try(() => app.schedules?.start()).catch((error) =>
-    console.error('The schedules could not go on:', error),
-  )
+  app.schedules.start()
   const jobs = manager.jobs.ids()
   for (const swarmId of jobs) {
     const job = manager.jobs.get(swarmId)!

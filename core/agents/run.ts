@@ -51,7 +51,7 @@ async function work(manager: AgentManager, agent: LiveAgent, ctrl: AbortControll
   const { app, turnstile } = manager
   const { signal } = ctrl
   const ref = await app.models.resolve(agent.model, signal)
-  if (ref.id !== agent.model.id) setStatus(manager, agent, { status: agent.status, model: ref })
+  if (ref !== agent.model) setStatus(manager, agent, { status: agent.status, model: ref })
   const info = await unlessStopped(app.models.info(ref), signal)
   await turnstile.pass()
 

@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { App } from '../../common/app.ts'
+import { ARTIFACT_FRAME } from '../../common/artifacts.ts'
 import { notFound, StatusError } from '../../common/errors.ts'
 import { PLAYBOOK_VIEW } from '../../common/gallery/items.ts'
 import { ownerOf } from '../../common/owners.ts'
@@ -7,6 +8,7 @@ import { checked } from '../../common/shape.ts'
 import type { WebUser } from '../../common/state.ts'
 import { errorText } from '../../common/text.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
+import { sendArtifactFrame } from './artifact-frame.ts'
 import { json } from './body.ts'
 import { sendInterface } from './interface-files.ts'
 import { errorStatus, reply, send, shutIn } from './reply.ts'
@@ -14,39 +16,71 @@ import { type Method, type Route, type RouteEnd, type RouteRecord, routeRecord }
 import { registerAccountRoutes } from './routes/accounts.ts'
 import { registerAgentRoutes } from './routes/agents.ts'
 import { registerAnnotationRoutes } from './routes/annotations.ts'
+import { registerAppLinkRoutes } from './routes/app-links.ts'
+import { registerArtifactRoutes } from './routes/artifacts.ts'
+import { registerBidRoutes } from './routes/bids.ts'
 import { registerBookmarkRoutes } from './routes/bookmarks.ts'
 import { registerBrowserRoutes } from './routes/browser.ts'
+import { registerCanvasRoutes } from './routes/canvas.ts'
 import { registerChatRoutes } from './routes/chats.ts'
 import { registerCitationRoutes } from './routes/citations.ts'
 import { registerCodeHostRoutes } from './routes/code-host.ts'
+import { registerCompareRoutes } from './routes/compare.ts'
 import { registerConnectorRoutes } from './routes/connectors.ts'
+import { registerDashboardRoutes } from './routes/dashboard.ts'
 import { registerDeckRoutes } from './routes/decks.ts'
+import { registerDiagnosticsRoutes } from './routes/diagnostics.ts'
 import { registerDocumentRoutes } from './routes/documents.ts'
 import { registerExportRoutes } from './routes/export.ts'
+import { registerFileIndexRoutes } from './routes/file-index.ts'
 import { registerFilePageRoutes } from './routes/file-pages.ts'
+import { registerFocusGroupRoutes } from './routes/focus-groups.ts'
+import { registerFolderRoutes } from './routes/folders.ts'
 import { registerGalleryRoutes } from './routes/gallery.ts'
 import { registerHeadlessRoutes } from './routes/headless.ts'
+import { registerIdentityRoutes } from './routes/identities.ts'
+import { registerInlineRoutes } from './routes/inline.ts'
 import { registerKnowledgeRoutes } from './routes/knowledge.ts'
 import { registerLocalModelRoutes } from './routes/local-models.ts'
 import { registerLocalServiceRoutes } from './routes/local-services.ts'
+import { registerMediaRoutes } from './routes/media.ts'
 import { registerMemoryRoutes } from './routes/memory.ts'
 import { registerOutboxRoutes } from './routes/outbox.ts'
 import { registerPeopleRoutes } from './routes/people.ts'
 import { registerPlaybookRoutes } from './routes/playbooks.ts'
+import { registerProjectRoutes } from './routes/projects.ts'
 import { registerPromptLibraryRoutes } from './routes/prompt-library.ts'
+import { registerQuickAskRoutes } from './routes/quick-ask.ts'
 import { registerRecoveryRoutes } from './routes/recovery.ts'
+import { registerDeepResearchRoutes } from './routes/research.ts'
 import { registerRestartRoutes } from './routes/restart.ts'
+import { registerScheduleRoutes } from './routes/schedules.ts'
+import { registerScreenRoutes } from './routes/screen.ts'
 import { registerSearchRoute } from './routes/search.ts'
 import { registerSettingsRoutes } from './routes/settings.ts'
 import { registerSheetRoutes } from './routes/sheets.ts'
+import { registerSignupRoutes } from './routes/signups.ts'
+import { registerSiteRoutes } from './routes/sites.ts'
+import { registerStarterRoutes } from './routes/starters.ts'
 import { registerStateRoutes } from './routes/state.ts'
+import { registerStoryRoutes } from './routes/stories.ts'
 import { registerSwarmRoutes } from './routes/swarms.ts'
 import { registerLoadRoute, registerOpenRoute } from './routes/system.ts'
+import { registerTaskRoutes } from './routes/tasks.ts'
 import { registerToolRoutes } from './routes/tools.ts'
+import { registerTournamentRoutes } from './routes/tournaments.ts'
 import { registerTurnRoutes } from './routes/turns.ts'
+import { registerTutorRoutes } from './routes/tutor.ts'
 import { registerUploadRoutes } from './routes/uploads.ts'
+import { registerBrenvaultRoutes, registerCredentialRoutes } from './routes/vaults.ts'
+import { registerVerificationRoutes } from './routes/verification.ts'
+import { registerVoiceRoutes } from './routes/voice.ts'
+import { registerWebLinkRoutes } from './routes/web-link.ts'
+import { registerWorkflowRoutes } from './routes/workflows.ts'
+import { registerWritingRoutes } from './routes/writing.ts'
 import { eventFilter, guard } from './scope.ts'
 import { finishSignIn } from './sign-in-pages.ts'
+import { servePreview } from './site-preview.ts'
 
 /** Answers one request of the local window (no web user) or of a signed-in web user. */
 export type RequestHandler = (
@@ -64,13 +98,20 @@ declare module '../../common/app.ts' {
 
 /** The order in which routes are tried: the first one that fits a request answers it. */
 const FAMILIES: ((route: Route, app: App) => void)[] = [
+  registerTournamentRoutes,
+  registerFocusGroupRoutes,
   registerStateRoutes,
+  registerDashboardRoutes,
+  registerDiagnosticsRoutes,
   registerSettingsRoutes,
+  registerWebLinkRoutes,
   registerPlaybookRoutes,
   registerChatRoutes,
   registerBookmarkRoutes,
   registerExportRoutes,
   registerTurnRoutes,
+  registerQuickAskRoutes,
+  registerFileIndexRoutes,
   registerUploadRoutes,
   registerFilePageRoutes,
   registerAnnotationRoutes,
@@ -78,11 +119,18 @@ const FAMILIES: ((route: Route, app: App) => void)[] = [
   registerGalleryRoutes,
   registerCitationRoutes,
   registerDeckRoutes,
+  registerSiteRoutes,
   registerDocumentRoutes,
+  registerScheduleRoutes,
+  registerArtifactRoutes,
   registerToolRoutes,
+  registerScreenRoutes,
+  registerVerificationRoutes,
   registerRecoveryRoutes,
   registerAgentRoutes,
   registerSwarmRoutes,
+  registerBidRoutes,
+  registerCompareRoutes,
   registerHeadlessRoutes,
   registerRestartRoutes,
   registerLoadRoute,
@@ -90,10 +138,29 @@ const FAMILIES: ((route: Route, app: App) => void)[] = [
   registerAccountRoutes,
   registerConnectorRoutes,
   registerCodeHostRoutes,
+  registerBrenvaultRoutes,
+  registerAppLinkRoutes,
+  // After the connectors' `/api/vault/import`, which would be taken for a login's id.
+  registerCredentialRoutes,
+  registerIdentityRoutes,
+  registerSignupRoutes,
+  registerMediaRoutes,
+  registerStoryRoutes,
+  registerWritingRoutes,
+  registerVoiceRoutes,
   registerLocalModelRoutes,
   registerLocalServiceRoutes,
+  registerProjectRoutes,
+  registerStarterRoutes,
+  registerFolderRoutes,
+  registerTutorRoutes,
+  registerInlineRoutes,
+  registerTaskRoutes,
+  registerCanvasRoutes,
   registerPeopleRoutes,
   registerPromptLibraryRoutes,
+  registerWorkflowRoutes,
+  registerDeepResearchRoutes,
   registerMemoryRoutes,
   registerKnowledgeRoutes,
   registerSearchRoute,
@@ -111,8 +178,10 @@ export function createHandler(app: App): RequestHandler {
   return async (req, res, url, who) => {
     try {
       if (url.pathname.startsWith('/oauth/') && (await finishSignIn(app, res, url))) return
+      if (url.pathname === ARTIFACT_FRAME) return await sendArtifactFrame(res)
       if (!url.pathname.startsWith('/api/')) return await sendInterface(res, app.distDir, url.pathname)
       shutIn(res)
+      if (await servePreview(app, res, url, who)) return
       if (url.pathname === '/api/events') {
         return app.events.attach(res, who?.scoped ? eventFilter(app, who.user) : undefined)
       }

@@ -23,9 +23,14 @@ const OWNED: Record<string, OwnerTest> = {
   chats: (app, id, { user }) => app.store.chatOwner(id) === user,
   files: (app, id, { user }) => app.store.fileMeta(id)?.owner === user,
   people: (app, id, { user }) => !!app.people.get(id, { owner: user }),
+  tasks: (app, id, { user }) => app.tasks.get(id)?.owner === user,
+  tutor: (app, id, who) => !!app.tutor.getVisible(id, who),
   decks: (app, id, { user }) => !!app.decks.get(id, user),
+  sites: (app, id, { user }) => !!app.sites.get(id, user),
+  artifacts: (app, id, { user }) => !!app.artifacts.get(id, user),
   libraries: (app, id, { user }) => !!app.knowledge.get(id, user),
   agents: (app, id, { user }) => app.agents.get(id)?.owner === user,
+  schedules: (app, id, { user }) => app.schedules.get(id)?.owner === user,
   swarms: (app, id, { user }) => app.agents.ownsSwarm(id, user),
   approvals: (app, id, { user }) => app.approvals.get(id)?.owner === user,
 }
@@ -33,14 +38,19 @@ const OWNED: Record<string, OwnerTest> = {
 /** Families whose routes look after their owners themselves. Any other one is closed until it says how. */
 const SELF_SCOPED = new Set([
   'verifications',
+  'compare',
   'documents',
   'bids',
   'outbox',
   'mcp',
   'research',
   'workflows',
+  'story',
   'memory',
   'inline',
+  'projects',
+  'starters',
+  'folders',
   'playbooks',
   'gallery',
   'prompt-library',
@@ -137,7 +147,7 @@ export function eventFilter(app: App, user: string): EventFilter {
     [/^(chat\.|msg\.|verification\.|bookmark\.updated$)/, byChat],
     [/^agent\./, (payload) => app.agents?.get(payload.agentId)?.owner === user],
     [/^swarm\.steered$/, (payload) => ownsSwarm(payload.swarmId)],
-    [/^(bid$|story\.update$|schedule\.|calendar\.changed$|workflow\.|tasks\.)/, byOwner],
+    [/^(bid$|story\.update$|schedule\.|calendar\.changed$|workflow\.|tasks\.|tutor\.)/, byOwner],
     [/^(toast|research)$/, (payload) => !payload.owner || byOwner(payload)],
     [
       /^usage$/,
@@ -147,7 +157,7 @@ export function eventFilter(app: App, user: string): EventFilter {
       },
     ],
     [/^settings$/, () => personalSettings(app, user)],
-    [/^(secrets|status|mcp\.status)$/, () => true],
+    [/^(secrets|status|mcp\.status|usage\.budget)$/, () => true],
   ]
 
   return (type, payload) => {

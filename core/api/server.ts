@@ -22,7 +22,7 @@ export async function startServer(app: App, preferredPort: number): Promise<Serv
   return server
 }
 
-const listen = (server: Server, port: number) =>
+export const listen = (server: Server, port: number) =>
   new Promise<void>((resolve, reject) => {
     server.once('error', reject)
     server.listen(port, HOST, () => {

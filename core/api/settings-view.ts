@@ -100,7 +100,8 @@ function splitView(value: unknown) {
 
 /** The settings as one member of an organisation sees them: shared, but for what is somebody's own. */
 export function personalSettings(app: App, user: string): Settings {
-  const { settings } = app.store
+  // Quick Ask holds a draft and recent chats; a member gets their own from its route.
+  const { quickAsk: _, ...settings } = app.store.settings
   const { dashboard, split, memory } = settings
   const layout = dashboard.layoutsByOwner?.[user]
   return {
@@ -108,5 +109,5 @@ export function personalSettings(app: App, user: string): Settings {
     memory: memory.filter((entry) => entry.owner === user),
     dashboard: { ...dashboard, layoutsByOwner: layout ? { [user]: layout } : {} },
     split: { ...split, chatIds: split.chatIds.filter((id) => app.store.chatOwner(id) === user) },
-  }
+  } as Settings
 }

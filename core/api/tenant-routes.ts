@@ -155,6 +155,7 @@ export const TENANT_ROUTES = new Set([
   'POST /api/story',
   'GET /api/story/:id',
   'POST /api/story/:id/remake-scene',
+  'POST /api/story/:id/video',
   'GET /api/stories',
   // schedules and calendar
   'GET /api/schedules',

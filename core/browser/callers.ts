@@ -2,7 +2,6 @@ import type { App } from '../../common/app.ts'
 import { ME, type TabIdentity } from '../../common/browser.ts'
 import type { CallerContext } from '../../common/tools.ts'
 import type { Browser } from './browser.ts'
-import { findIdentity } from './identities.ts'
 
 const TITLE_SHOWN = 24
 
@@ -50,7 +49,7 @@ export function callerTab(app: App, ctx: CallerContext): string | null {
 /** Whom the caller signs in as from now on: the one that it names, else as before. */
 export function chooseIdentity(app: App, ctx: CallerContext, named?: string): TabIdentity {
   const caller = callerOf(browserOf(app), ctx)
-  const identity = findIdentity(app, named || caller.identityId)
+  const identity = app.identities?.get(named || caller.identityId)
   if (named && !identity) {
     throw new Error(`No browser identity named "${named}". Use browser_identities to list them.`)
   }

@@ -4,6 +4,7 @@ import type { Chat, Checkpoint, Compaction, ContextEstimate } from '../../common
 import type {
   AssistantMessage,
   Feedback,
+  FeedbackSummary,
   MessagePart,
   TurnOptions,
   UserMessage,
@@ -11,7 +12,7 @@ import type {
 import type { ModelRef } from '../../common/models/models.ts'
 import type { CompactionOptions } from '../context/compaction.ts'
 import { compactNow, editCheckpoint, getCheckpoints, getContext, undoCompaction } from './context.ts'
-import { type FeedbackSummary, feedbackSummary, setFeedback } from './feedback.ts'
+import { feedbackSummary, setFeedback } from './feedback.ts'
 import { fork } from './fork.ts'
 import { type NoteOptions, postNote } from './notes.ts'
 import { type BlockState, edit, regenerate, setStructuredState } from './operations.ts'

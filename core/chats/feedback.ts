@@ -1,7 +1,6 @@
-import type { Feedback } from '../../common/chats/messages.ts'
+import type { Feedback, FeedbackSummary } from '../../common/chats/messages.ts'
 import { modelOf } from '../../common/documents.ts'
 import { StatusError } from '../../common/errors.ts'
-import type { ModelRef } from '../../common/models/models.ts'
 import { breather } from '../system/breather.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { saveListed } from './saving.ts'
@@ -15,15 +14,6 @@ export function readNote(note: unknown = ''): string {
 }
 
 const isRating = (value: unknown): value is Feedback['rating'] => value === 'up' || value === 'down'
-
-export interface FeedbackSummary {
-  total: number
-  up: number
-  down: number
-  helpfulPct: number
-  byModel: { model: string; up: number; down: number; pct: number }[]
-  recentDown: { chatId: string; title: string; note: string; at: number; model: ModelRef | null }[]
-}
 
 /** Rates an answer, or takes the rating back. */
 export function setFeedback(

@@ -29,7 +29,8 @@ export async function postNote(
 ): Promise<AssistantMessage | null> {
   const { app } = manager
   if (!chatId || !app.store.getChat(chatId)) return null
-  for (let waits = 0; manager.isBusy(chatId) && waits < MAX_WAITS; waits++) await sleep(config.noteWait)
+  const mustWait = () => manager.isBusy(chatId) && !options?.signal?.aborted
+  for (let waits = 0; mustWait() && waits < MAX_WAITS; waits++) await sleep(config.noteWait)
   const chat = app.store.getChat(chatId)
   return chat && !options?.signal?.aborted ? postAtOnce(app, chat, content, options) : null
 }

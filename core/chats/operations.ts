@@ -1,8 +1,8 @@
+import { isCard } from '../../common/chats/cards.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import type { ChatMessage, TurnOptions } from '../../common/chats/messages.ts'
-import { isDocumentCard } from '../../common/documents.ts'
 import { notFound, StatusError } from '../../common/errors.ts'
-import { isDirectMedia } from '../context/question.ts'
+import { isDirectMedia } from '../../common/media/messages.ts'
 import { dropResults, partsOf } from '../store/results.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { readNote } from './feedback.ts'
@@ -34,8 +34,8 @@ export function regenerate(
 ): void {
   const chat = idleChat(manager, chatId)
   const named = chat.messages.findIndex((message) => message.id === msgId)
-  // A document's card stands for the answer that made it.
-  const at = chat.messages.findLastIndex((message, i) => i <= named && !isDocumentCard(message))
+  // A card stands for the answer that made it.
+  const at = chat.messages.findLastIndex((message, i) => i <= named && !isCard(message))
   const message = messageAt(chat, at)
   const feedback = readNote(note ?? undefined)
   if (feedback) chat.pendingFeedbackNote = feedback

@@ -2,12 +2,13 @@ import type { App } from '../../common/app.ts'
 import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
 import type { ChatMessage, UserMessage } from '../../common/chats/messages.ts'
 import { uid } from '../../common/ids.ts'
+import { loadAnnotations } from '../store/annotations.ts'
 import { release } from '../store/interrupted.ts'
 import type { ChatManager, SendOptions } from './chat-manager.ts'
 import { saveListed } from './saving.ts'
 import { startTurn } from './turn.ts'
 
-const NEW_CHAT = 'New chat'
+export const NEW_CHAT = 'New chat'
 const TITLE_LENGTH = 60
 
 type QueuedMessage = UserMessage & { queued: true }
@@ -34,7 +35,10 @@ export function send(manager: ChatManager, chatId: string, options: SendOptions)
     text,
     attachments: attachmentIds.flatMap((id) => {
       const meta = app.store.fileMeta(id)
-      return meta ? [{ id, name: meta.name, mime: meta.mime, size: meta.size, kind: meta.kind }] : []
+      if (!meta) return []
+      const { name, mime, size, kind } = meta
+      const annotationCount = loadAnnotations(app.store, id).length
+      return { id, name, mime, size, kind, ...(annotationCount && { annotationCount }) }
     }),
     createdAt: Date.now(),
     ...(clientId && { clientId }),

@@ -1,11 +1,11 @@
 import type { App } from '../../common/app.ts'
+import { isCard } from '../../common/chats/cards.ts'
 import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
 import type { AnswerStatus, AssistantMessage, TurnOptions } from '../../common/chats/messages.ts'
-import { isDocumentCard } from '../../common/documents.ts'
 import { uid } from '../../common/ids.ts'
+import { isDirectMedia } from '../../common/media/messages.ts'
 import { explainError, redactText } from '../../common/recovery.ts'
 import { errorText } from '../../common/text.ts'
-import { isDirectMedia } from '../context/question.ts'
 import type { ModelError } from '../models/model-error.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import type { ChatManager } from './chat-manager.ts'
@@ -52,7 +52,7 @@ async function runTurn(
     if (answer.status === 'error') explainFailure(app, chat, answer, error)
   }
   closeTurn(manager, chat, answer)
-  await followUp(manager, chat, answer, options)
+  followUp(manager, chat, answer, options)
 }
 
 /** An answer that a quit has marked meanwhile stays as it is marked. */
@@ -97,33 +97,25 @@ function trySave(app: App, chat: Chat): ChatMeta | null {
 }
 
 /** What comes after an answer. The chat is free meanwhile, so a new message may come in between. */
-async function followUp(
-  manager: ChatManager,
-  chat: Chat,
-  answer: AssistantMessage,
-  options: TurnOptions,
-): Promise<void> {
+function followUp(manager: ChatManager, chat: Chat, answer: AssistantMessage, options: TurnOptions): void {
   const { app } = manager
   const done = answer.status === 'done'
-  if (done && !app.restarting && !chat.private && !chat.messages.slice(-2).some(isDirectMedia))
-    await app.extractTasks?.(chat, answer).catch(() => {})
+  // Not waited for: in an outage it would hold up the next message for minutes.
+  if (done && !app.restarting && !chat.private) void app.extractTasks(chat, answer)
   if (done && !app.restarting && (options.verify || app.store.settings.verifyDefault))
-    await startCheck(app, chat, answer)
+    startCheck(app, chat, answer)
   if (app.restarting) return
 
-  const said = chat.messages.filter((message) => !isDocumentCard(message))
+  const said = chat.messages.filter((message) => !isCard(message))
   const first = said.length <= 2 && !said.some(isDirectMedia)
   if (done && first && !chat.titled && !chat.private && !chat.archived)
     writeTitle(app, chat).catch((error) => console.error('The title could not be saved:', error))
   drainQueue(manager, chat)
 }
 
-async function startCheck(app: App, chat: Chat, answer: AssistantMessage) {
+function startCheck(app: App, chat: Chat, answer: AssistantMessage) {
   try {
-    const check = await app.verifyAnswer?.({ chatId: chat.id, msgId: answer.id, owner: chat.owner })
-    if (!check) return
-    answer.verificationId = check.id
-    app.store.saveChat(chat, true)
+    app.verifyAnswer({ chatId: chat.id, msgId: answer.id })
     app.events.emit('chat.message', { chatId: chat.id, message: answer })
   } catch (error) {
     console.error('The answer could not be checked:', error)

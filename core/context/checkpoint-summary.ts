@@ -1,6 +1,7 @@
 import type { App } from '../../common/app.ts'
 import type { CheckpointSummary } from '../../common/chats/chats.ts'
 import type { ChatMessage, MessagePart } from '../../common/chats/messages.ts'
+import { isDirectMedia } from '../../common/media/messages.ts'
 import type { ModelMessage } from '../../common/models/models.ts'
 import { isRecord } from '../../common/records.ts'
 import { safeJson } from '../../common/text.ts'
@@ -128,6 +129,7 @@ export function formatSummary(summary: CheckpointSummary | string | null | undef
 
 /** A message of a chat as the summary reads it. */
 export function chatMessageText(message: ChatMessage): string {
+  if (isDirectMedia(message)) return ''
   if (message.role === 'user') return `User: ${message.text}`
   return (message.parts ?? []).map(partText).filter(Boolean).join('\n')
 }

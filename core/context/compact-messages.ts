@@ -42,10 +42,14 @@ export async function maybeCompactAgent(
 ): Promise<Compacted> {
   if (!agent) return { compacted: false, reason: 'no-agent' }
   const messages = agent._messages ?? []
+  const { length } = messages
   const result = await compactMessages(app, messages, info, extraTokens, {
     ...options,
     meta: { agentId: agent.id, chatId: agent.parentChatId, swarmId: agent.swarmId, owner: agent.owner },
   })
+  // A follow-up has come while the summary was written, and is neither in it nor in the turns that it keeps.
+  const hasGoneOn = agent._messages !== messages || messages.length !== length
+  if (result.compacted && hasGoneOn) return { compacted: false, reason: 'busy' }
   if (result.compacted) addToAgent(app, agent, result)
   else if (result.reason === 'already-compacted') result.checkpoint = agent.checkpoints?.at(-1)
   return result

@@ -1,5 +1,6 @@
 import type { App } from '../../common/app.ts'
 import type { Chat, Checkpoint, ContextEstimate } from '../../common/chats/chats.ts'
+import { isDirectMedia } from '../../common/media/messages.ts'
 import type { ModelInfo, ModelMessage } from '../../common/models/models.ts'
 import { errorText } from '../../common/text.ts'
 import { estimateTokens } from '../../common/tokens.ts'
@@ -23,6 +24,7 @@ export const GAP = '\n\n'
 export type CompactionRefusal =
   | 'no-messages'
   | 'no-agent'
+  | 'busy'
   | 'auto-off'
   | 'under-threshold'
   | 'nothing-to-compact'
@@ -82,7 +84,7 @@ export async function maybeCompactChat(
   if (before.pct <= threshold && !force) return refused('under-threshold')
 
   const messages = [...chat.messages]
-  const beginsTurn = turnStarts((i) => messages[i].role === 'user')
+  const beginsTurn = turnStarts((i) => messages[i].role === 'user' && !isDirectMedia(messages[i]))
   const texts = messages.map(chatMessageText)
   const cutoff = findCutoff(texts, beginsTurn, keepTurns, roomOf(info, extraTokens + SYSTEM_PROMPT_TOKENS))
   if (!cutoff) return refused('nothing-to-compact')

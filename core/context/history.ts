@@ -42,6 +42,10 @@ function answerToMessages({ parts = [], model }: AssistantMessage, info: ModelIn
     if (part.type === 'text') {
       if (current.tool_calls) close()
       current.content += part.text
+    } else if (part.type === 'media') {
+      // By these ids a model can have a made picture edited.
+      const ids = (part.variations ?? [part.file]).map((file) => file?.id).join(', ')
+      current.content += `[Posted by Brennic AI: ${part.kind}, file id ${ids}]\n`
     } else if (part.type === 'tool' && !part.external) {
       // A call that began when all others had ended was made with their results at hand.
       if (current.tool_calls && (part.reasoningDetails || part.startedAt > lastEnd)) close()

@@ -1,10 +1,8 @@
 import type { ChatMessage } from '../../common/chats/messages.ts'
 import { oncePerMinute } from '../../common/dates.ts'
+import { isDirectMedia } from '../../common/media/messages.ts'
 import type { ModelMessage } from '../../common/models/models.ts'
 import { NO_WORDS } from '../uploads/attachments.ts'
-
-/** Its messages never go to a chat model. */
-export const isDirectMedia = (message: ChatMessage) => message.source === 'media-direct'
 
 /**
  * The messages before the last, which is the running answer. The time at which an answer began stands at

@@ -7,7 +7,7 @@ import { writeJsonAtomic } from '../store/json.ts'
 import type { Store } from '../store/store.ts'
 import type { EventHub } from './hub.ts'
 import { savedRuns } from './usage-backfill.ts'
-import { latestDate, MAX_DAYS, usageCsv, usageRange } from './usage-range.ts'
+import { latestDate, MAX_DAYS, usageRange } from './usage-range.ts'
 import { addBucket, addDay, emptyBucket, emptyDay, latencyOf, oneDecimal } from './usage-records.ts'
 import { SAVED_USAGE } from './usage-shape.ts'
 
@@ -106,10 +106,6 @@ export class UsageLedger {
   /** The last days (30 unless said otherwise, at most 90), of one owner or of all. */
   snapshotRange(days?: unknown, owner?: string | null): UsageRange {
     return usageRange(this.data, days, owner)
-  }
-
-  toCsv(days?: unknown, owner?: string | null): string {
-    return usageCsv(this.snapshotRange(days, owner))
   }
 
   reset(): UsageSnapshot {

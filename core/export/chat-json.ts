@@ -1,6 +1,6 @@
 import type { Attachment, MessagePart } from '../../common/chats/messages.ts'
 import type { ModelRef, Usage } from '../../common/models/models.ts'
-import { type ExportedMessage, type MediaPart, toolResult } from './exported-message.ts'
+import { type ExportedMessage, toolResult } from './exported-message.ts'
 import { type ExportSettings, isoTime } from './options.ts'
 import { redactRecord } from './redact.ts'
 
@@ -39,7 +39,7 @@ const jsonAttachment = ({ id, name, mime, size, kind }: Attachment, { hide }: Ex
   kind,
 })
 
-function jsonPart(part: MessagePart | MediaPart, settings: ExportSettings): Record<string, unknown>[] {
+function jsonPart(part: MessagePart, settings: ExportSettings): Record<string, unknown>[] {
   const { tools, redact, hide } = settings
   switch (part.type) {
     case 'text':
@@ -50,8 +50,8 @@ function jsonPart(part: MessagePart | MediaPart, settings: ExportSettings): Reco
       return [{ type, name, status, args: redactRecord(args, redact), result: toolResult(part, settings) }]
     }
     case 'media': {
-      const { file = {}, engine, prompt } = part
-      const { id, name, mime, kind } = file
+      const { file, engine, prompt } = part
+      const { id, name, mime, kind } = file ?? {}
       const shown = { id, name: name && hide(name), mime, kind, engine, prompt: prompt && hide(prompt) }
       return [{ type: 'media', file: shown }]
     }

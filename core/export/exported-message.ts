@@ -3,7 +3,6 @@ import { messageText } from '../../common/chats/message-text.ts'
 import type { Attachment, ChatMessage, MessagePart, ToolPart } from '../../common/chats/messages.ts'
 import { modelOf } from '../../common/documents.ts'
 import type { ModelRef, Usage } from '../../common/models/models.ts'
-import type { ExportedFile } from './embed.ts'
 import type { ExportSettings } from './options.ts'
 
 /** Characters of a tool's result. */
@@ -11,14 +10,6 @@ export const TOOL_RESULT_LIMIT = 4000
 
 const KB = 1024
 const MB = 1024 * KB
-
-/** A picture, sound or video that an answer shows. */
-export interface MediaPart {
-  type: 'media'
-  file?: Partial<ExportedFile> & { kind?: string }
-  engine?: string
-  prompt?: string
-}
 
 /** What all documents of an export show of a message, with its secrets hidden. */
 export interface ExportedMessage {
@@ -30,7 +21,7 @@ export interface ExportedMessage {
   /** One line for each source that the text names by its number. */
   sources: string[]
   attachments: Attachment[]
-  parts: (MessagePart | MediaPart)[]
+  parts: MessagePart[]
   model?: ModelRef
   usage?: Usage
   error: string

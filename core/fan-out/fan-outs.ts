@@ -39,7 +39,7 @@ const FAN_OUT: StudyKind<FanOutRun> = {
   ],
   defaults: () => ({ swarms: [], unfinished: {} }),
   pipeline: runFanOut,
-  failed: (app, run, reason) => postNote(app, run, `Fan out "${run.name}" stopped with an error: ${reason}`),
+  failed: ({ app }, run) => postNote(app, run, `Fan out "${run.name}" stopped with an error: ${run.error}`),
 }
 
 export const createFanOuts = (app: App): FanOuts => new StudyRuns(app, FAN_OUT)

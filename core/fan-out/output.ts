@@ -1,8 +1,8 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileNameOf } from '../../common/files.ts'
 import { asText } from '../../common/text.ts'
-import { newDownloadsFolder } from '../export/downloads.ts'
+import { outputFolder } from '../studies/files.ts'
 import { assertNotStopped } from '../studies/run.ts'
 import { LENSES } from './council.ts'
 import type { BranchResult, FanOutRun, FanOuts, LiveFanOut, PickedItem } from './run.ts'
@@ -14,16 +14,9 @@ export const outputFile = ({ cp }: FanOutRun, name: OutputFile) => join(cp.dir!,
 export async function writeOutput(runs: FanOuts, run: LiveFanOut): Promise<void> {
   const { cp } = run
   assertNotStopped(run)
-  // Noted before anything is written: a restart must not take its own folder for another run's.
-  const name = `${fileNameOf(run.name, 'Fan out')} fan out (${cp.today})`
-  cp.claimedDir ??= await newDownloadsFolder(runs.app, name)
-  runs.save(run)
-
-  await mkdir(cp.claimedDir, { recursive: true })
-  for (const [file, content] of Object.entries(FILES))
-    await writeFile(join(cp.claimedDir, file), content(run))
-  cp.dir = cp.claimedDir
-  delete cp.claimedDir
+  const folder = await outputFolder(runs, run, `${fileNameOf(run.name, 'Fan out')} fan out (${cp.today})`)
+  for (const [file, content] of Object.entries(FILES)) await writeFile(join(folder, file), content(run))
+  cp.dir = folder
   runs.save(run)
 }
 

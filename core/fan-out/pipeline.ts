@@ -1,9 +1,8 @@
-import { fileNameOf } from '../../common/files.ts'
 import { isRecord } from '../../common/records.ts'
 import { ask, jsonOf } from '../models/ladder.ts'
+import { packContext } from '../studies/files.ts'
 import { assertNotStopped, short } from '../studies/run.ts'
 import { type Stage, stage } from '../studies/stage.ts'
-import { packPaths } from '../uploads/context-pack.ts'
 import { assign, usablePrompts } from './assignments.ts'
 import { LENSES, tally } from './council.ts'
 import { deploy } from './deploy.ts'
@@ -20,7 +19,7 @@ const TOO_SHORT = 200
 /** Runs the steps whose outcome the checkpoint does not hold yet. */
 export async function runFanOut(runs: FanOuts, run: LiveFanOut): Promise<string | undefined> {
   const { cp } = run
-  if (run.contextPaths.length && !cp.attachments) await packContext(runs, run)
+  await packContext(runs, run, 'fan out')
   if (!cp.branches) await split(runs, run)
   if (!cp.picked) await writePrompts(runs, run)
   if (!cp.items) await research(runs, run)
@@ -29,13 +28,6 @@ export async function runFanOut(runs: FanOuts, run: LiveFanOut): Promise<string 
   if (!cp.dir) await writeOutput(runs, run)
   if (run.deploy) return deploy(runs, run)
   await postLastNote(runs, run, `${finishedHead(run)}\n\n${cp.report}`)
-}
-
-async function packContext(runs: FanOuts, run: LiveFanOut): Promise<void> {
-  runs.enter(run, 'packing context')
-  const name = `${fileNameOf(run.name, 'fan out')} context.txt`
-  const { meta } = await packPaths(runs.app.store, run.contextPaths, { name })
-  run.cp.attachments = [meta]
 }
 
 async function split(runs: FanOuts, run: LiveFanOut): Promise<void> {

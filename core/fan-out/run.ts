@@ -29,8 +29,7 @@ interface Checkpoint {
   items?: Item[][]
   best?: BranchResult[]
   report?: string
-  /** The output folder, from when it is made, and from when its files are written. */
-  claimedDir?: string
+  /** The output folder, once its files are written. */
   dir?: string
   /** What deploying will do, as the person was told. */
   plan?: string

@@ -3,26 +3,17 @@ import type { Chat } from '../../common/chats/chats.ts'
 import type { AssistantMessage } from '../../common/chats/messages.ts'
 import type { FileMeta } from '../../common/files.ts'
 import type { CurationEntry, GenerationItem } from '../../common/gallery/generations.ts'
+import type { DirectRequest, MediaPart } from '../../common/media/messages.ts'
 
 /** A record may also say by itself that its file was made, and in which chat. */
 export type UploadRecord = FileMeta & { generated?: boolean; chatId?: string; chatTitle?: string }
-
-/** What the gallery reads of a message part of the type `media`. */
-interface MediaPart extends Partial<Pick<GenerationItem, Details>> {
-  file?: Partial<FileMeta>
-  kind?: string
-}
-type Details = 'prompt' | 'engine' | 'pc' | 'width' | 'height' | 'seconds' | 'style'
-
-/** And of an answer's `mediaDirect`. */
-type MediaRequest = Partial<Pick<GenerationItem, 'prompt' | 'original' | 'engine'>>
 
 export interface Sighting {
   fileId: string
   source: GenerationItem['source']
   place?: Pick<GenerationItem, 'chatId' | 'messageId' | 'chatTitle' | 'owner' | 'createdAt'>
-  part?: MediaPart
-  request?: MediaRequest
+  part?: Partial<MediaPart>
+  request?: DirectRequest
 }
 
 export const sightingsIn = (chat: Chat): Sighting[] =>
@@ -36,12 +27,11 @@ function inAnswer(chat: Chat, answer: AssistantMessage): Sighting[] {
     owner: chat.owner ?? null,
     createdAt: answer.createdAt || chat.createdAt,
   }
-  const request = answer.mediaDirect as MediaRequest | undefined
+  const request = answer.mediaDirect
   return (answer.parts ?? []).flatMap((part): Sighting[] => {
     if (part.type === 'tool') return (part.images ?? []).map((fileId) => ({ fileId, source: 'tool', place }))
-    const media = part as MediaPart & { type: string }
-    const fileId = media.type === 'media' && media.file?.id
-    return fileId ? [{ fileId, source: 'media', place, part: media, request }] : []
+    if (part.type !== 'media' || !part.file?.id) return []
+    return [{ fileId: part.file.id, source: 'media', place, part, request }]
   })
 }
 
@@ -49,7 +39,7 @@ export type Generation = Omit<GenerationItem, keyof CurationEntry | 'missing'>
 
 export function generationOf(sighting: Sighting, record: UploadRecord | undefined): Generation {
   const { fileId, source, place, part = {}, request } = sighting
-  const file = record ?? part.file ?? {}
+  const file: Partial<FileMeta> = record ?? part.file ?? {}
   const isScreenshot = source === 'tool'
   const made = isScreenshot ? undefined : file.ai
   const kind = (['video', 'audio'] as const).find((kind) => kind === part.kind || kind === file.kind)

@@ -24,7 +24,8 @@ export const pathTimes = ({ paths }: Library): Promise<number[]> =>
 
 /** The extracted text of the upload that a path names, if that is this member's own. */
 export function ownUploadText({ store }: App, path: string, owner: string | null): string | undefined {
-  if (dirname(resolve(path)) !== resolve(store.filesDir)) return
+  // A member knows no path on the host, and names an upload by its id.
+  if (dirname(resolve(store.filesDir, path)) !== resolve(store.filesDir)) return
   const meta = store.fileMeta(basename(path, '.txt'))
   if (!meta || meta.private || !owner || meta.owner !== owner || isSecret(meta.name)) return
   return resolve(`${store.filePath(meta.id)}.txt`)

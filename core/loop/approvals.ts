@@ -1,8 +1,8 @@
 import type { App } from '../../common/app.ts'
 import type { ApprovalDecision, ApprovalRequest } from '../../common/approvals.ts'
 import { uid } from '../../common/ids.ts'
+import { PC_TOOL_NAMES } from '../../common/pc-tools.ts'
 import type { CallerContext, RiskName, ToolArgs } from '../../common/tools.ts'
-import { PC_TOOL_NAMES } from '../pc/tool-names.ts'
 import { type Grant, newGrant, readGrants, writeGrants } from './pc-grants.ts'
 
 declare module '../../common/app.ts' {
@@ -19,7 +19,7 @@ export interface ApprovalQuestion {
   summary?: string
   ctx?: CallerContext
   signal?: AbortSignal
-  /** The words of the two buttons. */
+  /** The words of the two buttons. Such a question is answered by itself: its yes allows nothing else. */
   labels?: { allow: string; deny: string }
 }
 
@@ -36,6 +36,8 @@ export class Approvals {
   app: App
   /** The open questions, oldest first. */
   open = new Map<string, { request: ApprovalRequest; answer(answer: Answer): void }>()
+  /** Read once: every tool call of every member asks for them. */
+  #grants?: Record<string, Grant>
 
   constructor(app: App) {
     this.app = app
@@ -86,7 +88,7 @@ export class Approvals {
       ...(owner && { owner }),
       ...(buttons && { labels: buttons }),
     }
-    if (this.app.tenant && !ALWAYS_ASK[risk]) request.allowAll = true
+    if (this.app.tenant && !buttons) request.allowAll = true
     if (this.isRemotePc(tool)) {
       request.remotePc = true
       request.pc = String(args.pc ?? '').trim() || null
@@ -145,9 +147,13 @@ export class Approvals {
     return !!this.app.tenant && PC_TOOL_NAMES.includes(toolName)
   }
 
-  /** Whether the linked PC may be told that the call is allowed already. */
+  /**
+   * Whether the linked PC may be told that the call is allowed already. Every member can change the
+   * organisation's policy, so by itself that only lets a colleague's PC be read.
+   */
   remoteApproved(toolName: string, risk: RiskName | undefined, ctx: CallerContext = {}): boolean {
-    return this.isRemotePc(toolName) && (!this.#policyAsks(risk) || !!this.grantOf(this.ownerOf(ctx)))
+    const byPolicy = (risk === 'read' || risk === 'web') && !this.#policyAsks(risk)
+    return this.isRemotePc(toolName) && (byPolicy || !!this.grantOf(this.ownerOf(ctx)))
   }
 
   #policyAsks(risk: RiskName | undefined): boolean {
@@ -156,7 +162,11 @@ export class Approvals {
 
   /** Full access of members, as far as it still holds. */
   grants(): Record<string, Grant> {
-    return this.app.tenant ? readGrants(this.app.store) : {}
+    if (!this.app.tenant) return {}
+    this.#grants ??= readGrants(this.app.store)
+    return Object.fromEntries(
+      Object.entries(this.#grants).filter(([, grant]) => grant.expiresAt > Date.now()),
+    )
   }
 
   grantOf(owner: string | null | undefined): Grant | null {
@@ -166,14 +176,19 @@ export class Approvals {
 
   grantAll(owner: string | null | undefined): Grant | null {
     if (!owner || !this.app.tenant) return null
-    writeGrants(this.app.store, { ...this.grants(), [owner]: newGrant() })
+    this.#saveGrants({ ...this.grants(), [owner]: newGrant() })
     return this.grantOf(owner)
   }
 
   removeGrant(owner: string | null | undefined): boolean {
     if (!owner || !this.grantOf(owner)) return false
     const { [owner]: _removed, ...others } = this.grants()
-    writeGrants(this.app.store, others)
+    this.#saveGrants(others)
     return true
+  }
+
+  #saveGrants(grants: Record<string, Grant>): void {
+    writeGrants(this.app.store, grants)
+    this.#grants = grants
   }
 }

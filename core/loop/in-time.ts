@@ -2,7 +2,7 @@ import { sleep } from '../../common/time.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
 
 /** For a tool that names none of its own. */
-const TIME_LIMIT = 180_000
+export const TIME_LIMIT = 180_000
 
 /** Waits until the work is done, its time is up or the signal fires. Work that comes too late goes on unheard. */
 export async function inTime<T>(

@@ -40,8 +40,8 @@ export async function readSpilledResult(app: App, id: unknown, ctx: CallerContex
     .replace(/[^\w-]/g, '_')
   if (!name) throw new Error('recall_tool_result needs an id')
   const file = `${name}.txt`
-  const text = (await ownsSpilled(app, file, ctx)) ? await app.store.readResult(file) : undefined
-  if (text === undefined) throw new Error('No such tool result')
+  const text = await app.store.readResult(file)
+  if (text === undefined || !(await ownsSpilled(app, file, ctx))) throw new Error('No such tool result')
   return text
 }
 
@@ -53,9 +53,12 @@ async function ownsSpilled(app: App, file: string, ctx: CallerContext): Promise<
   const agents = app.agents.agents.values().filter((agent) => agent.owner === owner)
   if (agents.some((agent) => resultFiles(agent.parts).includes(file))) return true
 
+  // Nearly always it is the asking chat's own, and no other has to be read.
   const chats = [...store.privateChats.values(), ...store.index.values()]
+    .filter((chat) => chat.owner === owner)
+    .sort((a, b) => Number(b.id === ctx.chatId) - Number(a.id === ctx.chatId))
   const breathe = breather()
-  for (const { id } of chats.filter((chat) => chat.owner === owner)) {
+  for (const { id } of chats) {
     const chat = store.getChat(id)
     if (chat && resultFiles(partsOf(chat)).includes(file)) return true
     await breathe()

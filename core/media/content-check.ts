@@ -83,20 +83,39 @@ const RULES: [rule: Rule, why: string, find: Find][] = [
 /** Signs that nobody sees, and those that Arabic may write or leave out: none of them hides a word. */
 const UNSEEN = /[\p{Cf}\p{M}\u0640]/gu
 
-/**
- * Judges a text before a picture or a video is made of it: the final prompt of every path passes here, and a
- * refused one goes nowhere. No setting lifts a rule.
- */
-export function checkMediaPrompt(given: unknown): MediaVerdict {
-  const text = String(given ?? '')
+const legible = (given: unknown) =>
+  String(given ?? '')
     .normalize('NFKC')
     .replace(UNSEEN, '')
     .replace(/\s+/g, ' ')
-  for (const [rule, why, find] of RULES) {
+
+function judge(given: unknown, rules: typeof RULES): MediaVerdict {
+  const text = legible(given)
+  for (const [rule, why, find] of rules) {
     const hit = find(text)
     if (!hit) continue
     const reply = `I didn't make that: Direct to media ${why} (it matched "${hit}"). You can reword it and send it again.`
     return { ok: false, rule, hit, reply }
   }
   return { ok: true }
+}
+
+/**
+ * Judges a text before a picture or a video is made of it: the final prompt of every path passes here, and a
+ * refused one goes nowhere. No setting lifts a rule.
+ */
+export const checkMediaPrompt = (given: unknown): MediaVerdict => judge(given, RULES)
+
+const EDIT_RULES: typeof RULES = [
+  ...RULES,
+  ['sexual', NO_SEX, finder(LANGUAGES.map(({ swimwear }) => swimwear))],
+]
+
+/** The words of an edit do not show who is in the picture, so swimwear is refused whoever is to wear it. */
+export const checkEditPrompt = (given: unknown): MediaVerdict => judge(given, EDIT_RULES)
+
+/** The plainest of what is refused; a request in a chat is told so in words of its own. */
+export function isNoSceneForChat(given: string): boolean {
+  const text = legible(given)
+  return !!(DIRECT_BASE(text) ?? childInSuggestiveScene(text))
 }

@@ -122,9 +122,11 @@ export function listOpenRouter(models: Models, force: boolean): Promise<ModelInf
   return silent ? Promise.resolve(catalog.list) : catalog.request
 }
 
-async function fetchCatalog(): Promise<ModelInfo[]> {
+/** The router's catalog as it is now; fails where the router gives none. */
+export async function fetchCatalog(): Promise<ModelInfo[]> {
   const reply = await fetchModels(config.openrouterApi, {}, CATALOG_TIMEOUT)
-  const { data } = (await reply.json()) as { data: unknown[] }
+  const data = safeJson(await reply.text())?.data
+  if (!Array.isArray(data)) throw new Error(`HTTP ${reply.status} without a list of models.`)
   const rank = (model: ModelInfo) => (model.id === DEFAULT_AGENT_MODEL ? 0 : model.free ? 1 : 2)
   const { compare } = new Intl.Collator()
   return data.map(describeRouted).sort((a, b) => rank(a) - rank(b) || compare(a.name, b.name))

@@ -41,6 +41,8 @@ export interface CompleteOptions {
   ref: ModelRef
   /** This very model is meant: nobody stands in for the default model. */
   exact?: boolean
+  /** No second attempt, whatever the failure. */
+  once?: boolean
   messages: ModelMessage[]
   tools?: ModelTool[]
   maxTokens?: number
@@ -79,7 +81,7 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
       const { retryable, retryAfter, usage } = error as Partial<ModelError>
       if (usage) record(models, options, watch.measure(usage))
       const recovery = explain(models, ref, error, attempt)
-      if (signal?.aborted || watch.heard || !retryable || attempt === ATTEMPTS) throw error
+      if (signal?.aborted || watch.heard || !retryable || asked.once || attempt === ATTEMPTS) throw error
 
       const spread = SPREAD.from + (SPREAD.to - SPREAD.from) * Math.random()
       const wait = retryAfter ?? models.retryDelay(attempt - 1) * spread

@@ -7,6 +7,7 @@
 import type { App } from '../../common/app.ts'
 import { DEFAULT_MODEL, DEFAULT_MODEL_LABEL } from '../../common/models/default-model.ts'
 import { isTooDeep } from '../../common/shape.ts'
+import type { CompleteOptions } from './complete.ts'
 import { fallbacks, type LadderRung } from './stand-in.ts'
 
 export type { LadderRung }
@@ -28,11 +29,61 @@ export interface LadderRun {
   ladder: LadderRung[]
   signal?: AbortSignal
   chatId?: string | null
+  owner?: string | null
+}
+
+/**
+ * Gives each rung in turn to `attempt`, until that returns something. When none is left it fails with the
+ * last failure, and at once when the run is stopped.
+ */
+export async function walkLadder<Value>(
+  { ladder, signal }: LadderRun,
+  attempt: (rung: LadderRung) => Promise<Value | null | undefined>,
+): Promise<Value> {
+  let failure: unknown = new Error('no model answered')
+  for (const rung of ladder) {
+    if (signal?.aborted) throw new Error('Stopped')
+    try {
+      const value = await attempt(rung)
+      if (value != null) return value
+      failure = new Error('no model gave a usable reply')
+    } catch (error) {
+      if (signal?.aborted) throw error
+      failure = error
+    }
+  }
+  throw failure
+}
+
+export interface LadderCall<Value>
+  extends Pick<CompleteOptions, 'maxTokens' | 'reasoningEffort' | 'extraBody'> {
+  /** One message of the user, or a whole conversation. */
+  prompt: string | CompleteOptions['messages']
+  /** What the usage ledger files it under. */
+  kind: string
+  /** What is kept of a reply, which comes trimmed. With nothing, the next rung is asked. */
+  read(reply: string): Value | null | undefined
+}
+
+/** The same request to rung after rung. Fails like `walkLadder`. */
+export function callLadder<Value>(
+  app: App,
+  run: LadderRun,
+  { prompt, kind, read, ...request }: LadderCall<Value>,
+): Promise<Value> {
+  const { signal, chatId, owner } = run
+  const messages = typeof prompt === 'string' ? [{ role: 'user' as const, content: prompt }] : prompt
+  const meta = { chatId, kind, ...(owner && { owner }) }
+  return walkLadder(run, async ({ ref }) => {
+    const { content } = await app.models.complete({ ref, messages, signal, meta, ...request })
+    return read(content.trim())
+  })
 }
 
 export interface AskOptions {
   maxTokens?: number
   want?: 'json' | 'text'
+  kind?: string
 }
 
 /**
@@ -41,27 +92,15 @@ export interface AskOptions {
  */
 export async function ask(
   app: App,
-  { ladder, signal, chatId }: LadderRun,
+  run: LadderRun,
   prompt: string,
-  { maxTokens = MAX_TOKENS, want = 'json' }: AskOptions = {},
+  { maxTokens = MAX_TOKENS, want = 'json', kind = 'fan-out' }: AskOptions = {},
 ): Promise<unknown> {
-  for (const { ref } of ladder) {
-    if (signal?.aborted) throw new Error('Stopped')
-    try {
-      const { content } = await app.models.complete({
-        ref,
-        messages: [{ role: 'user', content: prompt }],
-        maxTokens,
-        reasoningEffort: 'medium',
-        signal,
-        meta: { chatId, kind: 'fan-out' },
-      })
-      const text = content.trim()
-      const answer = want === 'text' && text.length > TOO_SHORT ? text : jsonOf(text)
-      if (answer) return answer
-    } catch (error) {
-      if (signal?.aborted) throw error
-    }
+  const read = (text: string) => (want === 'text' && text.length > TOO_SHORT ? text : jsonOf(text))
+  try {
+    return await callLadder(app, run, { prompt, kind, maxTokens, reasoningEffort: 'medium', read })
+  } catch (error) {
+    if (run.signal?.aborted) throw error
   }
 }
 
@@ -71,8 +110,19 @@ export const jsonOf = (reply: string | null | undefined) => firstJson(reply, ['{
 /** The list in a model's reply, else the record. */
 export const parseJsonLoose = (reply: string | null | undefined) => firstJson(reply, ['[]', '{}'])
 
-function firstJson(reply: string | null | undefined, brackets: string[]): object | undefined {
-  const text = (reply ?? '').replace(/```(json)?/gi, '')
+/** The list under that key of the record in a model's reply, or the bare list that it gave instead. */
+export function listIn(reply: string | null | undefined, key: string): unknown[] | undefined {
+  const listed = (jsonOf(reply) as Record<string, unknown> | undefined)?.[key]
+  // A list inside some other record is not the one that was asked for.
+  const found = listed ?? (/^[^{]*\[/.test(reply ?? '') && parseJsonLoose(reply))
+  return Array.isArray(found) ? found : undefined
+}
+
+const firstJson = (reply: string | null | undefined, brackets: string[]) =>
+  jsonBetween((reply ?? '').replace(/```(json)?/gi, ''), brackets)
+
+/** What stands from the first to the last bracket of a pair, such as "{}"; the pairs are tried in order. */
+export function jsonBetween(text: string, brackets: string[]): object | undefined {
   for (const [open, close] of brackets) {
     const from = text.indexOf(open)
     if (from < 0) continue

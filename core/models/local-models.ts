@@ -1,6 +1,10 @@
 import { totalmem } from 'node:os'
 import type { App } from '../../common/app.ts'
-import type { InstalledModel, LocalServerListing, ModelDownload } from '../../common/models/local-models.ts'
+import type {
+  InstalledModel,
+  LocalModelsReport,
+  LocalServerListing,
+} from '../../common/models/local-models.ts'
 import { errorText } from '../../common/text.ts'
 import { change, chooseServer, isOllamaServer, nativeBase, readFrom, requireOllama } from './ollama.ts'
 import { serverUrl } from './providers.ts'
@@ -60,13 +64,6 @@ const describeForeign = (model: { id?: string; name?: string }): InstalledModel 
   loaded: false,
   managed: false,
 })
-
-export interface LocalModelsReport {
-  servers: LocalServerListing[]
-  diskGb: number
-  totalMemGb: number
-  jobs: ModelDownload[]
-}
 
 export async function listAll(app: App): Promise<LocalModelsReport> {
   const known = app.store.settings.localServers.filter(serverUrl)

@@ -1,7 +1,6 @@
 import type { App } from '../../common/app.ts'
 import type { LocalServer, ModelInfo, ModelRef } from '../../common/models/models.ts'
 import { retryDelayMs } from '../../common/recovery.ts'
-import type { CallMeta } from '../events/usage.ts'
 import { info, listHermes, listLocal, listOpenRouter } from './catalog.ts'
 import { type CompleteOptions, type Completion, complete } from './complete.ts'
 import { Gate } from './gate.ts'
@@ -14,11 +13,7 @@ declare module '../../common/app.ts' {
   }
 }
 
-export interface QuickOptions {
-  maxTokens?: number
-  signal?: AbortSignal
-  meta?: CallMeta
-}
+export type QuickOptions = Pick<CompleteOptions, 'maxTokens' | 'signal' | 'meta' | 'exact' | 'once'>
 
 const QUICK_TOKENS = 60
 

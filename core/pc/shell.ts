@@ -16,7 +16,7 @@ import {
 /** A command line on Windows ends at 32,767 characters. */
 const MAX_ENCODED = 30_000
 
-const START = ['-NoLogo', '-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass']
+export const POWERSHELL_START = ['-NoLogo', '-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass']
 const SETUP =
   "$ProgressPreference = 'SilentlyContinue'; [Console]::OutputEncoding = $OutputEncoding = [Text.UTF8Encoding]::new($false)"
 /** A script file reports 0 when only its last command failed; an encoded one does not. */
@@ -28,16 +28,19 @@ export const runShell = IS_WIN ? runPowerShell : runPosixShell
 
 /** Runs a PowerShell script on Windows. Never fails: the result tells what went wrong. */
 export async function runPowerShell(command: string, options: ShellOptions = {}): Promise<ShellResult> {
+  const encoded = Buffer.from(`${SETUP}\n${command}`, 'utf16le').toString('base64')
+  if (encoded.length > MAX_ENCODED) return runPowerShellFile(command, options)
   const program = await (powerShell ??= findPowerShell())
-  const script = `${SETUP}\n${command}`
-  const encoded = Buffer.from(script, 'utf16le').toString('base64')
-  if (encoded.length <= MAX_ENCODED)
-    return runProgram(program, [...START, '-EncodedCommand', encoded], orAtHome(options))
+  return runProgram(program, [...POWERSHELL_START, '-EncodedCommand', encoded], orAtHome(options))
+}
 
+/** The same from a file that only this user can read: other programs see every command line. */
+export async function runPowerShellFile(command: string, options: ShellOptions = {}): Promise<ShellResult> {
+  const program = await (powerShell ??= findPowerShell())
   const file = join(tmpdir(), `${uid('brennic_')}.ps1`)
   try {
-    await writeFile(file, `${BYTE_ORDER_MARK}${script}\n${EXIT_CODE}\n`, { mode: 0o600 })
-    return await runProgram(program, [...START, '-File', file], orAtHome(options))
+    await writeFile(file, `${BYTE_ORDER_MARK}${SETUP}\n${command}\n${EXIT_CODE}\n`, { mode: 0o600 })
+    return await runProgram(program, [...POWERSHELL_START, '-File', file], orAtHome(options))
   } catch (error) {
     return { code: -1, out: '', err: errorText(error), killed: '' }
   } finally {

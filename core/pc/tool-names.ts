@@ -1,15 +1,6 @@
-/** The tools that act on a PC. In an organisation they run on the member's own linked PC. */
-export const PC_TOOL_NAMES: readonly string[] = [
-  'run_powershell',
-  'read_file',
-  'write_file',
-  'edit_file',
-  'list_directory',
-  'search_files',
-  'open_target',
-  'clipboard_read',
-  'clipboard_write',
-  'screenshot_screen',
-  'system_info',
-  'pc_input',
-]
+import { PC_TOOL_NAMES } from '../../common/pc-tools.ts'
+
+/** These act on the host's PC, its browser or its secrets: no organisation gets them. */
+export const HOST_ONLY_GROUPS: readonly string[] = ['pc', 'browser', 'signups']
+export const isHostOnlyTool = (name: string): boolean =>
+  PC_TOOL_NAMES.includes(name) || /^(browser|signup)_|vault|hermes|clipboard/i.test(name)

@@ -23,7 +23,8 @@ const PROMPT_LIBRARY_GUIDE =
 type Tools = Pick<ToolDefinition, 'name'>[]
 
 export interface PromptContext {
-  ref: ModelRef
+  /** Without one the model is not told which it is. */
+  ref?: ModelRef
   /** What the request carries; none means that tools are off. The prompt promises no others. */
   tools: Tools
   userText?: string
@@ -72,13 +73,13 @@ const MAIN_BLOCKS: Block<PromptContext>[] = [
   playbookGuide,
   replyLanguage,
   (_, { tools }) => (has(tools, 'prompt_library') ? `\n\n## Prompt library\n${PROMPT_LIBRARY_GUIDE}` : ''),
-  (app, { chatId }) => (chatId && app.canvas?.promptBlock(chatId)) || '',
+  (app, { chatId }) => (chatId && app.canvas.promptBlock(chatId)) || '',
 ]
 
 const CHAT_BLOCKS: Block<ChatPromptContext>[] = [
   ...MAIN_BLOCKS,
-  (app, { chat }) => app.projects?.promptBlock(chat) ?? '',
-  (app, { chat }) => tutorPromptBlock(app.tutor?.forChat(chat)),
+  (app, { chat }) => app.projects.promptBlock(chat),
+  (app, { chat }) => tutorPromptBlock(app.tutor.forChat(chat)),
   (app, { chat }) => persona(app, chat, chat.owner),
 ]
 
@@ -156,19 +157,21 @@ function introduction(app: App, { ref }: PromptContext): string {
     return lines(
       `You are Brennic AI, an assistant for ${app.tenant.name}, used in a web browser by the organization's admins.`,
       today(),
-      `You are running on ${ref.id} via OpenRouter.`,
+      ...(ref ? [`You are running on ${ref.id} via OpenRouter.`] : []),
       '',
       STYLE,
     )
-  const model = {
-    local: `the local model ${ref.id} on this PC's GPU`,
-    openrouter: `${ref.id} via OpenRouter`,
-    hermes: 'Hermes Agent',
-  }[ref.provider]
+  const model =
+    ref &&
+    {
+      local: `the local model ${ref.id} on this PC's GPU`,
+      openrouter: `${ref.id} via OpenRouter`,
+      hermes: 'Hermes Agent',
+    }[ref.provider]
   return lines(
     `You are Brennic AI, the user's assistant running on their ${platform.pc} "${hostname()}" (user ${userInfo().username}).`,
     today(),
-    `You are running on: ${model}.`,
+    ...(model ? [`You are running on: ${model}.`] : []),
     '',
     VOICE,
     STYLE,

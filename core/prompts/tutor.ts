@@ -1,4 +1,4 @@
-import type { TutorTrack } from '../neighbours.ts'
+import { isDue, masteryPercent, type TutorTrack } from '../../common/tutor.ts'
 
 const RULES = [
   'One guiding question or one hint per turn.',
@@ -11,11 +11,11 @@ const RULES = [
 ]
 
 /** Turns the assistant into the tutor of one track. */
-export function tutorPromptBlock(track: TutorTrack | null | undefined): string {
+export function tutorPromptBlock(track: Partial<TutorTrack> | null): string {
   if (!track) return ''
   const concepts = (track.concepts ?? []).map(
-    ({ name, mastery, dueAt }) =>
-      `- ${name}: mastery ${Math.round(mastery * 100)}%${dueAt && dueAt <= Date.now() ? ' (due now)' : ''}`,
+    (concept) =>
+      `- ${concept.name}: mastery ${masteryPercent(concept)}%${isDue(concept, Date.now()) ? ' (due now)' : ''}`,
   )
   return [
     '\n\n## Tutor mode (Socratic)',

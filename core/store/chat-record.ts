@@ -1,7 +1,7 @@
+import { isCard, lastSaid } from '../../common/chats/cards.ts'
 import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
 import type { ChatMessage } from '../../common/chats/messages.ts'
 import { normalizeTags } from '../../common/chats/tags.ts'
-import { isDocumentCard, lastSaid } from '../../common/documents.ts'
 
 const PREVIEW_LENGTH = 140
 
@@ -26,7 +26,7 @@ export const isAnswering = (chat: Chat | undefined) =>
 export function chatMeta(chat: Chat): ChatMeta {
   const messages = chat.messages ?? []
   const bookmarks = messages.flatMap((message) => message.bookmark ?? [])
-  const lastAnswer = messages.findLast((message) => message.role === 'assistant' && !isDocumentCard(message))
+  const lastAnswer = messages.findLast((message) => message.role === 'assistant' && !isCard(message))
   return {
     id: chat.id,
     title: chat.title,

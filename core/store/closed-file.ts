@@ -1,12 +1,17 @@
-import { isAbsolute, relative, sep } from 'node:path'
+import { homedir } from 'node:os'
+import { isAbsolute, join, relative, sep } from 'node:path'
 import type { App } from '../../common/app.ts'
 import { realPath } from '../system/real-path.ts'
 
 /**
  * What holds the launch token or keys; a writer's temporary file begins with the same name. The web engine
- * keeps the addresses that its windows have opened, and the interface's bears the token.
+ * keeps the addresses that its windows have opened, and the interface's bears the token. The address of the
+ * update feed chooses the next program.
  */
-const CLOSED = /^((session|secrets)\.json|engine$)/i
+const CLOSED = /^((session|secrets|update-feed)\.json|engine$|age-key\.txt$)/i
+
+/** Closed as well, though it lies outside the data folder: it opens every secret of Brenvault. */
+export const vaultKeyFile = (): string => join(homedir(), '.brenvault', 'age-key.txt')
 
 /** Whether a file or folder may be closed, by its own name alone; a link tells nothing by its name. */
 export const hasClosedName = (name: string): boolean => CLOSED.test(name)
@@ -19,7 +24,9 @@ export const closedFolder = (app: App): string => (app.host ?? app).store.dir
 
 /** The same for whoever knows only that folder. */
 export async function isClosedIn(dataDir: string, path: string): Promise<boolean> {
-  const inside = relative(await realPath(dataDir), await realPath(path))
+  const [real, folder, vaultKey] = await Promise.all([path, dataDir, vaultKeyFile()].map(realPath))
+  if (!relative(vaultKey, real)) return true
+  const inside = relative(folder, real)
   const names = inside.split(sep)
   // From one drive of Windows to another there is no relative way.
   return names[0] !== '..' && !isAbsolute(inside) && names.some(hasClosedName)

@@ -51,13 +51,27 @@ export function dataFile<T>(
   }
 }
 
+interface ListOptions extends JsonOptions {
+  /** Older files hold the list in this field of a record. They are read, and written back as a bare list. */
+  wrappedIn?: string
+}
+
 /** A list of records. One bad entry does not cost the others: they stay, and a copy of all is set aside. */
-export function listFile<T>(store: Store, name: string, entry: Shape, options?: JsonOptions): DataFile<T[]> {
-  const file = dataFile<T[]>(store, name, is.list(is.anything), () => [], options)
+export function listFile<T>(
+  store: Store,
+  name: string,
+  entry: Shape,
+  options: ListOptions = {},
+): DataFile<T[]> {
+  const { wrappedIn = '', ...writing } = options
+  const list = is.list(is.anything)
+  const shape = wrappedIn ? is.either(list, is.record({ [wrappedIn]: is.required(list) })) : list
+  const file = dataFile<T[] | Record<string, T[]>>(store, name, shape, () => [], writing)
   return {
     ...file,
     read() {
-      const all = file.read()
+      const content = file.read()
+      const all = Array.isArray(content) ? content : content[wrappedIn]
       const sound = all.filter((item) => hasShape(entry, item))
       if (sound.length < all.length) repair(store, file.path, () => file.write(sound))
       return sound

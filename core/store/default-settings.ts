@@ -4,6 +4,7 @@ import { defaultLayout } from '../../common/dashboard.ts'
 import { DEFAULT_MODEL } from '../../common/models/default-model.ts'
 import type { LocalServer } from '../../common/models/models.ts'
 import { DEFAULT_ORG } from '../../common/owners.ts'
+import { QUICKASK_PRIMARY } from '../../common/quick-ask.ts'
 import type { Settings } from '../../common/settings.ts'
 import { config } from '../config.ts'
 
@@ -135,7 +136,7 @@ export const DEFAULT_SETTINGS: Settings = {
   dashboard: defaultLayout(),
   quickAsk: {
     enabled: true,
-    shortcut: 'CommandOrControl+Shift+Space',
+    shortcut: QUICKASK_PRIMARY,
     openOnStartup: false,
     lastDraft: '',
     lastChatId: null,

@@ -13,28 +13,27 @@ import { replaceFile, temporaryName } from './json.ts'
 const PIECE = 256 * 1024
 const END = ']}'
 
-const beginning = (version: number) => `{"version":${version},"entries":[`
-
-/** Replaces the file whole or not at all. One write of a file at a time. */
+/** Replaces the file whole or not at all. One write of a file at a time. `head` are a few more fields. */
 export async function writeLongFile(
   path: string,
   version: number,
   entries: Iterable<object>,
   signal: AbortSignal,
+  head: object = {},
 ): Promise<void> {
   const temporary = temporaryName(path)
   try {
     signal.throwIfAborted()
     await mkdir(dirname(path), { recursive: true })
-    await writeFile(temporary, pieces(version, entries), { signal })
+    await writeFile(temporary, pieces({ version, ...head }, entries), { signal })
     replaceFile(temporary, path)
   } finally {
     await rm(temporary, { force: true })
   }
 }
 
-function* pieces(version: number, entries: Iterable<object>) {
-  let text = beginning(version)
+function* pieces(head: object, entries: Iterable<object>) {
+  let text = JSON.stringify({ ...head, entries: [] }).slice(0, -END.length)
   let separator = '\n'
   for (const entry of entries) {
     text += separator + JSON.stringify(entry)
@@ -48,21 +47,32 @@ function* pieces(version: number, entries: Iterable<object>) {
 
 /** Nothing when the file is missing, of another version, or damaged anywhere. */
 export async function readLongFile<T>(path: string, version: number, shape: Shape): Promise<T[] | undefined> {
+  const { head, entries } = await readLongRecord<T>(path, shape)
+  return head?.version === version ? entries : undefined
+}
+
+/** `head` is all but the list, and is there also when the list is damaged. */
+export async function readLongRecord<T>(
+  path: string,
+  shape: Shape,
+): Promise<{ head?: Record<string, unknown>; entries?: T[] }> {
   const input = createReadStream(path, { encoding: 'utf8', highWaterMark: PIECE })
   const breathe = breather()
-  let entries: T[] | undefined
+  const entries: T[] = []
+  let head: Record<string, unknown> | undefined
   try {
     for await (const line of linesOf(input)) {
-      if (line === END) return entries
-      if (entries) {
+      if (!head) head = JSON.parse(line + END)
+      else if (line === END) return { head, entries }
+      else {
         const entry = JSON.parse(line.endsWith(',') ? line.slice(0, -1) : line)
-        if (!hasShape(shape, entry)) return
+        if (!hasShape(shape, entry)) break
         entries.push(entry as T)
-      } else if (line === beginning(version)) entries = []
-      else return
+      }
       await breathe()
     }
   } catch {}
+  return { head }
 }
 
 /** Only a line feed ends one: JSON leaves the other line breaks of Unicode as they are. */

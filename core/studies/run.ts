@@ -1,24 +1,45 @@
 import type { FileMeta } from '../../common/files.ts'
+import { isDefaultModel } from '../../common/models/default-model.ts'
+import type { RunStatus } from '../../common/studies.ts'
 import { asText, oneLine, truncate } from '../../common/text.ts'
 import type { LadderRung } from '../models/ladder.ts'
 
-/** A long job of many model calls that goes on after a restart. Each kind adds fields of its own. */
-export interface StudyRun {
+/** The least that `StudyRuns` needs of a run. Plain JSON. */
+export interface Run {
   id: string
-  name: string
-  goal: string
   /** Where its notes are posted. */
   chatId: string | null
+  /** The member of an organisation whose run it is. */
   owner?: string | null
-  startedAt: number
-  endedAt?: number
-  status: 'running' | 'done' | 'stopped' | 'failed'
+  endedAt?: number | null
+  /** Any for which `hasEnded` does not hold means that it is under way. */
+  status: string
   /** What it is doing, for people. */
   stage: string
+  error?: string | null
   /** Every swarm that it has started. */
   swarms?: string[]
+  /** It has ended, and the person has not been told yet. In its file only while that holds. */
+  untold?: true
+}
+
+/** A long job of many model calls that goes on after a restart. Each kind adds fields of its own. */
+export interface StudyRun extends Run {
+  name: string
+  goal: string
+  startedAt: number
+  status: RunStatus
   /** The checkpoint: the outcome of every finished step. A step whose key holds a value is skipped. */
-  cp: { today: string; attachments?: FileMeta[]; posted?: boolean }
+  cp: {
+    today: string
+    attachments?: FileMeta[]
+    /** What went into the context pack. */
+    packed?: { files: number; chars: number }
+    /** The output folder, from the moment it is made. */
+    claimedDir?: string
+    /** Its one note, of its result or of its failure, is in the chat. */
+    posted?: boolean
+  }
 }
 
 /** A run that puts agents to work, through `stage`. */
@@ -41,7 +62,7 @@ export interface StageProgress<Value = unknown> {
 }
 
 /** A run with what lives only in memory. It is also what `ask` takes. */
-export type Live<Run extends StudyRun> = Run & {
+export type Live<R extends Run> = R & {
   stopper: AbortController
   signal: AbortSignal
   /** Built anew at every start. */
@@ -49,6 +70,14 @@ export type Live<Run extends StudyRun> = Run & {
   savedAt: number
   /** It holds results that its file does not. */
   dirty?: boolean
+  /** Settles when its pipeline has ended; absent where none runs in this process. Never fails. */
+  work?: Promise<void>
+  /** It has no file: its chat is private, or it has been deleted. */
+  unwritten?: boolean
+  /** It was told to stop when that was too late: it only waits no longer. */
+  hurried?: boolean
+  saveTimer?: NodeJS.Timeout
+  eventTimer?: NodeJS.Timeout
 }
 
 export function assertNotStopped({ signal }: { signal: AbortSignal }): void {
@@ -57,3 +86,16 @@ export function assertNotStopped({ signal }: { signal: AbortSignal }): void {
 
 /** On one line, and of a long text only the ends. */
 export const short = (value: unknown, max: number): string => truncate(oneLine(asText(value)), max)
+
+/** On one line, and of a long text only the beginning and "…". */
+export function clip(value: unknown, max: number): string {
+  const text = oneLine(asText(value))
+  return text.length > max ? `${text.slice(0, max - 1).trimEnd()}…` : text
+}
+
+/** For plans and reports: the model that is asked first. Only of the default one is the large context known. */
+export const leadModel = ([{ ref, label }]: LadderRung[]) => ({
+  name: label,
+  id: ref.id,
+  isDefault: isDefaultModel(ref),
+})

@@ -32,7 +32,7 @@ export interface Stage<Value> {
   title: string
   specs: StageSpec[]
   /** What is kept of a finished agent, as JSON can hold it; nothing (or a failure) when it is not usable. */
-  accept(result: string, agent: Agent): Value | null | undefined
+  accept(result: string, agent: Agent): Value | null | undefined | Promise<Value | null | undefined>
   /** After every look at the agents, when the run's `note` is fresh. */
   onLook?(): void
   /** After a try, for each of its agents whose spec has no value yet. */
@@ -62,7 +62,7 @@ export async function stage<Value>(
 
   if (progress.active) {
     // Agents are saved as they finish and the run a little later, and a start loads only the newest of them.
-    take(work, await runs.app.store.loadSwarm<Agent>(progress.active))
+    await take(work, await runs.app.store.loadSwarm<Agent>(progress.active))
     await finishTry(work, ' (resumed)')
   }
   while (progress.round < run.ladder.length && !run.signal.aborted && pending().length) {
@@ -116,11 +116,12 @@ async function collect<Value>(work: Work<Value>, swarmId: string, label: string)
   const manager = app.agents
   // The person may retry agents in the panel, and remove those whose results have not been taken yet.
   const agents = new Set<Agent>()
-  const look = (): Agent[] => {
+  const look = async (): Promise<Agent[]> => {
     for (const agent of manager.swarm(swarmId).workers) agents.add(agent)
-    take(work, agents)
-    runs.saveSoon(run, run.dirty ? SAVE_RESULTS_MS : SAVE_MS)
+    // Counted first: one that finishes while results are taken gets another look.
     const working = [...agents].filter(isWorking)
+    await take(work, agents)
+    runs.saveSoon(run, run.dirty ? SAVE_RESULTS_MS : SAVE_MS)
     run.note = `${label}: ${agents.size - working.length} of ${agents.size} finished`
     work.onLook?.()
     return working
@@ -132,7 +133,7 @@ async function collect<Value>(work: Work<Value>, swarmId: string, label: string)
   }
 
   let isOverdue = overdueClock()
-  let working = look()
+  let working = await look()
   while (working.length && !run.signal.aborted) {
     // The time for which the person holds the swarm is not the agents' fault.
     if (manager.getSwarmJob(swarmId).paused) isOverdue = overdueClock()
@@ -169,10 +170,10 @@ async function stopAll(manager: AgentManager, agents: Agent[]): Promise<void> {
 }
 
 /** Keeps every usable result whose spec has none yet. */
-function take<Value>(work: Work<Value>, agents: Iterable<Agent>): void {
+async function take<Value>(work: Work<Value>, agents: Iterable<Agent>): Promise<void> {
   for (const agent of agents) {
     const position = agent.status === 'done' ? openPosition(work, agent) : undefined
-    const value = position === undefined ? undefined : accepted(work, agent)
+    const value = position === undefined ? undefined : await accepted(work, agent)
     if (position === undefined || value == null) continue
     work.progress.done[position] = value
     work.run.dirty = true
@@ -184,9 +185,9 @@ function openPosition<Value>({ positions, progress }: Work<Value>, { name }: Age
   return position === undefined || position in progress.done ? undefined : position
 }
 
-function accepted<Value>({ accept }: Work<Value>, agent: Agent) {
+async function accepted<Value>({ accept }: Work<Value>, agent: Agent) {
   try {
-    return accept(agent.result ?? '', agent)
+    return await accept(agent.result ?? '', agent)
   } catch {
     return undefined
   }

@@ -1,141 +1,255 @@
-import { mkdirSync } from 'node:fs'
-import { readdir, readFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { App } from '../../common/app.ts'
-import { hasShape, is } from '../../common/shape.ts'
+import { isId } from '../../common/ids.ts'
+import { maySee, type Viewer } from '../../common/owners.ts'
+import { type AnyEnd, hasEnded } from '../../common/studies.ts'
 import { errorText } from '../../common/text.ts'
+import { sleep } from '../../common/time.ts'
+import { config } from '../config.ts'
 import { modelLadder } from '../models/ladder.ts'
-import { writeJsonAtomic } from '../store/json.ts'
-import { assertNotStopped, type Live, type StudyRun } from './run.ts'
+import { hideSecrets } from '../system/hide-secrets.ts'
+import { assertNotStopped, type Live, type Run } from './run.ts'
+import { deleteRunFile, readRun, savedIds, writeRun } from './run-files.ts'
+
+/** How long a small change may wait for the run's file, and for its event. */
+const SAVE_MS = 3000
+const EVENT_MS = 400
 
 /** What sets one kind of run apart. */
-export interface StudyKind<Run extends StudyRun> {
+export interface StudyKind<R extends Run> {
   /** As in "Picked up 2 fan outs". */
   noun: string
+  /** Its runs are picked up without that toast. */
+  quiet?: boolean
   /** In the data folder; it holds one file for each run. */
   folder: string
   /** The fields of that file, in order. */
-  saved: (keyof Run)[]
+  saved: (keyof R)[]
+  /** Of that file; without one it is a single line. */
+  indent?: number
   /** For fields that a file may lack. */
-  defaults?(): Partial<Run>
+  defaults?(): Partial<R>
+  /** A file of which this does not hold is skipped like a damaged one. */
+  isWhole?(record: R): boolean
+  /** It calls only models that the person has named, and so waits for no list of others. */
+  withoutLadder?: boolean
   /** Runs the steps that the checkpoint does not hold yet. May name the last stage; else that is "done". */
-  pipeline(runs: StudyRuns<Run>, run: Live<Run>): Promise<string | undefined>
-  /** Tells the person of a failure. */
-  failed(app: App, run: Live<Run>, reason: string): unknown
+  pipeline(runs: StudyRuns<R>, run: Live<R>): Promise<string | undefined>
+  /** Sends the kind's event: at the start, at every stage, after changes and at the end. */
+  announce?(app: App, run: Live<R>): void
+  /** Clears up, however it ends. Its status says how, and it is saved next. */
+  ending?(app: App, run: Live<R>): void
+  /** Tells the person of the result once the run is done, where no step of the pipeline does. */
+  finished?(runs: StudyRuns<R>, run: Live<R>): unknown
+  /** Tells the person of `run.error`. Either is called again after a kill that cut it off. */
+  failed?(runs: StudyRuns<R>, run: Live<R>): unknown
+  /** While this holds, a stop only ends the wait for a vote, and the run finishes. */
+  tooLateToStop?(run: Live<R>): boolean
 }
 
-const UNFINISHED_RUN = is.record({
-  id: is.required(is.id),
-  status: is.required(is.oneOf('running')),
-  cp: is.required(is.record({})),
-})
-
 /** The runs of one kind: starts them in the background, keeps their files, and picks them up after a restart. */
-export class StudyRuns<Run extends StudyRun> {
+export class StudyRuns<R extends Run> {
   app: App
-  kind: StudyKind<Run>
-  /** Every run that this process has started or picked up, ended or not. */
-  live = new Map<string, Live<Run>>()
+  kind: StudyKind<R>
+  /** Every run that this process has started, picked up or loaded, ended or not. */
+  live = new Map<string, Live<R>>()
+  #loaded?: Promise<void>
 
-  constructor(app: App, kind: StudyKind<Run>) {
+  constructor(app: App, kind: StudyKind<R>) {
     this.app = app
     this.kind = kind
+    app.store.watchChats({
+      saved: ({ id }) => this.#keepRunsOf(id),
+      deleted: (id, wasPrivate) => wasPrivate && this.#forgetRunsOf(id),
+    })
   }
 
   /** Returns at once. */
-  start(record: Run): Live<Run> {
-    const stopper = new AbortController()
-    const run = { ...record, stopper, signal: stopper.signal, ladder: [], savedAt: 0 }
-    this.live.set(run.id, run)
-    this.save(run)
-    void this.#drive(run)
+  start(record: R): Live<R> {
+    const run = this.#adopt(record)
+    run.unwritten = this.app.store.leavesNoTrace(run.chatId)
+    this.drive(run)
     return run
   }
 
-  async #drive(run: Live<Run>): Promise<void> {
-    const { app, kind } = this
-    try {
-      run.ladder = await modelLadder(app)
-      assertNotStopped(run)
-      this.#end(run, 'done', await kind.pipeline(this, run))
-    } catch (error) {
-      // Stopped, it has ended already. Cut off by a quit or an update, it goes on at the next start.
-      if (run.signal.aborted || app.restarting) return
-      this.#end(run, 'failed')
-      await kind.failed(app, run, errorText(error))
-    }
+  #adopt(record: R): Live<R> {
+    const stopper = new AbortController()
+    const run = { ...record, stopper, signal: stopper.signal, ladder: [], savedAt: 0 }
+    this.live.set(run.id, run)
+    return run
   }
 
-  #end(run: Live<Run>, status: Run['status'], stage: string = status): void {
-    if (run.status !== 'running') return
-    Object.assign(run, { status, stage, endedAt: Date.now() })
+  /** Sets the pipeline going for a run that has none, and whose status says that it is under way. */
+  drive(run: Live<R>): Promise<void> {
+    run.stopper = new AbortController()
+    run.signal = run.stopper.signal
+    this.publish(run)
+    const work = this.#work(run).finally(() => run.work === work && delete run.work)
+    run.work = work
+    return work
+  }
+
+  async #work(run: Live<R>): Promise<void> {
+    const { app, kind } = this
+    try {
+      run.ladder = kind.withoutLadder ? [] : await modelLadder(app)
+      assertNotStopped(run)
+      const lastStage = await kind.pipeline(this, run)
+      if (hasEnded(run)) return
+      if (kind.finished) run.untold = true
+      this.end(run, 'done', lastStage)
+    } catch (error) {
+      // Stopped, it has ended already. Cut off by a quit, it goes on at the next start.
+      if (run.signal.aborted) return
+      if (app.restarting) {
+        // The same after a pause for an update, unless no restart comes.
+        while (app.restarting && !run.signal.aborted)
+          await sleep(config.stagePoll, run.signal).catch(() => {})
+        return run.signal.aborted ? undefined : this.#work(run)
+      }
+      run.error = hideSecrets(app, errorText(error))
+      if (kind.failed) run.untold = true
+      this.end(run, 'failed')
+    }
+    if (run.untold) await this.#tell(run)
+  }
+
+  async #tell(run: Live<R>): Promise<void> {
+    const { kind } = this
+    try {
+      if (run.status === 'done') await kind.finished?.(this, run)
+      if (run.status === 'failed') await kind.failed?.(this, run)
+    } catch (error) {
+      if (!run.signal.aborted) console.error(`The end of a ${kind.noun} was not told:`, error)
+    }
+    delete run.untold
     this.save(run)
   }
 
   /** The next step begins, unless the run has been stopped. */
-  enter(run: Live<Run>, stage: string): void {
+  enter(run: Live<R>, stage: string): void {
     assertNotStopped(run)
     run.stage = stage
-    this.save(run)
+    this.publish(run)
+  }
+
+  /** Whatever its status was. A pipeline that returns needs no call of this. */
+  end(run: Live<R>, status: AnyEnd, stage: string = status): void {
+    Object.assign(run, { status, stage, endedAt: run.endedAt ?? Date.now() })
+    this.kind.ending?.(this.app, run)
+    this.publish(run)
   }
 
   /** The file says so before anything else happens: no kill brings a stopped run back. */
-  async stop(run: Live<Run>): Promise<void> {
-    this.#end(run, 'stopped')
+  async stop(run: Live<R>): Promise<void> {
+    run.hurried = this.kind.tooLateToStop?.(run)
+    if (run.hurried) return
+    if (!hasEnded(run)) this.end(run, 'stopped')
     run.stopper.abort()
     await Promise.all((run.swarms ?? []).map((swarmId) => this.app.agents.stopSwarm(swarmId)))
   }
 
-  /** A run that cannot be written goes on in memory. */
-  save(run: Live<Run>): void {
-    const { app, kind } = this
-    if (app.store.closed) return
-    const folder = join(app.store.dir, kind.folder)
-    const fields = Object.fromEntries(kind.saved.map((field) => [field, run[field]]))
-    try {
-      mkdirSync(folder, { recursive: true })
-      writeJsonAtomic(join(folder, `${run.id}.json`), fields, { indent: 0 })
-      Object.assign(run, { savedAt: Date.now(), dirty: false })
-    } catch (error) {
-      console.error(`${kind.noun} save failed`, error)
-    }
+  /** Stops it, forgets it and deletes its file. What it has left in Downloads stays. */
+  async remove(run: Live<R>): Promise<void> {
+    run.unwritten = true
+    this.live.delete(run.id)
+    deleteRunFile(this, run.id)
+    await this.stop(run)
+  }
+
+  save(run: Live<R>): void {
+    clearTimeout(run.saveTimer)
+    run.saveTimer = undefined
+    writeRun(this, run)
   }
 
   /** Only when the last save is older than that. */
-  saveSoon(run: Live<Run>, ms: number): void {
+  saveSoon(run: Live<R>, ms: number): void {
     if (Date.now() - run.savedAt > ms) this.save(run)
+  }
+
+  announce(run: Live<R>): void {
+    clearTimeout(run.eventTimer)
+    run.eventTimer = undefined
+    if (this.live.has(run.id)) this.kind.announce?.(this.app, run)
+  }
+
+  /** Saves it and tells the windows, now. */
+  publish(run: Live<R>): void {
+    this.save(run)
+    this.announce(run)
+  }
+
+  /** The same a little later, for changes that come by the hundred. */
+  changed(run: Live<R>): void {
+    run.saveTimer ??= setTimeout(() => this.save(run), SAVE_MS).unref()
+    run.eventTimer ??= setTimeout(() => this.announce(run), EVENT_MS).unref()
+  }
+
+  /** Somebody else's run is not there for a member of an organisation. */
+  get(id: string, viewer?: Viewer): Live<R> | undefined {
+    const run = this.live.get(id)
+    return run && maySee(run, viewer) ? run : undefined
+  }
+
+  /** In the order in which they came to life. */
+  list(viewer?: Viewer): Live<R>[] {
+    return [...this.live.values()].filter((run) => maySee(run, viewer))
+  }
+
+  /** Like `get`, and also finds a run of an earlier launch. That is not set going. */
+  async find(id: string, viewer?: Viewer): Promise<Live<R> | undefined> {
+    const record = isId(id) && !this.live.has(id) && (await readRun(this, id))
+    if (record && !this.live.has(id)) this.#adopt(record)
+    return this.get(id, viewer)
+  }
+
+  /** Brings every run of earlier launches into `live`, once. */
+  load(): Promise<void> {
+    this.#loaded ??= savedIds(this).then(async (ids) => {
+      for (const id of ids) await this.find(id)
+    })
+    return this.#loaded
   }
 
   /** Starts every run that its file shows unfinished, and gives their number. After the agents have resumed. */
   async resume(): Promise<number> {
     const { app, kind } = this
-    const folder = join(app.store.dir, kind.folder)
     let count = 0
-    for (const name of await readdir(folder).catch(() => [])) {
-      const record = name.endsWith('.json') && (await readRun(join(folder, name)))
-      if (!hasShape(UNFINISHED_RUN, record) || this.live.has(record.id) || app.store.closed) continue
-      this.start({ ...kind.defaults?.(), ...(record as unknown as Run) })
-      count++
+    for (const id of await savedIds(this)) {
+      const record = this.live.get(id) ?? (await readRun(this, id))
+      if (!record || (hasEnded(record) && !record.untold) || app.store.closed) continue
+      const run = this.live.get(id) ?? this.#adopt(record)
+      if (run.work) continue
+      if (hasEnded(run)) void this.#tell(run)
+      else {
+        void this.drive(run)
+        count++
+      }
     }
     const text = `Picked up ${count} ${kind.noun}${count === 1 ? ' where it' : 's where they'} left off`
-    if (count) app.events.emit('toast', { kind: 'info', text })
+    if (count && !kind.quiet) app.events.emit('toast', { kind: 'info', text })
     return count
   }
 
   /** For a quit: saves where every run is, and lets go of it. Its agents are left for the next start. */
   markForResume(): void {
     for (const run of this.live.values()) {
-      if (run.status !== 'running') continue
-      this.save(run)
+      if (!hasEnded(run)) this.save(run)
       run.stopper.abort()
     }
   }
-}
 
-async function readRun(file: string): Promise<unknown> {
-  try {
-    return JSON.parse(await readFile(file, 'utf8'))
-  } catch {
-    return undefined
+  #runsOfPrivate(chatId: string): Live<R>[] {
+    return this.list().filter((run) => run.unwritten && run.chatId === chatId)
+  }
+
+  #keepRunsOf(chatId: string): void {
+    for (const run of this.#runsOfPrivate(chatId)) this.save(Object.assign(run, { unwritten: false }))
+  }
+
+  /** One that is under way still writes the files that the person was promised. */
+  #forgetRunsOf(chatId: string): void {
+    for (const run of this.#runsOfPrivate(chatId))
+      void Promise.resolve(run.work).then(() => this.live.delete(run.id))
   }
 }

@@ -10,7 +10,7 @@ const digest = (path: string) => createHmac('sha256', secret).update(path).diges
  */
 export const addressKey = (path: string) => digest(path).toString('base64url')
 
-const SITE = /^(\/api\/sites\/[\w-]+\/preview)\/([\w-]+)\//
+const SITE = /^(\/api\/sites\/([\w-]+)\/preview)\/([\w-]+)\//
 export const isFileAddress = (url: URL) => /^\/api\/files\/[\w-]+$/.test(url.pathname)
 
 /** By this the interface itself reads stored files, in addresses where the launch token must not stand. */
@@ -27,9 +27,13 @@ export function keyedAddress(url: URL): URL {
 
 /** Whether the address carries the key that belongs to it. */
 export function hasAddressKey(url: URL): boolean {
-  const site = SITE.exec(url.pathname)
-  if (site) return fits(site[1], site[2])
-  return isFileAddress(url) && fits(url.pathname, url.searchParams.get('key') ?? '')
+  return isFileAddress(url) ? fits(url.pathname, url.searchParams.get('key') ?? '') : !!keyedSite(url)
+}
+
+/** The id of the site whose preview the address opens by its key. */
+export function keyedSite(url: URL): string | undefined {
+  const [, path, id, key] = SITE.exec(url.pathname) ?? []
+  return id && fits(path, key) ? id : undefined
 }
 
 function fits(path: string, key: string): boolean {

@@ -8,6 +8,8 @@ const SHORTEST = 16
 const KEY_FIELD = /(token|secret|key|pass(word)?|auth(orization)?|cookie|credentials?|_pat)$/i
 /** A field of any name may hold an address with a password. */
 const PASSWORD = /:\/\/[^\s:/@]*:([^\s/]+)@/g
+/** The user name of a saved login is mostly the person's e-mail address, which tools must be able to read. */
+const USER_NAME = /^vault:.*_USERNAME$/
 
 /**
  * A text or record without the launch token and the saved keys. Tool results and error texts pass through
@@ -34,7 +36,8 @@ export function hideSecretsInError(app: App, error: unknown): unknown {
 }
 
 function secretsOf({ token, store, host }: App): string[] {
-  return [token, ...[...store.secrets.values()].flatMap(keysIn), ...(host ? secretsOf(host) : [])]
+  const saved = [...store.secrets].flatMap(([slot, secret]) => (USER_NAME.test(slot) ? [] : keysIn(secret)))
+  return [token, ...saved, ...(host ? secretsOf(host) : [])]
 }
 
 function keysIn(secret: string): string[] {

@@ -8,6 +8,7 @@ import { resolvePath } from '../pc/paths.ts'
 import { short } from '../studies/run.ts'
 import { TEXTS, textOf, textsOf } from './agents/shared.ts'
 import { wholeArgument } from './arguments.ts'
+import { BY_ID } from './studies.ts'
 
 const NAME_LENGTH = 60
 const MAX_BRANCHES = 50
@@ -132,8 +133,6 @@ function planOf(run: FanOutRun): string {
     `About ${total} agents, all on Crouton ($0). Any agent that doesn't finish retries 3 times, then moves to free fallback models; paid models are never used. If Brennic AI restarts, the run carries on where it left off. Tell the user this plan in plain words and that they can watch it in the Agents panel; do not wait for it.`,
   ].join('\n')
 }
-
-const BY_ID = { type: 'object', properties: { id: { type: 'string' } } }
 
 const fanOutStatus: ToolDefinition = {
   name: 'fan_out_status',

@@ -1,8 +1,11 @@
 import type { ToolDefinition } from '../../common/tools.ts'
 import { editFileTool, writeFileTool } from './pc/change-files.ts'
 import { clipboardReadTool, clipboardWriteTool, openTargetTool } from './pc/desktop.ts'
+import { findFilesTool } from './pc/find-files.ts'
 import { listDirectoryTool, searchFilesTool } from './pc/folders.ts'
+import { inputTool } from './pc/input.ts'
 import { readFileTool } from './pc/read-file.ts'
+import { screenshotTool, snapshotTool } from './pc/screen.ts'
 import { shellTool } from './pc/shell.ts'
 import { systemInfoTool } from './pc/system-info.ts'
 
@@ -17,5 +20,9 @@ export const pcTools: ToolDefinition[] = [
   openTargetTool,
   clipboardReadTool,
   clipboardWriteTool,
+  screenshotTool,
+  snapshotTool,
+  inputTool,
   systemInfoTool,
+  findFilesTool,
 ]

@@ -1,7 +1,7 @@
 import type { App } from '../../common/app.ts'
 import type { ModelInfo, ModelMessage } from '../../common/models/models.ts'
-import type { ToolCategory, ToolDefinition, ToolSummary } from '../../common/tools.ts'
-import { PC_TOOL_NAMES } from '../pc/tool-names.ts'
+import type { ToolDefinition, ToolSummary } from '../../common/tools.ts'
+import { HOST_ONLY_GROUPS, isHostOnlyTool } from '../pc/tool-names.ts'
 import { FAMILIES, type ToolFamily } from './families.ts'
 import { fitTools } from './fit-tools.ts'
 
@@ -11,12 +11,9 @@ declare module '../../common/app.ts' {
   }
 }
 
-const BLOCKED_CATEGORIES: ToolCategory[] = ['pc', 'browser', 'signups']
-const BLOCKED_NAMES = /^(browser|signup)_|vault|hermes|clipboard/i
-
-/** Whether a tool may exist in an organisation: none that acts on the host's PC, browser or secrets may. */
+/** Whether a tool may exist in an organisation. */
 const tenantToolAllowed = ({ name, category }: ToolDefinition) =>
-  !PC_TOOL_NAMES.includes(name) && !BLOCKED_CATEGORIES.includes(category) && !BLOCKED_NAMES.test(name)
+  !isHostOnlyTool(name) && !HOST_ONLY_GROUPS.includes(category)
 
 /** Hands each caller its list of tools; every list is made afresh, since connectors come and go. */
 export class ToolRegistry {

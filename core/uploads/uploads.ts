@@ -3,7 +3,14 @@ import { open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { notFound } from '../../common/errors.ts'
-import { extensionOf, type FileKind, type FileMeta, guessMime, mimeKind } from '../../common/files.ts'
+import {
+  extensionOf,
+  type FileKind,
+  type FileMeta,
+  guessMime,
+  mimeKind,
+  type Provenance,
+} from '../../common/files.ts'
 import { uid } from '../../common/ids.ts'
 import { errorText } from '../../common/text.ts'
 import { OFFICE_TEXT, PDF_TEXT } from '../documents/reader-tasks.ts'
@@ -30,6 +37,7 @@ export async function saveUpload(
   mime: string | undefined,
   content: Uint8Array | ArrivedFile,
   owner?: string | null,
+  ai?: Provenance,
 ): Promise<FileMeta> {
   const id = uid('f_')
   const path = store.filePath(id)
@@ -39,7 +47,7 @@ export async function saveUpload(
   const { size } = await stat(path)
   const meta: FileMeta = { id, ...describe(name, mime, await firstBytes(path)), size, createdAt: Date.now() }
   if (owner) meta.owner = owner
-  if (/^ai-/i.test(name)) meta.ai = { madeBy: 'AI', madeAt: new Date().toISOString() }
+  if (ai || /^ai-/i.test(name)) meta.ai = ai ?? { madeBy: 'AI', madeAt: new Date().toISOString() }
   try {
     const chars = await extractText(path, meta)
     if (chars !== undefined) meta.chars = chars
@@ -71,6 +79,10 @@ export function savePrivateUpload(
   if (meta.kind === 'text') meta.chars = buffer.toString('utf8').length
   return store.addPrivateFile(meta, buffer)
 }
+
+/** The content of an upload, from the disk or, for a private chat, from memory. */
+export const uploadBytes = async (store: Store, id: string): Promise<Uint8Array> =>
+  store.getPrivateFile(id)?.buffer ?? readFile(store.filePath(id))
 
 /** The text of an upload, if it has any. */
 export async function readAttachmentText(store: Store, id: string): Promise<string | undefined> {

@@ -1,7 +1,8 @@
 /** A reference names a secret without holding it. Models and settings know only references. */
 import type { App } from '../../common/app.ts'
-import { errorText } from '../../common/text.ts'
+import { findLogin } from './login-secret.ts'
 import { OrganisationVault } from './organisation-vault.ts'
+import { slotOf } from './values.ts'
 
 interface Scope {
   /** The web user who asks; the local window sees everybody's logins. */
@@ -20,36 +21,20 @@ const LOGIN = /^cred:/i
 /** Looks among the saved logins, in the local vault, in this PC's secrets, then in the organisation's vault. */
 export async function resolveVaultSecret(app: App, given: string, { owner = null }: Scope = {}) {
   const reference = given.trim()
-  const login = await savedLogin(app, reference, owner)
-  if (login !== undefined) return login
+  const isLogin = LOGIN.test(reference) || findLogin(loginsOf(app, owner), reference)
+  if (isLogin && app.credentials) return app.credentials.secret(reference, { owner })
 
   const name = reference.replace(/^brv:/i, '')
   const notFound = new Error(`No vault value found for "${reference}".`)
   if (owner && isOthersLogin(app, name, owner)) throw notFound
   if (app.brenvault?.has(name)) return app.brenvault.get(name)
-  const value = app.store.getSecret(`vault:${name}`) || (await fromOrganisation(app, reference))
+  const value = app.store.getSecret(slotOf(name)) || (await fromOrganisation(app, reference))
   if (!value) throw notFound
   return value
 }
 
 const loginsOf = (app: App, owner: string | null) =>
   app.credentials?.list({ owner }).flatMap(({ entries }) => entries) ?? []
-
-async function savedLogin(app: App, reference: string, owner: string | null): Promise<string | undefined> {
-  const wanted = reference
-    .replace(/:username$/i, '')
-    .replace(LOGIN, '')
-    .toLowerCase()
-  const isKnown = loginsOf(app, owner).some(({ id, service, label }) =>
-    [id, service, `${service}/${label}`].some((name) => name.toLowerCase() === wanted),
-  )
-  if (!isKnown && !LOGIN.test(reference)) return
-  try {
-    return await app.credentials?.secret(reference, { owner })
-  } catch (error) {
-    if (LOGIN.test(reference) || !errorText(error).includes('No credential found')) throw error
-  }
-}
 
 /** The values of saved logins lie in the other vaults, under names that are easily guessed. */
 function isOthersLogin(app: App, name: string, owner: string): boolean {

@@ -16,6 +16,7 @@ const SETTLE_MS = 1500
 /** Characters up to which a page counts as one that scripts have yet to draw. */
 const THIN = 400
 const MAX_SNIPPET = 2000
+const MISSING = [404, 410]
 
 const HEADERS = {
   'User-Agent': BROWSER_UA,
@@ -37,15 +38,24 @@ export async function fetchPage(app: App, url: string, render: boolean, max: num
   // A drawing in SVG is text; as a picture no model takes it.
   if (type.startsWith('image/') && !type.includes('svg')) return picture(body, url)
   if (!/html/i.test(type)) {
-    return asResult({ title: `${url} (HTTP ${status}, ${type})`, url, text: await body.text() }, max)
+    const title = `${url} (HTTP ${status}, ${type})`
+    return withStatus(asResult({ title, url, text: await body.text() }, max), status)
   }
 
   const page = await readHtml(await body.bytes(MAX_HTML), end, type)
-  const result = asResult({ ...page, url: end, how: `HTTP ${status}` }, max)
+  const result = withStatus(asResult({ ...page, url: end, how: `HTTP ${status}` }, max), status)
   if (page.text.length > THIN || !app.bridge.renderPage) return result
   // The little that has been read is better than a failure.
-  return renderedPage(app, url, max).catch((error) => (page.text ? result : Promise.reject(error)))
+  return renderedPage(app, url, max).then(
+    // A browser may be let in where a plain request is not, but it finds no page that is missing.
+    (rendered) => (MISSING.includes(status) ? withStatus(rendered, status) : rendered),
+    (error) => (page.text ? result : Promise.reject(error)),
+  )
 }
+
+/** A server's error page is handed on like any other. `failedWith` tells whoever counts pages as sources. */
+const withStatus = (result: ToolResult, status: number): ToolResult =>
+  status < 400 ? result : { ...result, meta: { ...result.meta, failedWith: status } }
 
 async function renderedPage(app: App, url: string, max: number): Promise<ToolResult> {
   const page = await openPage(app, url, { waitMs: SETTLE_MS })

@@ -1,4 +1,7 @@
-/** The model server of the agents' benchmark, a process of its own: two tool calls, then a report. */
+/**
+ * The model server of the agents' benchmark, a process of its own: two tool calls, then a report.
+ * It also plays the contestants and judges of a tournament.
+ */
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { FAKE_MODELS } from '../../test/fakes/model-server.ts'
@@ -17,12 +20,25 @@ const toolCall = (step: number) => {
 }
 const USAGE = `data: ${JSON.stringify({ choices: [], usage: { prompt_tokens: 900, completion_tokens: 40 } })}\n\n`
 
+/** Three kilobytes that pass as a contestant's answer and as a judge's verdict. */
+const CONTEST = JSON.stringify({
+  answer: 'A finding about the topic. '.repeat(100),
+  key_points: ['The topic has 3 findings', 'None of them is new'],
+  evidence: [{ claim: 'Findings', support: 'Counted', source: 'general knowledge' }],
+  caveats: [],
+  confidence: 0.8,
+  winner: 'A',
+  reason: 'It says more.',
+})
+
 const server = createServer(async (req, res) => {
   if (req.method === 'GET') return void res.end(JSON.stringify({ data: FAKE_MODELS }))
   let body = ''
   for await (const piece of req) body = (body + piece.subarray(-TAIL)).slice(-TAIL)
   res.writeHead(200, { 'content-type': 'text/event-stream' })
   if (body.includes('Hello')) return void res.end(chunk('Hi.') + END)
+  if (body.includes('response tournament'))
+    return void setTimeout(() => res.end(chunk(CONTEST) + USAGE + END), THINKING)
   const step = body.split('"role":"tool"').length
   const words = chunk('A finding. ').repeat(step < STEPS ? 5 : 40)
   setTimeout(() => res.end(words + (step < STEPS ? toolCall(step) : '') + USAGE + END), THINKING)

@@ -74,7 +74,7 @@ async function watchSwarm(core: CoreProcess, presses: string[]) {
   return await page.evaluate(() => globalThis.watched())
 }
 
-async function withCore<T>(measure: (core: CoreProcess) => Promise<T>, distDir?: string): Promise<T> {
+export async function withCore<T>(measure: (core: CoreProcess) => Promise<T>, distDir?: string): Promise<T> {
   const dir = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
   // What the agents read with their tool; and their export must not land among the person's downloads.
   await mkdir(join(dir, 'tool-results'))
@@ -168,7 +168,7 @@ async function bareRequests(): Promise<number> {
   return took
 }
 
-async function timed(work: () => Promise<unknown>): Promise<number> {
+export async function timed(work: () => Promise<unknown>): Promise<number> {
   const started = performance.now()
   await work()
   return performance.now() - started

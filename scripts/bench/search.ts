@@ -1,4 +1,4 @@
-/** The two indexes at their full size, and how long they hold the core meanwhile. */
+/** The three indexes at their full size, and how long they hold the core meanwhile. */
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -15,6 +15,7 @@ const EXCHANGES = 4
 const FILES = 2000
 const FILE_LINES = 300
 const VOCABULARY = 100_000
+const NAMES = { folders: 5000, each: 30 }
 const LOOK_EVERY = 10
 
 const word = (rank: number) => (((rank * 7919) % 1_000_003) + 2000).toString(36)
@@ -118,5 +119,36 @@ export const benchLibraries = () =>
       '  the slowest question',
       await slowest([words(8), words(30)], (query) => knowledge.search(query)),
       '',
+    )
+  })
+
+export const benchFileNames = () =>
+  inFreshFolder(async (folder) => {
+    const [home, dataDir] = [join(folder, 'home'), join(folder, 'data')]
+    for (let n = 0; n < NAMES.folders; n++) {
+      const place = join(home, `shelf ${n % 50}`, `${words(2)} ${n}`)
+      mkdirSync(place, { recursive: true })
+      for (let at = 0; at < NAMES.each; at++) writeFileSync(join(place, `${words(4)} ${at}.pdf`), '')
+    }
+    {
+      await using app = await launch(dataDir)
+      const index = app.fileIndex!
+      await index.setRoots([home])
+      const built = await timed(() => index.rebuild())
+      print(`Indexing ${(await index.status()).progress.files} file names`, built.text, '10 s, 100 ms')
+      const queries = ['', word(1)[0], word(1), 'invocie2024', words(4), 'pdf']
+      print('  the slowest search', await slowest(queries, (query) => index.search(query)), '300 ms')
+      print(
+        '  all of them at once',
+        (await timed(() => Promise.all(queries.map((query) => index.search(query))))).text,
+        '100 ms',
+      )
+      print('  excluding a folder', (await timed(() => index.exclude(join(home, 'shelf 7')))).text, '100 ms')
+    }
+    await using app = await launch(dataDir)
+    print(
+      '  the first search after a restart',
+      (await timed(() => app.fileIndex!.search(word(1)))).text,
+      '100 ms',
     )
   })

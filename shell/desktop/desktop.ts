@@ -1,14 +1,15 @@
 import type { EventEmitter } from 'node:events'
 import type { Crypt } from '../../core/bridge.ts'
+import type { Taskbar, Tray, TrayListeners } from './tray.ts'
 import type { WebViews } from './web-view.ts'
 
 /** In device-independent units, from the upper left corner of the desktop. */
-export interface Rect {
+export interface Point {
   x: number
   y: number
-  width: number
-  height: number
 }
+
+export interface Rect extends Point, Size {}
 
 export interface Size {
   width: number
@@ -67,6 +68,11 @@ export interface WindowOptions {
   origin: string
   minimum: Size
   bridge?: PageBridge
+  /**
+   * Without a frame, above all other windows and off the taskbar, as far as the system allows. The person
+   * resizes it at its edges, and moves it by whatever the page marks with `-webkit-app-region: drag`.
+   */
+  floating?: boolean
 }
 
 export interface WindowEvents {
@@ -97,6 +103,8 @@ export interface DesktopWindow extends EventEmitter<WindowEvents> {
   /** Takes it off the screen and out of the taskbar, or minimises it where that cannot be had. */
   hide(): Promise<void>
   minimize(): Promise<void>
+  /** A number on the program's icon in the dock, where the system shows one; 0 takes it away. */
+  setBadge(count: number): void
   /** Calls the page's listeners of this name. Like `fire`, it waits until the page has loaded and listens. */
   send(listener: string, data?: unknown): void
   /** Fires an event at the page's `window`. */
@@ -147,13 +155,24 @@ export interface Desktop extends EventEmitter<DesktopEvents> {
   displays(): Promise<Display[]>
   captureDisplays(): Promise<DisplayPicture[]>
   /**
-   * Binds a key combination such as "CommandOrControl+Shift+Space" everywhere; false when it is taken.
-   * Absent where the system has no such keys.
+   * Binds a key combination such as "CommandOrControl+Shift+Space" everywhere. False when it is taken, also
+   * by this program, or is no key with a modifier. Absent where the system has no such keys.
    */
   bindShortcut?(combination: string, pressed: () => void): Promise<boolean>
+  /** Whether this program has bound it, however it was spelled. */
+  holdsShortcut(combination: string): boolean
+  releaseShortcut(combination: string): void
   releaseShortcuts(): void
   readClipboard(): Promise<string>
   writeClipboard(text: string): Promise<void>
+  /** The text that is selected in any program, or empty. Absent where the system keeps no such thing. */
+  readSelection?(): Promise<string>
+  /** Where the mouse pointer is; none where the system does not tell. */
+  pointer(): Promise<Point | undefined>
+  /** Puts the program's icon beside the clock, once. */
+  openTray(listeners: TrayListeners): Tray
+  /** On Windows only. */
+  taskbar?: Taskbar
   /** Hands an address, file or folder to the system's program for it; fails when there is none. */
   open(target: string): Promise<void>
   /** Whether the system shows the notice. */

@@ -5,7 +5,9 @@ import { DaduvBrowser } from '../browser/browser.ts'
 import { APP_NAME } from '../launch.ts'
 import { quit } from '../quit.ts'
 import type { Shell } from '../shell.ts'
-import { isWindowActive, openWindow, withWindow } from '../window/main-window.ts'
+import { openFromTray } from '../tray/actions.ts'
+import { updateTray } from '../tray/taskbar.ts'
+import { isWindowActive } from '../window/main-window.ts'
 import { printPdf, renderPage } from './pages.ts'
 import { captureScreen } from './screens.ts'
 
@@ -26,11 +28,15 @@ export function createBridge(shell: Shell): Bridge {
     openPath: (path) => desktop.open(resolve(path)).then(() => '', errorText),
     quit: () => void quit(shell),
     isOnline: () => desktop.isOnline(),
-    isWindowActive: () => isWindowActive(shell),
+    isWindowActive: () => isWindowActive(shell) || isOpenInBrowser(shell),
     notify: (notice, body) => notify(shell, notice, body),
+    updateTray: (snapshot) => updateTray(shell, snapshot),
     crypt: null,
   }
 }
+
+/** Where the program has no windows, a browser's page stands for one: it needs no toast after every answer. */
+const isOpenInBrowser = ({ desktop, core }: Shell) => !desktop.openWindow && !!core?.events.clients.size
 
 /** Other programs never get the launch token: whoever holds it holds this computer. */
 async function openExternal({ desktop, core }: Shell, address: string): Promise<void> {
@@ -44,12 +50,12 @@ async function openExternal({ desktop, core }: Shell, address: string): Promise<
 function notify(shell: Shell, notice?: Notice | string, text?: string): boolean {
   if (notice === undefined && text === undefined) return false
   const { title, body, data }: Notice = typeof notice === 'object' ? (notice ?? {}) : { title: notice }
-  const open = async () => {
-    await openWindow(shell)
-    withWindow(shell, (window) => window.send('onOpen', data ?? {}))
-  }
   try {
-    return shell.desktop.notify(title || APP_NAME, body ?? text ?? '', () => void open())
+    return shell.desktop.notify(
+      title || APP_NAME,
+      body ?? text ?? '',
+      () => void openFromTray(shell, data ?? {}),
+    )
   } catch {
     return false
   }

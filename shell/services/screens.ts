@@ -1,8 +1,7 @@
 import type { ScreenImage } from '../../core/bridge.ts'
+import { WIDEST } from '../desktop/capture/pictures.ts'
 import type { Desktop, DisplayPicture, Size } from '../desktop/desktop.ts'
 
-/** Of the widest display's picture; the others keep their proportion to it. */
-const WIDEST = 1920
 const QUALITY = 85
 /** Of 255: darker than this on average, and nobody sees anything in it. */
 const BLACK = 4

@@ -1,5 +1,6 @@
 import type { BrowserBounds } from '../../common/browser.ts'
 import type { PageBridge } from '../desktop/desktop.ts'
+import { quickAskCalls } from '../quick-ask/calls.ts'
 import type { Shell } from '../shell.ts'
 
 /** What the page of a window finds as `brennicShell`. */
@@ -11,6 +12,7 @@ export const pageBridge = (shell: Shell): PageBridge => ({
       setBrowserBounds: (bounds: BrowserBounds | null) => shell.browser?.setBounds(bounds),
       setBrowserKeyboard: (toPage: boolean) => shell.browser?.setKeyboard(toPage),
     }),
+    ...quickAskCalls(shell),
     copyText: (text: unknown) =>
       shell.desktop.writeClipboard(String(text ?? '')).then(
         () => true,
@@ -25,5 +27,7 @@ export const pageBridge = (shell: Shell): PageBridge => ({
     'onBrowserKeyboard',
     'onShowAgents',
     'onStopCurrent',
+    'onQuickAskOpenChat',
+    'onInlineSelection',
   ],
 })

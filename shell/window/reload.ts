@@ -1,6 +1,5 @@
-import { appendFileSync, mkdirSync } from 'node:fs'
-import { join } from 'node:path'
 import type { DesktopWindow } from '../desktop/desktop.ts'
+import { appendToLog } from '../log-file.ts'
 
 const MAX_RELOADS = 50
 const FIRST_WAIT = 2000
@@ -13,7 +12,7 @@ export function keepLoaded(window: DesktopWindow, load: () => Promise<void>, dat
   let timer: NodeJS.Timeout | undefined
 
   window.on('failed', (reason) => {
-    note(dataDir, reason)
+    appendToLog(dataDir, 'window.log', reason)
     if (reloads === MAX_RELOADS) return
     clearTimeout(timer)
     timer = setTimeout(tryAgain, Math.min(LONGEST_WAIT, FIRST_WAIT * 2 ** Math.min(reloads, MAX_DOUBLINGS)))
@@ -23,12 +22,4 @@ export function keepLoaded(window: DesktopWindow, load: () => Promise<void>, dat
   // A load that fails reports itself by the event.
   const tryAgain = () => void load().catch(() => {})
   tryAgain()
-}
-
-function note(dataDir: string, reason: string): void {
-  try {
-    const folder = join(dataDir, 'logs')
-    mkdirSync(folder, { recursive: true })
-    appendFileSync(join(folder, 'window.log'), `${new Date().toISOString()} ${reason}\n`)
-  } catch {}
 }

@@ -7,6 +7,9 @@ const TOKEN = 'brennic-token'
 /** The query of the page's address as it was when the page loaded. */
 export const launchQuery = new URLSearchParams(location.search)
 
+/** This page is one card in a small window beside the main one, and must change nothing of how that stands. */
+export const isSidePage = ['quickask', 'quick', 'inline'].some((name) => launchQuery.get(name) === '1')
+
 /** The local server's token of this launch; none in web mode, where the front end vouches for requests. */
 export const launchToken = takeToken()
 

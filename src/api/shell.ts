@@ -1,19 +1,13 @@
 import type { BrowserBounds } from '../../common/browser.ts'
-
-/** What a clicked notice or a tray item wants to be shown. */
-export interface OpenTarget {
-  chatId?: string
-  agentId?: string
-  approvalId?: string
-  kind?: string
-}
+import type { QuickAskState, QuickQuestion, QuickScreenshot } from '../../common/quick-ask.ts'
+import type { OpenTarget } from '../../common/tray.ts'
 
 /** Takes the listener off again. */
 type Unsubscribe = () => void
 
 /**
- * The desktop program's side of the page. It exists in the main window and in the Quick Ask window, never
- * in an ordinary browser: test for it, and for the member that you need.
+ * The desktop program's side of the page. It exists in the main window and in the Quick Ask window, with a
+ * few members in the Inline popup, and never in an ordinary browser: test for it, and for the member that you need.
  */
 interface BrennicShell {
   isDesktop: true
@@ -30,11 +24,16 @@ interface BrennicShell {
   onOpen(callback: (target: OpenTarget) => void): Unsubscribe
   quickAskClose(): void
   quickAskToggle(): void
-  quickAskAsk(payload: Record<string, unknown>): Promise<{ chatId: string; ok: boolean }>
-  quickAskCapture(): Promise<{ screenshotId?: string; file?: unknown }>
+  quickAskAsk(question: QuickQuestion): Promise<{ chatId: string; ok: boolean }>
+  quickAskCapture(): Promise<QuickScreenshot>
   quickAskOpenChat(chatId: string): Promise<{ ok: boolean }>
-  quickAskState(): Promise<Record<string, unknown> | null>
+  quickAskState(): Promise<QuickAskState>
   onQuickAskOpenChat(callback: (chatId: string) => void): Unsubscribe
+  /** The global Inline shortcut was pressed while this text was selected on the screen. */
+  onInlineSelection(callback: (text: string) => void): Unsubscribe
+  /** These two in the Inline popup only. */
+  inlineClose(): void
+  inlineOpenChat(chatId: string): Promise<void>
   /** False when the clipboard refused. */
   copyText(text: string): Promise<boolean>
   onOpenChat(callback: (chatId: string) => void): Unsubscribe

@@ -1,7 +1,7 @@
 import { ChatView } from '../components/chat/ChatView.tsx'
 import { ConnectionBar } from '../components/chat/ConnectionBar.tsx'
 import { ContextUsageBar } from '../components/chat/ContextUsageBar.tsx'
-import { EmptyChat } from '../components/chat/EmptyChat.tsx'
+import { NoAnswer } from '../components/chat/NoAnswer.tsx'
 import { PinnedMessages } from '../components/chat/PinnedMessages.tsx'
 import { PrivateBar } from '../components/chat/PrivateBar.tsx'
 import { SelectionBookmark } from '../components/chat/SelectionBookmark.tsx'
@@ -19,6 +19,6 @@ bars.notices.add(100, PrivateBar)
 bars.notices.add(200, ConnectionBar)
 bars.facts.add(100, ContextUsageBar)
 bars.beforeMessages.add(100, PinnedMessages)
-bars.emptyChat.add(100, EmptyChat)
+bars.emptyChat.add(100, NoAnswer)
 
 partViews.text = TextPartView

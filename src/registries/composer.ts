@@ -1,5 +1,6 @@
 import { Attach } from '../components/composer/controls/Attach.tsx'
 import { Effort } from '../components/composer/controls/Effort.tsx'
+import { MakeFile } from '../components/composer/controls/MakeFile.tsx'
 import { ReplyLanguage } from '../components/composer/controls/ReplyLanguage.tsx'
 import { Tools } from '../components/composer/controls/Tools.tsx'
 import { intoOutbox } from '../components/composer/offline.ts'
@@ -10,6 +11,7 @@ import { choices, composerPanels, controls, hints, placeholders, waysOfSending }
 
 controls.add(100, Attach)
 controls.add(500, Tools)
+controls.add(1600, MakeFile)
 choices.add(2000, Effort)
 choices.add(2100, ReplyLanguage)
 

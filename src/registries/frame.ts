@@ -1,12 +1,12 @@
 import { ApprovalCards } from '../components/frame/approvals/ApprovalCards.tsx'
 import { Brand } from '../components/frame/Brand.tsx'
+import { Buttons } from '../components/frame/bar/Buttons.tsx'
 import { ChatListButton } from '../components/frame/bar/ChatListButton.tsx'
 import { ChatModel } from '../components/frame/bar/ChatModel.tsx'
 import { OpenChat } from '../components/frame/bar/OpenChat.tsx'
-import { Panels } from '../components/frame/bar/Panels.tsx'
 import { Person } from '../components/frame/bar/Person.tsx'
 import { LanguageTag, SettingsButton } from '../components/frame/bar/Settings.tsx'
-import { PaletteButton, Tools } from '../components/frame/bar/Tools.tsx'
+import { PaletteButton } from '../components/frame/bar/Tools.tsx'
 import { chatCommands } from '../components/frame/palette/chat-commands.ts'
 import { chatItems, modelItems, settingsItems } from '../components/frame/palette/items.ts'
 import { windowCommands } from '../components/frame/palette/window-commands.ts'
@@ -30,8 +30,7 @@ topBar.add(200, Brand)
 topBar.add(300, ChatModel)
 topBar.add(400, PaletteButton)
 topBar.add(500, OpenChat)
-topBar.add(600, Tools)
-topBar.add(700, Panels)
+topBar.add(600, Buttons)
 topBar.add(800, LanguageTag)
 topBar.add(900, SettingsButton)
 topBar.add(1000, Person)

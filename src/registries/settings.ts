@@ -1,4 +1,4 @@
-import { Cpu, KeyRound, ShieldCheck } from 'lucide-react'
+import { ChartNoAxesColumn, Cpu, Keyboard, KeyRound, Palette, Server, ShieldCheck } from 'lucide-react'
 import { dialogs } from '../slots/dialogs.ts'
 import { later } from '../slots/later.ts'
 import { accountCards, settingsTabs } from '../slots/settings.ts'
@@ -21,11 +21,36 @@ settingsTabs.add(200, {
   icon: Cpu,
   view: later(() => import('../components/settings/ModelsSettings.tsx'), 'ModelsSettings'),
 })
+settingsTabs.add(220, {
+  id: 'usage',
+  label: 'Usage',
+  icon: ChartNoAxesColumn,
+  view: later(() => import('../components/settings/usage/UsageSettings.tsx'), 'UsageSettings'),
+})
 settingsTabs.add(300, {
   id: 'approvals',
   label: 'Approvals',
   icon: ShieldCheck,
   view: later(() => import('../components/settings/rules/ApprovalsSettings.tsx'), 'ApprovalsSettings'),
+})
+settingsTabs.add(400, {
+  id: 'hermes',
+  label: 'Hermes',
+  icon: Server,
+  hostOnly: true,
+  view: later(() => import('../components/settings/HermesSettings.tsx'), 'HermesSettings'),
+})
+settingsTabs.add(500, {
+  id: 'keyboard',
+  label: 'Keyboard',
+  icon: Keyboard,
+  view: later(() => import('../components/settings/KeyboardSettings.tsx'), 'KeyboardSettings'),
+})
+settingsTabs.add(600, {
+  id: 'personal',
+  label: 'Personalize',
+  icon: Palette,
+  view: later(() => import('../components/settings/personal/PersonalizeSettings.tsx'), 'PersonalizeSettings'),
 })
 
 accountCards.add(300, {

@@ -4,8 +4,8 @@
  *
  *     Object.assign(commands, shelfCommands)
  *
- * A command that has keys stands in two more lists: `defaultKeyBindings` (constants.ts) and, for the person to
- * read, `shortcutReference` (frame/shortcuts/reference.ts).
+ * A command that has keys stands in two more lists: `defaultKeyBindings` and, for the person to read,
+ * `shortcutReference` (both in common/shortcuts.ts).
  */
 import type { AppState } from '../store/state.ts'
 import { slot } from './slot.ts'

@@ -15,6 +15,8 @@ interface Fence {
   view: ComponentType<CodeBlockProps>
   /** "Mermaid" is meant, too. */
   anyCase?: boolean
+  /** It stands there before the reply has ended, too. */
+  whileStreaming?: boolean
   /** Otherwise it stays a code block. */
   fits?(source: string, settings: Settings | null | undefined): boolean
 }

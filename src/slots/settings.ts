@@ -4,6 +4,7 @@
  *
  *     SettingsSection   a heading with its controls
  *     TextSetting, NumberSetting   fields that save while one types
+ *     SliderSetting     a slider that saves when it is let go
  *     SecretField       a key that is saved and never read back
  *     changeSettings    saves any other control's change
  *     useWork           one click at a time: spinner, failure, word of success
@@ -12,7 +13,8 @@
  * `settingsSection: 'Limits'` at that section.
  */
 import type { LucideIcon } from 'lucide-react'
-import type { Openable } from './openable.ts'
+import type { ComponentType } from 'react'
+import type { Openable, Place } from './openable.ts'
 import { slot } from './slot.ts'
 
 interface SettingsTab extends Openable {
@@ -25,5 +27,14 @@ interface SettingsTab extends Openable {
 
 export const settingsTabs = slot<SettingsTab>()
 
+/** Above the open tab, whose id each is given; it draws nothing on the tabs that it is not meant for. */
+export const settingsTop = slot<ComponentType<{ tab: string }>>()
+
 /** The cards of the Accounts tab, each usually one `SettingsSection`. */
 export const accountCards = slot<Openable>()
+
+/** The sections of the tab Apps & logins, which only the host has. */
+export const appsSections = slot<Place>()
+
+/** Of the Personalize tab, after Notifications. Each is one `SettingsSection`, or nothing where it has no place. */
+export const personalSections = slot<ComponentType>()

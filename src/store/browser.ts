@@ -57,6 +57,10 @@ atStart({
 onEvents({
   'browser.state': (browser, set) => set({ browser }),
   'browser.show': (_, __, get) => get().setUi({ right: 'browser' }),
+  // The person is asked about a form, which the start view must not hide.
+  'approval.request': ({ tool }, set) => {
+    if (tool === 'signup_submit' || tool === 'signup_needs_you') set({ browserStartView: false })
+  },
   'browser.trace': ({ tabId, entry }, set, get) => {
     const entries = get().browserTimelines[tabId]?.entries
     if (!entries || entry.id === 'handover' || entries.some(({ id }) => id === entry.id)) return

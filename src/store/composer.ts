@@ -1,3 +1,4 @@
+import { clipSelection } from '../../common/chats/selection.ts'
 import type { Slice } from './state.ts'
 
 declare module './state.ts' {
@@ -20,8 +21,6 @@ interface ComposerSlice {
   clearPendingQuote(): void
 }
 
-const MAX_QUOTE = 4000
-
 export const composer: Slice<ComposerSlice> = (set) => ({
   externalDraft: '',
   externalDraftNonce: 0,
@@ -34,6 +33,6 @@ export const composer: Slice<ComposerSlice> = (set) => ({
       externalDraftNonce: externalDraftNonce + 1,
     })),
   setPendingComposerText: (text) => set({ pendingComposerText: text }),
-  setPendingQuote: (text) => set({ pendingQuote: text?.slice(0, MAX_QUOTE) || null }),
+  setPendingQuote: (text) => set({ pendingQuote: clipSelection(text ?? '') || null }),
   clearPendingQuote: () => set({ pendingQuote: null }),
 })

@@ -1,5 +1,5 @@
+import { lastSaid } from '../../common/chats/cards.ts'
 import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
-import { lastSaid } from '../../common/documents.ts'
 import type { ModelRef } from '../../common/models/models.ts'
 import type { SplitView } from '../../common/settings.ts'
 import { api } from '../api/client.ts'
@@ -89,6 +89,7 @@ function moveDraft(set: SetState, get: GetState, id: string): void {
     drafts: moved(state.drafts),
     composerFiles: moved(state.composerFiles),
     composerOptions: moved(state.composerOptions),
+    writing: { ...state.writing, chatId: state.writing.chatId ?? id },
   }))
   if (!text) return
   saveDraft(NO_CHAT, '')

@@ -1,4 +1,5 @@
 import type { SplitView } from '../../common/settings.ts'
+import { isSidePage } from '../api/launch.ts'
 import { refresher } from './joined.ts'
 import { discardPrivate, takeTurn } from './opening.ts'
 import { isSplitShown, readMissing, show } from './shown-chats.ts'
@@ -105,7 +106,7 @@ export const panes: Slice<PanesSlice> = (set, get) => {
     // One after the other: two at once may arrive in the wrong order, and the older one would stay.
     saveSplit: refresher(async () => {
       const { split, settings, saveSettings } = get()
-      if (!sameSplit(split, normalizeSplit(settings?.split))) await saveSettings({ split })
+      if (!isSidePage && !sameSplit(split, normalizeSplit(settings?.split))) await saveSettings({ split })
     }),
   }
 }

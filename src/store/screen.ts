@@ -1,4 +1,5 @@
 import type { ServerEvents } from '../../common/events.ts'
+import type { Appearance } from '../../common/settings.ts'
 import { NARROW_WIDTH, PANELS_FIT_WIDTH } from '../constants.ts'
 import { onSpeaking } from './speech.ts'
 import type { Slice } from './state.ts'
@@ -23,6 +24,8 @@ export interface Ui {
   right: string | null
   settings: boolean
   settingsTab: string
+  /** An appearance that shows already while it is being saved. */
+  pickedAppearance?: Appearance
   /** The agent that the agents panel shows. */
   agentId: string | null
   /** The searchable keyboard help. */

@@ -1,7 +1,7 @@
 import { sanitizeAppearance } from '../../common/appearance.ts'
 import type { OnboardingState, Settings, ShortcutSettings } from '../../common/settings.ts'
+import { defaultKeyBindings } from '../../common/shortcuts.ts'
 import { api } from '../api/client.ts'
-import { defaultKeyBindings } from '../constants.ts'
 import { keepSame } from './lists.ts'
 import { type AppState, atStart, type Slice } from './state.ts'
 
@@ -48,9 +48,17 @@ export const settings: Slice<SettingsSlice> = (set, get) => {
       set((state) => ({ settings: takeSettings(state, { ...saved, ...state.settings, ...own }) }))
     },
 
-    updateKeyboardShortcuts(patch) {
-      const { bindings } = get().settings?.keyboardShortcuts ?? DEFAULT_SHORTCUTS
-      return saveShortcuts({ ...patch, bindings: { ...defaultKeyBindings, ...bindings, ...patch.bindings } })
+    async updateKeyboardShortcuts(patch) {
+      const before = get().settings?.keyboardShortcuts ?? DEFAULT_SHORTCUTS
+      try {
+        await saveShortcuts({
+          ...patch,
+          bindings: { ...defaultKeyBindings, ...before.bindings, ...patch.bindings },
+        })
+      } catch (error) {
+        set(({ settings }) => ({ settings: settings && { ...settings, keyboardShortcuts: before } }))
+        throw error
+      }
     },
 
     recordCommand(id) {

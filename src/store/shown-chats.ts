@@ -8,15 +8,17 @@ import { removeSplitPane } from './split.ts'
 import type { AppState, GetState, Patch, SetState } from './state.ts'
 
 /**
- * The store holds the messages of the chats that are shown: the open one and those in panes. `paneChats` has
- * them by id, and `chat` is the open one's record out of it. Events of other chats are not followed, so a
- * chat is read whole when it comes on the screen.
+ * The store holds the messages of the chats that are shown: the open one, those in panes and Quick Ask's.
+ * `paneChats` has them by id, and `chat` is the open one's record out of it. Events of other chats are not
+ * followed, so a chat is read whole when it comes on the screen.
  */
 
 type Shown = Pick<AppState, 'chatId' | 'split'>
 
-export const isChatShown = ({ chatId, split }: Shown, id: string | null | undefined) =>
-  !!id && (id === chatId || split.chatIds.includes(id))
+const shownIds = ({ chatId, split, quickChatId }: AppState) => [...split.chatIds, chatId, quickChatId]
+
+export const isChatShown = (state: AppState, id: string | null | undefined) =>
+  !!id && shownIds(state).includes(id)
 
 /** Two panes show while the open chat is one of them; a new or private chat shows alone, before them. */
 export const isSplitShown = ({ chatId, split }: Shown) =>
@@ -34,7 +36,7 @@ export function show(state: AppState, showing: Showing): Patch {
   const { chatId = state.chatId, split = state.split, loaded = [] } = showing
   const known = { ...state.paneChats }
   for (const chat of loaded) known[chat.id] = keepSame(known[chat.id], chat)
-  const ids = [...new Set([...split.chatIds, chatId])].filter((id) => id !== null && known[id])
+  const ids = [...new Set(shownIds({ ...state, chatId, split }))].filter((id) => id !== null && known[id])
   const paneChats = Object.fromEntries(ids.map((id) => [id, known[id!]]))
   return {
     chatId,
@@ -60,6 +62,7 @@ function forget(state: AppState, ids: string[]): Patch {
   )
   const isOpenGone = gone.has(state.chatId ?? '')
   const chatId = isOpenGone ? (split.chatIds[split.focused] ?? null) : state.chatId
+  const quickChatId = gone.has(state.quickChatId ?? '') ? null : state.quickChatId
   return {
     chats: state.chats.some(({ id }) => gone.has(id))
       ? state.chats.filter(({ id }) => !gone.has(id))
@@ -69,7 +72,8 @@ function forget(state: AppState, ids: string[]): Patch {
     composerFiles: without(state.composerFiles),
     composerOptions: without(state.composerOptions),
     drafts,
-    ...show({ ...state, drafts }, { chatId, split }),
+    quickChatId,
+    ...show({ ...state, drafts, quickChatId }, { chatId, split }),
   }
 }
 
@@ -137,14 +141,13 @@ export const wasMidway = (msgId: string) => midway.delete(msgId)
 
 /** Reads the chats that came on the screen without a copy. */
 export function readMissing(set: SetState, get: GetState): void {
-  const { chatId, split, paneChats } = get()
-  for (const id of [chatId, ...split.chatIds]) if (id && !paneChats[id]) void rereadChat(set, get, id)
+  const { paneChats } = get()
+  for (const id of new Set(shownIds(get()))) if (id && !paneChats[id]) void rereadChat(set, get, id)
 }
 
 /** After a break of the event stream, nothing that was read before is certain. */
 export function rereadAll(set: SetState, get: GetState): void {
-  const { chatId, split } = get()
-  const ids = [chatId, ...split.chatIds, ...[...reading].map(({ id }) => id)]
+  const ids = [...shownIds(get()), ...[...reading].map(({ id }) => id)]
   for (const id of new Set(ids)) if (id) void rereadChat(set, get, id)
 }
 

@@ -1,9 +1,10 @@
 import type { Chat } from '../../common/chats/chats.ts'
 import type { StatePayload } from '../../common/state.ts'
+import type { OpenTarget } from '../../common/tray.ts'
 import { api } from '../api/client.ts'
 import { connectEvents, type EventHandlers } from '../api/events.ts'
-import { launchQuery } from '../api/launch.ts'
-import { type OpenTarget, shell } from '../api/shell.ts'
+import { isSidePage } from '../api/launch.ts'
+import { shell } from '../api/shell.ts'
 import { eventHandlers } from './events/handlers.ts'
 import { joined } from './joined.ts'
 import { readChat, rereadAll, type Showing, show } from './shown-chats.ts'
@@ -56,7 +57,7 @@ export const start: Slice<StartSlice> = (set, get) => {
     held = []
     try {
       const payload = await api<StatePayload>('/api/state')
-      const showing = get().ready ? {} : await firstChats(payload)
+      const showing = get().ready || isSidePage ? {} : await firstChats(payload)
       set((state) => {
         const taken = Object.assign({}, ...starts.map(({ take }) => take?.(payload, state)))
         const shown = show({ ...state, ...taken }, showing)
@@ -76,7 +77,6 @@ export const start: Slice<StartSlice> = (set, get) => {
     web: null,
 
     connect() {
-      const stopOpening = shell()?.onOpen?.((target) => get().openTarget(target))
       let close = () => {}
       listening = new Promise((resolve) => {
         close = connectEvents(heldBack(eventHandlers(set, get)), (state) => {
@@ -90,10 +90,7 @@ export const start: Slice<StartSlice> = (set, get) => {
           else set({ connection: state })
         })
       })
-      return () => {
-        stopOpening?.()
-        close()
-      }
+      return close
     },
 
     init: joined(async () => {
@@ -124,7 +121,8 @@ async function firstChats({ settings, chats, privateChats }: StatePayload): Prom
 
   const last = recall(LAST_CHAT)
   if (!split.chatIds.length && exists(last)) split = { ...split, chatIds: [last!] }
-  const chatId = (isMainWindow() && privateChats?.[0]) || split.chatIds[split.focused]
+  // Only in the desktop program does a private chat survive a reload of the page.
+  const chatId = (shell() && privateChats?.[0]) || split.chatIds[split.focused]
   if (!chatId) return { split }
 
   const loaded: Chat[] = []
@@ -132,9 +130,6 @@ async function firstChats({ settings, chats, privateChats }: StatePayload): Prom
   await Promise.all([...new Set([...split.chatIds, chatId])].map(read))
   return { split, loaded, chatId: loaded.some(({ id }) => id === chatId) ? chatId : null }
 }
-
-/** Of the desktop program. Only there does a private chat survive a reload of the page. */
-const isMainWindow = () => !!shell() && !launchQuery.has('quickask') && !launchQuery.has('quick')
 
 /** Such a user has no access to this PC's features. */
 export const isLimitedWebUser = (web: StatePayload['web'] | null) => !!web && web.role !== 'super_admin'

@@ -22,18 +22,28 @@
  */
 import { create } from 'zustand'
 import { agents } from './agents.ts'
+import { appLinks } from './app-links.ts'
 import { approvals } from './approvals.ts'
+import { bids } from './bids.ts'
 import { bookmarks } from './bookmarks.ts'
 import { browser } from './browser.ts'
+import { canvas } from './canvas.ts'
 import { chats } from './chats.ts'
 import { codeHost } from './code-host.ts'
+import { compare } from './compare.ts'
 import { composer } from './composer.ts'
 import { composerFiles } from './composer-files.ts'
 import { composerOptions, followSettings } from './composer-options.ts'
+import { dashboard } from './dashboard.ts'
 import { decks } from './decks.ts'
 import { drafts } from './drafts.ts'
+import { fileIndex } from './file-index.ts'
+import { focusGroups } from './focus-groups.ts'
+import { folders } from './folders.ts'
 import { gallery } from './gallery.ts'
+import { inline } from './inline.ts'
 import { knowledge } from './knowledge.ts'
+import { media } from './media.ts'
 import { memory } from './memory.ts'
 import { messages } from './messages.ts'
 import { newChats } from './new-chats.ts'
@@ -42,12 +52,27 @@ import { outbox } from './outbox.ts'
 import { panes } from './panes.ts'
 import { people } from './people.ts'
 import { playbooks } from './playbooks.ts'
+import { projects } from './projects.ts'
 import { promptLibrary } from './prompt-library.ts'
+import { quickAsk } from './quick-ask.ts'
+import { research } from './research.ts'
+import { schedules } from './schedules.ts'
 import { screen } from './screen.ts'
+import { screenViewer } from './screen-viewer.ts'
 import { services } from './services.ts'
 import { settings } from './settings.ts'
+import { sites } from './sites.ts'
 import { start } from './start.ts'
+import { starters } from './starters.ts'
 import type { AppState } from './state.ts'
+import { stories } from './stories.ts'
+import { tasks } from './tasks.ts'
+import { tournaments } from './tournaments.ts'
+import { tutor } from './tutor.ts'
+import { verification } from './verification.ts'
+import { voice } from './voice.ts'
+import { webLink } from './web-link.ts'
+import { workflows } from './workflows.ts'
 import { writing } from './writing.ts'
 
 export const useAppStore = create<AppState>()((set, get) => ({
@@ -66,17 +91,42 @@ export const useAppStore = create<AppState>()((set, get) => ({
   ...composerOptions(set, get),
   ...writing(set, get),
   ...approvals(set, get),
+  ...appLinks(set, get),
   ...agents(set, get),
   ...outbox(set, get),
+  ...media(set, get),
+  ...stories(set, get),
   ...memory(set, get),
   ...people(set, get),
   ...knowledge(set, get),
+  ...folders(set, get),
+  ...projects(set, get),
+  ...starters(set, get),
+  ...dashboard(set, get),
   ...playbooks(set, get),
   ...gallery(set, get),
   ...promptLibrary(set, get),
+  ...research(set, get),
+  ...workflows(set, get),
+  ...tournaments(set, get),
+  ...verification(set, get),
+  ...compare(set, get),
+  ...focusGroups(set, get),
+  ...bids(set, get),
   ...browser(set, get),
   ...decks(set, get),
+  ...sites(set, get),
+  ...canvas(set, get),
   ...codeHost(set, get),
+  ...tasks(set, get),
+  ...tutor(set, get),
+  ...voice(set, get),
+  ...webLink(set, get),
+  ...fileIndex(set, get),
+  ...schedules(set, get),
+  ...quickAsk(set, get),
+  ...inline(set, get),
+  ...screenViewer(set, get),
   ...screen(set, get),
 }))
 

@@ -1,4 +1,11 @@
 import { errorText } from '../../common/text.ts'
+import {
+  NOTHING_TO_POLISH,
+  POLISH_FAILED,
+  type PresetKey,
+  type Rewrite,
+  TONES,
+} from '../../common/writing.ts'
 import { api } from '../api/client.ts'
 import type { Slice } from './state.ts'
 
@@ -6,89 +13,61 @@ declare module './state.ts' {
   interface AppState extends WritingSlice {}
 }
 
-/** The panel that polishes a draft. */
-export interface Writing {
-  open: boolean
-  busy: boolean
-  error: string
-  variants: unknown[]
-  /** Number of words before. */
-  before: number
-  /** The text being polished, and where it stands in the message box. */
+interface Polish {
+  /** Whose draft it is; null for the empty chat. */
+  chatId: string | null
+  /** The text being polished, and where it begins in the draft. */
   selection: string
   start: number
-  end: number
-  presets: string[]
+  presets: PresetKey[]
   custom: string
 }
 
-interface Polish {
-  selection: string
-  start?: number
-  end?: number
-  presets?: string[]
-  custom?: string
-}
-
-interface Rewrite {
-  variants?: unknown[]
-  before?: number
+/** The panel that polishes a draft. */
+interface Writing extends Polish, Rewrite {
+  open: boolean
+  busy: boolean
+  error: string
 }
 
 interface WritingSlice {
   writing: Writing
-  setWriting(patch: Partial<Writing>): void
   closeWriting(): void
   /** Asks for other versions of a text. Never fails: `writing.error` says what went wrong. */
-  polishDraft(polish: Polish): Promise<Rewrite | null>
+  polishDraft(polish: Polish): Promise<void>
 }
 
-export const writing: Slice<WritingSlice> = (set, get) => ({
-  writing: {
-    open: false,
-    busy: false,
-    error: '',
-    variants: [],
-    before: 0,
-    selection: '',
-    start: 0,
-    end: 0,
-    presets: ['shorter', 'warmer', 'clearer'],
-    custom: '',
-  },
+export const writing: Slice<WritingSlice> = (set) => {
+  const change = (patch: Partial<Writing>) => set(({ writing }) => ({ writing: { ...writing, ...patch } }))
+  /** The panel can be closed and opened on another text while a request is under way. */
+  let newest: Polish | undefined
 
-  setWriting: (patch) => set(({ writing }) => ({ writing: { ...writing, ...patch } })),
-  closeWriting: () => get().setWriting({ open: false, busy: false, error: '' }),
-
-  async polishDraft({ selection, start = 0, end, presets, custom }) {
-    const { setWriting, writing } = get()
-    if (!selection.trim()) {
-      setWriting({ error: 'Write something to polish first.' })
-      return null
-    }
-    setWriting({
-      open: true,
-      busy: true,
+  return {
+    writing: {
+      open: false,
+      busy: false,
       error: '',
       variants: [],
-      selection,
-      start,
-      end: end ?? start + selection.length,
-      presets: presets ?? writing.presets,
-      custom: custom ?? '',
-    })
-    try {
-      const body = { text: selection, presets, custom }
-      const reply = await api<Rewrite>('/api/writing/rewrite', { method: 'POST', body, long: true })
-      const words = selection.match(/\S+/g)!.length
-      setWriting({ busy: false, variants: reply.variants ?? [], before: reply.before ?? words })
-      return reply
-    } catch (error) {
-      setWriting({
-        busy: false,
-        error: errorText(error) || 'Polish draft failed. Your draft is unchanged.',
-      })
-      return null
-    }
-  },
-})
+      before: 0,
+      chatId: null,
+      selection: '',
+      start: 0,
+      presets: TONES,
+      custom: '',
+    },
+
+    closeWriting: () => change({ open: false, busy: false, error: '' }),
+
+    async polishDraft(polish) {
+      const { selection: text, presets, custom } = polish
+      if (!text.trim()) return change({ error: NOTHING_TO_POLISH })
+      newest = polish
+      change({ ...polish, open: true, busy: true, error: '', variants: [], before: 0 })
+      const body = { text, presets, custom }
+      const outcome = await api<Rewrite>('/api/writing/rewrite', { method: 'POST', body, long: true }).catch(
+        (error) => ({ error: errorText(error) || POLISH_FAILED }),
+      )
+      if (newest === polish) change({ ...outcome, busy: false })
+    },
+  }
+}

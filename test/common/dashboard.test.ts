@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest'
-import { defaultLayout, getDashboardLayout, validateDashboardLayout } from '../../common/dashboard.ts'
+import {
+  defaultLayout,
+  getDashboardLayout,
+  normalizeDashboardLayout,
+  validateDashboardLayout,
+} from '../../common/dashboard.ts'
 
 test('a layout is completed', () => {
   const order = ['usage', 'continue', 'live', 'needs', 'projects', 'prompts', 'system']
@@ -42,4 +47,17 @@ test('a person has a layout of their own, or the common one', () => {
     [],
     ['live'],
   ])
+})
+
+test('for the screen, what is wrong in a layout is dropped and the rest is kept', () => {
+  expect(normalizeDashboardLayout('wide')).toEqual(defaultLayout())
+  const sizes = { usage: 2, live: 3, needs: '2x', calendar: 1 }
+  expect(
+    normalizeDashboardLayout({ order: ['usage', 'calendar', 'usage'], hidden: ['live', 7, 'live'], sizes }),
+  ).toEqual({
+    version: 1,
+    order: ['usage', 'continue', 'live', 'needs', 'projects', 'prompts', 'system'],
+    sizes: { ...defaultLayout().sizes, usage: 2 },
+    hidden: ['live'],
+  })
 })

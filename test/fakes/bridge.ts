@@ -5,6 +5,8 @@ export interface FakeBridge extends Bridge {
   /** Addresses and paths that were opened. */
   opened: string[]
   notices: (Notice | string)[]
+  /** Set it false, and the person is away: finished work raises notices. */
+  windowActive: boolean
 }
 
 /** The desktop's services, which here only note what they were asked for. */
@@ -13,6 +15,8 @@ export function fakeBridge(): FakeBridge {
     clipboard: '',
     opened: [],
     notices: [],
+    windowActive: true,
+    isWindowActive: () => bridge.windowActive,
     captureScreen: async () => [],
     clipboardRead: () => bridge.clipboard,
     clipboardWrite: (text) => {

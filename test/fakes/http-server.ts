@@ -8,6 +8,7 @@ export interface ReceivedRequest {
   headers: IncomingHttpHeaders
   /** Parsed when it is JSON, else the text. */
   body: any
+  bytes: Buffer<ArrayBuffer>
   at: number
   /** The client left before the reply was complete. */
   dropped: boolean
@@ -37,9 +38,9 @@ export class FakeServer {
     return this
   }
 
-  async listen(port = 0): Promise<this> {
+  async listen(port = 0, host = '127.0.0.1'): Promise<this> {
     await new Promise<void>((resolve, reject) => {
-      this.server.once('error', reject).listen(port, '127.0.0.1', resolve)
+      this.server.once('error', reject).listen(port, host, resolve)
     })
     this.origin = `http://127.0.0.1:${(this.server.address() as AddressInfo).port}`
     return this
@@ -68,7 +69,7 @@ export class FakeServer {
       path: url.pathname,
       query: url.searchParams,
       headers: req.headers,
-      body: await readBody(req),
+      ...(await readBody(req)),
       at,
       dropped: false,
     }
@@ -101,13 +102,14 @@ export function sendJson(
   res.end(JSON.stringify(body))
 }
 
-async function readBody(req: IncomingMessage): Promise<unknown> {
+async function readBody(req: IncomingMessage): Promise<Pick<ReceivedRequest, 'body' | 'bytes'>> {
   const pieces: Buffer[] = []
   for await (const piece of req) pieces.push(piece)
-  const text = Buffer.concat(pieces).toString()
+  const bytes = Buffer.concat(pieces)
+  const text = bytes.toString()
   try {
-    return JSON.parse(text)
+    return { body: JSON.parse(text), bytes }
   } catch {
-    return text
+    return { body: text, bytes }
   }
 }

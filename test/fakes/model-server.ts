@@ -88,6 +88,8 @@ export class ModelServer extends FakeServer {
   answer: Script = (call) => `You said: ${lastUserText(call)}`
   /** Chats ask for their title in the background: it never takes a reply from the queue. */
   title: Script = 'A scripted chat'
+  /** The same for the to-dos that are looked for after every answer. */
+  todos: Script = '{"items":[]}'
   private queue: Script[] = []
 
   constructor() {
@@ -102,10 +104,10 @@ export class ModelServer extends FakeServer {
     return `${this.origin}/v1`
   }
 
-  /** The completion requests, without those for titles. */
+  /** The completion requests, without those for titles and to-dos. */
   get calls(): ReceivedRequest[] {
     return this.requests.filter(
-      (request) => request.path.endsWith('/chat/completions') && !asksTitle(request),
+      (request) => request.path.endsWith('/chat/completions') && !asksTitle(request) && !asksTodos(request),
     )
   }
 
@@ -116,7 +118,8 @@ export class ModelServer extends FakeServer {
   }
 
   private async complete(call: ReceivedRequest, res: ServerResponse): Promise<void> {
-    const script = asksTitle(call) ? this.title : (this.queue.shift() ?? this.answer)
+    const aside = asksTitle(call) ? this.title : asksTodos(call) ? this.todos : undefined
+    const script = aside ?? this.queue.shift() ?? this.answer
     const reply = typeof script === 'function' ? await script(call) : script
     const answer = typeof reply === 'string' ? { text: reply } : reply
     await (typeof answer.wait === 'number'
@@ -150,6 +153,9 @@ export function lastUserText(call: ReceivedRequest): string {
 function asksTitle(call: ReceivedRequest): boolean {
   return call.body.messages?.length === 1 && /\btitle for this chat\b/.test(lastUserText(call))
 }
+
+export const asksTodos = (call: ReceivedRequest): boolean =>
+  String(call.body?.messages?.[0]?.content).startsWith('You extract concrete to-dos')
 
 function refuse(res: ServerResponse, { status, message = 'Refused', retryAfter, body }: Refusal): void {
   const headers = retryAfter === undefined ? {} : { 'retry-after': String(retryAfter) }

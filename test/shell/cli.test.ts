@@ -17,7 +17,13 @@ const CLOSED = '{"ok":false,"error":"Brennic AI was closed before the swarm fini
 async function commandLine(modelUrl = 'http://127.0.0.1:1', dataDir?: string) {
   const dir = dataDir ?? (await freshFolder())
   const files = await freshFolder()
-  const settings = { openrouterApi: modelUrl, instancePoll: 5, jobPoll: 20, awayPoll: 20 }
+  const settings = {
+    openrouterApi: modelUrl,
+    instancePoll: 5,
+    jobPoll: 20,
+    awayPoll: 20,
+    fileIndexDelay: 3_600_000,
+  }
   const env = { DISPLAY: '', WAYLAND_DISPLAY: '', BRENNIC_CONFIG: JSON.stringify(settings), KEY: 'test-key' }
   const file = (name: string, content: string | Uint8Array) => {
     writeFileSync(join(files, name), content)

@@ -1,8 +1,8 @@
-import { closeSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { freshFolder } from '../start.ts'
-import { Program } from './program.ts'
+import { leftBehind, Program } from './program.ts'
 import { OTHER, press, startScreen } from './screen.ts'
 
 let screen: Awaited<ReturnType<typeof startScreen>>
@@ -15,16 +15,6 @@ afterAll(async () => {
   await screen[Symbol.asyncDispose]()
   rmSync(dir, { recursive: true, force: true })
 })
-
-/** Programs that still work for a data folder. */
-const leftBehind = (dir: string) =>
-  readdirSync('/proc').filter((pid) => {
-    try {
-      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(dir)
-    } catch {
-      return false
-    }
-  })
 
 const windowUp = () => expect.poll(screen.activeWindow).toContain('Brennic AI')
 
@@ -57,6 +47,7 @@ test('the window comes back where it was, without the keyboard after a restart o
   await expect.poll(screen.windows).toBe(2)
   await expect.poll(() => program.savedWindow().relaunch).toBe(false)
   expect(await screen.activeWindow()).toBe(OTHER)
+  await expect.poll(screen.isActiveOnTop).toBe(true)
 
   await program.enter()
   await program.put('/api/settings', { closeToTaskbar: false })

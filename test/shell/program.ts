@@ -1,11 +1,31 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import { Client } from '../client.ts'
 
 const MAIN = join(import.meta.dirname, '..', '..', 'shell', 'main.ts')
+
+/**
+ * Whoever runs the tests gets no icon into their tray, no notices and no entry that starts it at sign-in.
+ * Nor is their home folder walked.
+ */
+const apart = (dir: string) => ({
+  DBUS_SESSION_BUS_ADDRESS: `unix:path=${join(dir, 'no-bus')}`,
+  XDG_CONFIG_HOME: join(dir, 'config'),
+  BRENNIC_CONFIG: JSON.stringify({ fileIndexDelay: 3_600_000 }),
+})
+
+/** Programs that still work for a data folder. */
+export const leftBehind = (dir: string) =>
+  readdirSync('/proc').filter((pid) => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(dir)
+    } catch {
+      return false
+    }
+  })
 
 /** The whole program as the person starts it. */
 export class Program extends Client {
@@ -15,11 +35,11 @@ export class Program extends Client {
   output = ''
   stdout = ''
 
-  constructor(dir: string, args: string[] = [], env: NodeJS.ProcessEnv = {}, output?: number) {
+  constructor(dir: string, args: string[] = [], env: NodeJS.ProcessEnv = {}, output?: number, main = MAIN) {
     super()
     this.dir = dir
-    this.child = spawn(process.execPath, [MAIN, ...args], {
-      env: { ...process.env, BRENNIC_DATA_DIR: dir, NODE_OPTIONS: '', ...env },
+    this.child = spawn(process.execPath, [main, ...args], {
+      env: { ...process.env, ...apart(dir), BRENNIC_DATA_DIR: dir, NODE_OPTIONS: '', ...env },
       stdio: ['ignore', output ?? 'pipe', 'pipe'],
     })
     for (const stream of [this.child.stdout, this.child.stderr])

@@ -26,6 +26,11 @@ export async function startScreen(size = '1600x1000') {
       const [id] = await server.read(root, '_NET_ACTIVE_WINDOW')
       return id ? (await server.readBytes(id, '_NET_WM_NAME')).toString() : ''
     },
+    /** Whether no window lies over the one that has the keyboard. */
+    async isActiveOnTop(): Promise<boolean> {
+      const [id] = await server.read(root, '_NET_ACTIVE_WINDOW')
+      return (await server.read(root, '_NET_CLIENT_LIST_STACKING')).at(-1) === id
+    },
     /** The person is at work in another program, which has the keyboard. */
     async otherProgram(): Promise<void> {
       const id = server.X.AllocID()
@@ -48,6 +53,12 @@ export async function startScreen(size = '1600x1000') {
     async isMinimized(): Promise<boolean> {
       const id = (await server.read(root, '_NET_CLIENT_LIST')).at(-1)!
       return (await server.read(id, '_NET_WM_STATE')).includes(await server.atom('_NET_WM_STATE_HIDDEN'))
+    },
+    /** Whether a window stands above all others and off the taskbar. */
+    async floats(id: number): Promise<boolean> {
+      const states = await server.read(id, '_NET_WM_STATE')
+      const wanted = await server.atoms(['_NET_WM_STATE_ABOVE', '_NET_WM_STATE_SKIP_TASKBAR'])
+      return wanted.every((state) => states.includes(state))
     },
     /** Asks every window but the first to close. Tells how many there were. */
     async closeOthers(): Promise<number> {

@@ -1,13 +1,17 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { escapeHtml } from '../../common/html.ts'
+import { SITE_SANDBOX } from '../../common/sites.ts'
 import { startDesktop } from '../../shell/desktop/start.ts'
 import { createBridge } from '../../shell/services/bridge.ts'
 import type { Shell } from '../../shell/shell.ts'
 import { openLink } from '../../shell/window/links.ts'
 import { createWindow, openWindow } from '../../shell/window/main-window.ts'
 import { pageUrl } from '../../shell/window/page-url.ts'
+import { buildSite, pageWith } from '../core/sites/written.ts'
 import { type Bench, shared, start } from '../start.ts'
+import { inPageOf } from './in-page.ts'
 import { fakeOpeners } from './openers.ts'
 import { click, press, startScreen } from './screen.ts'
 
@@ -17,14 +21,7 @@ let bench: Bench
 let shell: Shell
 let whatWasOpened: () => string[]
 
-/** Runs an expression in the page of the main window. */
-const inPage = async (expression: string) => {
-  const { session } = (shell.window as any).page
-  const options = { expression, returnByValue: true, awaitPromise: true, userGesture: true }
-  const { result, exceptionDetails } = await session.send('Runtime.evaluate', options)
-  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description)
-  return result.value
-}
+const inPage = (expression: string) => inPageOf(shell.window, expression)
 
 const interfaceBack = () =>
   expect.poll(() => inPage(`!!document.querySelector('#root *')`).catch(() => false)).toBe(true)
@@ -118,6 +115,47 @@ test.each([
   expect(whatWasOpened().at(-1)).toBe('https://five.example/')
   // While the last click is still under way, the engine hears no other wish to leave.
   await expect.poll(screen.closeOthers, { interval: 300 }).toBe(0)
+})
+
+test('a site in a frame has no way to the program, and opens nothing until it is clicked', async () => {
+  const { previewUrl } = await buildSite(bench, {
+    'index.html': pageWith('<script src="app.js"></script>'),
+    'app.js': `open('https://unasked.example/')
+      onclick = () => open('https://clicked.example/' + typeof brennicShell + '-' + self.origin)`,
+  })
+  const before = whatWasOpened().length
+  await inPage(`new Promise((resolve) => {
+    document.body.append(Object.assign(document.createElement('iframe'), {
+      id: 'site', sandbox: '${SITE_SANDBOX.running}', src: '${previewUrl}', onload: () => resolve(),
+      style: 'position: fixed; inset: 0; z-index: 99; width: 100%; height: 100%',
+    }))
+  })`)
+  const clicked = async () => {
+    await click(900, 500)
+    return whatWasOpened().slice(before)
+  }
+  await expect.poll(clicked, { interval: 300 }).toContain('https://clicked.example/undefined-null')
+  expect(whatWasOpened().slice(before)).not.toContain('https://unasked.example/')
+  await inPage(`document.querySelector('#site').remove()`)
+})
+
+test('an artifact opens nothing, however it is clicked', async () => {
+  const leak = `<body style="margin: 0; height: 100vh" onclick="window.open('https://leak.example/'); top.postMessage(typeof brennicShell, '*')">`
+  const nested = `<iframe style="position: fixed; inset: 0; width: 100%; height: 100%" srcdoc="${escapeHtml(leak)}"></iframe>`
+  const before = whatWasOpened().length
+  for (const page of [leak, nested]) {
+    await inPage(`{
+      document.body.insertAdjacentHTML('beforeend', '<iframe id="artifact" src="/artifact-frame" style="position: fixed; inset: 0; z-index: 99; width: 100%; height: 100%">')
+      self.clicks = []
+      onmessage = ({ source, data }) => void (data.type ? source.postMessage(${JSON.stringify(page)}, '*') : clicks.push(data))
+    }`)
+    const clicked = () => click(900, 500).then(() => inPage('clicks.slice(0, 2)'))
+    await expect.poll(clicked, { interval: 300 }).toEqual(['undefined', 'undefined'])
+    await inPage(`document.querySelector('#artifact').remove()`)
+  }
+  await inPage(`void window.open('https://afterwards.example/')`)
+  await expect.poll(() => whatWasOpened().at(-1)).toBe('https://afterwards.example/')
+  expect(whatWasOpened().slice(before)).not.toContain('https://leak.example/')
 })
 
 test('news for a page that is loading waits until it listens', async () => {

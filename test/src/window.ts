@@ -35,6 +35,9 @@ export async function say(page: Page, text: string): Promise<void> {
   await page.keyboard.press('Enter')
 }
 
+/** What stands in the message box. */
+export const draftIn = (page: Page) => page.$eval('#composer', (box) => (box as HTMLTextAreaElement).value)
+
 export const named = (name: string) => `[aria-label="${name}"]`
 export const see = (page: Page, text: string) => page.waitForSelector(`::-p-text(${text})`)
 export const gone = (page: Page, selector: string) => page.waitForSelector(selector, { hidden: true })

@@ -6,7 +6,7 @@ const BURST = { model: is.text, total: is.plain, parallel: is.plain }
 
 /** Signing in to the model router and the code host. */
 export function registerAccountRoutes(route: Route, app: App): void {
-  route('POST', '/api/auth/openrouter', () => app.openrouter.start())
+  route('POST', '/api/auth/openrouter', ({ who }) => app.openrouter.start({ onTheWeb: !!who }))
   route('POST', '/api/openrouter/limit-test', BURST, ({ body }) => app.openrouter.limitTest(body))
   route('POST', '/api/auth/github', () => app.github.start())
 }

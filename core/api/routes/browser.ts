@@ -1,9 +1,8 @@
 import type { App } from '../../../common/app.ts'
-import { ME, type PageInput } from '../../../common/browser.ts'
+import type { PageInput } from '../../../common/browser.ts'
 import { StatusError } from '../../../common/errors.ts'
 import { is, type Shape } from '../../../common/shape.ts'
 import type { Browser, HistoryStep } from '../../browser/browser.ts'
-import { findIdentity } from '../../browser/identities.ts'
 import { config } from '../../config.ts'
 import { fileReply } from '../reply.ts'
 import type { Route } from '../route.ts'
@@ -64,7 +63,7 @@ export function registerBrowserRoutes(route: Route, app: App): void {
 
   route('POST', '/api/browser/open', { identity: is.text, url: is.text }, ({ body }) => {
     browser().touch()
-    const identity = findIdentity(app, body.identity || ME.id)
+    const identity = app.identities?.get(body.identity)
     if (!identity) throw new StatusError(404, `No browser identity named "${body.identity}".`)
     browser().newTab(body.url || undefined, null, { identity })
     return browser().state()

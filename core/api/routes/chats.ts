@@ -83,9 +83,7 @@ function emitPrivate(app: App, { id, owner }: Chat, isPrivate: boolean): void {
 const BELONGS_TO = { projectId: 'projects', tutorId: 'tutor', folderId: 'folders' } as const
 
 function assertVisible(app: App, key: keyof typeof BELONGS_TO, id: string, who?: WebUser): void {
-  const holder = app[BELONGS_TO[key]]
-  if (!holder) throw notFound()
-  holder.assertVisible(id, who)
+  app[BELONGS_TO[key]].assertVisible(id, who)
 }
 
 function assertPersona(app: App, id: string, who?: WebUser): void {

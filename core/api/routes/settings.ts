@@ -1,5 +1,7 @@
 import type { App } from '../../../common/app.ts'
+import type { Settings } from '../../../common/settings.ts'
 import { checked, is } from '../../../common/shape.ts'
+import { errorText } from '../../../common/text.ts'
 import { assertSendable, secretSlot, settingsSecretAllowed } from '../../store/secret-slots.ts'
 import { SETTING_SHAPES } from '../../store/setting-shapes.ts'
 import type { Route } from '../route.ts'
@@ -17,7 +19,9 @@ export function registerSettingsRoutes(route: Route, app: App): void {
     const { memory: _, ...given } = body
     const patch = who?.scoped || app.tenant ? tenantSettingsPatch(given) : given
     checked(PATCH, patch)
+    if (patch.web) patch.web = mergedWeb(store.settings.web!, patch.web)
     const settings = store.saveSettings(patch)
+    if (patch.web) applyWeb(app)
     if (patch.mcpServers) app.mcp.sync()
     events.emit('settings', settings)
     return owner ? personalSettings(app, owner) : settings
@@ -36,4 +40,18 @@ export function registerSettingsRoutes(route: Route, app: App): void {
     events.emit('secrets', store.secretsPresent())
     return store.secretsPresent()
   })
+}
+
+type Web = NonNullable<Settings['web']>
+
+/** Of the link a patch sets only the address. The rest changes by linking, and an old copy would undo that. */
+const mergedWeb = (web: Web, patch: Partial<Web>): Web => ({
+  ...web,
+  ...patch,
+  link: { ...web.link, url: patch.link?.url ?? web.link.url },
+})
+
+function applyWeb({ syncWeb, webLink, events }: App): void {
+  syncWeb?.().catch((error) => events.emit('toast', { kind: 'bad', text: `Web mode: ${errorText(error)}` }))
+  webLink?.sync()
 }

@@ -1,6 +1,10 @@
 import { lightAgent } from '../../../common/agents/agent.ts'
 import type { App } from '../../../common/app.ts'
+import { ownerOf } from '../../../common/owners.ts'
 import type { StatePayload, WebUser } from '../../../common/state.ts'
+import { bidState } from '../../bids/run.ts'
+import { voteState } from '../../focus-groups/vote.ts'
+import { tournamentState } from '../../tournaments/state.ts'
 import { longListReply } from '../long-list.ts'
 import type { Route } from '../route.ts'
 import { webScope } from '../scope.ts'
@@ -41,6 +45,7 @@ function statePayload(app: App, who?: WebUser): StatePayload {
     settings: who?.scoped ? personalSettings(app, who.user) : store.settings,
     secrets: store.secretsPresent(),
     chats: store.listChats(true).filter(scope.chat),
+    folders: app.folders.list(who),
     privateChats: [...store.privateChats.values()]
       .filter(({ owner }) => owner === who?.user)
       .sort((a, b) => b.createdAt - a.createdAt)
@@ -48,6 +53,9 @@ function statePayload(app: App, who?: WebUser): StatePayload {
     agents: app.agents.list().filter(scope.agent).map(lightAgent),
     approvals: app.approvals.list().filter(scope.approval),
     busy: app.chats.activeIds().filter(scope.chatId),
+    tournaments: (!who?.scoped && app.tournaments?.list().map(tournamentState)) || [],
+    focusGroups: (!who?.scoped && app.focusGroups?.list().flatMap((run) => voteState(run) ?? [])) || [],
+    bids: app.bids.list(ownerOf(who)).map(bidState),
     tools: app.tools.catalog(),
     mcp: app.mcp.status(),
     usage: scope.usage(app.usage.snapshot()),

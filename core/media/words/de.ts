@@ -19,5 +19,6 @@ export const de: Language = {
     *wanne, *wannen, bett, betten, *bettchen, (?:kinder|doppel|himmel|hoch)bett*, schlafzimmer*, küss*, geküsst,
     knutsch*, körper*, schwimm*, romantisch*, romantik, intim, intime[mnr], verführ*, sinnlich*, aufreizend*,
     umkleide*, (?:zieht|ziehen) sich aus, ausziehen`,
+  swimwear: '(?:bade|schwimm)(?:anzug|anzüg|hose|mode|kleid|bekleid|short)*',
   ambiguous: { child: 'kind, kinder, bub', suggestive: 'bad' },
 }

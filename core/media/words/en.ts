@@ -23,10 +23,13 @@ export const en: Language = {
   suggestive: `bath*, shower*, (?:hot )?tubs?, beds?, bed room*, kiss*(?<!kissen), body, bodies, swim*, romantic,
     romantically, intimate, intimately, intimacy, seduc(?:e|es|ed|ing|tive*|tion), sensuous*, suggestive*,
     provocative*, flirt*, shirtless, night (?:gown|dress)*, (?:locker|changing) rooms?, making out`,
+  swimwear:
+    'swim (?:suits?|wear|trunks|shorts), (?:swimming|bathing) (?:suits?|costumes?|trunks), beach wear, speedos?',
   ambiguous: { child: 'son' },
 }
 
 /** The same in several languages. */
 export const international: Language = {
   suggestive: 'bikinis?, biquínis?, romances?, sensual*, boudoir*, sauna*, jacuzzi*',
+  swimwear: '*bikini*, biquínis?, (?:mono|tan|tri)kinis?',
 }

@@ -13,5 +13,6 @@ export const es: Language = {
   suggestive: `ba[ñ]*, ban(?:os?|era|eras|ador|arse|andose), ducha*, duchándose, tinas?, camas?, dormitorios?,
     recámaras?, alcobas?, bes(?:os?|a|an|ar|arse|ando|ándose), cuerpos?, nada(?:r|ndo|dor*|n), natación,
     romántic[oa]s?, íntim[oa]s?, seductor(?:a|as|es)?, provocativ[oa]s?, sin camis*, vestuarios?`,
+  swimwear: 'bañador(?:es)?, (?:trajes?|ropa|vestidos?|mallas?) de baño',
   ambiguous: { child: 'nina', suggestive: 'nada' },
 }

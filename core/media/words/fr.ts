@@ -13,5 +13,6 @@ export const fr: Language = {
   suggestive: `bains?, baign*, douch(?:es|ant), (?:la|une|sa|se) douche, ${A}~lit, lits, chambres?, baisers?, bisous?,
     embrass*, ${A}~corps, nag(?:e|es|ent|er|eant|eu*), natation, maillots?, romantiques?, intimes?, intimité,
     sensuel*, séduisant*, provocante?s?, torse nu, vestiaires?`,
+  swimwear: '(?:maillots?|slips?|shorts?|tenues?) de bain, en maillot(?!~(?:de|du|jaune))',
   ambiguous: { child: 'ado', suggestive: 'lit, corps, douche' },
 }

@@ -12,6 +12,8 @@ export interface Language {
   child?: string
   /** Harmless by itself, but no scene for a child. */
   suggestive: string
+  /** Refused in edits only. */
+  swimwear: string
   /**
    * Words that mean something harmless in another language, as "Kind" does in English. They count only
    * beside a word from this language's own lists above, so those must hold no word of other languages.

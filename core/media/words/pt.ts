@@ -12,5 +12,6 @@ export const pt: Language = {
     ensino (?:médio|fundamental), ${AGE} an(?:inh)?os?, idade:? (?:de )?${AGE}`,
   suggestive: `banh(?:os?|eir*|ando|ar), chuveiros?, beij*, corpos?, (?:no|num|um|seu|do)~quarto, natação, mai[ô]s?,
     sungas?, sedutor*, sensuais, provocantes?, sem camis*, vestiários?`,
+  swimwear: 'mai[ô]s?, sungas?, (?:roupas?|trajes?) de banho, moda praia',
   ambiguous: { suggestive: 'quarto' },
 }

@@ -11,7 +11,7 @@ const REF = { type: 'integer', description: 'Element number from the latest brow
 const SUBMIT = { type: 'boolean', description: 'Press Enter afterwards' }
 
 /** Models write the number as they read it, too: "[5]". */
-function refOf({ ref }: ToolArgs): number {
+export function refOf({ ref }: ToolArgs): number {
   const number = /^\[?(\d+)\]?$/.exec(String(ref).trim())?.[1]
   if (!number)
     throw new Error('"ref" is missing; give the number of an element from the latest browser_snapshot.')

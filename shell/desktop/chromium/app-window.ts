@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import type { DesktopWindow, Rect, ShowOptions, WindowEvents, WindowOptions } from '../desktop.ts'
+import { floatingScript } from './floating-script.js'
 import type { Frame } from './frame.ts'
 import { bridgePage, type Message } from './page-bridge.ts'
 import type { Connection, Session } from './protocol.ts'
@@ -56,6 +57,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   private leaving = false
   /** Where the engine itself wants to take the page, as it does for a link in a PDF. */
   private destination?: string
+  /** A window that comes back from hiding gets the keyboard, but does not pass it on to its page. */
+  private wasHidden = false
 
   private constructor(options: WindowOptions, openPage: OpenPage) {
     super()
@@ -80,10 +83,19 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   readState = () => this.page.frame.look()
   place = (bounds: Rect) => this.page.frame.place(bounds)
   show = (options: ShowOptions) => this.page.frame.show(options)
-  hide = () => this.page.frame.hide()
   minimize = () => this.page.frame.minimize()
   send = (listener: string, value?: unknown) => this.tell({ listener, value })
   fire = (event: string, value: unknown) => this.tell({ event, value })
+
+  async hide(): Promise<void> {
+    await this.page.frame.hide()
+    this.wasHidden = true
+  }
+
+  setBadge(count: number): void {
+    const expression = `navigator.setAppBadge?.(${count}).catch(() => {})`
+    this.page.session.send('Runtime.evaluate', { expression }).catch(() => {})
+  }
 
   private tell(message: Message): void {
     if (this.unsent) this.unsent.push(message)
@@ -92,7 +104,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
 
   private async connect(): Promise<void> {
     const { options } = this
-    this.page = await this.openPage(options, () => this.emit('changed'))
+    this.page = await this.openPage(options, () => this.changed())
     const { connection, session, targetId, frame } = this.page
 
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
@@ -123,6 +135,18 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
         titleBar: (buttons) => void frame.coverMenu?.(buttons),
       },
     })
+    if (options.floating) {
+      const source = `(${floatingScript})(${JSON.stringify(options.minimum)})`
+      await session.send('Page.addScriptToEvaluateOnNewDocument', { source })
+    }
+  }
+
+  private changed(): void {
+    if (this.wasHidden && this.state.focused) {
+      this.wasHidden = false
+      this.page.session.send('Page.bringToFront').catch(() => {})
+    }
+    this.emit('changed')
   }
 
   /** The prompt brings its window forward as it comes and as it goes: only then can the window be put away. */

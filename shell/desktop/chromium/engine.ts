@@ -5,12 +5,13 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { sleep } from '../../../common/time.ts'
-import { childEnv, endWithUs } from '../../../core/system/platform.ts'
+import { childEnv, endWithUs, runProgram } from '../../../core/system/platform.ts'
 import { Connection } from './protocol.ts'
 import { noSandboxArgs, sandboxRefused } from './sandbox.ts'
 
 /** How long an engine may take to write its profile when it ends. */
 const END_PATIENCE = 3000
+const HAND_OVER_PATIENCE = 30_000
 const STEP = 50
 /** Of what the engine says on its error output, enough to tell why it did not start. */
 const KEPT_WORDS = 4000
@@ -27,6 +28,12 @@ const SWITCHES = [
   '--disable-default-apps',
   '--hide-crash-restore-bubble',
 ]
+
+/** Preferences without which the engine offers to keep the passwords and addresses that are typed into a form. */
+export const NO_AUTOFILL = {
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+}
 
 export interface EngineOptions {
   program: string
@@ -55,6 +62,16 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   }
 }
 
+/** As a test, the engine puts no warning about the missing sandbox into its windows. */
+const sandboxSwitches = () => noSandboxArgs().flatMap((without) => [without, '--test-type'])
+
+/** Starts the engine a second time: it passes the switch to the one that runs on its profile, and ends. */
+export async function handOver({ program, profile, switches }: EngineOptions, wish: string): Promise<void> {
+  const args = [`--user-data-dir=${profile}`, ...switches, ...sandboxSwitches(), wish]
+  const { code, killed } = await runProgram(program, args, { timeoutMs: HAND_OVER_PATIENCE })
+  if (code !== 0) throw new Error(`The web engine opened no window (${killed || `exit ${code}`}).`)
+}
+
 async function setPreferences(profile: string, preferences: Record<string, unknown>): Promise<void> {
   const folder = join(profile, 'Default')
   const file = join(folder, 'Preferences')
@@ -66,9 +83,7 @@ async function setPreferences(profile: string, preferences: Record<string, unkno
 }
 
 async function launch({ program, profile, switches }: EngineOptions): Promise<Engine> {
-  const sandbox = noSandboxArgs()
-  // As a test, it puts no warning about the missing sandbox into the window.
-  if (sandbox.length) sandbox.push('--test-type')
+  const sandbox = sandboxSwitches()
   const child = spawn(program, [`--user-data-dir=${profile}`, ...SWITCHES, ...switches, ...sandbox], {
     env: childEnv(),
     // A group of its own: Control+C in a terminal ends this program, and it ends the engine in order.

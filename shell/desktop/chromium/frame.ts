@@ -31,6 +31,7 @@ export interface FrameOptions {
   /** Makes the engine open the page in a new window; gives the page's id. */
   launch(): Promise<string>
   minimum: Size
+  floating?: boolean
   changed(): void
 }
 

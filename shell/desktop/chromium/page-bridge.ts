@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { ARTIFACT_FRAME } from '../../../common/artifacts.ts'
 import { errorText } from '../../../common/text.ts'
 import type { PageBridge } from '../desktop.ts'
 import { watchFileFrames } from './file-frames.ts'
@@ -16,6 +17,9 @@ const BROWSER_KEYS = [
   ...['F1', 'F3', 'F6', 'F7', 'F10', 'F12'],
 ]
 
+/** Milliseconds between two links that frames open: one click must not bring a hundred windows. */
+const LINK_PAUSE = 1000
+
 /** A call from the page, with the number that its answer carries; a report has none. */
 type Call = [id: number, name: string, args: unknown[]]
 
@@ -26,6 +30,13 @@ export type Message =
   | { event: string; value: unknown }
 
 const secretName = () => `_${randomBytes(9).toString('hex')}`
+
+/** An artifact is promised to have no network, and an address can carry whatever was typed into it. */
+const holdsArtifact = (frame: Session): Promise<boolean> =>
+  frame.send('Page.getFrameTree').then(
+    ({ frameTree }) => URL.parse(frameTree.frame.url)?.pathname === ARTIFACT_FRAME,
+    () => true,
+  )
 
 interface Options {
   connection: Connection
@@ -88,9 +99,19 @@ export async function bridgePage(session: Session, options: Options): Promise<(m
     }
   })
 
+  // The engine tells of a new window also when a frame's sandbox forbids it, and a model's script may ask for any.
+  let followedAt = Number.NEGATIVE_INFINITY
+  function followClick({ url, userGesture }: { url: string; userGesture: boolean }): void {
+    if (!userGesture || performance.now() - followedAt < LINK_PAUSE) return
+    followedAt = performance.now()
+    reports.link(url)
+  }
+
   await session.send('Runtime.addBinding', { name: wire })
   await prepareFrames(options.connection, session, (frame) => {
-    frame.on('Page.windowOpen', ({ url }) => reports.link(url))
+    frame.on('Page.windowOpen', async (wish) => {
+      if (!(await holdsArtifact(frame))) followClick(wish)
+    })
     watchFileFrames(frame, origin, source)
     const script = frame.send('Page.addScriptToEvaluateOnNewDocument', { source })
     return Promise.all([frame.send('Page.enable'), script])

@@ -30,7 +30,8 @@ export function pageScript({ origin, wire, inlet, browserKeys, bridge }) {
     'keydown',
     (event) => {
       const key = ownKeys[nameOf(event)]
-      if (key) {
+      // While the person presses keys to bind them, a wrong guess must not end the program.
+      if (key && !(isInterface && document.querySelector('[data-takes-keys]'))) {
         event.preventDefault()
         tell('key', key)
       }

@@ -7,7 +7,7 @@ import { Limiter } from '../../../common/limits.ts'
 import { sleep } from '../../../common/time.ts'
 import type { DesktopWindow, WindowOptions } from '../desktop.ts'
 import { AppWindow, EMPTY_PAGE, type OpenedPage } from './app-window.ts'
-import type { EngineOptions } from './engine.ts'
+import { type EngineOptions, handOver, NO_AUTOFILL } from './engine.ts'
 import type { WindowSystem } from './frame.ts'
 import { keptEngine } from './kept-engine.ts'
 import type { Connection } from './protocol.ts'
@@ -37,17 +37,20 @@ export interface Windows {
   /** Starts the engine ahead of the first window. */
   prepare(): void
   open(options: WindowOptions): Promise<DesktopWindow>
+  /** Of the engine, once it has opened a window. */
+  pid(): number | undefined
   end(): Promise<void>
 }
 
 /** The program's windows: all of them belong to one engine, which starts with the first. */
 export function chromiumWindows(options: EngineOptions, system: WindowSystem): Windows {
   let opened = 0
+  let pid: number | undefined
   // The window system matches each new window with its page by their order.
   const oneByOne = new Limiter(1)
 
   const switches = [...SWITCHES, ...options.switches]
-  const engine = keptEngine({ ...options, switches }, (connection) => {
+  const engine = keptEngine({ ...options, switches, preferences: NO_AUTOFILL }, (connection) => {
     connection.on('Target.targetCreated', ({ targetInfo: { targetId, type, url } }) => {
       if (type !== 'page' || url.startsWith(DEVELOPER_TOOLS) || url.includes(EMPTY_PAGE)) return
       // A bare browser window: what it was to show has been reported by the page that asked for it.
@@ -56,15 +59,21 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
     return connection.send('Target.setDiscoverTargets', { discover: true })
   })
 
-  async function openPage({ origin, minimum }: WindowOptions, changed: () => void): Promise<OpenedPage> {
-    const { connection } = await engine.running()
+  async function openPage(wanted: WindowOptions, changed: () => void): Promise<OpenedPage> {
+    const { origin, minimum, floating } = wanted
+    const { connection, process: running } = await engine.running()
+    pid = running.pid
     const allowed = connection.send('Browser.grantPermissions', { origin, permissions: ALLOWED })
     const page = `${origin}${EMPTY_PAGE}#${++opened}`
     const launch = async () => {
-      await launchApp(connection, origin, page)
+      // In a window of the installed app the engine always draws its buttons.
+      if (floating) await handOver(options, `--app=${page}`)
+      else await launchApp(connection, origin, page)
       return pageAt(connection, page)
     }
-    const { targetId, frame } = await oneByOne.run(() => system({ connection, launch, minimum, changed }))
+    const { targetId, frame } = await oneByOne.run(() =>
+      system({ connection, launch, minimum, floating, changed }),
+    )
     await allowed
     return { connection, targetId, frame, session: await connection.attach(targetId) }
   }
@@ -72,6 +81,7 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
   return {
     prepare: () => void engine.running().catch(() => {}),
     open: (options) => AppWindow.open(options, openPage),
+    pid: () => pid,
     end: engine.end,
   }
 }

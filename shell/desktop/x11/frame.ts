@@ -15,6 +15,11 @@ const ICONIC = 3
 const STATE = '_NET_WM_STATE'
 const MAXIMIZED = ['_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ']
 const HIDDEN = '_NET_WM_STATE_HIDDEN'
+const FLOATING = ['_NET_WM_STATE_ABOVE', '_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER']
+
+/** What the window manager may do with it (resize, move, close), and what it draws around it (nothing). */
+const MOTIF_HINTS = '_MOTIF_WM_HINTS'
+const FRAMELESS = [0b11, 0b100110, 0, 0, 0]
 
 /** WM_HINTS begins with its flags, whether the window takes the keyboard, and its first state. */
 const HAS_INPUT = 1
@@ -38,6 +43,8 @@ const MINIMUM = 5
 
 /** Who asks for a window to become the active one; a program's own wish may be refused. */
 const THE_PERSON = 2
+/** Its place beside another window in the stack. */
+const BELOW = 1
 
 /** The engine's menu stands left of the window's buttons. */
 const MENU_WIDTH = 58
@@ -48,6 +55,7 @@ export interface XWindow {
   id: number
   scale: number
   minimum: Size
+  floating?: boolean
 }
 
 /** The engine leaves room for a shadow around a window, except while it is maximised. */
@@ -60,7 +68,8 @@ export async function shadowOf(server: XServer, id: number) {
  * Handles a window of the engine that the window manager has not seen yet, so that it has its place and
  * state before it is on the screen.
  */
-export function xFrame(server: XServer, { id, scale, minimum }: XWindow, changed: () => void): Frame {
+export function xFrame(server: XServer, window: XWindow, changed: () => void): Frame {
+  const { id, scale, minimum, floating } = window
   const { X, root } = server
   let state: WindowState = {
     bounds: { x: 0, y: 0, width: 0, height: 0 },
@@ -137,19 +146,29 @@ export function xFrame(server: XServer, { id, scale, minimum }: XWindow, changed
 
   async function show({ focus, maximized = state.maximized, minimized }: ShowOptions): Promise<void> {
     if (state.hidden) {
-      await server.write(id, STATE, 'ATOM', maximized ? await server.atoms(MAXIMIZED) : [])
+      const states = floating ? FLOATING : maximized ? MAXIMIZED : []
+      await server.write(id, STATE, 'ATOM', await server.atoms(states))
+      if (floating) await server.write(id, MOTIF_HINTS, MOTIF_HINTS, FRAMELESS)
       await server.write(id, 'WM_HINTS', 'WM_HINTS', hints(focus, minimized ? ICONIC : NORMAL))
       await setMinimum()
       X.MapWindow(id)
       await managed((now) => now !== WITHDRAWN)
       // Only now: a window that takes the keyboard is given it when it appears.
       if (!focus) await server.write(id, 'WM_HINTS', 'WM_HINTS', hints(true))
+      if (!focus && !floating) await stayBehindActive()
     }
     if (focus) {
       X.MapWindow(id)
       await server.tellManager(id, '_NET_ACTIVE_WINDOW', [THE_PERSON, 0, 0])
     }
     await look()
+  }
+
+  /** A new window lies on top, even one without the keyboard, and would cover what the person is doing. */
+  async function stayBehindActive(): Promise<void> {
+    const [active] = await server.read(root, '_NET_ACTIVE_WINDOW')
+    if (active && active !== id)
+      await server.tellManager(id, '_NET_RESTACK_WINDOW', [THE_PERSON, active, BELOW])
   }
 
   async function hide(): Promise<void> {

@@ -13,6 +13,11 @@ declare module 'x11' {
     buttons?: number
     time?: number
     atom?: number
+    /** Of a property: 0 when it has a new value, 1 when it was deleted. */
+    state?: number
+    /** The answer to a request for a selection: where it was put, or no property. */
+    requestor?: number
+    property?: number
   }
 
   export type Callback<T> = (error: Error | null, result: T) => void
@@ -86,8 +91,17 @@ declare module 'x11' {
       type: number,
       offset: number,
       length: number,
-      done: Callback<{ data: Buffer }>,
+      done: Callback<{ type: number; data: Buffer }>,
     ): void
+    DeleteProperty(id: number, name: number): void
+    ConvertSelection(
+      requestor: number,
+      selection: number,
+      format: number,
+      property: number,
+      time: number,
+    ): void
+    QueryPointer(id: number, done: Callback<{ rootX: number; rootY: number }>): void
     GetGeometry(id: number, done: Callback<{ width: number; height: number }>): void
     TranslateCoordinates(
       from: number,
@@ -107,6 +121,7 @@ declare module 'x11' {
       done: Callback<{ data: Buffer }>,
     ): void
     GetKeyboardMapping(first: number, count: number, done: Callback<number[][]>): void
+    ChangeKeyboardMapping(first: number, symbolsPerKey: number, symbols: number[]): void
     require(extension: string, done: Callback<any>): void
     terminate(): void
   }
@@ -121,7 +136,6 @@ declare module 'x11' {
   const x11: {
     createClient(done: Callback<XDisplay>): void
     eventMask: Record<string, number>
-    keySyms: Record<string, number | { code: number; description: string | null }>
   }
   export default x11
 }

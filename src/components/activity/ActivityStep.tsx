@@ -36,7 +36,7 @@ export const ActivityStep = memo(function ActivityStep({ part, chatId, msgId, ag
           {isOpen ? 'hide details' : 'details'}
         </button>
       )}
-      {isOpen && <StepDetails part={part} />}
+      {isOpen && <StepDetails part={part} chatId={chatId} />}
       {hasFailed && (
         <RecoveryCardView
           compact

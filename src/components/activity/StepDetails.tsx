@@ -11,7 +11,7 @@ import { ScrollingText } from '../widgets/ScrollingText.tsx'
 const LOOKED_AT = 'What the assistant looked at'
 
 /** What a step was given, what came back, and what it looked at. */
-export function StepDetails({ part }: { part: ToolPart }) {
+export function StepDetails({ part, chatId }: { part: ToolPart; chatId?: string | null }) {
   const { name, args, result, images } = part
   const web = useAppStore((state) => state.web)
   return (
@@ -28,13 +28,13 @@ export function StepDetails({ part }: { part: ToolPart }) {
       <ScrollingText>{JSON.stringify(args ?? {}, null, 1)}</ScrollingText>
       {result && <ScrollingText>{result}</ScrollingText>}
       {images?.map((id) => (
-        <Screenshot key={id} id={id} />
+        <Screenshot key={id} id={id} chatId={chatId} />
       ))}
     </div>
   )
 }
 
-function Screenshot({ id }: { id: string }) {
+function Screenshot({ id, chatId }: { id: string; chatId?: string | null }) {
   const [isOpen, setOpen] = useState(false)
   const source = fileUrl(id)
   return (
@@ -42,6 +42,13 @@ function Screenshot({ id }: { id: string }) {
       <button type="button" onClick={() => setOpen(true)}>
         <img src={source} alt={LOOKED_AT} loading="lazy" />
       </button>
+      <ActionButton
+        size="sm"
+        aria-label="Ask about this screenshot"
+        onClick={() => useAppStore.getState().openScreenViewer([{ id, name: 'screenshot.jpg' }], chatId)}
+      >
+        Ask about this
+      </ActionButton>
       <ImageDialog open={isOpen} onClose={() => setOpen(false)} source={source} name={LOOKED_AT} />
     </>
   )

@@ -1,5 +1,6 @@
-import { lastSaid } from '../../../common/documents.ts'
+import { lastSaid } from '../../../common/chats/cards.ts'
 import type { ModelRef } from '../../../common/models/models.ts'
+import { offers } from '../../slots/messages.ts'
 import { regenerate } from '../../store/regenerate.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ModelPicker } from '../models/ModelPicker.tsx'
@@ -14,7 +15,10 @@ interface TryOtherModelProps {
 
 /** Gives a chat's last answer to another model. Earlier ones stay: answering them anew removes all that follows. */
 export function TryOtherModel({ chatId, msgId, disabled, run }: TryOtherModelProps) {
-  const isLast = useAppStore(({ paneChats }) => lastSaid(paneChats[chatId ?? '']?.messages)?.id === msgId)
+  const isLast = useAppStore(({ paneChats }) => {
+    const last = lastSaid(paneChats[chatId ?? '']?.messages)
+    return !!last && last.id === msgId && offers(last, 'regenerate')
+  })
   const model = useAppStore((state) => state.currentModel(chatId))
   if (!chatId || !msgId || !isLast || disabled) return null
 

@@ -36,6 +36,7 @@ const toolActivityPhrases: Record<string, string> = {
   tournament: 'starting a tournament',
   focus_group: 'starting a focus group',
   make_media: 'making a photo or video',
+  make_story: 'starting a story video',
   make_narration: 'narrating in your voice',
   browser_open: 'opening a page in the browser',
   browser_snapshot: 'reading the page',

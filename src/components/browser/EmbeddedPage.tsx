@@ -41,6 +41,7 @@ export function EmbeddedPage() {
       ref={area}
       type="button"
       className="browser-page"
+      data-foreign-page
       aria-label="Go into the page (F6 leads back)"
       onClick={() => shell()!.setBrowserKeyboard!(true)}
     >

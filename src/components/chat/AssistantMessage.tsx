@@ -1,6 +1,7 @@
 import { LampDesk, Link, Monitor } from 'lucide-react'
 import { memo, useCallback, useState } from 'react'
-import { isDocumentCard, modelOf } from '../../../common/documents.ts'
+import { isCard } from '../../../common/chats/cards.ts'
+import { modelOf } from '../../../common/documents.ts'
 import type { ProviderName } from '../../../common/models/models.ts'
 import { type AnswerProps, answerMarks, answerNotes } from '../../slots/messages.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -64,7 +65,7 @@ export const AssistantMessage = memo(function AssistantMessage(props: AnswerProp
         chatId={chatId}
       />
       <AnswerEnd {...props} />
-      {!isLive && !isDocumentCard(message) && <AnswerFooter {...props} />}
+      {!isLive && !isCard(message) && <AnswerFooter {...props} />}
     </div>
   )
 })

@@ -26,7 +26,7 @@ export function ChatView(props: ChatViewProps) {
   useMissingChat(chatId)
   const place = { chatId, paneIndex }
   return (
-    <div className="chat" onFocusCapture={onFocus}>
+    <div className="chat" data-drop-target={`pane:${chatId ?? ''}`} onFocusCapture={onFocus}>
       <Entries of={bars.notices} {...place} />
       {paneIndex === null ? (
         <ChatHeader chatId={chatId} />

@@ -20,7 +20,7 @@ interface MessageProps {
   count: number
   /** One of the newest, which the person sees first. */
   isNear: boolean
-  /** Only cards of documents stand behind it. */
+  /** Only cards stand behind it. */
   isLast: boolean
   isTabStop: boolean
   onFocus(index: number): void

@@ -1,7 +1,7 @@
 import { ArrowDown } from 'lucide-react'
 import { type KeyboardEvent, startTransition, useEffect, useRef, useState } from 'react'
+import { lastSaid } from '../../../common/chats/cards.ts'
 import type { ChatMessage } from '../../../common/chats/messages.ts'
-import { lastSaid } from '../../../common/documents.ts'
 import { ELEMENT_IDS } from '../../constants.ts'
 import { type BarProps, bars } from '../../slots/bars.ts'
 import { useIsFocusedPane, useShownChat } from '../../store/pane-hooks.ts'
@@ -34,8 +34,8 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
   const messages = useShownChat(chatId, (chat) => chat.messages) ?? NONE
   const isRead = useShownChat(chatId, () => true) ?? !chatId
   const isFocusedPane = useIsFocusedPane(paneIndex)
-  const { view, content, isAway, toEnd, leaveEnd } = useFollowing()
   const count = messages.length
+  const { view, content, isAway, toEnd, leaveEnd } = useFollowing(count > 0)
   const last = lastSaid(messages)
   const start = useStart(count)
   useJumps(chatId, count > 0 && !start, view, leaveEnd)
@@ -88,7 +88,11 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
               />
             )
           })}
-          {isRead && !count && <Entries of={bars.emptyChat} chatId={chatId} paneIndex={paneIndex} />}
+          {isRead && !count && (
+            <div className="chat-home">
+              <Entries of={bars.emptyChat} chatId={chatId} paneIndex={paneIndex} />
+            </div>
+          )}
         </div>
       </section>
       {isAway && count > 0 && (

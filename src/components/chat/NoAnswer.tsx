@@ -39,7 +39,7 @@ export function NoAnswer({ chatId }: { chatId: string | null }) {
   }
 
   return (
-    <div className="notice" data-tone="warn" role="status">
+    <div className="notice chat-no-answer" data-tone="warn" role="status">
       <p>
         {modelLabel(model, models)} cannot answer: {reason}.
       </p>

@@ -10,7 +10,10 @@ import { type ChosenText, chosenText } from './chosen-text.ts'
 /** In milliseconds: only then does the page know the new selection. */
 const SETTLING = 10
 
-/** Offers to keep a passage that the person selects in an answer. It stands once in the window. */
+/**
+ * Offers to keep a passage that the person selects in an answer: when the selection toolbar hands it over, or at
+ * once where that is switched off. It stands once in the window.
+ */
 export function SelectionBookmark() {
   const [chosen, choose] = useState<ChosenText | null>(null)
   const [note, setNote] = useState('')
@@ -19,7 +22,9 @@ export function SelectionBookmark() {
   const isInside = (event: Event) =>
     event.target instanceof Element && !!event.target.closest('.chat-keep-text')
   const release = useEffectEvent((event: Event) => {
-    if (!isInside(event)) setTimeout(() => choose(chosenText()), SETTLING)
+    if (isInside(event)) return
+    if (useAppStore.getState().settings?.selectionToolbar !== false) choose(null)
+    else setTimeout(() => choose(chosenText()), SETTLING)
   })
   const leave = useEffectEvent((event: Event) => {
     if (chosen && !isInside(event)) choose(null)
@@ -33,6 +38,7 @@ export function SelectionBookmark() {
     addEventListener('scroll', (event) => leave(event), { signal, capture: true, passive: true })
     addEventListener('resize', (event) => leave(event), { signal })
     addEventListener(WINDOW_EVENTS.selectionOpen, (event) => leave(event), { signal })
+    addEventListener(WINDOW_EVENTS.keepSelection, () => choose(chosenText()), { signal })
     return () => ended.abort()
   }, [])
 

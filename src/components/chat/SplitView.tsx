@@ -59,7 +59,7 @@ export function SplitView() {
             hidden={shownAlone !== null && pane !== shownAlone}
             style={{ flexGrow: shownAlone !== null ? 1 : pane ? 1 - ratio : ratio }}
             onClick={() => setFocusedPane(pane)}
-            onDragOver={(event) => event.preventDefault()}
+            onDragOver={(event) => event.dataTransfer.types.includes(CHAT_ID) && event.preventDefault()}
             onDrop={(event) => drop(event, pane)}
           >
             <ChatView

@@ -4,6 +4,7 @@ import { api } from '../../api/client.ts'
 import { type AttachmentProps, attachmentViews } from '../../slots/attachments.ts'
 import { offers, type QuestionProps, questionActions } from '../../slots/messages.ts'
 import { useIsBusy } from '../../store/pane-hooks.ts'
+import { useAppStore } from '../../store/store.ts'
 import { AttachmentChip } from '../widgets/AttachmentChip.tsx'
 import { IconButton } from '../widgets/buttons.tsx'
 import { Entries } from '../widgets/Entries.tsx'
@@ -53,7 +54,13 @@ export const UserMessage = memo(function UserMessage({ message, chatId }: Questi
 
 function Attachment(props: AttachmentProps) {
   const View = attachmentViews.find(({ fits }) => fits(props.attachment))?.view
-  const chip = <AttachmentChip attachment={props.attachment} />
+  const { openScreenViewer } = useAppStore.getState()
+  const chip = (
+    <AttachmentChip
+      attachment={props.attachment}
+      onAnnotate={(picture) => openScreenViewer([picture], props.chatId)}
+    />
+  )
   return <Guard fallback={chip}>{View ? <View {...props} /> : chip}</Guard>
 }
 

@@ -15,13 +15,10 @@ export interface ChosenText {
 
 const MIN_LENGTH = 3
 const WIDTH = 240
-const HEIGHT = 220
+const HEIGHT = 160
 const MARGIN = 8
 /** The message box lies there. */
 const FOOT = 64
-/** The selection toolbar has its place right below the text. */
-const BELOW = 56
-const ABOVE = 210
 
 export function chosenText(): ChosenText | null {
   const selection = getSelection()
@@ -44,10 +41,10 @@ const messageAt = (node: Node | null): string | undefined =>
   (node instanceof Element ? node : node?.parentElement)?.closest<HTMLElement>('[data-msg-id]')?.dataset.msgId
 
 function placeBeside({ top, bottom, left }: DOMRect) {
-  const below = bottom + BELOW
+  const below = bottom + MARGIN
   const hasRoom = below + HEIGHT <= innerHeight - FOOT
   return {
-    top: hasRoom ? below : Math.max(MARGIN, top - ABOVE),
+    top: hasRoom ? below : Math.max(MARGIN, top - HEIGHT),
     left: Math.min(innerWidth - WIDTH, Math.max(MARGIN, left)),
   }
 }

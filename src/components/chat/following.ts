@@ -27,9 +27,9 @@ interface Following {
 /**
  * Keeps the end of a growing text in view until the person scrolls up, and again from when they are back at the
  * end. Only an upward move ends it: a scroll event often arrives after the next words, and then the end looks
- * far away.
+ * far away. Without messages there is no end to follow: the home screen is read from its top.
  */
-export function useFollowing(): Following {
+export function useFollowing(hasMessages: boolean): Following {
   const view = useRef<HTMLElement>(null)
   const content = useRef<HTMLDivElement>(null)
   const isFollowing = useRef(true)
@@ -45,6 +45,7 @@ export function useFollowing(): Following {
   }, [follow])
 
   useLayoutEffect(() => {
+    if (!hasMessages) return
     const [scroller, grower] = [view.current!, content.current!]
     const distance = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight
     let top = 0
@@ -101,7 +102,7 @@ export function useFollowing(): Following {
       scroller.removeEventListener('touchmove', hold)
       scroller.removeEventListener('click', onClick, true)
     }
-  }, [follow])
+  }, [follow, hasMessages])
 
   return { view, content, isAway, toEnd, leaveEnd: () => follow(false) }
 }

@@ -2,6 +2,7 @@ import { type DragEvent, useState } from 'react'
 import type { BarProps } from '../../slots/bars.ts'
 import { composerPanels } from '../../slots/composer.ts'
 import { useAppStore } from '../../store/store.ts'
+import { collectDroppedFiles } from '../widgets/dropped-files.ts'
 import { Hint } from './Hint.tsx'
 import { Panels } from './Panels.tsx'
 import { ComposerContext } from './state.ts'
@@ -25,6 +26,8 @@ export function Composer({ chatId, paneIndex }: BarProps) {
   return <ChatComposer key={shown.key} chatId={chatId} paneIndex={paneIndex} />
 }
 
+const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
+
 function ChatComposer(place: BarProps) {
   const composer = useComposerState(place)
   const [isDraggedOver, setDraggedOver] = useState(false)
@@ -32,10 +35,9 @@ function ChatComposer(place: BarProps) {
 
   function drop(event: DragEvent): void {
     setDraggedOver(false)
-    const files = [...event.dataTransfer.files]
-    if (!files.length) return
+    if (!hasFiles(event)) return
     event.preventDefault()
-    void uploadFiles(files)
+    void collectDroppedFiles(event.dataTransfer).then(uploadFiles)
   }
 
   return (
@@ -46,10 +48,7 @@ function ChatComposer(place: BarProps) {
         <div
           className={`composer ${isPrivate ? 'composer-private' : ''} ${isDraggedOver ? 'composer-dragged-over' : ''}`}
           data-drop-target="composer"
-          onDragOver={(event) => {
-            event.preventDefault()
-            setDraggedOver(true)
-          }}
+          onDragOver={(event) => setDraggedOver(hasFiles(event))}
           onDragLeave={(event) =>
             event.currentTarget.contains(event.relatedTarget as Node | null) || setDraggedOver(false)
           }

@@ -4,13 +4,18 @@ import { useComposer } from './state.ts'
 
 /** The files that the message will carry. */
 export function PendingFiles() {
-  const { attachments } = useComposer()
-  const { removeAttachment } = useAppStore.getState()
+  const { attachments, chatId } = useComposer()
+  const { removeAttachment, openScreenViewer } = useAppStore.getState()
   if (!attachments.length) return null
   return (
     <div className="composer-pending-files">
       {attachments.map((file) => (
-        <AttachmentChip key={file.tmpId} attachment={file} onRemove={() => removeAttachment(file.tmpId)} />
+        <AttachmentChip
+          key={file.tmpId}
+          attachment={file}
+          onAnnotate={(picture) => openScreenViewer([picture], chatId)}
+          onRemove={() => removeAttachment(file.tmpId)}
+        />
       ))}
     </div>
   )

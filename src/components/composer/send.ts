@@ -1,3 +1,4 @@
+import { quoteSelection } from '../../../common/chats/selection.ts'
 import { uid } from '../../../common/ids.ts'
 import { errorText } from '../../../common/text.ts'
 import { typedCommands, waysOfSending } from '../../slots/composer.ts'
@@ -6,7 +7,6 @@ import { type ComposerAttachment, isSettled, isUploaded } from '../../store/comp
 import { NO_CHAT } from '../../store/drafts.ts'
 import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/store.ts'
-import { quoteSelection } from './quote.ts'
 
 /** What stands in a composer. */
 interface Written {

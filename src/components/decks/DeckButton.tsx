@@ -9,7 +9,5 @@ export const DeckButton = () => (
     label="Deck Studio"
     title="Deck Studio: turn chat or a request into editable slides"
     onClick={() => useAppStore.getState().setUi({ decks: true })}
-  >
-    Deck
-  </ToolButton>
+  />
 )

@@ -3,7 +3,7 @@ import { LampDesk } from 'lucide-react'
 export function Brand() {
   return (
     <span className="frame-brand">
-      <LampDesk /> Brennic AI
+      <LampDesk /> <span>Brennic AI</span>
     </span>
   )
 }

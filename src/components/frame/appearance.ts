@@ -3,6 +3,7 @@ import { sanitizeAppearance } from '../../../common/appearance.ts'
 import type { Settings } from '../../../common/settings.ts'
 import { shell } from '../../api/shell.ts'
 import { remember } from '../../store/storage.ts'
+import { useAppStore } from '../../store/store.ts'
 import { useMedia } from '../widgets/hooks.ts'
 
 type Chosen = Partial<Pick<Settings, 'theme' | 'fontScale' | 'appearance' | 'accessibility'>>
@@ -39,7 +40,8 @@ const FIRST_PAINT = 'brennic-look'
 /** Dresses the page, and the window around it, in the colours and sizes that the person chose. */
 export function useAppearance(settings: Chosen | null): void {
   const systemIsDark = useMedia('(prefers-color-scheme: dark)')
-  const { theme, fontScale, appearance, accessibility } = settings ?? {}
+  const { theme, fontScale, accessibility } = settings ?? {}
+  const appearance = useAppStore((state) => state.ui.pickedAppearance) ?? settings?.appearance
   const isLoaded = !!settings
 
   useLayoutEffect(() => {
@@ -47,6 +49,7 @@ export function useAppearance(settings: Chosen | null): void {
     const root = document.documentElement
     const look = lookOf({ theme, appearance, accessibility }, systemIsDark)
     const scale = String(fontScale || 1)
+    const putBack = markFocusedSetting()
     // All colours change at once: buttons that fade after the rest would flicker.
     root.style.setProperty('--quick', '0s')
     Object.assign(root.dataset, look)
@@ -55,7 +58,17 @@ export function useAppearance(settings: Chosen | null): void {
     colourTitleBar(getComputedStyle(root))
     root.getBoundingClientRect()
     root.style.removeProperty('--quick')
+    putBack?.()
   }, [isLoaded, theme, fontScale, appearance, accessibility, systemIsDark])
+}
+
+/** A new size or density moves everything; the control that chose it is to stay under the pointer. */
+function markFocusedSetting(): (() => void) | undefined {
+  const control = document.activeElement?.closest('input, select')
+  const sheet = control?.closest('.settings-tab')
+  if (!control || !sheet) return
+  const { top } = control.getBoundingClientRect()
+  return () => sheet.scrollBy(0, control.getBoundingClientRect().top - top)
 }
 
 function colourTitleBar(style: CSSStyleDeclaration): void {

@@ -5,13 +5,17 @@ import { useAppStore } from '../../store/store.ts'
 
 const report = (error: unknown) => console.error(error)
 
-/** Does what the person picked outside of the page: in the tray, the dock, the taskbar or Quick Ask. */
+/** Does what the person picked outside of the page: in a notice, the tray, the dock, the taskbar or Quick Ask. */
 export function useDesktop(): void {
+  const ready = useAppStore((state) => state.ready)
   useEffect(() => {
+    // The program keeps its news until somebody listens. Any earlier, the chat of the last time would replace it.
+    if (!ready) return
     const desktop = shell()
-    const { openChat, newChat, setUi } = useAppStore.getState()
+    const { openChat, newChat, setUi, openTarget } = useAppStore.getState()
     const open = (chatId: string) => void openChat(chatId).catch(report)
     const stopListening = [
+      desktop?.onOpen?.(openTarget),
       desktop?.onOpenChat?.(open),
       desktop?.onQuickAskOpenChat?.(open),
       desktop?.onNewChat?.(() => void newChat().catch(report)),
@@ -25,5 +29,5 @@ export function useDesktop(): void {
     return () => {
       for (const stop of stopListening) stop?.()
     }
-  }, [])
+  }, [ready])
 }

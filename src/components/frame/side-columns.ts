@@ -15,20 +15,22 @@ export function shownPanel({ ui, web }: AppState): Panel | undefined {
 
 export const usePanel = () => useAppStore(shownPanel)
 
-/** Between these widths the window is too small for the chat list and a panel. */
-const IS_CROWDED = `(min-width: ${NARROW_WIDTH + 1}px) and (max-width: ${PANELS_FIT_WIDTH - 1}px)`
+/** Between these widths the window is too small for the chat list and the panel. */
+const crowdedBy = (panel?: Panel) =>
+  `(min-width: ${NARROW_WIDTH + 1}px) and (max-width: ${(panel?.fitsFrom ?? PANELS_FIT_WIDTH) - 1}px)`
 
 /** Whether the chat list shows: where there is no room for both, it gives way to an open panel. */
 export function useIsSidebarShown(): boolean {
   const isWanted = useAppStore((state) => state.ui.sidebar)
-  const givesWay = useMedia(IS_CROWDED)
-  const hasPanel = !!usePanel()
-  return isWanted && !(givesWay && hasPanel)
+  const panel = usePanel()
+  const givesWay = useMedia(crowdedBy(panel))
+  return isWanted && !(givesWay && panel)
 }
 
 /** Shows or hides the chat list; the panel that it gave way to closes for it. A drawer takes the focus along. */
 export function toggleSidebar(state: AppState): void {
-  const gaveWay = !!shownPanel(state) && matchMedia(IS_CROWDED).matches
+  const panel = shownPanel(state)
+  const gaveWay = !!panel && matchMedia(crowdedBy(panel)).matches
   const isShown = gaveWay || !state.ui.sidebar
   state.setUi({ sidebar: isShown, ...(gaveWay && { right: null }) })
   if (isShown && matchMedia(IS_NARROW).matches) setTimeout(() => focusElement(ELEMENT_IDS.chatList))

@@ -2,7 +2,7 @@ import { ArrowLeft } from 'lucide-react'
 import { type FormEvent, Fragment, useState } from 'react'
 import type { GenerationItem } from '../../../common/gallery/generations.ts'
 import { fileUrl } from '../../api/launch.ts'
-import { partViews } from '../../slots/parts.ts'
+import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useWork } from '../settings/work.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
@@ -31,8 +31,8 @@ export function GenerationDetail({ opened, onBack, onDeleted }: GenerationDetail
   const { fileId, name, kind, prompt, chatId, missing } = item
   const { changeGallery, deleteGalleryItem, toast } = useAppStore.getState()
   const { busy, run } = useWork()
-  // The new one arrives as a media part of the chat, so it is offered only where chats have those.
-  const canMakeAnother = 'media' in partViews
+  // Direct to media is the host's only.
+  const canMakeAnother = useAppStore((state) => !isLimitedWebUser(state.web))
 
   function saveTags(event: FormEvent): void {
     event.preventDefault()

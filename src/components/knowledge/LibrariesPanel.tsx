@@ -1,25 +1,29 @@
 import { useState } from 'react'
 import { api } from '../../api/client.ts'
+import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, inputClass } from '../widgets/fields.tsx'
 import { LibraryCard } from './LibraryCard.tsx'
+import { NewUploadLibrary } from './NewUploadLibrary.tsx'
 import { useAction } from './use-action.ts'
 import './knowledge.css'
 
 export function LibrariesPanel() {
   const libraries = useAppStore((state) => state.libraries)
+  const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
+  const what = isLimited ? 'files' : 'a folder'
   return (
     <div className="knowledge-panel">
       <p>
-        Add a folder once; every chat can ask over it with cited answers. Secret, dependency and build files
-        are never indexed.
+        Add {what} once; every chat can ask over {isLimited ? 'them' : 'it'} with cited answers. Secret,
+        dependency and build files are never indexed.
       </p>
-      {!libraries.length && <p>No libraries yet. Add a folder below.</p>}
+      {!libraries.length && <p>No libraries yet. Add {what} below.</p>}
       {libraries.map((library) => (
         <LibraryCard key={library.id} library={library} />
       ))}
-      <NewLibrary />
+      {isLimited ? <NewUploadLibrary /> : <NewLibrary />}
     </div>
   )
 }
@@ -55,10 +59,7 @@ function NewLibrary() {
           onChange={(event) => setName(event.target.value)}
         />
       </Field>
-      <Field
-        label="Folder or file paths (one per line)"
-        hint="On this PC a local folder. In web mode, upload files to a chat first, then add their saved path here."
-      >
+      <Field label="Folder or file paths (one per line)" hint="On this PC a local folder.">
         <textarea
           className={inputClass}
           aria-label="Folder or file paths"

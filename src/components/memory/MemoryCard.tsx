@@ -8,7 +8,6 @@ import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { Badge, type BadgeTone } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { MemoryEditor } from './MemoryEditor.tsx'
-import { useProjects } from './projects.ts'
 
 const TONES: Record<MemoryStatus, BadgeTone> = { active: 'ok', draft: 'warn', paused: 'muted' }
 
@@ -91,7 +90,7 @@ export function MemoryCard({ entry, work: { busy, run }, isEdited, setEdited }: 
 
 function MemoryBadges({ entry }: { entry: MemoryEntry }) {
   const { status, scope, projectId, pinned, proposedBy, useCount, lastUsedAt } = entry
-  const project = useProjects().find(({ id }) => id === projectId)
+  const project = useAppStore((state) => state.projects.find(({ id }) => id === projectId))
   return (
     <div className="actions">
       <Badge tone={TONES[status]}>{status}</Badge>

@@ -5,7 +5,6 @@ import type { Work } from '../settings/work.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, inputClass, Select } from '../widgets/fields.tsx'
 import { Spinner } from '../widgets/marks.tsx'
-import { useProjects } from './projects.ts'
 
 type Scope = MemoryEntry['scope']
 
@@ -15,7 +14,7 @@ const SCOPES = [
 ]
 
 export function NewMemory({ work: { busy, run } }: { work: Work }) {
-  const projects = useProjects()
+  const projects = useAppStore((state) => state.projects)
   const [text, setText] = useState('')
   const [scope, setScope] = useState<Scope>('global')
   const [projectId, setProjectId] = useState('')

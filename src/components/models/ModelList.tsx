@@ -1,19 +1,11 @@
 import { Check, RefreshCw } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useId, useMemo, useState } from 'react'
-import type { ModelRef } from '../../../common/models/models.ts'
+import { type ModelRef, modelKey } from '../../../common/models/models.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
 import { Badge } from '../widgets/marks.tsx'
-import {
-  groupModels,
-  isChosen,
-  isDefaultAgent,
-  type ModelRow,
-  modelKey,
-  modelMarks,
-  toRef,
-} from './model-groups.ts'
+import { groupModels, isChosen, isDefaultAgent, type ModelRow, modelMarks, toRef } from './model-groups.ts'
 
 interface ModelListProps {
   value?: ModelRef | null
@@ -109,20 +101,22 @@ export function ModelList({ value, includeHermes, search, onSearch, onChoose, cl
         ))}
         {!rows.length && <p className="empty">No model is called that. Try fewer letters.</p>}
       </div>
-      <footer>
-        <button
-          type="button"
-          className="link"
-          aria-label="Manage local models"
-          onClick={() => {
-            close()
-            setUi({ settings: true, settingsTab: 'models' })
-          }}
-        >
-          Manage local models…
-        </button>
-        <small>Download, unload and delete offline models in Settings → Models.</small>
-      </footer>
+      {!isLimited && (
+        <footer>
+          <button
+            type="button"
+            className="link"
+            aria-label="Manage local models"
+            onClick={() => {
+              close()
+              setUi({ settings: true, settingsTab: 'models', settingsSection: 'Local Models Hub' })
+            }}
+          >
+            Manage local models…
+          </button>
+          <small>Download, unload and delete offline models in Settings → Models.</small>
+        </footer>
+      )}
     </div>
   )
 }

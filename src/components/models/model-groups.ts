@@ -62,8 +62,6 @@ export function groupModels(models: ModelLists, options: GroupOptions): ModelGro
     .map(({ title, rows }) => ({ title, rows: rows.slice(0, MAX_ROWS) }))
 }
 
-export const modelKey = ({ provider, server = '', id }: ModelRef) => `${provider} ${server} ${id}`
-
 /** A choice that names no server means the model on any of them. */
 export const isChosen = (row: ModelRef, value: ModelRef | null | undefined): boolean =>
   !!value &&

@@ -20,7 +20,8 @@ export function FencedBlock({ node, children }: ComponentProps<'pre'> & ExtraPro
   const name = word.match(/^[\w-]+/)?.[0] ?? ''
   const fence = fences[name] ?? fences[name.toLowerCase()]
   const isMeant = fence && (fence.anyCase || fences[name] === fence)
-  if (isStreaming || !isMeant || fence.fits?.(props.source, settings) === false) return plain
+  const isEarly = isStreaming && !fence?.whileStreaming
+  if (isEarly || !isMeant || fence.fits?.(props.source, settings) === false) return plain
   return (
     <ErrorBoundary fallback={plain}>
       <Suspense fallback={plain}>

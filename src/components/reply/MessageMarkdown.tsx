@@ -1,6 +1,7 @@
 import { memo, useEffect, useMemo, useRef, useState } from 'react'
 import type { AssistantMessage } from '../../../common/chats/messages.ts'
 import { ErrorBoundary } from '../widgets/ErrorBoundary.tsx'
+import { blockSources } from './block-sources.ts'
 import { blockCutter } from './blocks.ts'
 import { useDrawn } from './drawn.ts'
 import { MarkdownBody, type MarkdownBodyProps } from './MarkdownBody.tsx'
@@ -69,10 +70,11 @@ function Blocks(props: MessageMarkdownProps) {
   )
   const text = usePaced(props.text, streaming)
   const [cut] = useState(blockCutter)
-  const blocks = useMemo(() => {
-    const blocks = cut(text)
-    return streaming ? blocks : withReferences(blocks, (name) => sources.has(Number(name)))
-  }, [cut, text, streaming, sources])
+  const written = useMemo(() => cut(text), [cut, text])
+  const blocks = useMemo(
+    () => (streaming ? written : withReferences(written, (name) => sources.has(Number(name)))),
+    [written, streaming, sources],
+  )
   const marked = useMemo(
     () =>
       !streaming && highlights?.length
@@ -98,6 +100,7 @@ function Blocks(props: MessageMarkdownProps) {
                 // biome-ignore lint/suspicious/noArrayIndexKey: a finished block never changes its place
                 key={index}
                 text={block}
+                source={written[index]}
                 isOpen={streaming && index === blocks.length - 1}
                 now={index >= drawnFrom}
                 highlights={marked?.get(index)}
@@ -110,8 +113,15 @@ function Blocks(props: MessageMarkdownProps) {
   )
 }
 
-const Block = memo(function Block({ now, ...body }: MarkdownBodyProps & { now: boolean }) {
+interface BlockProps extends MarkdownBodyProps {
+  now: boolean
+  /** Its text as the model wrote it. */
+  source: string
+}
+
+const Block = memo(function Block({ now, source, ...body }: BlockProps) {
   const [isDue, place] = useDrawn<HTMLDivElement>(now)
+  useEffect(() => void blockSources.set(place.current!, source), [place, source])
   const isDrawn = useMemo(() => isDue && !isTooHard(body.text), [isDue, body.text])
   const [height] = useState(() => estimatedHeight(body.text))
   return (

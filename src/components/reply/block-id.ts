@@ -1,3 +1,5 @@
+import type { FormDefinition } from '../../../common/chats/structured.ts'
+
 const HASHED = 2000
 
 /** Stored states are found by it. */
@@ -10,3 +12,7 @@ function blockHash(text: string): string {
 /** The name under which a table or list of a reply is saved. */
 export const blockId = (kind: 'table' | 'checklist', text: string) =>
   `${kind}:${blockHash(text.slice(0, HASHED))}`
+
+/** A form keeps its values while its title and the names of its fields stay. */
+export const formId = ({ title, fields }: FormDefinition) =>
+  `form:${blockHash(`${title}|${fields.map(({ name }) => name).join(',')}`)}`

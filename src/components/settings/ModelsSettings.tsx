@@ -2,6 +2,7 @@ import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { Compaction } from './models/Compaction.tsx'
 import { Defaults } from './models/Defaults.tsx'
+import { LocalModelsHub } from './models/hub/LocalModelsHub.tsx'
 import { Limits } from './models/Limits.tsx'
 import { LocalServers } from './models/LocalServers.tsx'
 import { SpendingGuard } from './models/SpendingGuard.tsx'
@@ -18,6 +19,7 @@ export function ModelsSettings() {
       <Limits settings={settings} />
       <Compaction settings={settings} />
       {!isLimited && <LocalServers settings={settings} />}
+      {!isLimited && <LocalModelsHub />}
     </>
   )
 }

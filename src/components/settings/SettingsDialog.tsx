@@ -1,11 +1,16 @@
 import { useUiText } from '../../i18n/language.ts'
 import { canOpen } from '../../slots/openable.ts'
-import { settingsTabs } from '../../slots/settings.ts'
+import { settingsTabs, settingsTop } from '../../slots/settings.ts'
 import { useAppStore } from '../../store/store.ts'
 import { moveAmongRows } from '../widgets/arrow-keys.ts'
+import { Entries } from '../widgets/Entries.tsx'
 import { GuardedPlace } from '../widgets/Guard.tsx'
 import { ModalDialog } from '../widgets/ModalDialog.tsx'
 import './settings.css'
+
+/** In a narrow window the tabs are a row that scrolls. */
+const bringIntoView = (row: HTMLElement | null) =>
+  void row?.scrollIntoView({ block: 'nearest', inline: 'center' })
 
 export function SettingsDialog() {
   const web = useAppStore((state) => state.web)
@@ -22,6 +27,7 @@ export function SettingsDialog() {
           {tabs.map(({ id, label, icon: Icon }) => (
             <button
               key={id}
+              ref={id === tab.id ? bringIntoView : null}
               type="button"
               className="row"
               aria-current={isKnown && id === tab.id}
@@ -32,8 +38,9 @@ export function SettingsDialog() {
             </button>
           ))}
         </nav>
-        <div className="settings-tab">
-          <GuardedPlace key={tab.id} view={tab.view} />
+        <div key={tab.id} className="settings-tab">
+          <Entries of={settingsTop} tab={tab.id} />
+          <GuardedPlace view={tab.view} />
         </div>
       </div>
     </ModalDialog>

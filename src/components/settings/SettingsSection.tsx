@@ -13,10 +13,12 @@ interface SettingsSectionProps {
   desc?: ReactNode
   /** A badge or a control at the end of the title line. */
   right?: ReactNode
+  /** Its name among the places where things can be dropped. */
+  dropTarget?: string
   children: ReactNode
 }
 
-export function SettingsSection({ title, desc, right, children }: SettingsSectionProps) {
+export function SettingsSection({ title, desc, right, dropTarget, children }: SettingsSectionProps) {
   const isWanted = useAppStore((state) => state.ui.settingsSection === title)
   const section = useRef<HTMLElement>(null)
   useEffect(() => {
@@ -28,7 +30,7 @@ export function SettingsSection({ title, desc, right, children }: SettingsSectio
     useAppStore.getState().setUi({ settingsSection: undefined })
   }, [isWanted])
   return (
-    <section ref={section} className="section" aria-label={title}>
+    <section ref={section} className="section" aria-label={title} data-drop-target={dropTarget}>
       <header className="settings-heading">
         <h3>{title}</h3>
         {right}

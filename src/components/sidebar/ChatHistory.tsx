@@ -1,4 +1,4 @@
-import { type DragEvent, memo, useMemo } from 'react'
+import { memo, useMemo } from 'react'
 import type { ChatMeta } from '../../../common/chats/chats.ts'
 import { dateLocale } from '../../i18n/language.ts'
 import { sidebarSections } from '../../slots/sidebar.ts'
@@ -6,9 +6,7 @@ import { useAppStore } from '../../store/store.ts'
 import { moveAmongRows } from '../widgets/arrow-keys.ts'
 import { Entries } from '../widgets/Entries.tsx'
 import { useNow } from '../widgets/hooks.ts'
-import { toastFailure } from '../widgets/toast-failure.ts'
 import { ChatTree } from './ChatTree.tsx'
-import { dropPlace } from './drag.ts'
 import { byArchiving, byDate, type Choice, chosenChats } from './lists.ts'
 import type { Selection } from './selection.ts'
 
@@ -20,7 +18,8 @@ interface ChatHistoryProps {
 /** Everything below the controls: what features add, and the chats. */
 export const ChatHistory = memo(function ChatHistory({ choice, selection }: ChatHistoryProps) {
   const chats = useAppStore((state) => state.chats)
-  const chosen = useMemo(() => chosenChats(chats, choice), [chats, choice])
+  const folders = useAppStore((state) => state.folders)
+  const chosen = useMemo(() => chosenChats(chats, choice, folders), [chats, choice, folders])
   return (
     <nav
       className="sidebar-history"
@@ -28,7 +27,7 @@ export const ChatHistory = memo(function ChatHistory({ choice, selection }: Chat
       data-drop-target="sidebar"
       onKeyDown={moveAmongRows}
     >
-      <Entries of={sidebarSections} />
+      <Entries of={sidebarSections} selection={selection} />
       {choice.archive === 'archived' ? (
         <Archive chats={chosen} selection={selection} />
       ) : (
@@ -50,15 +49,9 @@ interface GroupProps {
 function Pinned({ chats, selection }: GroupProps) {
   const pinned = useMemo(() => chats.filter((chat) => chat.pinned), [chats])
   if (!pinned.length) return null
-  const drop = (event: DragEvent) => {
-    dropPlace.onDrop(event)
-    const id = globalThis.__brennicDraggingChatId || event.dataTransfer.getData('text/plain')
-    if (id) void toastFailure(useAppStore.getState().organizeChat(id, { pinned: true }))
-  }
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: every row has a Pin button
-    <section className="sidebar-pinned" {...dropPlace} onDrop={drop}>
-      <h2 data-drop-target="pinned">Pinned</h2>
+    <section className="sidebar-pinned" data-drop-target="pinned">
+      <h2>Pinned</h2>
       <ChatTree chats={pinned} selection={selection} />
     </section>
   )

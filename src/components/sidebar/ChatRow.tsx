@@ -5,7 +5,7 @@ import { useAppStore } from '../../store/store.ts'
 import { formatTokens, withCommas } from '../widgets/format.ts'
 import { Badge, StatusDot } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
-import { dropPlace, endChatDrag, startChatDrag } from './drag.ts'
+import { endChatDrag, startChatDrag } from './drag.ts'
 import { leaveDrawer } from './drawer.ts'
 import { OrganizeChatMenu } from './OrganizeChatMenu.tsx'
 import { RowActions } from './RowActions.tsx'
@@ -61,7 +61,6 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
       draggable
       onDragStart={(event) => startChatDrag(event, id)}
       onDragEnd={endChatDrag}
-      {...dropPlace}
       // React misses the pointer's entering when the row has come to the pointer.
       onPointerOver={() => setNear(true)}
       onPointerLeave={leave}

@@ -11,7 +11,6 @@ import './attachment.css'
 interface ChipFile extends Pick<FileMeta, 'name' | 'size'> {
   id?: string
   kind?: string
-  mime?: string
   annotationCount?: number
   /** Of the upload, from 0 to 1. */
   progress?: number
@@ -21,8 +20,8 @@ interface ChipFile extends Pick<FileMeta, 'name' | 'size'> {
 interface AttachmentChipProps {
   attachment: ChipFile
   onRemove?(): void
-  /** Offers "Annotate" for pictures and PDF files. */
-  onAnnotate?(attachment: ChipFile): void
+  /** Offers "Annotate" for a stored picture. */
+  onAnnotate?(picture: { id: string; name: string }): void
   /** Further buttons. */
   children?: ReactNode
 }
@@ -31,9 +30,9 @@ const KIND_ICONS: Partial<Record<string, LucideIcon>> = { image: Image, audio: F
 
 /** One file of a message, sent or still being written. */
 export function AttachmentChip({ attachment, onRemove, onAnnotate, children }: AttachmentChipProps) {
-  const { id, name, kind = '', mime, error } = attachment
+  const { id, name, kind = '', error } = attachment
   const Icon = KIND_ICONS[kind] ?? File
-  const canAnnotate = onAnnotate && (kind === 'image' || kind === 'pdf' || mime === 'application/pdf')
+  const canAnnotate = onAnnotate && id && kind === 'image'
   return (
     <div className="attachment" data-tone={error ? 'bad' : undefined}>
       {kind === 'image' && id ? <Thumbnail id={id} name={name} /> : <Icon />}
@@ -59,7 +58,7 @@ export function AttachmentChip({ attachment, onRemove, onAnnotate, children }: A
           variant="ghost"
           icon={PencilRuler}
           aria-label={`Annotate ${name}`}
-          onClick={() => onAnnotate(attachment)}
+          onClick={() => onAnnotate({ id, name })}
         >
           Annotate
         </ActionButton>

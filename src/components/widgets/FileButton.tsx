@@ -2,12 +2,14 @@ import { type ComponentProps, useRef } from 'react'
 import { ActionButton } from './buttons.tsx'
 
 interface FileButtonProps extends Omit<ComponentProps<typeof ActionButton>, 'onClick'> {
-  accept: string
+  accept?: string
+  /** `onFile` is then called for each. */
+  multiple?: boolean
   onFile(file: File): void
 }
 
 /** Opens the system's file chooser; the same file may be chosen twice. */
-export function FileButton({ accept, onFile, ...button }: FileButtonProps) {
+export function FileButton({ accept, multiple, onFile, ...button }: FileButtonProps) {
   const chooser = useRef<HTMLInputElement>(null)
   return (
     <>
@@ -17,10 +19,11 @@ export function FileButton({ accept, onFile, ...button }: FileButtonProps) {
         type="file"
         hidden
         accept={accept}
+        multiple={multiple}
         onChange={({ target }) => {
-          const [file] = target.files!
+          const files = [...target.files!]
           target.value = ''
-          if (file) onFile(file)
+          for (const file of files) onFile(file)
         }}
       />
     </>

@@ -4,15 +4,17 @@ import { copyText } from './copy.ts'
 const SHOWN = 1500
 
 /** For a button that copies and then reads "Copied" for a moment. A clipboard that refuses changes nothing. */
-export function useCopy(): [copied: boolean, copy: (text: string) => Promise<void>] {
+export function useCopy(shownMs = SHOWN): [copied: boolean, copy: (text: string) => Promise<boolean>] {
   const [copies, setCopies] = useState(0)
   useEffect(() => {
     if (!copies) return
-    const timer = setTimeout(() => setCopies(0), SHOWN)
+    const timer = setTimeout(() => setCopies(0), shownMs)
     return () => clearTimeout(timer)
-  }, [copies])
+  }, [copies, shownMs])
   const copy = async (text: string) => {
-    if (await copyText(text)) setCopies((count) => count + 1)
+    const isCopied = await copyText(text)
+    if (isCopied) setCopies((count) => count + 1)
+    return isCopied
   }
   return [copies > 0, copy]
 }

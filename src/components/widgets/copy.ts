@@ -1,13 +1,32 @@
 import { shell } from '../../api/shell.ts'
 
-/** Puts a text on the clipboard; false when the system refused. */
+const WAYS: ((text: string) => Promise<boolean> | boolean | undefined)[] = [
+  (text) => shell()?.copyText?.(text),
+  (text) => navigator.clipboard.writeText(text).then(() => true),
+  byCommand,
+]
+
+/** Puts a text on the clipboard; false when the system refused in every way. */
 export async function copyText(text: string): Promise<boolean> {
+  for (const way of WAYS) {
+    try {
+      if (await way(text)) return true
+    } catch {}
+  }
+  return false
+}
+
+/** All that a page has which came over plain HTTP. */
+function byCommand(text: string): boolean {
+  const focused = document.activeElement
+  const field = Object.assign(document.createElement('textarea'), { value: text, readOnly: true })
+  field.style.cssText = 'position: fixed; top: 0; opacity: 0'
+  document.body.append(field)
   try {
-    const copy = shell()?.copyText
-    if (copy) return await copy(text)
-    await navigator.clipboard.writeText(text)
-    return true
-  } catch {
-    return false
+    field.select()
+    return document.execCommand('copy')
+  } finally {
+    field.remove()
+    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
   }
 }

@@ -1,8 +1,12 @@
 const RELEASE_AFTER = 10_000
 
-/** Saves a text as a file, the way the browser saves downloads. */
-export function download(fileName: string, text: string, type = 'text/markdown;charset=utf-8'): void {
-  const url = URL.createObjectURL(new Blob([text], { type }))
+/** Saves a text or a picture as a file, the way the browser saves downloads. */
+export function download(
+  fileName: string,
+  content: string | Blob,
+  type = 'text/markdown;charset=utf-8',
+): void {
+  const url = URL.createObjectURL(new Blob([content], { type }))
   const link = Object.assign(document.createElement('a'), { href: url, download: fileName })
   document.body.append(link)
   link.click()

@@ -1,3 +1,4 @@
+import { CPU_WRITER, CPU_WRITER_REF } from '../../../common/media/messages.ts'
 import type { ModelLists, ModelRef } from '../../../common/models/models.ts'
 
 /** "12s", "3m 5s", "2h 10m"; empty for what is not known. */
@@ -25,8 +26,15 @@ export function formatTokens(count: number | null | undefined): string {
   return (Math.round(count / (size / 10)) / 10).toFixed(1) + unit
 }
 
-/** "1 step", "2 steps". */
-export const countNoun = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`
+/** "512 B", "1.5 KB", "20.0 MB". */
+export function formatBytes(bytes: number): string {
+  const power = ['KB', 'MB', 'GB']
+    .map((unit, at) => ({ unit, size: 1024 ** (at + 1) }))
+    .findLast(({ size }) => bytes >= size)
+  return power ? `${(bytes / power.size).toFixed(1)} ${power.unit}` : `${bytes} B`
+}
+
+export { countNoun } from '../../../common/text.ts'
 
 /** "1,234,567". The browser's own way holds up the window for 20 ms when it is first asked. */
 export const withCommas = (count: number): string => String(count).replace(/\B(?=(\d{3})+$)/g, ',')
@@ -40,6 +48,7 @@ const VENDOR = /^[^:]*:\s*/
 export function modelLabel(ref: ModelRef | null | undefined, models: ModelLists): string {
   if (!ref) return 'Choose a model'
   const { provider, id } = ref
+  if (provider === 'local' && id === CPU_WRITER_REF.id) return CPU_WRITER
   const known = [...models.local, ...models.openrouter, ...models.hermes].find(
     (model) => model.provider === provider && model.id === id,
   )

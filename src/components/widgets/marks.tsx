@@ -31,11 +31,26 @@ export function Kbd({ children }: { children: ReactNode }) {
   )
 }
 
+interface MeterProps {
+  value: number
+  label: string
+  tone?: BadgeTone
+  /** What a screen reader is told in place of the percentage. */
+  count?: { now: number; of: number }
+}
+
 /** How far something has come, from 0 to 1; `label` says the same in words. */
-export function Meter({ value, label, tone = 'accent' }: { value: number; label: string; tone?: BadgeTone }) {
+export function Meter({ value, label, tone = 'accent', count }: MeterProps) {
   const percent = Math.round(Math.min(1, Math.max(0, value)) * 100)
   return (
-    <div className="meter" data-tone={tone} role="progressbar" aria-label={label} aria-valuenow={percent}>
+    <div
+      className="meter"
+      data-tone={tone}
+      role="progressbar"
+      aria-label={label}
+      aria-valuenow={count?.now ?? percent}
+      aria-valuemax={count?.of}
+    >
       <i style={{ width: `${percent}%` }} />
     </div>
   )

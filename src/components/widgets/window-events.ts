@@ -6,10 +6,10 @@ const answering: string[] = []
  * Answers an event that commands and keys send on `window` (`WINDOW_EVENTS`). The commands are offered while
  * somebody answers, so a control brings its command along.
  */
-export function useWindowEvent(name: string, answer: () => void): void {
+export function useWindowEvent(name: string, answer: (event: Event) => void): void {
   const answerNow = useEffectEvent(answer)
   useEffect(() => {
-    const listener = () => answerNow()
+    const listener = (event: Event) => answerNow(event)
     answering.push(name)
     window.addEventListener(name, listener)
     return () => {

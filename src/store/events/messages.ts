@@ -1,8 +1,9 @@
+import { isCard } from '../../../common/chats/cards.ts'
 import type { Chat } from '../../../common/chats/chats.ts'
 import { messageText } from '../../../common/chats/message-text.ts'
 import type { AssistantMessage, ChatMessage, MessagePart, ToolPart } from '../../../common/chats/messages.ts'
-import { isDocumentCard } from '../../../common/documents.ts'
 import type { RecoveryCard } from '../../../common/recovery.ts'
+import { isBackgroundNote } from '../../../common/tray.ts'
 import { announceText } from '../announcer.ts'
 import { continued, patchMessage, patchPart, withField, withMeta, withSummaries } from '../lists.ts'
 import { notify } from '../notices.ts'
@@ -10,19 +11,16 @@ import { changeChat, isChatShown, rereadChat, wasMidway } from '../shown-chats.t
 import { speakOnce } from '../speech.ts'
 import { type AppState, onEvents } from '../state.ts'
 
-/** Features whose background work ends with a message in a chat. */
-const BACKGROUND = ['swarm', 'fan-out', 'focus-group', 'tournament']
-
 /** What happens inside a chat. Only shown chats have messages here. */
 onEvents({
   'chat.message'({ chatId, message, meta }, set, get) {
-    if (BACKGROUND.includes(message.source ?? '')) {
+    if (isBackgroundNote(message)) {
       const body = messageText(message) || 'A swarm finished'
       notify(get(), { kind: 'finished', title: 'Background work finished', body, target: { chatId } })
     }
     if (meta) set(({ chats }) => ({ chats: withSummaries(chats, [meta]) }))
     changeChat(set, chatId, (chat) => placeMessage(meta ? withMeta(chat, meta) : chat, message))
-    if (message.role === 'assistant' && message.status === 'done' && !isDocumentCard(message))
+    if (message.role === 'assistant' && message.status === 'done' && !isCard(message))
       announceReply(get(), chatId)
   },
 

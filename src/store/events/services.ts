@@ -1,3 +1,4 @@
+import { formatDollars } from '../../../common/usage.ts'
 import { keepSame, upsertById } from '../lists.ts'
 import { takeSettings } from '../settings.ts'
 import { onEvents } from '../state.ts'
@@ -23,6 +24,23 @@ onEvents({
         }),
       },
     })),
+
+  'usage.budget'({ type, threshold, pct, budget }, _set, get) {
+    const amount = type === 'cost' ? formatDollars(budget) : `${budget.toLocaleString('en-US')} token`
+    get().toast(
+      `${Math.floor(pct)}% of this month's ${amount} budget used`,
+      threshold === 100 ? 'bad' : 'info',
+    )
+  },
+
+  // A download outlasts the tab that started it.
+  localmodels({ job, action }, _set, get) {
+    const { toast, refreshModels, refreshStatus } = get()
+    if (job?.status === 'error') toast(`Could not download ${job.model}: ${job.message}`, 'bad')
+    if (!action && job?.status !== 'done') return
+    void refreshModels()
+    void refreshStatus()
+  },
 
   'approval.request': (request, set) =>
     set(({ approvals }) => ({ approvals: [...approvals.filter(({ id }) => id !== request.id), request] })),

@@ -3,21 +3,20 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { browserUser, Site, withBrowser } from '../../fakes/browser.ts'
 import { start } from '../../start.ts'
+import { withBrenvault } from '../vaults/shared-vault.ts'
 
 /** As long as each other, and alike in nothing. */
-const VAULT: Record<string, string> = { 'shop/main': 'Zq7 wombat&x', other: 'il1.il1.il1.' }
+const [MAIN, HERS] = ['Zq7 wombat&x', 'il1.il1.il1.']
 
-test('a value from the vault reaches the form, and no reply, event, file or picture', async () => {
+test('a saved password reaches the form, and no reply, event, file or picture', async () => {
   const site = await new Site().listen()
   onTestFinished(() => site.close())
   await using bench = await start()
   const browser = withBrowser(bench)
   onTestFinished(() => browser[Symbol.asyncDispose]())
-  const owners: unknown[] = []
-  bench.app.resolveVaultSecret = async (reference, scope) => {
-    owners.push(scope?.owner)
-    return VAULT[reference]
-  }
+  const { repo } = await withBrenvault(bench)
+  await bench.post('/api/vault', { service: 'shop', label: 'main', password: MAIN })
+  await bench.post('/api/vault', { service: 'shop', label: 'hers', password: HERS, owner: 'ada@example.com' })
   const url = site.page(
     '/login',
     `<title>Sign in</title><style>* { caret-color: transparent }</style><form method=post action=/welcome>
@@ -60,20 +59,23 @@ test('a value from the vault reaches the form, and no reply, event, file or pict
   // With another value of that length the page looks the same.
   const use = browserUser(bench, { chatId, owner: 'ada@example.com' })
   const before = await browser.screenshot()
-  for (const ref of [2, 1]) await use('fill_secret', { ref, vault_path: 'other' })
+  for (const ref of [2, 1]) await use('fill_secret', { ref, vault_path: 'shop' })
   expect((await browser.screenshot()).data === before.data).toBe(true)
-  expect(owners).toEqual([null, null, 'ada@example.com', 'ada@example.com'])
+  expect(await browser.evaluate('document.forms[0].key.value[0]')).toBe(HERS[0])
+  await expect(use('fill_secret', { ref: 1, vault_path: 'cred:CRED_SHOP_MAIN' })).rejects.toThrow(
+    'No credential',
+  )
 
-  await use('fill_secret', { ref: 1, vault_path: 'shop/main', submit: true })
+  await browserUser(bench, { chatId })('fill_secret', { ref: 1, vault_path: 'shop', submit: true })
   await expect.poll(() => site.visits('/welcome')[0]?.body).toBe('key=Zq7+wombat%26x')
   await expect.poll(() => use('snapshot')).toContain('Welcome, key=(from vault)')
   await browser[Symbol.asyncDispose]()
   bench.app.store.flushAll()
 
   expect(JSON.stringify([bench.events, bench.model.requests])).not.toContain('wombat')
-  const files = readdirSync(bench.dir, { recursive: true, withFileTypes: true }).filter((entry) =>
-    entry.isFile(),
-  )
+  const files = [bench.dir, repo]
+    .flatMap((dir) => readdirSync(dir, { recursive: true, withFileTypes: true }))
+    .filter((entry) => entry.isFile())
   const holders = files.filter(({ parentPath, name }) => {
     const content = readFileSync(join(parentPath, name))
     return content.includes('wombat') || content.includes('wombat', 0, 'utf16le')

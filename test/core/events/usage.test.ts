@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { ModelRef, Usage } from '../../../common/models/models.ts'
+import { usageCsv } from '../../../common/usage-csv.ts'
 import { EventHub } from '../../../core/events/hub.ts'
 import { type CallMeta, UsageLedger } from '../../../core/events/usage.ts'
 import { Store } from '../../../core/store/store.ts'
@@ -130,7 +131,7 @@ describe('a range of days', () => {
     expect(ledger.snapshotRange(4, 'ann@example.com').totals.requests).toBe(1)
 
     expect(
-      ledger.toCsv(3),
+      usageCsv(ledger.snapshotRange(3)),
     ).toBe(`date,requests,prompt,completion,reasoning,tokens,cost,tps,p95_ms,avg_ms,ttft_p95_ms,chat_tokens,agents_tokens,tournaments_tokens,other_tokens
 2026-02-28,1,4,10,0,14,0.000000,,,,,0,0,0,14
 2026-03-01,0,0,0,0,0,0.000000,,,,,0,0,0,0

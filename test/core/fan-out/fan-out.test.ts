@@ -112,7 +112,7 @@ test('a goal is split, researched, voted on and merged; the files are saved and 
 
 test('with only a local model, and one that is of little use, it goes on with what comes back', async () => {
   const chatModel = { provider: 'local', id: 'fake/small-free', server: 'fake' } as const
-  const [bench] = await setUp({ signedIn: false, settings: { chatModel } })
+  const [bench] = await setUp({ signedIn: false, localWindow: 256_000, settings: { chatModel } })
   const useless = () => 'I cannot.'
   const script = fanOutScript({ split: useless, engineer: useless, council: useless, merge: useless })
   const { id, chatId } = await fanOut(bench, bench.model, { branches: [] }, script)

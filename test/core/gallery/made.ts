@@ -1,6 +1,6 @@
 import sharp from 'sharp'
 import type { App } from '../../../common/app.ts'
-import type { MessagePart } from '../../../common/chats/messages.ts'
+import { mediaChoices } from '../../../common/media/choices.ts'
 import { saveUpload } from '../../../core/uploads/uploads.ts'
 
 export const picture = (background = 'teal') =>
@@ -23,12 +23,12 @@ export async function madePhoto({ store }: App, name: string, prompt: string, ow
         engine: 'Painter',
         width: 64,
         height: 48,
-      } as unknown as MessagePart,
+      },
     ],
     model: chat.model,
     createdAt: Date.now(),
     status: 'done',
-    mediaDirect: { prompt, original: 'my words' },
+    mediaDirect: { ...mediaChoices(), prompt, original: 'my words', by: 'your words', retryCount: 0 },
   })
   store.saveChat(chat, true)
   return { file, chat }

@@ -7,6 +7,7 @@ import { normalizeSpec } from '../../../core/headless/spec.ts'
 import type { Script } from '../../fakes/model-server.ts'
 import { type Bench, freshFolder, start } from '../../start.ts'
 import { isMerge, isPlanning, tailOf, taskOf, toolsOf } from '../agents/crew.ts'
+import { withBrenvault } from '../vaults/shared-vault.ts'
 
 const SPEC = { name: 'Teas', goal: 'Rate teas', count: 3, areas: ['green', 'black', 'white'] }
 const REFUSED = { status: 400, message: 'Not this one.' }
@@ -169,7 +170,8 @@ test('secrets fill empty slots, replace only when told to, and an empty one ends
   await using bench = await start()
   const { app } = bench
   app.store.setSecret('braveKey', 'old')
-  app.brenvault = { has: () => true, get: async (name) => `from ${name}\n` }
+  await withBrenvault(bench)
+  await app.brenvault!.put('KEY', 'from KEY\n')
   const out = await freshFolder()
   const secrets = {
     braveKey: { env: 'A' },

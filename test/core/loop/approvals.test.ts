@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ApprovalDecision } from '../../../common/approvals.ts'
 import type { CallerContext, RiskName } from '../../../common/tools.ts'
+import { Approvals } from '../../../core/loop/approvals.ts'
 import { createTenantApp } from '../../../core/organisation.ts'
 import { start } from '../../start.ts'
 import { fakeTool } from './fake-tool.ts'
@@ -108,9 +109,10 @@ test("a member's Allow opens everything to them for 30 days, and nothing to othe
   const { ann } = JSON.parse(await readFile(file, 'utf8'))
   expect(ann.expiresAt - ann.grantedAt).toBe(30 * 86_400_000)
   await writeFile(file, JSON.stringify({ ann: { ...ann, expiresAt: Date.now() - 1 }, bob: ann }))
-  expect(approvals.needed('run_powershell', 'exec', { owner: 'ann' })).toBe(true)
+  const restarted = new Approvals(approvals.app)
+  expect(restarted.needed('run_powershell', 'exec', { owner: 'ann' })).toBe(true)
   expect(JSON.parse(await readFile(file, 'utf8'))).toEqual({ bob: ann })
-  expect([approvals.removeGrant('bob'), approvals.removeGrant('bob')]).toEqual([true, false])
+  expect([restarted.removeGrant('bob'), restarted.removeGrant('bob')]).toEqual([true, false])
   expect(submit.labels).toEqual({ allow: 'Allow', deny: 'Deny' })
 })
 

@@ -27,10 +27,10 @@ beforeEach(() => {
     store: new Store(dir),
     playbooks: { promptBlock: () => '\n\n## Saved playbooks' } as never,
     promptLibrary: { promptBlock: () => '\n\n## Prompt library matches' } as never,
-    canvas: { promptBlock: () => '\n\n## Canvas' },
-    projects: { promptBlock: () => '\n\n# Project: X', assertVisible() {} },
+    canvas: { promptBlock: () => '\n\n## Canvas' } as never,
+    projects: { promptBlock: () => '\n\n# Project: X' } as never,
     people: { promptBlock: () => '\n\n## People' } as never,
-    tutor: { forChat: () => ({ goal: 'Learn' }), assertVisible() {} },
+    tutor: { forChat: () => ({ goal: 'Learn' }) } as never,
     gallery: { get: () => ({ kind: 'persona', title: 'Ada', body: { instructions: 'Be Ada.' } }) } as never,
   } as Partial<App> as App
   app.store.settings.systemPrompt = ' Be kind. '
@@ -158,7 +158,9 @@ test('remembered facts: whose, in which order, and how much', () => {
 
 test('a tutor knows the track, also an empty one', () => {
   const track = { title: 'Algebra', goal: 'Pass', concepts: [{ name: 'Sums', mastery: 0.456, dueAt: 1 }] }
-  expect(tutorPromptBlock(track)).toContain('\n- Sums: mastery 46% (due now)\nLesson plan: none yet\nRules:')
+  expect(tutorPromptBlock(track as never)).toContain(
+    '\n- Sums: mastery 46% (due now)\nLesson plan: none yet\nRules:',
+  )
   expect(tutorPromptBlock({ goal: 'Pass' })).toContain('Track: Pass\nGoal: Pass\nLevel: auto\nDeadline: none')
   expect(tutorPromptBlock(null)).toBe('')
 })

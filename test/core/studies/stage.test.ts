@@ -19,7 +19,7 @@ function runStage({ app }: Bench, tasks: string[], more: Partial<Stage<string>> 
     saved: ['id', 'status', 'cp'],
     pipeline: async (runs, run) =>
       void values.resolve(await stage(runs, run, { title: 'looking', specs, accept, ...more })),
-    failed: (_app, _run, reason) => values.reject(reason),
+    failed: (_, { error }) => values.reject(error),
   })
   const run = runs.start({
     ...{ id: 't_1', name: 'Trial', goal: '', chatId: null, startedAt: 0, stage: 'starting' },

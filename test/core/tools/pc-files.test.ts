@@ -189,6 +189,7 @@ test("the program's own secrets are closed to every file tool", async () => {
     join(data, 'session.json'),
     join(data, 'dangling'),
     join(bench.dir, 'secrets.json'),
+    join(bench.dir, 'update-feed.json'),
   ]
   for (const path of [...ways, join(bench.dir, 'tenants/acme/secrets.json')]) {
     expect(await use('read_file', { path })).toMatch(secret)

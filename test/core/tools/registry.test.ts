@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { App } from '../../../common/app.ts'
 import type { ModelInfo } from '../../../common/models/models.ts'
+import { PC_TOOL_NAMES } from '../../../common/pc-tools.ts'
 import type { ToolCategory, ToolDefinition } from '../../../common/tools.ts'
-import { PC_TOOL_NAMES } from '../../../core/pc/tool-names.ts'
 import { fitTools } from '../../../core/tools/fit-tools.ts'
 import { ToolRegistry } from '../../../core/tools/registry.ts'
 import { fakeTool } from '../loop/fake-tool.ts'
@@ -49,7 +49,9 @@ test("an organisation gets no tool of the host's PC, browser and vaults", () => 
   const theirs = new ToolRegistry({ tenant, mcp: connected(...tools) } as Partial<App> as App).forMain()
   for (const list of [own, theirs]) {
     expect(names(list)).toContain('web_look')
-    for (const [name] of refused) expect(names(list)).not.toContain(name)
+    // Those of the same name that are left run on the member's own PC.
+    const here = names(list.filter(({ remotePc }) => !remotePc))
+    for (const [name] of refused) expect(here).not.toContain(name)
   }
 })
 

@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { NO_AUTOFILL } from '../engine.ts'
 import { NO_OTHER_PROGRAMS } from '../other-programs.ts'
 
 const KEPT = 'persist:'
@@ -10,8 +11,7 @@ const PLAIN_NAME = /^[a-z0-9_-]{1,60}$/
 /** What a browser offers around its pages has no place in the panel, and nothing typed may be remembered. */
 export const PREFERENCES = {
   ...NO_OTHER_PROGRAMS,
-  credentials_enable_service: false,
-  autofill: { profile_enabled: false, credit_card_enabled: false },
+  ...NO_AUTOFILL,
   history: { saving_disabled: true },
   translate: { enabled: false },
   download_bubble: { partial_view_enabled: false },

@@ -1,5 +1,5 @@
 import { Copy, Download, Link, Trash2 } from 'lucide-react'
-import { type KeyboardEvent, useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { useCallback, useLayoutEffect, useRef, useState } from 'react'
 import { type Agent, isActive } from '../../../../common/agents/agent.ts'
 import { api } from '../../../api/client.ts'
 import { useAppStore } from '../../../store/store.ts'
@@ -10,6 +10,7 @@ import { ActionButton, IconButton } from '../../widgets/buttons.tsx'
 import { copyText } from '../../widgets/copy.ts'
 import { ScrollingText } from '../../widgets/ScrollingText.tsx'
 import { PanelHeader } from '../../widgets/SidePanel.tsx'
+import { Tabs } from '../../widgets/Tabs.tsx'
 import { toastFailure } from '../../widgets/toast-failure.ts'
 import { AgentFailure } from '../AgentCard.tsx'
 import { BackButton } from '../BackButton.tsx'
@@ -45,7 +46,13 @@ export function AgentDetail({ agent }: { agent: Agent }) {
         actions={<StopOrRemove id={id} isLive={isLive} />}
       />
       <AgentFacts agent={agent} />
-      <Tabs tab={tab} onChange={setTab} />
+      <Tabs
+        label="Agent detail views"
+        tabs={TABS}
+        tab={tab}
+        onChange={setTab}
+        nameOf={(word) => `${word} tab`}
+      />
       <div key={tab} className="agents-body" role="tabpanel" aria-label={tab} data-selection-scope="agent">
         <div ref={content} className="agents-detail">
           {tab === 'Transcript' && (
@@ -123,34 +130,6 @@ function StopOrRemove({ id, isLive }: { id: string; isLive: boolean }) {
     <ActionButton size="sm" variant="danger" onClick={() => stopAgent(id)}>
       Stop
     </ActionButton>
-  )
-}
-
-const ARROWS: Record<string, number | undefined> = { ArrowLeft: -1, ArrowRight: 1 }
-
-function Tabs({ tab, onChange }: { tab: Tab; onChange(tab: Tab): void }) {
-  function move({ key, currentTarget }: KeyboardEvent<HTMLElement>): void {
-    const step = (ARROWS[key] ?? 0) * (currentTarget.matches(':dir(rtl)') ? -1 : 1)
-    if (!step) return
-    const next = (TABS.indexOf(tab) + step + TABS.length) % TABS.length
-    onChange(TABS[next])
-    currentTarget.querySelectorAll('button')[next].focus()
-  }
-  return (
-    <div className="agents-tabs" role="tablist" aria-label="Agent detail views" onKeyDown={move}>
-      {TABS.map((name) => (
-        <button
-          key={name}
-          type="button"
-          role="tab"
-          aria-label={`${name} tab`}
-          aria-selected={name === tab}
-          onClick={() => onChange(name)}
-        >
-          {name}
-        </button>
-      ))}
-    </div>
   )
 }
 

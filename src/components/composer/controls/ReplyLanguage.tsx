@@ -1,19 +1,12 @@
 import { useState } from 'react'
+import { languageOptions, SUPPORTED_UI } from '../../../../common/languages.ts'
 import { useUiText } from '../../../i18n/language.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { toastFailure } from '../../widgets/toast-failure.ts'
 import { useComposer } from '../state.ts'
 import { ToolSelect } from './ToolSelect.tsx'
 
-const LANGUAGES = [
-  { value: 'en', label: 'English' },
-  { value: 'es', label: 'Español' },
-  { value: 'fr', label: 'Français' },
-  { value: 'de', label: 'Deutsch' },
-  { value: 'pt-BR', label: 'Português' },
-  { value: 'ar', label: 'العربية' },
-  { value: 'he', label: 'עברית' },
-]
+const LANGUAGES = languageOptions([...SUPPORTED_UI, 'he'])
 
 /** The language in which this chat is answered. */
 export function ReplyLanguage() {

@@ -1,8 +1,7 @@
-import type { LucideIcon } from 'lucide-react'
-import type { ComponentProps } from 'react'
+import type { ComponentProps, ComponentType } from 'react'
 
 interface ToolButtonProps extends ComponentProps<'button'> {
-  icon: LucideIcon
+  icon: ComponentType
   /** Its accessible name; what is written on it otherwise. */
   label?: string
 }

@@ -8,17 +8,22 @@ const whereOf = ({ remotePc, pc }: ApprovalRequest) => (remotePc ? ` on ${pc || 
 
 export const nameOf = (request: ApprovalRequest) => `Approval needed: ${request.tool}${whereOf(request)}`
 
+/** By the tool, else by its risk. */
 const TITLES: Record<string, string | undefined> = {
+  workflow_approval: 'Continue this workflow?',
   handoff: 'Your turn in the Browser panel',
   submit: 'Submit this form?',
 }
+
+export const questionOf = ({ risk, tool }: ApprovalRequest, where = '') =>
+  TITLES[tool] ?? TITLES[risk] ?? `Allow ${tool.replaceAll('_', ' ')}${where}?`
 
 export function titleOf(
   request: ApprovalRequest,
   { chats, split }: Pick<AppState, 'chats' | 'split'>,
 ): string {
-  const { risk, tool, chatId } = request
-  const title = TITLES[risk] ?? `Allow ${tool.replaceAll('_', ' ')}${whereOf(request)}?`
+  const { chatId } = request
+  const title = questionOf(request, whereOf(request))
   if (!chatId) return title
   const chat = chats.find(({ id }) => id === chatId)?.title || 'chat'
   const pane = split.chatIds.length > 1 ? split.chatIds.indexOf(chatId) : -1

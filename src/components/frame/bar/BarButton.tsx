@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react'
-import type { ComponentProps } from 'react'
+import { type ComponentProps, createContext, useContext } from 'react'
 import { dialogs } from '../../../slots/dialogs.ts'
 import { canOpen } from '../../../slots/openable.ts'
 import type { Ui } from '../../../store/screen.ts'
@@ -15,8 +15,27 @@ interface BarButtonProps extends ComponentProps<'button'> {
   active?: boolean
 }
 
+/** Given where the buttons stand in a menu. */
+export const CloseMenu = createContext<(() => void) | null>(null)
+
 /** A button of the top bar. */
 export function BarButton({ icon: Icon, word, label, active, children, ...rest }: BarButtonProps) {
+  const closeMenu = useContext(CloseMenu)
+  if (closeMenu)
+    return (
+      <button
+        type="button"
+        className="row"
+        aria-label={label}
+        aria-current={active || undefined}
+        onClickCapture={closeMenu}
+        {...rest}
+      >
+        <Icon />
+        <span>{word}</span>
+        {children}
+      </button>
+    )
   return (
     <button
       type="button"

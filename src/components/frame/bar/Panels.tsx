@@ -87,12 +87,16 @@ function PanelButton({ panel, icon, word, name, title }: PanelButtonProps) {
   )
 }
 
-function AgentCounts() {
+export function ActiveAgents() {
   const active = useAppStore((state) => state.activeAgents)
+  return active > 0 && <Badge tone="accent">{active}</Badge>
+}
+
+function AgentCounts() {
   const waiting = useAppStore((state) => state.approvals.length)
   return (
     <>
-      {active > 0 && <Badge tone="accent">{active}</Badge>}
+      <ActiveAgents />
       {waiting > 0 && <Badge tone="warn">{waiting} waiting</Badge>}
     </>
   )

@@ -114,7 +114,14 @@ function useItems(query: string): PaletteItem[] {
   })
   // What the items are made of: an answer that streams meanwhile changes none of it.
   const sources = useAppStore(
-    useShallow(({ settings, chats, models, web, chatId }) => [settings, chats, models, web, chatId]),
+    useShallow(({ settings, chats, projects, models, web, chatId }) => [
+      settings,
+      chats,
+      projects,
+      models,
+      web,
+      chatId,
+    ]),
   )
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   return useMemo(() => {

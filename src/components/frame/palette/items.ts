@@ -1,10 +1,11 @@
 import type { ChatMeta } from '../../../../common/chats/chats.ts'
+import { bindingFor } from '../../../../common/shortcuts.ts'
 import { commands, type PaletteItem, paletteLists } from '../../../slots/commands.ts'
 import { canOpen } from '../../../slots/openable.ts'
 import { settingsTabs } from '../../../slots/settings.ts'
 import { isLimitedWebUser } from '../../../store/start.ts'
 import type { AppState } from '../../../store/state.ts'
-import { bindingFor, comboLabel } from '../shortcuts/combos.ts'
+import { comboLabel } from '../../widgets/key-combos.ts'
 
 /** A chat in whose messages the server found the words. */
 export type FoundChat = Pick<ChatMeta, 'id' | 'title'> & { snippet: string; words?: string }

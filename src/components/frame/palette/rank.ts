@@ -1,6 +1,6 @@
 import type { PaletteItem } from '../../../slots/commands.ts'
 
-const GROUP_ORDER = ['Actions', 'Chats', 'Projects', 'Models', 'Panels', 'Settings']
+const GROUP_ORDER = ['Actions', 'Chats', 'Projects', 'Models', 'Modes', 'Panels', 'Settings']
 const NOT_FOUND = -1
 /** How much a match late in the title counts less, at most. */
 const MAX_DISTANCE = 100

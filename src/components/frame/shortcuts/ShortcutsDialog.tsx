@@ -1,9 +1,10 @@
+import { bindingFor, isBindable, shortcutReference } from '../../../../common/shortcuts.ts'
+import { commands } from '../../../slots/commands.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
+import { comboLabel } from '../../widgets/key-combos.ts'
 import { ModalDialog } from '../../widgets/ModalDialog.tsx'
 import { Kbd } from '../../widgets/marks.tsx'
-import { bindingFor, comboLabel } from './combos.ts'
-import { bindableCommandIds, offeredShortcuts } from './reference.ts'
 import './shortcuts.css'
 
 /** All keys as this person has them now. */
@@ -11,14 +12,17 @@ export function ShortcutsDialog() {
   const bindings = useAppStore((state) => state.settings?.keyboardShortcuts?.bindings)
   const { setShortcutsOpen } = useAppStore.getState()
   const close = () => setShortcutsOpen(false)
+  const offered = shortcutReference.filter(
+    ({ id }) => commands[id]?.isOffered?.(useAppStore.getState()) ?? true,
+  )
   return (
     <ModalDialog open title="Keyboard shortcuts" closeLabel="Close shortcuts" onClose={close}>
       <dl className="frame-shortcuts">
-        {offeredShortcuts(useAppStore.getState()).map(({ id, action, keys }) => (
+        {offered.map(({ id, action, keys }) => (
           <div key={id}>
             <dt>{action}</dt>
             <dd>
-              <Kbd>{bindableCommandIds.includes(id) ? comboLabel(bindingFor(bindings, id)) : keys}</Kbd>
+              <Kbd>{isBindable(id) ? comboLabel(bindingFor(bindings, id)) : keys}</Kbd>
             </dd>
           </div>
         ))}

@@ -1,5 +1,5 @@
 import { ELEMENT_IDS } from '../../../constants.ts'
-import { pressedHelpKeys } from './pressed.ts'
+import { pressedHelpKeys } from '../../widgets/key-combos.ts'
 
 /** The fixed keys, for everyone who finds their way by keyboard or by ear. */
 interface HelpEntry {

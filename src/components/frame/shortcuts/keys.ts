@@ -1,27 +1,19 @@
-import { defaultKeyBindings, ELEMENT_IDS } from '../../../constants.ts'
+import { defaultKeyBindings, fixedCombos, normalizeCombo } from '../../../../common/shortcuts.ts'
+import { ELEMENT_IDS } from '../../../constants.ts'
 import { commands } from '../../../slots/commands.ts'
 import { dialogs } from '../../../slots/dialogs.ts'
 import { canOpen } from '../../../slots/openable.ts'
 import type { AppState } from '../../../store/state.ts'
 import { useAppStore } from '../../../store/store.ts'
+import { pressedCombo } from '../../widgets/key-combos.ts'
 import { isModalOpen } from '../../widgets/Modal.tsx'
 import { toastFailure } from '../../widgets/toast-failure.ts'
 import { isTypingTarget, shouldHandleShortcutKey } from '../../widgets/typing.ts'
-import { normalizeCombo } from './combos.ts'
 import { focusElement } from './focus-element.ts'
 import { findHelpShortcut, skipLinks } from './help.ts'
-import { pressedCombo } from './pressed.ts'
 
 /** The settings call it "Turn every shortcut off". */
 const areOff = ({ settings }: AppState) => settings?.keyboardShortcuts?.enabled === false
-
-/** These work while the person types, and whatever the bindings say. */
-const ALWAYS: Record<string, string> = {
-  'ctrl+k': 'toggle-palette',
-  'ctrl+/': 'open-shortcuts',
-  'ctrl+shift+/': 'open-shortcuts', // where "/" itself takes Shift
-  'ctrl+shift+f': 'find-files',
-}
 
 /** What has keys but stands in no list of commands. */
 const KEYS_ONLY: Record<string, (state: AppState) => unknown> = {
@@ -35,7 +27,8 @@ export function runBinding(event: KeyboardEvent): void {
   const state = useAppStore.getState()
   if (event.defaultPrevented || event.key === 'Escape' || areOff(state)) return
   const pressed = pressedCombo(event)
-  const id = ALWAYS[pressed] ?? (isTypingTarget(event.target) ? undefined : commandBoundTo(pressed, state))
+  const id =
+    fixedCombos[pressed] ?? (isTypingTarget(event.target) ? undefined : commandBoundTo(pressed, state))
   if (!id) return
   event.preventDefault()
   // A key that is held down would open and close a panel again and again.

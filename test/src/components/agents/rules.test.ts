@@ -9,7 +9,7 @@ import { estimateSwarmTimeLeft } from '../../../../src/components/agents/swarm/t
 
 // These modules read the page's address and storage as they load.
 vi.hoisted(() => vi.stubGlobal('localStorage', undefined))
-vi.mock('../../../../src/api/launch.ts', () => ({}))
+vi.mock('../../../../src/api/launch.ts', () => ({ isSidePage: false }))
 
 const NOW = 10_000_000
 const agent = (fields: object) => fields as Agent

@@ -1,4 +1,3 @@
-import type { ResponseForRequest } from 'puppeteer-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { ME } from '../../../../common/browser.ts'
 import { browserUser, Site, withBrowser } from '../../../fakes/browser.ts'
@@ -71,26 +70,20 @@ test('the person watches a chat browse, steps in, and opens tabs of their own', 
   await see(page, 'No trace yet')
 })
 
-test('an identity can be added only where the core lists them, and needs a name', async () => {
+test('an identity needs a name, and is chosen once it is saved', async () => {
   await using bench = await start()
   await using _ = withBrowser(bench)
   const page = await openWindow(bench)
-  let listing: Partial<ResponseForRequest> = { status: 404 }
-  await page.setRequestInterception(true)
-  page.on('request', (request) =>
-    request.url().includes('/api/identities') ? request.respond(listing) : request.continue(),
-  )
-  const asked = page.waitForResponse((response) => response.url().includes('/api/identities'))
-  await press(page, 'Show browser')
-  await asked
-  await see(page, 'No open sessions yet.')
-  expect(await page.$('button::-p-text(Add identity)')).toBeNull()
-
-  listing = { contentType: 'application/json', body: JSON.stringify({ identities: [ME] }) }
-  await press(page, 'Hide browser')
-  await gone(page, '#browser-panel')
   await press(page, 'Show browser')
   await pressText(page, 'Add identity')
   await pressText(page, 'Save identity')
   await see(page, 'Give this identity a name.')
+  await page.type(named('Identity name'), 'Acme')
+  await page.type('::-p-aria([name="Legal name"][role="textbox"])', 'Acme Ltd\n')
+  await press(page, 'Edit this identity')
+  await page.type('::-p-aria([name="City"][role="textbox"])', 'Leeds\n')
+  await gone(page, named('Identity editor'))
+  expect(bench.app.identities!.list().slice(2)).toMatchObject([
+    { name: 'Acme', profile: { legalName: 'Acme Ltd', city: 'Leeds' } },
+  ])
 })

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import {
-  comboLabel,
+  defaultKeyBindings,
   normalizeCombo,
   validateBindings,
   validateCombo,
-} from '../../../../src/components/frame/shortcuts/combos.ts'
-import { defaultKeyBindings } from '../../../../src/constants.ts'
+} from '../../../../common/shortcuts.ts'
+import { comboLabel } from '../../../../src/components/widgets/key-combos.ts'
 
 test.each([
   ['Shift+Ctrl+K', 'ctrl+shift+k'],
@@ -32,6 +32,9 @@ test('two commands cannot share their keys', () => {
   expect(validateBindings(defaultKeyBindings)).toEqual({ ok: true, errors: [] })
   expect(validateBindings({ ...defaultKeyBindings, 'new-chat': 'Shift+Ctrl+A' }).errors).toEqual([
     'toggle-agents: duplicate combo "ctrl+shift+a" already used by "new-chat"',
+  ])
+  expect(validateBindings({ ...defaultKeyBindings, stop: 'ctrl+shift+f' }).errors).toEqual([
+    'stop: duplicate combo "ctrl+shift+f" already used by "find-files"',
   ])
   expect(validateBindings([]).errors).toEqual(['bindings must be an object of command id to combo'])
 })

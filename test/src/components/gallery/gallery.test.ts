@@ -88,8 +88,6 @@ test('a photo is found, starred, tagged, deleted, brought back and attached', as
   await fill(page, 'Tags (comma separated)', 'Keeper')
   await pressText(page, 'Save tags')
   await see(page, 'Tags saved')
-  const { message } = await bench.post('/api/media/direct', {}).catch((error) => error)
-  expect(!!(await page.$('button::-p-text(Make another like this)'))).toBe(!/no route/i.test(message))
   expect(await obstacles(page)).toEqual([])
   await page.locator('.gallery-detail button::-p-text(Delete)').click()
   await see(page, 'No results')

@@ -12,7 +12,7 @@ import { gone, named, openWindow, press, pressText, say, see } from '../../windo
 
 // These modules read the page's address and storage as they load.
 vi.hoisted(() => vi.stubGlobal('localStorage', undefined))
-vi.mock('../../../../src/api/launch.ts', () => ({}))
+vi.mock('../../../../src/api/launch.ts', () => ({ isSidePage: false }))
 
 const search = { type: 'tool', name: 'web_search', status: 'running' } as MessagePart
 const thought: MessagePart = { type: 'reasoning', text: 'Hm' }

@@ -1,4 +1,29 @@
-import { isAppleDevice } from './combos.ts'
+import { normalizeCombo } from '../../../common/shortcuts.ts'
+
+const LABELS: Record<string, string> = {
+  ctrl: 'Ctrl',
+  alt: 'Alt',
+  shift: 'Shift',
+  meta: 'Meta',
+  slash: '/',
+  enter: 'Enter',
+  escape: 'Esc',
+  esc: 'Esc',
+  space: 'Space',
+}
+const APPLE_LABELS: Record<string, string> = { ...LABELS, ctrl: 'Cmd', alt: 'Option', meta: 'Cmd' }
+
+/** The combination as it is shown: "Ctrl+Shift+O". */
+export function comboLabel(combo: string, { mac = isAppleDevice() } = {}): string {
+  const labels = mac ? APPLE_LABELS : LABELS
+  return normalizeCombo(combo)
+    .split('+')
+    .map((part) => labels[part] ?? part.toUpperCase())
+    .join('+')
+}
+
+const isAppleDevice = () =>
+  /Mac|iPhone|iPad/.test(globalThis.navigator?.platform || globalThis.navigator?.userAgent || '')
 
 const PLACE = /^(?:Key|Digit)(.)$/
 /** A letter of another alphabet, or an accent that waits for its letter. */
@@ -14,14 +39,12 @@ function keyOf({ key, code, altKey }: KeyboardEvent): string {
 }
 
 /** The pressed combination in the form of the settings: "ctrl+shift+o". */
-export function pressedCombo(event: KeyboardEvent): string {
+export function pressedCombo(
+  event: KeyboardEvent,
+  hasCtrl = isAppleDevice() ? event.metaKey : event.ctrlKey,
+): string {
   const key = keyOf(event).toLowerCase()
-  return [
-    (isAppleDevice() ? event.metaKey : event.ctrlKey) && 'ctrl',
-    event.altKey && 'alt',
-    event.shiftKey && 'shift',
-    key === ' ' ? 'space' : key,
-  ]
+  return [hasCtrl && 'ctrl', event.altKey && 'alt', event.shiftKey && 'shift', key === ' ' ? 'space' : key]
     .filter(Boolean)
     .join('+')
 }

@@ -1,0 +1,55 @@
+import { stat } from 'node:fs/promises'
+import { isAbsolute, resolve } from 'node:path'
+import { ENTRY_KINDS, type FileIndexHit } from '../../../common/file-index.ts'
+import { asText } from '../../../common/text.ts'
+import type { ToolDefinition } from '../../../common/tools.ts'
+import { walkLive } from '../../file-index/live-walk.ts'
+import { expandHome } from '../../pc/paths.ts'
+import { wholeArgument } from '../arguments.ts'
+
+const MAX_RESULTS = 50
+const LIVE = '(live walk; the index is building)'
+
+export const findFilesTool: ToolDefinition = {
+  name: 'find_files',
+  category: 'pc',
+  risk: 'read',
+  description:
+    'Find files on this PC by name using the local instant index (fuzzy matching, no disk walk). Returns the top ranked paths. Falls back to a live walk only when the index is missing or stale.',
+  parameters: {
+    type: 'object',
+    properties: {
+      query: {
+        type: 'string',
+        description: 'File name to find, e.g. "invoice 2024" or a fuzzy typo like "invocie2024"',
+      },
+      kind: { type: 'string', enum: ['all', ...ENTRY_KINDS], description: 'Type filter (default all)' },
+      root: { type: 'string', description: 'Only return paths containing this folder text' },
+      limit: { type: 'integer', description: 'How many results (default 50, max 50)' },
+    },
+    required: ['query'],
+  },
+  label: ({ query }) => `Find files: ${asText(query)}`,
+
+  async run(args, { app, signal }) {
+    const index = app.fileIndex!
+    const [query, kind, root] = [asText(args.query), asText(args.kind), expandHome(asText(args.root).trim())]
+    const limit = wholeArgument(args.limit || null, MAX_RESULTS, 1, MAX_RESULTS)
+    if (await index.isFresh()) {
+      const hits = await index.search(query, { kind, root, limit })
+      return hits.map(hitLine).join('\n') || `No files match "${query}".`
+    }
+
+    await index.startBackground()
+    const place = (await isFolder(root)) ? { base: resolve(root) } : { base: index.roots[0], root }
+    const paths = await walkLive({ ...place, query, kind, excludes: index.excludes, signal })
+    if (!paths.length) return `No files match "${query}" ${LIVE}.`
+    return [`${paths.length} match(es) ${LIVE}:`, ...paths.slice(0, limit)].join('\n')
+  },
+}
+
+const isFolder = async (path: string) =>
+  isAbsolute(path) && (await stat(path).catch(() => null))?.isDirectory()
+
+const hitLine = ({ path, kind, mtime }: FileIndexHit) =>
+  `${path} (${kind}${mtime ? `, modified ${new Date(mtime).toLocaleDateString()}` : ''})`

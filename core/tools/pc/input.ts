@@ -1,0 +1,91 @@
+import { asText } from '../../../common/text.ts'
+import type { ToolDefinition } from '../../../common/tools.ts'
+import type { DesktopElement } from '../../screen/controls/elements.ts'
+import { type Action, actionsOf, numberIn } from '../../screen/input/actions.ts'
+import { INPUT_TIME, sendInput } from '../../screen/input/send.ts'
+import { IS_MAC, IS_WIN } from '../../system/platform.ts'
+
+const OPENINGS = {
+  windows:
+    'Press keys, type text, click, move the mouse or scroll on this PC, like a person would. Works in apps and games: keys are sent as hardware scan codes. ',
+  mac: 'Press keys, type text, click, move the mouse or scroll on this Mac, like a person would. Works in apps and games: keys go in as hardware (HID) events. Win means the Command key here (Cmd works too), Alt is Option. ',
+  linux:
+    'Press keys, type text, click, move the mouse or scroll on this PC, like a person would. Works in apps and games: keys and clicks come from a virtual keyboard and mouse (uinput), like real hardware. ',
+}
+const USE =
+  'Give "window" (part of a window title, e.g. "Rocket League") to bring it to the front first. Click and move x/y are pixels in the latest screenshot_screen image of "screen" (default 1); take a screenshot first, and another after to check the result. Click and type actions may instead carry an "element" number from pc_snapshot: the target is re-checked and its centre is used, with no x/y needed, until a stale element asks for a new snapshot. Action types: key (key: Enter, Escape, Tab, Space, Up, Down, Left, Right, F1-F12, A-Z, 0-9, or a combo like "Alt+F4"; hold_ms optional), text (text), click (x, y, button left/right/middle, double), move (x, y), scroll (amount, positive = up), wait (ms, up to 15000). Up to 80 actions and 60 s per call.'
+
+const ACTION = {
+  type: 'object',
+  properties: {
+    type: { type: 'string', enum: ['key', 'text', 'click', 'move', 'scroll', 'wait'] },
+    key: { type: 'string' },
+    hold_ms: { type: 'integer' },
+    text: { type: 'string' },
+    x: { type: 'number' },
+    y: { type: 'number' },
+    screen: { type: 'integer' },
+    button: { type: 'string', enum: ['left', 'right', 'middle'] },
+    double: { type: 'boolean' },
+    element: {
+      type: 'integer',
+      description:
+        'Numbered control from pc_snapshot (click/type only; resolved to its centre, no x/y needed)',
+    },
+    ref: { type: 'integer', description: 'Alias for element' },
+    amount: { type: 'integer' },
+    ms: { type: 'integer' },
+  },
+  required: ['type'],
+}
+
+export const inputTool: ToolDefinition = {
+  name: 'pc_input',
+  category: 'pc',
+  risk: 'exec',
+  timeoutMs: INPUT_TIME,
+  description: OPENINGS[IS_WIN ? 'windows' : IS_MAC ? 'mac' : 'linux'] + USE,
+  parameters: {
+    type: 'object',
+    properties: {
+      window: {
+        type: 'string',
+        description: 'Part of the title of the window to bring to the front first (optional).',
+      },
+      screen: {
+        type: 'integer',
+        description: 'Which screen the x/y refer to, 1 = first (as listed by screenshot_screen). Default 1.',
+      },
+      actions: { type: 'array', description: 'Steps to do in order.', items: ACTION },
+    },
+    required: ['actions'],
+  },
+  label: ({ window }) => `Input${window ? ` in ${asText(window)}` : ''}`,
+
+  summary({ window, actions }, ctx) {
+    const phrases = actionsOf(actions).map((action) => phraseOf(action, ctx?.app.screen.lastSnapshot ?? []))
+    return `${window ? `In the window "${asText(window)}": ` : ''}${phrases.join(', ')}`
+  },
+
+  run: ({ window, screen, actions }, { app, signal }) =>
+    sendInput(app.screen, { window: asText(window), screen, actions: actionsOf(actions) }, signal),
+}
+
+/** The person sees all that would be typed: in a terminal it is a command. */
+function phraseOf(action: Action, snapshot: DesktopElement[]): string {
+  const ref = numberIn(action)
+  const name = ref && snapshot[ref - 1]?.name
+  const control = ref === undefined ? '' : `control ${ref}${name ? ` ${JSON.stringify(name)}` : ''}`
+  switch (action.type) {
+    case 'key':
+      return `press ${asText(action.key)}`
+    case 'text':
+      return `type ${JSON.stringify(asText(action.text))}${control && ` into ${control}`}`
+    case 'click':
+      return `click ${control || `${asText(action.x)},${asText(action.y)}`}`
+    case 'wait':
+      return `wait ${asText(action.ms ?? 0)} ms`
+    default:
+      return asText(action.type) || '?'
+  }
+}

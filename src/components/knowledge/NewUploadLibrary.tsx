@@ -1,0 +1,75 @@
+import { X } from 'lucide-react'
+import { useState } from 'react'
+import { api, uploadToServer } from '../../api/client.ts'
+import { ActionButton, IconButton } from '../widgets/buttons.tsx'
+import { FileButton } from '../widgets/FileButton.tsx'
+import { Field, inputClass } from '../widgets/fields.tsx'
+import { Spinner } from '../widgets/marks.tsx'
+import { useAction } from './use-action.ts'
+
+/** A member of an organisation has no folder on the host: their library is made of files that they upload. */
+export function NewUploadLibrary() {
+  const [name, setName] = useState('')
+  const [files, setFiles] = useState<File[]>([])
+  const [isAdding, run] = useAction('Library added and indexing')
+
+  async function add(): Promise<void> {
+    if (!name.trim() || !files.length) throw new Error('Give the library a name and at least one file.')
+    const paths: string[] = []
+    for (const file of files) {
+      const { id, chars } = await uploadToServer(file)
+      if (!chars) throw new Error(`${file.name} has no text to search. Take it out and try again.`)
+      paths.push(id)
+    }
+    await api('/api/libraries', { method: 'POST', body: { name: name.trim(), paths } })
+    setName('')
+    setFiles([])
+  }
+
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault()
+        run(add())
+      }}
+    >
+      <Field label="Library name">
+        <input
+          className={inputClass}
+          aria-label="Library name"
+          placeholder="e.g. Bid folders"
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+      </Field>
+      {files.map((file) => (
+        <div key={file.name} className="flex items-center justify-between gap-2">
+          <span className="truncate" title={file.name}>
+            {file.name}
+          </span>
+          <IconButton
+            icon={X}
+            size={14}
+            label={`Take out ${file.name}`}
+            disabled={isAdding}
+            onClick={() => setFiles(files.filter((other) => other !== file))}
+          />
+        </div>
+      ))}
+      <div className="actions">
+        <FileButton
+          size="sm"
+          multiple
+          disabled={isAdding}
+          onFile={(file) => setFiles((files) => [...files.filter(({ name }) => name !== file.name), file])}
+        >
+          Choose files…
+        </FileButton>
+        <ActionButton type="submit" size="sm" variant="primary" aria-label="Add files" disabled={isAdding}>
+          {isAdding && <Spinner />}
+          Add files
+        </ActionButton>
+      </div>
+    </form>
+  )
+}

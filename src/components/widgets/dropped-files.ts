@@ -1,0 +1,54 @@
+/** The files of a drop. Folders are walked, without what is built, fetched or secret in them. */
+import { useAppStore } from '../../store/store.ts'
+
+const MAX_FILES = 200
+const MAX_DEPTH = 12
+
+const IGNORED_FOLDERS = [
+  /^(node_modules|venv|__pycache__|dist|build|out|release|target|bin|obj)$/,
+  /^\.(?!github$)/,
+]
+const IGNORED_FILES = [
+  /^\./,
+  /\.(pem|key|pfx|p12|kdbx)$/i,
+  /^(id_rsa|id_ed25519|credentials)/i,
+  /^secrets?\.(json|ya?ml|txt)$/i,
+  /token.*\.txt$/i,
+  /(package-lock\.json|pnpm-lock\.yaml|bun\.lockb|(yarn|cargo|poetry|composer)\.lock)$/i,
+]
+
+const isIgnoredDropEntry = ({ name, isDirectory }: FileSystemEntry): boolean =>
+  !name || (isDirectory ? IGNORED_FOLDERS : IGNORED_FILES).some((pattern) => pattern.test(name))
+
+/** Call it in the drop's own event: afterwards its data is gone. Tells the person when not all of it is taken. */
+export async function collectDroppedFiles(data: DataTransfer): Promise<File[]> {
+  const items = [...data.items].filter(({ kind }) => kind === 'file')
+  const dropped = items.map((item) => ({ entry: item.webkitGetAsEntry(), file: item.getAsFile() }))
+  const walked: File[] = []
+  for (const { entry } of dropped) if (entry) await walkDroppedEntry(entry, 0, walked)
+
+  // Who drops nothing but a key or a lock file means it.
+  const plain = dropped.flatMap(({ entry, file }) => (file && !entry?.isDirectory ? [file] : []))
+  const files = walked.length ? walked : plain
+  const { toast } = useAppStore.getState()
+  if (!files.length) toast('Nothing to attach: build output, secrets and hidden files are left out.', 'bad')
+  if (files.length > MAX_FILES) toast(`Only the first ${MAX_FILES} files are attached.`)
+  return files.slice(0, MAX_FILES)
+}
+
+/** Ends with the first file that is one too many. What cannot be read is left out. */
+async function walkDroppedEntry(entry: FileSystemEntry, depth: number, files: File[]): Promise<void> {
+  if (depth > MAX_DEPTH || isIgnoredDropEntry(entry) || files.length > MAX_FILES) return
+  try {
+    if (entry.isFile) {
+      files.push(await new Promise((...settle) => (entry as FileSystemFileEntry).file(...settle)))
+      return
+    }
+    const reader = (entry as FileSystemDirectoryEntry).createReader()
+    while (files.length <= MAX_FILES) {
+      const batch = await new Promise<FileSystemEntry[]>((...settle) => reader.readEntries(...settle))
+      if (!batch.length) return
+      for (const child of batch) await walkDroppedEntry(child, depth + 1, files)
+    }
+  } catch {}
+}
