@@ -106,13 +106,15 @@ export function parseSchedulePhrase(text: string, from = Date.now()): SchedulePh
   return null
 }
 
-const WRITTEN_TIME = /\b\d{1,2}(:\d{2})?\s*[ap]m\b|\b\d{1,2}:\d{2}\b/i
+const WRITTEN_TIME = /\b\d{1,2}([:.]\d{2})?\s*[ap]\.?m\b|\b\d{1,2}:\d{2}\b/i
 const MESSAGE_TIME = '09:00'
 
 /** For a whole message, whose other numbers are no times: "every monday send me the 5 best links". */
 export function timingOfMessage(text: string, from = Date.now()): Omit<SchedulePhrase, 'title'> {
   const timezone = defaultTimezone()
-  const time = parseTimeOfDay(WRITTEN_TIME.exec(text)?.[0] ?? '') ?? MESSAGE_TIME
+  // Also as "7.30pm" and "7:30 p.m.".
+  const written = WRITTEN_TIME.exec(text)?.[0].replace(/\.m/i, 'm').replace('.', ':')
+  const time = parseTimeOfDay(written ?? '') ?? MESSAGE_TIME
   // Without its time, which would pass for the day of the month.
   const found = parseSchedulePhrase(text.replace(WRITTEN_TIME, ' '), from)?.recurrence
   if (found?.time) return { recurrence: { ...found, time }, timezone }

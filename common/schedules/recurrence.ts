@@ -1,5 +1,5 @@
 /** When a schedule runs. */
-import type { CalendarOccurrence, Recurrence, ScheduleRecord } from './schedule.ts'
+import type { CalendarOccurrence, Recurrence, ScheduleRecord, Series } from './schedule.ts'
 import { DAY, dateIn, defaultTimezone, instantOn, isInstant, MINUTE } from './zones.ts'
 
 export const DEFAULT_TIME = '08:00'
@@ -7,10 +7,11 @@ export const MONDAY_TO_FRIDAY = [1, 2, 3, 4, 5]
 export const SHORTEST_INTERVAL = 15
 const DEFAULT_INTERVAL = 60
 const DATES_SEARCHED = 500
+const FIRST_WEEKDAY_OF_1970 = 4
 
 /** What of a record decides its times. */
 export type Timing = Pick<ScheduleRecord, 'recurrence'> &
-  Partial<Pick<ScheduleRecord, 'timezone' | 'lastRunAt' | 'nextRunAt' | 'createdAt'>>
+  Partial<Pick<ScheduleRecord, 'timezone' | 'lastRunAt' | 'nextRunAt' | 'createdAt' | 'series'>>
 
 /** Distinct days from 0 to 6, in order; 7 is Sunday too. */
 export function normalizeWeekdays(value: unknown): number[] {
@@ -72,13 +73,13 @@ function nextStep(schedule: Timing, from: number): number {
   return start + step * Math.max(1, Math.floor((from - start) / step) + 1)
 }
 
-function nextDate({ recurrence, timezone }: Timing, from: number): number | null {
+function nextDate({ recurrence, timezone, series }: Timing, from: number): number | null {
   const zone = timezone || defaultTimezone()
-  const first = dateIn(zone, from).getTime()
+  const first = dateIn(zone, Math.max(from, series?.start ?? from)).getTime()
   if (!isInstant(first + 2 * DATES_SEARCHED * DAY)) return null
   for (let offset = 0; offset < DATES_SEARCHED; offset++) {
     const date = new Date(first + offset * DAY)
-    if (!runsOn(date, recurrence)) continue
+    if (!runsOn(date, recurrence) || (series && isLeftOut(date, recurrence, series, zone))) continue
     const at = instantOn(date, recurrence.time ?? DEFAULT_TIME, zone)
     if (at > from) return at
   }
@@ -90,6 +91,21 @@ function runsOn(date: Date, recurrence: Recurrence): boolean {
   if (recurrence.kind !== 'monthly') return weekdaysOf(recurrence).includes(date.getUTCDay())
   const lastDay = new Date(Date.UTC(date.getUTCFullYear(), date.getUTCMonth() + 1, 0)).getUTCDate()
   return date.getUTCDate() === Math.min(recurrence.monthDay || 1, lastDay)
+}
+
+/** Whether the date lies in a week or month between two that have runs. */
+function isLeftOut(
+  date: Date,
+  { kind }: Recurrence,
+  { start, every, weekStart }: Series,
+  zone: string,
+): boolean {
+  if (every === 1) return false
+  const numberOf = (day: Date) =>
+    kind === 'monthly'
+      ? day.getUTCFullYear() * 12 + day.getUTCMonth()
+      : Math.floor((day.getTime() / DAY + FIRST_WEEKDAY_OF_1970 - weekStart) / 7)
+  return (numberOf(date) - numberOf(dateIn(zone, start))) % every !== 0
 }
 
 export const nearestMinute = (at: number) => Math.round(at / MINUTE) * MINUTE

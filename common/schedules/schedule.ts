@@ -25,6 +25,16 @@ export interface Recurrence {
   endAt?: number | null
 }
 
+/** What a calendar file says of a daily, weekly or monthly event beyond its recurrence. */
+export interface Series {
+  /** No run lies on an earlier date. */
+  start: number
+  /** Counted from the start, only every so many weeks or months have runs. */
+  every: number
+  /** The day with which those weeks begin; 0 is Sunday. */
+  weekStart: number
+}
+
 /** What a person or a model may set. */
 export interface ScheduleFields {
   title: string
@@ -58,6 +68,8 @@ export interface ScheduleRecord extends ScheduleFields {
   failCount: number
   /** Oldest first. */
   runs: ScheduleRun[]
+  /** Of an imported event, for as long as its kind of recurrence stays. */
+  series?: Series
   createdAt: number
   updatedAt: number
 }

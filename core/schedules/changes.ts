@@ -22,7 +22,9 @@ export async function importAll(manager: ScheduleManager, events: ImportedEvent[
   const breathe = breather()
   try {
     for (const event of events) {
-      records.push(add(manager, event, owner, computeNextRun(timingOf(event))))
+      records.push(
+        add(manager, event, owner, { series: event.series, nextRunAt: computeNextRun(timingOf(event)) }),
+      )
       await breathe()
     }
   } finally {
@@ -33,7 +35,9 @@ export async function importAll(manager: ScheduleManager, events: ImportedEvent[
 
 export function update(manager: ScheduleManager, record: ScheduleRecord, patch: ScheduleInput, owner: Owner) {
   const recurrence = { ...record.recurrence, ...(patch.recurrence ?? patch.when) }
-  Object.assign(record, checkedFields(manager, { ...record, ...patch, recurrence }, owner))
+  const fields = checkedFields(manager, { ...record, ...patch, recurrence }, owner)
+  if (fields.recurrence.kind !== record.recurrence.kind) record.series = undefined
+  Object.assign(record, fields)
   plan(record, record.status === 'paused')
   announce(manager, 'schedule.updated', [record])
   return record
@@ -52,8 +56,13 @@ export function remove(manager: ScheduleManager, record: ScheduleRecord): void {
   announce(manager, 'schedule.removed', [record])
 }
 
-/** `nextRunAt` is where an interval begins that is not counted from now. */
-function add(manager: ScheduleManager, data: ScheduleInput, owner: Owner, nextRunAt: number | null = null) {
+/** `beginning` is for what does not begin now. */
+function add(
+  manager: ScheduleManager,
+  data: ScheduleInput,
+  owner: Owner,
+  beginning?: Pick<ScheduleRecord, 'nextRunAt' | 'series'>,
+) {
   const fields = checkedFields(manager, data, owner)
   assertRoom(manager, owner ?? null)
   const now = Date.now()
@@ -62,13 +71,14 @@ function add(manager: ScheduleManager, data: ScheduleInput, owner: Owner, nextRu
     owner: owner ?? null,
     ...fields,
     status: 'active',
-    nextRunAt,
+    nextRunAt: null,
     lastRunAt: null,
     runCount: 0,
     failCount: 0,
     runs: [],
     createdAt: now,
     updatedAt: now,
+    ...beginning,
   }
   plan(record)
   manager.records.set(record.id, record)

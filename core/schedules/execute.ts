@@ -11,23 +11,33 @@ const source = 'schedule'
 const REPORT_WAIT = DAY
 const REPORT_LENGTH = 40_000
 
+/** Gives the id of the chat that it went to. */
+type Step = (manager: ScheduleManager, record: ScheduleRecord) => Promise<string | null>
+
 /** A run is over once its work is handed on: the note posted, the message accepted, the agent started. */
-const STEPS: Record<ScheduleKind, (manager: ScheduleManager, record: ScheduleRecord) => unknown> = {
-  event: ({ app }, record) =>
-    app.chats.postNote(record.chatId, `Calendar event: ${runText(record)}`, { source }).catch(() => {}),
+const STEPS: Record<ScheduleKind, Step> = {
+  async event({ app }, record) {
+    const { chatId } = record
+    const note = await app.chats
+      .postNote(chatId, `Calendar event: ${runText(record)}`, { source })
+      .catch(() => null)
+    return note && chatId
+  },
 
   async reminder({ app }, record) {
     const { chatId } = record
     const note = await app.chats.postNote(chatId, `Reminder: ${runText(record)}`, { source })
     if (chatId && !note) throw new Error('Chat not found.')
+    return chatId
   },
 
-  chat({ app }, record) {
+  async chat({ app }, record) {
     const chat = ownChat(app, record) ?? newChat(app, record)
     app.chats.send(chat.id, { text: record.prompt, toolsOn: record.toolsOn })
+    return chat.id
   },
 
-  agent(manager, record) {
+  async agent(manager, record) {
     const { app } = manager
     const { title, prompt, model, tools, allow, owner } = record
     const chat = ownChat(app, record) ?? named(app, newChat(app, record), title)
@@ -42,11 +52,11 @@ const STEPS: Record<ScheduleKind, (manager: ScheduleManager, record: ScheduleRec
       owner,
     })
     awaitReport(manager, agent)
+    return chat.id
   },
 }
 
-export const execute = async (manager: ScheduleManager, record: ScheduleRecord) =>
-  STEPS[record.kind](manager, record)
+export const execute: Step = async (manager, record) => STEPS[record.kind](manager, record)
 
 const runText = ({ title, prompt }: ScheduleRecord) =>
   prompt && prompt !== title ? `${title}\n\n${prompt}` : title

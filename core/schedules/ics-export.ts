@@ -46,14 +46,17 @@ function componentsOf(schedule: ScheduleRecord, stamp: string): string[] {
 
 /** What is over stands where it took place. */
 function startOf(schedule: ScheduleRecord): number {
-  const { nextRunAt, recurrence, createdAt } = schedule
-  return nextRunAt ?? recurrence.at ?? computeNextRun(schedule, createdAt) ?? createdAt
+  const { nextRunAt, recurrence, series, createdAt } = schedule
+  return nextRunAt ?? recurrence.at ?? computeNextRun(schedule, createdAt) ?? series?.start ?? createdAt
 }
 
 /** Empty for what does not repeat. */
 function rruleOf(schedule: ScheduleRecord): string {
-  const { recurrence, timezone } = schedule
-  const rule = frequencyOf(recurrence, daysAhead(startOf(schedule), timezone))
+  const { recurrence, timezone, series } = schedule
+  const shift = daysAhead(startOf(schedule), timezone)
+  let rule = frequencyOf(recurrence, shift)
+  if (rule && series && series.every > 1)
+    rule += `;INTERVAL=${series.every};WKST=${DAY_CODES[shiftDays([series.weekStart], shift)[0]]}`
   return rule && recurrence.endAt ? `${rule};UNTIL=${icsDate(recurrence.endAt)}` : rule
 }
 

@@ -1,10 +1,11 @@
 import { intervalMinutesOf, intervalMsOf, nextRuns, type Timing } from '../../common/schedules/recurrence.ts'
-import { type Recurrence, TITLE_LENGTH } from '../../common/schedules/schedule.ts'
+import { type Recurrence, type Series, TITLE_LENGTH } from '../../common/schedules/schedule.ts'
 import { clockTime, dateIn, isTimezone, MINUTE, tzParts } from '../../common/schedules/zones.ts'
 import { DAY_CODES, daysAhead, MINUTES_A_DAY, parseIcsDate, shiftDays, unescapeText } from './ics.ts'
 
 /** A rule that repeats more often than this is taken to have no end. */
 const MOST_COUNTED = 1000
+const MONDAY = 1
 
 export interface ImportedEvent {
   title: string
@@ -14,6 +15,7 @@ export interface ImportedEvent {
   timezone: string
   /** Its first time. */
   start: number
+  series?: Series
 }
 
 /** The first property of each name. */
@@ -34,9 +36,10 @@ export function importICS(text: string, { timezone }: { timezone: string }): Imp
 }
 
 /** An interval is counted from the event's start, and so keeps its hour. */
-export const timingOf = ({ recurrence, timezone, start }: ImportedEvent): Timing => ({
+export const timingOf = ({ recurrence, timezone, start, series }: ImportedEvent): Timing => ({
   recurrence,
   timezone,
+  series,
   createdAt: start - intervalMsOf({ recurrence }),
 })
 
@@ -76,6 +79,7 @@ function eventsOf(component: Component, ownZone: string): ImportedEvent[] {
     // A single time is shown on the person's own clocks.
     timezone: repeating ? start.zone : ownZone,
     start: start.at,
+    ...(repeating?.time && { series: seriesOf(rule, start) }),
   }
   const endAt = repeating && endOf(rule, event)
   if (endAt) repeating.endAt = endAt
@@ -92,7 +96,19 @@ function startOf(component: Component, ownZone: string): Start | undefined {
   return at ? { at, zone, isUtc } : undefined
 }
 
-function repetitionOf(rule: URLSearchParams, { at, zone, isUtc }: Start): Recurrence | undefined {
+/** A rule names its days as its start is written: in UTC they may be others than on the person's clocks. */
+const ownDays = (days: number[], { at, zone, isUtc }: Start) =>
+  shiftDays(days, isUtc ? -daysAhead(at, zone) : 0)
+
+function seriesOf(rule: URLSearchParams, start: Start): Series {
+  const every = Number(rule.get('INTERVAL'))
+  const named = DAY_CODES.indexOf(rule.get('WKST') ?? '')
+  const [weekStart] = ownDays([named < 0 ? MONDAY : named], start)
+  return { start: start.at, every: Number.isInteger(every) && every > 1 ? every : 1, weekStart }
+}
+
+function repetitionOf(rule: URLSearchParams, start: Start): Recurrence | undefined {
+  const { at, zone, isUtc } = start
   const { day, hour, minute } = tzParts(at, zone)
   const time = clockTime(hour, minute)
   const interval = Number(rule.get('INTERVAL'))
@@ -105,7 +121,7 @@ function repetitionOf(rule: URLSearchParams, { at, zone, isUtc }: Start): Recurr
       const codes = rule.get('BYDAY')?.split(',')
       if (!codes) return { kind: 'weekly', time, weekdays: [dateIn(zone, at).getUTCDay()] }
       const days = codes.map((code) => DAY_CODES.indexOf(code)).filter((day) => day >= 0)
-      return { kind: 'weekly', time, weekdays: shiftDays(days, isUtc ? -daysAhead(at, zone) : 0) }
+      return { kind: 'weekly', time, weekdays: ownDays(days, start) }
     }
     case 'MONTHLY':
       return { kind: 'monthly', time, monthDay: day }

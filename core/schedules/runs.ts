@@ -53,8 +53,9 @@ export async function fire(manager: ScheduleManager, record: ScheduleRecord, isL
   firing.add(record.id)
   const run = claim(record, isLate)
   manager.save()
+  let { chatId } = record
   try {
-    await execute(manager, record)
+    chatId = await execute(manager, record)
     succeed(record, run)
   } catch (error) {
     fail(record, run, hideSecrets(app, errorText(error)))
@@ -63,7 +64,7 @@ export async function fire(manager: ScheduleManager, record: ScheduleRecord, isL
   run.durationMs = record.updatedAt - run.at
   manager.save()
   firing.delete(record.id)
-  announce(app, record, run)
+  announce(app, record, run, chatId)
   return run
 }
 
@@ -97,8 +98,14 @@ function fail(record: ScheduleRecord, run: ScheduleRun, error: string): void {
   run.note = NOTES.paused
 }
 
-function announce({ events, bridge }: App, record: ScheduleRecord, run: ScheduleRun): void {
-  const { id, owner, title, chatId } = record
+/** A click on the notice opens `chatId`. */
+function announce(
+  { events, bridge }: App,
+  record: ScheduleRecord,
+  run: ScheduleRun,
+  chatId: string | null,
+): void {
+  const { id, owner, title } = record
   const { error } = run
   events.emit('schedule.run', { id, owner, run })
   events.emit('calendar.changed', { owner })

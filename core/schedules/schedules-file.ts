@@ -14,6 +14,7 @@ const RECORD = is.record({
   recurrence: is.required(is.record({ time: is.text })),
   timezone: is.kind('a time zone', (zone) => typeof zone === 'string' && isTimezone(zone)),
   nextRunAt: is.orNull(is.number),
+  series: is.record({ start: is.required(is.number), every: is.required(is.number) }),
   runs: is.required(is.list(is.record({}))),
 })
 

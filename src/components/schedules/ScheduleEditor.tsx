@@ -112,7 +112,7 @@ export function ScheduleEditor({ schedule, onClose }: EditorProps) {
         onChange={change('notify')}
       />
       <div className="actions">
-        <output>{previewOf(form)}</output>
+        <output>{previewOf(form, schedule)}</output>
         <ActionButton type="submit" variant="primary" disabled={!!busy}>
           Save schedule
         </ActionButton>

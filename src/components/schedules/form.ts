@@ -96,9 +96,19 @@ const PREVIEWS: Record<RecurrenceKind, (recurrence: Recurrence, zone: string) =>
   daily: ({ time }) => `Daily at ${time}`,
 }
 
-export function previewOf(form: ScheduleForm): string {
+export function previewOf(form: ScheduleForm, schedule?: ScheduleRecord): string {
   const recurrence = recurrenceOf(form)
-  return recurrence ? PREVIEWS[recurrence.kind](recurrence, form.timezone.trim()) : ''
+  if (!recurrence) return ''
+  const preview = PREVIEWS[recurrence.kind](recurrence, form.timezone.trim())
+  return preview + (schedule?.recurrence.kind === recurrence.kind ? seriesNote(schedule) : '')
+}
+
+/** What holds for an imported event, though no field shows it. */
+function seriesNote({ series, recurrence, timezone }: ScheduleRecord): string {
+  if (!series) return ''
+  const every = `, every ${series.every} ${recurrence.kind === 'monthly' ? 'months' : 'weeks'}`
+  const from = `, from ${formatScheduleTime(series.start, timezone)}`
+  return (series.every > 1 ? every : '') + (series.start > Date.now() ? from : '')
 }
 
 /** What is sent. An empty zone means this PC's. */

@@ -43,6 +43,8 @@ describe.each([
     vi.stubEnv('TZ', timezone)
     const cases: [string, object][] = [
       ['every monday at 7:30 pm', weekly(1, '19:30')],
+      ['every monday at 7.30pm', weekly(1, '19:30')],
+      ['every monday at 7:30 P.M.', weekly(1, '19:30')],
       ['Send the 5 amazing links every Friday', weekly(5, '09:00')],
       ['Top 3 stories every day at 12 am', { kind: 'daily', time: '00:00' }],
       ['monthly at 19:30 on the 3rd', { kind: 'monthly', time: '19:30', monthDay: 3 }],

@@ -81,6 +81,31 @@ test('a file of another program, folded and with a zone, comes in at the right h
   expect(nextRuns(call, RUNS)).toEqual([utc('2026-03-03T01:00'), utc('2026-03-10T00:00')])
 })
 
+test.each([
+  ['20270303T170000Z', 'FREQ=DAILY'],
+  ['20270303T170000Z', 'FREQ=WEEKLY;BYDAY=MO,WE'],
+  ['20261215T170000Z', 'FREQ=WEEKLY;INTERVAL=2;COUNT=3'],
+  ['20270105T170000Z', 'FREQ=WEEKLY;INTERVAL=2;BYDAY=SU,TU'],
+  ['20270105T170000Z', 'FREQ=WEEKLY;INTERVAL=2;BYDAY=SU,TU;WKST=SU'],
+  ['20261110T090000Z', 'FREQ=MONTHLY;INTERVAL=3'],
+])('an event from %s with %s has the dates that another program gives it', async (first, rule) => {
+  setClock('2026-12-21T12:00')
+  await using bench = await start()
+  const file = event(`DTSTART:${first}`, `RRULE:${rule}`)
+  const theirs = timesOf(new ICAL.Component(ICAL.parse(file)))
+  // There 17:00 in UTC is on the next day.
+  const [{ id }] = await imported(bench, file, TOKYO)
+  await bench.restart()
+  const renamed = await bench.post(`/api/schedules/${id}`, { title: 'Renamed' })
+  expect(nextRuns(renamed, RUNS, utc('2026-01-01T00:00'))).toEqual(theirs)
+  expect(renamed.nextRunAt).toBe(theirs.find((at) => at > Date.now()))
+  const [back] = new ICAL.Component(ICAL.parse(await exported(bench))).getAllSubcomponents('vevent')
+  expect(timesOf(back)).toEqual(nextRuns(renamed, RUNS))
+
+  const changed = await bench.post(`/api/schedules/${id}`, { recurrence: { kind: 'weekdays' } })
+  expect(changed.series).toBeUndefined()
+})
+
 test('what else calendars write, and junk', async () => {
   setClock('2026-12-21T12:00')
   await using bench = await start()

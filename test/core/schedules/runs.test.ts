@@ -133,7 +133,11 @@ test('a chat schedule sends its prompt, into a new chat each time when it has no
     { status: 'done' },
   ])
   expect(toolsOf(bench.model.calls[0])).toEqual([])
-  expect((await bench.get('/api/state')).chats).toHaveLength(2)
+  const { chats } = await bench.get('/api/state')
+  expect(chats).toHaveLength(2)
+  // Each notice leads to the chat of its run.
+  for (const { id } of chats)
+    expect(bench.bridge.notices).toContainEqual(expect.objectContaining({ data: { chatId: id } }))
 })
 
 test('a scheduled agent reports to its chat once, also after a restart', async () => {
