@@ -23,7 +23,6 @@ export interface PartPlace {
   onOpenSource?(n: number): void
   onHoverSource?(n: number, on: boolean): void
   highlights?: Highlights
-  onAnnotate?(file: unknown): void
 }
 
 export interface PartProps<Part = MessagePart> extends PartPlace {

@@ -7,37 +7,36 @@ import { sleep } from '../../../common/time.ts'
 import { childEnv, findProgram, runProgram } from '../../system/platform.ts'
 import { durationOf, type InputStep, PAUSES, PC_INPUT_LIMITS, releasesOf, TOO_LONG } from './plan.ts'
 import type { Limits } from './script-result.ts'
-import { borrowSpareKeys, type SpareKeys } from './spare-keys.ts'
+import { openXKeyboard, type XKeyboard } from './x-keyboard.ts'
 
 const BUTTONS = { left: '1', middle: '2', right: '3' }
 const WHEEL = { up: '4', down: '5', pause: '20' }
 const PATIENCE = 5000
 
-/** After a character that the US layout lacks: programs have to read the changed keyboard for it. */
+/** After a character that needs a borrowed key: programs have to read the changed keyboard for it. */
 const FOREIGN_PAUSE = 100
 /** What one is reckoned to take, with the start of its xdotool. */
 const FOREIGN_MS = 150
-const FOREIGN = /[^ -~\t\r\n]/gu
-/** What one xdotool types. */
-const PIECE = /[ -~\t]{1,40}|[^\r]/gu
+const MAX_PIECE = 40
 
 export async function playWithXdotool(steps: InputStep[], { signal, timeoutMs }: Limits): Promise<void> {
   if (!process.env.DISPLAY || !findProgram(['xdotool']))
     throw new Error(
       'keyboard and mouse input needs /dev/uinput (run installer-linux/prereqs.sh, then sign out and in) or xdotool on X11',
     )
-  const foreign = steps.flatMap((step) => (step.op === 'text' && step.text.match(FOREIGN)) || [])
+  const text = steps.map((step) => (step.op === 'text' ? step.text : '')).join('')
+  await using keyboard = text ? await openXKeyboard() : undefined
+  const foreign = [...text.replace(/[\r\n]/g, '')].filter((character) => !keyboard?.has(character))
   if (durationOf(steps) + foreign.length * FOREIGN_MS > PC_INPUT_LIMITS.MAX_TOTAL_MS)
     throw new Error(`nothing was sent: ${TOO_LONG}`)
 
-  await using spare = foreign.length ? await borrowSpareKeys() : undefined
   const over = AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)])
   const held: InputStep[] = []
   try {
-    for (const step of steps.flatMap(inPieces)) {
+    for (const step of steps) {
       over.throwIfAborted()
       if ('down' in step && step.down) held.push(step)
-      await play(step, over, spare)
+      await play(step, over, keyboard)
       // A plan lets go of the last one first.
       if ('down' in step && !step.down) held.pop()
     }
@@ -47,19 +46,14 @@ export async function playWithXdotool(steps: InputStep[], { signal, timeoutMs }:
   }
 }
 
-function inPieces(step: InputStep): InputStep[] {
-  if (step.op !== 'text') return [step]
-  return Array.from(step.text.matchAll(PIECE), ([text]) => ({ op: 'text', text }))
-}
-
-function play(step: InputStep, signal?: AbortSignal, spare?: SpareKeys): Promise<void> {
+function play(step: InputStep, signal?: AbortSignal, keyboard?: XKeyboard): Promise<void> {
   switch (step.op) {
     case 'key':
       return xdotool([step.down ? 'keydown' : 'keyup', step.key.keysym])
     case 'button':
       return xdotool([step.down ? 'mousedown' : 'mouseup', BUTTONS[step.button]])
     case 'text':
-      return type(step.text, spare)
+      return type(step.text, keyboard!, signal)
     case 'move':
       return xdotool(['mousemove', `${step.px}`, `${step.py}`])
     case 'scroll': {
@@ -71,10 +65,36 @@ function play(step: InputStep, signal?: AbortSignal, spare?: SpareKeys): Promise
   }
 }
 
-async function type(piece: string, spare?: SpareKeys): Promise<void> {
+async function type(text: string, keyboard: XKeyboard, signal?: AbortSignal): Promise<void> {
+  // It would turn the case of every letter. The person gets it back afterwards.
+  const isLocked = await keyboard.isCapsLockOn()
+  if (isLocked) await xdotool(['key', 'Caps_Lock'])
+  try {
+    for (const piece of inPieces(text, keyboard)) {
+      signal?.throwIfAborted()
+      await typePiece(piece, keyboard)
+    }
+  } finally {
+    if (isLocked) await xdotool(['key', 'Caps_Lock'])
+  }
+}
+
+/** What one xdotool types: a few characters that the keyboard has, or one other. */
+function inPieces(text: string, { has }: XKeyboard): string[] {
+  const pieces: string[] = []
+  for (const character of text.replaceAll('\r', '')) {
+    const last = pieces.at(-1)
+    if (last && last.length < MAX_PIECE && has(last[0]) && has(character))
+      pieces[pieces.length - 1] += character
+    else pieces.push(character)
+  }
+  return pieces
+}
+
+async function typePiece(piece: string, keyboard: XKeyboard): Promise<void> {
   if (piece === '\n') return xdotool(['key', 'Return'])
-  const isForeign = !!piece.match(FOREIGN)
-  const key = isForeign && (await spare?.keyFor(piece))
+  const isForeign = !keyboard.has(piece[0])
+  const key = isForeign && (await keyboard.keyFor(piece))
   if (key) return xdotool(['key', '--delay', `${FOREIGN_PAUSE}`, `${key}`])
   // The text may be a password, and other programs see every command line.
   return xdotool(['type', '--delay', `${isForeign ? FOREIGN_PAUSE : PAUSES.character}`, '--file', '-'], piece)

@@ -101,7 +101,7 @@ declare module 'x11' {
       property: number,
       time: number,
     ): void
-    QueryPointer(id: number, done: Callback<{ rootX: number; rootY: number }>): void
+    QueryPointer(id: number, done: Callback<{ rootX: number; rootY: number; keyMask: number }>): void
     GetGeometry(id: number, done: Callback<{ width: number; height: number }>): void
     TranslateCoordinates(
       from: number,

@@ -13,13 +13,12 @@ const ImageEditor = later(() => import('./ImageEditor.tsx'), 'ImageEditor')
 export function ImageAttachment({ attachment, chatId }: AttachmentProps) {
   const { id, name } = attachment
   const [isEditing, setEditing] = useState(false)
-  if (useAppStore((state) => isLimitedWebUser(state.web))) return <AttachmentChip attachment={attachment} />
+  const annotate = () => useAppStore.getState().openScreenViewer([attachment], chatId)
+  if (useAppStore((state) => isLimitedWebUser(state.web)))
+    return <AttachmentChip attachment={attachment} onAnnotate={annotate} />
   return (
     <>
-      <AttachmentChip
-        attachment={attachment}
-        onAnnotate={() => useAppStore.getState().openScreenViewer([attachment], chatId)}
-      >
+      <AttachmentChip attachment={attachment} onAnnotate={annotate}>
         <ActionButton
           size="sm"
           variant="ghost"

@@ -1,3 +1,4 @@
+import { execSync } from 'node:child_process'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import sharp from 'sharp'
@@ -72,6 +73,22 @@ test('a model looks at the screen, lists the controls of a window, clicks one an
   )
   await expect.poll(() => form.all('saved')).toEqual([true])
   expect(form.text()).toBe(text)
+})
+
+test.each([
+  ['with Caps Lock on', 'xdotool key Caps_Lock', 'xdotool key Caps_Lock', 'A'],
+  ['on a layout without Latin letters', 'setxkbmap ru', 'setxkbmap us', '1'],
+])('text arrives as it was written %s, and the keyboard stays as it was', async (_, change, undo, after) => {
+  await using form = await openForm('Order form')
+  await using bench = await startWithHands()
+  // From the button into the field. It comes first, as a layout holds for the keyboard that was used last.
+  execSync(`xdotool key Shift_L+Tab && ${change}`)
+  onTestFinished(() => void execSync(undo))
+  await input(bench, [
+    { type: 'text', text: 'Zy é' },
+    { type: 'key', key: after },
+  ])
+  await expect.poll(form.text).toBe(`Zy é${after}`)
 })
 
 test('a named window is listed from behind and raised; a control that moved or is disabled is refused', async () => {

@@ -12,19 +12,24 @@ const FIRST_KEY = 10
 const NO_SYMBOL = 0
 const LAST_LATIN = 0xff
 const UNICODE = 0x1000000
+const CAPS_LOCK = 0b10
 
-export interface SpareKeys extends AsyncDisposable {
+export interface XKeyboard extends AsyncDisposable {
+  /** Whether xdotool types it without borrowing a key: it is plain ASCII, and the person's layout has it. */
+  has(character: string): boolean
+  isCapsLockOn(): Promise<boolean>
   /** The number of a key that types this character now; none where no key is free. */
   keyFor(character: string): Promise<number | undefined>
 }
 
-export async function borrowSpareKeys(): Promise<SpareKeys> {
+export async function openXKeyboard(): Promise<XKeyboard> {
   const { default: x11 } = await import('x11')
-  const { client: X, max_keycode: last } = await promisify(x11.createClient)()
+  const { client: X, max_keycode: last, screen } = await promisify(x11.createClient)()
   X.on('error', () => {})
   const readKeys = (first: number, count: number) => promisify(X.GetKeyboardMapping.bind(X))(first, count)
   const rows = await readKeys(FIRST_KEY, last - FIRST_KEY + 1)
   const free = rows.flatMap((symbols, row) => (symbols.some(Boolean) ? [] : FIRST_KEY + row))
+  const onKeys = new Set(rows.flat())
   /** The one that has rested longest comes first. */
   const lent = new Map<string, number>()
 
@@ -35,6 +40,12 @@ export async function borrowSpareKeys(): Promise<SpareKeys> {
   }
 
   return {
+    has: (character) =>
+      character === '\t' || (/[ -~]/.test(character) && onKeys.has(character.charCodeAt(0))),
+    async isCapsLockOn() {
+      const { keyMask } = await promisify(X.QueryPointer.bind(X))(screen[0].root)
+      return !!(keyMask & CAPS_LOCK)
+    },
     async keyFor(character) {
       const known = lent.get(character)
       const [oldest] = lent.keys()
