@@ -6,10 +6,13 @@ SOURCE=https://huggingface.co/ggerganov/whisper.cpp/resolve/main/ggml-small.en.b
 SHA1=db8a495a91d927739e50b3fc1cc4c6b8f6c2d022
 
 [ ! -f "$MODEL" ] || exit 0
+# Every user of this PC reads it.
+umask 022
 mkdir -p "$(dirname "$MODEL")"
 trap 'rm -f "$MODEL.part"' EXIT
 curl --fail --location --output "$MODEL.part" "$SOURCE"
-if [ "$(shasum "$MODEL.part" | cut -d ' ' -f 1)" != "$SHA1" ]; then
+CHECKSUM=$(command -v sha1sum || command -v shasum)
+if [ "$("$CHECKSUM" "$MODEL.part" | cut -d ' ' -f 1)" != "$SHA1" ]; then
   echo "What came from $SOURCE is not the model." >&2
   exit 1
 fi

@@ -7,7 +7,7 @@ export type VoiceState =
 /** In these, "stop" has something to stop. */
 const BUSY: VoiceState[] = ['thinking', 'speaking', 'transcribing']
 
-/** Louder than this is somebody talking over the reply. */
+/** Louder than this is somebody talking over the reply, however loud the reply is. */
 export const BARGE_IN_LEVEL = 0.25
 
 const PHRASES = {

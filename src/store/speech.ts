@@ -28,7 +28,11 @@ export function speakText(text: string, { rate, voiceName }: SpeechOptions = {})
     utterance.voice = speechSynthesis.getVoices().find(({ name }) => name === voiceName) ?? null
     // The end of a cancelled text arrives late and says nothing about this one.
     current = utterance
+    utterance.onstart = () => {
+      begun = utterance
+    }
     utterance.onend = utterance.onerror = () => {
+      if (begun === utterance) begun = undefined
       if (current === utterance) setSpeaking(false)
     }
     speechSynthesis.speak(utterance)
@@ -38,6 +42,10 @@ export function speakText(text: string, { rate, voiceName }: SpeechOptions = {})
 }
 
 let current: SpeechSynthesisUtterance | undefined
+let begun: SpeechSynthesisUtterance | undefined
+
+/** A voice may take seconds from being asked to its first sound. */
+export const isAudible = (): boolean => !!begun && begun === current
 
 export function stopSpeaking(): void {
   current = undefined

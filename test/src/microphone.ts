@@ -34,7 +34,10 @@ function furnish(): void {
   }
   const none = { SpeechRecognition: undefined, webkitSpeechRecognition: undefined }
   Object.assign(globalThis, { room, AudioWorkletNode: HandFed, ...none })
-  speechSynthesis.speak = (utterance) => void room.utterances.push(utterance)
+  speechSynthesis.speak = (utterance) => {
+    room.utterances.push(utterance)
+    utterance.dispatchEvent(new Event('start'))
+  }
 }
 
 function play(level: number, seconds: number): void {

@@ -6,7 +6,6 @@ import { messageText } from '../../../common/chats/message-text.ts'
 import { errorText } from '../../../common/text.ts'
 import { sleep, unlessStopped } from '../../../common/time.ts'
 import {
-  BARGE_IN_LEVEL,
   handleBargeIn,
   parseVoiceCommand,
   processVoiceTranscript,
@@ -14,11 +13,14 @@ import {
   type VoiceTurn,
 } from '../../../common/voice/conversation.ts'
 import { voiceConversationOf } from '../../../common/voice/settings.ts'
+import { watchForTalking } from '../../../common/voice/talking-over.ts'
 import { api } from '../../api/client.ts'
-import { speakText, stopSpeaking } from '../../store/speech.ts'
+import { WINDOW_EVENTS } from '../../constants.ts'
+import { isAudible, speakText, stopSpeaking } from '../../store/speech.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import type { VoiceConversation } from '../../store/voice.ts'
+import { sendWindowEvent } from '../widgets/window-events.ts'
 import { hear, overhear } from './hearing.ts'
 import { type Block, type Microphone, openMicrophone, whenAborted } from './microphone.ts'
 
@@ -26,7 +28,6 @@ import { type Block, type Microphone, openMicrophone, whenAborted } from './micr
 const LOOK_EVERY = 300
 const REPLY_PATIENCE = 180_000
 const SPEECH_PATIENCE = 120_000
-const BARGE_IN_TIME = 800
 /** What comes back empty or fails sooner than this would do so again and again. */
 const AT_ONCE = 1000
 
@@ -40,6 +41,15 @@ const settings = () => voiceConversationOf(app().settings?.voiceConversation)
 let session: { end: AbortController; microphone: Promise<Microphone> } | undefined
 let step = new AbortController()
 
+// What was said in a private chat ends with it: it is not shown, repeated or sent in the next one.
+useAppStore.subscribe(({ chatId }, before) => {
+  if (!before.chat?.private || chatId === before.chatId) return
+  show({ transcript: '', lastUser: '', lastAssistant: '' })
+  if (!app().voice.isUnderWay) return
+  stopSpeaking()
+  listen()
+})
+
 /** Begins a step in place of the running one. After a step that begins no other, the loop waits for Start. */
 async function run(work: (signal: AbortSignal) => Promise<unknown>): Promise<void> {
   step.abort()
@@ -52,6 +62,8 @@ async function run(work: (signal: AbortSignal) => Promise<unknown>): Promise<voi
 export function start() {
   if (!settings().enabled) return show({ error: 'Voice conversation is turned off in Settings.' })
   if (session && app().voice.isUnderWay) return
+  // Both would hear the same words.
+  if (app().ui.dictating) sendWindowEvent(WINDOW_EVENTS.dictate)
   const end = new AbortController()
   session ??= { end, microphone: open(end.signal) }
   stopSpeaking()
@@ -88,8 +100,10 @@ export function sendNow(): void {
 function open(until: AbortSignal): Promise<Microphone> {
   const opening = openMicrophone(true, until)
   opening.then(
-    ({ listeners, closed }) => {
-      listeners.add(({ level }) => show({ level })).add(watchForBargeIn())
+    (microphone) => {
+      const { listeners, closed } = microphone
+      listeners.add(({ level }) => show({ level }))
+      listeners.add(giveWayToReading).add(watchForBargeIn(microphone))
       whenAborted(closed, () => until.aborted || stop(closed.reason === 'lost' ? NO_MICROPHONE : ''))
     },
     () => until.aborted || stop(NO_MICROPHONE),
@@ -97,13 +111,26 @@ function open(until: AbortSignal): Promise<Microphone> {
   return opening
 }
 
-function watchForBargeIn(): (block: Block) => void {
-  let loudFor = 0
-  return ({ level, ms }) => {
+/** What is read aloud from elsewhere in the window must not be taken for the person's words, and be sent. */
+function giveWayToReading(): void {
+  const { voice, ui } = app()
+  if (ui.speaking && voice.state === 'listening' && voice.isUnderWay) void run(listenAfterSpeech)
+}
+
+function watchForBargeIn(microphone: Microphone): (block: Block) => void {
+  let watch: ReturnType<typeof watchForTalking<Block>> | undefined
+  return (block) => {
     const { state } = app().voice
-    loudFor = state === 'speaking' && level > BARGE_IN_LEVEL ? loudFor + ms : 0
-    if (loudFor <= BARGE_IN_TIME || !settings().interrupt) return
-    if (handleBargeIn({ state, level, cancelSpeak: stopSpeaking }).interrupted) listen()
+    const mayInterrupt = state === 'speaking' && isAudible() && settings().interrupt
+    watch = mayInterrupt ? (watch ?? watchForTalking()) : undefined
+    const talking = watch?.(block)
+    if (!talking) return
+    const { blocks, threshold } = talking
+    if (!handleBargeIn({ state, level: block.level, threshold, cancelSpeak: stopSpeaking }).interrupted)
+      return
+    // Without its first words a sentence may say the opposite.
+    microphone.unrecorded = blocks
+    listen()
   }
 }
 
@@ -190,8 +217,12 @@ async function waitForReply(chatId: string, count: number, signal: AbortSignal):
 async function speakReply(text: string, signal: AbortSignal): Promise<void> {
   show({ lastAssistant: text })
   if (!settings().enabled) return
-  show({ state: 'speaking' })
   speakText(text, settings())
+  await listenAfterSpeech(signal)
+}
+
+async function listenAfterSpeech(signal: AbortSignal): Promise<void> {
+  show({ state: 'speaking' })
   const startedAt = performance.now()
   do await sleep(LOOK_EVERY, signal)
   while (app().ui.speaking)

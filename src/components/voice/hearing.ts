@@ -16,8 +16,10 @@ const NOT_AVAILABLE =
 export async function hear(microphone: Microphone, signal: AbortSignal): Promise<string> {
   const { web, setVoice } = useAppStore.getState()
   const isLimited = isLimitedWebUser(web)
+  // What was said over a reply has that other voice in it.
+  const mayKeep = !microphone.unrecorded.length
   try {
-    if (!isLimited) return await recordWithWhisper(microphone, signal, { mayKeep: true })
+    if (!isLimited) return await recordWithWhisper(microphone, signal, { mayKeep })
   } catch {}
   signal.throwIfAborted()
   setVoice({ mode: 'recognition' })

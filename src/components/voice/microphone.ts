@@ -14,6 +14,8 @@ export interface Microphone {
   rate: number
   /** Each hears every block. */
   listeners: Set<(block: Block) => void>
+  /** Speech that was heard while nothing recorded. The next recording begins with it. */
+  unrecorded: Block[]
   /** Fires once it is off; with the reason `lost` when its device went away. */
   closed: AbortSignal
 }
@@ -45,7 +47,7 @@ export async function openMicrophone(
 
 async function connect(stream: MediaStream, closed: AbortSignal): Promise<Microphone> {
   const context = new AudioContext()
-  const microphone: Microphone = { rate: context.sampleRate, listeners: new Set(), closed }
+  const microphone: Microphone = { rate: context.sampleRate, listeners: new Set(), unrecorded: [], closed }
   await context.audioWorklet.addModule(processorUrl).finally(() => whenAborted(closed, () => context.close()))
   if (closed.aborted) return microphone
   const blocks = new AudioWorkletNode(context, 'blocks', { channelCount: 1, channelCountMode: 'explicit' })

@@ -19,7 +19,7 @@ export interface Speech {
 
 /** Records until the speaker pauses, the signal fires or the microphone goes off. Nothing when nobody spoke. */
 export function record(
-  { listeners, rate, closed }: Microphone,
+  { listeners, rate, unrecorded, closed }: Microphone,
   until: AbortSignal,
 ): Promise<Speech | undefined> {
   const { promise, resolve } = Promise.withResolvers<Speech | undefined>()
@@ -43,6 +43,7 @@ export function record(
   }
 
   listeners.add(hear)
+  unrecorded.splice(0).forEach(hear)
   whenAborted(AbortSignal.any([until, closed]), finish)
   return promise
 }

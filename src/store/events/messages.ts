@@ -4,6 +4,7 @@ import { messageText } from '../../../common/chats/message-text.ts'
 import type { AssistantMessage, ChatMessage, MessagePart, ToolPart } from '../../../common/chats/messages.ts'
 import type { RecoveryCard } from '../../../common/recovery.ts'
 import { isBackgroundNote } from '../../../common/tray.ts'
+import { isSidePage } from '../../api/launch.ts'
 import { announceText } from '../announcer.ts'
 import { continued, patchMessage, patchPart, withField, withMeta, withSummaries } from '../lists.ts'
 import { notify } from '../notices.ts'
@@ -16,7 +17,9 @@ onEvents({
   'chat.message'({ chatId, message, meta }, set, get) {
     if (isBackgroundNote(message)) {
       const body = messageText(message) || 'A swarm finished'
-      notify(get(), { kind: 'finished', title: 'Background work finished', body, target: { chatId } })
+      const hasFailed = message.role === 'assistant' && message.failed
+      const title = `Background work ${hasFailed ? 'failed' : 'finished'}`
+      notify(get(), { kind: hasFailed ? 'error' : 'finished', title, body, target: { chatId } })
     }
     if (meta) set(({ chats }) => ({ chats: withSummaries(chats, [meta]) }))
     changeChat(set, chatId, (chat) => placeMessage(meta ? withMeta(chat, meta) : chat, message))
@@ -54,7 +57,10 @@ onEvents({
     )
     if (wasMidway(msgId)) void rereadChat(set, get, chatId)
     if (end.status !== 'done' || !isChatShown(get(), chatId)) return
-    if (chatId === get().chatId && get().settings?.speakReplies) {
+    // Hidden, Quick Ask's window still follows its chat; nobody could stop what it read aloud.
+    if (isSidePage && !get().quickAsk.info?.state.open) return
+    // A voice conversation reads the reply that it waits for by itself.
+    if (chatId === get().chatId && get().settings?.speakReplies && get().voice.state !== 'thinking') {
       const message = get().chat?.messages.find(({ id }) => id === msgId)
       void speakOnce(msgId, messageText(message))
     }

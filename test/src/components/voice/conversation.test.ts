@@ -7,12 +7,12 @@ import { giveVoice, withSpeechServer, withVoiceService } from '../../../fakes/vo
 import { start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
 import { withMicrophone } from '../../microphone.ts'
-import { named, openChat, openWindow, press, pressText, say, see } from '../../window.ts'
+import { gone, named, openChat, openWindow, press, pressText, say, see } from '../../window.ts'
 
 const WAITING = 'begins when you press Start'
 
-async function talking(voiceConversation: Settings['voiceConversation'] = {}) {
-  const bench = await start({ settings: { voiceConversation } })
+async function talking(voiceConversation: Settings['voiceConversation'] = {}, speakReplies = false) {
+  const bench = await start({ settings: { voiceConversation, speakReplies } })
   const server = await withSpeechServer()
   const page = await openWindow(bench)
   const room = await withMicrophone(page)
@@ -29,11 +29,11 @@ async function talking(voiceConversation: Settings['voiceConversation'] = {}) {
     await room.speak()
   }
   const messages = () => bench.app.store.listChats().map(({ id }) => bench.app.store.getChat(id)!.messages)
-  return { bench, page, room, is, begin, tell, messages }
+  return { bench, server, page, room, is, begin, tell, messages }
 }
 
 test('it listens, answers aloud, can be talked over, and obeys', async () => {
-  const { bench, page, room, is, begin, tell, messages } = await talking()
+  const { bench, server, page, room, is, begin, tell, messages } = await talking()
   await see(page, WAITING)
   expect(await room.isOn()).toBe(false)
   await begin()
@@ -42,16 +42,19 @@ test('it listens, answers aloud, can be talked over, and obeys', async () => {
   await tell('What time is it?')
   await is('speaking')
   expect(await obstacles(page)).toEqual([])
-  await room.sound(0.3, 0.6)
-  await room.sound(0.1, 0.1)
-  await room.sound(0.3, 0.6)
+  // The microphone hears the reply itself, and then somebody over it.
+  await room.sound(0.05, 3)
+  await room.sound(0.15, 0.6)
+  await room.sound(0.05, 0.2)
   await is('speaking')
-  await room.sound(0.3, 0.3)
+  await room.sound(0.15, 0.3)
   await is('listening')
 
   await press(page, 'Close voice conversation panel')
   await tell('And the weather?')
   await is('speaking')
+  expect(server.files[1].wav.length / 32_000, 'seconds, with the first words').toBeGreaterThan(2)
+  expect(await bench.get('/api/voice-profile')).toMatchObject({ clips: 1 })
   await room.endSpeech()
   await is('listening')
   await tell('Repeat that.')
@@ -94,6 +97,41 @@ test('a running answer is stopped by the word and by the button', async () => {
     await expect.poll(() => messages()[0].at(-1)).toMatchObject({ status: 'stopped' })
   }
   expect([messages()[0].length, await room.spoken()]).toEqual([4, []])
+})
+
+test('it reads a reply once, and takes no other reading for the person', async () => {
+  const { bench, server, page, room, is, begin, tell } = await talking({}, true)
+  await begin()
+  bench.model.reply('Noon.', 'Sunny.')
+  await tell('The time?')
+  await is('speaking')
+  await room.endSpeech()
+  await is('listening')
+  await say(page, 'The weather?')
+  await expect.poll(room.spoken).toEqual(['Noon.', 'Sunny.'])
+  await room.speak()
+  await is('speaking')
+  await room.endSpeech()
+  await is('listening')
+  expect(server.files).toHaveLength(1)
+})
+
+test('it ends a dictation, and forgets what was said in a private chat', async () => {
+  const { bench, page, room, is, begin, tell } = await talking()
+  await pressText(page, 'Private')
+  await page.waitForSelector('.composer-private')
+  await press(page, 'Dictate')
+  await page.waitForSelector(named('Stop dictating'))
+  await begin()
+  await gone(page, named('Stop dictating'))
+  bench.model.reply('Kept.')
+  await tell('A secret')
+  await is('speaking')
+  await page.click('#new-chat-button')
+  await is('listening')
+  await gone(page, '.voice-panel dl')
+  expect(await room.spoken()).toEqual(['Kept.'])
+  expect(await bench.get('/api/voice-profile')).toMatchObject({ clips: 0 })
 })
 
 test('without barge-in and restart it speaks to the end, and then waits', async () => {
