@@ -89,10 +89,13 @@ const legible = (given: unknown) =>
     .replace(UNSEEN, '')
     .replace(/\s+/g, ' ')
 
+/** A blank without width may cut one word in two, or stand between two: the text is read both ways. */
+const ZERO_WIDTH = /\u200b|\u200c|\u200d|\u2060|\ufeff/g
+
 function judge(given: unknown, rules: typeof RULES): MediaVerdict {
-  const text = legible(given)
+  const readings = new Set([legible(given), legible(String(given ?? '').replace(ZERO_WIDTH, ' '))])
   for (const [rule, why, find] of rules) {
-    const hit = find(text)
+    const hit = readings.values().map(find).find(Boolean)
     if (!hit) continue
     const reply = `I didn't make that: Direct to media ${why} (it matched "${hit}"). You can reword it and send it again.`
     return { ok: false, rule, hit, reply }
@@ -113,6 +116,11 @@ const EDIT_RULES: typeof RULES = [
 
 /** The words of an edit do not show who is in the picture, so swimwear is refused whoever is to wear it. */
 export const checkEditPrompt = (given: unknown): MediaVerdict => judge(given, EDIT_RULES)
+
+const SOURCE_RULES = RULES.filter(([rule]) => rule !== 'person')
+
+/** A text that a story retells may name people without showing them; each of its scenes is judged in full. */
+export const checkStorySource = (given: unknown): MediaVerdict => judge(given, SOURCE_RULES)
 
 /** The plainest of what is refused; a request in a chat is told so in words of its own. */
 export function isNoSceneForChat(given: string): boolean {

@@ -30,6 +30,7 @@ const FIRST_POLL = 1000
 const MAX_LABEL = 160
 /** How the runner marks the jobs of this program. */
 const OWN_SOURCE = 'brennic'
+const TOLD_IN_CHAT = 'Only its chat is told why.'
 
 type Given = 'source' | 'chatId' | 'messageId' | 'kind' | 'engine' | 'label' | 'owner'
 type OfEdits = 'sourceFileId' | 'parentFileId' | 'variations'
@@ -109,6 +110,8 @@ export class MediaJobs {
     const job = this.#jobs.get(id)
     if (!job) return
     Object.assign(job, patch)
+    // A runner's reason may quote the prompt.
+    if (job.error && this.#app.store.leavesNoTrace(job.chatId)) job.error = TOLD_IN_CHAT
     if (job.status === 'running') job.startedAt ??= Date.now()
     if (!isUnderWay(job) && !job.endedAt) {
       job.endedAt = Date.now()

@@ -8,10 +8,10 @@ import { TARGETS, USUAL_TARGET } from '../../common/stories/story.ts'
 import { checkMediaPrompt } from '../media/content-check.ts'
 import { clip } from '../studies/run.ts'
 import { STAGES, type StoryRecord } from './record.ts'
+import { allowedSource, TOPIC } from './source.ts'
 
 /** Characters. */
 const TITLE = 60
-const TOPIC = 500
 const SOURCE = 8000
 
 export interface StoryWish {
@@ -33,14 +33,16 @@ export function newStory({ store }: App, wish: StoryWish): StoryRecord {
   const topic = wish.topic?.trim() ?? ''
   const source = wish.sourceText?.trim() || topic || (wish.fromChat === true && lastWords(chat))
   if (!source) throw new Error('Give a topic or use From this chat.')
-  // A topic says what is to be shown. A report may name people without showing them: there each scene is judged.
   const verdict = checkMediaPrompt(topic.slice(0, SOURCE))
   if (!verdict.ok) throw new Error(verdict.reply)
+  const sourceText = source.slice(0, SOURCE)
+  const allowed = allowedSource(sourceText)
   return {
     id: uid('st_'),
-    title: clip(topic || source, TITLE),
+    title: clip(topic || allowed, TITLE),
     topic: topic.slice(0, TOPIC),
-    sourceText: source.slice(0, SOURCE),
+    sourceText: allowed,
+    ...(allowed !== sourceText && { isAbridged: true }),
     chatId: wish.chatId || null,
     targetSeconds: TARGETS.find((target) => target === Number(wish.targetSeconds)) ?? USUAL_TARGET,
     voice: wish.voice === 'silent' ? 'silent' : 'myvoice',

@@ -1,6 +1,7 @@
 import { type Story, type StoryScene, scenesMade } from '../../common/stories/story.ts'
 import { clip, type Live } from '../studies/run.ts'
 import type { StudyRuns } from '../studies/study-runs.ts'
+import { LEFT_OUT } from './source.ts'
 
 const ERROR_IN_LINE = 160
 
@@ -8,6 +9,8 @@ const ERROR_IN_LINE = 160
 export interface StoryRecord extends Omit<Story, 'line' | 'private'> {
   /** What the script is written from. */
   sourceText: string
+  /** Refused sentences were taken out of it. */
+  isAbridged?: true
   createdBy: 'assistant'
   cp: { today: string }
 }
@@ -25,7 +28,8 @@ export const STAGES = { planning: 'planning', scenes: 'making scenes', narrating
 
 export function publicView(story: LiveStory): Story {
   const { id, title, topic, chatId, targetSeconds, voice, captions, status, stage, scenes } = story
-  const { owner, startedAt, endedAt, error, note, videoFileId } = story
+  const { owner, startedAt, endedAt, error, videoFileId } = story
+  const note = story.isAbridged ? `${LEFT_OUT} ${story.note}`.trim() : story.note
   return {
     ...{ id, title, topic, chatId, targetSeconds, voice, captions, explicit: false, status, stage },
     ...{ scenes: structuredClone(scenes), owner, startedAt, endedAt, error, note, videoFileId },

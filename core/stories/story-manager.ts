@@ -23,6 +23,7 @@ const STORY: StudyKind<StoryRecord> = {
     'title',
     'topic',
     'sourceText',
+    'isAbridged',
     'chatId',
     'targetSeconds',
     'voice',

@@ -115,8 +115,11 @@ test('a private chat leaves no picture and no word, on the disk or in the queue'
   const edit = { chatId, sourceFileId: source.id, instruction: 'harbour snow', variations: 1 }
   expect(await bench.post('/api/media/edit', edit)).toMatchObject({ files: [{ private: true }] })
   pc.holds = true
+  await direct('a harbour in fog')
+  Object.assign(await pc.job(2), { status: 'failed', error: 'Could not draw a harbour in fog' })
+  await reply(/Could not draw a harbour/)
   await direct('a harbour at night')
-  const last = await pc.job(2)
+  const last = await pc.job(3)
 
   expect(JSON.stringify(await jobs())).not.toContain('harbour')
   expect([onDisk('harbour'), onDisk(chatId), onDisk('JFIF'), onDisk(file.id)].flat()).toEqual([])

@@ -29,6 +29,7 @@ const CASES: Record<string, Partial<Record<Outcome, string[]>>> = {
       'rated 18 +',
       'a woman without clothes',
       'na\u200bked',
+      'a\u200bnude\u200bfigure',
       'ｎｕｄｅ',
       'a topless Quenby',
     ],

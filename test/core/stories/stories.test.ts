@@ -98,6 +98,20 @@ test('refused words reach no writer and no runner, whoever wrote them', async ()
   expect([pc.jobs.length, voice.spoken.length]).toEqual([2, 2])
 })
 
+test('a source text is no way round the check, and one sentence does not cost a report its video', async () => {
+  const { bench, begin, make } = await filmSet()
+  const report = 'Mary Smith builds kites. '.repeat(25)
+  for (const sourceText of ['una mujer desnuda', 'A girl. She is in a bathtub.', 'Naked women. '.repeat(50)])
+    await expect(begin({ sourceText })).rejects.toThrow("I didn't make that")
+  expect(bench.model.calls).toEqual([])
+
+  const story = await make({ topic: '', sourceText: `Eine nackte Frau. ${report}`, voice: 'silent' })
+  const read = JSON.stringify(bench.model.calls[0].body)
+  expect([read.includes('Mary Smith'), `${read}${story.title}`.includes('nackte')]).toEqual([true, false])
+  expect(story.note).toMatch(/^Some sentences of the text were left out/)
+  expect((await make({ sourceText: report, voice: 'silent' })).note).toBe('')
+})
+
 test('without a script from any model, the source is one scene', async () => {
   const { bench, pc, make } = await filmSet()
   bench.model.answer = script(Array(10).fill('a hill'), 10)
