@@ -44,13 +44,16 @@ export function validateVegaLite(input: unknown): ChartResult {
   if (points && jsonLength(values) > MAX_VEGA_CHARS) errors.push('chart data is too large')
   const mark = markOf(spec)
   if (!MARKS.includes(mark ?? ''))
-    errors.push(`unsupported chart mark "${mark ?? ''}" (expected bar, line, point or area)`)
+    errors.push(`unsupported chart mark "${mark ?? marksOfLayers(spec)}" (expected bar, line, point or area)`)
   const encoding = recordOf(spec.encoding)
   if (!encoding.x && !encoding.y) errors.push('chart spec needs encoding.x or encoding.y')
   if (spec.transform && jsonLength(spec.transform) > MAX_TRANSFORM_CHARS)
     errors.push('chart transform is too large')
   return { ok: !errors.length, errors, points, mark, fields: fieldsOf(encoding) }
 }
+
+const marksOfLayers = ({ layer }: Spec) =>
+  Array.isArray(layer) ? [...new Set(layer.map(recordOf).map(markOf))].join(' + ') : ''
 
 /** Depth first, and without function calls, which a deep spec would exhaust. */
 function walkKeys(spec: Spec): string[] {

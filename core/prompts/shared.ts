@@ -20,7 +20,7 @@ export const ARTIFACTS: Guidance = {
 }
 
 export const DIAGRAMS =
-  'For flows, sequences and architecture write a `mermaid` fence (flowchart or sequenceDiagram). For numbers write a `vegalite` fence with valid strict JSON (Vega-Lite version 5; one bar, line, area or point mark; x, y and color; inline data values; at most 8 nodes per depth and at most 200 points) and a short data table beside it.'
+  'For flows, sequences and architecture write a `mermaid` fence (flowchart or sequenceDiagram). For numbers write a `vegalite` fence with valid strict JSON (Vega-Lite version 5; one bar, line, area or point mark; x, y and color; inline data values, without transforms; at most 8 nodes per depth and at most 200 points) and a short data table beside it.'
 
 export const CHARTS: Guidance = {
   label: 'Diagrams and charts',

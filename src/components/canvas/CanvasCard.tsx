@@ -69,6 +69,12 @@ export const CanvasCard = memo(function CanvasCard(props: CanvasCardProps) {
     setEditing(false)
   }
 
+  function remove(): Promise<boolean> {
+    // The keyboard stays on the board when its card goes.
+    element.current?.closest<HTMLElement>('.canvas-surface')?.focus()
+    return actions.remove(id)
+  }
+
   return (
     <article
       ref={element}
@@ -83,7 +89,9 @@ export const CanvasCard = memo(function CanvasCard(props: CanvasCardProps) {
       onKeyDown={press}
     >
       <header {...dragging}>
-        <h3 title={title}>{title}</h3>
+        <h3 title={title} dir="auto">
+          {title}
+        </h3>
         <small>{card.type}</small>
         {pinned && <Badge tone="accent">Pinned</Badge>}
       </header>
@@ -132,7 +140,7 @@ export const CanvasCard = memo(function CanvasCard(props: CanvasCardProps) {
               size={ICON}
               label={`Delete card ${title}`}
               title="Delete"
-              onClick={() => actions.remove(id)}
+              onClick={remove}
             />
           </footer>
           {linkable && linkable.length > 1 && (

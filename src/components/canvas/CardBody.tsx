@@ -29,7 +29,7 @@ export function CardBody({ card: { type, body, attachments }, chatId, onToggle }
     )
   if (type === 'checklist') {
     return (
-      <div className="canvas-body">
+      <div className="canvas-body" dir="auto">
         {tasksOf(body).map(({ line, text, isDone }) => (
           <label key={line} className="canvas-task">
             <input

@@ -10,16 +10,22 @@ interface CardEditorProps {
   onEnd(): void
 }
 
+function focusAtEnd(box: HTMLTextAreaElement | null): void {
+  box?.setSelectionRange(box.value.length, box.value.length)
+  box?.focus()
+}
+
 export function CardEditor({ card: { title, body }, onSave, onEnd }: CardEditorProps) {
   const [text, setText] = useState(body)
   return (
     <>
       <textarea
+        ref={focusAtEnd}
         className="input"
         aria-label={`Edit card ${title}`}
         rows={6}
         maxLength={CANVAS_MAX_BODY}
-        autoFocus
+        dir="auto"
         value={text}
         onChange={({ target }) => setText(target.value)}
       />

@@ -12,6 +12,7 @@ const MIDDLE_TO_BASELINE = 0.35
 const ARROWHEAD = { length: 10, halfWidth: 5 }
 /** No XML reader takes them, not even escaped. */
 const CONTROLS = /[\0-\b\v\f\x0e-\x1f\ufffe\uffff]/g
+const RIGHT_TO_LEFT = /[\p{sc=Arabic}\p{sc=Hebrew}]/u
 
 export type Attributes = Record<string, string | number | false | undefined>
 export type Position = [x: number, y: number]
@@ -25,6 +26,8 @@ export interface Drawing {
 }
 
 const escaped = (text: string) => escapeHtml(text.replace(CONTROLS, ''))
+/** A drawing runs from left to right, and would put the parts of an Arabic line in that order. */
+const inOwnDirection = (line: string) => (RIGHT_TO_LEFT.test(line) ? `\u2068${line}\u2069` : line)
 const rounded = (value: number) => Math.round(value * 10) / 10
 
 /** `content` is markup. */
@@ -44,7 +47,7 @@ export const coordinates = (...positions: Position[]) =>
 
 /** One line, centred unless told otherwise, that stands on `y`. */
 export const text = (words: string, [x, y]: Position, size: number, fill: string, more: Attributes = {}) =>
-  element('text', { x, y, 'font-size': size, fill, ...more }, escaped(words))
+  element('text', { x, y, 'font-size': size, fill, ...more }, escaped(inOwnDirection(words)))
 
 export const heightOfLines = (count: number, size: number) => count * Math.round(size * LINE_HEIGHT)
 

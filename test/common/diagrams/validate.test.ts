@@ -96,7 +96,7 @@ test.each<[string, unknown, string[]]>([
   [
     'two charts in layers',
     chart({ mark: undefined, layer: [{ mark: 'bar' }, { mark: 'line' }] }),
-    ['unsupported chart mark "" (expected bar, line, point or area)'],
+    ['unsupported chart mark "bar + line" (expected bar, line, point or area)'],
   ],
   [
     'lists 40,000 deep',

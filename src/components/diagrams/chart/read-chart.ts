@@ -71,6 +71,9 @@ export function readChart(spec: Spec): Chart {
     measure,
   )
   if (rows.length && !points.length) throw new Error(`the field "${measure.field}" holds no numbers`)
+  // All would be piled up into one bar without a name.
+  if (rows.length && along.field && rows.every((row) => cellOf(row, along.field) === undefined))
+    throw new Error(`no data point has the field "${along.field}"`)
 
   const totalOf = (name: string) => sum(points.map(({ category, value }) => (category === name ? value : 0)))
   const names = [...new Set(written.map(({ category }) => category))]

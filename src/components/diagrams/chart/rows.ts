@@ -50,9 +50,14 @@ export function recordsOf(spec: Spec): Spec[] {
   })
 }
 
+/** Without these the picture would show other numbers than were meant. */
+const DECISIVE_TRANSFORMS = ['filter', 'aggregate', 'regression', 'loess']
+
 /** `fold` is how models turn columns into series; no other transform is read. */
 export function rowsOf(spec: Spec): Spec[] {
   const transforms = Array.isArray(spec.transform) ? spec.transform.map(recordOf) : []
+  const decisive = DECISIVE_TRANSFORMS.find((name) => transforms.some((transform) => name in transform))
+  if (decisive) throw new Error(`the transform "${decisive}" is not supported`)
   const { fold, as } = transforms.find(({ fold }) => fold) ?? {}
   if (!Array.isArray(fold)) return recordsOf(spec)
   const [key = 'key', value = 'value'] = Array.isArray(as) ? as.map(valueText) : []

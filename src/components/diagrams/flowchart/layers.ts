@@ -27,27 +27,21 @@ export function layersOf(ids: string[], edges: FlowEdge[]) {
   return { layers, courses }
 }
 
-/** Follows the edges in the order in which they were written; one that returns to the way taken leads back. */
+/** Takes the edges in the order in which they were written; the one that closes a loop leads back. */
 function withoutLoops(ids: string[], edges: FlowEdge[]) {
-  const bySource = Map.groupBy(edges, ({ from }) => from)
-  const way = new Set<string>()
-  const done = new Set<string>()
-  const back = new Set<FlowEdge>()
-  function visit(id: string): void {
-    if (done.has(id)) return
-    way.add(id)
-    for (const edge of bySource.get(id) ?? []) {
-      if (way.has(edge.to)) back.add(edge)
-      else visit(edge.to)
-    }
-    way.delete(id)
-    done.add(id)
+  const below = new Map<string, string[]>(ids.map((id) => [id, []]))
+  /** Adds all that the node leads to, and then the node. */
+  function descend(id: string, done = new Set<string>()): Set<string> {
+    if (!done.has(id)) for (const lower of below.get(id)!) descend(lower, done)
+    return done.add(id)
   }
-  for (const id of [...bySource.keys(), ...ids]) visit(id)
-
   const courses = edges.map((edge): Course => {
-    const isBack = back.has(edge)
-    return { edge, isBack, upper: isBack ? edge.to : edge.from, lower: isBack ? edge.from : edge.to }
+    const isBack = descend(edge.to).has(edge.from)
+    const [upper, lower] = isBack ? [edge.to, edge.from] : [edge.from, edge.to]
+    below.get(upper)!.push(lower)
+    return { edge, isBack, upper, lower }
   })
+  const done = new Set<string>()
+  for (const id of ids) descend(id, done)
   return { courses, lastFirst: [...done] }
 }

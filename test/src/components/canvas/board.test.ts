@@ -74,6 +74,7 @@ test('notes are written, pinned, linked and copied; the model reads them, and it
   await page.focus(card('Van copy'))
   await press(page, 'Delete card Van copy')
   await gone(page, card('Van copy'))
+  await page.waitForSelector(`${SURFACE}:focus`)
 
   await callTool(bench, 'canvas_add_card', { title: 'Boxes', body: 'Forty' }, chat.id)
   await page.waitForSelector(card('Boxes'))

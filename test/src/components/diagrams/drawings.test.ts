@@ -106,6 +106,16 @@ test('no box or label lies on another, and no edge runs through a box', () => {
   }
 })
 
+test('of a loop, the edge that was written last leads back', () => {
+  const drawing = diagram('graph TD', 'web & phone --> api', 'api --> queue --> phone')
+  const [web, phone] = all(drawing, 'g > rect').map((box) => box.getAttribute('y'))
+  expect(phone).toBe(web)
+})
+
+test('an Arabic label keeps its direction', () => {
+  expect(words(diagram('graph TD', 'A[أرسل API] --> B'))).toEqual(['\u2068أرسل API\u2069', 'B'])
+})
+
 test('a sequence keeps its names, notes and branches', () => {
   const drawing = diagram(
     'sequenceDiagram',
@@ -240,6 +250,8 @@ test.each<[string, () => unknown]>([
   ['data point 1 is not a record', () => chart('bar', [], {}, { data: { values: [null] } })],
   ['the field "y" holds no numbers', () => chart('rect', [['a', 'b']])],
   ['ranges are not supported', () => chart('bar', [['a', 1]], { y2: color })],
+  ['"filter" is not supported', () => chart('bar', [['a', 1]], {}, { transform: [{ filter: 'datum.y' }] })],
+  ['no data point has the field "X"', () => chart('bar', [['a', 1]], { x: { field: 'X' } })],
 ])('a chart that would be empty or untrue fails: %s', (why, draw) => {
   expect(draw).toThrow(why)
 })
