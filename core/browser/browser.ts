@@ -49,7 +49,12 @@ export interface InTab {
   signal?: AbortSignal
 }
 
-export interface TypeOptions extends InTab {
+export interface InputOptions extends InTab {
+  /** When the click or key would send a form, nothing is sent, and the action fails with this sentence. */
+  formRefusal?: string
+}
+
+export interface TypeOptions extends InputOptions {
   /** Unless this is false, the field is emptied first. */
   clear?: boolean
   submit?: boolean
@@ -80,11 +85,11 @@ export interface Browser {
   navigate(url: string, options?: InTab & { byPerson?: boolean }): Promise<PagePlace & { tabId: string }>
   history(step: HistoryStep, options?: InTab & { byPerson?: boolean }): Promise<PagePlace>
   snapshot(tabId?: string): Promise<PageSnapshot>
-  click(ref: number, options?: InTab & { double?: boolean; right?: boolean }): Promise<PagePlace>
+  click(ref: number, options?: InputOptions & { double?: boolean; right?: boolean }): Promise<PagePlace>
   /** Without a `ref` the text goes where the focus is. */
   type(ref: number | undefined, text: string, options?: TypeOptions): Promise<PagePlace>
   select(ref: number, value: string, options?: InTab): Promise<{ selected: string }>
-  press(key: string, options?: InTab): Promise<PagePlace>
+  press(key: string, options?: InputOptions): Promise<PagePlace>
   scroll(direction: string, amount?: number, options?: InTab): Promise<void>
   /** `atOnce` does not wait for a page that is loading. */
   screenshot(tabId?: string, options?: { atOnce?: boolean }): Promise<ToolImage & PagePlace>

@@ -24,6 +24,8 @@ const RESULT_NOTED = 300
 const UNSETTLED = ['queued', 'working', 'waiting for you', 'waiting']
 
 export const NOT_IN_PRIVATE = 'The sign-up queue is not changed from private chats.'
+const ASK_TO_SUBMIT =
+  "That would have sent the form, so nothing was sent. Only signup_submit sends it, after the person's Allow. If they have said Deny, stop and report."
 export const noSuchSignup = (id: string) => new Error(`No such sign-up ${id}`)
 
 /** The sites that still need an account, each with the agent that fills in its form. */
@@ -32,11 +34,14 @@ export class SignupQueue {
   #file: DataFile<object[]>
   /** Newest first. */
   #items: SignupItem[]
+  /** Also those whose item was removed or started again: they may still be at work. */
+  #agentIds: Set<string | null>
 
   constructor(app: App) {
     this.#app = app
     this.#file = listFile(app.store, 'signups.json', is.record({}), { wrappedIn: 'items' })
     this.#items = this.#file.read().map((record) => normalizeItem({ ...record }))
+    this.#agentIds = new Set(this.#items.map((item) => item.agentId))
   }
 
   list(owner?: Owner): SignupItem[] {
@@ -83,8 +88,14 @@ export class SignupQueue {
       parentChatId: chatId,
       owner: owner || item.owner,
     })
+    this.#agentIds.add(agentId)
     this.#watch(id, agentId)
     return this.update(id, { agentId, status: 'working', statusNote: 'Sign-up agent started' })!
+  }
+
+  /** What the agent of a sign-up is told when it sends a form without asking. Other agents may do so. */
+  formRefusal(agentId: string | null | undefined): string | undefined {
+    return agentId && this.#agentIds.has(agentId) ? ASK_TO_SUBMIT : undefined
   }
 
   /** At the start: follows the agents that go on after the restart. */
@@ -131,5 +142,12 @@ function endingOf(item: SignupItem, agent: Agent | undefined): [status: string, 
   if (isWorking(agent)) return
   if (agent.status === 'error') return ['blocked', agent.error || 'Sign-up agent failed']
   if (agent.status !== 'done') return ['blocked', agent.error || 'Sign-up agent stopped']
-  if (isUnsettled) return ['done', agent.result?.slice(0, RESULT_NOTED) || 'Sign-up agent finished']
+  if (!isUnsettled) return
+  const report = agent.result?.slice(0, RESULT_NOTED) || 'Sign-up agent finished'
+  return [wasTurnedDown(agent) ? 'blocked' : 'done', report]
 }
+
+/** After a Deny or a Skip the agent stops and reports, as it was told to: it is done, but the sign-up is not. */
+const wasTurnedDown = ({ parts }: Agent) =>
+  parts.filter((part) => part.type === 'tool').findLast(({ risk }) => risk === 'submit' || risk === 'handoff')
+    ?.status === 'denied'

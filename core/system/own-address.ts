@@ -11,12 +11,18 @@ export const ownHosts = (app: App) => [
   ...(app.dev ? DEV_HOSTS : []),
 ]
 
+/** With the door of web mode, while it is open. */
+export const allOwnHosts = (app: App) => [
+  ...ownHosts(app),
+  ...(app.web ? [`${HOST}:${app.web.port}`, `localhost:${app.web.port}`] : []),
+]
+
 /**
  * Whether the address is the program's own. Whoever opens a page there may hold this PC: no tool does.
  * The preview of a site, under its own key, is a page like any other.
  */
 export function isOwnAddress(app: App, url: string): boolean {
   const address = URL.parse(url.replace(/^\s*((blob|view-source|filesystem):)+/i, ''))
-  if (!address || !ownHosts(app.host ?? app).includes(address.host)) return false
+  if (!address || !allOwnHosts(app.host ?? app).includes(address.host)) return false
   return isFileAddress(address) || !hasAddressKey(address)
 }

@@ -1,10 +1,17 @@
 import { once } from 'node:events'
 import { stat } from 'node:fs/promises'
 import { MODIFIERS, type PageInput } from '../../common/browser.ts'
-import type { HistoryStep, InTab, PagePlace, TypeOptions } from '../../core/browser/browser.ts'
-import { refuseClosedFile } from '../../core/store/closed-file.ts'
-import { CLOSED_ADDRESS, gateOf, normalizeUrl } from './address.ts'
-import { chooseOption, focusField, pointAt, scrollPage, uploadField } from './page-scripts.js'
+import type { HistoryStep, InputOptions, InTab, PagePlace, TypeOptions } from '../../core/browser/browser.ts'
+import { CLOSED_ADDRESS, gateOf, isClosedToEngine, normalizeUrl } from './address.ts'
+import {
+  chooseOption,
+  focusField,
+  holdForms,
+  pointAt,
+  releaseForms,
+  scrollPage,
+  uploadField,
+} from './page-scripts.js'
 import type { BrowserTab } from './tab.ts'
 
 /** How long a page may respond after each action, before it is read again. */
@@ -63,6 +70,15 @@ const send = (tab: BrowserTab, ...inputs: PageInput[]) =>
     for (const input of inputs) await view.input(input)
   })
 
+/** For clicks and keys, which may send a form. */
+async function sendUnlessForm(tab: BrowserTab, { formRefusal }: InputOptions, ...inputs: PageInput[]) {
+  if (!formRefusal) return send(tab, ...inputs)
+  await tab.call(holdForms, { ms: tab.browser.jsTimeoutMs })
+  await send(tab, ...inputs)
+  // A link may have led away from the page meanwhile.
+  if (await tab.call<boolean>(releaseForms).catch(() => false)) throw new Error(formRefusal)
+}
+
 export async function navigate(tab: BrowserTab, typed: string, who: Who) {
   const url = normalizeUrl(typed)
   if (!(await gateOf(tab.browser.app).mayOpen(url))) throw new Error(CLOSED_ADDRESS)
@@ -96,7 +112,7 @@ async function settle(tab: BrowserTab, pause: number, load: number): Promise<voi
 export async function click(
   tab: BrowserTab,
   ref: number,
-  options: InTab & { double?: boolean; right?: boolean },
+  options: InputOptions & { double?: boolean; right?: boolean },
 ) {
   const find = async () =>
     (await tab.call<{ x: number; y: number } | null>(pointAt, { ref })) ?? Promise.reject(gone(ref))
@@ -112,7 +128,7 @@ export async function click(
   const clicks = (options.double ? [1, 2] : [1]).flatMap((count) =>
     (['press', 'release'] as const).map((type): PageInput => ({ type, ...point, button, count })),
   )
-  await send(tab, { type: 'move', ...point }, ...clicks)
+  await sendUnlessForm(tab, options, { type: 'move', ...point }, ...clicks)
   await settle(tab, AFTER.click, LOAD.click)
   return placeOf(tab)
 }
@@ -126,7 +142,7 @@ export async function type(tab: BrowserTab, ref: number | undefined, text: strin
   if (field === 'no field')
     throw new Error(`Element [${ref}] takes no text; choose a field from a new snapshot.`)
   if (text) await send(tab, { type: 'text', text })
-  if (submit) await press(tab, 'enter')
+  if (submit) await press(tab, 'enter', options)
   await tab.pause(AFTER.type)
   return placeOf(tab)
 }
@@ -137,14 +153,14 @@ export async function select(tab: BrowserTab, ref: number, value: string): Promi
   return { selected: tab.secrets.hide(selected) }
 }
 
-export async function press(tab: BrowserTab, keys: string): Promise<PagePlace> {
+export async function press(tab: BrowserTab, keys: string, options: InputOptions): Promise<PagePlace> {
   // A plus that nothing follows is the key itself.
   const names = keys.split(/\+(?!\s*$)/).map((name) => name.trim())
   const main = names.pop() || ' '
   const modifiers = names.reduce((bits, name) => bits | MODIFIER_NAMES[name.toLowerCase()], 0)
   const key = Object.hasOwn(KEYS, main.toLowerCase()) ? KEYS[main.toLowerCase()] : main
   tab.markDriven()
-  await send(tab, { type: 'key', key, modifiers })
+  await sendUnlessForm(tab, options, { type: 'key', key, modifiers })
   await tab.pause(AFTER.key)
   return placeOf(tab)
 }
@@ -155,7 +171,8 @@ export async function scroll(tab: BrowserTab, direction: string, amount?: number
 }
 
 export async function uploadFile(tab: BrowserTab, ref: number | undefined, path: string): Promise<PagePlace> {
-  await refuseClosedFile(tab.browser.app, path)
+  if (await isClosedToEngine(tab.browser.app, path))
+    throw new Error(`${path} is kept by Brennic AI for itself.`)
   if (!(await stat(path).catch(() => null))?.isFile()) throw new Error(`There is no file at ${path}.`)
   if (!(await tab.inPage((view) => view.attach(`(${uploadField})(${JSON.stringify({ ref })})`, path)))) {
     throw new Error(

@@ -1,8 +1,12 @@
+import { dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { App } from '../../common/app.ts'
+import { errorText } from '../../common/text.ts'
 import { config } from '../../core/config.ts'
+import { copyToDownloads } from '../../core/export/downloads.ts'
 import { isClosedFile } from '../../core/store/closed-file.ts'
-import { isOwnAddress, ownHosts } from '../../core/system/own-address.ts'
+import { allOwnHosts, isOwnAddress } from '../../core/system/own-address.ts'
+import { realPath } from '../../core/system/real-path.ts'
 import type { Gate } from '../desktop/web-view.ts'
 
 export const CLOSED_ADDRESS = 'That address is kept by Brennic AI for itself; the browser does not open it.'
@@ -17,18 +21,33 @@ export function normalizeUrl(typed: string): string {
   return HOST_NAME.test(text) ? `https://${text}` : `${config.browserSearch}?q=${encodeURIComponent(text)}`
 }
 
+/** Here each process finds its own open files: the engine would find its profile, whatever we see there. */
+const OF_PROCESSES = /^\/(proc|dev\/fd)(\/|$)/
+
+export async function isClosedToEngine(app: App, path: string): Promise<boolean> {
+  for (let step = path; step !== dirname(step); step = dirname(step)) {
+    if (OF_PROCESSES.test(await realPath(step))) return true
+  }
+  return isClosedFile(app, path)
+}
+
 /**
  * No tab opens the program's own address or a closed file, not even the person's: a chat may be told to use
  * theirs, and with the launch token it could answer its own questions.
  */
 export const gateOf = (app: App): Gate => ({
-  patterns: ['file:*', ...ownHosts(app).map((host) => `*${host}/*`)],
+  patterns: ['file:*', ...allOwnHosts(app).map((host) => `*${host}/*`)],
   async mayOpen(url) {
     if (isOwnAddress(app, url)) return false
     try {
-      return !/^file:/i.test(url) || !(await isClosedFile(app, fileURLToPath(url)))
+      return !/^file:/i.test(url) || !(await isClosedToEngine(app, fileURLToPath(url)))
     } catch {
       return false
     }
+  },
+  async keepDownload(file, name) {
+    await copyToDownloads(app, file, name).catch((error) =>
+      app.events.emit('toast', { kind: 'bad', text: `"${name}" could not be saved: ${errorText(error)}` }),
+    )
   },
 })

@@ -160,7 +160,7 @@ export class DaduvBrowser implements Browser {
     actions.type(this.tab(options.tabId), ref, text, options)
   select: Browser['select'] = async (ref, value, { tabId } = {}) =>
     actions.select(this.tab(tabId), ref, value)
-  press: Browser['press'] = async (key, { tabId } = {}) => actions.press(this.tab(tabId), key)
+  press: Browser['press'] = async (key, options = {}) => actions.press(this.tab(options.tabId), key, options)
   scroll: Browser['scroll'] = async (direction, amount, { tabId } = {}) =>
     actions.scroll(this.tab(tabId), direction, amount)
   uploadFile: Browser['uploadFile'] = async (ref, path, { tabId } = {}) =>

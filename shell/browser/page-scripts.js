@@ -145,6 +145,27 @@ export function focusField({ ref, clear, secret }) {
   return 'ready'
 }
 
+/** Until `releaseForms`, no form is sent, and its own handlers hear nothing. It lapses, should that call be lost. */
+export function holdForms({ ms }) {
+  const hold = { end: new AbortController(), wasNeeded: false }
+  const stop = (event) => {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    hold.wasNeeded = true
+  }
+  addEventListener('submit', stop, { capture: true, signal: hold.end.signal })
+  setTimeout(() => hold.end.abort(), ms)
+  globalThis.hold = hold
+}
+
+/** Whether a form was about to be sent. */
+export function releaseForms() {
+  const { hold } = globalThis
+  globalThis.hold = undefined
+  hold?.end.abort()
+  return !!hold?.wasNeeded
+}
+
 export function chooseOption({ ref, value }) {
   const list = globalThis.numbered?.[ref - 1]
   if (!list?.isConnected || list.localName !== 'select') return null

@@ -73,11 +73,13 @@ export interface WebView extends EventEmitter<WebViewEvents> {
   close(): Promise<void>
 }
 
-/** What no page may load. */
+/** What no page may load, and the way by which its downloads leave the browser. */
 export interface Gate {
   /** Beside documents, the addresses that are asked about: `*` stands for anything. */
   patterns: string[]
   mayOpen(url: string): Promise<boolean>
+  /** Gives the person a file that has arrived whole. It tells of a failure itself. */
+  keepDownload(file: string, name: string): Promise<void>
 }
 
 export interface WebViews {

@@ -15,6 +15,8 @@ export interface Step {
   tabId: string
   signal: AbortSignal
   identity: TabIdentity
+  /** Set for a caller that may not send forms by itself. */
+  formRefusal?: string
 }
 
 export interface BrowserTool extends Omit<ToolDefinition, 'category' | 'run' | 'parameters'> {
@@ -68,7 +70,7 @@ async function begin(
   // An agent works unseen unless the person looks.
   browser.begin(agentId ? `Agent: ${labelOf(app, ctx)}` : 'Assistant', tabId, { show: !agentId })
   if (waits) await browser.waitForHandBack(tabId, signal)
-  return { ctx, browser, tabId, signal, identity }
+  return { ctx, browser, tabId, signal, identity, formRefusal: app.signups?.formRefusal(agentId) }
 }
 
 async function record(ctx: ToolContext, tool: string, label: string, { images }: ToolResult): Promise<void> {

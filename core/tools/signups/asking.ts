@@ -93,7 +93,7 @@ export const submitForm: ToolDefinition = {
     async run(args, step) {
       const ref = refOf(args)
       const picture = await step.browser.screenshot(step.tabId).catch(() => null)
-      const { url } = await step.browser.click(ref, step)
+      const { url } = await step.browser.click(ref, { ...step, formRefusal: undefined })
       noteStatus(step.ctx, args, 'form submitted', args.what || 'Form submitted')
       const done = `Submitted: ${submitted(args)} (button [${ref}])${url && ` Now at ${url}`}.`
       return picture ? `${done} Screenshot of ${picture.url || 'the page'} taken before submitting.` : done

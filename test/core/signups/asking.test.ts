@@ -71,6 +71,33 @@ test('a form goes out only after Allow, whatever is trusted', async () => {
   expect(JSON.stringify([bench.events, bench.model.requests, agents.list()])).not.toMatch(/wombat|guessed/)
 })
 
+test('the agent cannot send the form by itself, before or after a Deny; the person still can', async () => {
+  const { url, sent } = await permitSite()
+  await using bench = await start()
+  await using browser = withBrowser(bench)
+  const { signups, agents, approvals } = bench.app
+  bench.model.reply(
+    call('browser_open', { url }),
+    call('browser_type', { ref: 1, text: 'ada', submit: true }),
+    call('browser_click', { ref: 2 }),
+    call('browser_press', { key: 'Enter' }),
+    call('signup_submit', { ref: 3, what: 'the registration' }),
+    call('browser_click', { ref: 3 }),
+    'I was told not to submit.',
+  )
+  const { id, agentId } = signups!.start(signups!.add({ url }).id)
+  approvals.resolve((await nextCard(bench)).id, 'deny')
+  await agents.wait([agentId!], 60_000)
+
+  const steps = agents.get(agentId!)!.parts.filter((part) => part.type === 'tool')
+  expect(steps.map(({ status }) => status)).toEqual(['done', 'error', 'done', 'error', 'denied', 'error'])
+  expect(steps[5].result).toContain('Only signup_submit sends it')
+  expect(sent()).toEqual([])
+  await browser.click(3)
+  await expect.poll(sent).toEqual(['email=ada&password='])
+  expect(signups!.get(id)).toMatchObject({ status: 'blocked', statusNote: 'I was told not to submit.' })
+})
+
 test("when its tab was closed meanwhile, Allow presses nothing in another agent's tab", async () => {
   const { url, sent } = await permitSite()
   await using bench = await start()

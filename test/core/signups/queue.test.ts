@@ -160,6 +160,11 @@ test('an item follows its agent to the end', async () => {
     'Over.',
   )
   await ends('on hold: Call')
+  bench.model.reply({ tools: [{ name: 'signup_needs_you', args: { what: 'A code' } }] }, 'It was skipped.')
+  await ends('blocked: It was skipped.', async () => {
+    const { id } = await bench.event('approval.request')
+    await bench.post(`/api/approvals/${id}`, { decision: 'deny' })
+  })
   bench.model.reply({ status: 400, message: 'No thanks' })
   await ends(/^blocked: .*No thanks/)
   bench.model.reply(NEVER)

@@ -1,6 +1,7 @@
 import type { Gate } from '../../web-view.ts'
 import { type Engine, type EngineOptions, startEngine } from '../engine.ts'
 import type { Connection } from '../protocol.ts'
+import { arrivalsOf, dropArrivals, watchDownloads } from './downloads.ts'
 import { keepGate } from './gate.ts'
 import { cacheSwitch, dropCachedPages, keepNoSessions, PREFERENCES } from './profile.ts'
 import { watchStrays } from './strays.ts'
@@ -18,19 +19,17 @@ export interface TabEngine extends Engine {
 
 export async function startTabEngine(options: EngineOptions, gate: Gate): Promise<TabEngine> {
   const { profile } = options
-  await Promise.all([keepNoSessions(profile), dropCachedPages(profile)])
+  await Promise.all([keepNoSessions(profile), dropCachedPages(profile), dropArrivals(profile)])
   const switches = [...options.switches, cacheSwitch(profile)]
   const engine = await startEngine({ ...options, switches, preferences: PREFERENCES })
   const { connection } = engine
   const views = new Map<string, ChromiumView>()
   const strays = watchStrays(connection, views)
-  connection.on('Browser.downloadWillBegin', ({ frameId, suggestedFilename }) => {
-    views.get(frameId)?.emit('download', suggestedFilename)
-  })
+  watchDownloads(connection, gate, views, profile)
   await Promise.all([
     keepGate(connection, gate, views, strays.take),
     connection.send('Target.setDiscoverTargets', { discover: true }),
-    prepareContext(connection),
+    prepareContext(connection, profile),
   ])
   const tabEngine: TabEngine = {
     ...engine,
@@ -47,11 +46,16 @@ export async function startTabEngine(options: EngineOptions, gate: Gate): Promis
 }
 
 /** The engine itself never asks the person anything: what was not granted is refused. */
-export async function prepareContext(connection: Connection, browserContextId?: string): Promise<void> {
+export async function prepareContext(
+  connection: Connection,
+  profile: string,
+  browserContextId?: string,
+): Promise<void> {
   await connection.send('Browser.grantPermissions', { browserContextId, permissions: [] })
   await connection.send('Browser.setDownloadBehavior', {
     browserContextId,
-    behavior: 'default',
+    behavior: 'allowAndName',
+    downloadPath: arrivalsOf(profile),
     eventsEnabled: true,
   })
 }

@@ -89,12 +89,12 @@ export function chromiumViews(options: EngineOptions, stage?: Stage): WebViews {
     if (profile.users === 1) profile.cookies = cookies.filter(({ session }) => session)
   }
 
-  async function openThrowAway(engine: TabEngine, view: WebViewOptions) {
+  async function openThrowAway(profile: Profile, engine: TabEngine, view: WebViewOptions) {
     const { connection } = engine
     const { browserContextId } = await connection.send('Target.createBrowserContext', {})
     const leave = () => connection.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {})
     try {
-      await prepareContext(connection, browserContextId)
+      await prepareContext(connection, profile.folder, browserContextId)
       return (await ChromiumView.open({ ...view, engine, stage, browserContextId })).once('closed', leave)
     } catch (error) {
       await leave()
@@ -113,7 +113,7 @@ export function chromiumViews(options: EngineOptions, stage?: Stage): WebViews {
         const engine = await running(profile, gate)
         const opened = profileName(view.partition)
           ? openKept(profile, engine, view)
-          : openThrowAway(engine, view)
+          : openThrowAway(profile, engine, view)
         return (await opened).once('closed', () => count(profile, -1))
       } catch (error) {
         count(profile, -1)
