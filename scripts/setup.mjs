@@ -63,7 +63,8 @@ export function setUp({ tests = false, build = true } = {}) {
 }
 
 /** Two starts at once must not install over each other: the second waits, and finds the work done. */
-const LOCK = join(ROOT, '.setup')
+export const lockIn = (/** @type {string} */ root) => join(root, '.setup')
+const LOCK = lockIn(ROOT)
 
 /** @param {() => void} work */
 function alone(work) {
@@ -93,7 +94,7 @@ function take(lock) {
 }
 
 /** @param {number} pid */
-function isAlive(pid) {
+export function isAlive(pid) {
   try {
     process.kill(pid, 0)
     return true

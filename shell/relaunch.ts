@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import type { App } from '../common/app.ts'
+import type { Chat } from '../common/chats/chats.ts'
 import { IS_WIN } from '../core/system/platform.ts'
 import { noSandboxArgs } from './desktop/chromium/sandbox.ts'
 import { releaseInstance } from './instance.ts'
@@ -11,6 +12,8 @@ import type { Shell } from './shell.ts'
 
 /** With hands off the keyboard and the mouse for so long, the person is away from a window in front. */
 const AWAY_SECONDS = 120
+/** So long after its last message, a private chat counts as left. */
+const PRIVATE_CHAT_MS = 60 * 60_000
 
 /** Whether a restart would disturb neither work, the organisations' included, nor the person. */
 export async function isIdleAndAway(shell: Shell): Promise<boolean> {
@@ -22,9 +25,17 @@ export async function isIdleAndAway(shell: Shell): Promise<boolean> {
 const isInUse = ({ bridge, quickAsk, inline }: Shell) =>
   bridge.isWindowActive?.() || [quickAsk, inline].some((small) => small?.window?.state.focused)
 
-/** A photo or a video cannot be paused: a restart would lose it. */
-const isBusy = ({ chats, agents, mediaJobs }: App) =>
-  chats.active.size + agents.running + agents.queue.size > 0 || !!mediaJobs?.active()
+const isBusy = (app: App) =>
+  app.chats.active.size + app.agents.running + app.agents.queue.size > 0 || wouldLoseSomething(app)
+
+/** None of these goes on after a restart. Whoever has paused the work by hand no longer waits for private chats. */
+const wouldLoseSomething = ({ mediaJobs, compare, store, restarting }: App) =>
+  !!mediaJobs?.active() ||
+  compare.runs.live.values().some(({ work }) => work) ||
+  (!restarting && store.privateChats.values().some(isGoingOn))
+
+const isGoingOn = ({ messages, updatedAt }: Chat) =>
+  messages.length > 0 && Date.now() - updatedAt < PRIVATE_CHAT_MS
 
 /** When this process ends, with its exit code, another starts that does not take the keyboard. */
 export function relaunchAtExit(shell: Shell): void {

@@ -65,12 +65,17 @@ async function fetchFrom(
   const whole = Number(response.headers.get('content-length'))
   const pieces: Uint8Array[] = []
   let size = 0
-  for await (const piece of response.body ?? []) {
-    size += piece.length
-    if (size > limit) throw new Error(`${name} is too large.`)
-    pieces.push(piece)
-    if (whole) progress?.(Math.min(100, Math.round((size / whole) * 100)))
+  try {
+    for await (const piece of response.body ?? []) {
+      size += piece.length
+      if (size > limit) break
+      pieces.push(piece)
+      if (whole) progress?.(Math.min(100, Math.round((size / whole) * 100)))
+    }
+  } catch (cause) {
+    throw new Error(`The download of ${name} broke off after ${size} bytes.`, { cause })
   }
+  if (size > limit) throw new Error(`${name} is too large.`)
   return Buffer.concat(pieces)
 }
 

@@ -1,17 +1,19 @@
 /** Gets a release ready beside the one that runs, and makes it the one that starts. `root` is the running one's folder. */
 import { existsSync } from 'node:fs'
-import { link, mkdir, readdir, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises'
+import { link, mkdir, readdir, readFile, readlink, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { oneLine } from '../../common/text.ts'
 import { writeJsonAtomic } from '../../core/store/json.ts'
 import { runProgram, type ShellOptions } from '../../core/system/platform.ts'
+import { isAlive, lockIn } from '../../scripts/setup.mjs'
 import {
   currentFile,
   installOf,
   isVersion,
   readyFile,
   releaseIn,
+  updateOf,
   versionIn,
   versionsFolder,
 } from '../../scripts/versions.mjs'
@@ -28,8 +30,10 @@ export async function prepare(root: string, release: Release, download: () => Pr
   const { version, sha256 } = release
   const folder = folderOf(root, version)
   await removeOthers(root, version)
-  // It was ready when the program was killed.
-  if ((await readFile(readyFile(folder), 'utf8').catch(() => '')) === sha256) return
+  // A copy with another data folder has switched to it, and may run from it. Whatever else lies there is
+  // not trusted: a power cut can leave the mark and lose the files.
+  if (updateOf(installOf(root)) === folder) return
+  if (await isBeingSetUp(folder)) throw new Error(`An earlier set-up of ${version} is still at work.`)
   try {
     await unpack(await download(), folder)
     // Else the restart would find the same update again, and again.
@@ -37,7 +41,8 @@ export async function prepare(root: string, release: Release, download: () => Pr
     await sharePackages(root, folder)
     const options = { cwd: folder, timeoutMs: SET_UP_PATIENCE }
     await run(`Setting up ${version}`, process.execPath, [join('scripts', 'prepare-update.mjs')], options)
-    await writeFile(readyFile(folder), sha256, { flush: true })
+    // Never through a link that came in the archive.
+    await writeFile(readyFile(folder), sha256, { flag: 'wx', flush: true })
   } catch (error) {
     await remove(folder)
     throw error
@@ -56,6 +61,14 @@ async function removeOthers(root: string, coming: string): Promise<void> {
   const kept = [basename(root), versionIn(currentFile(install)), coming]
   for (const name of await readdir(versionsFolder(install)).catch(() => []))
     if (isVersion(name) && !kept.includes(name)) await remove(folderOf(root, name))
+}
+
+/** A set-up outlives a program that was killed, and would write into the next one's files. */
+async function isBeingSetUp(folder: string): Promise<boolean> {
+  const lock = lockIn(folder)
+  const [owner, file] = await Promise.all([readFile(lock, 'utf8'), stat(lock)]).catch(() => [])
+  // After so long its number belongs to another process.
+  return !!owner && !!file && Date.now() - file.mtimeMs < SET_UP_PATIENCE && isAlive(Number(owner))
 }
 
 /** Into its place for good: a folder that is renamed builds its interface again. */

@@ -5,15 +5,22 @@ import type { Shell } from '../../shell/shell.ts'
 const app = (more = {}) => ({
   chats: { active: new Map() },
   agents: { running: 0, queue: new Set() },
+  compare: { runs: { live: new Map([['ended', {}]]) } },
+  store: { privateChats: new Map() },
   ...more,
 })
 const queued = { agents: { running: 0, queue: new Set(['a']) } }
+const privateChat = (updatedAt: number) => ({
+  store: { privateChats: new Map([['a', { messages: [{}], updatedAt }]]) },
+})
 
 test.each<[string, object, boolean]>([
   ['an organisation at rest', { webTenants: new Map([['acme', app()]]) }, true],
   ['a queued agent', queued, false],
   ['one of an organisation', { webTenants: new Map([['acme', app(queued)]]) }, false],
   ['a video on its way', { mediaJobs: { active: () => true } }, false],
+  ['a private chat of long ago', privateChat(0), true],
+  ['one of just now, after a pause by hand', { ...privateChat(Date.now()), restarting: true }, true],
 ])('whether a restart may come, with nobody at the window: %s', async (_, work, may) => {
   expect(await isIdleAndAway({ bridge: {}, core: app(work) } as unknown as Shell)).toBe(may)
 })

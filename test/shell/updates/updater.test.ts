@@ -5,8 +5,9 @@ import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, statSync, wri
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { config } from '../../../core/config.ts'
-import { updateOf } from '../../../scripts/versions.mjs'
+import { releaseIn, updateOf } from '../../../scripts/versions.mjs'
 import { quit } from '../../../shell/quit.ts'
+import { isIdleAndAway } from '../../../shell/relaunch.ts'
 import type { Shell } from '../../../shell/shell.ts'
 import { startAutoUpdate } from '../../../shell/updates/start.ts'
 import { configure } from '../../config.ts'
@@ -135,8 +136,6 @@ test('the waiting version outlasts failures and an empty feed; a newer one repla
   await publish('2.0.0')
   await Promise.all([updater.check(), updater.check()])
   expect(await updater.check()).toMatchObject({ status: 'ready', version: '2.0.0' })
-  // Nor does the next start, after a kill, fetch it again.
-  expect(await begin().check()).toMatchObject({ status: 'ready' })
   expect(feed.requests.filter(({ path }) => path === '/stable/2.0.0.tar.gz')).toHaveLength(1)
   expect(statSync(join(install, 'node_modules/tea/index.js')).nlink).toBe(2)
 
@@ -158,7 +157,51 @@ test('the waiting version outlasts failures and an empty feed; a newer one repla
   expect(updateOf(install)).toBeUndefined()
 })
 
+test('neither a private chat nor a comparison is lost to a restart', async () => {
+  const { bench, shell } = await installed()
+  vi.mocked(shell.desktop.idleSeconds).mockResolvedValue(120)
+  const { id } = await bench.post('/api/chats', { private: true })
+  expect(await isIdleAndAway(shell)).toBe(true)
+  bench.model.answer = 'Fine.'
+  await bench.post(`/api/chats/${id}/send`, { text: 'Talk' })
+  await vi.waitUntil(() => bench.model.calls.length && !bench.app.chats.active.size)
+  expect(await isIdleAndAway(shell)).toBe(false)
+  await bench.app.store.deleteChat(id)
+
+  const held = Promise.withResolvers<undefined>()
+  vi.spyOn(bench.app.compare.runs.kind, 'pipeline').mockReturnValue(held.promise)
+  const { model } = bench.app.store.getChat((await bench.post('/api/chats')).id)!
+  const compared = bench.post('/api/compare', {
+    prompt: 'Tea?',
+    models: [model, { ...model, id: 'fake/small-free' }],
+  })
+  await bench.event('compare.created')
+  expect(await isIdleAndAway(shell)).toBe(false)
+  held.resolve(undefined)
+  await compared
+  expect(await isIdleAndAway(shell)).toBe(true)
+})
+
+test('after a kill it waits for the set-up that lives on, and trusts nothing that lies there', async () => {
+  const { install, publish, begin } = await installed()
+  const folder = join(install, '.versions', '2.0.0')
+  await publish('2.0.0')
+  await begin().check()
+  putFiles(folder, { 'release.json': '', '.setup': String(process.pid) })
+
+  const updater = begin()
+  expect(await updater.check()).toMatchObject({ error: 'An earlier set-up of 2.0.0 is still at work.' })
+  rmSync(join(folder, '.setup'))
+  expect(await updater.check()).toMatchObject({ status: 'ready' })
+  expect(releaseIn(folder)).toBe('2.0.0')
+})
+
 test.each<[string, (copy: Copy) => unknown]>([
+  [
+    'The download of latest.json broke off',
+    ({ feed }) => feed.on('GET ', (_, res) => void res.write('{', () => res.socket?.end())),
+  ],
+  ['EEXIST', ({ publish }) => publish('2.0.0', { '.ready': '' })],
   ['does not match its checksum', ({ publish }) => publish('2.0.0', {}, { sha256: hash('sha256', '') })],
   [
     'does not hold version 2.0.0',
