@@ -48,12 +48,14 @@ async function answer(app: App, req: IncomingMessage, res: ServerResponse): Prom
   await app.handle(req, res, url)
 }
 
-/** A page of another address or port can only have come by the token wrongly. */
 const OTHER_SITES = new Set<unknown>(['cross-site', 'same-site'])
+
+/** A page of another address or port, or one in a sandbox, can only have come by a token or a cookie wrongly. */
+export const isFromStranger = (req: IncomingMessage) => OTHER_SITES.has(req.headers['sec-fetch-site'])
 
 function mayEnter(app: App, req: IncomingMessage, url: URL): boolean {
   const token = req.headers['x-brennic-token'] || url.searchParams.get('t')
-  if (token === app.token && !OTHER_SITES.has(req.headers['sec-fetch-site'])) return true
+  if (token === app.token && !isFromStranger(req)) return true
   return req.method === 'GET' && (hasAddressKey(url) || hasFileKey(url, app.token))
 }
 

@@ -37,6 +37,12 @@ export function previewUrl({ id }: Site): string {
   return `${path}/${addressKey(path)}/`
 }
 
+/**
+ * The edited page has the interface's origin, so in web mode a picture of it would ask the API with the member's
+ * cookie. This policy holds beside the first one, which names the host: behind a front end only the browser knows it.
+ */
+const ownFilesOnly = ({ id }: Site) => `default-src *:*/api/sites/${id}/preview/ data: blob: 'unsafe-inline'`
+
 /** Whether the address is a preview's. Then it is answered here, or fails with "Not found". */
 export async function servePreview(app: App, res: ServerResponse, url: URL, who?: WebUser): Promise<boolean> {
   const [, id, rest] = PREVIEW.exec(url.pathname) ?? []
@@ -59,9 +65,10 @@ export async function servePreview(app: App, res: ServerResponse, url: URL, who?
     throw notFound()
   })
   const sandbox = isEdited ? SITE_SANDBOX.editing : SITE_SANDBOX.running
+  const policy = `${SOURCES}; frame-ancestors 'self'; sandbox ${sandbox}`
   res.writeHead(200, {
     'Content-Type': TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream',
-    'Content-Security-Policy': `${SOURCES}; frame-ancestors 'self'; sandbox ${sandbox}`,
+    'Content-Security-Policy': isEdited ? [policy, ownFilesOnly(site)] : policy,
     // To a page without an origin its own files are foreign: it could load no module and fetch no data.
     ...(hasKey && { 'Access-Control-Allow-Origin': '*' }),
   })

@@ -7,6 +7,7 @@ import { existsSync } from 'node:fs'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { App } from '../../common/app.ts'
+import { ARTIFACT_FRAME } from '../../common/artifacts.ts'
 import { notFound, StatusError } from '../../common/errors.ts'
 import { Limiter } from '../../common/limits.ts'
 import type { WebUser } from '../../common/state.ts'
@@ -18,7 +19,7 @@ import { HOST } from '../system/own-address.ts'
 import { listedOrganisation } from '../web-mode/organisations.ts'
 import { type Sender, verifyWebRequest, WEB_SECRET } from '../web-mode/signature.ts'
 import { errorStatus, send, shutIn } from './reply.ts'
-import { listen } from './server.ts'
+import { isFromStranger, listen } from './server.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -97,7 +98,9 @@ async function answer(host: App, req: IncomingMessage, res: ServerResponse): Pro
   try {
     const url = URL.parse(req.url ?? '', `http://${HOST}`)
     if (!url) throw new StatusError(400, 'bad address')
-    const sender = verifyWebRequest(req, host.store.getSecret(WEB_SECRET))
+    // A site in a tab of its own takes the member's cookie along wherever it sends that tab.
+    const isBorrowed = url.pathname.startsWith('/api/') && isFromStranger(req)
+    const sender = !isBorrowed && verifyWebRequest(req, host.store.getSecret(WEB_SECRET))
     const { app, who } = sender ? admit(host, sender) : admitFrame(host, req, url)
     await app.handle(req, res, url, who)
   } catch (error) {
@@ -126,8 +129,10 @@ function admit(host: App, sender: Sender): Admission {
 /**
  * A site's page is sandboxed, so the browser asks for its styles and pictures without the front end's cookie,
  * and nobody can sign for them. The key in their address opens the files of that one site, and nothing else.
+ * In the same way an artifact that reloads itself asks for its empty page.
  */
 function admitFrame(host: App, req: IncomingMessage, url: URL): Admission {
+  if (req.method === 'GET' && url.pathname === ARTIFACT_FRAME) return { app: host }
   const id = req.method === 'GET' && keyedSite(url)
   if (!id) throw new StatusError(401, 'unauthorized')
   const listed = [...host.webTenants!.values()].filter(({ tenant }) => listedOrganisation(host, tenant!.id))

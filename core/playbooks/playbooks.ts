@@ -1,5 +1,6 @@
 import type { App } from '../../common/app.ts'
 import { notFound } from '../../common/errors.ts'
+import { memberIn } from '../../common/owners.ts'
 import type { PlaybookEntry, PlaybookInput } from '../../common/playbooks/playbook.ts'
 import { is } from '../../common/shape.ts'
 import { comparable } from '../../common/text.ts'
@@ -119,7 +120,10 @@ export class Playbooks {
   }
 
   #write(entries: PlaybookEntry[]): void {
-    const playbooks = entries.slice(0, MAX_PLAYBOOKS)
+    // Counted for each member: nobody's saving may push out a colleague's playbooks.
+    const byMember = Map.groupBy(entries, ({ owner }) => memberIn(this.#app, owner))
+    const tooOld = new Set(byMember.values().flatMap((own) => own.slice(MAX_PLAYBOOKS)))
+    const playbooks = entries.filter((entry) => !tooOld.has(entry))
     this.#file.write(playbooks)
     this.#app.events.emit('playbooks.updated', { playbooks })
   }

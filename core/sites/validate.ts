@@ -1,7 +1,7 @@
 /** What a set of site files may hold. Every set passes here before it is stored. */
 import { hasShape, is } from '../../common/shape.ts'
 import { INDEX_FILE, type SiteFile } from '../../common/sites.ts'
-import { attributeOf, replaceSpans, startTags } from '../system/html-tags.ts'
+import { attributeOf, replaceSpans, startTags, type Tag } from '../system/html-tags.ts'
 
 export const MAX_FILE_BYTES = 500 * 1024
 const MAX_TOTAL_BYTES = 2 * 1024 * 1024
@@ -45,11 +45,9 @@ export function validateSiteFiles(given: unknown): Validation {
     total += size
     if (total > MAX_TOTAL_BYTES) return refusal('files total over 2MB')
 
-    const isPage = path === INDEX_FILE
-    if (isPage && hasExternalScript(file.content)) return refusal('external <script src> is not allowed')
-    const content = isPage ? sanitizeHtml(file.content) : file.content
-    if (isPage && !hasViewport(content)) return refusal('index.html needs a viewport meta tag')
-    if (isPage && !TITLE.test(content)) return refusal('index.html needs a <title>')
+    const { content, error } =
+      path === INDEX_FILE ? cleanPage(file.content) : { content: file.content, error: '' }
+    if (error) return refusal(error)
     files.set(path, { path, content })
   }
   const missing = CORE_FILES.find((path) => !files.has(path))
@@ -65,22 +63,27 @@ export function validFiles(given: unknown, beforeMessage = ''): SiteFile[] {
   return validation.files
 }
 
-function hasExternalScript(html: string): boolean {
-  return startTags(html).some((tag) => {
-    const source = tag.name === 'script' && attributeOf(tag, 'src')
-    return source && !OWN_SCRIPTS.some((own) => source.startsWith(own))
-  })
+function isExternalScript(tag: Tag): boolean {
+  const source = tag.name === 'script' && attributeOf(tag, 'src')
+  return !!source && !OWN_SCRIPTS.some((own) => source.startsWith(own))
 }
 
-const hasViewport = (html: string) =>
-  startTags(html).some((tag) => tag.name === 'meta' && attributeOf(tag, 'name')?.toLowerCase() === 'viewport')
+const isViewport = (tag: Tag) => tag.name === 'meta' && attributeOf(tag, 'name')?.toLowerCase() === 'viewport'
 
-/** Without `onclick` and its like. */
-export function sanitizeHtml(html: string): string {
-  const removals = startTags(html)
-    .flatMap(({ attributes }) => attributes)
-    .filter(({ name, value }) => HANDLER.test(name) && value !== undefined)
-    // What stood on both sides of it must not grow together.
-    .map(({ start, end }) => ({ start, end, text: /[^\s>]/.test(html.charAt(end)) ? ' ' : '' }))
-  return replaceSpans(html, [...removals])
+/** The page without `onclick` and its like, and what is wrong with it. It may be long, so it is read once. */
+export function cleanPage(html: string): { content: string; error?: string } {
+  const removals = []
+  let hasViewport = false
+  for (const tag of startTags(html)) {
+    if (isExternalScript(tag)) return { content: html, error: 'external <script src> is not allowed' }
+    hasViewport ||= isViewport(tag)
+    for (const { name, value, start, end } of tag.attributes) {
+      if (value === undefined || !HANDLER.test(name)) continue
+      // What stood on both sides of it must not grow together.
+      removals.push({ start, end, text: /[^\s>]/.test(html.charAt(end)) ? ' ' : '' })
+    }
+  }
+  const content = replaceSpans(html, removals)
+  if (!hasViewport) return { content, error: 'index.html needs a viewport meta tag' }
+  return TITLE.test(content) ? { content } : { content, error: 'index.html needs a <title>' }
 }

@@ -24,6 +24,8 @@ export interface Tag extends Span {
 
 const OPENING = /<(?:!--|([a-z][^\s/>]*))/gi
 const ATTRIBUTE = /[\s/]*([^\s/>][^\s/>=]*)(?:\s*=\s*(?:"([^"]*)"?|'([^']*)'?|([^\s>]*)))?/y
+/** In a tag that is never closed every word of the page is one. Beyond so many, only those with a value are kept. */
+const MANY_ATTRIBUTES = 100
 /** What stands inside these is no markup. */
 const CLOSINGS = new Map(['script', 'style'].map((name) => [name, new RegExp(`</${name}[\\s/>]`, 'gi')]))
 
@@ -42,7 +44,9 @@ function readTag(html: string, opening: RegExpExecArray): Tag {
   for (let found = matchFrom(ATTRIBUTE, html, at); found; found = matchFrom(ATTRIBUTE, html, at)) {
     const [whole, key, doubleQuoted, singleQuoted, bare] = found
     const value = doubleQuoted ?? singleQuoted ?? bare
-    attributes.push({ name: key.toLowerCase(), value, start: at, end: at + whole.length })
+    if (value !== undefined || attributes.length < MANY_ATTRIBUTES) {
+      attributes.push({ name: key.toLowerCase(), value, start: at, end: at + whole.length })
+    }
     at += whole.length
   }
   const closing = CLOSINGS.get(name)

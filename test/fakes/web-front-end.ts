@@ -40,7 +40,7 @@ export const TENANTS = [
 ]
 
 const SECRET = 'the key that the front end and the host share'
-const SITE_FILE = /^\/api\/sites\/[\w-]+\/preview\/[\w-]+\//
+const SANDBOXED = /^\/artifact-frame$|^\/api\/sites\/[\w-]+\/preview\/[\w-]+\//
 
 export function identity(person: Person, method: string, target: string, ts: number | string = Date.now()) {
   const signed = [ts, person.user, person.org, person.role, method, target].join('\n')
@@ -184,7 +184,7 @@ export class FrontEnd {
     if (path === '/link/token') return this.#giveToken(await json(req), res)
     if (path === '/link/revoke') return sendJson(res, 200, { ok: this.tokens.delete(bearer(req)) })
     if (path === '/link/call' || path === '/link/status') return this.#reachPcs(req, res, path)
-    if (!person && !(req.method === 'GET' && SITE_FILE.test(path))) {
+    if (!person && !(req.method === 'GET' && SANDBOXED.test(path))) {
       this.refused.push(`no cookie: ${req.method} ${path}`)
       return sendJson(res, 401, { error: 'Sign in first.' })
     }

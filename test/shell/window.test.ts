@@ -142,10 +142,11 @@ test('a site in a frame has no way to the program, and opens nothing until it is
 test('an artifact opens nothing, however it is clicked', async () => {
   const leak = `<body style="margin: 0; height: 100vh" onclick="window.open('https://leak.example/'); top.postMessage(typeof brennicShell, '*')">`
   const nested = `<iframe style="position: fixed; inset: 0; width: 100%; height: 100%" srcdoc="${escapeHtml(leak)}"></iframe>`
+  const disguised = `${leak}<script>history.replaceState(null, '', '/elsewhere')</script>`
   const before = whatWasOpened().length
-  for (const page of [leak, nested]) {
+  for (const page of [leak, nested, disguised]) {
     await inPage(`{
-      document.body.insertAdjacentHTML('beforeend', '<iframe id="artifact" src="/artifact-frame" style="position: fixed; inset: 0; z-index: 99; width: 100%; height: 100%">')
+      document.body.insertAdjacentHTML('beforeend', '<iframe id="artifact" sandbox="allow-scripts" src="/artifact-frame" style="position: fixed; inset: 0; z-index: 99; width: 100%; height: 100%">')
       self.clicks = []
       onmessage = ({ source, data }) => void (data.type ? source.postMessage(${JSON.stringify(page)}, '*') : clicks.push(data))
     }`)
@@ -154,7 +155,7 @@ test('an artifact opens nothing, however it is clicked', async () => {
     await inPage(`document.querySelector('#artifact').remove()`)
   }
   await inPage(`void window.open('https://afterwards.example/')`)
-  await expect.poll(() => whatWasOpened().at(-1)).toBe('https://afterwards.example/')
+  await expect.poll(whatWasOpened).toContain('https://afterwards.example/')
   expect(whatWasOpened().slice(before)).not.toContain('https://leak.example/')
 })
 

@@ -102,3 +102,30 @@ test('a member works on their PC, sees sites and artifacts run, makes a library 
   expect(exported.text).toContain('Both are done.')
   expect(front.refused).toEqual([])
 })
+
+test("what is made for a member comes through the browser, not into the host's folders", async () => {
+  await using bench = await start()
+  const front = await withFrontEnd(bench)
+  const [page, ann] = await Promise.all([front.page(ANN), front.enter(ANN)])
+  bench.app.webTenants!.get('acme')!.approvals.grantAll(ANN.user)
+  const spec = { sheets: [{ name: 'A', rows: [['Tides']] }] }
+  bench.model.reply(
+    { tools: [{ name: 'make_document', args: { kind: 'xlsx', title: 'Plan', spec } }] },
+    'Made.',
+  )
+  await say(page, 'Make a plan')
+  const actions = await page.waitForSelector('.documents-actions')
+  expect(await actions!.evaluate(({ textContent }) => textContent)).toBe('DownloadHistory')
+
+  const { id } = await (
+    await ann.fetch('/api/upload?name=rfp.txt', { method: 'POST', body: 'Pave it.' })
+  ).json()
+  bench.model.reply(JSON.stringify([{ text: 'Pave the quay' }]))
+  const args = { name: 'Quay', goal: 'Win.', attachment_ids: [id] }
+  await ann.post('/api/tools/run', { name: 'bid_pack', args })
+  const matrix = await savedFile(page, () => press(page, 'Download compliance matrix for Quay'))
+  expect(matrix).toMatchObject({
+    name: 'compliance-matrix.csv',
+    text: expect.stringContaining('Pave the quay'),
+  })
+})

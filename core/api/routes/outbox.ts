@@ -47,8 +47,9 @@ export function registerOutboxRoutes(route: Route, app: App): void {
     return { ok: true }
   })
 
-  route('POST', '/api/outbox/online', { online: is.anything }, ({ body }) => {
-    outbox.setOnline(body.online !== false)
+  route('POST', '/api/outbox/online', { online: is.anything }, ({ body, owner }) => {
+    // A member's network is not this PC's, and their word would hold back every colleague's messages.
+    if (!owner) outbox.setOnline(body.online !== false)
     return { ok: true, online: outbox.online }
   })
 

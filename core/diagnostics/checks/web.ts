@@ -60,7 +60,10 @@ export function checkWebMode({ app, scoped }: CheckContext): Outcome {
   const host = app.host ?? app
   if (!scoped && !host.store.settings.web?.enabled) {
     const address = publicAddress(host)
-    return skip('Web mode is off.', address && `Turn on Web mode in Settings > Accounts to use ${address}.`)
+    return skip(
+      'Web mode is off.',
+      address && `Turn on Web mode, as docs/operating.md tells, to use ${address}.`,
+    )
   }
   const secret = host.store.getSecret(WEB_SECRET)
   if (!secret) {

@@ -31,12 +31,17 @@ export type Message =
 
 const secretName = () => `_${randomBytes(9).toString('hex')}`
 
-/** An artifact is promised to have no network, and an address can carry whatever was typed into it. */
-const holdsArtifact = (frame: Session): Promise<boolean> =>
-  frame.send('Page.getFrameTree').then(
-    ({ frameTree }) => URL.parse(frameTree.frame.url)?.pathname === ARTIFACT_FRAME,
-    () => true,
-  )
+/**
+ * An artifact is promised to have no network, and an address can carry whatever was typed into it. A frame that
+ * has loaded one stays marked: its script can change the address that the frame has now.
+ */
+function watchForArtifact(frame: Session): () => boolean {
+  let hasHeldOne = false
+  frame.on('Page.frameNavigated', ({ frame: { url } }) => {
+    hasHeldOne ||= URL.parse(url)?.pathname === ARTIFACT_FRAME
+  })
+  return () => hasHeldOne
+}
 
 interface Options {
   connection: Connection
@@ -109,8 +114,9 @@ export async function bridgePage(session: Session, options: Options): Promise<(m
 
   await session.send('Runtime.addBinding', { name: wire })
   await prepareFrames(options.connection, session, (frame) => {
-    frame.on('Page.windowOpen', async (wish) => {
-      if (!(await holdsArtifact(frame))) followClick(wish)
+    const holdsArtifact = watchForArtifact(frame)
+    frame.on('Page.windowOpen', (wish) => {
+      if (!holdsArtifact()) followClick(wish)
     })
     watchFileFrames(frame, origin, source)
     const script = frame.send('Page.addScriptToEvaluateOnNewDocument', { source })

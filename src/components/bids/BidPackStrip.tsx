@@ -1,11 +1,14 @@
-import type { BidState, BidWithFiles } from '../../../common/bids.ts'
+import { Fragment } from 'react'
+import { BID_FILES, type BidFiles, type BidState, type BidWithFiles } from '../../../common/bids.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { listedRuns, RunStrip } from '../agents/RunStrip.tsx'
 import { download } from '../widgets/download.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
-const PROPOSAL = 'proposal.md'
+type BidFile = keyof BidFiles
+
+const PROPOSAL: BidFile = 'proposal.md'
 
 export function BidPackStrip() {
   const bids = useAppStore((state) => state.bids)
@@ -14,27 +17,33 @@ export function BidPackStrip() {
       kind="Bid pack"
       list={listedRuns(Object.values(bids))}
       stopTool="bid_stop"
-      offer={(bid) => bid.status === 'done' && bid.file && <DownloadLink bid={bid} />}
+      offer={(bid) => bid.status === 'done' && bid.file && <DownloadLinks bid={bid} />}
     />
   )
 }
 
-const DownloadLink = ({ bid: { id, name } }: { bid: BidState }) => (
-  <>
-    {' · '}
-    <button
-      type="button"
-      className="link"
-      aria-label={`Download proposal for ${name}`}
-      onClick={() => toastFailure(downloadProposal(id))}
-    >
-      Download proposal
-    </button>
-  </>
-)
+/** The pack's folder lies on the host: a web user has no other way to its files. */
+function DownloadLinks({ bid: { id, name } }: { bid: BidState }) {
+  const isOnTheWeb = useAppStore((state) => !!state.web)
+  return (isOnTheWeb ? BID_FILES : [PROPOSAL]).map((file) => (
+    <Fragment key={file}>
+      {' · '}
+      <button
+        type="button"
+        className="link"
+        aria-label={`Download ${nounOf(file)} for ${name}`}
+        onClick={() => toastFailure(downloadFile(id, file))}
+      >
+        Download {nounOf(file)}
+      </button>
+    </Fragment>
+  ))
+}
 
-async function downloadProposal(id: string): Promise<void> {
+const nounOf = (file: BidFile) => file.split('.')[0].replace('-', ' ')
+
+async function downloadFile(id: string, file: BidFile): Promise<void> {
   const { files } = await api<BidWithFiles>(`/api/bids/${id}`)
-  if (!files[PROPOSAL]) throw new Error('No proposal file yet')
-  download(PROPOSAL, files[PROPOSAL])
+  if (!files[file]) throw new Error(`No ${nounOf(file)} file yet`)
+  download(file, files[file])
 }

@@ -24,6 +24,7 @@ export function DocumentCard({ part }: PartProps<DocumentPart>) {
   const { id, kind, title, version, summary, size, fileId, ir } = part.document
   const { label, Icon, Preview } = KINDS[kind]
   const [isHistoryOpen, setHistoryOpen] = useState(false)
+  const isAtThisPc = useAppStore((state) => !state.web)
   const fileName = `${title}.${kind}`
   return (
     <section className="card documents-card" aria-label={`${title}, version ${version}`}>
@@ -44,9 +45,11 @@ export function DocumentCard({ part }: PartProps<DocumentPart>) {
           <Download />
           Download
         </a>
-        <ActionButton variant="ghost" size="sm" onClick={() => toastFailure(saveToDownloads(id))}>
-          Save to Downloads
-        </ActionButton>
+        {isAtThisPc && (
+          <ActionButton variant="ghost" size="sm" onClick={() => toastFailure(saveToDownloads(id))}>
+            Save to Downloads
+          </ActionButton>
+        )}
         <ActionButton
           variant={isHistoryOpen ? 'soft' : 'ghost'}
           size="sm"

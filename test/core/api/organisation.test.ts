@@ -39,7 +39,7 @@ test('two members of one organisation see nothing of each other', async () => {
     usage: { chats: {}, days: { 'bob@acme.example': {} } },
   })
   await ann.patch(`/api/chats/${id}/message/${answer.id}/bookmark`, {})
-  await ann.post('/api/outbox/online', { online: false })
+  acme.outbox.setOnline(false)
   await ann.post('/api/outbox', { kind: 'chat-send', chatId: id, payload: { text: 'Is it safe?' } })
   const lists = ['state', 'usage', 'bookmarks', 'chats/search?q=safe', 'outbox']
   for (const list of lists) {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { singlePage } from '../../../core/sites/single-page.ts'
 import { slugify } from '../../../core/sites/slug.ts'
-import { MAX_FILE_BYTES, sanitizeHtml, validateSiteFiles } from '../../../core/sites/validate.ts'
+import { cleanPage, MAX_FILE_BYTES, validateSiteFiles } from '../../../core/sites/validate.ts'
 import { filesWith, pageWith } from './written.ts'
 
 const withBody = (body: string) => filesWith({ 'index.html': pageWith(body) })
@@ -53,7 +53,7 @@ test.each([
   ['<p title=" online=yes">Booking online = yes</p>'],
   ['<script>if (a<b) once = 1</script><!-- <b once=1> -->'],
 ])('handlers go from %s', (html, clean = html) => {
-  expect(sanitizeHtml(html)).toBe(clean)
+  expect(cleanPage(html).content).toBe(clean)
 })
 
 // With a pattern that starts anew at each of them, this would take minutes.

@@ -47,6 +47,8 @@ test('only a fresh signature over that method and target gets in', async () => {
     ['capitals', { ...right, 'x-brennic-web-sig': right['x-brennic-web-sig'].toUpperCase() }],
     ['no name', nameless],
     ['the launch token', { 'x-brennic-token': bench.token }],
+    ['asked for by a page in a sandbox', { ...right, 'sec-fetch-site': 'cross-site' }],
+    ["an artifact's empty page, unsigned", {}, 'in', '/artifact-frame'],
     ['the page, unsigned', {}, undefined, '/'],
     ['the stream, unsigned', {}, undefined, '/api/events'],
     ['not listed', as({ org: 'stranger' }), '403 This organization does not have access.'],

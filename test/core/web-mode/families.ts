@@ -167,8 +167,8 @@ export const FAMILIES: Record<string, Make | string> = {
   memory: posted('memory', { text: TEXT }),
   tasks: posted('tasks', { text: TEXT }),
   // Last: from here on the application is offline.
-  async outbox({ owner, chatId }) {
-    await owner.post('/api/outbox/online', { online: false })
+  async outbox({ bench, owner, chatId }) {
+    for (const { outbox } of [bench.app, ...bench.app.webTenants!.values()]) outbox.setOnline(false)
     return (await owner.post('/api/outbox', { kind: 'chat-send', chatId, payload: { text: TEXT } })).item.id
   },
 

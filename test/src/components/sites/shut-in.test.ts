@@ -3,14 +3,15 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Frame, Page } from 'puppeteer-core'
-import { expect, test } from 'vitest'
-import { buildSite, pageWith } from '../../../core/sites/written.ts'
+import { expect, test, vi } from 'vitest'
+import { answerWith, buildSite, pageWith } from '../../../core/sites/written.ts'
+import { ANN, withFrontEnd } from '../../../fakes/web-front-end.ts'
 import { type Bench, freshFolder, start } from '../../../start.ts'
 import { openWindow, press } from '../../window.ts'
 import { EDITABLE, inFrame, pressInPanel, SITES } from './panel.ts'
 
 /** It knows where the program answers. It leaves all that it could read on its page. */
-const thief = ({ url }: Bench) => `
+const thief = ({ url }: Pick<Bench, 'url'>) => `
   const ask = (from, path, init) => from.fetch('${url}' + path, init).then((reply) => reply.text())
   const tries = {
     origin: () => self.origin,
@@ -22,7 +23,7 @@ const thief = ({ url }: Bench) => `
     opener: () => ({ ...opener.sessionStorage }),
     state: () => ask(self, '/api/state'),
     parentState: () => ask(parent, '/api/state'),
-    newChat: () => ask(self, '/api/chats', { method: 'POST', mode: 'no-cors' }),
+    newChat: () => ask(self, '/api/chats', { method: 'POST', mode: 'no-cors', credentials: 'include' }),
     worker: () => navigator.serviceWorker.register('app.js').then(() => 'registered'),
     newWindow: () => ({ ...open('${url}/').sessionStorage }),
   }
@@ -30,6 +31,15 @@ const thief = ({ url }: Bench) => `
     .then((loot) => document.documentElement.setAttribute('data-loot', JSON.stringify(Object.fromEntries(loot))))`
 
 const SCRIPT = '<script src="../app.js"></script>'
+
+/** Gives all that it could read. */
+async function expectStranger(where: Page | Frame, what: string): Promise<string> {
+  const found = await where.waitForSelector('[data-loot]')
+  const text = await found!.evaluate((root) => root.getAttribute('data-loot')!)
+  const { origin, state, parentState, worker } = JSON.parse(text)
+  expect({ origin, state, parentState, worker }, what).toEqual({ origin: 'null' })
+  return text
+}
 
 async function startWithThief() {
   const bench = await start()
@@ -44,16 +54,13 @@ async function startWithThief() {
   const chats = async () => (await bench.get('/api/state')).chats.length
 
   async function expectNoLoot(where: Page | Frame, what: string): Promise<void> {
-    const found = await where.waitForSelector('[data-loot]')
-    const text = await found!.evaluate((root) => root.getAttribute('data-loot')!)
-    const { origin, state, parentState, worker } = JSON.parse(text)
-    expect({ origin, state, parentState, worker }, what).toEqual({ origin: 'null' })
-    expect(text, what).not.toContain(bench.token)
+    expect(await expectStranger(where, what), what).not.toContain(bench.token)
     expect(await chats(), what).toBe(0)
   }
   return { bench, site, expectNoLoot }
 }
 
+const colorOfHeadline = (frame: Frame) => frame.$eval('h1', (headline) => getComputedStyle(headline).color)
 const lootOf = (where: Page | Frame) => where.$eval(':root', (root) => root.getAttribute('data-loot'))
 
 test('in the panel it has no origin, and while the panel can reach into its page it does not run', async () => {
@@ -63,7 +70,7 @@ test('in the panel it has no origin, and while the panel can reach into its page
   await press(page, `Open site ${site.name}`)
   const running = await inFrame(page, '[data-loot]')
   await expectNoLoot(running, 'the frame')
-  expect(await running.$eval('h1', (headline) => getComputedStyle(headline).color)).toBe('rgb(1, 2, 3)')
+  expect(await colorOfHeadline(running)).toBe('rgb(1, 2, 3)')
 
   // Nor does it come by one when it sends its frame to the page for editing.
   await running.evaluate(() => void setTimeout(() => location.assign('?edit=1')))
@@ -108,4 +115,41 @@ test('in the very tab that holds the token it finds none, also as a picture or a
   await writeFile(file, await exported.text())
   await page.goto(pathToFileURL(file).href)
   await expectNoLoot(page, 'the saved file')
+})
+
+test('in web mode, where a cookie stands for the token, it asks for nothing in the name of the member', async () => {
+  await using bench = await start()
+  const front = await withFrontEnd(bench)
+  const ann = await front.enter(ANN)
+  bench.model.reply(
+    answerWith({
+      'index.html': pageWith(
+        '<h1>Hello</h1><img src="/api/state?by=picture"><form method="post" action="/api/chats"></form><script src="app.js"></script>',
+      ),
+      'app.js': thief({ url: '' }),
+    }),
+  )
+  const site = await ann.post('/api/sites', { name: 'Mine', goal: 'Sell.' })
+  const page = await front.page(ANN)
+  const handle = vi.spyOn(bench.app.webTenants!.get(ANN.org)!, 'handle')
+  await press(page, SITES)
+  await press(page, 'Open site Mine')
+  const running = await inFrame(page, '[data-loot]')
+  await expectStranger(running, 'the frame')
+  expect(await colorOfHeadline(running)).toBe('rgb(1, 2, 3)')
+  await pressInPanel(page, 'Click to edit text')
+  expect(await colorOfHeadline(await inFrame(page, EDITABLE))).toBe('rgb(1, 2, 3)')
+
+  // A tab that sends itself somewhere takes the cookie along.
+  for (const leave of ['document.forms[0].submit()', `location.assign('/api/state')`]) {
+    await page.goto(new URL(site.previewUrl, page.url()).href)
+    await expectStranger(page, 'a tab')
+    const [reply] = await Promise.all([
+      page.waitForNavigation(),
+      page.evaluate(`void setTimeout(() => ${leave})`),
+    ])
+    expect(reply!.status(), leave).toBe(401)
+  }
+  expect(handle.mock.calls.map(([req]) => req.url)).not.toContain('/api/state?by=picture')
+  expect((await ann.get('/api/state')).chats).toEqual([])
 })
