@@ -1,11 +1,14 @@
 /** No price that the person did not give stands unmarked, whatever a model writes. */
-import { tableToCsv } from '../../common/chats/structured.ts'
+import { csvCell, tableToCsv } from '../../common/chats/structured.ts'
 import { lines, splitAt } from '../../common/text.ts'
 
 const MARKER = '[CONFIRM]'
 /** A marker within so many characters after a figure belongs to it. */
 const MARKER_REACH = 12
-const DOLLARS = /\$\d+(?:[.,]\d+)*/g
+/** With a letter for thousands or millions: "$50k" is not "$50". */
+const DOLLARS = /\$\d+(?:[.,]\d+)*(?:(?:k|m|bn?)\b)?/gi
+/** A cell of a CSV row: in double quotes, or up to the next comma. */
+const CELL = / *"((?:[^"]|"")*)"|[^,]+/g
 
 /** Marks every dollar figure that is not, as a whole, one of the notes. Doing it twice adds nothing. */
 export function enforcePricingGuard(text: string, notes: string): string {
@@ -21,10 +24,17 @@ export function enforcePricingGuard(text: string, notes: string): string {
 export function pricingToCsv(pricing: string, notes: string): string {
   const all = enforcePricingGuard(pricing, notes).split(/\r?\n/)
   const beside = all.filter((line) => !/^\s*(\||```|$)/.test(line))
-  if (beside.some((line) => line.includes(','))) return `${lines(...beside)}\n`
+  if (beside.some((line) => line.includes(','))) return `${lines(...beside.map(withoutFormulas))}\n`
   const rows = all
     .filter((line) => line.includes('$') || line.includes(MARKER))
     .map((line) => splitAt('|', line))
     .filter((cells) => cells.length >= 2)
   return tableToCsv([['item', 'amount', 'notes'], ...rows])
 }
+
+/** The items' words come from a stranger's tender. Every harmless cell stays as the model wrote it. */
+const withoutFormulas = (row: string): string =>
+  row.replace(CELL, (written, quoted?: string) => {
+    const cell = csvCell(quoted?.replaceAll('""', '"') ?? written)
+    return cell.startsWith(`"'`) ? cell : written
+  })

@@ -17,6 +17,8 @@ export async function writeColumn(runs: Runs, run: Live<Compare>, index: number)
   const column = run.models[index]
   const stream = streams[index]
   const signal = AbortSignal.any([run.signal, stream.stopper.signal])
+  // As in chats: many local servers refuse an effort that they do not know.
+  const usualEffort = column.model.provider === 'local' ? undefined : app.store.settings.reasoningEffort
 
   function onText(text: string): void {
     if (!text || signal.aborted) return
@@ -29,7 +31,7 @@ export async function writeColumn(runs: Runs, run: Live<Compare>, index: number)
       ref: column.model,
       exact: true,
       messages,
-      reasoningEffort,
+      reasoningEffort: reasoningEffort ?? usualEffort,
       signal,
       meta: { chatId: run.chatId, kind: 'compare', owner: run.owner },
       callbacks: { onText },

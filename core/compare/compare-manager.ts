@@ -71,7 +71,7 @@ export class CompareManager {
       models: (shuffled ? shuffle(models) : models).map(newColumn),
       calls: {
         messages,
-        reasoningEffort: request.reasoningEffort ?? app.store.settings.reasoningEffort ?? 'max',
+        reasoningEffort: request.reasoningEffort,
         streams: models.map(() => ({ stopper: new AbortController(), sent: 0 })),
       },
     })

@@ -20,7 +20,8 @@ export interface Compare extends Omit<CompareRun, 'models'>, Omit<Run, keyof Com
 
 export interface Calls {
   messages: ModelMessage[]
-  reasoningEffort: ReasoningEffort
+  /** Only one that was chosen for this compare. */
+  reasoningEffort?: ReasoningEffort
   /** One for each column. */
   streams: Stream[]
 }

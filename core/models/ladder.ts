@@ -105,10 +105,10 @@ export async function ask(
 }
 
 /** The record in a model's reply, else the list: so a list of one record reads as that record. */
-export const jsonOf = (reply: string | null | undefined) => firstJson(reply, ['{}', '[]'])
+export const jsonOf = (reply: string | null | undefined) => jsonBetween(reply ?? '', ['{}', '[]'])
 
 /** The list in a model's reply, else the record. */
-export const parseJsonLoose = (reply: string | null | undefined) => firstJson(reply, ['[]', '{}'])
+export const parseJsonLoose = (reply: string | null | undefined) => jsonBetween(reply ?? '', ['[]', '{}'])
 
 /** The list under that key of the record in a model's reply, or the bare list that it gave instead. */
 export function listIn(reply: string | null | undefined, key: string): unknown[] | undefined {
@@ -117,9 +117,6 @@ export function listIn(reply: string | null | undefined, key: string): unknown[]
   const found = listed ?? (/^[^{]*\[/.test(reply ?? '') && parseJsonLoose(reply))
   return Array.isArray(found) ? found : undefined
 }
-
-const firstJson = (reply: string | null | undefined, brackets: string[]) =>
-  jsonBetween((reply ?? '').replace(/```(json)?/gi, ''), brackets)
 
 /** What stands from the first to the last bracket of a pair, such as "{}"; the pairs are tried in order. */
 export function jsonBetween(text: string, brackets: string[]): object | undefined {

@@ -16,6 +16,7 @@ export function bareAddress(text: string): string {
 export function normUrl(text: unknown): string | undefined {
   const url = typeof text === 'string' && URL.parse(bareAddress(text.trim()))
   if (!url || !/^https?:$/.test(url.protocol)) return
-  url.hash = ''
-  return url.href.replace(/\/$/, '')
+  // Written plainly, these would end the address in a text, and the bibliography would lose it.
+  const rest = (url.pathname + url.search).replace(/[[\]|`]/g, encodeURIComponent)
+  return (url.origin + rest).replace(/\/+$/, '')
 }

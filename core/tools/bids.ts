@@ -6,8 +6,8 @@ import { ownUploads, textsOf } from './agents/shared.ts'
 import { TEXT_LIST } from './arguments.ts'
 import { BY_ID, contextPathsOf, newStudy, stopStudy, studyStatus } from './studies.ts'
 
-/** Characters: of a run's name, and of the goal in the label of the step. */
-const LENGTH = { name: 60, step: 40 }
+/** Of the goal in the label of the step. */
+const LABEL_LENGTH = 40
 
 const bidPack: ToolDefinition = {
   name: 'bid_pack',
@@ -40,7 +40,7 @@ const bidPack: ToolDefinition = {
     },
     required: ['goal'],
   },
-  label: ({ name, goal }) => `Bid pack: ${asText(name) || clip(goal, LENGTH.step)}`,
+  label: ({ name, goal }) => `Bid pack: ${asText(name) || clip(goal, LABEL_LENGTH)}`,
   async run(args, ctx) {
     const run = ctx.app.bids.start(newRun(args, ctx))
     return { text: planOf(run), meta: { bidId: run.id } }
@@ -54,8 +54,7 @@ function newRun(args: ToolArgs, ctx: ToolContext): BidRun {
   if (!textsOf(args.attachment_ids).length && !contextPaths.length)
     throw new Error('Attach the RFP/spec first (attachment_ids).')
   return {
-    // The name stands in a bold line and in a folder's name, so it is cut on one line.
-    ...newStudy('bp_', clip(args.name, LENGTH.name) || clip(goal, LENGTH.name), goal, ctx),
+    ...newStudy('bp_', args.name, goal, ctx),
     attachmentIds: ownUploads(args.attachment_ids, ctx).map(({ id }) => id),
     contextPaths,
     pricingNotes: asText(args.pricing_notes),

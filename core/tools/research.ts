@@ -4,7 +4,8 @@ import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.t
 import { expandDeepResearch } from '../research/expand.ts'
 import { refreshDeepResearch } from '../research/refresh.ts'
 import { listDeepResearch, reportOf, stopDeepResearch } from '../research/research.ts'
-import { type ResearchRun, shortLine } from '../research/run.ts'
+import type { ResearchRun } from '../research/run.ts'
+import { clip } from '../studies/run.ts'
 import { ownUploads } from './agents/shared.ts'
 import { TEXT_LIST, textParameters } from './arguments.ts'
 import { BY_ID, callerOf, contextPathsOf, newStudy } from './studies.ts'
@@ -29,11 +30,11 @@ const deepResearch: ToolDefinition = {
     },
     required: ['goal'],
   },
-  label: ({ name, goal }) => `Deep research: ${shortLine(name || goal, LABEL_LENGTH)}`,
+  label: ({ name, goal }) => `Deep research: ${clip(name || goal, LABEL_LENGTH)}`,
   async run(args, ctx) {
     const { id, name } = ctx.app.research.start(createRun(args, ctx))
     return {
-      text: `Deep research "${name}" (${id}) is planning. The plan will appear as an approval card (Edit plan / Approve / Cancel) before any research runs. Nothing is researched until you approve it. The cited report will be saved to the Research Library and posted here.`,
+      text: `Deep research "${name}" (${id}) is planning. The plan will appear as an approval card (Edit plan / Approve / Cancel) before any research runs. Nothing is researched until you approve it. The cited report will be saved to the Research Library and posted here. To edit the plan, the user opens the report in the Research Library.`,
       meta: { researchId: id },
     }
   },

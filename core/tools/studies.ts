@@ -6,7 +6,7 @@ import { hasEnded } from '../../common/studies.ts'
 import { asText } from '../../common/text.ts'
 import type { ToolContext } from '../../common/tools.ts'
 import { resolvePath } from '../pc/paths.ts'
-import { type StudyRun, short } from '../studies/run.ts'
+import { clip, type StudyRun } from '../studies/run.ts'
 import type { StudyRuns } from '../studies/study-runs.ts'
 import { textsOf } from './agents/shared.ts'
 
@@ -22,7 +22,8 @@ export const callerOf = (ctx: ToolContext) => memberIn(ctx.app, ctx.app.approval
 export const newStudy = (prefix: string, name: unknown, goal: string, ctx: ToolContext) =>
   ({
     id: uid(prefix),
-    name: short(name, NAME_LENGTH) || short(goal, NAME_LENGTH),
+    // It stands in headings, lists and a folder's name, so it is cut on one line.
+    name: clip(name, NAME_LENGTH) || clip(goal, NAME_LENGTH),
     goal,
     chatId: ctx.chatId ?? null,
     owner: callerOf(ctx) ?? null,

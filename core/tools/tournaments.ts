@@ -22,7 +22,7 @@ import { BY_ID, contextPathsOf, newStudy, stopStudy, studyStatus } from './studi
 const CONTESTANTS = { usual: 8, least: 2, most: 64 }
 const MAX_PROMPTS = 100
 /** Characters: of a run's name, of a bracket's label, and of the goal in the label of the step. */
-const LENGTH = { name: 60, label: 70, step: 40 }
+const LENGTH = { label: 70, step: 40 }
 
 const tournament: ToolDefinition = {
   name: 'tournament',
@@ -82,8 +82,7 @@ function newRun(args: ToolArgs, ctx: ToolContext): TournamentRun {
 
   const { usual, least, most } = CONTESTANTS
   const contestants = wholeArgument(Number(asText(args.contestants)) || undefined, usual, least, most)
-  // The name stands in headings and in a file's name, so it is cut on one line.
-  const study = newStudy('tn_', clip(args.name, LENGTH.name) || clip(goal, LENGTH.name), goal, ctx)
+  const study = newStudy('tn_', args.name, goal, ctx)
   return {
     ...study,
     ...parseSchema(args.schema),

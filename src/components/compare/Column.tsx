@@ -24,6 +24,7 @@ export function Column({ run, column, canVote, isBusy, onVote }: ColumnProps) {
   const { index, label, status, text, error } = column
   const { stopCompareColumn } = useAppStore.getState()
   const isWinner = index === run.winnerIndex
+  const hasNamesake = run.models.some((other) => other.index !== index && other.label === label)
   const isStreaming = status === 'running' && !error
   const parts = useMemo(() => [{ type: 'text' as const, text }], [text])
   return (
@@ -53,6 +54,7 @@ export function Column({ run, column, canVote, isBusy, onVote }: ColumnProps) {
           onClick={() => copy(text)}
         />
       </header>
+      {hasNamesake && <Place model={column.model} />}
       <small>{figuresOf(column)}</small>
       {isStreaming && (
         <small className="actions">
@@ -92,6 +94,13 @@ export function Column({ run, column, canVote, isBusy, onVote }: ColumnProps) {
       )}
     </article>
   )
+}
+
+/** Where it ran: after a shuffled vote nothing else tells one model on two servers apart. */
+function Place({ model }: Pick<CompareColumn, 'model'>) {
+  const servers = useAppStore((state) => state.settings?.localServers)
+  if (model?.provider !== 'local') return null
+  return <small>On {servers?.find(({ id }) => id === model.server)?.name ?? 'a local server'}</small>
 }
 
 /** "2.4 s · 412 tokens · $0.0012". A column's `elapsedMs` stands still between events, so a live one is timed here. */

@@ -77,7 +77,7 @@ function Count({ node, setting, label, ...range }: SettingProps<CountKey> & { mi
     configure(node, setting, countOf({ [setting]: text }, setting))
   }
   return (
-    <Field label={label}>
+    <Field label={label} hint={setting === 'bestPerBranch' ? 'Not used: all results are merged.' : undefined}>
       <input
         className={inputClass}
         type="number"
@@ -181,7 +181,7 @@ function ToolGroups({ node }: { node: WorkflowNode }) {
 
 function Format({ node }: { node: WorkflowNode }) {
   return (
-    <Field label="Output format">
+    <Field label="Output format" hint="Either way the text is posted as it is, and saved as a .md file.">
       <Select
         value={asText(node.config.format) || 'text'}
         options={FORMATS}

@@ -9,6 +9,7 @@ test.each([
   ['$950, then $950.', 'about $950', '$950, then $950.'],
   ['$12 a day', '$1200', '$12 [CONFIRM] a day'],
   ['$1,200.5 or $1,200', '$1,200.50', '$1,200.5 [CONFIRM] or $1,200 [CONFIRM]'],
+  ['$1.2M, $50k, $50 or $7kg', '$50k', '$1.2M [CONFIRM], $50k, $50 [CONFIRM] or $7 [CONFIRM]kg'],
   ['**$950** [CONFIRM]', '', '**$950** [CONFIRM]'],
   ['$5 $9, in $, or €7', '', '$5 [CONFIRM] $9 [CONFIRM], in $, or €7'],
 ])('the guard reads "%s" with the notes "%s"', (text, notes, guarded) => {
@@ -34,9 +35,10 @@ test('only whole ids are citations, and a tender cannot put a formula into the m
   expect(complianceCsv(matrix)).toContain(`\nR1,RFP,"'=HYPERLINK(1)\nnow",must_have,,true,missing,\n`)
 })
 
-test('rows beside the pricing table are the pricing file', () => {
+test('rows beside the pricing table are the pricing file, but for formulas', () => {
   const pricing = '| Deck | $9 |\r\n\r\n```csv\nitem,amount\n"Deck","$9"\n```'
   expect(pricingToCsv(pricing, '')).toBe('item,amount\n"Deck","$9 [CONFIRM]"\n')
+  expect(pricingToCsv('"=LINK(""a"")","oak, -oiled",@b', '')).toBe(`"'=LINK(""a"")","oak, -oiled","'@b"\n`)
 })
 
 test.each([

@@ -43,6 +43,11 @@ test('a blind compare asks all at once and names nobody before the vote', async 
   expect(JSON.stringify([run, eventsOf(bench), first.body.messages])).not.toMatch(NAMES)
   expect(lastUserText(first)).toMatch(/^Friday or Saturday\?\n\n\[Local time: /)
   for (const { body } of others) expect([body.messages, body.tools]).toEqual([first.body.messages, undefined])
+  const efforts = bench.model.calls.map(({ body }) => [body.model, body.reasoning ?? body.reasoning_effort])
+  expect(Object.fromEntries(efforts)).toEqual({
+    [CROUTON.id]: { effort: 'max' },
+    [SMALL.id]: { effort: 'max' },
+  })
 
   const act = (verb: string, body = {}) => bench.post(`/api/compare/${run.id}/${verb}`, body)
   await expect(act('use')).rejects.toThrow('Pick a winner first.')

@@ -104,6 +104,7 @@ test('ask goes down the ladder past failures and useless replies, and ends at a 
 
 test.for<[string | undefined, unknown]>([
   ['Here:\n```JSON\n{"a": [1]}\n```\nDone.', { a: [1] }],
+  ['```json\n{"a": "```js\\nx\\n```"}\n```', { a: '```js\nx\n```' }],
   ['[{"a": 1}]', { a: 1 }],
   ['[{"a": 1}, {"a": 2}]', [{ a: 1 }, { a: 2 }]],
   ['{"a": 1', undefined],

@@ -141,6 +141,12 @@ test('a page counts as seen deep in a long result, but not when its fetch failed
   expect((await finished(bench)).dossier.map(({ url }) => url)).toEqual([linked])
 })
 
+test('a run without a name is called after its goal, on one line', async () => {
+  const { bench } = await researchBench()
+  await use(bench, 'deep_research', { goal: 'Is it worth it? '.repeat(9) })
+  expect(await use(bench, 'deep_research_status')).toMatch(/^- \S+ "Is it worth it\? [\w ?]+…": .*$/)
+})
+
 test('files of this PC reach the researchers as one pack, with the tools to read more', async () => {
   const { bench, play, asked } = await researchBench()
   const folder = await freshFolder()

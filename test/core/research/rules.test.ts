@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DossierEntry } from '../../../common/research.ts'
+import { normUrl } from '../../../core/research/addresses.ts'
 import { readPlan } from '../../../core/research/plan.ts'
 import { ensureSections, stripInvalidCitations, withSection } from '../../../core/research/report.ts'
 import { markdownToHtml } from '../../../core/research/report-html.ts'
@@ -16,6 +17,14 @@ test.each([
 ])('citations and addresses outside the dossier go: %s', (text, expected) => {
   expect(stripInvalidCitations(text, DOSSIER)).toBe(expected)
 })
+
+test.each(['https://a.example/?year[2]=x&tag[]=y', 'https://a.example/a|b#c', 'https://a.example/a//'])(
+  'the bibliography keeps the address %s',
+  (address) => {
+    const dossier = [{ ...DOSSIER[0], url: normUrl(address)! }]
+    expect(stripInvalidCitations(ensureSections('', dossier), dossier)).toContain(`— ${dossier[0].url} (seen`)
+  },
+)
 
 test('headings are known in the forms that models give them, and any bibliography is replaced', () => {
   const report = ensureSections(

@@ -96,6 +96,7 @@ test('judges pass on what they can, and long inputs share the room', async () =>
     ['{"output": "", "reason": "Nothing fits."}', ''],
     ['{"output": null, "reason": "Nothing fits."}', 'Nothing fits.'],
     ['{"output": ["a", "b"]}', '["a","b"]'],
+    ['```json\n{"output": "Use:\\n```json\\n[1]\\n```"}\n```', 'Use:\n```json\n[1]\n```'],
   ]
   const long = ['trigger', { message: 'x'.repeat(50_000) }] as ['trigger', object]
   for (const [reply, output] of cases) {

@@ -90,6 +90,8 @@ test('a follow-up on a private compare is private', async () => {
   await page.waitForSelector('.composer-private')
   await compareOn(page)
   await say(page, QUESTION)
+  // The first list has one model twice: through the router and on the local server.
+  await page.waitForSelector('.compare-column ::-p-text(On Fake server)')
   await press(page, 'Pick fake/small-free as winner')
   await press(page, 'Ask a follow-up on the winner')
   await page.waitForSelector('.chat-answer ::-p-text(Continue from here.)')
