@@ -149,6 +149,8 @@ export interface AssistantMessage {
   feedback?: Feedback
   /** Set on notes that background work posted: which feature wrote it. */
   source?: string
+  /** The note tells that the work has failed. */
+  failed?: true
   bookmark?: MessageBookmark
   /** Notes carry their feature's ids (`swarmId`, `compareId` and the like). */
   [meta: string]: unknown

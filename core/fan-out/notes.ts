@@ -5,11 +5,11 @@ import { totalsOf } from './output.ts'
 import type { FanOutRun, FanOuts, LiveFanOut } from './run.ts'
 
 /** Waits for an answer that is running in the chat. A run that is stopped meanwhile says nothing more. */
-export const postNote = (app: App, { id, chatId, signal, ladder }: LiveFanOut, text: string) =>
+export const postNote = (app: App, { id, chatId, signal, ladder, status }: LiveFanOut, text: string) =>
   app.chats.postNote(chatId, text, {
     source: 'fan-out',
     model: ladder[0].ref,
-    meta: { fanOutId: id },
+    meta: { fanOutId: id, ...(status === 'failed' && { failed: true }) },
     signal,
   })
 

@@ -47,9 +47,15 @@ export function withoutDropped(report: string, findings: FocusGroupFinding[]): s
   const kept = findings.filter(({ dropped }) => !dropped).map(({ title }) => title)
   const left: string[] = []
   let removed: string | undefined
-  for (const line of report.split('\n')) {
+  const all = report.split('\n')
+  for (const [at, line] of all.entries()) {
     // Left behind, its steps and its severity would read as those of the finding above.
-    if (removed && hangsUnder(removed, line)) continue
+    // An empty line goes the way of what follows it.
+    if (
+      removed &&
+      hangsUnder(removed, line.trim() ? line : (all.slice(at).find((next) => next.trim()) ?? ''))
+    )
+      continue
     const isNamed = dropped.some((title) => names(line, title, kept))
     if (!isNamed && removed && HEADING.test(line) && left.at(-1)) left.push('')
     if (!isNamed) left.push(line)

@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, openSync, readFileSync, renameSync, rmSync, writeFileSync, writevSync } from 'node:fs'
 import { hasShape, type Shape } from '../../common/shape.ts'
 import { IS_WIN } from '../system/platform.ts'
 
@@ -62,9 +62,27 @@ export function writeJsonAtomic(file: string, value: unknown, { indent = 1, ...o
 }
 
 export function writeAtomic(file: string, content: string | Uint8Array, options: WriteOptions = {}) {
+  replaceWith(file, (temporary) => writeFileSync(temporary, content, options))
+}
+
+/** The same for a large content that lies in pieces, which are not joined first. */
+export function writePiecesAtomic(file: string, pieces: Uint8Array[]) {
+  replaceWith(file, (temporary) => {
+    const size = pieces.reduce((sum, { length }) => sum + length, 0)
+    const handle = openSync(temporary, 'w')
+    try {
+      // A disk that fills up on the way gives no error, only a smaller number.
+      if (writevSync(handle, pieces) < size) throw new Error(`${file} could not be written whole.`)
+    } finally {
+      closeSync(handle)
+    }
+  })
+}
+
+function replaceWith(file: string, write: (temporary: string) => void) {
   const temporary = temporaryName(file)
   try {
-    writeFileSync(temporary, content, options)
+    write(temporary)
     replaceFile(temporary, file)
   } catch (error) {
     rmSync(temporary, { force: true })

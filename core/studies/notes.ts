@@ -48,5 +48,5 @@ export const failureNote =
     postOnce(runs, run, {
       text: `${title} "${run.name}" stopped with an error: ${run.error}`,
       source,
-      meta: { [idField]: run.id },
+      meta: { [idField]: run.id, failed: true },
     })

@@ -3,7 +3,7 @@ import { mkdirSync, rmSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { hasShape, is } from '../../common/shape.ts'
-import { writeJsonAtomic } from '../store/json.ts'
+import { writeJsonAtomic, writePiecesAtomic } from '../store/json.ts'
 import type { Live, Run } from './run.ts'
 import type { StudyRuns } from './study-runs.ts'
 
@@ -19,7 +19,9 @@ export function writeRun<R extends Run>(runs: StudyRuns<R>, run: Live<R>): void 
   const fields = Object.fromEntries([...kind.saved, 'untold' as const].map((field) => [field, run[field]]))
   try {
     mkdirSync(folderOf(runs), { recursive: true })
-    writeJsonAtomic(join(folderOf(runs), `${run.id}.json`), fields, { indent: kind.indent ?? 0 })
+    const file = join(folderOf(runs), `${run.id}.json`)
+    if (kind.encode) writePiecesAtomic(file, kind.encode(fields as R))
+    else writeJsonAtomic(file, fields, { indent: kind.indent ?? 0 })
     Object.assign(run, { savedAt: Date.now(), dirty: false })
   } catch (error) {
     console.error(`${kind.noun} save failed`, error)

@@ -26,6 +26,8 @@ export interface StudyKind<R extends Run> {
   saved: (keyof R)[]
   /** Of that file; without one it is a single line. */
   indent?: number
+  /** For a file too large to be encoded anew at every save: the JSON of the saved fields, in pieces. */
+  encode?(fields: R): Uint8Array[]
   /** For fields that a file may lack. */
   defaults?(): Partial<R>
   /** A file of which this does not hold is skipped like a damaged one. */

@@ -1,17 +1,25 @@
 /** One prompt's single elimination. */
 import { agreement } from './agreement.ts'
-import { type Contest, hashInt } from './calls.ts'
+import { type Contest, hashInt, ownTurn } from './calls.ts'
 import { runContestant } from './contestant.ts'
 import { judgeMatch } from './judge.ts'
-import { type TournamentBracket, type TournamentMatch, type TournamentRound, validIn } from './run.ts'
+import {
+  isSettled,
+  type TournamentBracket,
+  type TournamentMatch,
+  type TournamentRound,
+  validIn,
+} from './run.ts'
 
 export async function runBracket(contest: Contest, b: number): Promise<void> {
   const { id, cp } = contest.run
   const bracket = cp.brackets[b]
   const { rounds } = bracket
   if (bracket.done) return
+  // Else the prompts of all brackets would be written in one go.
+  await ownTurn(contest)
   // Whoever was being asked when the program ended is asked again.
-  const unsettled = bracket.contestants.filter(({ status }) => status !== 'valid' && status !== 'out')
+  const unsettled = bracket.contestants.filter((contestant) => !isSettled(contestant))
   await Promise.all(unsettled.map((contestant) => runContestant(contest, b, contestant)))
 
   let entrants = validIn(bracket)

@@ -42,6 +42,8 @@ export const newContest = (runs: Tournaments, run: LiveTournament): Contest => (
   localCalls: new Limiter(LOCAL_AT_ONCE),
 })
 
+export const ownTurn = ({ starts }: Contest): Promise<void> => starts.run(() => nextTurn())
+
 export interface Request {
   system?: string
   user: string
@@ -61,8 +63,8 @@ interface Reply {
 
 /** The reply, or the last failure when no rung gave one. Fails only when the run is stopped. */
 export async function callModel(contest: Contest, request: Request): Promise<Reply | { failure: string }> {
-  const { runs, run, starts, localCalls } = contest
-  await starts.run(() => nextTurn())
+  const { runs, run, localCalls } = contest
+  await ownTurn(contest)
   try {
     return await walkLadder(run, (rung) => {
       const ask = () => askRung(contest, rung, request)

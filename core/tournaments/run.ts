@@ -121,6 +121,9 @@ export const newBracket = (label: string, prompt: string, size: number): Tournam
   done: false,
 })
 
+/** It is not asked again, and nothing of it changes any more. */
+export const isSettled = ({ status }: TournamentContestant): boolean => status === 'valid' || status === 'out'
+
 export const validIn = ({ contestants }: TournamentBracket): number[] =>
   contestants.filter(({ status }) => status === 'valid').map(({ i }) => i)
 

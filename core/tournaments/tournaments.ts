@@ -5,6 +5,7 @@ import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
 import { inBackground } from '../system/background.ts'
 import { runBracket } from './bracket.ts'
 import { newContest } from './calls.ts'
+import { encodeTournament } from './file.ts'
 import { finalAnswer } from './final.ts'
 import { postResult } from './note.ts'
 import { writeReport } from './report.ts'
@@ -67,6 +68,7 @@ const TOURNAMENT: StudyKind<TournamentRun> = {
     'error',
     'cp',
   ],
+  encode: encodeTournament,
   isWhole: ({ cp }) => Array.isArray(cp.brackets) && cp.brackets.length > 0,
   pipeline: (runs, run) => inBackground(() => runTournament(runs, run)),
   announce: (app, run) => app.events.emit('tournament', tournamentState(run)),

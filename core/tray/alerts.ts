@@ -86,8 +86,15 @@ function noteAlert(app: App, { chatId, message }: ServerEvents['chat.message']):
   if (message.role !== 'assistant' || !isBackgroundNote(message)) return
   const [first] = message.parts
   const text = unlessPrivate(app, chatId, first?.type === 'text' ? first.text : '')
-  const owner = app.store.chatOwner(chatId)
-  return { key: `msg:${message.id}`, kind: 'finished', title: 'Swarm finished', text, owner, chatId }
+  return {
+    key: `msg:${message.id}`,
+    kind: message.failed ? 'error' : 'finished',
+    title: message.failed ? 'Swarm failed' : 'Swarm finished',
+    // A note begins in bold, and a notice would show the marks.
+    text: text?.replaceAll('**', ''),
+    owner: app.store.chatOwner(chatId),
+    chatId,
+  }
 }
 
 /** Gives the alerts of each list of media jobs: one for a job that was seen before, and has ended since. */

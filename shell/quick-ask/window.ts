@@ -18,6 +18,7 @@ export class QuickAskWindow {
   #shell: Shell
   /** A second press may come while the window still opens. */
   #inTurn = new Limiter(1)
+  #isOpening = false
 
   constructor(shell: Shell) {
     this.#shell = shell
@@ -30,7 +31,10 @@ export class QuickAskWindow {
   /** None of these three fails. */
   show = () => this.#step(() => this.#show())
   hide = () => this.#step(() => this.#hide())
-  toggle = () => this.#step(() => (this.isVisible() ? this.#hide() : this.#show()))
+  toggle = async () => {
+    // Who presses again because nothing has come yet does not mean to close it.
+    if (!this.#isOpening) await this.#step(() => (this.isVisible() ? this.#hide() : this.#show()))
+  }
 
   /** Takes a picture of what lies behind the window. */
   withoutWindow<T>(capture: () => Promise<T>): Promise<T> {
@@ -74,7 +78,12 @@ export class QuickAskWindow {
     // The embedded browser has its place in the main window.
     const { setBrowserBounds, setBrowserKeyboard, ...own } = calls
     const bridge = { values, calls: own, listeners }
-    const window = await openFloating(shell, { page: 'quickask', bounds, minimum: MINIMUM, bridge })
+    this.#isOpening = true
+    const window = await openFloating(shell, { page: 'quickask', bounds, minimum: MINIMUM, bridge }).finally(
+      () => {
+        this.#isOpening = false
+      },
+    )
     window.on('closed', () => {
       this.window = undefined
       shell.core!.quickAsk.close()

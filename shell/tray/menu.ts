@@ -1,8 +1,6 @@
-import { isActive } from '../../common/agents/agent.ts'
-import type { App } from '../../common/app.ts'
 import type { TraySnapshot } from '../../common/tray.ts'
-import { breather } from '../../core/system/breather.ts'
 import { IS_MAC, IS_WIN } from '../../core/system/platform.ts'
+import { stopAllAgents } from '../../core/tray/stop-all.ts'
 import { type MenuEntry, SEPARATOR } from '../desktop/tray.ts'
 import { APP_NAME } from '../launch.ts'
 import type { Shell } from '../shell.ts'
@@ -48,18 +46,4 @@ export function buildTrayMenu(
     ...(recent.length ? ([SEPARATOR] as const) : []),
     itemOf({ type: 'quit-app', label: 'Quit' }),
   ]
-}
-
-async function stopAllAgents({ agents }: App): Promise<void> {
-  const active = [...agents.agents.values()].filter(isActive)
-  // Else each would start in the place of one that was stopped.
-  agents.queue.clear()
-  // As a whole: a swarm whose workers have merely ended starts one more agent, to merge their reports.
-  const swarms = new Set(active.flatMap(({ swarmId }) => swarmId ?? []))
-  for (const swarmId of swarms) void agents.stopSwarm(swarmId)
-  const breathe = breather()
-  for (const { id, swarmId } of active) {
-    if (!swarmId) agents.stop(id)
-    await breathe()
-  }
 }

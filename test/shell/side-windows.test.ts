@@ -66,6 +66,12 @@ afterAll(async () => {
 test('Quick Ask comes on its keys, keeps what was typed, and hands its chat to the main window', async () => {
   const hasKeyboard = () => expect.poll(() => inQuickAsk(FOCUSED)).toBe('Quick ask question')
   const handsKeyboardBack = () => expect.poll(screen.activeWindow).toBe(OTHER)
+  // An impatient second press, while the window is still being made, does not close it.
+  const open = shell.desktop.openWindow!
+  vi.spyOn(shell.desktop, 'openWindow').mockImplementationOnce((options) => {
+    void shell.quickAsk!.toggle()
+    return open(options)
+  })
   await screen.otherProgram()
   await press('ctrl+alt+space')
   await hasKeyboard()

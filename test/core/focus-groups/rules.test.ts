@@ -97,6 +97,8 @@ test.each([
   ['### Slow\nSteps\n\n#### More\nText\n\n### Ugly\nStays', '### Ugly\nStays'],
   ['1. Slow\n   - Steps\n2. Ugly\n   - Stays', '2. Ugly\n   - Stays'],
   ['**1. Slow**\n- Steps\n\n**2. Ugly**\n- Stays', '**2. Ugly**\n- Stays'],
+  ['**1. Slow**\n\n- Steps\n\n- Severity\n\n**2. Ugly**\n\n- Stays', '**2. Ugly**\n\n- Stays'],
+  ['1. Slow\n\n   Steps\n\n2. Ugly\n\n   Stays', '2. Ugly\n\n   Stays'],
   ['- It is SLOW\n- Stays', '- Stays'],
   ['### Slow\nSteps\n### Slow search\nStays', '### Slow search\nStays'],
   ['## Slow parts\nStays', 'Stays'],

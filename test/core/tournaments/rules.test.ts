@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import { agreement, evidenceCount, mainPoints } from '../../../core/tournaments/agreement.ts'
 import { checkAnswer, parseAnswer, renderAnswer } from '../../../core/tournaments/answers.ts'
 import { pairUp } from '../../../core/tournaments/bracket.ts'
+import { encodeTournament } from '../../../core/tournaments/file.ts'
 import { answerBudget } from '../../../core/tournaments/final-prompt.ts'
+import { newBracket, type TournamentRun } from '../../../core/tournaments/run.ts'
 import { answerFormat, parseSchema } from '../../../core/tournaments/schema.ts'
 import { answerOf } from './script.ts'
 
@@ -101,4 +103,22 @@ test('the last call shares its room among the champions', () => {
     answerBudget(2_900_000, 10),
     answerBudget(9e6, 100),
   ]).toEqual([80_000, 30_000, 20_000, 3000])
+})
+
+test('the file follows every change of a run, though its settled parts are encoded only once', () => {
+  const brackets = [newBracket('Zürich', 'Which "bicycle"?', 2), newBracket('Oslo', 'Which tyres?', 2)]
+  const run = { id: 'tn_1', cp: { today: '', brackets } } as TournamentRun
+  const [{ contestants, rounds }] = brackets
+  const steps = [
+    () => Object.assign(contestants[0], { status: 'running', raw: 'No.' }),
+    () => Object.assign(contestants[0], { status: 'valid', answer: answerOf(1), raw: undefined }),
+    () => rounds.push(pairUp([0, 1], [], () => false)),
+    () => Object.assign(rounds[0].matches[0], { winner: 0, reason: 'It climbs better.' }),
+    () => Object.assign(brackets[0], { champion: 0, done: true }),
+    () => Object.assign(brackets[0], { champion: 1 }),
+  ]
+  for (const step of steps) {
+    step()
+    expect(JSON.parse(Buffer.concat(encodeTournament(run)).toString())).toEqual(run)
+  }
 })

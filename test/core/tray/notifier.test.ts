@@ -1,9 +1,12 @@
-import { expect, test } from 'vitest'
+import { writeFileSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
 import type { MediaJob } from '../../../common/media/jobs.ts'
 import { kindEnabled, type TrayNotification } from '../../../common/tray.ts'
 import { SeenTracker } from '../../../core/tray/seen-tracker.ts'
+import { stopAllAgents } from '../../../core/tray/stop-all.ts'
 import { type Bench, type StartOptions, start } from '../../start.ts'
-import { holdAnswers, ownDownloads, reaches, startAgent, startSwarm } from '../agents/crew.ts'
+import { holdAnswers, ownDownloads, reaches, startAgent, startSwarm, statuses } from '../agents/crew.ts'
+import { fanOutScript } from '../fan-out/script.ts'
 import { fakeTool } from '../loop/fake-tool.ts'
 
 async function away(options?: StartOptions): Promise<Bench> {
@@ -68,8 +71,45 @@ test('a notice says how an agent ended, and a swarm speaks only through its reco
   await bench.event('chat.message')
   expect(told(bench)).toEqual([
     'Swarm reconciled: Crew: Merged.',
-    expect.stringMatching(/^Swarm finished: .*Crew/),
+    expect.stringMatching(/^Swarm finished: Swarm "Crew" finished\. 2 of 2/),
   ])
+})
+
+async function fanOut(bench: Bench, script: Parameters<typeof fanOutScript>[0]) {
+  const { id } = await bench.post('/api/chats')
+  const args = {
+    name: 'Tea',
+    goal: 'Tea',
+    branches: ['Green'],
+    engineers_per_branch: 1,
+    agents_per_branch: 1,
+  }
+  bench.model.answer = fanOutScript(script)
+  bench.model.reply({ tools: [{ name: 'fan_out', args }] })
+  await bench.ask(id, 'Fan out')
+  return bench.app.fanOuts!.list()[0]
+}
+
+test('a study that fails is not told as finished', async () => {
+  // Its results cannot be saved where a file stands in the folder's place.
+  const downloads = await ownDownloads()
+  writeFileSync(downloads, '')
+  await using bench = await away()
+  const { work } = await fanOut(bench, {})
+  await work
+  expect(noticesOf(bench).filter(({ title }) => title.startsWith('Swarm'))).toMatchObject([
+    { kind: 'error', title: 'Swarm failed', body: expect.stringContaining('"Tea" stopped with an error') },
+  ])
+})
+
+test('stopping all agents stops their study, which would start them anew', async () => {
+  await using bench = await away()
+  const run = await fanOut(bench, { engineer: () => new Promise(() => {}) })
+  await vi.waitUntil(() => bench.app.agents.members(run.swarms[0])[0]?.status === 'running')
+  await stopAllAgents(bench.app)
+  expect(run.status).toBe('stopped')
+  await run.work
+  await expect.poll(() => statuses(bench)).toEqual(['stopped'])
 })
 
 test('the tray counts work and questions, also while the window is active', async () => {
