@@ -68,10 +68,14 @@ const bare = (id: string) => id.toLowerCase().replace(/[^a-z0-9]/g, '')
 export const starterForMode = (id?: string | null): string =>
   Object.entries(modeStarters).find(([mode]) => bare(mode) === bare(id ?? ''))?.[1] ?? ''
 
+/** Whether the text begins with this starter, in any letter case. */
+export function hasStarter(text: string, starter: string): boolean {
+  const phrase = starter.trimEnd().toLowerCase()
+  return text.slice(0, phrase.length).toLowerCase() === phrase
+}
+
 /** Puts a starter in the place of the one of these that the text begins with, in any letter case. */
 export function withStarter(text: string, starter: string, among: { starter: string }[]): string {
-  const old = among
-    .map((other) => other.starter.trimEnd().toLowerCase())
-    .find((other) => text.slice(0, other.length).toLowerCase() === other)
+  const old = among.find((other) => hasStarter(text, other.starter))?.starter.trimEnd()
   return starter + text.slice(old?.length).trim()
 }

@@ -1,7 +1,9 @@
 import type { App } from '../../common/app.ts'
 import { isCard } from '../../common/chats/cards.ts'
 import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
+import { messageText } from '../../common/chats/message-text.ts'
 import type { AnswerStatus, AssistantMessage, TurnOptions } from '../../common/chats/messages.ts'
+import { hasStarter, starterForMode } from '../../common/chats/modes.ts'
 import { uid } from '../../common/ids.ts'
 import { isDirectMedia } from '../../common/media/messages.ts'
 import { explainError, redactText } from '../../common/recovery.ts'
@@ -102,8 +104,8 @@ function followUp(manager: ChatManager, chat: Chat, answer: AssistantMessage, op
   const done = answer.status === 'done'
   // Not waited for: in an outage it would hold up the next message for minutes.
   if (done && !app.restarting && !chat.private) void app.extractTasks(chat, answer)
-  if (done && !app.restarting && (options.verify || app.store.settings.verifyDefault))
-    startCheck(app, chat, answer)
+  const isCheckWanted = options.verify || app.store.settings.verifyDefault || isInVerifyMode(chat, answer)
+  if (done && !app.restarting && isCheckWanted) startCheck(app, chat, answer)
   if (app.restarting) return
 
   const said = chat.messages.filter((message) => !isCard(message))
@@ -111,6 +113,12 @@ function followUp(manager: ChatManager, chat: Chat, answer: AssistantMessage, op
   if (done && first && !chat.titled && !chat.private && !chat.archived)
     writeTitle(app, chat).catch((error) => console.error('The title could not be saved:', error))
   drainQueue(manager, chat)
+}
+
+/** The other modes are the model's to start. This one begins when the model has ended. */
+function isInVerifyMode({ messages }: Chat, answer: AssistantMessage): boolean {
+  const question = messages.slice(0, messages.indexOf(answer)).findLast(({ role }) => role === 'user')
+  return hasStarter(messageText(question), starterForMode('verify'))
 }
 
 function startCheck(app: App, chat: Chat, answer: AssistantMessage) {

@@ -112,23 +112,24 @@ export function latencyStats(histogram: LatencyHistogram): LatencyStats {
   return {
     count,
     avgMs: count ? oneDecimal(sumMs / count) : null,
-    p95Ms: percentile(histogram.hist, count),
+    p95Ms: percentile(histogram.hist, count, maxMs),
     maxMs: count ? maxMs : null,
     ttftCount,
     ttftAvgMs: ttftCount ? oneDecimal(ttftSumMs / ttftCount) : null,
-    ttftP95Ms: percentile(histogram.ttftHist, ttftCount),
+    ttftP95Ms: percentile(histogram.ttftHist, ttftCount, ttftMaxMs),
     ttftMaxMs: ttftMaxMs || null,
     tps: sumCompletion && sumDurationMs ? oneDecimal(sumCompletion / (sumDurationMs / 1000)) : null,
     sumDurationMs,
   }
 }
 
-/** The upper bound of the bucket in which the percentile lies. */
-function percentile(hist: number[], count: number): number | null {
+/** The upper bound of the bucket in which the percentile lies. The last one reaches to the slowest call. */
+function percentile(hist: number[], count: number, maxMs: number): number | null {
   if (!count) return null
   const needed = Math.ceil((count * PERCENTILE) / 100)
   let sum = 0
-  return HIST_BOUNDS.find((_, i) => (sum += hist[i]) >= needed) ?? null
+  const bound = HIST_BOUNDS.find((_, i) => (sum += hist[i]) >= needed) ?? null
+  return bound === HIST_BOUNDS.at(-1) ? Math.max(bound, maxMs) : bound
 }
 
 export const oneDecimal = (value: number) => Math.round(value * 10) / 10

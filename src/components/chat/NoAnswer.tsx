@@ -51,7 +51,7 @@ export function NoAnswer({ chatId }: { chatId: string | null }) {
             icon={Monitor}
             onClick={() => toastFailure(takeLocal(local))}
           >
-            Use {modelLabel(local, models)} on this PC
+            <span className="truncate">Use {modelLabel(local, models)} on this PC</span>
           </ActionButton>
         )}
         <ActionButton

@@ -10,6 +10,7 @@ import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ToolButton } from '../composer/controls/ToolButton.tsx'
 import { useComposer } from '../composer/state.ts'
+import { useShortcut } from '../widgets/use-shortcut.ts'
 import { useWindowEvent } from '../widgets/window-events.ts'
 
 declare module '../../slots/composer-state.ts' {
@@ -31,13 +32,14 @@ export const MediaButton = () => (useIsHost() ? <MediaToggle /> : null)
 
 function MediaToggle() {
   const { flags, setFlags, isFocused } = useComposer()
+  const keys = useShortcut('toggle-media')
   const toggle = () => setFlags({ mediaOpen: !flags.mediaOpen })
   useWindowEvent(WINDOW_EVENTS.toggleMedia, () => isFocused && toggle())
   return (
     <ToolButton
       icon={Image}
       label="Media"
-      title="Media settings (Ctrl/Cmd+Shift+M)"
+      title={`Media settings (${keys})`}
       aria-pressed={!!flags.mediaOpen}
       onClick={toggle}
     />

@@ -81,6 +81,7 @@ export function GetStartedChecklist({ chatId, isFolded = false }: ChecklistProps
 
 function ChecklistStepRow({ id, isDone, chatId }: { id: StepId; isDone: boolean; chatId: string | null }) {
   const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
+  const hasOtherModel = useAppStore(({ status }) => status?.local.up || status?.hermes.up)
   const { label, buttons } = (isLimited ? MEMBER_STEPS : STEPS)[id]
   return (
     <li className="onboarding-step">
@@ -90,7 +91,7 @@ function ChecklistStepRow({ id, isDone, chatId }: { id: StepId; isDone: boolean;
         {id === 'openrouter' && isDone && <small>Connected</small>}
         {id === 'openrouter' && !isDone && (
           <small className="text-warn">
-            Not connected — free agents need OpenRouter. You can still chat.
+            Not connected — free agents need OpenRouter.{hasOtherModel && ' You can still chat.'}
           </small>
         )}
         {id === 'media-link' && isLimited && !isDone && (

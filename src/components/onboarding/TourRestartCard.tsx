@@ -4,16 +4,21 @@ import { SettingsSection } from '../settings/SettingsSection.tsx'
 import { useWork } from '../settings/work.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDate } from '../widgets/date-time.ts'
-import { restartTour } from './tour.ts'
+import { restartTour, useProgress } from './tour.ts'
 
 /** The tabs to which the checklist sends a newcomer. */
 const TABS = ['personal', 'accounts', 'models', 'connectors']
 
 export function TourRestartCard({ tab }: { tab: string }) {
   const { startedAt, completedAt } = useAppStore(currentOnboarding)
+  const { doneCount } = useProgress()
   const { busy, run } = useWork()
   if (!TABS.includes(tab)) return null
   const restart = () => run('restart', restartTour, 'Tour restarted — the Get started checklist is back.')
+  // Only a restart notes a date: the first tour has none, however far it has come.
+  const start = startedAt
+    ? `Started ${formatLocalDate(startedAt)}`
+    : !doneCount && !completedAt && 'not started'
   return (
     <SettingsSection
       title="Get started tour"
@@ -25,7 +30,7 @@ export function TourRestartCard({ tab }: { tab: string }) {
       }
     >
       <small className="-mt-2 text-note text-muted first-letter:uppercase">
-        {startedAt ? `Started ${formatLocalDate(startedAt)}` : 'not started'} ·{' '}
+        {start && `${start} · `}
         {completedAt ? 'complete' : 'in progress'}
       </small>
     </SettingsSection>

@@ -5,9 +5,11 @@ import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Kbd } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
+import { useShortcut } from '../widgets/use-shortcut.ts'
 
 export function StartButtons() {
   const t = useUiText()
+  const keys = useShortcut('new-chat')
   const { newChat, newPrivateChat } = useAppStore.getState()
   return (
     <div className="sidebar-start">
@@ -16,10 +18,10 @@ export function StartButtons() {
         variant="soft"
         icon={Plus}
         aria-label="New chat"
-        title="New chat (Ctrl/Cmd+Shift+O)"
+        title={`New chat (${keys})`}
         onClick={() => toastFailure(newChat())}
       >
-        <span>{t('newChat')}</span> <Kbd>Ctrl Shift O</Kbd>
+        <span>{t('newChat')}</span> <Kbd>{keys.replaceAll('+', ' ')}</Kbd>
       </ActionButton>
       <ActionButton
         aria-label="Private chat"

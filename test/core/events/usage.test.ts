@@ -166,7 +166,8 @@ describe('a range of days', () => {
       ],
       4000,
     ],
-    [[[1, 25_000]], 20_000],
+    [[[1, 9000]], 20_000],
+    [[[1, 25_000]], 25_000],
   ])('tells the latency of %j as %i', (calls, p95Ms) => {
     for (const [count, durationMs] of calls) for (let i = 0; i < count; i++) record({ durationMs, ttftMs: 0 })
     const { latency, ttft } = ledger.snapshotRange(1).totals

@@ -42,15 +42,16 @@ test.each([
   expect(await bench.get(`/api/verifications/${run.id}`)).toEqual(run)
 })
 
-test('a send can ask for the check, and so can the setting', async () => {
+test('a send can ask for the check, and so can the mode and the setting', async () => {
   const { bench } = await verifyBench()
   const { id } = await bench.post('/api/chats')
+  const byMode = await bench.ask(id, 'Verify: zero')
   const unchecked = await bench.ask(id, 'One')
   const asked = await bench.ask(id, 'Two', { verify: true })
   await bench.put('/api/settings', { verifyDefault: true })
   const byDefault = await bench.ask(id, 'Three')
   expect(unchecked.verificationId).toBeUndefined()
-  for (const answer of [asked, byDefault])
+  for (const answer of [byMode, asked, byDefault])
     expect(await ended(bench, { id: answer.verificationId! })).toMatchObject({
       msgId: answer.id,
       status: 'done',

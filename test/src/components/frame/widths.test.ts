@@ -32,3 +32,21 @@ test('no control of the top bar or of the message box is pushed out of sight', a
   await gone(page, '.frame-panel')
   await gone(page, named('Tools and panels'))
 })
+
+test('an approval card is no wider than the message box, and no panel pushes Send out of the window', async () => {
+  await using bench = await start()
+  const page = await openChat(bench, await bench.post('/api/chats'))
+  const edges = (selector: string) => page.$eval(selector, (one) => one.getBoundingClientRect().toJSON())
+  await press(page, 'Show browser')
+  await page.waitForSelector(named('Hide browser'))
+  void bench.app.approvals.request({ tool: 'write_note', risk: 'write', args: { text: 'Eggs' } })
+  await page.waitForSelector('.frame-approval')
+  const overhang = async () => (await edges('.frame-approval')).right - (await edges('.composer')).right
+  await expect.poll(overhang).toBeLessThan(1)
+
+  await press(page, 'Hide browser')
+  for (const name of ['Tutor', 'Modes', 'Media', 'Story']) await press(page, name)
+  await page.waitForSelector('.stories-panel')
+  await page.setViewport({ width: 900, height: 600 })
+  expect((await edges('.composer-sending')).bottom).toBeLessThan((await edges('.chat')).bottom)
+})

@@ -8,8 +8,13 @@ const CHECKLIST = named('Get started checklist')
 
 test('the ticks follow what is there; dismissed, it shrinks to a line that brings it back', async () => {
   await using bench = await start({ signedIn: false, settings: { localServers: [] } })
+  bench.app.hermes!.health = async () => false
   const page = await openWindow(bench)
   await see(page, '0/5 done')
+  // The first screen does not contradict itself.
+  await see(page, 'Crouton Alpha cannot answer')
+  await see(page, 'They run on Crouton Alpha (free)')
+  expect(await page.$('::-p-text(You can still chat)')).toBeNull()
   await page.locator(`${CHECKLIST} button::-p-text(Send a first chat)`).click()
   expect(await draftIn(page)).toBe('Say hello and tell me what you can do on this PC')
   await bench.post('/api/chats')
@@ -39,6 +44,8 @@ test('with all five done it notes the date and goes, also after a restart of the
   await expect.poll(record).toMatchObject({ startedAt: null, completedAt: expect.any(Number) })
 
   await press(page, 'Settings')
+  const status = await page.waitForSelector(`${named('Get started tour')} small`)
+  expect(await status!.evaluate((line) => line.textContent)).toBe('complete')
   await page.locator(`${named('Get started tour')} button`).click()
   await expect.poll(record).toMatchObject({ startedAt: expect.any(Number), completedAt: expect.any(Number) })
   expect(await page.$(CHECKLIST)).toBeNull()

@@ -42,6 +42,10 @@ test('a command takes the keys that are pressed, unless they are taken or no com
   await shows(page, 'Ctrl+Shift+H', '.frame-shortcuts')
   await hit(page, 'Escape')
 
+  await press(page, 'Rebind New chat')
+  await hit(page, 'Alt', 'j')
+  await shows(page, 'Alt J', named('New chat'))
+
   await press(page, 'Enable keyboard shortcuts')
   await page.waitForSelector(`${named('Rebind New chat')}:disabled`)
   await expect.poll(() => stored().enabled).toBe(false)

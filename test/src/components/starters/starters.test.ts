@@ -52,3 +52,18 @@ test('a draft or a search becomes a template, which is edited, used, pinned and 
   await gone(page, named('Use template: Water the ferns'))
   expect(bench.app.starters.list()).toMatchObject([{ title: 'Roses', template: 'Water the roses' }])
 })
+
+test('in a narrow pane a mouse reaches every category and card, and the text goes into that pane', async () => {
+  await using bench = await start()
+  const chatIds = [(await bench.post('/api/chats')).id, (await bench.post('/api/chats')).id]
+  await bench.put('/api/settings', { split: { chatIds, ratio: 0.5, focused: 0 } })
+  const page = await openWindow(bench)
+  const pane = '[data-pane-index="1"]'
+  await page.waitForSelector(`${pane} ${named('More templates')}`, { visible: true })
+  const cutOff = await page.$eval(`${pane} .starters-categories`, (row) => row.scrollWidth - row.clientWidth)
+  expect(cutOff).toBe(0)
+  await page.locator(`${pane} .chip::-p-text(PC & browser)`).click()
+  await page.locator(`${pane} ${named('Insert template: Check this PC')}`).click()
+  const drafts = () => page.$$eval('.chat-pane textarea', (boxes) => boxes.map(({ value }) => !!value))
+  await expect.poll(drafts).toEqual([false, true])
+})
