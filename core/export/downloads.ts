@@ -14,7 +14,7 @@ export function saveToDownloads(
   app: App,
   name: string,
   extension: string,
-  content: string | Uint8Array,
+  content: string | string[] | Uint8Array,
   folder = downloadsFolder(app),
 ): Promise<string> {
   return underFreeName(folder, name, extension, (path) => writeFile(path, content, { flag: 'wx' }))

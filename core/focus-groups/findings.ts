@@ -47,15 +47,14 @@ export function withoutDropped(report: string, findings: FocusGroupFinding[]): s
   const kept = findings.filter(({ dropped }) => !dropped).map(({ title }) => title)
   const left: string[] = []
   let removed: string | undefined
-  const all = report.split('\n')
-  for (const [at, line] of all.entries()) {
+  for (const line of report.split('\n')) {
     // Left behind, its steps and its severity would read as those of the finding above.
-    // An empty line goes the way of what follows it.
-    if (
-      removed &&
-      hangsUnder(removed, line.trim() ? line : (all.slice(at).find((next) => next.trim()) ?? ''))
-    )
+    if (removed && hangsUnder(removed, line)) continue
+    if (removed && !line.trim()) {
+      // An empty line does not end a finding.
+      if (left.at(-1)) left.push('')
       continue
+    }
     const isNamed = dropped.some((title) => names(line, title, kept))
     if (!isNamed && removed && HEADING.test(line) && left.at(-1)) left.push('')
     if (!isNamed) left.push(line)

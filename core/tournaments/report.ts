@@ -34,18 +34,20 @@ export async function writeReport(app: App, run: LiveTournament): Promise<string
   const appendix: string[] = []
   for (const [b, bracket] of brackets.entries()) {
     sections.push(bracketSection(run, bracket, b))
-    appendix.push(...bracket.contestants.map((contestant) => appendixEntry(contestant, b)))
+    appendix.push(paragraphs(...bracket.contestants.map((contestant) => appendixEntry(contestant, b))))
     await breathe()
   }
-  const report = paragraphs(
+  const parts = [
     head(run),
     '## Final answer',
     final ? finalText(final) : '_No answer: every contestant failed._',
     ...sections,
     '## Appendix: every answer',
     ...appendix,
-  )
-  return saveToDownloads(app, reportName(run), '.md', `${report}\n`)
+  ]
+  // Part by part: the whole may be tens of megabytes.
+  const pieces = parts.map((part, at) => `${at ? '\n' : ''}${part}\n`)
+  return saveToDownloads(app, reportName(run), '.md', pieces)
 }
 
 function head(run: LiveTournament): string {
