@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest'
-import { friendlyReply } from './friendly-replies.ts'
+import { detectDiagramFence } from '../../common/diagrams/fences.ts'
+import { validateMermaid } from '../../common/diagrams/validate-mermaid.ts'
+import { validateVegaLite } from '../../common/diagrams/validate-vega-lite.ts'
+import { ownDownloads, swarmNote, toolsOf } from '../core/agents/crew.ts'
+import { start } from '../start.ts'
+import { friendlyReply, playPractice } from './friendly-replies.ts'
 import type { ReceivedRequest } from './http-server.ts'
 
 const TOOLS = ['read_file', 'list_directory', 'run_powershell', 'web_search']
@@ -20,4 +25,40 @@ test('the practice model runs errands with the tools that it is offered', () => 
   expect(ask('read README.md', []).tools).toBeUndefined()
   expect(ask('Show me a table').text).toContain('| Egg |')
   expect(ask('hi').text).toContain('practice model')
+})
+
+test('without a key the practice model gets all tools, and shows what its greeting offers', async () => {
+  await ownDownloads()
+  const chatModel = { provider: 'local', id: 'practice', server: 'fake' } as const
+  await using bench = await start({ signedIn: false, settings: { chatModel } })
+  playPractice(bench.model)
+  bench.model.answer = (call) => ({ ...friendlyReply(call), pace: 0 })
+  let decision: 'allow' | 'deny' = 'allow'
+  bench.app.approvals.request = async () => decision
+  const say = async (text: string) => {
+    const { parts } = await bench.ask((await bench.post('/api/chats')).id, text)
+    return parts.map((part) => (part.type === 'text' ? part.text : '')).join('')
+  }
+  const drawn = (text: string) => detectDiagramFence(text)?.source
+
+  const greeting = await say('hello')
+  expect(toolsOf(bench.model.calls[0])).toEqual(bench.app.tools.forMain().map(({ name }) => name))
+
+  const wishes: [word: string, asked: string, outcome: (said: string) => unknown, holds: string][] = [
+    ['swarm', 'Run a swarm for me', () => swarmNote(bench), '**What to eat.** The smokehouse'],
+    ['document', 'Write a document with a table', (said) => said, 'a file that you can download'],
+    ['chart', 'Draw a chart', (said) => validateVegaLite(drawn(said)), '"ok":true'],
+    ['diagram', 'Draw a flow chart', (said) => validateMermaid(drawn(said)), '"ok":true'],
+    ['artifact', 'Show me an artifact', () => bench.get('/api/artifacts'), 'Tip calculator'],
+    ['schedule', 'Make a schedule', () => bench.get('/api/schedules'), 'Stretch your legs'],
+  ]
+  for (const [word, asked, outcome, holds] of wishes) {
+    expect(greeting).toContain(`*${word}*`)
+    const said = await say(asked)
+    expect(said, asked).not.toContain('what came back')
+    expect(JSON.stringify(await outcome(said)), asked).toContain(holds)
+  }
+
+  decision = 'deny'
+  expect(await say('Write a document')).toContain('what came back')
 })

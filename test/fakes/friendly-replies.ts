@@ -1,9 +1,14 @@
 import type { ReceivedRequest } from './http-server.ts'
-import { type Answer, lastUserText } from './model-server.ts'
+import { type Answer, lastUserText, type ModelServer } from './model-server.ts'
+import { CHART, DIAGRAM, SHOWPIECES, swarmReport } from './showpieces.ts'
 
 const WORD_PAUSE_MS = 15
+/** In tokens. Tools may fill half of a window, and none is to be left out. */
+const WINDOW = 262_144
 
 const TOPICS: [RegExp, Answer][] = [
+  [/\b(diagrams?|flow ?charts?)\b/i, DIAGRAM],
+  [/\b(charts?|graphs?|plots?)\b/i, CHART],
   [
     /\btable\b/i,
     {
@@ -77,9 +82,12 @@ const GREETING: Answer = {
   reasoning: 'Someone is trying me out. I should show what I can do.',
   text: `Hello! I am a **built-in practice model**: no key, no network, and no real intelligence. Ask me for
 
-- a *table*, some *code*, a *formula* or a *puzzle*,
+- a *swarm* of agents, a *document*, an *artifact* (a small app) or a *schedule*,
+- a *chart*, a *diagram*, a *table*, some *code*, a *formula* or a *puzzle*,
 - a *long* answer, or one that is meant to *fail*,
-- something that needs a tool: \`read README.md\`, \`list this folder\`, \`run uname -a\` or \`search for tide tables\`.`,
+- something that needs a tool: \`read README.md\`, \`list this folder\`, \`run uname -a\` or \`search for tide tables\`.
+
+Plain words will do, such as "Show me a swarm". I have one example of each.`,
 }
 
 /** What asks for which tool; the last group is its argument. */
@@ -90,9 +98,17 @@ const ERRANDS: [RegExp, tool: string, argument: string][] = [
     'list_directory',
     'path',
   ],
-  [/\brun\s+[`"']?([^`"'\n]+)/i, 'run_powershell', 'command'],
+  // "Run a swarm" names no command.
+  [/\brun\s+(?!(?:an?|the|me)\s)[`"']?([^`"'\n]+)/i, 'run_powershell', 'command'],
   [/\bsearch\s+(?:the web\s+)?(?:for\s+)?(.+)/i, 'web_search', 'query'],
 ]
+
+/** Makes the server the practice model of `npm run model`. */
+export function playPractice(server: ModelServer): void {
+  server.answer = friendlyReply
+  server.title = friendlyTitle
+  server.models = [{ id: 'practice', meta: { n_ctx: WINDOW } }]
+}
 
 /** A reply that shows something of what was asked for. */
 export function friendlyReply(call: ReceivedRequest): Answer {
@@ -102,18 +118,32 @@ export function friendlyReply(call: ReceivedRequest): Answer {
 function chooseReply(call: ReceivedRequest): Answer {
   const { messages, tools = [] } = call.body
   const newest = messages.at(-1)
-  if (newest.role === 'tool') return { text: `This is what came back:\n\n${quote(String(newest.content))}` }
+  if (newest.role === 'tool') return { text: closingWords(messages.at(-2), String(newest.content)) }
   const text = lastUserText(call)
+  const report = swarmReport(text)
+  if (report) return report
+  const isOffered = (name: string) => tools.some((tool: any) => tool.function.name === name)
   // Background work asks without a system prompt, and most of it reads records.
   if (messages.length === 1 && /\bJSON\b/.test(text))
     return { text: JSON.stringify({ goal: 'Trying out the practice model' }) }
   for (const [pattern, name, argument] of ERRANDS) {
     const match = pattern.exec(text)
-    const offered = tools.some((tool: any) => tool.function.name === name)
-    if (match && offered)
+    if (match && isOffered(name))
       return { text: 'Let me see.', tools: [{ name, args: { [argument]: match[1] || '.' } }] }
   }
-  return TOPICS.find(([pattern]) => pattern.test(text))?.[1] ?? GREETING
+  const piece = SHOWPIECES.find(({ asked }) => asked.test(text))
+  if (!piece) return TOPICS.find(([pattern]) => pattern.test(text))?.[1] ?? GREETING
+  if (!isOffered(piece.tool))
+    return { text: 'That takes a tool which I was not given here. Are tools switched on?' }
+  return { tools: [{ name: piece.tool, args: piece.args() }] }
+}
+
+/** A step that was refused or has failed is quoted like an errand's. */
+function closingWords(asking: { tool_calls?: { function: { name: string } }[] }, result: string): string {
+  const piece = SHOWPIECES.find(({ tool }) => tool === asking.tool_calls?.[0].function.name)
+  return piece && result.startsWith(piece.worked)
+    ? piece.closing
+    : `This is what came back:\n\n${quote(result)}`
 }
 
 function quote(text: string): string {
@@ -122,7 +152,7 @@ function quote(text: string): string {
 }
 
 /** The first words of the chat make its title. */
-export function friendlyTitle(call: ReceivedRequest): Answer {
+function friendlyTitle(call: ReceivedRequest): Answer {
   const [, asked = ''] = /^User: (.*)$/m.exec(lastUserText(call)) ?? []
   return { text: asked.split(/\s+/).slice(0, 5).join(' ') || 'A first try' }
 }

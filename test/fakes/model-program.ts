@@ -1,4 +1,4 @@
-import { friendlyReply, friendlyTitle } from './friendly-replies.ts'
+import { playPractice } from './friendly-replies.ts'
 import { startModelServer } from './model-server.ts'
 import { playOllama } from './ollama.ts'
 
@@ -7,9 +7,7 @@ const PORT = 11434
 
 try {
   const model = await startModelServer(PORT)
-  model.answer = friendlyReply
-  model.title = friendlyTitle
-  model.models = [{ id: 'practice' }]
+  playPractice(model)
   playOllama(model)
   console.log(`A practice model answers at ${model.url}. Start Brennic AI and pick "practice" as the model.`)
 } catch (error) {
