@@ -1,10 +1,36 @@
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
-import { defineConfig } from 'vite'
+import { defineConfig, type Rolldown } from 'vite'
+
+/** What every start loads, in this order: the start screen, and then the frame with all that is entered in it. */
+const STAGES = {
+  start: ['/src/main.tsx'],
+  contents: ['/src/components/frame/Contents.tsx', '/src/registries/all.ts'],
+}
+
+/** By itself the bundler gives each module that a later view shares a file: some 140 requests at every start. */
+function stageOf(id: string, context: Rolldown.ChunkingContext): string | undefined {
+  const above = new Set([id])
+  for (const module of above)
+    for (const importer of context.getModuleInfo(module)?.importers ?? []) above.add(importer)
+  const isAbove = (root: string) => above.values().some((module) => module.endsWith(root))
+  return Object.entries(STAGES).find(([, roots]) => roots.some(isAbove))?.[0]
+}
 
 export default defineConfig({
   plugins: [react(), tailwindcss()],
-  build: { outDir: 'dist', chunkSizeWarningLimit: 2000 },
+  build: {
+    outDir: 'dist',
+    chunkSizeWarningLimit: 2000,
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          includeDependenciesRecursively: false,
+          groups: [{ name: stageOf }, { name: 'icons', test: /lucide-react/ }],
+        },
+      },
+    },
+  },
   server: {
     port: 5173,
     strictPort: true,
