@@ -26,7 +26,7 @@ export default defineConfig({
       output: {
         codeSplitting: {
           includeDependenciesRecursively: false,
-          groups: [{ name: stageOf }, { name: 'icons', test: /lucide-react/ }],
+          groups: [{ name: stageOf, debugName: 'stages' }],
         },
       },
     },
