@@ -1,5 +1,6 @@
 /** The marks that a person draws on the pages of an upload, and the rules that make one out of any input. */
 import { uid } from './ids.ts'
+import { clamp, numberOf } from './numbers.ts'
 import { isRecord } from './records.ts'
 import { asText, oneLine } from './text.ts'
 
@@ -83,7 +84,6 @@ function normPoints(list: unknown): Point[] {
 
 /** `[x, y]` or `{ x, y }`. */
 const isPoint = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && !!value
-const numberOf = (value: unknown) => (typeof value === 'object' ? 0 : Number(value) || 0)
-const clamp01 = (value: unknown) => Math.min(1, Math.max(0, numberOf(value)))
+const clamp01 = (value: unknown) => clamp(numberOf(value), 0, 1)
 /** The cut may fall inside an emoji, and providers refuse half of one. */
 const cleanText = (value: unknown, max: number) => oneLine(asText(value)).slice(0, max).toWellFormed()

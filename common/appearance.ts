@@ -1,4 +1,4 @@
-import { isRecord } from './records.ts'
+import { recordOf } from './records.ts'
 import type { Appearance } from './settings.ts'
 
 export const DEFAULT_APPEARANCE: Appearance = {
@@ -9,7 +9,7 @@ export const DEFAULT_APPEARANCE: Appearance = {
   motion: 'auto',
 }
 
-export interface Accent {
+interface Accent {
   id: string
   label: string
   /** Its colour in the dark theme, and the text on a button of that colour. */
@@ -29,7 +29,7 @@ export const ACCENTS: Accent[] = [
   { id: 'coral', label: 'Coral', dark: '#fca5a5', darkFg: '#450a0a', light: '#9f1239', lightFg: '#ffffff' },
 ]
 
-export interface Choice {
+interface Choice {
   id: string
   label: string
 }
@@ -51,11 +51,9 @@ export const MOTIONS: Choice[] = [
   { id: 'reduced', label: 'Reduced' },
 ]
 
-const SOFT_ALPHA = { dark: 0.14, light: 0.1 }
-
 /** Makes any stored or sent value safe to use: known choices stay, everything else is the default. */
 export function sanitizeAppearance(value: unknown): Appearance {
-  const given = isRecord(value) ? value : {}
+  const given = recordOf(value)
   const choose = (key: 'accent' | 'font' | 'density' | 'motion', choices: { id: string }[]) => {
     const id = typeof given[key] === 'string' && given[key].trim().toLowerCase()
     return choices.find((choice) => choice.id === id)?.id ?? DEFAULT_APPEARANCE[key]
@@ -72,47 +70,3 @@ export function sanitizeAppearance(value: unknown): Appearance {
 export function accentById(id: unknown): Accent {
   return ACCENTS.find((accent) => accent.id === id) ?? ACCENTS[0]
 }
-
-/** Red, green and blue of a colour written with six hexadecimal digits. */
-function channels(colour: string): number[] | undefined {
-  const digits = /^#?([\da-f]{6})$/i.exec(colour.trim())?.[1]
-  return digits === undefined
-    ? undefined
-    : [0, 2, 4].map((at) => Number.parseInt(digits.slice(at, at + 2), 16))
-}
-
-/** Relative luminance after WCAG 2; 0 for a colour that cannot be read. */
-export function luminance(colour: string): number {
-  const [red, green, blue] = (channels(colour) ?? [0, 0, 0]).map((channel) => {
-    const share = channel / 255
-    return share <= 0.03928 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4
-  })
-  return 0.2126 * red + 0.7152 * green + 0.0722 * blue
-}
-
-/** From 1 (equal) to 21 (black on white). */
-export function contrastRatio(a: string, b: string): number {
-  const [darker, lighter] = [luminance(a), luminance(b)].sort((one, other) => one - other)
-  return (lighter + 0.05) / (darker + 0.05)
-}
-
-export interface AccentVars {
-  '--accent': string
-  '--accent-fg': string
-  '--accent-soft': string
-}
-
-export function accentVars(accentId: unknown, theme: unknown): AccentVars {
-  const accent = accentById(accentId)
-  const shade = theme === 'light' ? 'light' : 'dark'
-  const rgb = channels(accent[shade])
-  return {
-    '--accent': accent[shade],
-    '--accent-fg': accent[`${shade}Fg`],
-    '--accent-soft': rgb ? `rgba(${[...rgb, SOFT_ALPHA[shade]].join(', ')})` : 'transparent',
-  }
-}
-
-export const ACCENT_VARS: Record<string, { dark: AccentVars; light: AccentVars }> = Object.fromEntries(
-  ACCENTS.map(({ id }) => [id, { dark: accentVars(id, 'dark'), light: accentVars(id, 'light') }]),
-)

@@ -23,7 +23,7 @@ export type ConnectorType = 'http' | 'stdio'
 
 /**
  * An outside server whose tools the assistant may call. In the settings, the values of `headers` and `env` and
- * the passwords of addresses in `args` are empty: the store keeps them with the secrets.
+ * the keys in `url` and `args` are empty: the store keeps them with the secrets.
  */
 export interface ConnectorConfig {
   id: string

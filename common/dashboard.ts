@@ -87,9 +87,8 @@ export type MediaEntry = Pick<
 export const SHOWN = 5
 
 export const DASHBOARD_VERSION = 1
-export const WIDGET_IDS = ['continue', 'live', 'needs', 'projects', 'prompts', 'usage', 'system']
-export const DEFAULT_ORDER = WIDGET_IDS
-export const DEFAULT_SIZES: DashboardLayout['sizes'] = {
+const WIDGET_IDS = ['continue', 'live', 'needs', 'projects', 'prompts', 'usage', 'system']
+const DEFAULT_SIZES: DashboardLayout['sizes'] = {
   continue: 2,
   live: 2,
   needs: 1,
@@ -114,7 +113,7 @@ const SIZES = new Map<unknown, 1 | 2>([
 
 export const defaultLayout = (): DashboardLayout => ({
   version: DASHBOARD_VERSION,
-  order: [...DEFAULT_ORDER],
+  order: [...WIDGET_IDS],
   sizes: { ...DEFAULT_SIZES },
   hidden: [],
 })
@@ -136,7 +135,7 @@ export function validateDashboardLayout(body: unknown): Checked {
   const layout = defaultLayout()
   for (const id of [...order, ...hidden])
     if (!WIDGET_IDS.includes(id)) return fail(`unknown widget id: ${asText(id)}`)
-  layout.order = [...new Set([...order, ...DEFAULT_ORDER])]
+  layout.order = [...new Set([...order, ...WIDGET_IDS])]
   layout.hidden = [...new Set(hidden)]
   for (const id in sizes) {
     if (!WIDGET_IDS.includes(id)) return fail(`unknown widget id: ${id}`)
@@ -161,7 +160,7 @@ export function normalizeDashboardLayout(value: unknown): DashboardLayout {
   const known = (ids: unknown): string[] =>
     Array.isArray(ids) ? ids.filter((id) => WIDGET_IDS.includes(id)) : []
   const layout = defaultLayout()
-  layout.order = [...new Set([...known(order), ...DEFAULT_ORDER])]
+  layout.order = [...new Set([...known(order), ...WIDGET_IDS])]
   layout.hidden = [...new Set(known(hidden))]
   for (const id of WIDGET_IDS) {
     const size = isRecord(sizes) && sizes[id]

@@ -24,3 +24,6 @@ export function oncePerMinute(inWords: (time: Date) => string): (at: number) => 
     return last.words
   }
 }
+
+/** In the order of `Date.getDay`. */
+export const WEEKDAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday']

@@ -1,6 +1,8 @@
 import type { AssistantMessage } from './chats/messages.ts'
 import type { FileMeta } from './files.ts'
 import type { ModelRef } from './models/models.ts'
+import { asText } from './text.ts'
+import { DAY } from './time.ts'
 
 export const KINDS = ['docx', 'xlsx', 'pptx'] as const
 export type DocumentKind = (typeof KINDS)[number]
@@ -106,7 +108,6 @@ export const PREVIEW_ROWS = 50
 
 const LETTERS = 26
 const LETTER_A = 65
-const DAY_MS = 86_400_000
 const DAY_ZERO = Date.UTC(1899, 11, 30)
 const LAST_DAY = 2_958_465
 
@@ -132,15 +133,15 @@ export const cellRef = (row: number, col: number) => `${colName(col)}${row + 1}`
 
 /** Spreadsheets count days from 30 December 1899. Nothing for a number that is no day of theirs. */
 export function dayText(days: number): string | undefined {
-  if (days >= 1 && days < LAST_DAY + 1) return new Date(DAY_ZERO + days * DAY_MS).toISOString().slice(0, 10)
+  if (days >= 1 && days < LAST_DAY + 1) return new Date(DAY_ZERO + days * DAY).toISOString().slice(0, 10)
 }
 
 /** The number of a day that is written in ISO 8601. */
-export const dayNumber = (text: string) => (Date.parse(text.slice(0, 10)) - DAY_ZERO) / DAY_MS
+export const dayNumber = (text: string) => (Date.parse(text.slice(0, 10)) - DAY_ZERO) / DAY
 
 /** What a cell reads as: its formula, else its value. */
 export function cellText({ v, f, fmt }: Cell): string {
   if (f) return f
   const day = fmt === 'date' && typeof v === 'number' && dayText(v)
-  return day || (typeof v === 'object' && v ? JSON.stringify(v) : String(v ?? ''))
+  return day || asText(v)
 }

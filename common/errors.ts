@@ -9,3 +9,9 @@ export class StatusError extends Error {
 }
 
 export const notFound = () => new StatusError(404, 'Not found')
+
+/** The answer of a look-up, or "Not found" when there was none. */
+export function found<T>(answer: T | null | undefined | false): T {
+  if (!answer) throw notFound()
+  return answer
+}

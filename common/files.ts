@@ -34,6 +34,8 @@ export interface FileMeta {
   chars?: number
   extractError?: string
   ai?: Provenance
+  /** The chat that it was made for, where no message names the file: a story's card names only the story. */
+  chatId?: string
   owner?: string
   /** It belongs to a private chat and lives in memory only. */
   private?: boolean
@@ -65,6 +67,9 @@ const MIME_BY_EXTENSION: Record<string, string> = {
   html: 'text/html',
 }
 
+/** The last piece of a path of any system. */
+export const baseName = (path: string): string => path.split(/[\\/]/).at(-1) || path
+
 /** What follows the last dot, in lower case; a name without a dot is its own extension. */
 export function extensionOf(name: string): string {
   const lower = name.toLowerCase()
@@ -95,3 +100,11 @@ export const fileNameOf = (title: string, otherwise: string) =>
     .replace(/[^\w -]/g, '')
     .trim()
     .slice(0, MAX_NAME) || otherwise
+
+const SKIPPED_FOLDERS = new Set(
+  'node_modules dist build out venv __pycache__ coverage release target bin obj'.split(' '),
+)
+
+/** Of a tree of sources, what was fetched, built or hidden. */
+export const isSkippedFolder = (name: string): boolean =>
+  SKIPPED_FOLDERS.has(name) || (name.startsWith('.') && name !== '.github')

@@ -1,3 +1,5 @@
+import { isInherited } from './records.ts'
+
 const RANDOM_BYTES = 9
 
 /** The prefix and 12 characters of URL-safe base64 from a secure random source. */
@@ -16,5 +18,5 @@ export function uid(prefix = ''): string {
  * of records too, so a name that every record has already, such as `constructor`, is none.
  */
 export function isId(value: unknown): value is string {
-  return typeof value === 'string' && /^[\w-]{1,128}$/.test(value) && !(value in Object.prototype)
+  return typeof value === 'string' && /^[\w-]{1,128}$/.test(value) && !isInherited(value)
 }

@@ -1,3 +1,5 @@
+import { shortenNeatly } from './text.ts'
+
 export const INLINE_DEFAULT_SHORTCUT = 'CommandOrControl+Shift+J'
 
 /** The combination that the setting names, without blanks; none where it says "Off". */
@@ -52,5 +54,5 @@ export const PREVIEW_LENGTH = 300
 /** The beginning of a selection, on one line. */
 export function inlinePreview(selection: string): string {
   const line = selection.replace(/[\0-\x1f\x7f]/g, ' ').trim()
-  return line.length > PREVIEW_LENGTH ? `${line.slice(0, PREVIEW_LENGTH - 1).trimEnd()}…` : line
+  return shortenNeatly(line, PREVIEW_LENGTH)
 }

@@ -3,7 +3,7 @@ import type { Settings } from './settings.ts'
 export const SUPPORTED_UI = ['en', 'es', 'fr', 'de', 'pt-BR', 'ar']
 export const SUPPORTED_REPLY = [...SUPPORTED_UI, 'he', 'it', 'nl', 'ja', 'zh-CN', 'ko', 'ru']
 
-export const LANGUAGE_NAMES: Record<string, string> = {
+const LANGUAGE_NAMES: Record<string, string> = {
   en: 'English',
   es: 'Spanish',
   fr: 'French',
@@ -68,8 +68,6 @@ export function dirFor(locale: unknown): 'rtl' | 'ltr' {
   return RIGHT_TO_LEFT.includes(primary(locale)) ? 'rtl' : 'ltr'
 }
 
-export const isRtl = (locale: unknown) => dirFor(locale) === 'rtl'
-
 /** "auto", a reply language, or null for a tag that means none. */
 export function normalizeReplyLanguage(value: unknown): string | null {
   const tag = canonical(value)
@@ -78,7 +76,7 @@ export function normalizeReplyLanguage(value: unknown): string | null {
 }
 
 /** A chat's own language wins over the setting; what cannot be used counts as "auto". */
-export function resolveReplyLanguage(
+function resolveReplyLanguage(
   settings: Partial<Pick<Settings, 'replyLanguage'>> | null | undefined,
   chatLanguage?: unknown,
 ): string {

@@ -9,7 +9,7 @@ declare module './chats/messages.ts' {
 }
 
 /** What a step that proposed a memory keeps of it, as it was at that moment. */
-export interface MemoryDraft {
+interface MemoryDraft {
   memoryId: string
   memoryText: string
   /** Other than `draft` when the same memory was there already. */

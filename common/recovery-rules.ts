@@ -4,7 +4,7 @@ import type { RecoveryCard } from './recovery.ts'
 export const MEDIA_PC = 'media-pc'
 
 /** After these a retry could do something twice, so it asks first. */
-export const WRITE_RISKS = new Set(['write', 'exec', 'remote', 'publish', 'submit', 'handoff'])
+const WRITE_RISKS = new Set(['write', 'exec', 'remote', 'publish', 'submit', 'handoff'])
 
 /** The error of an answer under which the program ended. */
 export const CLOSED_ANSWER = 'Brennic AI was closed before this answer was finished.'
@@ -12,7 +12,7 @@ export const CLOSED_ANSWER = 'Brennic AI was closed before this answer was finis
 const TOO_MANY_REQUESTS = 429
 
 /** What the rules look at. */
-export interface Facts {
+interface Facts {
   /** The failure text in lower case. */
   text: string
   /** 0 when there is none. */

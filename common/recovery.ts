@@ -1,3 +1,4 @@
+import { clamp } from './numbers.ts'
 import { isRecord } from './records.ts'
 import { judge } from './recovery-rules.ts'
 import type { RiskName } from './tools.ts'
@@ -136,7 +137,7 @@ export function explainForPart(part: unknown): RecoveryCard | null {
   return explainError({ message, tool: part.name, partId: part.id })
 }
 
-export function workSafeFrom(
+function workSafeFrom(
   workSaved: unknown,
   kind: RecoveryCard['kind'],
 ): Pick<RecoveryCard, 'workSafe' | 'workSafeText'> {
@@ -194,7 +195,7 @@ export const isTransientStatus = (status: unknown) => TRANSIENT_STATUSES.has(Num
 export function retryDelayMs(attempt?: unknown, retryAfterMs?: unknown): number {
   const given = Number(retryAfterMs)
   if (given > 0 && given < Infinity) return Math.min(given, MAX_GIVEN_DELAY)
-  const doublings = Math.min(Math.max(Number(attempt) || 0, 0), MAX_DOUBLINGS)
+  const doublings = clamp(Number(attempt) || 0, 0, MAX_DOUBLINGS)
   return Math.min(FIRST_DELAY * 2 ** doublings, MAX_DELAY)
 }
 
@@ -210,10 +211,9 @@ export function makeIdempotencyKey(seed?: unknown): string {
 }
 
 const CLAIM_MS = 10 * 60_000
-const claimed = new Map<string, number>()
 
 /** Whether a retry with this key may run now: false for a repeat within ten minutes. */
-export function claimIdempotencyKey(key?: string | null, seen: Map<string, number> = claimed): boolean {
+export function claimIdempotencyKey(key: string | null | undefined, seen: Map<string, number>): boolean {
   const now = Date.now()
   for (const [old, at] of seen) if (now - at > CLAIM_MS) seen.delete(old)
   if (!key) return true

@@ -53,6 +53,11 @@ export function errorText(error: unknown): string {
 export const asText = (value: unknown): string =>
   typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '')
 
+/** What is no text counts as left out. */
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+export const trimmed = (value: unknown): string => textOf(value).trim()
+
 /** Every run of white space, line breaks too, becomes one space. */
 export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim()
 
@@ -63,6 +68,10 @@ export const cleanLine = (value: unknown, max: number): string =>
 /** At most `length` characters, of which the last is "…" where the text was longer. */
 export const shorten = (text: string, length: number): string =>
   text.length > length ? `${text.slice(0, length - 1)}…` : text
+
+/** The same, without a blank before the "…". */
+export const shortenNeatly = (text: string, length: number): string =>
+  text.length > length ? `${text.slice(0, length - 1).trimEnd()}…` : text
 
 /** A piece of a text, with "…" at each end where the text goes on. */
 export const excerpt = (text: string, start: number, end: number): string =>
@@ -84,6 +93,8 @@ export function codeBlock(code: string, language = ''): string {
   return `${fence}${language}\n${code}\n${fence}`
 }
 
+export const upperFirst = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
+
 /** "1 step", "2 steps". */
 export const countNoun = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`
 
@@ -92,3 +103,6 @@ type Optional = string | false | null | undefined
 /** For prompts and reports: the parts that apply, with an empty line between two, or one to a line. */
 export const paragraphs = (...parts: Optional[]): string => parts.filter(Boolean).join('\n\n')
 export const lines = (...parts: Optional[]): string => parts.filter(Boolean).join('\n')
+
+/** The facts that apply, in one line with dots between them. */
+export const factsLine = (...facts: unknown[]): string => facts.filter(Boolean).join(' · ')

@@ -20,6 +20,9 @@ export const AGENT_TOOL_CATEGORIES = [
   'sheet',
 ] as const
 
+/** Those that act on the host's PC or in its browser. */
+export const HOST_ONLY_GROUPS: readonly string[] = ['pc', 'browser', 'signups']
+
 export type AgentToolGroup = (typeof AGENT_TOOL_CATEGORIES)[number]
 /** `waiting` is for an approval. */
 export type AgentStatus = 'queued' | 'running' | 'waiting' | 'done' | 'error' | 'stopped' | 'interrupted'
@@ -83,7 +86,7 @@ export interface Agent {
 }
 
 /** What an agent was told: its task, a follow-up, or that the program restarted. */
-export interface UserPart {
+interface UserPart {
   type: 'user'
   text: string
   attachments?: Attachment[]

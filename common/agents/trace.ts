@@ -1,5 +1,6 @@
 /** An agent's record as a timeline: one span for each part. Nothing of it is stored. */
 import type { Usage } from '../models/models.ts'
+import { numberOf } from '../numbers.ts'
 import { PC_TOOL_NAMES } from '../pc-tools.ts'
 import { isRecord } from '../records.ts'
 import { oneLine } from '../text.ts'
@@ -85,7 +86,7 @@ export function buildTrace(
   const endedAt = spans.reduce((end, span) => Math.max(end, span.endedAt), agent.endedAt || start)
   const used = usage ? [usage] : steps.map((step) => step.usage)
   const sum = (field: 'prompt' | 'completion' | 'cost') =>
-    used.reduce((total, one) => total + amount(one?.[field]), 0)
+    used.reduce((total, one) => total + numberOf(one?.[field]), 0)
   return {
     agentId: agent.id ?? null,
     name: agent.name || 'Agent',
@@ -125,14 +126,12 @@ function spansOf(agent: Partial<Agent>, steps: Step[], start: number, now: numbe
       category: spanCategory(step),
       argsSummary: summarizeArgs(step.args),
       resultSummary: summarizeResult(step.result ?? step.text),
-      promptTokens: amount(usage?.prompt),
-      completionTokens: amount(usage?.completion),
-      cost: amount(usage?.cost),
+      promptTokens: numberOf(usage?.prompt),
+      completionTokens: numberOf(usage?.completion),
+      cost: numberOf(usage?.cost),
     }
   })
 }
-
-const amount = (value: unknown) => Number(value) || 0
 
 function spanCategory({ type, name = '', status }: Step): SpanCategory {
   if (status === 'error' || status === 'denied') return 'errors'

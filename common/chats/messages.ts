@@ -169,3 +169,9 @@ export interface LibrarySource {
   text: string
   score: number
 }
+
+type QueuedMessage = UserMessage & { queued: true }
+
+/** It waits for the answer that runs. */
+export const isQueued = (message: ChatMessage): message is QueuedMessage =>
+  message.role === 'user' && !!message.queued

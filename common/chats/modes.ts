@@ -1,33 +1,41 @@
-/** A mode is asked for by the phrase that a message begins with, its `starter`; nothing else marks it. */
+/**
+ * A mode is asked for by the phrase that a message begins with, its `starter`; nothing else marks it. The model
+ * starts it with `tool`.
+ */
 export const chatModes = [
   {
     id: 'swarm',
     name: 'Swarm mode',
     starter: 'Start a swarm: ',
+    tool: 'spawn_swarm',
     tip: 'Many Crouton agents each take a part of a big job at once, and one reconcile merges their findings with agreements, conflicts and gaps. Accuracy: wide coverage, moderate for single findings, so check the conflicts.',
   },
   {
     id: 'fanout',
     name: 'Fan out mode',
     starter: 'Fan out: ',
+    tool: 'fan_out',
     tip: 'The goal is split into branches, prompt engineers write prompts for each, researchers run them, and a council of 3 votes on the best before the merge. Accuracy: high for research and planning, because the council filters out weak answers.',
   },
   {
     id: 'tournament',
     name: 'Tournament mode',
     starter: 'Run a tournament: ',
+    tool: 'tournament',
     tip: 'The same prompt goes to 8 agents, judges pick the better answer pair by pair until one wins, and the winners are merged in one 1M-token pass. Accuracy: highest for a question with one right answer, and it shows how many agents agreed, but all 8 can share a blind spot (they use your files and their own knowledge, not the web).',
   },
   {
     id: 'deep_research',
     name: 'Deep research',
     starter: 'Deep research: ',
+    tool: 'deep_research',
     tip: 'A Crouton swarm gathers and verifies sources, then writes one cited report that you can reopen, refresh or export from the Research Library. Accuracy: high for research that needs sources, because every claim is held against a fetched excerpt.',
   },
   {
     id: 'focus',
     name: 'Focus group mode',
     starter: 'Run a focus group: ',
+    tool: 'focus_group',
     tip: 'Agents play real people (role, age, skill, device), use your app or product, and report bugs, confusing spots and missing features, ranked by how many testers hit them. Accuracy: good for usability problems, but a single report is often an automation slip, so confirm it before fixing.',
   },
   {
@@ -40,18 +48,21 @@ export const chatModes = [
     id: 'workflow',
     name: 'Workflow mode',
     starter: 'Build a workflow: ',
+    tool: 'run_workflow',
     tip: 'Design a multi-step pipeline visually (agents, swarms, fan-outs, judges), watch each step run, and retry only the step that failed. Accuracy: repeatable, since it is a saved recipe that you can run again, and approval nodes always pause for your OK.',
   },
   {
     id: 'bid_pack',
     name: 'Bid pack mode',
     starter: 'Bid pack: ',
+    tool: 'bid_pack',
     tip: 'Attach an RFP or spec with plans and prior proposals: every requirement goes into a compliance matrix, a complete proposal with a pricing table is drafted, and anything missing or assumed is flagged. Accuracy: high coverage, because compliance is tested in code, but verify every [CONFIRM] price before sending.',
   },
   {
     id: 'tutor',
     name: 'Tutor mode',
     starter: 'Tutor: ',
+    tool: 'tutor_track',
     tip: 'A patient Socratic tutor gives one question or hint at a time, tracks your mastery of each concept, and brings due concepts back for spaced review. Accuracy: it builds understanding step by step, and mastery needs several correct answers.',
   },
 ]

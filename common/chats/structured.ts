@@ -1,9 +1,9 @@
 import { isRecord } from '../records.ts'
 
 export const FORM_TYPES = ['text', 'number', 'select', 'checkbox', 'textarea'] as const
-export const MAX_STRUCTURED_STATE_BYTES = 50 * 1024
+const MAX_STRUCTURED_STATE_BYTES = 50 * 1024
 /** They would reach into the prototype of whatever record they are written to. */
-export const FORBIDDEN_KEYS = ['__proto__', 'constructor', 'prototype']
+const FORBIDDEN_KEYS = ['__proto__', 'constructor', 'prototype']
 
 const MAX_DEFINITION = 20_000
 const MAX_FIELDS = 50

@@ -1,9 +1,6 @@
-import { isRecord } from '../records.ts'
+import { isRecord, recordOf } from '../records.ts'
 
 export type Spec = Record<string, unknown>
-
-/** A part of a spec that should be a record; an empty one where it is anything else. */
-export const recordOf = (value: unknown): Spec => (isRecord(value) ? value : {})
 
 export function markOf({ mark }: Spec): string | null {
   const type = isRecord(mark) ? mark.type : mark

@@ -9,7 +9,7 @@ const TITLE = /^title[: ] *(.+)$/m
 const TAG = /<\/?(?:b|i|u|em|strong|small|big|code|span|font|div|p|center|sub|sup)(?: [^<>]*)?>/gi
 const ENTITIES = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }))
 
-export interface DiagramText {
+interface DiagramText {
   /** The word that says what kind of diagram it is. */
   word: string
   /** Trimmed, from that word on, without comments and empty ones. */

@@ -38,7 +38,7 @@ const FORBIDDEN: [what: string, isIn: (text: string) => boolean][] = [
   ['href links', (text) => /\bhref\b/i.test(text)],
 ]
 
-export interface DiagramResult {
+interface DiagramResult {
   ok: boolean
   /** The first one is shown. */
   errors: string[]

@@ -1,5 +1,5 @@
-import { isRecord } from '../records.ts'
-import { markOf, recordOf, type Spec, withoutLayers } from './chart-spec.ts'
+import { isRecord, recordOf } from '../records.ts'
+import { markOf, type Spec, withoutLayers } from './chart-spec.ts'
 
 const MAX_POINTS = 200
 const MAX_VEGA_CHARS = 100_000
@@ -9,7 +9,7 @@ const DISALLOWED_KEYS = ['href', 'link', 'url', 'javascript', 'onClick', 'onclic
 const MARKS = ['bar', 'line', 'point', 'area', 'rect', 'circle', 'square', 'tick', 'text']
 const CHANNELS = ['x', 'y', 'color', 'shape', 'size', 'order']
 
-export interface ChartResult {
+interface ChartResult {
   ok: boolean
   /** The first one is shown. */
   errors: string[]

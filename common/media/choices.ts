@@ -1,11 +1,12 @@
 /** What the person has chosen in the Media settings. */
+
+import { clampTo } from '../numbers.ts'
 import {
   ASPECTS,
   type Aspect,
   EDGE,
   ENGINES,
   type Engine,
-  heldWithin,
   keyIn,
   kindOf,
   type MediaKind,
@@ -45,8 +46,8 @@ export function mediaChoices(saved: { [Field in keyof MediaChoices]?: unknown } 
     kind,
     style: keyIn(STYLES, saved.style) ?? 'photoreal',
     aspect: keyIn(ASPECTS, saved.aspect) ?? usualAspect(kind),
-    longEdge: heldWithin(Number(saved.longEdge) || USUAL_EDGE[kind], EDGE),
-    seconds: heldWithin(Number(saved.seconds) || SECONDS.usual, SECONDS),
+    longEdge: clampTo(Number(saved.longEdge) || USUAL_EDGE[kind], EDGE),
+    seconds: clampTo(Number(saved.seconds) || SECONDS.usual, SECONDS),
     engine: keyIn(ENGINES, saved.engine) ?? 'flux',
     refine: saved.refine !== false,
   }

@@ -1,4 +1,5 @@
 /** What can be ordered from the media PC, and how large it comes out. */
+import { clampTo } from '../numbers.ts'
 
 export type MediaKind = 'photo' | 'video'
 
@@ -9,7 +10,7 @@ export type Engine = keyof typeof ENGINES
 export const STYLES = { photoreal: 'Photoreal', animated: 'Animated', cgi: 'CGI' }
 export type Style = keyof typeof STYLES
 
-export type Size = [width: number, height: number]
+type Size = [width: number, height: number]
 
 export const ASPECTS = {
   portrait: [4, 5],
@@ -58,9 +59,6 @@ export const keyIn = <Table extends object>(table: Table, key: unknown) =>
 export const kindOf = (kind: unknown): MediaKind => (kind === 'video' ? 'video' : 'photo')
 export const usualAspect = (kind: MediaKind): Aspect => (kind === 'video' ? 'vertical' : 'portrait')
 
-export const heldWithin = (value: number, { least, most }: { least: number; most: number }) =>
-  Math.min(Math.max(value, least), most)
-
 const scaled = (size: number[], factor: number, round = Math.round) =>
   size.map((side) => round((side * factor) / BLOCK) * BLOCK) as Size
 
@@ -76,7 +74,7 @@ export function sizeFor({ aspect, longEdge, size, kind = 'photo' }: SizeWish): S
   const shape = keyIn(ASPECTS, aspect)
   const edge = Math.round(Number(longEdge))
   if (!shape || !edge) return MEDIA_SIZES[keyIn(MEDIA_SIZES, size) ?? usualAspect(kind)]
-  return scaled(ASPECTS[shape], heldWithin(edge, EDGE) / Math.max(...ASPECTS[shape]))
+  return scaled(ASPECTS[shape], clampTo(edge, EDGE) / Math.max(...ASPECTS[shape]))
 }
 
 /** The same shape, with no side over `edge`. */
@@ -101,7 +99,7 @@ export function withinLimits(
 ): { width: number; height: number; seconds: number } {
   const [width, height] = withinEdge(sizeFor(wish), longestEdge(limits, wish.kind, wish.engine))
   const most = longestVideo(limits, Math.max(width, height))
-  return { width, height, seconds: heldWithin(wish.seconds, { least: SECONDS.least, most }) }
+  return { width, height, seconds: clampTo(wish.seconds, { least: SECONDS.least, most }) }
 }
 
 /** A clip over the budget is made smaller, not shorter. */

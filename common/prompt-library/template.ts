@@ -49,7 +49,7 @@ export interface TemplateFilters {
 }
 
 /** Favourites first, then the most used. */
-export const byFavour = (a: PromptTemplate, b: PromptTemplate): number =>
+const byFavour = (a: PromptTemplate, b: PromptTemplate): number =>
   Number(b.favorite) - Number(a.favorite) || b.uses - a.uses
 
 /** The words by which a template is known. */

@@ -28,23 +28,30 @@ export const extractVariables = (body: string): string[] =>
 
 const missing = (name: string) => new Error(`Missing value for "${placeholderOf(name)}".`)
 
-/** Never gives a text with a blank left in it, not even one that a value brought in. */
+/**
+ * A value may bring in the blank of a later variable, and that is filled too. Never gives a text with a blank
+ * left in it.
+ */
 export function renderTemplate(body: string, values: TemplateValues = {}): string {
   if (!body.trim()) throw new Error('Template body is empty.')
   const given = new Map(Object.entries(values).map(([name, value]) => [keyOf(name), String(value ?? '')]))
-  let pieces = piecesOf(body)
+  const names = extractVariables(body)
+  const lacking = names.find((name) => !given.get(keyOf(name))?.trim())
+  if (lacking) throw missing(lacking)
+
+  const ready = new Map<string, string>()
   let filled = 0
-  for (const name of extractVariables(body)) {
-    const value = given.get(keyOf(name))
-    if (!value?.trim()) throw missing(name)
-    const fill = (whole: string, inside: string) => {
-      if (keyOf(inside) !== keyOf(name)) return whole
+  const fill = (text: string) =>
+    text.replace(PLACEHOLDER, (whole, inside) => {
+      const value = ready.get(keyOf(inside)) ?? whole
       filled += value.length
       if (filled > MAX_FILLED_CHARS) throw new Error('The filled template is too long. Use shorter values.')
       return value
-    }
-    pieces = pieces.map((piece, at) => (isEscape(at) ? piece : piece.replace(PLACEHOLDER, fill)))
-  }
+    })
+  // From the last to the first: so each text is read once, however many blanks there are.
+  for (const key of names.map(keyOf).reverse()) ready.set(key, fill(given.get(key)!))
+  const pieces = piecesOf(body).map((piece, at) => (isEscape(at) ? piece : fill(piece)))
+
   const [left] = namesIn(pieces)
   if (left) throw missing(left)
   return pieces.map((piece, at) => (isEscape(at) ? piece.slice(2).replace('}}}}', '}}') : piece)).join('')

@@ -1,22 +1,24 @@
 /** Reads when something is to run out of plain words: "every weekday at 8am", "in 20 minutes". */
+
+import { WEEKDAYS } from '../dates.ts'
 import { comparable } from '../text.ts'
+import { MINUTE } from '../time.ts'
 import { DEFAULT_TIME, MONDAY_TO_FRIDAY, SHORTEST_INTERVAL } from './recurrence.ts'
 import type { Recurrence } from './schedule.ts'
-import { clockTime, dateIn, defaultTimezone, instantOn, MINUTE } from './zones.ts'
+import { clockTime, dateIn, defaultTimezone, instantOn } from './zones.ts'
 
-export interface SchedulePhrase {
+interface SchedulePhrase {
   recurrence: Recurrence
   /** Describes the recurrence, not the task. */
   title: string
   timezone: string
 }
 
-const DAY_NAMES = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday']
-const FULL_DAY = DAY_NAMES.join('|')
-const SHORT_DAY = DAY_NAMES.map((name) => name.slice(0, 3)).join('|')
+const FULL_DAY = WEEKDAYS.join('|')
+const SHORT_DAY = WEEKDAYS.map((name) => name.slice(0, 3)).join('|')
 const MINUTES_IN: Record<string, number> = { minute: 1, hour: 60, day: 1440 }
 
-const dayNumber = (written: string) => DAY_NAMES.findIndex((name) => name.startsWith(written))
+const dayNumber = (written: string) => WEEKDAYS.findIndex((name) => name.startsWith(written))
 
 /** The first number of a text as `HH:MM`, whether or not it was meant as a time. */
 export function parseTimeOfDay(text: string): string | null {

@@ -1,6 +1,8 @@
 /** When a schedule runs. */
+
+import { DAY, MINUTE } from '../time.ts'
 import type { CalendarOccurrence, Recurrence, ScheduleRecord, Series } from './schedule.ts'
-import { DAY, dateIn, defaultTimezone, instantOn, isInstant, MINUTE } from './zones.ts'
+import { dateIn, defaultTimezone, instantOn, isInstant } from './zones.ts'
 
 export const DEFAULT_TIME = '08:00'
 export const MONDAY_TO_FRIDAY = [1, 2, 3, 4, 5]

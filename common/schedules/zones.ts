@@ -1,14 +1,11 @@
 /** Between instants and what the clocks of a time zone show. The platform's zone database does the work. */
 
-export const MINUTE = 60_000
-export const DAY = 86_400_000
-
 /** No date lies further from 1970. */
 const LAST_INSTANT = 8.64e15
 /** An even number: it decides where a time lands that the clocks skip. */
 const ROUNDS = 4
 
-export interface WallTime {
+interface WallTime {
   year: number
   /** From 1. */
   month: number

@@ -1,7 +1,7 @@
 /** A story in words: its script, and its captions as a file and on the picture. */
 import { type Story, secondsOf, withClips } from './story.ts'
 
-export const UNTITLED = 'Story video'
+const UNTITLED = 'Story video'
 const CAPTION_LINE = 42
 
 export function buildStoryScript({ title, scenes }: Pick<Story, 'title' | 'scenes'>): string {

@@ -1,6 +1,7 @@
-const WEEKDAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday']
+import { WEEKDAYS } from '../dates.ts'
+import { DAY } from '../time.ts'
+
 const WEEK = WEEKDAYS.length
-const DAY_MS = 86_400_000
 
 /** Due times stand at noon, where no change of the clocks moves them to another day. */
 const noonOf = (year: number, month: number, day: number) => new Date(year, month, day, 12).getTime()
@@ -40,7 +41,7 @@ export function parseDueHint(hint: string, from = Date.now()): number | null {
 
 /** In calendar days: 0 is today, whatever the hour, and less is overdue. */
 export const daysUntil = (dueAt: number, from = Date.now()): number =>
-  Math.round((noonAfter(dueAt, 0) - noonAfter(from, 0)) / DAY_MS)
+  Math.round((noonAfter(dueAt, 0) - noonAfter(from, 0)) / DAY)
 
 export function dueLabel(dueAt: number | null, from = Date.now()): string {
   if (!dueAt) return ''

@@ -26,7 +26,7 @@ const PHRASES = {
 
 type Command = keyof typeof PHRASES
 
-export interface VoiceCommand {
+interface VoiceCommand {
   command: Command | 'none'
   /** The utterance, when it is no command. */
   text: string
@@ -51,7 +51,7 @@ export interface VoiceTurn {
   onNewChat?(): unknown
 }
 
-export interface VoiceTurnResult {
+interface VoiceTurnResult {
   state: VoiceState
   action: 'listen' | 'ended' | 'repeat' | 'new_chat' | 'sent' | 'stopped' | 'ignored_stop' | 'retry'
   sent: boolean

@@ -8,7 +8,7 @@ declare module '../settings.ts' {
   }
 }
 
-export interface VoiceInputSettings {
+interface VoiceInputSettings {
   /** These two are only kept: the keys are fixed, and every press starts or stops. */
   mode: 'hold' | 'tap'
   hotkey: string

@@ -1,4 +1,5 @@
 /** Sound as mono samples from −1 to 1, and as WAV files of 16 bits. */
+import { clamp } from '../numbers.ts'
 
 /** Samples a second. */
 export const TRANSCRIPT_RATE = 16_000
@@ -12,8 +13,6 @@ const SLICE = 32_768
 
 /** Louder than this is speech. */
 export const SPEECH_LEVEL = 0.02
-/** Seconds. */
-const WINDOW = 0.02
 
 /** The root mean square. */
 export const loudness = (samples: Float32Array): number =>
@@ -46,38 +45,10 @@ export function encodeWavBase64(samples: Float32Array, sourceRate: number, targe
     const to = Math.max(from + 1, Math.floor((index + 1) * ratio))
     let sum = 0
     for (let at = from; at < to; at++) sum += samples[at] ?? 0
-    data.setInt16(index * SAMPLE_BYTES, Math.max(-1, Math.min(1, sum / (to - from))) * FULL_SCALE, true)
+    data.setInt16(index * SAMPLE_BYTES, clamp(sum / (to - from), -1, 1) * FULL_SCALE, true)
   }
   let text = ''
   for (let at = 0; at < bytes.length; at += SLICE)
     text += Reflect.apply(String.fromCharCode, null, bytes.subarray(at, at + SLICE))
   return btoa(text)
-}
-
-/** Positions in the samples; `end` is the first one behind it. */
-export interface Segment {
-  start: number
-  end: number
-}
-
-/** The stretches of speech in a long recording, for callers of `/api/dictate/segment`. */
-export function segmentAudio(
-  samples: Float32Array,
-  sampleRate = TRANSCRIPT_RATE,
-  { silenceMs = 500, maxMs = 4000, threshold = SPEECH_LEVEL } = {},
-): Segment[] {
-  const window = Math.max(1, Math.floor(sampleRate * WINDOW))
-  const timeOf = (count: number) => (count * 1000) / sampleRate
-  const segments: Segment[] = []
-  let open: Segment | undefined
-  for (let start = 0; start < samples.length; start += window) {
-    const end = Math.min(start + window, samples.length)
-    if (loudness(samples.subarray(start, end)) > threshold) {
-      if (open) open.end = end
-      else segments.push((open = { start, end }))
-    }
-    if (open && (timeOf(end - open.end) >= silenceMs || timeOf(open.end - open.start) > maxMs))
-      open = undefined
-  }
-  return segments.length || !samples.length ? segments : [{ start: 0, end: samples.length }]
 }

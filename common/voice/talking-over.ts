@@ -3,6 +3,8 @@
  * of it stays under the level that always counts. Yet the microphone may hear the reply itself just as loud. So
  * the loud moments are added up, and loud is what stands well above the reply's own sound.
  */
+
+import { clamp } from '../numbers.ts'
 import { BARGE_IN_LEVEL } from './conversation.ts'
 
 /** Milliseconds: so much loud sound within the last window is talking. */
@@ -23,7 +25,7 @@ export function watchForTalking<Block extends { level: number; ms: number }>() {
     heard = [...heard, block].slice(-blocksIn(MEMORY))
     const reply = heard.slice(0, Math.max(blocksIn(OPENING), heard.length - blocksIn(WINDOW)))
     const aboveReply = ABOVE_REPLY * Math.max(...reply.map(({ level }) => level))
-    const threshold = Math.min(BARGE_IN_LEVEL, Math.max(QUIETEST, aboveReply))
+    const threshold = clamp(aboveReply, QUIETEST, BARGE_IN_LEVEL)
     const loud = heard.slice(-blocksIn(WINDOW)).filter(({ level }) => level > threshold)
     if (loud.length * block.ms <= TALKING) return
     // One block more, for the soft onset of the first word.

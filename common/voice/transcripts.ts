@@ -1,5 +1,5 @@
 /** What becomes of dictated words before they stand in the message box. */
-import { oneLine } from '../text.ts'
+import { oneLine, upperFirst } from '../text.ts'
 
 const CODE_SPAN = /`[^`]*`/g
 /** Of private use: nobody says it. */
@@ -22,7 +22,7 @@ export function cleanTranscript(transcript: string): string {
   for (const [pattern, replacement] of TIDYINGS) text = text.replace(pattern, replacement)
   if (!text) return ''
   if (!/[.!?]["”]?$/.test(text)) text += '.'
-  return (text[0].toUpperCase() + text.slice(1)).replaceAll(SPAN_MARK, () => spans.shift() ?? '')
+  return upperFirst(text).replaceAll(SPAN_MARK, () => spans.shift() ?? '')
 }
 
 /** The recogniser punctuates commands like any words: their marks go with them. */

@@ -1,4 +1,6 @@
 /** The numbers in a node's settings. */
+
+import { clamp } from '../numbers.ts'
 import type { NodeType, WorkflowNode } from './workflow.ts'
 
 export const DEFAULT_COUNTS = {
@@ -21,16 +23,15 @@ export function countOf(config: Config, key: CountKey): number {
   return (typeof given !== 'object' && Math.trunc(Number(given))) || DEFAULT_COUNTS[key]
 }
 
-const within = (count: number, least: number, most: number) => Math.min(Math.max(count, least), most)
-
 const AGENTS: Partial<Record<NodeType, (config: Config) => number>> = {
   agent: () => 1,
   web: () => 1,
-  swarm: (config) => within(countOf(config, 'count'), 1, MOST_AGENTS.swarm),
+  swarm: (config) => clamp(countOf(config, 'count'), 1, MOST_AGENTS.swarm),
   fanout: (config) =>
-    within(countOf(config, 'branchCount') * countOf(config, 'agentsPerBranch'), 1, MOST_AGENTS.fanout),
-  tournament: (config) => within(countOf(config, 'contestants'), LEAST_CONTESTANTS, MOST_AGENTS.tournament),
+    clamp(countOf(config, 'branchCount') * countOf(config, 'agentsPerBranch'), 1, MOST_AGENTS.fanout),
+  tournament: (config) => clamp(countOf(config, 'contestants'), LEAST_CONTESTANTS, MOST_AGENTS.tournament),
 }
 
 /** How many agents the node puts to work. */
-export const agentCount = ({ type, config }: WorkflowNode): number => AGENTS[type]?.(config) ?? 0
+export const agentCount = ({ type, config }: WorkflowNode): number =>
+  Object.hasOwn(AGENTS, type) ? AGENTS[type]!(config) : 0

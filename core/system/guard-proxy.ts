@@ -1,9 +1,10 @@
 import { once } from 'node:events'
-import http, { type IncomingMessage, type ServerResponse } from 'node:http'
+import type { Agent, IncomingMessage, ServerResponse } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { type Duplex, pipeline } from 'node:stream'
 import { errorText } from '../../common/text.ts'
 import { checkUrl, guardedLookup, hostOf } from './addresses.ts'
+import { http } from './http.ts'
 
 let proxy: Promise<string> | undefined
 
@@ -27,7 +28,7 @@ async function startProxy(): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
-function forward(req: IncomingMessage, res: ServerResponse, agent: http.Agent): void {
+function forward(req: IncomingMessage, res: ServerResponse, agent: Agent): void {
   const refuse = (error: unknown) => {
     if (res.headersSent) return res.destroy()
     res.writeHead(statusFor(error), { 'Content-Type': 'text/plain; charset=utf-8' }).end(errorText(error))

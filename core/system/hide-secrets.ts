@@ -4,8 +4,8 @@ import { isRecord } from '../../common/records.ts'
 const HIDDEN = '[redacted]'
 /** A shorter key may well be an ordinary word. */
 const SHORTEST = 16
-/** Of a secret that is saved as a record, such as a sign-in, these fields are the keys. */
-const KEY_FIELD = /(token|secret|key|pass(word)?|auth(orization)?|cookie|credentials?|_pat)$/i
+/** What keys are called. Of a secret that is saved as a record, such as a sign-in, these fields are the keys. */
+export const KEY_NAME = /(token|secret|key|pass(word)?|auth(orization)?|cookie|credentials?|(?<![a-z])pat)$/i
 /** A field of any name may hold an address with a password. */
 const PASSWORD = /:\/\/[^\s:/@]*:([^\s/]+)@/g
 /** The user name of a saved login is mostly the person's e-mail address, which tools must be able to read. */
@@ -46,7 +46,7 @@ function keysIn(secret: string): string[] {
   try {
     JSON.parse(secret, (name, field) => {
       if (typeof field !== 'string') return field
-      if (KEY_FIELD.test(name)) keys.push(field.replace(/^(Bearer|Basic) /i, ''))
+      if (KEY_NAME.test(name)) keys.push(field.replace(/^(Bearer|Basic) /i, ''))
       keys.push(...field.matchAll(PASSWORD).map(([, password]) => password))
       return field
     })

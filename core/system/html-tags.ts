@@ -2,7 +2,7 @@
  * The start tags of a page, found in one pass: for whoever changes a few of them and leaves every other
  * character as it was written. However broken the page, the time grows only with its length.
  */
-export interface Span {
+interface Span {
   start: number
   end: number
 }

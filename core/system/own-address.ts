@@ -2,6 +2,8 @@ import type { App } from '../../common/app.ts'
 import { hasAddressKey, isFileAddress } from './address-key.ts'
 
 export const HOST = '127.0.0.1'
+/** The host names, as a `URL` writes them, that mean this PC. */
+export const THIS_PC = [HOST, 'localhost', '[::1]']
 const DEV_HOSTS = ['localhost:5173', '127.0.0.1:5173']
 
 /** Where the program answers; a page at one of these may hold the launch token. */

@@ -231,3 +231,12 @@ function letGo(output: Readable): void {
   }
   output.destroy()
 }
+
+/** Whether a process of that number lives, be it another user's. */
+export function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}

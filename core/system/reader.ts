@@ -1,6 +1,7 @@
 import { availableParallelism } from 'node:os'
 import { StatusError } from '../../common/errors.ts'
 import { Limiter } from '../../common/limits.ts'
+import { clamp } from '../../common/numbers.ts'
 import { isUrgent } from './background.ts'
 import { type Reader, startProcess, startThread } from './reader-process.ts'
 import type { WorkerReply } from './reader-worker.ts'
@@ -12,7 +13,7 @@ import type { WorkerReply } from './reader-worker.ts'
  * A task is one file in the `reader/` folder of its room, whose default export does the work. The room's
  * `reader-tasks.ts` names it without loading it.
  */
-export interface ReaderTask<Does extends Work = Work> extends TaskManners {
+interface ReaderTask<Does extends Work = Work> extends TaskManners {
   file: URL
   /** Never there: it carries the types of the input and the result. */
   work?: Does
@@ -35,7 +36,7 @@ export const readerTask = <Does extends Work>(file: URL, manners?: TaskManners):
 /** Characters that a task hands back at most: a small file can unfold into gigabytes. */
 export const MAX_TEXT = 20_000_000
 
-const MAX_WORKERS = Math.max(2, Math.min(4, availableParallelism()))
+const MAX_WORKERS = clamp(availableParallelism(), 2, 4)
 const IDLE_MS = 60_000
 const TIMEOUT_MS = 30_000
 const TOO_MUCH = 'That takes more memory than reading may use. Ask for a smaller part of it.'
@@ -44,7 +45,7 @@ const slots = new Limiter(MAX_WORKERS, 0, isUrgent)
 const slowSlots = new Limiter(MAX_WORKERS - 1, 0, isUrgent)
 const resting = { threads: new Map<Reader, NodeJS.Timeout>(), processes: new Map<Reader, NodeJS.Timeout>() }
 
-export interface ReadOptions {
+interface ReadOptions {
   /** Counts from the moment a worker takes the task up. */
   timeoutMs?: number
   signal?: AbortSignal

@@ -1,6 +1,6 @@
 import { crc32 } from 'node:zlib'
 
-export interface ZipEntry {
+interface ZipEntry {
   /** Its path in the archive, with "/" between folders. */
   name: string
   /** A text is written as UTF-8. */
