@@ -22,7 +22,7 @@ const HEAD = {
 export type EventFilter = (type: EventName, payload: any) => boolean | object | undefined
 
 /** Events that carry text as it is written: `text` continues the part's text from position `at` on. */
-export type DeltaName = {
+type DeltaName = {
   [Name in EventName]: ServerEvents[Name] extends { text: string; at: number } ? Name : never
 }[EventName]
 

@@ -1,11 +1,16 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { notFound } from '../../common/errors.ts'
 import { isId } from '../../common/ids.ts'
 import { safeJson } from '../../common/text.ts'
+import { DAY } from '../../common/time.ts'
 import { breather } from '../system/breather.ts'
+import { readText } from '../system/read-text.ts'
+import { readData } from './data-file.ts'
 import { tellSearch } from './files.ts'
+import { maybe, wholeInForm } from './form.ts'
+import { ATTACHMENTS, CHECKPOINTS, ID, MODEL, PART, SOURCES, USAGE } from './forms.ts'
 import { writeJsonAtomic } from './json.ts'
 import { dropResults } from './results.ts'
 import type { Store } from './store.ts'
@@ -27,7 +32,31 @@ export interface LoadOptions {
   archiveDays?: number
 }
 
-const DAY = 86_400_000
+const AGENT = {
+  id: ID,
+  name: '',
+  task: maybe(''),
+  model: MODEL,
+  tools: [''],
+  attachments: ATTACHMENTS,
+  status: 'error',
+  createdAt: 0,
+  startedAt: maybe(0),
+  endedAt: maybe(0),
+  parts: [PART],
+  usage: USAGE,
+  role: 'worker',
+  sources: SOURCES,
+  checkpoints: CHECKPOINTS,
+  result: null,
+  error: null,
+  parentChatId: null,
+  swarmId: null,
+  swarmName: null,
+  area: null,
+  focus: null,
+}
+
 const UNFINISHED = /"status"\s*:\s*"(?:running|queued|waiting)"|"resume"\s*:\s*true/
 const SWARM = /"swarmId"\s*:\s*"([^"]+)"/
 
@@ -68,9 +97,9 @@ export function loadAgents<T extends AgentRecord>(
   const agents: T[] = []
   for (const [place, { file, changedAt }] of newestFiles(store.agentsDir).entries()) {
     const text = readText(file)
-    if (!text) continue
+    if (text === undefined) continue
     const isNew = place < 2 * limit
-    const agent = isNew || needed(text) ? safeJson<T | null>(text, null) : null
+    const agent = isNew || needed(text) ? agentIn<T>(store, file, text) : undefined
     if (agent && (isNew || !keep || keep(agent))) agents.push(agent)
     else if (place >= archiveAfter && changedAt < cutoff) archive(store, file, new Date(changedAt))
   }
@@ -83,12 +112,24 @@ export async function loadSwarm<T extends AgentRecord>(store: Store, swarmId: st
   const members: T[] = []
   const breathe = breather()
   for (const name of await readdir(store.agentsDir)) {
-    const text = name.endsWith('.json') ? readText(join(store.agentsDir, name)) : undefined
-    const agent = text?.includes(swarmId) ? safeJson<T | null>(text, null) : null
+    const file = join(store.agentsDir, name)
+    const text = name.endsWith('.json') ? readText(file) : undefined
+    const agent = text?.includes(swarmId) ? agentIn<T>(store, file, text) : undefined
     if (agent?.swarmId === swarmId) members.push(agent)
     await breathe()
   }
   return members
+}
+
+/** Only a file that is not whole is read again, to be repaired or set aside. */
+function agentIn<T>(store: Store, file: string, text: string): T | undefined {
+  const agent = wholeInForm<T>(AGENT, safeJson(text, null))
+  if (agent) return agent
+  try {
+    return readData<T>(store, file, AGENT)
+  } catch (error) {
+    console.error(`${file} is damaged, and could not be set aside.`, error)
+  }
 }
 
 function newestFiles(folder: string) {
@@ -100,14 +141,6 @@ function newestFiles(folder: string) {
       return stat ? { file, changedAt: stat.mtimeMs } : []
     })
     .sort((a, b) => b.changedAt - a.changedAt)
-}
-
-function readText(file: string): string | undefined {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return undefined
-  }
 }
 
 function archive(store: Store, file: string, changed: Date) {

@@ -2,6 +2,7 @@ import type { BookmarkRow, Chat } from '../../common/chats/chats.ts'
 import { messageText } from '../../common/chats/message-text.ts'
 import type { ChatMessage, Highlight, MessageBookmark } from '../../common/chats/messages.ts'
 import { uid } from '../../common/ids.ts'
+import { oneLine } from '../../common/text.ts'
 import { breather } from '../system/breather.ts'
 import type { Store } from './store.ts'
 
@@ -102,10 +103,7 @@ export function addMessageHighlight(
   const found = findMessage(store, chatId, msgId)
   if (!found) return
   const { chat, message } = found
-  const passage = String(text ?? '')
-    .replace(/\s+/g, ' ')
-    .trim()
-    .slice(0, HIGHLIGHT_LENGTH)
+  const passage = oneLine(text).slice(0, HIGHLIGHT_LENGTH)
   if (!passage) return { chat, message, bookmark: message.bookmark ?? null, highlight: null }
 
   const bookmark = openBookmark(message)

@@ -1,6 +1,7 @@
 import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
 import { normalizeTags } from '../../common/chats/tags.ts'
 import { StatusError } from '../../common/errors.ts'
+import { splitAt } from '../../common/text.ts'
 import { breather } from '../system/breather.ts'
 import { deleteChat, saveChange } from './chats.ts'
 import type { Store } from './store.ts'
@@ -14,7 +15,7 @@ const CHANGES = {
     chat.folderId = typeof folderId === 'string' && folderId ? folderId : null
   },
   tag: (chat, tags) => {
-    chat.tags = normalizeTags([...chat.tags, ...(Array.isArray(tags) ? tags : String(tags ?? '').split(','))])
+    chat.tags = normalizeTags([...chat.tags, ...splitAt(',', tags)])
   },
   archive: (chat, _, now) => {
     chat.archived = true

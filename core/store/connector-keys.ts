@@ -2,8 +2,10 @@
  * The settings go to every window and lie on the disk as plain text, so a connector's keys are kept with the
  * secrets. Its entry keeps their names with empty values, and an empty value stands for the stored one.
  */
+import { unescape as decoded } from 'node:querystring'
 import { BRAND_CONNECTOR_ID, type ConnectorConfig } from '../../common/connectors.ts'
 import { config } from '../config.ts'
+import { mapTypedKeys, passwordsIn, typedKeys } from './connector-typed-keys.ts'
 import type { Store } from './store.ts'
 
 const SLOTS = ['values', 'client', 'tokens', 'verifier'] as const
@@ -14,14 +16,12 @@ const MAPS = ['headers', 'env'] as const
 /** A shorter value, such as "true" or a port, would blot out the words around it. */
 const SHORTEST_KEY = 6
 
-/** `scheme://user:password@host`, anywhere in a text. */
-const LOGIN = /(\w:\/\/[^\s:/@]*):([^\s/]*)@([^\s/@]*)/g
-
 interface Keys {
   /** Whom they were given for. */
   origin: string
   headers?: Record<string, string>
   env?: Record<string, string>
+  /** Those of the address and the arguments, by their place. */
   logins?: Record<string, { password: string }>
 }
 
@@ -37,18 +37,14 @@ export const originOf = (entry: ConnectorConfig): string =>
 
 export const holdsKeys = (entry: ConnectorConfig): boolean =>
   MAPS.some((map) => Object.values(entry[map] ?? {}).some((value) => value !== '')) ||
-  passwordsIn([...(entry.args ?? []), hasLogin(entry.url) ? entry.url : '']).length > 0
-
-const passwordsIn = (texts: unknown[]): string[] =>
-  texts.flatMap((text) => [...String(text).matchAll(LOGIN)].map(([, , password]) => password)).filter(Boolean)
-
-export const hasLogin = (address = ''): boolean => !!URL.parse(address)?.username
+  typedKeys(entry).length > 0
 
 /** A server that refuses a key likes to quote it, whatever its name and length. Takes an entry with its keys. */
 export function hideKeys(whole: ConnectorConfig, text: string): string {
-  const values = MAPS.flatMap((map) => Object.values(whole[map] ?? {}))
+  const values = [...MAPS.flatMap((map) => Object.values(whole[map] ?? {})), ...typedKeys(whole)]
   const keys = values.map((value) => value.replace(/^(Bearer|Basic|Token) /i, ''))
-  return [...keys, ...passwordsIn([...values, ...(whole.args ?? [])])]
+  return [...keys, ...values.flatMap(passwordsIn)]
+    .flatMap((key) => [key, decoded(key)])
     .filter((key) => key.length >= SHORTEST_KEY)
     .sort((one, other) => other.length - one.length)
     .reduce((rest, key) => rest.replaceAll(key, '[redacted]'), text)
@@ -68,20 +64,18 @@ function clearSlot(store: Store, name: string): void {
 }
 
 function withoutKeys(store: Store, entry: ConnectorConfig): ConnectorConfig {
-  const whole = withKeys(store, entry)
-  const bare = { ...entry }
+  const stored = storedKeys(store, entry)
   const keys: Omit<Keys, 'origin'> = {}
+  const bare = mapTypedKeys(entry, (place, given) => {
+    const password = given || stored?.logins?.[place]?.password
+    if (password) keys.logins = { ...keys.logins, [place]: { password } }
+    return ''
+  })
+  const whole = withKeys(store, entry)
   for (const map of MAPS) {
     if (Object.keys(whole[map] ?? {}).length) keys[map] = whole[map]
     bare[map] &&= Object.fromEntries(Object.keys(bare[map]).map((name) => [name, '']))
   }
-  const withoutPasswords = (text: string) =>
-    text.replace(LOGIN, (_, user, password, host) => {
-      if (password) keys.logins = { ...keys.logins, [`${user}@${host}`]: { password } }
-      return `${user}:@${host}`
-    })
-  bare.args &&= whole.args!.map(withoutPasswords)
-  if (hasLogin(whole.url)) bare.url = withoutPasswords(whole.url!)
   const slot = connectorSlot(entry.id, 'values')
   const text = Object.keys(keys).length ? JSON.stringify({ origin: originOf(entry), ...keys }) : ''
   // Behind a locked keyring nothing seems to be stored, and nothing may be written over it.
@@ -89,28 +83,24 @@ function withoutKeys(store: Store, entry: ConnectorConfig): ConnectorConfig {
   return bare
 }
 
-/** The entry as its server needs it. Names that have no value are left out. */
-export function withKeys(store: Store, entry: ConnectorConfig): ConnectorConfig {
+function storedKeys(store: Store, entry: ConnectorConfig): Keys | undefined {
   const stored = store.getSecretJson<Keys>(connectorSlot(entry.id, 'values'))
   // The address may have been changed in the file, while the program did not run.
-  const keys = stored?.origin === originOf(entry) ? stored : undefined
+  return stored?.origin === originOf(entry) ? stored : undefined
+}
+
+/** The entry as its server needs it. Headers and variables that have no value are left out. */
+export function withKeys(store: Store, entry: ConnectorConfig): ConnectorConfig {
+  const keys = storedKeys(store, entry)
   const filled = (map: (typeof MAPS)[number]) =>
     Object.fromEntries(
       Object.entries(entry[map] ?? {})
         .map(([name, value]) => [name, String(value ?? '') || keys?.[map]?.[name]])
         .filter(([, value]) => value),
     )
-  const withPasswords = (text: unknown) =>
-    String(text).replace(LOGIN, (_, user, given, host) => {
-      const password = given || keys?.logins?.[`${user}@${host}`]?.password || ''
-      return `${user}:${password}@${host}`
-    })
-  const url = hasLogin(entry.url) ? withPasswords(entry.url) : entry.url
   return {
-    ...entry,
-    url,
+    ...mapTypedKeys(entry, (place, given) => given || keys?.logins?.[place]?.password || ''),
     headers: filled('headers'),
     env: filled('env'),
-    args: entry.args?.map(withPasswords),
   }
 }

@@ -3,6 +3,7 @@ import { normalizeTags } from '../../common/chats/tags.ts'
 import { uid } from '../../common/ids.ts'
 import type { ModelRef } from '../../common/models/models.ts'
 import { isRecord } from '../../common/records.ts'
+import { textOf } from '../../common/text.ts'
 import type { Store } from './store.ts'
 
 export interface ChatOptions {
@@ -34,7 +35,7 @@ function isLanguage(text: string) {
 const says = (text: string, word: string) => text.toLowerCase().includes(word)
 
 function readOptions(rest: ChatOption[]): ChatOptions {
-  const [first, second, third] = rest.map((option) => (typeof option === 'string' ? option : ''))
+  const [first, second, third] = rest.map(textOf)
   const named: ChatOptions = {}
   if (second) named[says(second, 'persona') && !says(second, 'tutor') ? 'personaId' : 'tutorId'] = second
   if (third) named[says(third, 'tutor') && !says(third, 'persona') ? 'tutorId' : 'personaId'] = third

@@ -1,16 +1,17 @@
 /**
  * A feature's own file in the data folder.
  *
- *     const file = listFile<Project>(app.store, 'projects.json', is.record({ id: is.required(is.id) }))
+ *     const file = listFile<Project>(app.store, 'projects.json', { id: ID, name: '' })
  *     file.write([project, ...file.read()])
  *
  * It is replaced whole or not at all, and never written over while it holds what could not be read: such a
- * file is set aside as `<name>.broken-<ms>`, and the person is told. The shape need only name the fields
- * without which the feature would fail.
+ * file is set aside as `<name>.broken-<ms>`, and the person is told. Its form (`form.ts`) names the fields
+ * that the feature and its screens count on.
  */
 import { copyFileSync, mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { hasShape, is, type Shape } from '../../common/shape.ts'
+import { is } from '../../common/shape.ts'
+import { type Form, inForm } from './form.ts'
 import { asideName, type JsonOptions, readJson, setAside, writeJsonAtomic } from './json.ts'
 import type { Store } from './store.ts'
 
@@ -28,7 +29,7 @@ export interface DataFile<T> {
 export function dataFile<T>(
   store: Store,
   name: string,
-  shape: Shape,
+  form: Form,
   empty: () => T,
   options?: JsonOptions,
 ): DataFile<T> {
@@ -37,7 +38,7 @@ export function dataFile<T>(
     path,
     read() {
       try {
-        return readData<T>(store, path, shape) ?? empty()
+        return readData<T>(store, path, form, options) ?? empty()
       } catch (error) {
         if (!UNREADABLE.has((error as NodeJS.ErrnoException).code)) throw error
         store.tellDamage({ path, aside: setAside(path) })
@@ -52,37 +53,44 @@ export function dataFile<T>(
 }
 
 interface ListOptions extends JsonOptions {
-  /** Older files hold the list in this field of a record. They are read, and written back as a bare list. */
-  wrappedIn?: string
+  /** Older files hold the list in such a field of a record. They are read, and written back as a bare list. */
+  wrappedIn?: string[]
 }
 
 /** A list of records. One bad entry does not cost the others: they stay, and a copy of all is set aside. */
 export function listFile<T>(
   store: Store,
   name: string,
-  entry: Shape,
+  entry: Form,
   options: ListOptions = {},
 ): DataFile<T[]> {
-  const { wrappedIn = '', ...writing } = options
-  const list = is.list(is.anything)
-  const shape = wrappedIn ? is.either(list, is.record({ [wrappedIn]: is.required(list) })) : list
-  const file = dataFile<T[] | Record<string, T[]>>(store, name, shape, () => [], writing)
+  const { wrappedIn = [], ...writing } = options
+  const fieldOf = (content: any) => wrappedIn.find((field) => Array.isArray(content?.[field]))
+  const form = (content: unknown) => {
+    const field = fieldOf(content)
+    return field ? { [field]: [entry] } : [entry]
+  }
+  const file = dataFile<any>(store, name, form, () => [], writing)
   return {
     ...file,
     read() {
       const content = file.read()
-      const all = Array.isArray(content) ? content : content[wrappedIn]
-      const sound = all.filter((item) => hasShape(entry, item))
-      if (sound.length < all.length) repair(store, file.path, () => file.write(sound))
-      return sound
+      return Array.isArray(content) ? content : content[fieldOf(content)!]
     },
   }
 }
 
 /** The content of a file; nothing when there is none, or when it was damaged. Fails when it cannot be read. */
-export function readData<T>(store: Store, path: string, shape: Shape): T | undefined {
-  const onSetAside = (aside: string) => store.tellDamage({ path, aside })
-  return readJson<T | undefined>(path, undefined, { shape, onSetAside })
+export function readData<T>(store: Store, path: string, form: Form, options?: JsonOptions): T | undefined {
+  let content: unknown
+  let isWhole = true
+  const shape = is.kind('in its form', (value) => {
+    content = inForm(form, value, () => (isWhole = false))
+    return content !== undefined
+  })
+  readJson(path, undefined, { shape, onSetAside: (aside) => store.tellDamage({ path, aside }) })
+  if (content !== undefined && !isWhole) repair(store, path, () => writeJsonAtomic(path, content, options))
+  return content as T | undefined
 }
 
 /** For a file of which a part is still good: keeps a copy as it is, then has that part written. */

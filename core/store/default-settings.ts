@@ -29,7 +29,7 @@ const LOCAL_STARTS = {
   },
 }
 
-export const LOCAL_START = LOCAL_STARTS[process.platform as 'linux'] ?? LOCAL_STARTS.linux
+const LOCAL_START = LOCAL_STARTS[process.platform as 'linux'] ?? LOCAL_STARTS.linux
 
 export const CPU_CODER: LocalServer = {
   id: 'cpu-coder',

@@ -3,12 +3,21 @@ import type { Annotation } from '../../common/annotations.ts'
 import { notFound } from '../../common/errors.ts'
 import type { FileMeta } from '../../common/files.ts'
 import { isId } from '../../common/ids.ts'
-import { is } from '../../common/shape.ts'
 import { readData } from './data-file.ts'
+import { maybe } from './form.ts'
+import { ID } from './forms.ts'
 import { writeJsonAtomic } from './json.ts'
 import type { Store } from './store.ts'
 
-const FILE_META = is.record({ id: is.required(is.id), name: is.text, mime: is.text })
+const FILE_META = {
+  id: ID,
+  name: '',
+  mime: '',
+  size: 0,
+  kind: maybe(''),
+  createdAt: 0,
+  ai: maybe({ madeBy: '', model: maybe(''), prompt: maybe(''), pc: maybe('') }),
+}
 
 /** An upload that lives in memory only. */
 export interface PrivateFile {

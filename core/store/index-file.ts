@@ -21,9 +21,13 @@ const SPARE = 10_000
 
 const ENTRY = is.record({
   title: is.required(is.text),
-  model: MODEL_REF,
-  preview: is.text,
-  tags: is.list(is.text),
+  model: is.required(MODEL_REF),
+  preview: is.required(is.text),
+  tags: is.required(is.list(is.text)),
+  createdAt: is.number,
+  updatedAt: is.required(is.number),
+  count: is.number,
+  language: is.orNull(is.text),
 })
 
 const indexFile = (store: Store) => join(store.dir, 'index.json')

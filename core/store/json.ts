@@ -6,7 +6,7 @@ import { IS_WIN } from '../system/platform.ts'
 const RENAME_PATIENCE = 500
 const RENAME_PAUSE = 20
 
-export interface ReadOptions {
+interface ReadOptions {
   shape?: Shape
   onSetAside?(aside: string): void
 }
@@ -44,7 +44,7 @@ export function setAside(file: string): string {
   return aside
 }
 
-export interface WriteOptions {
+interface WriteOptions {
   /** File mode, from the first byte on. */
   mode?: number
   /** Waits until the content has reached the disk itself. */

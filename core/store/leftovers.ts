@@ -1,5 +1,6 @@
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isAlive } from '../system/platform.ts'
 
 /** As `temporaryName` makes them, with the id of the writing process. */
 const TEMPORARY = /\.(\d+)\.tmp\d*$/
@@ -12,17 +13,9 @@ const NOT_OURS = new Set(['engine', 'tenants', 'exports'])
 export async function clearLeftovers(folder: string, depth = DEPTH): Promise<void> {
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const writer = entry.isFile() && TEMPORARY.exec(entry.name)?.[1]
-    if (writer && !isRunning(Number(writer))) await rm(join(folder, entry.name), { force: true })
+    if (writer && !isAlive(Number(writer))) await rm(join(folder, entry.name), { force: true })
     else if (depth && entry.isDirectory() && !NOT_OURS.has(entry.name)) {
       await clearLeftovers(join(folder, entry.name), depth - 1)
     }
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }

@@ -13,19 +13,28 @@ import { replaceFile, temporaryName } from './json.ts'
 const PIECE = 256 * 1024
 const END = ']}'
 
-/** Replaces the file whole or not at all. One write of a file at a time. `head` are a few more fields. */
-export async function writeLongFile(
+/** `head` are a few more fields. */
+export function writeLongFile(
   path: string,
   version: number,
   entries: Iterable<object>,
   signal: AbortSignal,
   head: object = {},
 ): Promise<void> {
+  return writeInPieces(path, pieces({ version, ...head }, entries), signal)
+}
+
+/** Replaces the file whole or not at all. One write of a file at a time. */
+export async function writeInPieces(
+  path: string,
+  content: Iterable<string | Uint8Array>,
+  signal?: AbortSignal,
+): Promise<void> {
   const temporary = temporaryName(path)
   try {
-    signal.throwIfAborted()
+    signal?.throwIfAborted()
     await mkdir(dirname(path), { recursive: true })
-    await writeFile(temporary, pieces({ version, ...head }, entries), { signal })
+    await writeFile(temporary, content, { signal })
     replaceFile(temporary, path)
   } finally {
     await rm(temporary, { force: true })

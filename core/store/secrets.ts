@@ -5,13 +5,14 @@ import type { Crypt } from '../bridge.ts'
 import { IS_WIN } from '../system/platform.ts'
 import { readData } from './data-file.ts'
 import { writeJsonAtomic } from './json.ts'
+import { SETTINGS_SECRETS } from './secret-slots.ts'
 import type { Store } from './store.ts'
 
 /** Slots whose value is lost at the end rather than written in plain text. */
 const ENCRYPTED_ONLY = ['webLinkToken']
 
 /** Slots that the interface always hears of. */
-const SHOWN = ['openrouterKey', 'cloudflareToken', 'githubToken', 'braveKey', 'hermesKey']
+const SHOWN = [...SETTINGS_SECRETS, 'hermesKey']
 const SERVER_KEY = 'serverKey:'
 
 const OWNER_ONLY = 0o600

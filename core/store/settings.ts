@@ -4,7 +4,7 @@ import type { ConnectorConfig } from '../../common/connectors.ts'
 import { getDashboardLayout } from '../../common/dashboard.ts'
 import { normalizeEntry } from '../../common/memory.ts'
 import { MODEL_REF } from '../../common/models/shapes.ts'
-import { isRecord } from '../../common/records.ts'
+import { isRecord, recordOf } from '../../common/records.ts'
 import type { MemoryEntry, Settings } from '../../common/settings.ts'
 import { hasShape, is, isTooDeep, type Shape } from '../../common/shape.ts'
 import { holdsKeys, putKeysAway } from './connector-keys.ts'
@@ -53,14 +53,13 @@ function soundPart(shape: Shape, value: unknown, standard: unknown): unknown {
 /** Fills what is missing inside the records, and repairs what would break its readers. */
 function completeSettings(settings: Settings, saved: Record<string, unknown>) {
   const now = Date.now()
-  const record = (value: unknown) => (isRecord(value) ? value : {})
 
   for (const key of ['language', 'replyLanguage'] as const)
     if (typeof settings[key] !== 'string') settings[key] = 'auto'
   for (const key of ['compaction', 'onboarding', 'quickAsk'] as const)
     if (!isRecord(settings[key])) Object.assign(settings, { [key]: fresh(key) })
   for (const key of ['diagrams', 'presence', 'approvalPolicy', 'hermes', 'windowsTaskbar'] as const)
-    Object.assign(settings, { [key]: { ...fresh(key), ...record(saved[key]) } })
+    Object.assign(settings, { [key]: { ...fresh(key), ...recordOf(saved[key]) } })
 
   settings.memory = (Array.isArray(settings.memory) ? settings.memory : [])
     .map((entry) => normalizeEntry(entry, now))
@@ -74,16 +73,16 @@ function completeSettings(settings: Settings, saved: Record<string, unknown>) {
   const web = fresh('web')!
   settings.web = {
     ...web,
-    ...record(settings.web),
+    ...recordOf(settings.web),
     // The link to the web app outlives the migration that resets the rest.
-    link: { ...web.link, ...record(record(saved.web).link) },
+    link: { ...web.link, ...recordOf(recordOf(saved.web).link) },
   }
 
-  const { layoutsByOwner } = record(saved.dashboard)
+  const { layoutsByOwner } = recordOf(saved.dashboard)
   settings.dashboard = getDashboardLayout(settings.dashboard)
   if (layoutsByOwner) Object.assign(settings.dashboard, { layoutsByOwner })
 
-  const shortcuts = { ...fresh('keyboardShortcuts'), ...record(saved.keyboardShortcuts) }
+  const shortcuts = { ...fresh('keyboardShortcuts'), ...recordOf(saved.keyboardShortcuts) }
   if (!isRecord(shortcuts.bindings)) shortcuts.bindings = {}
   if (!Array.isArray(shortcuts.recent)) shortcuts.recent = []
   settings.keyboardShortcuts = shortcuts

@@ -39,12 +39,12 @@ declare module '../../common/app.ts' {
   }
 }
 
-export interface StoreOptions {
+interface StoreOptions {
   /** The store of an organisation in web mode. */
   tenant?: boolean
 }
 
-export type SearchHook = (kind: 'chat' | 'file' | 'agent', id: string) => void
+type SearchHook = (kind: 'chat' | 'file' | 'agent', id: string) => void
 
 /**
  * The data folder: settings, secrets, chats, uploads and agent records. It sends no events; whoever

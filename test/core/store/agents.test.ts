@@ -9,7 +9,7 @@ const DAY = 86_400_000
 
 /** Agents whose files were last changed that many days ago. */
 function storeWith(agents: Record<string, [daysAgo: number, more?: object]>) {
-  const store = new Store(dataFolder({ 'agents/a_damaged.json': '{' }))
+  const store = new Store(dataFolder({}))
   for (const [id, [daysAgo, more]] of Object.entries(agents)) {
     const createdAt = Date.now() - daysAgo * DAY
     store.saveAgent({ id, status: 'done', createdAt, ...more })
@@ -38,9 +38,7 @@ test('the newest agents come back, and every older one that is still needed', ()
   const folder = `agents-archive/${month.getFullYear()}-${String(month.getMonth() + 1).padStart(2, '0')}`
   expect(existsSync(join(store.dir, folder, 'a_old.json'))).toBe(true)
   expect(Object.keys(allFiles(store.agentsDir)).sort()).toEqual(
-    ['a_damaged', 'a_merging', 'a_new', 'a_recent', 'a_running', 'a_second', 'a_third'].map(
-      (id) => `${id}.json`,
-    ),
+    ['a_merging', 'a_new', 'a_recent', 'a_running', 'a_second', 'a_third'].map((id) => `${id}.json`),
   )
   expect(ids(store.loadAgents())).toEqual([
     'a_new',

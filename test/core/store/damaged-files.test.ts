@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { DEFAULT_MODEL } from '../../../common/models/default-model.ts'
 import { is } from '../../../common/shape.ts'
 import { listFile } from '../../../core/store/data-file.ts'
+import { maybe } from '../../../core/store/form.ts'
 import { Store } from '../../../core/store/store.ts'
 import { freshFolder, start } from '../../start.ts'
 
@@ -46,6 +47,7 @@ test.for<[string, unknown]>([
   ['usage.json', { models: {}, days: { x: null } }],
   ['usage.json', { models: {}, days: { x: { someday: {} } } }],
   ['usage.json', { models: {}, total: null }],
+  ['usage.json', { models: {}, total: { cost: {} } }],
   ['secrets.json', []],
   ['settings.json', []],
   ['settings.json', `{"any": ${DEEP}}`],
@@ -59,6 +61,28 @@ test.for<[string, unknown]>([
   const { id } = await bench.post('/api/chats')
   expect(await bench.ask(id, 'Hello')).toMatchObject({ status: 'done' })
   await bench.get('/api/usage')
+})
+
+test('a bad field costs only itself, and a missing one is no damage', async () => {
+  const NOTE = { id: is.required(is.id), title: '', tags: [''], dueAt: maybe(0), by: { name: 'Nobody' } }
+  const blank = { title: '', tags: [], by: { name: 'Nobody' } }
+  const cases = [
+    [{ id: 'a', dueAt: null, own: 1 }, { id: 'a', ...blank, dueAt: null, own: 1 }, 0],
+    [{ id: 'a', title: {}, tags: ['x', 5], dueAt: 'soon', by: [] }, { id: 'a', ...blank, tags: ['x'] }, 1],
+  ] as const
+  for (const [stored, read, copies] of cases) {
+    const store = new Store(await folderWith({ 'notes.json': [stored] }))
+    expect(listFile(store, 'notes.json', NOTE).read()).toStrictEqual([read])
+    expect(setAside(store.dir)).toEqual(Array(copies).fill(JSON.stringify([stored])))
+  }
+})
+
+test('a day without a date does not hold up the usage', async () => {
+  await using bench = await start()
+  await bench.ask((await bench.post('/api/chats')).id, 'Hello')
+  for (const byDate of Object.values(bench.app.usage.data.days))
+    byDate['NaN-NaN-NaN'] = Object.values(byDate)[0]
+  expect((await bench.get('/api/usage?days=7')).range.daily).toHaveLength(7)
 })
 
 test('what is sound in the settings stays', async () => {
@@ -97,7 +121,7 @@ test('a damaged chat keeps its words, and can be searched, exported and continue
   expect(path).toBe(join(dir, 'Downloads', 'chat.md'))
   expect(readFileSync(path, 'utf8')).toContain('Walrus')
   expect(await bench.ask('c_1', 'And?')).toMatchObject({ status: 'done' })
-  expect(setAside(join(dir, 'chats'))).toHaveLength(2)
+  expect(setAside(join(dir, 'chats'))).toHaveLength(3)
 })
 
 test('what a killed program left half written is cleared away, and nothing else', async () => {

@@ -1,4 +1,5 @@
 import { addDays, localDate, monthOf } from '../../common/dates.ts'
+import { clamp } from '../../common/numbers.ts'
 import type {
   SourceGroup,
   UsageBucket,
@@ -7,7 +8,7 @@ import type {
   UsageRangeDay,
   UsageSnapshot,
 } from '../../common/usage.ts'
-import { addDay, emptyDay, figuresOf, latencyStats, totalsOf } from './usage-records.ts'
+import { addDay, emptyDay, figuresOf, latencyStats, totalsOf } from './records.ts'
 
 export const MAX_DAYS = 90
 const DEFAULT_DAYS = 30
@@ -24,12 +25,13 @@ const GROUPS: Record<string, SourceGroup> = {
   focus_group: 'tournaments',
 }
 
-export const sourceGroup = (kind: string) => GROUPS[kind.toLowerCase()] ?? 'other'
+const sourceGroup = (kind: string) => GROUPS[kind.toLowerCase()] ?? 'other'
 
 /** The newest date that any of these owners has a record of. */
 export const latestDate = (days: Record<string, UsageDay>[]) =>
   days
     .flatMap((byDate) => Object.keys(byDate))
+    .filter((date) => /^\d{4}-\d\d-\d\d$/.test(date))
     .sort()
     .at(-1)
 
@@ -39,7 +41,7 @@ export function usageRange(
   wanted?: unknown,
   owner?: string | null,
 ): UsageRange {
-  const days = Math.min(Math.max(Math.trunc(Number(wanted) || DEFAULT_DAYS), 1), MAX_DAYS)
+  const days = clamp(Math.trunc(Number(wanted) || DEFAULT_DAYS), 1, MAX_DAYS)
   const records = owner ? [byOwner[owner] ?? {}] : Object.values(byOwner)
   const end = latestDate(records) || localDate()
   const start = addDays(end, 1 - days)
@@ -47,7 +49,8 @@ export function usageRange(
   const sum = emptyDay()
   const daily: UsageRangeDay[] = []
   const monthTotals = { cost: 0, tokens: 0 }
-  for (let date = start; date <= end; date = addDays(date, 1)) {
+  for (let passed = 0; passed < days; passed++) {
+    const date = addDays(start, passed)
     const day = emptyDay()
     for (const record of records) if (record[date]) addDay(day, record[date])
     addDay(sum, day)

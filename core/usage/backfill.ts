@@ -3,11 +3,13 @@ import { join } from 'node:path'
 import type { Chat } from '../../common/chats/chats.ts'
 import { modelOf } from '../../common/documents.ts'
 import type { ModelRef, Usage } from '../../common/models/models.ts'
+import { type Form, inForm, maybe } from '../store/form.ts'
+import { MODEL, TEXT, USAGE } from '../store/forms.ts'
 import type { Store } from '../store/store.ts'
-import type { CallMeta } from './usage.ts'
+import type { CallMeta } from './ledger.ts'
 
 /** A run that was saved before there was a ledger. */
-export interface SavedRun {
+interface SavedRun {
   ref: Partial<ModelRef>
   usage: Partial<Usage>
   meta: CallMeta
@@ -23,17 +25,20 @@ interface SavedAgent {
   owner?: string
 }
 
+const COUNTED = { createdAt: maybe(0), model: MODEL, usage: USAGE }
+const CHAT = { id: TEXT, owner: maybe(''), messages: [COUNTED] }
+const AGENT = { ...COUNTED, owner: maybe(''), parentChatId: maybe(''), swarmId: maybe('') }
+
 /** The figures that saved chats and agents carry. */
 export function* savedRuns({ chatsDir, agentsDir }: Store): Generator<SavedRun> {
-  for (const { id, owner, messages } of records<Chat>(chatsDir)) {
-    if (!Array.isArray(messages)) continue
+  for (const { id, owner, messages } of records<Chat>(chatsDir, CHAT)) {
     for (const message of messages) {
-      if (message?.role !== 'assistant' || !message.usage) continue
+      if (message.role !== 'assistant' || !message.usage) continue
       const { usage, createdAt } = message
       yield { ref: modelOf(message) ?? {}, usage, meta: { kind: 'chat', chatId: id, owner, at: createdAt } }
     }
   }
-  for (const agent of records<SavedAgent>(agentsDir)) {
+  for (const agent of records<SavedAgent>(agentsDir, AGENT)) {
     if (!agent.usage) continue
     const { id, model, usage, parentChatId, swarmId, owner, createdAt } = agent
     const meta = { kind: 'agents', chatId: parentChatId, agentId: id, swarmId, owner, at: createdAt }
@@ -42,13 +47,13 @@ export function* savedRuns({ chatsDir, agentsDir }: Store): Generator<SavedRun> 
 }
 
 /** One at a time, so that a large history is never in memory whole. */
-function* records<T>(folder: string): Generator<T> {
+function* records<T>(folder: string, form: Form): Generator<T> {
   for (const name of readdirSync(folder)) {
     if (!name.endsWith('.json')) continue
-    let record: T | null = null
+    let record: unknown
     try {
-      record = JSON.parse(readFileSync(join(folder, name), 'utf8'))
+      record = inForm(form, JSON.parse(readFileSync(join(folder, name), 'utf8')), () => {})
     } catch {}
-    if (record) yield record
+    if (record) yield record as T
   }
 }

@@ -1,3 +1,4 @@
+import { oneDecimal } from '../../common/numbers.ts'
 import type {
   LatencyHistogram,
   LatencyStats,
@@ -8,7 +9,7 @@ import type {
 } from '../../common/usage.ts'
 
 /** Upper bounds of the latency buckets in milliseconds; the last one takes everything above, too. */
-export const HIST_BOUNDS = [100, 250, 500, 1000, 2000, 4000, 8000, 20_000]
+const HIST_BOUNDS = [100, 250, 500, 1000, 2000, 4000, 8000, 20_000]
 const PERCENTILE = 95
 
 export const emptyBucket = (): UsageBucket => ({
@@ -20,7 +21,7 @@ export const emptyBucket = (): UsageBucket => ({
   lastAt: 0,
 })
 
-export const emptyHistogram = (): LatencyHistogram => ({
+const emptyHistogram = (): LatencyHistogram => ({
   count: 0,
   sumMs: 0,
   maxMs: 0,
@@ -46,7 +47,7 @@ export function addBucket(sum: UsageBucket, added: UsageBucket): void {
   sum.lastAt = Math.max(sum.lastAt, added.lastAt)
 }
 
-export function addHistogram(sum: LatencyHistogram, added: LatencyHistogram): void {
+function addHistogram(sum: LatencyHistogram, added: LatencyHistogram): void {
   for (const field of ['count', 'sumMs', 'sumCompletion', 'sumDurationMs', 'ttftCount', 'ttftSumMs'] as const)
     sum[field] += added[field]
   for (const field of ['maxMs', 'ttftMaxMs'] as const) sum[field] = Math.max(sum[field], added[field])
@@ -131,5 +132,3 @@ function percentile(hist: number[], count: number, maxMs: number): number | null
   const bound = HIST_BOUNDS.find((_, i) => (sum += hist[i]) >= needed) ?? null
   return bound === HIST_BOUNDS.at(-1) ? Math.max(bound, maxMs) : bound
 }
-
-export const oneDecimal = (value: number) => Math.round(value * 10) / 10

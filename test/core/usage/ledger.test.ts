@@ -5,8 +5,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { ModelRef, Usage } from '../../../common/models/models.ts'
 import { usageCsv } from '../../../common/usage-csv.ts'
 import { EventHub } from '../../../core/events/hub.ts'
-import { type CallMeta, UsageLedger } from '../../../core/events/usage.ts'
 import { Store } from '../../../core/store/store.ts'
+import { type CallMeta, UsageLedger } from '../../../core/usage/ledger.ts'
 
 const MODEL: ModelRef = { provider: 'openrouter', id: 'm' }
 const NOON = new Date(2026, 2, 29, 12).getTime()

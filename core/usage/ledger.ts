@@ -1,15 +1,17 @@
 import { join } from 'node:path'
 import { addDays, localDate, monthOf } from '../../common/dates.ts'
 import type { ModelRef, Usage } from '../../common/models/models.ts'
+import { oneDecimal } from '../../common/numbers.ts'
+import { isInherited } from '../../common/records.ts'
 import type { UsageBucket, UsageRange, UsageSnapshot } from '../../common/usage.ts'
+import type { EventHub } from '../events/hub.ts'
 import { readData } from '../store/data-file.ts'
 import { writeJsonAtomic } from '../store/json.ts'
 import type { Store } from '../store/store.ts'
-import type { EventHub } from './hub.ts'
-import { savedRuns } from './usage-backfill.ts'
-import { latestDate, MAX_DAYS, usageRange } from './usage-range.ts'
-import { addBucket, addDay, emptyBucket, emptyDay, latencyOf, oneDecimal } from './usage-records.ts'
-import { SAVED_USAGE } from './usage-shape.ts'
+import { savedRuns } from './backfill.ts'
+import { latestDate, MAX_DAYS, usageRange } from './range.ts'
+import { addBucket, addDay, emptyBucket, emptyDay, latencyOf } from './records.ts'
+import { SAVED_USAGE } from './shape.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -150,7 +152,7 @@ export class UsageLedger {
 
   #addToTotals(ref: Partial<ModelRef>, call: UsageBucket, meta: CallMeta): void {
     const { models, chats, swarms, total } = this.data
-    const { chatId, swarmId } = meta
+    const [chatId, swarmId] = [meta.chatId, meta.swarmId].map(asKey)
     const key = modelKey(ref)
     models[key] ??= { provider: ref.provider ?? 'openrouter', id: ref.id ?? 'unknown', ...emptyBucket() }
     addBucket(models[key], call)
@@ -169,7 +171,7 @@ export class UsageLedger {
   }
 
   #addToDay(ref: Partial<ModelRef>, usage: Partial<Usage>, call: UsageBucket, meta: CallMeta): void {
-    const owner = meta.owner || (meta.chatId && this.store.chatOwner(meta.chatId)) || HOST
+    const owner = asKey(meta.owner || (meta.chatId && this.store.chatOwner(meta.chatId))) || HOST
     const date = meta.date || localDate(meta.at || meta.ts)
     const kind = meta.kind || (meta.agentId ? 'agents' : meta.chatId ? 'chat' : 'other')
     const { provider = 'openrouter', id = 'unknown' } = ref
@@ -258,3 +260,5 @@ const bucketOf = ({ prompt, completion, reasoning, cost }: Partial<Usage>): Usag
 
 const pick = <T>(map: Record<string, T>, keys: Set<string>): Record<string, T> =>
   Object.fromEntries(Array.from(keys, (key) => [key, map[key]]))
+
+const asKey = (name?: string | null) => (name && !isInherited(name) ? name : undefined)
