@@ -19,7 +19,6 @@ import { type BlockState, edit, regenerate, setStructuredState } from './operati
 import { send, unqueue } from './queue.ts'
 import { continueAfterRestart, markInterrupted, pauseForRestart } from './resume.ts'
 import { type AgentWait, noteWait } from './resume-file.ts'
-import { exportMarkdown } from './saved-messages.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -161,9 +160,5 @@ export class ChatManager {
 
   setStructuredState(chatId: string, change: BlockState): { ok: true } {
     return setStructuredState(this, chatId, change)
-  }
-
-  exportMarkdown(chatId: string): Promise<string> {
-    return exportMarkdown(this, chatId)
   }
 }

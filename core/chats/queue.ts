@@ -1,6 +1,7 @@
 import type { App } from '../../common/app.ts'
 import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
-import type { ChatMessage, UserMessage } from '../../common/chats/messages.ts'
+import type { UserMessage } from '../../common/chats/messages.ts'
+import { isQueued } from '../../common/chats/messages.ts'
 import { uid } from '../../common/ids.ts'
 import { loadAnnotations } from '../store/annotations.ts'
 import { release } from '../store/interrupted.ts'
@@ -10,10 +11,6 @@ import { startTurn } from './turn.ts'
 
 export const NEW_CHAT = 'New chat'
 const TITLE_LENGTH = 60
-
-type QueuedMessage = UserMessage & { queued: true }
-const isQueued = (message: ChatMessage): message is QueuedMessage =>
-  message.role === 'user' && message.queued === true
 
 /** Stores a message and has it answered; while an answer runs, it waits. */
 export function send(manager: ChatManager, chatId: string, options: SendOptions): UserMessage {

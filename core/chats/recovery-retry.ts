@@ -11,7 +11,7 @@ import { runTool } from '../loop/run-tool.ts'
 
 declare module '../../common/app.ts' {
   interface App {
-    /** When each retry was claimed, by its one-time key. */
+    /** When each retry was claimed, by its one-time key and its place. */
     _recoverySeen?: Map<string, number>
   }
 }
@@ -21,7 +21,7 @@ const AGENT_INSTRUCTION =
 const AGENT_GROUPS = ['web', 'pc', 'browser', 'cloudflare', 'github', 'daduv', 'mcp', 'memory', 'signups']
 
 /** What a recovery card's Retry sends. Which fields are there decides what is retried. */
-export interface RetryRequest {
+interface RetryRequest {
   idempotencyKey?: string | null
   chatId?: string | null
   msgId?: string | null
@@ -39,7 +39,7 @@ export interface RetryRequest {
   [description: string]: unknown
 }
 
-export interface RetryReply {
+interface RetryReply {
   ok: boolean
   duplicate?: true
   denied?: true
@@ -49,8 +49,6 @@ export interface RetryReply {
   idempotencyKey?: string
 }
 
-type RetryMedia = (chatId: string, messageId: string) => unknown
-
 const refusal = (error: string): RetryReply => ({ ok: false, error })
 
 /** Carries out one retry that the person asked for, and the same one only once. */
@@ -58,20 +56,21 @@ export async function handleRecoveryRetry(
   app: App,
   request: RetryRequest = {},
   who?: Pick<WebUser, 'user'> | null,
-  { retryMedia = app.retryMedia }: { retryMedia?: RetryMedia } = {},
 ): Promise<RetryReply> {
   const { partId, msgId, agentId, tool, chatId } = request
   const idempotencyKey =
     request.idempotencyKey ||
     makeIdempotencyKey(`${partId || msgId || agentId || tool || ''}:${chatId || ''}`)
   app._recoverySeen ??= new Map()
-  if (!claimIdempotencyKey(idempotencyKey, app._recoverySeen))
+  // Failures that read alike get one key: model servers repeat their call ids, and an agent may fail twice.
+  const claim = [idempotencyKey, chatId, agentId, msgId].join(' ')
+  if (!claimIdempotencyKey(claim, app._recoverySeen))
     return { ok: true, duplicate: true, idempotencyKey, action: 'duplicate-prevented' }
 
   const card = explainError(request)
   app.events.emit('recovery.explained', { recovery: card, chatId, msgId, tool, partId })
   keepCard(app, request, card)
-  const reply = await retry(app, request, who, retryMedia)
+  const reply = await retry(app, request, who?.user)
   return reply.ok || reply.denied ? { ...reply, idempotencyKey } : reply
 }
 
@@ -90,16 +89,10 @@ function keepCard(app: App, { chatId, msgId, partId }: RetryRequest, card: Recov
   }
 }
 
-async function retry(
-  app: App,
-  request: RetryRequest,
-  who: Pick<WebUser, 'user'> | null | undefined,
-  retryMedia: RetryMedia | undefined,
-): Promise<RetryReply> {
+async function retry(app: App, request: RetryRequest, user?: string): Promise<RetryReply> {
   const { action, agentId, chatId, msgId, messageId, tool } = request
   const answer = chatId && msgId && !agentId && !tool
   if (action === 'regenerate' || answer) {
-    if (!app.chats) return refusal('Chat retry is not available here.')
     app.chats.regenerate(chatId ?? '', msgId ?? '')
     return { ok: true, action: 'regenerate' }
   }
@@ -108,11 +101,11 @@ async function retry(
     return { ok: true, action: 'message' }
   }
   if (request.kind === 'media' || action === 'retry-media') {
-    if (!retryMedia || !chatId || !messageId) return refusal('Media retry needs a chat and message.')
-    await retryMedia(chatId, messageId)
+    if (!app.retryMedia || !chatId || !messageId) return refusal('Media retry needs a chat and message.')
+    await app.retryMedia(chatId, messageId)
     return { ok: true, action: 'retry-media' }
   }
-  if (tool) return retryTool(app, request, tool, who?.user)
+  if (tool) return retryTool(app, request, tool, user)
   return refusal('Nothing to retry: pass a chat/message, an agent, or a tool.')
 }
 
@@ -128,6 +121,6 @@ async function retryTool(app: App, request: RetryRequest, name: string, user?: s
 }
 
 /** Whose work failed: the chat's owner, else the agent's. */
-export function ctxOwner(app: App, { chatId, agentId }: RetryRequest): string | undefined {
-  return (chatId && app.store.chatOwner(chatId)) || (agentId && app.agents?.get(agentId)?.owner) || undefined
+function ctxOwner(app: App, { chatId, agentId }: RetryRequest): string | undefined {
+  return (chatId && app.store.chatOwner(chatId)) || (agentId && app.agents.get(agentId)?.owner) || undefined
 }

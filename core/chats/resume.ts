@@ -1,11 +1,11 @@
 import type { Agent } from '../../common/agents/agent.ts'
 import type { App } from '../../common/app.ts'
 import type { AssistantMessage, ChatMessage } from '../../common/chats/messages.ts'
+import { DAY } from '../../common/time.ts'
 import { closeInterrupted, markClosed, wasClosed } from '../store/interrupted.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { noteForResume } from './resume-file.ts'
 
-const DAY_MS = 24 * 60 * 60 * 1000
 const ALL_REPORTS = 300_000
 const SHORTEST_REPORT = 3000
 
@@ -67,7 +67,7 @@ async function carryOn(manager: ChatManager, chatId: string, waitFor: Agent[], c
   if (waitFor.length) {
     const ids = waitFor.map((agent) => agent.id)
     using _ = manager.awaitsAgents(chatId, ids)
-    await agents.wait(ids, DAY_MS)
+    await agents.wait(ids, DAY)
     const length = Math.max(SHORTEST_REPORT, Math.floor(ALL_REPORTS / ids.length))
     for (const agent of waitFor) reports.push(agents.report(agents.get(agent.id) ?? agent).slice(0, length))
   }

@@ -6,6 +6,7 @@ import { DEFAULT_MODEL } from '../../common/models/default-model.ts'
 const TAGS = 3
 const SAMPLE_MESSAGES = 3
 const SAMPLE_LENGTH = 500
+const MAX_TOKENS = 200
 
 const PROMPT = `Suggest exactly 3 short tags for this chat: lower case, single words or hyphenated, no spaces.
 Answer with nothing but a JSON array of strings.`
@@ -17,14 +18,8 @@ export async function suggestTags(app: App, chat: Chat): Promise<string[]> {
     .slice(0, SAMPLE_MESSAGES)
   const prompt = `${PROMPT}\n\nTitle: ${chat.title}\n${sample.join('\n')}`
   try {
-    const { content } = await app.models.complete({
-      ref: DEFAULT_MODEL,
-      messages: [{ role: 'user', content: prompt }],
-      maxTokens: 200,
-      reasoningEffort: 'minimal',
-      meta: { chatId: chat.id, kind: 'suggest-tags' },
-    })
-    return readTags(content)
+    const meta = { chatId: chat.id, kind: 'suggest-tags' }
+    return readTags(await app.models.quick(DEFAULT_MODEL, prompt, { maxTokens: MAX_TOKENS, meta }))
   } catch {
     return []
   }

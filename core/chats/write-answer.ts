@@ -2,6 +2,7 @@ import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import { messageText } from '../../common/chats/message-text.ts'
 import type { AssistantMessage, ChatMessage, TurnOptions } from '../../common/chats/messages.ts'
+import { chatModes, hasStarter } from '../../common/chats/modes.ts'
 import { modelOf } from '../../common/documents.ts'
 import { isDirectMedia } from '../../common/media/messages.ts'
 import type { ModelMessage } from '../../common/models/models.ts'
@@ -37,7 +38,8 @@ export async function writeAnswer(
 
   const history = await historyToMessages(app, withTimes([...earlier, answer]), info, chat)
   const toolsOn = ref.provider !== 'hermes' && (options.toolsOn ?? settings.toolsEnabled)
-  const tools = toolsOn ? app.tools.forWindow(info, history) : []
+  const wanted = wantedTools(chat, earlier)
+  const tools = toolsOn ? app.tools.forWindow(info, history, { wanted }) : []
   const context = questionContext(app, {
     chatId: chat.id,
     tools,
@@ -65,6 +67,7 @@ export async function writeAnswer(
     info,
     messages,
     tools,
+    wanted,
     systemPrompt,
     ctx: { chatId: chat.id, ...(chat.owner && { owner: chat.owner }) },
     sink: chatSink(app, chat, answer),
@@ -73,7 +76,7 @@ export async function writeAnswer(
     reasoningEffort:
       options.reasoningEffort ?? (ref.provider === 'local' ? undefined : settings.reasoningEffort),
   })
-  const sources = registerSources(result.sources, attachmentSources(earlier))
+  const sources = registerSources(result.sources, attachmentSources(question))
   if (sources.length) answer.sources = [...sources, ...library.sources]
 }
 
@@ -86,9 +89,18 @@ async function chooseModel(app: App, chat: Chat, answer: AssistantMessage, signa
   return ref
 }
 
+/** A small window has no room for every tool, but has it for the tutor's and for those of the chat's last mode. */
+function wantedTools(chat: Chat, earlier: ChatMessage[]): string[] {
+  const modeOf = (message: ChatMessage) =>
+    message.role === 'user'
+      ? chatModes.find(({ starter, tool }) => tool && hasStarter(message.text, starter))
+      : undefined
+  const mode = earlier.map(modeOf).findLast(Boolean)
+  return [mode?.tool, chat.tutorId && 'tutor_grade'].flatMap((name) => name || [])
+}
+
 /** The files of the message that is answered may be cited like any other source. */
-function attachmentSources(earlier: ChatMessage[]) {
-  const question = earlier.findLast((message) => message.role === 'user')
+function attachmentSources(question: ChatMessage | undefined) {
   const attachments = question?.role === 'user' ? question.attachments : []
   return attachments.map(({ id, name, kind }) => ({
     kind: kind === 'text' ? 'file' : 'attachment',

@@ -6,7 +6,7 @@ import type { ModelMessage } from '../../common/models/models.ts'
 import { isRecord } from '../../common/records.ts'
 import { safeJson } from '../../common/text.ts'
 import { unlessStopped } from '../../common/time.ts'
-import type { CallMeta } from '../events/usage.ts'
+import type { CallMeta } from '../usage/ledger.ts'
 import { windowOf } from './window.ts'
 
 /** Characters of the turns that one summary is made of. */

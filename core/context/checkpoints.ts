@@ -40,7 +40,7 @@ function newestCheckpoint({ checkpoints, compaction }: Chat) {
   return { summary, summaryText, throughMsgId }
 }
 
-export interface NewCheckpoint extends SummaryOptions {
+interface NewCheckpoint extends SummaryOptions {
   throughMsgId?: string
   throughIndex: number
   tokensBefore: number

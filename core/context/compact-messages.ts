@@ -5,7 +5,7 @@ import { errorText } from '../../common/text.ts'
 import { estimateTokens } from '../../common/tokens.ts'
 import type { CallerContext } from '../../common/tools.ts'
 import type { LiveAgent } from '../agents/record.ts'
-import type { CallMeta } from '../events/usage.ts'
+import type { CallMeta } from '../usage/ledger.ts'
 import { modelMessageText, summaryRoom } from './checkpoint-summary.ts'
 import {
   addToChat,
@@ -70,7 +70,7 @@ export async function tryCompactMessages(
     sparing: true,
   })
   if (!result.compacted) return result
-  const agent = ctx.agentId ? app.agents?.get(ctx.agentId) : undefined
+  const agent = ctx.agentId ? app.agents.get(ctx.agentId) : undefined
   if (agent) addToAgent(app, agent, result)
   else if (ctx.chatId) noteInChat(app, ctx.chatId, messages, result)
   return result

@@ -1,4 +1,5 @@
 import type { App } from '../../common/app.ts'
+import { clamp } from '../../common/numbers.ts'
 import type { Settings } from '../../common/settings.ts'
 import { DEFAULT_SETTINGS } from '../store/default-settings.ts'
 
@@ -13,7 +14,7 @@ export function getCompactionSettings(app: App): CompactionSettings {
   const number = (key: keyof typeof RANGES) => {
     const value = Number.isFinite(given[key]) ? given[key]! : DEFAULT_SETTINGS.compaction[key]
     const [min, max] = RANGES[key]
-    return Math.min(max, Math.max(min, value))
+    return clamp(value, min, max)
   }
   return {
     auto: given.auto !== false,

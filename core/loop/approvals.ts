@@ -11,7 +11,7 @@ declare module '../../common/app.ts' {
   }
 }
 
-export interface ApprovalQuestion {
+interface ApprovalQuestion {
   id?: string
   tool: string
   risk: RiskName
@@ -100,10 +100,10 @@ export class Approvals {
   resolve(id: string, decision: ApprovalDecision): boolean {
     const question = this.open.get(id)
     if (!question) return false
-    const { tool, risk, owner, allowAll } = question.request
+    const { tool, labels, owner, allowAll } = question.request
     const isAllowed = decision === 'allow' || decision === 'always'
     if (isAllowed && allowAll) this.#allowAll(owner, id)
-    else if (decision === 'always' && !ALWAYS_ASK[risk]) this.#trust(tool)
+    else if (decision === 'always' && !labels) this.#trust(tool)
     question.answer(isAllowed ? 'allow' : 'deny')
     return true
   }
@@ -138,7 +138,7 @@ export class Approvals {
 
   /** Whose call it is; null for the host's own. */
   ownerOf({ owner, agentId, chatId }: CallerContext = {}): string | null {
-    const agentOwner = agentId && this.app.agents?.get(agentId)?.owner
+    const agentOwner = agentId && this.app.agents.get(agentId)?.owner
     return owner || agentOwner || (chatId && this.app.store.chatOwner(chatId)) || null
   }
 

@@ -25,7 +25,7 @@ const BAD_ARGUMENTS_SHOWN = 300
 const DENIED = 'The user denied this action. Do not retry it; ask the user or choose another approach.'
 export const STOPPED = 'Stopped by the user.'
 
-export interface ToolCallOptions {
+interface ToolCallOptions {
   app: App
   call: CompletionResult['toolCalls'][number]
   tools: ToolDefinition[]
@@ -38,7 +38,7 @@ export interface ToolCallOptions {
 }
 
 /** What the model gets of a call, whatever became of it. */
-export interface ToolOutcome {
+interface ToolOutcome {
   id: string
   text: string
   /** Data addresses. */

@@ -37,6 +37,8 @@ export interface LoopOptions {
   messages: ModelMessage[]
   /** A small window carries fewer of them, and fewer again when the work needs their room. */
   tools: ToolDefinition[]
+  /** Names of tools that the person has asked for: these never give way. */
+  wanted?: string[]
   /** The system message for the tools that are left, when some have had to give way. */
   systemPrompt?(tools: ToolDefinition[]): string
   ctx: CallerContext
@@ -53,7 +55,7 @@ export interface LoopOptions {
   takeTurn?(): Promise<void>
 }
 
-export interface LoopResult {
+interface LoopResult {
   text: string
   usage: Usage
   /** `max_steps` when the steps ran out. */
@@ -131,8 +133,9 @@ function carry(tools: ToolDefinition[]) {
 }
 
 /** Lets tools give way to the running turn. */
-function makeRoom({ app, info, messages, systemPrompt }: LoopOptions, carried: ReturnType<typeof carry>) {
-  const tools = app.tools.forWindow(info, messages, carried.tools)
+function makeRoom(options: LoopOptions, carried: ReturnType<typeof carry>) {
+  const { app, info, messages, wanted, systemPrompt } = options
+  const tools = app.tools.forWindow(info, messages, { tools: carried.tools, wanted })
   if (tools.length === carried.tools.length) return carried
   if (systemPrompt) messages[0] = { role: 'system', content: systemPrompt(tools) }
   return carry(tools)

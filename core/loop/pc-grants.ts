@@ -1,10 +1,10 @@
 import { join } from 'node:path'
-import { isRecord } from '../../common/records.ts'
+import { isRecord, recordOf } from '../../common/records.ts'
+import { DAY } from '../../common/time.ts'
 import { readJson, writeJsonAtomic } from '../store/json.ts'
 import type { Store } from '../store/store.ts'
 
-export const GRANT_DAYS = 30
-const DAY = 86_400_000
+const GRANT_DAYS = 30
 
 /** A member's full access to the tools of an organisation. */
 export interface Grant {
@@ -22,7 +22,7 @@ export function readGrants(store: Store): Record<string, Grant> {
   } catch (error) {
     console.error('The grants cannot be read:', error)
   }
-  const entries = Object.entries(isRecord(stored) ? stored : {})
+  const entries = Object.entries(recordOf(stored))
   const live = entries.flatMap(([owner, grant]) => {
     const expiresAt = isRecord(grant) ? Number(grant.expiresAt) : 0
     if (!isRecord(grant) || !(expiresAt > Date.now())) return []

@@ -2,11 +2,12 @@ import type { App } from '../../common/app.ts'
 import type { CallerContext, ToolArgs, ToolDefinition, ToolResult } from '../../common/tools.ts'
 import { hideSecrets, hideSecretsInError } from '../system/hide-secrets.ts'
 import { inTime } from './in-time.ts'
+import { canTake } from './tool-arguments.ts'
 
 /** The longest wait that a timer takes: 24 days. */
 const NO_LIMIT = 2 ** 31 - 1
 
-export interface RunOptions {
+interface RunOptions {
   /** Takes an open question back and stops the tool; the run then fails with "Stopped". */
   signal?: AbortSignal
   /** For the tool's own work, without the wait for the person. No limit when absent. */
@@ -31,6 +32,7 @@ export async function runTool(
   const late = new AbortController()
   try {
     signal.throwIfAborted()
+    if (!canTake(tool, args)) throw new Error('No argument may hold a field "toString".')
     const allowed = await isAllowed(app, tool, args, ctx, signal, options.onAsking)
     signal.throwIfAborted()
     if (!allowed) return null

@@ -1,5 +1,7 @@
 import { type CitationSource, formatCitation } from '../../common/chats/citations.ts'
+import { baseName } from '../../common/files.ts'
 import { isRecord } from '../../common/records.ts'
+import { shortenNeatly } from '../../common/text.ts'
 
 const MAX_SOURCES_PER_MESSAGE = 50
 const MAX_SNIPPET_CHARS = 2000
@@ -195,10 +197,4 @@ function first(record: Record<string, unknown>, ...names: string[]): string {
   return ''
 }
 
-const baseName = (path: string) => path.split(/[\\/]/).at(-1) || path
-
-function cut(text: string): string {
-  const trimmed = text.trim()
-  if (trimmed.length <= MAX_SNIPPET_CHARS) return trimmed
-  return `${trimmed.slice(0, MAX_SNIPPET_CHARS - 1).trimEnd()}…`
-}
+const cut = (text: string) => shortenNeatly(text.trim(), MAX_SNIPPET_CHARS)

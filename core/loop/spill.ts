@@ -1,4 +1,5 @@
 import type { App } from '../../common/app.ts'
+import { isId } from '../../common/ids.ts'
 import type { CallerContext } from '../../common/tools.ts'
 import { getCompactionSettings } from '../context/compaction-settings.ts'
 import { partsOf, resultFiles } from '../store/results.ts'
@@ -7,7 +8,7 @@ import { breather } from '../system/breather.ts'
 const PREVIEW = 1500
 
 /** A long tool result that lies in a file of its own. */
-export interface Spilled {
+interface Spilled {
   file: string
   preview: string
   fullLength: number
@@ -40,7 +41,7 @@ export async function readSpilledResult(app: App, id: unknown, ctx: CallerContex
     .replace(/[^\w-]/g, '_')
   if (!name) throw new Error('recall_tool_result needs an id')
   const file = `${name}.txt`
-  const text = await app.store.readResult(file)
+  const text = isId(name) ? await app.store.readResult(file) : undefined
   if (text === undefined || !(await ownsSpilled(app, file, ctx))) throw new Error('No such tool result')
   return text
 }

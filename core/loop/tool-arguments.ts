@@ -6,7 +6,7 @@ import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
 
 type Call = CompletionResult['toolCalls'][number]
 
-export interface ReadArguments {
+interface ReadArguments {
   /** What the tool gets; nothing when the model wrote no JSON record. */
   args?: ToolArgs
   /** What the step, the approval card and later requests show. */
@@ -16,10 +16,20 @@ export interface ReadArguments {
 /** What is nested too deep could be neither saved nor sent. */
 const isArguments = (value: unknown): value is ToolArgs => isRecord(value) && !isTooDeep(value)
 
+/** `String` throws on a record with a field of this name, and nearly every tool's label would. */
+const hidesToString = (value: unknown): boolean =>
+  typeof value === 'object' &&
+  value !== null &&
+  (Object.hasOwn(value, 'toString') || Object.values(value).some(hidesToString))
+
+/** A connector's tool only passes them on. */
+export const canTake = (tool: ToolDefinition | undefined, args: ToolArgs): boolean =>
+  !!tool?.mcpName || !hidesToString(args)
+
 export function readArguments({ args: text }: Call, tool?: ToolDefinition): ReadArguments {
   const value = text.trim() ? safeJson<unknown>(text, false) : null
   // Some models send `null` to a tool without parameters.
-  const args = value === null ? {} : isArguments(value) ? value : undefined
+  const args = value === null ? {} : isArguments(value) && canTake(tool, value) ? value : undefined
   if (tool?.redactArgs) return { args, shown: tool.redactArgs(args ?? {}) }
   return { args, shown: args ?? { _raw: text } }
 }

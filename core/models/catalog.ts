@@ -1,11 +1,12 @@
 import { DEFAULT_AGENT_MODEL } from '../../common/models/default-model.ts'
 import type { InputKind, LocalServer, ModelInfo, ModelRef } from '../../common/models/models.ts'
 import { errorText, safeJson } from '../../common/text.ts'
+import { HOUR } from '../../common/time.ts'
 import { config } from '../config.ts'
 import type { Models } from './models.ts'
 import { bearer, requireServer, serverUrl } from './providers.ts'
 
-const CATALOG_AGE = 3_600_000
+const CATALOG_AGE = HOUR
 const CATALOG_TIMEOUT = 15_000
 /** After a request that timed out, nobody waits for the next ones for so long. */
 const SILENCE = 60_000

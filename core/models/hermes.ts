@@ -5,6 +5,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { App } from '../../common/app.ts'
+import { DEFAULT_MODEL } from '../../common/models/default-model.ts'
 import { errorText } from '../../common/text.ts'
 import { sleep } from '../../common/time.ts'
 import { announceStatus } from '../status.ts'
@@ -77,10 +78,13 @@ export class HermesService {
 
   /** Gives the gateway the model that agents use. */
   async configure(): Promise<void> {
-    const { store, events } = this.app
+    const { store, events, models } = this.app
+    const { agentModel } = store.settings
+    // It reaches only the router.
+    const { id } = await models.resolve(agentModel.provider === 'openrouter' ? agentModel : DEFAULT_MODEL)
     const options = { timeout: CONFIG_TIMEOUT, windowsHide: true, env: childEnv() }
     for (const [key, value] of [
-      ['model.default', store.settings.agentModel.id],
+      ['model.default', id],
       ['model.provider', 'openrouter'],
     ]) {
       const { stdout } = await promisify(execFile)(this.exe, ['config', 'set', key, value], options)

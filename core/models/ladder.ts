@@ -6,6 +6,7 @@
  */
 import type { App } from '../../common/app.ts'
 import { DEFAULT_MODEL, DEFAULT_MODEL_LABEL } from '../../common/models/default-model.ts'
+import type { ModelRef, ReasoningEffort } from '../../common/models/models.ts'
 import { isTooDeep } from '../../common/shape.ts'
 import type { CompleteOptions } from './complete.ts'
 import { fallbacks, type LadderRung } from './stand-in.ts'
@@ -55,32 +56,45 @@ export async function walkLadder<Value>(
   throw failure
 }
 
-export interface LadderCall<Value>
-  extends Pick<CompleteOptions, 'maxTokens' | 'reasoningEffort' | 'extraBody'> {
+/** For an effort that no person chose: many local servers do not know "max", and refuse the whole request. */
+export const effortFor = ({ provider }: ModelRef, effort?: ReasoningEffort) =>
+  provider === 'local' && effort === 'max' ? undefined : effort
+
+interface RungRequest extends Pick<CompleteOptions, 'maxTokens' | 'reasoningEffort' | 'extraBody'> {
   /** One message of the user, or a whole conversation. */
   prompt: string | CompleteOptions['messages']
   /** What the usage ledger files it under. */
   kind: string
+}
+
+/** One rung's reply, trimmed. */
+export async function askRung(
+  app: App,
+  { signal, chatId, owner }: LadderRun,
+  { ref }: LadderRung,
+  { prompt, kind, reasoningEffort, ...request }: RungRequest,
+): Promise<string> {
+  const { content } = await app.models.complete({
+    ...request,
+    ref,
+    messages: typeof prompt === 'string' ? [{ role: 'user', content: prompt }] : prompt,
+    reasoningEffort: effortFor(ref, reasoningEffort),
+    meta: { chatId, kind, ...(owner && { owner }) },
+    signal,
+  })
+  return content.trim()
+}
+
+interface LadderCall<Value> extends RungRequest {
   /** What is kept of a reply, which comes trimmed. With nothing, the next rung is asked. */
   read(reply: string): Value | null | undefined
 }
 
 /** The same request to rung after rung. Fails like `walkLadder`. */
-export function callLadder<Value>(
-  app: App,
-  run: LadderRun,
-  { prompt, kind, read, ...request }: LadderCall<Value>,
-): Promise<Value> {
-  const { signal, chatId, owner } = run
-  const messages = typeof prompt === 'string' ? [{ role: 'user' as const, content: prompt }] : prompt
-  const meta = { chatId, kind, ...(owner && { owner }) }
-  return walkLadder(run, async ({ ref }) => {
-    const { content } = await app.models.complete({ ref, messages, signal, meta, ...request })
-    return read(content.trim())
-  })
-}
+export const callLadder = <Value>(app: App, run: LadderRun, { read, ...request }: LadderCall<Value>) =>
+  walkLadder<Value>(run, async (rung) => read(await askRung(app, run, rung, request)))
 
-export interface AskOptions {
+interface AskOptions {
   maxTokens?: number
   want?: 'json' | 'text'
   kind?: string

@@ -1,6 +1,7 @@
 import type { App } from '../../common/app.ts'
 import { DEFAULT_AGENT_MODEL } from '../../common/models/default-model.ts'
 import type { KeyReport, LimitReport, LimitTestOptions } from '../../common/models/limit-test.ts'
+import { clamp } from '../../common/numbers.ts'
 import { redactText } from '../../common/recovery.ts'
 import { errorText, safeJson } from '../../common/text.ts'
 import { config } from '../config.ts'
@@ -28,8 +29,8 @@ export async function limitTest(app: App, options: LimitTestOptions = {}): Promi
   if (!key) throw new Error('OpenRouter is not connected.')
   const { model = DEFAULT_AGENT_MODEL } = options
   await app.models.assertAllowed({ provider: 'openrouter', id: model })
-  const total = clamp(options.total ?? 60, MAX_TOTAL)
-  const parallel = clamp(options.parallel ?? 30, MAX_PARALLEL)
+  const total = countUpTo(options.total ?? 60, MAX_TOTAL)
+  const parallel = countUpTo(options.parallel ?? 30, MAX_PARALLEL)
 
   const keyBefore = await readKey(key)
   const startedAt = Date.now()
@@ -43,7 +44,7 @@ export async function limitTest(app: App, options: LimitTestOptions = {}): Promi
   return { model, total, parallel, seconds, ...summarise(outcomes), keyBefore, keyAfter: await readKey(key) }
 }
 
-const clamp = (value: unknown, max: number) => Math.min(max, Math.max(1, Math.floor(Number(value)) || 1))
+const countUpTo = (value: unknown, max: number) => clamp(Math.floor(Number(value)) || 1, 1, max)
 
 async function readKey(key: string): Promise<KeyReport> {
   const reply = await fetch(`${config.openrouterApi}/key`, {

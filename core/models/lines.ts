@@ -9,9 +9,10 @@ export async function* readLines(body: AsyncIterable<Uint8Array>): AsyncGenerato
       rest += text
       continue
     }
-    const lines = (rest + text.slice(0, end)).split('\n')
+    const whole = rest + text.slice(0, end)
     rest = text.slice(end + 1)
-    yield lines.map((line) => (line.endsWith('\r') ? line.slice(0, -1) : line))
+    // Most servers send no carriage return, and splitting at a plain text is several times as quick.
+    yield whole.includes('\r') ? whole.replace(/\r$/, '').split(/\r?\n/) : whole.split('\n')
   }
   if (rest) yield [rest]
 }

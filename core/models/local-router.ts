@@ -36,7 +36,7 @@ export async function startLocalRouter(app: App): Promise<true> {
 }
 
 /** `start` names a service of this user (`systemd:…`, `launchd:…`) or a script. */
-export async function startLocalPosix(app: App, start?: string): Promise<true> {
+async function startLocalPosix(app: App, start?: string): Promise<true> {
   const [, manager, service] = /^(systemd|launchd):(.+)$/.exec(start ?? '') ?? []
   if (manager === 'systemd') await runService('systemctl', ['--user', 'start', '--', service])
   else if (manager === 'launchd')

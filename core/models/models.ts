@@ -13,7 +13,7 @@ declare module '../../common/app.ts' {
   }
 }
 
-export type QuickOptions = Pick<CompleteOptions, 'maxTokens' | 'signal' | 'meta' | 'exact' | 'once'>
+type QuickOptions = Pick<CompleteOptions, 'maxTokens' | 'signal' | 'meta' | 'exact' | 'once'>
 
 const QUICK_TOKENS = 60
 

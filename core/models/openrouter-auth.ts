@@ -9,7 +9,6 @@ import { errorText, safeJson } from '../../common/text.ts'
 import { config } from '../config.ts'
 import { announceStatus } from '../status.ts'
 import { sha256base64url } from '../system/hash.ts'
-import { publicAddress } from '../web-mode/organisations.ts'
 import { limitTest } from './limit-test.ts'
 import { routerHeaders } from './providers.ts'
 
@@ -35,20 +34,23 @@ export class OpenRouterAuth {
     this.app = app
   }
 
-  /** Opens the router's sign-in page, which leads back to `finish`. A web user's own page opens it. */
-  async start({ onTheWeb = false } = {}): Promise<{ url: string }> {
+  /**
+   * Opens the router's sign-in page, which leads back to `finish`. A web user's own page opens it, and is led back
+   * to `webAddress`.
+   */
+  async start(webAddress?: string): Promise<{ url: string }> {
     const { app } = this
     const verifier = randomBytes(VERIFIER_BYTES).toString('base64url')
     const state = uid('or_')
     this.pending.set(state, verifier)
     const query = {
-      callback_url: `${(onTheWeb && publicAddress(app.host ?? app)) || app.baseUrl}/oauth/openrouter/${state}`,
+      callback_url: `${webAddress || app.baseUrl}/oauth/openrouter/${state}`,
       code_challenge: sha256base64url(verifier),
       code_challenge_method: 'S256',
       key_label: `Brennic AI (${app.tenant?.name ?? hostname()})`,
     }
     const url = `${config.openrouterSignIn}?${new URLSearchParams(query)}`
-    if (!onTheWeb) await app.bridge.openExternal(url)
+    if (webAddress === undefined) await app.bridge.openExternal(url)
     return { url }
   }
 

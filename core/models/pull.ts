@@ -19,7 +19,6 @@ const stops = new Map<string, AbortController>()
 let count = 0
 
 export const getJobs = (): ModelDownload[] => [...jobs.values()]
-export const getJob = (id: string): ModelDownload | undefined => jobs.get(id)
 
 export function emitChange(app: App, change: ServerEvents['localmodels']): void {
   try {

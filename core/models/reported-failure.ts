@@ -1,4 +1,4 @@
-import { isRecord } from '../../common/records.ts'
+import { isRecord, recordOf } from '../../common/records.ts'
 import { isTransientStatus } from '../../common/recovery.ts'
 
 const MAX_WORDS = 600
@@ -26,6 +26,6 @@ export function wordsOf(failure: unknown): string {
 
 /** Whether another attempt may help. */
 export function isPassing(failure: unknown): boolean {
-  const { code, message }: Record<string, unknown> = isRecord(failure) ? failure : {}
+  const { code, message } = recordOf(failure)
   return isTransientStatus(code) || PASSING_TROUBLE.test(`${message} ${wordsOf(failure)}`)
 }

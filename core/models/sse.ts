@@ -11,29 +11,31 @@ export interface StreamEvent {
  */
 export async function* readSSE(body: AsyncIterable<Uint8Array>): AsyncGenerator<StreamEvent[]> {
   let name = ''
-  let data: string[] = []
+  let data: string | undefined
   let plain: string[] | undefined = []
   const finish = (events: StreamEvent[]) => {
-    if (data.length) {
-      events.push({ event: name || 'message', data: data.join('\n') })
+    if (data !== undefined) {
+      events.push({ event: name || 'message', data })
       plain = undefined
     }
     name = ''
-    data = []
+    data = undefined
     return events
   }
   for await (const lines of readLines(body)) {
     const events: StreamEvent[] = []
     for (const line of lines) {
-      if (line.startsWith('data:')) data.push(line.slice(line[5] === ' ' ? 6 : 5))
-      else if (line.startsWith('event:')) name = line.slice(6).trim()
+      if (!line) finish(events)
+      else if (line.startsWith('data:')) {
+        const more = line.slice(line[5] === ' ' ? 6 : 5)
+        data = data === undefined ? more : `${data}\n${more}`
+      } else if (line.startsWith('event:')) name = line.slice(6).trim()
       // No standard knows this field, but llama.cpp reports its failures in it.
       else if (line.startsWith('error:')) finish(events).push({ event: 'error', data: line.slice(6).trim() })
-      else if (!line) finish(events)
       else if (!line.startsWith(':')) plain?.push(line)
     }
     yield events
   }
-  if (!data.length && plain) data = plain
+  if (plain?.length) data ??= plain.join('\n')
   yield finish([])
 }

@@ -19,10 +19,10 @@ export async function fallbacks(
 ): Promise<{ rungs: LadderRung[]; standIn?: LadderRung }> {
   // Without a key none of the router's models can answer, so its list is not waited for.
   const listed = models.orKey().key ? await unlessStopped(models.listOpenRouter(), signal) : []
-  const rungs = [...freeRungs(listed), ...localRung(models)]
+  const rungs = [...freeRungs(listed, FREE_FALLBACKS), ...localRung(models)]
   const usual = listed.find(({ id }) => id === DEFAULT_AGENT_MODEL)
   const inReach = usual && (usual.free || mayPay(models))
-  return { rungs, standIn: inReach ? undefined : rungs[0] }
+  return { rungs, standIn: inReach ? undefined : (rungs[0] ?? chosenRung(models, listed)) }
 }
 
 /** The model that answers when this one is asked for. Only the default model is ever replaced. */
@@ -31,11 +31,20 @@ export async function resolve(models: Models, ref: ModelRef, signal?: AbortSigna
   return (await fallbacks(models, signal)).standIn?.ref ?? ref
 }
 
-const freeRungs = (listed: ModelInfo[]): LadderRung[] =>
-  FREE_FALLBACKS.filter((id) => listed.some((model) => model.id === id && model.free)).map((id) => ({
-    ref: { provider: 'openrouter', id },
-    label: id.slice(id.lastIndexOf('/') + 1),
-  }))
+const freeRungs = (listed: ModelInfo[], ids: string[]): LadderRung[] =>
+  ids
+    .filter((id) => listed.some((model) => model.id === id && model.free))
+    .map((id) => ({
+      ref: { provider: 'openrouter', id },
+      label: id.slice(id.lastIndexOf('/') + 1),
+    }))
+
+/** The router's free models come and go. When all that are named here have gone, the person's own choice is left. */
+function chosenRung({ app }: Models, listed: ModelInfo[]): LadderRung | undefined {
+  const { agentModel, chatModel } = app.store.settings
+  const ids = [agentModel, chatModel].flatMap(({ provider, id }) => (provider === 'openrouter' ? id : []))
+  return freeRungs(listed, ids)[0]
+}
 
 function localRung({ app }: Models): LadderRung[] {
   const { provider, id, server } = app.store.settings.chatModel

@@ -3,7 +3,7 @@ import type { CompletionResult } from '../../common/models/models.ts'
 type ToolCall = CompletionResult['toolCalls'][number]
 
 /** A piece of a tool call. Servers disagree on which fields they repeat and which they leave out. */
-export interface CallFragment {
+interface CallFragment {
   index?: number | null
   id?: string | null
   function?: { name?: string | null; arguments?: unknown } | null

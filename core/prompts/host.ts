@@ -115,12 +115,13 @@ export const HOST_GUIDANCE: Guidance[] = [
   },
   {
     label: 'Org apps',
-    tools: 'org_apps link_app app_links list_logins vault_list',
+    tools: 'org_apps link_app app_links',
     text: [
       "{org_apps} lists the organisation's apps (domains, Workers, data, source folders, build and deploy commands, notes); `refresh=true` reads Cloudflare again.",
       "To change an app: read its notes, edit the source, build, deploy with the app's deploy command, and check the live domain.",
       'A link code from an app ("Zavoru Zozeva > Settings > Link a PC") goes to {link_app}.',
       'Posts approved in the app are posted from here in the built-in browser.',
+      '{list_logins} and {vault_list} show which logins are saved.',
       'Never ask for a password or repeat one in the chat: the user adds them under Settings > Apps & logins.',
     ],
   },

@@ -3,17 +3,18 @@ import type { MemoryEntry, Settings } from '../../common/settings.ts'
 
 const PROMPT_CHAR_CAP = 6000
 
-export interface MemoryScope {
+interface MemoryScope {
   projectId?: string | null
   owner?: string | null
+  leavesNoTrace?: boolean
 }
 
-/** The remembered facts that may go into a prompt; each one that does counts as used. */
+/** The remembered facts that may go into a prompt; each one that does counts as used, except in a private chat. */
 export function memoryBlock(settings: Settings, scope: MemoryScope): string {
   const entries = entriesForPrompt(settings, scope)
   const lines = promptLines(entries)
   // The counts reach the disk with the next save of the settings.
-  for (const entry of entries.slice(0, lines.length)) {
+  for (const entry of scope.leavesNoTrace ? [] : entries.slice(0, lines.length)) {
     entry.lastUsedAt = Date.now()
     entry.useCount++
   }

@@ -17,12 +17,15 @@ import { tutorPromptBlock } from './tutor.ts'
 
 const PLAYBOOK_GUIDE = `After you finish a task of several steps on a PC, app, game or website, call \`save_playbook\` with the most direct steps that worked, generalised: launcher links, commands, window titles, key presses, menu names, waits and pitfalls, no one-off details. Playbooks that match a request are listed with it: follow them first. When a step has changed, find the new way and save the playbook again under the same title.`
 
+/** A private chat may save none. */
+const PRIVATE_PLAYBOOK_GUIDE = 'Playbooks that match a request are listed with it: follow them first.'
+
 const PROMPT_LIBRARY_GUIDE =
   'Templates are in prompt_library. Call prompt_library to search, prompt_template_use to render {{variables}} with values, and prompt_template_save to save the current chat text as a template.'
 
 type Tools = Pick<ToolDefinition, 'name'>[]
 
-export interface PromptContext {
+interface PromptContext {
   /** Without one the model is not told which it is. */
   ref?: ModelRef
   /** What the request carries; none means that tools are off. The prompt promises no others. */
@@ -51,7 +54,7 @@ interface AgentPromptContext extends PromptContext {
   agent: PromptAgent
 }
 
-export interface PromptAgent {
+interface PromptAgent {
   name: string
   task: string
   owner?: string | null
@@ -69,7 +72,7 @@ const MAIN_BLOCKS: Block<PromptContext>[] = [
   introduction,
   toolGuidance,
   instructions,
-  (app, context) => memoryBlock(app.store.settings, context),
+  memories,
   playbookGuide,
   replyLanguage,
   (_, { tools }) => (has(tools, 'prompt_library') ? `\n\n## Prompt library\n${PROMPT_LIBRARY_GUIDE}` : ''),
@@ -93,7 +96,7 @@ const QUESTION_BLOCKS: Block<QuestionContext>[] = [
 
 const AGENT_BLOCKS: Block<AgentPromptContext>[] = [
   agentIntroduction,
-  (app, context) => memoryBlock(app.store.settings, context),
+  memories,
   peoplePromptBlock,
   playbookGuide,
   matchingPlaybooks,
@@ -194,8 +197,13 @@ function instructions(app: App): string {
 
 const has = (tools: Tools, name: string) => tools.some((tool) => tool.name === name)
 
-function playbookGuide(_: App, { tools }: PromptContext): string {
-  return has(tools, 'save_playbook') ? `\n\n## Playbooks\n${PLAYBOOK_GUIDE}` : ''
+function memories({ store }: App, { projectId, owner, chatId }: PromptContext): string {
+  return memoryBlock(store.settings, { projectId, owner, leavesNoTrace: store.leavesNoTrace(chatId) })
+}
+
+function playbookGuide({ store }: App, { tools, chatId }: PromptContext): string {
+  if (!has(tools, 'save_playbook')) return ''
+  return `\n\n## Playbooks\n${store.leavesNoTrace(chatId) ? PRIVATE_PLAYBOOK_GUIDE : PLAYBOOK_GUIDE}`
 }
 
 type Request = Pick<PromptContext, 'tools' | 'userText' | 'owner' | 'chatId'>

@@ -1,6 +1,6 @@
 import { lstat, readdir, readFile, stat } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
-import { extensionOf, type FileMeta } from '../../common/files.ts'
+import { extensionOf, type FileMeta, isSkippedFolder } from '../../common/files.ts'
 import { isClosedIn } from '../store/closed-file.ts'
 import type { Store } from '../store/store.ts'
 import { TEXT_EXT } from './text-extensions.ts'
@@ -12,12 +12,6 @@ const MAX_DEPTH = 12
 const MAX_FILE_BYTES = 1_500_000
 
 const MORE_TEXT_EXT = new Set('jsonc mdx rst adoc gradle vb fs dart ex exs scala clj'.split(' '))
-const SKIPPED_FOLDERS = new Set(
-  (
-    'node_modules .git dist build out .next .nuxt .wrangler .venv venv __pycache__ coverage .cache release ' +
-    'target bin obj .turbo .vercel .idea .vs'
-  ).split(' '),
-)
 const LOCK_FILES =
   /(package-lock\.json|yarn\.lock|pnpm-lock\.yaml|bun\.lockb|Cargo\.lock|poetry\.lock|composer\.lock)$/i
 /** Each may reach across separators: everything below a folder "credentials…" is secret too. */
@@ -89,9 +83,6 @@ async function collect(path: string, depth: number, found: string[]): Promise<vo
   if (depth && isSkippedFolder(basename(path))) return
   for (const name of await readdir(path).catch(() => [])) await collect(join(path, name), depth + 1, found)
 }
-
-const isSkippedFolder = (name: string) =>
-  SKIPPED_FOLDERS.has(name) || (name.startsWith('.') && name !== '.github')
 
 function isWanted(path: string): boolean {
   const extension = extensionOf(basename(path))

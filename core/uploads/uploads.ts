@@ -19,7 +19,7 @@ import { readInWorker } from '../system/reader.ts'
 import { TEXT_EXT } from './text-extensions.ts'
 
 /** A file that already lies in the data folder: it is moved into place, not read and written again. */
-export interface ArrivedFile {
+interface ArrivedFile {
   path: string
 }
 

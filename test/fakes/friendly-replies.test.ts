@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { detectDiagramFence } from '../../common/diagrams/fences.ts'
 import { validateMermaid } from '../../common/diagrams/validate-mermaid.ts'
 import { validateVegaLite } from '../../common/diagrams/validate-vega-lite.ts'
 import { ownDownloads, swarmNote, toolsOf } from '../core/agents/crew.ts'
@@ -22,6 +21,8 @@ test('the practice model runs errands with the tools that it is offered', () => 
     ['search for tide tables', 'web_search', { query: 'tide tables' }],
   ] as const)
     expect(ask(text).tools, text).toEqual([{ name, args }])
+  const tour = 'Spawn three agents: one to list my Cloudflare zones, and two to check this PC.'
+  expect(ask(tour, [...TOOLS, 'spawn_swarm']).tools).toMatchObject([{ name: 'spawn_swarm' }])
   expect(ask('read README.md', []).tools).toBeUndefined()
   expect(ask('Show me a table').text).toContain('| Egg |')
   expect(ask('hi').text).toContain('practice model')
@@ -39,7 +40,7 @@ test('without a key the practice model gets all tools, and shows what its greeti
     const { parts } = await bench.ask((await bench.post('/api/chats')).id, text)
     return parts.map((part) => (part.type === 'text' ? part.text : '')).join('')
   }
-  const drawn = (text: string) => detectDiagramFence(text)?.source
+  const drawn = (text: string) => /```(?:mermaid|vegalite)\n(.*?)\n```/s.exec(text)?.[1]
 
   const greeting = await say('hello')
   expect(toolsOf(bench.model.calls[0])).toEqual(bench.app.tools.forMain().map(({ name }) => name))

@@ -126,7 +126,8 @@ function chooseReply(call: ReceivedRequest): Answer {
   // Background work asks without a system prompt, and most of it reads records.
   if (messages.length === 1 && /\bJSON\b/.test(text))
     return { text: JSON.stringify({ goal: 'Trying out the practice model' }) }
-  for (const [pattern, name, argument] of ERRANDS) {
+  // What the agents are to do is no errand.
+  for (const [pattern, name, argument] of /^spawn\b/i.test(text) ? [] : ERRANDS) {
     const match = pattern.exec(text)
     if (match && isOffered(name))
       return { text: 'Let me see.', tools: [{ name, args: { [argument]: match[1] || '.' } }] }

@@ -71,7 +71,8 @@ export const SHOWPIECES: Showpiece[] = [
       recurrence: { kind: 'once', at: Date.now() + REMINDER_IN_MS },
     }),
     worked: 'Created',
-    closing: 'In two minutes you will be reminded, once, to stretch your legs.',
+    closing:
+      'In two minutes a notice will remind you, once, to stretch your legs. It stands under Schedule in the sidebar.',
   },
   {
     asked: /\b(documents?|docx)\b/i,
@@ -103,8 +104,9 @@ export function swarmReport(task: string): Answer | undefined {
     const points = Object.entries(WEEKEND)
       .filter(([, report]) => task.includes(report))
       .map(([area, report]) => `- **${area}.** ${report}`)
+    const answer = points.join('\n') || 'The agents have reported, and none of them knew anything.'
     return {
-      text: `## Answer\n\n${points.join('\n')}\n\n## Gaps\n\nA practice model looks nothing up: all of this is made up.`,
+      text: `## Answer\n\n${answer}\n\n## Gaps\n\nA practice model looks nothing up: all of this is made up.`,
     }
   }
   const [, assignment] = /^Your assignment: (.*)$/m.exec(task) ?? []

@@ -158,20 +158,6 @@ test('the state of an interactive block stays with its part', async () => {
   for (const bad of [1, 0.5]) await expect(keep(bad)).rejects.toMatchObject({ status: 400 })
 })
 
-test('saved messages stand behind the exported chat', async () => {
-  await using bench = await start()
-  const { id, messages } = await chatWith(bench, 'One  two')
-  const { chats, store } = bench.app
-  const exported = await chats.exportMarkdown(id)
-  expect(exported).toContain('One  two')
-  store.setMessageBookmark(id, messages[0].id, { pinned: true, note: 'Keep', tags: ['a', 'b'] })
-  expect((await chats.exportMarkdown(id)).split('---').at(-1)).toContain(
-    '\n\n> Bookmark (pinned): Keep\n> Tags: a, b\n## Saved messages\n\n- You (pinned): One two\n  Note: Keep\n',
-  )
-  const hidden = await bench.post('/api/chats', { private: true })
-  await expect(chats.exportMarkdown(hidden.id)).rejects.toThrow('Private chats cannot be exported')
-})
-
 test('long results go with the answers that are replaced', async () => {
   await using bench = await start({ tools: [fakeTool('look', { run: async () => 'x'.repeat(5000) })] })
   const look = (id: string) => ({ tools: [{ name: 'look', id }] })

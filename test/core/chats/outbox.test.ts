@@ -145,6 +145,9 @@ test('a tool that asks keeps nobody waiting, and a no settles it', async () => {
   await vi.waitFor(async () => expect((await bench.get('/api/outbox')).items).toEqual([]))
   expect(runs).toEqual([{ n: 1, key: 'abc123' }])
   expect(await queue({ id: 'm', kind: 'chat-send' })).toEqual({ ok: true, duplicate: true })
+
+  const hidden = await bench.post('/api/chats', { private: true })
+  await expect(queue({ kind: 'chat-send', chatId: hidden.id })).rejects.toThrow('private chat')
 })
 
 test('a cancelled item takes its question back', async () => {

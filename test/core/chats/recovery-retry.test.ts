@@ -29,11 +29,14 @@ test('a retry from a card happens once', async () => {
   const { messages } = await bench.get(`/api/chats/${chatId}`)
   expect(messages[1].parts[0].meta.recovery.idempotencyKey).not.toBe(card.idempotencyKey)
 
+  // The same call fails in a later answer: its card has the same key, and is still another step.
+  expect(await retry({ ...step, msgId: 'later' })).toMatchObject({ text: 'Run 3' })
+
   const asking = retry({ tool: 'flaky', args: { ask: true } })
   const { id } = await bench.event('approval.request')
   await bench.post(`/api/approvals/${id}`, { decision: 'deny' })
   await expect(asking).rejects.toThrow('Denied by the user')
-  expect(runs).toBe(2)
+  expect(runs).toBe(3)
   await expect(retry({ tool: 'unknown' })).rejects.toThrow('No tool unknown')
   await expect(retry({ partId: 'call_9' })).rejects.toThrow('Nothing to retry')
   await expect(retry({ kind: 'media', tool: 'make_media' })).rejects.toThrow('Media retry needs')

@@ -133,3 +133,21 @@ test('a very long message leaves the chat its tools, and the others come back wh
   expect(JSON.stringify(asked[0].messages)).not.toContain('characters cut')
   expect(last).toContain('extra')
 })
+
+test('a small window has the tools of the mode that a chat is in, in every step and for the next question', async () => {
+  await using bench = await start()
+  const offered = () => {
+    const { tools } = bodies(bench).findLast(({ tools }) => tools)
+    return tools.map((tool: ModelTool) => tool.function.name)
+  }
+  const { id } = await bench.post('/api/chats', { model: LOCAL })
+  await bench.ask(id, 'Remind me at five')
+  expect(offered()).toContain('schedule_create')
+  expect(offered()).not.toContain('deep_research')
+
+  bench.model.reply({ tools: [{ name: 'list_tasks' }] }, 'Of which years?')
+  await bench.ask(id, 'Deep research: bridges')
+  expect(offered()).toContain('deep_research')
+  await bench.ask(id, 'The last ten')
+  expect(offered()).toContain('deep_research')
+})

@@ -129,3 +129,13 @@ test('no question stays open when nobody waits for it', async () => {
   await bench.event('approval.resolved', ({ decision }) => decision === 'deny')
   expect(bench.events.filter(({ type }) => type === 'approval.request')).toHaveLength(1)
 })
+
+test('a question with buttons of its own is never trusted', async () => {
+  await using bench = await start()
+  const { approvals, store } = bench.app
+  const labels = { allow: 'Approve', deny: 'Cancel' }
+  const answer = approvals.request({ id: 'ap_plan', tool: 'plan', risk: 'agents', labels })
+  approvals.resolve('ap_plan', 'always')
+  expect(await answer).toBe('allow')
+  expect(store.settings.alwaysAllow).toEqual([])
+})

@@ -11,6 +11,8 @@ const NEMOTRON = 'nemotron-3-ultra-550b-a55b:free'
 const USUAL = describeModel(DEFAULT_AGENT_MODEL, 'Crouton')
 const FIRST = describeModel(`nvidia/${NEMOTRON}`, 'Nemotron')
 const SECOND = describeModel('openrouter/free', 'Free')
+const OWN = describeModel('maker/own', 'Own')
+const routed = ({ id }: typeof USUAL): ModelRef => ({ provider: 'openrouter', id })
 const priced = (model: typeof USUAL) => describeModel(model.id, model.name, { price: '0.1' })
 const LOCAL: ModelRef = { provider: 'local', id: 'tiny', server: 'near' }
 const NOWHERE = 'http://127.0.0.1:2'
@@ -44,6 +46,12 @@ test.for<[string, World, string[]]>([
   ['no list, but a local model', { chatModel: LOCAL }, [...four('local tiny'), 'local tiny']],
   ['the default model gone', { lists: [FIRST, SECOND] }, [...four(NEMOTRON), NEMOTRON, 'free']],
   ['the default model no longer free', { lists: [priced(USUAL), SECOND] }, [...four('free'), 'free']],
+  ['only a chosen model left', { lists: [OWN], chatModel: routed(OWN) }, four('own')],
+  [
+    'only a chosen model that costs money',
+    { lists: [priced(OWN)], chatModel: routed(OWN), allowPaidModels: true },
+    four('Crouton'),
+  ],
 ])('the ladder with %s', async ([, given, labels]) => {
   await using made = await world(given)
   expect((await modelLadder(made.app)).map(({ label }) => label)).toEqual(labels)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { fitFor } from '../../../common/models/local-catalog.ts'
 import type { LocalServer } from '../../../common/models/models.ts'
 import { deleteModel, listAll, listInstalled, unloadModel } from '../../../core/models/local-models.ts'
-import { cancelPull, getJob, startPull } from '../../../core/models/pull.ts'
+import { cancelPull, getJobs, startPull } from '../../../core/models/pull.ts'
 import { playOllama } from '../../fakes/ollama.ts'
 import { modelApp } from './model-app.ts'
 
@@ -54,7 +54,7 @@ test('a download reports its progress and ends as it ended', async () => {
   const failed = startPull(it.app, { server: 'heron', model: 'qwen3:8b' })
   await expect.poll(() => failed.status).toBe('error')
   expect(failed.message).toBe('no space left')
-  expect(getJob(failed.id)).toBe(failed)
+  expect(getJobs()).toContain(failed)
 })
 
 test('only sound tags go to servers that can download', async () => {

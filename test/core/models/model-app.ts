@@ -8,11 +8,11 @@ import type { Settings } from '../../../common/settings.ts'
 import { GitHubAuth } from '../../../core/code-host/github-auth.ts'
 import { config } from '../../../core/config.ts'
 import { EventHub } from '../../../core/events/hub.ts'
-import { UsageLedger } from '../../../core/events/usage.ts'
 import { HermesService } from '../../../core/models/hermes.ts'
 import { Models } from '../../../core/models/models.ts'
 import { OpenRouterAuth } from '../../../core/models/openrouter-auth.ts'
 import { Store } from '../../../core/store/store.ts'
+import { UsageLedger } from '../../../core/usage/ledger.ts'
 import { type ModelServer, startModelServer } from '../../fakes/model-server.ts'
 
 /** The members of the application that talk to models, on a fresh folder; one fake plays every provider. */

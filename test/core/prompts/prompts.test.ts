@@ -98,6 +98,14 @@ test('only tools that the request carries are promised', () => {
   expect(prompt).toContain('- Diagrams and charts: ')
 })
 
+test('a private chat counts no memory as used, and is not told to save playbooks', () => {
+  const chat = app.store.createChat(app.store.settings.chatModel, null, null, { private: true })
+  const prompt = chatSystemPrompt(app, chat, { tools: tools('save_playbook') })
+  expect(prompt).toContain('- Likes tea')
+  expect(prompt).not.toContain('save_playbook')
+  expect(app.store.settings.memory[0].useCount).toBe(0)
+})
+
 test('a prompt is the same all day', () => {
   const prompt = () => mainSystemPrompt(app, { ref: app.store.settings.chatModel, tools: [], userText: 'Hi' })
   const first = prompt()
