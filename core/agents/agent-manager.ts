@@ -1,4 +1,4 @@
-import { type Agent, isActive, lightAgent, oldestFirst } from '../../common/agents/agent.ts'
+import { type Agent, lightAgent, oldestFirst } from '../../common/agents/agent.ts'
 import { byRole, type SwarmJob, type SwarmMembers } from '../../common/agents/swarm.ts'
 import type { App } from '../../common/app.ts'
 import type { Checkpoint } from '../../common/chats/chats.ts'
@@ -9,13 +9,12 @@ import { exportSwarm } from './export.ts'
 import { type Launched, type LaunchOptions, launchSwarm } from './launch.ts'
 import { loadAgents } from './load.ts'
 import { type MergeOptions, reconcile } from './merge.ts'
-import { type PlanEntry, type PlanOptions, planSwarm } from './plan.ts'
 import { type LiveAgent, publicAgent } from './record.ts'
 import { report } from './report.ts'
 import { type RequestContext, requestedAgent } from './requests.ts'
 import { markForResume, pauseForRestart, type RestartCounts, resumeAfterRestart } from './restart.ts'
 import { AgentSaver } from './saver.ts'
-import { type SpawnOptions, type Swarm, type SwarmOptions, spawn, spawnSwarm } from './spawn.ts'
+import { type SpawnOptions, type Swarm, type SwarmOptions, spawn, spawnSwarm, whenStopped } from './spawn.ts'
 import {
   addSwarmWorker,
   pauseSwarm,
@@ -62,6 +61,8 @@ export class AgentManager {
   swarmJobs = new Map<string, AbortController>()
   /** Each fires when its swarm is stopped, for whoever launches or merges it. */
   swarmStops = new Map<string, AbortController>()
+  /** Stopped as a whole in this launch. After a restart the agents go on before whoever waits for them is back. */
+  stoppedSwarms = new Set<string>()
   /** Swarms of which older members may still lie on the disk only. */
   partlyLoaded = new Set<string>()
   restartTimer: NodeJS.Timeout | undefined
@@ -80,7 +81,6 @@ export class AgentManager {
   /** The form that is saved and sent, and the one for lists. */
   publicAgent = publicAgent
   lightAgent = (agent: LiveAgent): Agent => lightAgent(publicAgent(agent))
-  isActive = isActive
   /** An agent's outcome as text for a model. */
   report = report
 
@@ -172,11 +172,6 @@ export class AgentManager {
     return { checkpoints: this.agentOf(id).checkpoints ?? [] }
   }
 
-  /** Exactly `count` assignments, whatever the planning model makes of it. */
-  planSwarm(options: PlanOptions): Promise<PlanEntry[]> {
-    return planSwarm(this, options)
-  }
-
   /** Plans a swarm and starts it; its answer is posted, or with `wait` returned. */
   launchSwarm(options: LaunchOptions): Promise<Launched> {
     return launchSwarm(this, options)
@@ -208,6 +203,11 @@ export class AgentManager {
   setSwarmInstructions = (swarmId: string, text: string) => setSwarmInstructions(this, swarmId, text)
   retryStragglers = (swarmId: string, by = 'user') => retryStragglers(this, swarmId, by)
   stopSwarm = (swarmId: string) => stopSwarm(this, swarmId)
+
+  /** Whoever would start others in the place of a swarm's agents hears that it is stopped as a whole. */
+  whenStopped(swarmId: string, hear: () => void): Disposable {
+    return whenStopped(this, swarmId, hear)
+  }
 
   /** Pauses agents, swarm jobs and answers for an update, the organisations' too. Without a restart they go on by themselves. */
   async pauseForRestart(): Promise<RestartCounts> {

@@ -28,7 +28,7 @@ export async function conversationOf(app: App, agent: Agent, info: ModelInfo): P
 }
 
 /** The messages behind the task. Every call has exactly one result, and the last word is the user's. */
-export function resumeTail(parts: MessagePart[], checkpoints: Checkpoint[] = []): ModelMessage[] {
+function resumeTail(parts: MessagePart[], checkpoints: Checkpoint[] = []): ModelMessage[] {
   const checkpoint = checkpoints.at(-1)
   const messages = checkpoint ? [ownNote(`${CHECKPOINT_HEAD}\n${checkpointText(checkpoint)}`)] : []
   let answer: ModelMessage | undefined

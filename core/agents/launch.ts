@@ -39,8 +39,8 @@ export interface LaunchOptions
   progress?: Progress
   /** Waits for the whole swarm in this call. Nothing is posted, and nothing merges it after a restart. */
   wait?: boolean
-  /** Hears of the workers before that wait begins. */
-  onStarted?(agentIds: string[]): void
+  /** Hears of the swarm before that wait begins. */
+  onStarted?(swarm: Swarm): void
   exportDir?: string | null
   agentExtra?: AgentMarks | null
 }
@@ -91,7 +91,7 @@ export async function launchSwarm(manager: AgentManager, options: LaunchOptions)
   if (!options.wait) return { ...swarm, meta, text: startedText(swarm, plan, contextNote) }
 
   const job = jobOf(swarm)
-  options.onStarted?.(meta.agentIds)
+  options.onStarted?.(swarm)
   const outcome = await finishSwarm(manager, swarmId, job, signal, progress)
   const reconcilerId = outcome.reconciler?.id
   const text = swarmSummary(manager, swarmId, job, outcome)

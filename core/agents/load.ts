@@ -1,5 +1,4 @@
 import { type Agent, isActive, isWorking, oldestFirst } from '../../common/agents/agent.ts'
-import { isRecord } from '../../common/records.ts'
 import type { AgentManager } from './agent-manager.ts'
 import { register } from './record.ts'
 import { interrupt } from './restart.ts'
@@ -30,12 +29,7 @@ export function loadAgents(manager: AgentManager): void {
   }
 }
 
-const isSound = ({ id, task, parts, model }: Agent) =>
-  typeof id === 'string' &&
-  typeof task === 'string' &&
-  Array.isArray(parts) &&
-  parts.every(isRecord) &&
-  !!model
+const isSound = ({ task, model }: Agent) => typeof task === 'string' && !!model?.provider
 
 /** Every member of a swarm in order, also those that were too old to be loaded. */
 export async function wholeSwarm(manager: AgentManager, swarmId: string): Promise<Agent[]> {

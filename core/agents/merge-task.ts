@@ -1,5 +1,6 @@
 import type { Agent } from '../../common/agents/agent.ts'
 import type { ModelInfo } from '../../common/models/models.ts'
+import { clampTo } from '../../common/numbers.ts'
 import { truncate } from '../../common/text.ts'
 import { checkpointText } from '../context/checkpoints.ts'
 import { roomOf } from '../context/window.ts'
@@ -54,7 +55,7 @@ export function mergeTask(reports: Agent[], { swarmName, instructions, room, int
 
   const share = Math.max(SCRAP, Math.floor((room - head.length) / count) - FRAME)
   const taskLength = Math.min(TASK, Math.floor(share / 4))
-  const usual = Math.min(REPORT.most, Math.max(REPORT.least, Math.floor(ALL_REPORTS / count)))
+  const usual = clampTo(Math.floor(ALL_REPORTS / count), REPORT)
   const budget = Math.min(usual, share - taskLength)
   const blocks = reports.map((agent, index) => {
     const task = agent.role === 'worker' ? `Task: ${truncate(agent.task, taskLength)}\n\n` : ''

@@ -1,3 +1,4 @@
+import { clampTo } from '../../common/numbers.ts'
 import { isRecord } from '../../common/records.ts'
 import { truncate } from '../../common/text.ts'
 import { parseJsonLoose } from '../models/ladder.ts'
@@ -29,7 +30,7 @@ export interface PlanEntry {
   focus: string
 }
 
-export interface PlanOptions {
+interface PlanOptions {
   goal: string
   count: number
   /** Areas that the caller names; with `count` of them or more, each is one assignment. */
@@ -58,7 +59,7 @@ export async function planSwarm(manager: AgentManager, options: PlanOptions): Pr
 
 async function nameAreas(manager: AgentManager, options: PlanOptions): Promise<string[]> {
   const { goal, count, progress } = options
-  const wanted = Math.min(AREAS.most, Math.max(AREAS.least, Math.ceil(count / AGENTS_PER_AREA)))
+  const wanted = clampTo(Math.ceil(count / AGENTS_PER_AREA), AREAS)
   progress?.(`Planning ${count} assignments: choosing ${wanted} areas`)
   const named = await askForList(manager, options, AREA_LIST_TOKENS, [
     `You are planning a swarm of ${count} AI research agents that all work at the same time.`,

@@ -7,6 +7,7 @@ import { unlessStopped } from '../../common/time.ts'
 import type { CallerContext } from '../../common/tools.ts'
 import { maybeCompactAgent } from '../context/compact-messages.ts'
 import { runLoop } from '../loop/loop.ts'
+import { effortFor } from '../models/ladder.ts'
 import { agentSystemPrompt } from '../prompts/prompts.ts'
 import { closeSteps } from '../store/interrupted.ts'
 import { dropResults } from '../store/results.ts'
@@ -100,9 +101,9 @@ function callerContext(agent: Agent): CallerContext {
 }
 
 /** As in chats, a local server is sent only an effort that somebody chose: many refuse one they do not know. */
-function effortOf({ store }: App, { reasoningEffort }: Agent, { provider }: ModelInfo) {
+function effortOf({ store }: App, { reasoningEffort }: Agent, info: ModelInfo) {
   const isUsual = reasoningEffort === store.settings.agentReasoningEffort
-  return provider === 'local' && isUsual ? undefined : reasoningEffort
+  return info.provider === 'local' && isUsual ? undefined : effortFor(info, reasoningEffort)
 }
 
 function failure(app: App, agent: LiveAgent, error: unknown, signal: AbortSignal): StatusChange {

@@ -1,3 +1,4 @@
+import { addAbortListener } from 'node:events'
 import { AGENT_TOOL_CATEGORIES, type Agent, type AgentToolGroup } from '../../common/agents/agent.ts'
 import { MAX_SWARM } from '../../common/agents/swarm.ts'
 import { StatusError } from '../../common/errors.ts'
@@ -107,6 +108,10 @@ export function swarmStop({ swarmStops }: AgentManager, swarmId: string): AbortS
   if (!swarmStops.has(swarmId)) swarmStops.set(swarmId, new AbortController())
   return swarmStops.get(swarmId)!.signal
 }
+
+/** One that goes because its last member is removed has not been stopped: it has merely been cleared away. */
+export const whenStopped = (manager: AgentManager, swarmId: string, hear: () => void): Disposable =>
+  addAbortListener(swarmStop(manager, swarmId), () => manager.swarms.has(swarmId) && hear())
 
 /** Makes the record, saves it and tells of it; it does not queue it. */
 function create(manager: AgentManager, options: SpawnOptions): LiveAgent {

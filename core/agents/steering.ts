@@ -103,6 +103,8 @@ export function nextRung(ladder: LadderRung[], { model }: Agent): LadderRung {
 
 /** Nothing is merged or announced after it. */
 export async function stopSwarm(manager: AgentManager, swarmId: string): Promise<void> {
+  if (manager.swarms.has(swarmId)) manager.stoppedSwarms.add(swarmId)
+  else manager.stoppedSwarms.delete(swarmId)
   manager.swarmStops.get(swarmId)?.abort()
   manager.swarmStops.delete(swarmId)
   manager.jobs.drop(swarmId)

@@ -1,15 +1,14 @@
 import type { Agent } from '../../common/agents/agent.ts'
 import { type SwarmJob, tokensOf } from '../../common/agents/swarm.ts'
 import { errorText } from '../../common/text.ts'
+import { MINUTE } from '../../common/time.ts'
 import type { AgentManager } from './agent-manager.ts'
 import { exportSwarm } from './export.ts'
 import { mergeSwarm, waitForWorkers } from './merge.ts'
 import { swarmNameOf, swarmStop } from './spawn.ts'
 import type { Progress } from './wait.ts'
 
-const MINUTE = 60_000
-
-export interface Outcome {
+interface Outcome {
   reconciler?: Agent
   /** Why there is no combined answer. */
   error?: string

@@ -1,7 +1,9 @@
 import type { SwarmJob } from '../../common/agents/swarm.ts'
-import { is } from '../../common/shape.ts'
 import { type DataFile, dataFile } from '../store/data-file.ts'
+import { EACH, maybe } from '../store/form.ts'
 import type { AgentManager } from './agent-manager.ts'
+
+const JOB = { name: '', instructions: '', parentChatId: maybe(''), exportDir: maybe('') }
 
 /** The jobs of all swarms. Every change is written at once, but for the swarms of private chats. */
 export class SwarmJobs {
@@ -14,7 +16,7 @@ export class SwarmJobs {
 
   constructor(manager: AgentManager) {
     this.#manager = manager
-    this.#file = dataFile(manager.app.store, 'swarm-jobs.json', is.map(is.record({})), () => ({}))
+    this.#file = dataFile(manager.app.store, 'swarm-jobs.json', { [EACH]: JOB }, () => ({}))
     this.#jobs = new Map(Object.entries(this.#file.read()))
     this.halfLaunched = this.ids().filter((id) => this.get(id)?.launching)
   }

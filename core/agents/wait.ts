@@ -1,7 +1,7 @@
 import { isWorking } from '../../common/agents/agent.ts'
+import { HOUR } from '../../common/time.ts'
 import type { AgentManager } from './agent-manager.ts'
 
-const HOUR = 3_600_000
 /** For an agent, and for all workers of a swarm. */
 export const LONG_WAIT_MS = 4 * HOUR
 export const SWARM_WAIT_MS = 24 * HOUR

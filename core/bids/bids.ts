@@ -1,7 +1,8 @@
 import type { App } from '../../common/app.ts'
+import { maybe, optional } from '../store/form.ts'
 import { failureNote } from '../studies/notes.ts'
+import { STUDY_FIELDS } from '../studies/run.ts'
 import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
-import { inBackground } from '../system/background.ts'
 import { exportFiles, postResult } from './output.ts'
 import { buildPricing, checkCompliance, draftSections, SECTIONS, writeProposal } from './proposal.ts'
 import { extractRequirements, ingest } from './requirements.ts'
@@ -29,24 +30,21 @@ async function runBid(runs: Bids, run: LiveBid): Promise<undefined> {
 const BID_PACK: StudyKind<BidRun> = {
   noun: 'bid pack',
   folder: 'bids',
-  saved: [
-    'id',
-    'name',
-    'goal',
-    'chatId',
-    'owner',
-    'attachmentIds',
-    'contextPaths',
-    'pricingNotes',
-    'startedAt',
-    'endedAt',
-    'status',
-    'stage',
-    'error',
-    'cp',
-  ],
-  defaults: () => ({ attachmentIds: [], contextPaths: [], pricingNotes: '', cp: { today: '' } }),
-  pipeline: (runs, run) => inBackground(() => runBid(runs, run)),
+  saved: [...STUDY_FIELDS, 'owner', 'attachmentIds', 'contextPaths', 'pricingNotes', 'error'],
+  form: {
+    name: '',
+    attachmentIds: [''],
+    contextPaths: [''],
+    pricingNotes: '',
+    cp: {
+      today: '',
+      requirements: optional([{}]),
+      drafts: optional([{}]),
+      compliance: optional([{}]),
+      coverage: maybe(0),
+    },
+  },
+  pipeline: runBid,
   announce: (app, run) => app.events.emit('bid', bidState(run)),
   failed: failureNote(DEFAULT_NAME, KIND, 'bidId'),
 }

@@ -1,5 +1,5 @@
-import { errorText } from '../../common/text.ts'
-import { walkLadder } from '../models/ladder.ts'
+import { askRung, walkLadder } from '../models/ladder.ts'
+import { withFormat } from '../studies/response-format.ts'
 import { type Bids, KIND, type LiveBid } from './run.ts'
 
 export interface Request {
@@ -10,28 +10,17 @@ export interface Request {
 }
 
 /** The first reply down the ladder that is not empty, trimmed. Fails when there is none. */
-export function callModel(
-  { app }: Bids,
-  run: LiveBid,
-  { prompt, maxTokens, format }: Request,
-): Promise<string> {
-  const { cp, signal, chatId, owner } = run
-  return walkLadder(run, async ({ ref }) => {
-    const isFormatted = format && ref.provider === 'openrouter' && !cp.noFormat
-    try {
-      const { content } = await app.models.complete({
-        ref,
-        messages: [{ role: 'user', content: prompt }],
-        maxTokens,
+export function callModel({ app }: Bids, run: LiveBid, { format, ...request }: Request): Promise<string> {
+  return walkLadder(run, async (rung) => {
+    const ask = (response_format?: object) =>
+      askRung(app, run, rung, {
+        ...request,
+        kind: KIND,
         reasoningEffort: 'max',
-        extraBody: isFormatted ? { response_format: format } : undefined,
-        meta: { chatId, kind: KIND, ...(owner && { owner }) },
-        signal,
+        extraBody: { response_format },
       })
-      return content.trim() || undefined
-    } catch (error) {
-      if (isFormatted && /response_format|schema/i.test(errorText(error))) cp.noFormat = true
-      throw error
-    }
+    return (
+      (await withFormat(run.cp, rung.ref.provider === 'openrouter' ? format : undefined, ask)) || undefined
+    )
   })
 }

@@ -1,7 +1,7 @@
 /** From the tender's documents to its numbered requirements. */
 import { isRecord } from '../../common/records.ts'
 import { asText } from '../../common/text.ts'
-import { parseJsonLoose } from '../models/ladder.ts'
+import { listIn } from '../models/ladder.ts'
 import { packContext } from '../studies/files.ts'
 import { readAttachmentText } from '../uploads/uploads.ts'
 import { callModel } from './calls.ts'
@@ -60,17 +60,8 @@ export async function extractRequirements(runs: Bids, run: LiveBid): Promise<voi
 
 /** Without ids, since every call counts from R1. Nothing when the reply holds no list. */
 export function parseExtraction(reply: string): Omit<BidRequirement, 'id'>[] | undefined {
-  const parsed = parse(reply)
-  const list = isRecord(parsed) ? (parsed.requirements ?? parsed.items) : parsed
-  return Array.isArray(list) ? list.filter(isRecord).flatMap(requirementOf) : undefined
-}
-
-function parse(reply: string): unknown {
-  try {
-    return JSON.parse(reply)
-  } catch {
-    return parseJsonLoose(reply)
-  }
+  const list = listIn(reply, 'requirements') ?? listIn(reply, 'items')
+  return list?.filter(isRecord).flatMap(requirementOf)
 }
 
 function requirementOf(entry: Record<string, unknown>) {

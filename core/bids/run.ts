@@ -1,11 +1,10 @@
 import type { BidState } from '../../common/bids.ts'
-import { clip, type Live, type StudyRun } from '../studies/run.ts'
+import { errorLine, type Live, type StudyRun, shownFolder } from '../studies/run.ts'
 import type { StudyRuns } from '../studies/study-runs.ts'
 
 export const DEFAULT_NAME = 'Bid pack'
 /** In the usage ledger, and as the source of its note. */
 export const KIND = 'bid-pack'
-const ERROR_LENGTH = 160
 
 export interface BidRequirement {
   /** R1, R2 … */
@@ -69,12 +68,12 @@ export function bidState(run: BidRun): BidState {
   const { id, name, status, stage, startedAt, endedAt = null, owner = null, cp } = run
   const requirements = cp.requirements?.length ?? 0
   const coverage = cp.coverage ?? 0
-  const file = cp.claimedDir ?? null
+  const file = shownFolder(run, cp.claimedDir)
   const line = {
     running: `${stage}: ${requirements} requirements extracted, ${coverage}% must-have coverage`,
     done: `finished: ${requirements} requirements, ${coverage}% must-have coverage${file ? `; saved in ${file}` : ''}`,
     stopped: 'stopped',
-    failed: `stopped with an error: ${clip(run.error, ERROR_LENGTH)}`,
+    failed: errorLine(run),
   }[status]
   return { id, name, status, stage, line, requirements, coverage, file, startedAt, endedAt, owner }
 }

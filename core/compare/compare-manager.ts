@@ -4,8 +4,9 @@ import { uid } from '../../common/ids.ts'
 import type { ModelRef } from '../../common/models/models.ts'
 import { MODEL_REF } from '../../common/models/shapes.ts'
 import { visible } from '../../common/owners.ts'
-import { hasShape, is } from '../../common/shape.ts'
+import { is } from '../../common/shape.ts'
 import { asText } from '../../common/text.ts'
+import { TEXT, USAGE } from '../store/forms.ts'
 import { assertNotStopped } from '../studies/run.ts'
 import { StudyRuns } from '../studies/study-runs.ts'
 import { publishStatus, stopColumn, writeColumn } from './columns.ts'
@@ -18,7 +19,7 @@ declare module '../../common/app.ts' {
   }
 }
 
-const COLUMNS = is.required(is.list(is.record({ model: is.required(MODEL_REF), text: is.required(is.text) })))
+const COLUMN = { model: is.required(MODEL_REF), text: TEXT, status: 'error', usage: USAGE, error: null }
 
 /** Sends one prompt to several models at once. A run is kept, but never picked up again after a restart. */
 export class CompareManager {
@@ -34,8 +35,10 @@ export class CompareManager {
         ...(['id', 'chatId', 'prompt', 'blind', 'blindRevealed', 'voted', 'winnerIndex'] as const),
         ...(['status', 'createdAt', 'owner', 'models'] as const),
       ],
-      isWhole: (record) => hasShape(is.record({ models: COLUMNS }), record),
+      form: { prompt: '', models: [COLUMN] },
+      isWhole: ({ models }) => models.length > 0,
       withoutLadder: true,
+      watched: true,
       async pipeline(runs, run): Promise<undefined> {
         await Promise.all(run.models.map((_, index) => writeColumn(runs, run, index)))
         delete run.calls

@@ -10,7 +10,7 @@ import {
 } from '../../common/models/models.ts'
 import { MODEL_REF } from '../../common/models/shapes.ts'
 import { maySee, memberIn } from '../../common/owners.ts'
-import { isRecord } from '../../common/records.ts'
+import { recordOf } from '../../common/records.ts'
 import { hasShape } from '../../common/shape.ts'
 import { asText } from '../../common/text.ts'
 import { localTime } from '../context/question.ts'
@@ -41,7 +41,7 @@ export function modelsOf(entries: unknown): ModelRef[] {
 }
 
 function modelOf(entry: unknown): ModelRef {
-  const given = isRecord(entry) ? entry : {}
+  const given = recordOf(entry)
   const [provider, id, server] = [given.provider, given.id, given.server].map((field) => asText(field).trim())
   const model = { provider, id, ...(server && { server }) }
   if (!id || !hasShape(MODEL_REF, model)) throw new Error('Each model must have a provider and id.')

@@ -26,7 +26,7 @@ export interface Calls {
   streams: Stream[]
 }
 
-export interface Stream {
+interface Stream {
   stopper: AbortController
   /** How much of the column's text the windows have. */
   sent: number

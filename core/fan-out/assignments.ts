@@ -1,5 +1,5 @@
 import { asText } from '../../common/text.ts'
-import { short } from '../studies/run.ts'
+import { clip, short } from '../studies/run.ts'
 import type { Assignment, Branch } from './run.ts'
 
 /** Up to here a text is no research prompt. */
@@ -12,7 +12,7 @@ const COMPARED = 120
 export function usablePrompts(entries: Record<string, unknown>[]): Assignment[] {
   return entries
     .filter(({ prompt }) => asText(prompt).length > TOO_SHORT)
-    .map(({ focus, prompt }) => ({ focus: short(focus, FOCUS), prompt: short(prompt, PROMPT) }))
+    .map(({ focus, prompt }) => ({ focus: clip(focus, FOCUS), prompt: short(prompt, PROMPT) }))
 }
 
 /** Exactly `count` of them: an even spread where there are more, and some again where there are fewer. */

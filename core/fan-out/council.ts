@@ -1,3 +1,4 @@
+import { clampTo } from '../../common/numbers.ts'
 import { isRecord } from '../../common/records.ts'
 import { short } from '../studies/run.ts'
 import type { Item, PickedItem } from './run.ts'
@@ -72,7 +73,7 @@ function countVotes(items: Item[], ballots: Ballot[]): Standing[] {
       const own = standings.get(id) ?? standing(id, 0)
       standings.set(id, own)
       own.votes++
-      own.score += Math.min(Math.max(numberOf(pick.score) || SCORES.usual, SCORES.least), SCORES.most)
+      own.score += clampTo(numberOf(pick.score) || SCORES.usual, SCORES)
       if (pick.why) own.reasons.push(`${LENSES[member].name}: ${short(pick.why, REASON)}`)
       for (const other of Array.isArray(pick.duplicates) ? pick.duplicates : []) {
         if (Number.isInteger(other) && other !== id) own.duplicates.add(other)

@@ -1,6 +1,7 @@
 import type { App } from '../../common/app.ts'
+import { STUDY_FIELDS } from '../studies/run.ts'
 import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
-import { postNote } from './notes.ts'
+import { postFailure } from './notes.ts'
 import { runFanOut } from './pipeline.ts'
 import type { FanOutRun, FanOuts } from './run.ts'
 
@@ -15,10 +16,7 @@ const FAN_OUT: StudyKind<FanOutRun> = {
   noun: 'fan out',
   folder: 'fan-outs',
   saved: [
-    'id',
-    'name',
-    'goal',
-    'chatId',
+    ...STUDY_FIELDS,
     'branches',
     'branchCount',
     'engineers',
@@ -29,17 +27,12 @@ const FAN_OUT: StudyKind<FanOutRun> = {
     'contextPaths',
     'deploy',
     'deployTools',
-    'startedAt',
-    'endedAt',
-    'status',
-    'stage',
     'swarms',
     'unfinished',
-    'cp',
   ],
-  defaults: () => ({ swarms: [], unfinished: {} }),
+  form: { name: '', swarms: [''], unfinished: {}, cp: { stages: {} } },
   pipeline: runFanOut,
-  failed: ({ app }, run) => postNote(app, run, `Fan out "${run.name}" stopped with an error: ${run.error}`),
+  failed: postFailure,
 }
 
 export const createFanOuts = (app: App): FanOuts => new StudyRuns(app, FAN_OUT)

@@ -1,30 +1,25 @@
 /** What a fan-out says in its chat. */
 import type { App } from '../../common/app.ts'
-import { assertNotStopped } from '../studies/run.ts'
+import { sum } from '../../common/numbers.ts'
+import { failureNote, postOnce } from '../studies/notes.ts'
 import { totalsOf } from './output.ts'
 import type { FanOutRun, FanOuts, LiveFanOut } from './run.ts'
 
+const SOURCE = 'fan-out'
+
 /** Waits for an answer that is running in the chat. A run that is stopped meanwhile says nothing more. */
-export const postNote = (app: App, { id, chatId, signal, ladder, status }: LiveFanOut, text: string) =>
-  app.chats.postNote(chatId, text, {
-    source: 'fan-out',
-    model: ladder[0].ref,
-    meta: { fanOutId: id, ...(status === 'failed' && { failed: true }) },
-    signal,
-  })
+export const postNote = (app: App, { id, chatId, signal, ladder }: LiveFanOut, text: string) =>
+  app.chats.postNote(chatId, text, { source: SOURCE, model: ladder[0].ref, meta: { fanOutId: id }, signal })
 
 /** Once, also across restarts. */
-export async function postLastNote(runs: FanOuts, run: LiveFanOut, text: string): Promise<void> {
-  if (run.cp.posted) return
-  await postNote(runs.app, run, text)
-  assertNotStopped(run)
-  run.cp.posted = true
-  runs.save(run)
-}
+export const postLastNote = (runs: FanOuts, run: LiveFanOut, text: string) =>
+  postOnce(runs, run, { text, source: SOURCE, meta: { fanOutId: run.id } })
+
+export const postFailure = failureNote('Fan out', SOURCE, 'fanOutId')
 
 export function finishedHead(run: FanOutRun): string {
   const { branches, engineers, researchers, items, best } = totalsOf(run)
-  const lost = Object.values(run.unfinished).reduce((sum, count) => sum + count, 0)
+  const lost = sum(Object.values(run.unfinished))
   return [
     `**Fan out "${run.name}" finished.**`,
     `${branches} branches, ${engineers} prompt engineers, ${researchers} researchers, ${items} items found, ${best} picked by the council.`,

@@ -1,7 +1,7 @@
 import { isRecord } from '../../common/records.ts'
-import { ask, jsonOf } from '../models/ladder.ts'
+import { ask, listIn } from '../models/ladder.ts'
 import { packContext } from '../studies/files.ts'
-import { assertNotStopped, short } from '../studies/run.ts'
+import { assertNotStopped, clip, short } from '../studies/run.ts'
 import { type Stage, stage } from '../studies/stage.ts'
 import { assign, usablePrompts } from './assignments.ts'
 import { LENSES, tally } from './council.ts'
@@ -35,23 +35,27 @@ async function split(runs: FanOuts, run: LiveFanOut): Promise<void> {
   runs.enter(run, 'split')
   const branches = run.branches.length
     ? run.branches.map((topic) => ({
-        name: short(topic, BRANCH_NAME),
+        name: clip(topic, BRANCH_NAME),
         goal: `${topic}. This branch is part of the overall goal: ${goal}`,
       }))
     : branchesIn(await ask(runs.app, run, splitPrompt(run))).slice(0, run.branchCount)
-  run.cp.branches = branches.length ? branches : [{ name: short(goal, BRANCH_NAME), goal }]
+  run.cp.branches = branches.length ? branches : [{ name: clip(goal, BRANCH_NAME), goal }]
   toast(runs, run, `${run.cp.branches.length} branches, prompt engineers starting`)
 }
 
 function branchesIn(reply: unknown): Branch[] {
   return entriesWith('name', isRecord(reply) ? reply.branches : reply).map(({ name, goal }) => ({
-    name: short(name, BRANCH_NAME),
+    name: clip(name, BRANCH_NAME),
     goal: short(goal || name, BRANCH_GOAL),
   }))
 }
 
 async function writePrompts(runs: FanOuts, run: LiveFanOut): Promise<void> {
-  const what = { title: 'prompt engineers', specs: engineerSpecs(run), accept: listIn('prompts', 'prompt') }
+  const what = {
+    title: 'prompt engineers',
+    specs: engineerSpecs(run),
+    accept: entriesIn('prompts', 'prompt'),
+  }
   await runStage(runs, run, what, (lists) => {
     const prompts = byBranch(lists, run.engineers).map(usablePrompts)
     run.cp.promptCount = prompts.flat().length
@@ -62,7 +66,7 @@ async function writePrompts(runs: FanOuts, run: LiveFanOut): Promise<void> {
 async function research(runs: FanOuts, run: LiveFanOut): Promise<void> {
   const specs = researcherSpecs(run)
   toast(runs, run, `${specs.length} researchers starting`)
-  await runStage(runs, run, { title: 'researchers', specs, accept: listIn('items', 'title') }, (lists) => {
+  await runStage(runs, run, { title: 'researchers', specs, accept: entriesIn('items', 'title') }, (lists) => {
     run.cp.items = byBranch(lists, run.agentsPerBranch)
   })
 }
@@ -70,7 +74,7 @@ async function research(runs: FanOuts, run: LiveFanOut): Promise<void> {
 async function vote(runs: FanOuts, run: LiveFanOut): Promise<void> {
   const items = run.cp.items!
   toast(runs, run, `${items.flat().length} items found; the council is voting`)
-  const accept = (result: string) => nonEmpty(fieldOf(result, 'picks'))
+  const accept = (result: string) => nonEmpty(listIn(result, 'picks'))
   await runStage(runs, run, { title: 'council', specs: councilSpecs(run), accept }, (ballots) => {
     run.cp.best = run.cp.branches!.map(({ name, goal }, b) => {
       // No council sat where nothing was found.
@@ -107,10 +111,8 @@ function toast({ app }: FanOuts, run: LiveFanOut, text: string): void {
 }
 
 /** Accepts a reply whose list of that name has entries with that field, and keeps those. */
-const listIn = (list: string, field: string) => (result: string) =>
-  nonEmpty(entriesWith(field, fieldOf(result, list)))
-
-const fieldOf = (result: string, name: string) => (jsonOf(result) as Record<string, unknown>)?.[name]
+const entriesIn = (list: string, field: string) => (result: string) =>
+  nonEmpty(entriesWith(field, listIn(result, list)))
 
 const entriesWith = (field: string, list: unknown) =>
   Array.isArray(list) ? list.filter(isRecord).filter((entry) => entry[field]) : []

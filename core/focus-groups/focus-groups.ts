@@ -1,8 +1,11 @@
 import type { App } from '../../common/app.ts'
+import { closeTabsOfAgents } from '../browser/callers.ts'
+import { maybe, optional } from '../store/form.ts'
+import { TEXT } from '../store/forms.ts'
 import { packContext } from '../studies/files.ts'
 import { failureNote } from '../studies/notes.ts'
+import { STUDY_FIELDS } from '../studies/run.ts'
 import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
-import { inBackground } from '../system/background.ts'
 import { deletePasswords } from './logins.ts'
 import { moderate } from './moderator.ts'
 import { postResult } from './note.ts'
@@ -62,13 +65,10 @@ const FOCUS_GROUP: StudyKind<FocusGroupRun> = {
   noun: 'focus group',
   folder: 'focus-groups',
   saved: [
-    'id',
-    'name',
+    ...STUDY_FIELDS,
     'target',
     'url',
     'audience',
-    'goal',
-    'chatId',
     'count',
     'personasIn',
     'tasksIn',
@@ -77,23 +77,31 @@ const FOCUS_GROUP: StudyKind<FocusGroupRun> = {
     'maxSteps',
     'instructions',
     'contextPaths',
-    'startedAt',
-    'endedAt',
-    'status',
-    'stage',
     'error',
     'swarms',
     'unfinished',
-    'cp',
   ],
-  defaults: () => ({ swarms: [], unfinished: {} }),
+  form: {
+    name: '',
+    swarms: [''],
+    unfinished: {},
+    cp: {
+      voteFindings: optional([{ id: TEXT, title: '', severity: maybe(0), page: maybe('') }]),
+      vote: optional({}),
+    },
+  },
   isWhole: ({ count, cp }) => count > 0 && !!cp.stages,
-  pipeline: (runs, run) => inBackground(() => runFocusGroup(runs, run)),
+  pipeline: runFocusGroup,
   announce(app, run) {
     const state = voteState(run)
     if (state) app.events.emit('focusgroup', state)
   },
-  ending: (app, run) => deletePasswords(app, (id) => id === run.id),
+  ending(app, run) {
+    deletePasswords(app, (id) => id === run.id)
+    // Not sooner: a tab takes its replay along, which helps to judge the findings in the vote.
+    const agents = run.swarms.flatMap((swarmId) => app.agents.members(swarmId))
+    closeTabsOfAgents(app, agents)
+  },
   failed: failureNote(DEFAULT_NAME, KIND, 'focusGroupId'),
   tooLateToStop: ({ cp }) => !!cp.report,
 }

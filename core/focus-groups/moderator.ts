@@ -1,4 +1,6 @@
 /** One agent merges the testers' reports into ranked findings. */
+
+import { clampTo } from '../../common/numbers.ts'
 import { lines, paragraphs, truncate } from '../../common/text.ts'
 import { assertNotStopped } from '../studies/run.ts'
 import { stage } from '../studies/stage.ts'
@@ -61,7 +63,7 @@ function moderatorTask(run: FocusGroupRun): string {
 function reportBlock({ url, count }: FocusGroupRun, { n, role, device, persona, report, failure }: Tester) {
   const heading = `### Tester ${n}: ${role} (${device}). ${persona}`
   if (!report) return lines(heading, `(did not finish: ${failure})`)
-  const share = Math.max(REPORTS.least, Math.min(REPORTS.most, Math.floor(REPORTS.all / count)))
+  const share = clampTo(Math.floor(REPORTS.all / count), REPORTS)
   return paragraphs(
     lines(heading, url && `Browser steps: ${report.steps}, failed browser actions: ${report.failed}`),
     truncate(report.text, share),

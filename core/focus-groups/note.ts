@@ -1,9 +1,8 @@
 /** The one note that brings the result into the chat. */
 import { paragraphs } from '../../common/text.ts'
+import { MINUTE } from '../../common/time.ts'
 import { postOnce } from '../studies/notes.ts'
 import { type FocusGroups, KIND, type LiveFocusGroup, reportCount } from './run.ts'
-
-const MINUTE = 60_000
 
 export function postResult(runs: FocusGroups, run: LiveFocusGroup): Promise<void> {
   const { id, name, count, startedAt, cp } = run

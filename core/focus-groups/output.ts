@@ -2,6 +2,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileNameOf } from '../../common/files.ts'
+import { mean } from '../../common/numbers.ts'
 import { lines, paragraphs } from '../../common/text.ts'
 import { outputFolder } from '../studies/files.ts'
 import { clip, leadModel } from '../studies/run.ts'
@@ -124,5 +125,5 @@ function scoresTable({ url }: FocusGroupRun, testers: Scored[]): string {
 
 function averageEase(testers: Scored[]): string {
   const scores = testers.flatMap(({ ease }) => ease ?? [])
-  return scores.length ? (scores.reduce((sum, ease) => sum + ease) / scores.length).toFixed(1) : 'n/a'
+  return scores.length ? mean(scores).toFixed(1) : 'n/a'
 }

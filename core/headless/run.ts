@@ -3,6 +3,7 @@ import type { Agent } from '../../common/agents/agent.ts'
 import type { App } from '../../common/app.ts'
 import { toModelRef } from '../../common/models/model-ref.ts'
 import { errorText } from '../../common/text.ts'
+import type { Swarm } from '../agents/spawn.ts'
 import { readingTools } from '../agents/tool-lists.ts'
 import { type Progress, SWARM_WAIT_MS } from '../agents/wait.ts'
 import { modelLadder } from '../models/ladder.ts'
@@ -12,8 +13,9 @@ import { normalizeSpec, SpecError } from './spec.ts'
 
 /** Nothing ever waits for a person: what may run does, and what would still ask is declined. */
 const UNATTENDED = { autoApprove: true, headless: true }
+const WIND_DOWN_MS = 10_000
 
-export interface HeadlessOptions {
+interface HeadlessOptions {
   /** The output folder, absolute. */
   out: string
   progress?: Progress
@@ -21,7 +23,11 @@ export interface HeadlessOptions {
   secretValues?: SecretValues
 }
 
-interface Run extends HeadlessOptions, Outcome {}
+interface Run extends HeadlessOptions, Outcome {
+  signal: AbortSignal
+  /** Stopping this swarm, in the panel or from the tray, stops the whole run. */
+  endWith(swarm: Swarm): void
+}
 
 /**
  * Runs a swarm to its end and writes its results into a folder. Fails only with a `SpecError`, or when that
@@ -37,7 +43,14 @@ export async function runHeadlessSwarm(
   const relative = spec.context_paths.find((path) => !isAbsolute(path))
   if (relative) throw new SpecError(`context path "${relative}" must be absolute.`)
 
-  const run: Run = { ...options, spec, startedAt: Date.now(), swarmId: null, assignments: [], ladder: [] }
+  const stopper = new AbortController()
+  using watches = new DisposableStack()
+  const run: Run = {
+    ...options,
+    ...{ spec, startedAt: Date.now(), swarmId: null, assignments: [], ladder: [] },
+    signal: AbortSignal.any([stopper.signal, ...(options.signal ? [options.signal] : [])]),
+    endWith: ({ swarmId }) => watches.use(app.agents.whenStopped(swarmId, () => stopper.abort())),
+  }
   await prepareOutput(run.out)
   try {
     await applySecrets(app, spec, run.secretValues ?? {})
@@ -49,12 +62,16 @@ export async function runHeadlessSwarm(
     if (error instanceof SpecError) throw error
     run.error = errorText(error)
   }
-  if (run.signal?.aborted) run.error ??= 'stopped'
+  if (run.signal.aborted) run.error ??= 'stopped'
+  // Else their files would say that they still run.
+  if (stopper.signal.aborted) await app.agents.wait(lastTries(run), WIND_DOWN_MS)
 
   const summary = await writeOutput(app, run)
   if (!spec.keep_agents) await removeAgents(app, run)
   return summary
 }
+
+const lastTries = ({ assignments }: Run) => assignments.map((tries) => tries.at(-1)!.id)
 
 const isDone = (tries: Agent[]) => tries.at(-1)!.status === 'done'
 
@@ -75,6 +92,7 @@ async function launch(app: App, run: Run): Promise<void> {
     instructions: spec.reconcile_instructions,
     createdBy: 'headless',
     wait: true,
+    onStarted: run.endWith,
     exportDir: join(run.out, EXPORT_FOLDER),
     agentExtra: UNATTENDED,
     signal,
@@ -87,14 +105,14 @@ async function launch(app: App, run: Run): Promise<void> {
 /** The launch was the first try; every further rung of the ladder gets one wave. */
 async function retryUnfinished(app: App, run: Run): Promise<void> {
   const { spec, ladder, signal, progress } = run
-  for (let rung = 1; rung < ladder.length && !signal?.aborted; rung++) {
+  for (let rung = 1; rung < ladder.length && !signal.aborted; rung++) {
     const pending = run.assignments.filter((tries) => !isDone(tries))
     if (!pending.length) return
     const { ref: model, label } = ladder[rung]
     progress?.(
       `Try ${rung + 1} of ${ladder.length} (${label}) for ${pending.length} agent(s) that did not finish`,
     )
-    const { agents } = await app.agents.spawnSwarm({
+    const wave = await app.agents.spawnSwarm({
       name: `${spec.swarm_name} (try ${rung + 1}, ${label})`,
       createdBy: 'headless',
       agents: pending.map(([{ name, task, tools, allow, maxSteps, attachments }]) => ({
@@ -103,17 +121,18 @@ async function retryUnfinished(app: App, run: Run): Promise<void> {
         ...UNATTENDED,
       })),
     })
-    for (const [index, tries] of pending.entries()) tries.push(agents[index])
-    const ids = agents.map(({ id }) => id)
+    run.endWith(wave)
+    for (const [index, tries] of pending.entries()) tries.push(wave.agents[index])
+    const ids = wave.agents.map(({ id }) => id)
     await app.agents.waitWithProgress(ids, SWARM_WAIT_MS, signal, progress)
   }
 }
 
 async function merge(app: App, run: Run): Promise<void> {
   const { spec, ladder, signal, progress } = run
-  const agentIds = run.assignments.map((tries) => tries.at(-1)!.id)
+  const agentIds = lastTries(run)
   for (const [rung, { ref, label }] of ladder.entries()) {
-    if (signal?.aborted) return
+    if (signal.aborted) return
     progress?.(`Merging ${agentIds.length} reports${rung ? ` (try ${rung + 1}, ${label})` : ''}`)
     try {
       const reconciler = await app.agents.reconcile({

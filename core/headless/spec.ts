@@ -1,6 +1,6 @@
 import { AGENT_TOOL_CATEGORIES } from '../../common/agents/agent.ts'
 import { StatusError } from '../../common/errors.ts'
-import { isRecord } from '../../common/records.ts'
+import { isRecord, recordOf } from '../../common/records.ts'
 import { asText } from '../../common/text.ts'
 import { settingsSecretAllowed } from '../store/secret-slots.ts'
 
@@ -104,7 +104,7 @@ function reference(slot: string, given: unknown): SecretReference {
       `spec.secrets: "${slot}" is not a key Brennic AI keeps. Use openrouterKey, cloudflareToken, githubToken, braveKey or serverKey:<id>.`,
     )
   }
-  const fields = isRecord(given) ? given : {}
+  const fields = recordOf(given)
   const places = ['file', 'env', 'brenvault'].filter((key) => typeof fields[key] === 'string' && fields[key])
   if (!places.length) throw new SpecError(`spec.secrets.${slot} needs "file", "env" or "brenvault".`)
   return {

@@ -3,7 +3,7 @@ import type { Agent } from '../../common/agents/agent.ts'
 import type { ToolPart } from '../../common/chats/messages.ts'
 import { isRecord } from '../../common/records.ts'
 import { asText } from '../../common/text.ts'
-import { jsonOf } from '../models/ladder.ts'
+import { listIn } from '../models/ladder.ts'
 import type { Store } from '../store/store.ts'
 import { assertNotStopped } from '../studies/run.ts'
 import { stage } from '../studies/stage.ts'
@@ -29,9 +29,8 @@ export async function gatherClaims(runs: ResearchRuns, run: LiveResearch): Promi
 
 /** Nothing when none is left: then the task goes to the next model. */
 function claimsIn(result: string, seen: Set<string>, today: string): SourcedClaim[] | undefined {
-  const reply = jsonOf(result)
-  const items = isRecord(reply) && Array.isArray(reply.items) ? reply.items.filter(isRecord) : []
-  const claims = items
+  const claims = (listIn(result, 'items') ?? [])
+    .filter(isRecord)
     .map((item) => ({
       claim: shortLine(item.claim, 500),
       quote: shortLine(item.quote, 600),

@@ -2,12 +2,15 @@ import type { App } from '../../common/app.ts'
 import type { Viewer } from '../../common/owners.ts'
 import { libraryOf, type ResearchState } from '../../common/research.ts'
 import { hasEnded } from '../../common/studies.ts'
-import { postOnce } from '../studies/notes.ts'
+import { optional } from '../store/form.ts'
+import { failureNote, postOnce } from '../studies/notes.ts'
+import { STUDY_FIELDS } from '../studies/run.ts'
 import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
 import { runDeepResearch } from './pipeline.ts'
 import { settleRefresh } from './refresh.ts'
 import {
   countsOf,
+  DEFAULT_NAME,
   deepResearchState,
   KIND,
   type LiveResearch,
@@ -24,24 +27,16 @@ declare module '../../common/app.ts' {
 const DEEP_RESEARCH: StudyKind<ResearchRun> = {
   noun: 'deep research run',
   folder: 'deep-research',
-  saved: [
-    'id',
-    'name',
-    'goal',
-    'chatId',
-    'owner',
-    'contextPaths',
-    'startedAt',
-    'endedAt',
-    'status',
-    'stage',
-    'error',
-    'note',
-    'swarms',
-    'unfinished',
-    'cp',
-  ],
-  defaults: () => ({ contextPaths: [], swarms: [], unfinished: {} }),
+  saved: [...STUDY_FIELDS, 'owner', 'contextPaths', 'error', 'note', 'swarms', 'unfinished'],
+  form: {
+    name: '',
+    goal: '',
+    contextPaths: [''],
+    swarms: [''],
+    unfinished: {},
+    cp: { plan: optional({ questions: [''] }), report: optional(''), dossier: optional([{}]) },
+  },
+  isWhole: ({ cp }) => cp.version > 0 && !!cp.stages && Array.isArray(cp.attachments),
   pipeline: runDeepResearch,
   announce: (app, run) => app.events.emit('research', deepResearchState(run)),
   // The files of the new version are being written: there is no way back to the old one.
@@ -53,19 +48,11 @@ const DEEP_RESEARCH: StudyKind<ResearchRun> = {
   finished(runs, run) {
     const { sources, claims, conflicts } = countsOf(run.cp.dossier)
     const head = `**Deep research finished: ${sources} sources, ${claims} verified claims, ${conflicts} conflicts.**`
-    return post(runs, run, `${head}\n\n${run.cp.report}`)
+    const meta = { researchId: run.id, version: run.cp.version }
+    return postOnce(runs, run, { text: `${head}\n\n${run.cp.report}`, source: KIND, meta })
   },
-  failed(runs, run) {
-    const { name, error, chatId, owner, cp } = run
-    const text = `Deep research "${name}" stopped with an error: ${error}`
-    // Without a report it leaves the library, where the person has been watching it.
-    if (!chatId && !cp.file) runs.app.events.emit('toast', { kind: 'bad', text, ...(owner && { owner }) })
-    return post(runs, run, text)
-  },
+  failed: failureNote(DEFAULT_NAME, KIND, 'researchId'),
 }
-
-const post = (runs: ResearchRuns, run: LiveResearch, text: string) =>
-  postOnce(runs, run, { text, source: KIND, meta: { researchId: run.id, version: run.cp.version } })
 
 export const createResearch = (app: App): ResearchRuns => new StudyRuns(app, DEEP_RESEARCH)
 

@@ -1,7 +1,7 @@
 import type { FileMeta } from '../../common/files.ts'
 import type { DossierEntry, ResearchPlan, ResearchState, SourcesDiff } from '../../common/research.ts'
 import { oneLine } from '../../common/text.ts'
-import { type Live, type StagedRun, short } from '../studies/run.ts'
+import { type Live, type StagedRun, short, shownFolder } from '../studies/run.ts'
 import type { StudyRuns } from '../studies/study-runs.ts'
 
 /** What the usage ledger files its calls under, and the source of its note. */
@@ -78,7 +78,7 @@ export function deepResearchState(run: ResearchRun): ResearchState {
     line: run.note ?? '',
     error: run.error ?? null,
     ...countsOf(editionShown(run).dossier),
-    file: cp.file ?? null,
+    file: shownFolder(run, cp.file),
     version: cp.version,
     diff: cp.diff ?? null,
     plan: cp.plan ?? null,

@@ -1,5 +1,6 @@
 /** What the planner, the researchers, the verifiers and the writer are told. */
 import type { DossierEntry } from '../../common/research.ts'
+import { lines } from '../../common/text.ts'
 import type { StageSpec } from '../studies/stage.ts'
 import { SECTIONS } from './report.ts'
 import type { ResearchRun, SourcedClaim } from './run.ts'
@@ -14,8 +15,6 @@ const LENSES = {
   Freshness: 'freshness: current dates, not stale',
   Usefulness: 'usefulness: directly supports the goal',
 }
-
-const lines = (...all: (string | false)[]) => all.filter((line) => line !== false).join('\n')
 
 export const planPrompt = ({ goal, cp }: ResearchRun) =>
   lines(
@@ -38,13 +37,11 @@ export function researcherSpecs({ name, goal, contextPaths, cp }: ResearchRun): 
       `Overall goal: ${goal}`,
       `Your sub-question: ${question}`,
       `Source types: ${sourceTypes.join(', ') || 'web'}. Exclude: ${exclude.join(', ') || 'none'}. Depth: ${depth}.`,
-      '',
-      'Call web_search at most 4 times and web_fetch at most 4 times.',
+      '\nCall web_search at most 4 times and web_fetch at most 4 times.',
       cp.attachments.length > 0 && 'The attached context is your main source; cite file paths.',
       'Public sources only. Never log in, buy anything, fill forms or collect information about private people.',
       'Every item needs a real source that you actually saw through web_search or web_fetch in this run, and its date. Never invent URLs, numbers, prices, names or quotes.',
-      '',
-      'Return only JSON, with 2 to 4 items:',
+      '\nReturn only JSON, with 2 to 4 items:',
       '{"items": [{"claim": "one specific claim", "quote": "an exact supporting excerpt, under 400 characters", "sourceUrl": "https://...", "sourceName": "site or publisher", "seenDate": "YYYY-MM-DD", "publishedDate": "YYYY-MM-DD or empty", "sourceType": "web"}]}',
     ),
   }))
@@ -63,8 +60,7 @@ export function verifierSpecs({ name, goal, cp }: ResearchRun, sources: SourcedC
       `Your lens: ${meaning}.`,
       'Pick the ids of the claims that pass your lens. Skip anything without a real quote, stale or off-goal.',
       'Return only JSON: {"picks": [ids]}',
-      '',
-      '# Claims',
+      '\n# Claims',
       JSON.stringify(listed),
     ),
   }))
@@ -86,8 +82,7 @@ export const sectionPrompt = ({ name, goal, cp }: ResearchRun, section: string) 
     `Goal: ${goal}`,
     'Use only the dossier below, and cite it as [n]. Do not invent sources.',
     dossierText(cp.dossier!),
-    '',
-    `Return the section in Markdown, starting with "## ${section}".`,
+    `\nReturn the section in Markdown, starting with "## ${section}".`,
   )
 
 const dossierText = (dossier: DossierEntry[]) =>

@@ -2,7 +2,7 @@
 import { assertNotStopped, type Live, type Run, type StudyRun } from './run.ts'
 import type { StudyRuns } from './study-runs.ts'
 
-export interface StudyNote {
+interface StudyNote {
   text: string
   /** Which feature posts it: "bid-pack". */
   source: string
@@ -44,9 +44,7 @@ export async function postAs<R extends Run>(
 /** A kind's `failed`: `failed: failureNote('Bid pack', 'bid-pack', 'bidId')`. */
 export const failureNote =
   (title: string, source: string, idField: string) =>
-  <R extends StudyRun>(runs: StudyRuns<R>, run: Live<R>) =>
-    postOnce(runs, run, {
-      text: `${title} "${run.name}" stopped with an error: ${run.error}`,
-      source,
-      meta: { [idField]: run.id, failed: true },
-    })
+  <R extends StudyRun>(runs: StudyRuns<R>, run: Live<R>) => {
+    const text = `${title} "${run.name}" stopped with an error: ${run.error}`
+    return postOnce(runs, run, { text, source, meta: { [idField]: run.id, failed: true }, otherwise: text })
+  }

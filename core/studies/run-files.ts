@@ -1,14 +1,27 @@
 /** One file for each run, in its kind's folder. */
+
 import { mkdirSync, rmSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { hasShape, is } from '../../common/shape.ts'
-import { writeJsonAtomic, writePiecesAtomic } from '../store/json.ts'
+import { isRecord } from '../../common/records.ts'
+import { maybe, wholeInForm } from '../store/form.ts'
+import { ID, TEXT } from '../store/forms.ts'
+import { setAside, writeJsonAtomic, writePiecesAtomic } from '../store/json.ts'
 import type { Live, Run } from './run.ts'
 import type { StudyRuns } from './study-runs.ts'
 
-const RUN = is.record({ id: is.required(is.id), status: is.required(is.text) })
-const WITH_CHECKPOINT = is.record({ cp: is.required(is.record({})) })
+const RUN = {
+  id: ID,
+  status: TEXT,
+  name: maybe(''),
+  goal: maybe(''),
+  chatId: maybe(''),
+  stage: maybe(''),
+  error: maybe(''),
+  note: maybe(''),
+  startedAt: maybe(0),
+  endedAt: maybe(0),
+}
 
 const folderOf = <R extends Run>({ app, kind }: StudyRuns<R>) => join(app.store.dir, kind.folder)
 
@@ -33,18 +46,28 @@ export async function savedIds<R extends Run>(runs: StudyRuns<R>): Promise<strin
   return names.filter((name) => name.endsWith('.json')).map((name) => name.slice(0, -'.json'.length))
 }
 
-/** Nothing of a file that is missing or damaged; it is left where it lies. */
+/** Nothing of a file that is missing or damaged. The steps of a run build on each other, so no part is used. */
 export async function readRun<R extends Run>(runs: StudyRuns<R>, id: string): Promise<R | undefined> {
-  const { saved, defaults, isWhole } = runs.kind
+  const { store } = runs.app
+  const path = join(folderOf(runs), `${id}.json`)
+  const text = await readFile(path, 'utf8').catch(() => {})
+  if (text === undefined) return
+  const run = runIn(runs, text)
+  if (run) return run.id === id ? run : undefined
   try {
-    const file: unknown = JSON.parse(await readFile(join(folderOf(runs), `${id}.json`), 'utf8'))
-    const record = { ...defaults?.(), ...(file as R) }
-    const hasCheckpoint = !saved.includes('cp' as keyof R) || hasShape(WITH_CHECKPOINT, record)
-    const isRun = hasShape(RUN, record) && record.id === id && hasCheckpoint
-    return isRun && isWhole?.(record) !== false ? record : undefined
+    store.tellDamage({ path, aside: setAside(path) })
   } catch {
-    return undefined
+    // Another reader was quicker.
   }
+}
+
+function runIn<R extends Run>({ kind }: StudyRuns<R>, text: string): R | undefined {
+  try {
+    const file = JSON.parse(text)
+    const hasCheckpoint = !kind.saved.includes('cp' as keyof R) || isRecord(file.cp)
+    const run = wholeInForm<R>({ ...RUN, ...kind.form }, file)
+    if (run && hasCheckpoint && kind.isWhole?.(run) !== false) return run
+  } catch {}
 }
 
 export function deleteRunFile<R extends Run>(runs: StudyRuns<R>, id: string): void {

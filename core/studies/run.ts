@@ -1,8 +1,11 @@
+import { basename } from 'node:path'
 import type { FileMeta } from '../../common/files.ts'
 import { isDefaultModel } from '../../common/models/default-model.ts'
 import type { RunStatus } from '../../common/studies.ts'
-import { asText, oneLine, truncate } from '../../common/text.ts'
+import { asText, oneLine, shortenNeatly, truncate } from '../../common/text.ts'
 import type { LadderRung } from '../models/ladder.ts'
+
+const ERROR_LENGTH = 160
 
 /** The least that `StudyRuns` needs of a run. Plain JSON. */
 export interface Run {
@@ -41,6 +44,19 @@ export interface StudyRun extends Run {
     posted?: boolean
   }
 }
+
+/** What every study saves; each kind adds its own. */
+export const STUDY_FIELDS = [
+  'id',
+  'name',
+  'goal',
+  'chatId',
+  'startedAt',
+  'endedAt',
+  'status',
+  'stage',
+  'cp',
+] as const
 
 /** A run that puts agents to work, through `stage`. */
 export interface StagedRun extends StudyRun {
@@ -89,9 +105,15 @@ export const short = (value: unknown, max: number): string => truncate(oneLine(a
 
 /** On one line, and of a long text only the beginning and "…". */
 export function clip(value: unknown, max: number): string {
-  const text = oneLine(asText(value))
-  return text.length > max ? `${text.slice(0, max - 1).trimEnd()}…` : text
+  return shortenNeatly(oneLine(asText(value)), max)
 }
+
+/** A failed run's line in its strip. */
+export const errorLine = ({ error }: Run): string => `stopped with an error: ${clip(error, ERROR_LENGTH)}`
+
+/** A member is told what their run's folder is called, but not where the host keeps it. */
+export const shownFolder = ({ owner }: Pick<StudyRun, 'owner'>, folder: string | undefined): string | null =>
+  folder ? (owner ? basename(folder) : folder) : null
 
 /** For plans and reports: the model that is asked first. Only of the default one is the large context known. */
 export const leadModel = ([{ ref, label }]: LadderRung[]) => ({

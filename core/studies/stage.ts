@@ -41,7 +41,7 @@ export interface Stage<Value> {
 
 /** What the tries of one stage have in common. */
 interface Work<Value> extends Stage<Value> {
-  runs: Pick<StudyRuns<StagedRun>, 'app' | 'save' | 'saveSoon'>
+  runs: Pick<StudyRuns<StagedRun>, 'app' | 'save' | 'saveSoon' | 'stop'>
   run: Live<StagedRun>
   progress: StageProgress<Value>
   positions: Map<string, number>
@@ -73,7 +73,8 @@ export async function stage<Value>(
   return specs.map((_, position) => progress.done[position])
 }
 
-async function startTry<Value>({ runs, run, title, progress }: Work<Value>, specs: StageSpec[]) {
+async function startTry<Value>(work: Work<Value>, specs: StageSpec[]) {
+  const { runs, run, title, progress } = work
   const { ref, label } = run.ladder[progress.round]
   const again = progress.round ? ` (try ${progress.round + 1}, ${label})` : ''
   try {
@@ -91,9 +92,14 @@ async function startTry<Value>({ runs, run, title, progress }: Work<Value>, spec
       },
     })
   } catch (error) {
-    // Stopped while its agents were written, the try is over like any other that brought nothing.
     if ((error as Error).message !== 'Stopped') throw error
+    stopRun(work)
   }
+}
+
+/** Who stops the swarm of a try does not ask for the next try. */
+function stopRun<Value>({ runs, run }: Work<Value>): void {
+  if (!run.signal.aborted) void runs.stop(run)
 }
 
 async function finishTry<Value>(work: Work<Value>, remark = ''): Promise<void> {
@@ -114,6 +120,8 @@ async function collect<Value>(work: Work<Value>, swarmId: string, label: string)
   const { runs, run } = work
   const { app } = runs
   const manager = app.agents
+  if (manager.stoppedSwarms.has(swarmId)) stopRun(work)
+  using _ = manager.whenStopped(swarmId, () => stopRun(work))
   // The person may retry agents in the panel, and remove those whose results have not been taken yet.
   const agents = new Set<Agent>()
   const look = async (): Promise<Agent[]> => {

@@ -6,6 +6,8 @@ import { errorText } from '../../common/text.ts'
 import { sleep } from '../../common/time.ts'
 import { config } from '../config.ts'
 import { modelLadder } from '../models/ladder.ts'
+import type { Form } from '../store/form.ts'
+import { inBackground } from '../system/background.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import { assertNotStopped, type Live, type Run } from './run.ts'
 import { deleteRunFile, readRun, savedIds, writeRun } from './run-files.ts'
@@ -28,12 +30,14 @@ export interface StudyKind<R extends Run> {
   indent?: number
   /** For a file too large to be encoded anew at every save: the JSON of the saved fields, in pieces. */
   encode?(fields: R): Uint8Array[]
-  /** For fields that a file may lack. */
-  defaults?(): Partial<R>
-  /** A file of which this does not hold is skipped like a damaged one. */
+  /** The fields that its readers count on, beside those of every run. What a file lacks of them is filled in. */
+  form?: Record<string, Form>
+  /** A file of which this does not hold, or over which it stumbles, is set aside like a damaged one. */
   isWhole?(record: R): boolean
   /** It calls only models that the person has named, and so waits for no list of others. */
   withoutLadder?: boolean
+  /** The person sits and waits for it, so it does not stand behind them in any line. */
+  watched?: boolean
   /** Runs the steps that the checkpoint does not hold yet. May name the last stage; else that is "done". */
   pipeline(runs: StudyRuns<R>, run: Live<R>): Promise<string | undefined>
   /** Sends the kind's event: at the start, at every stage, after changes and at the end. */
@@ -95,7 +99,8 @@ export class StudyRuns<R extends Run> {
     try {
       run.ladder = kind.withoutLadder ? [] : await modelLadder(app)
       assertNotStopped(run)
-      const lastStage = await kind.pipeline(this, run)
+      const steps = () => kind.pipeline(this, run)
+      const lastStage = await (kind.watched ? steps() : inBackground(steps))
       if (hasEnded(run)) return
       if (kind.finished) run.untold = true
       this.end(run, 'done', lastStage)

@@ -2,6 +2,7 @@
 import { agreement } from './agreement.ts'
 import { type Contest, hashInt, ownTurn } from './calls.ts'
 import { runContestant } from './contestant.ts'
+import { encodeAhead } from './file.ts'
 import { judgeMatch } from './judge.ts'
 import {
   isSettled,
@@ -20,7 +21,9 @@ export async function runBracket(contest: Contest, b: number): Promise<void> {
   await ownTurn(contest)
   // Whoever was being asked when the program ended is asked again.
   const unsettled = bracket.contestants.filter((contestant) => !isSettled(contestant))
-  await Promise.all(unsettled.map((contestant) => runContestant(contest, b, contestant)))
+  await Promise.all(
+    unsettled.map((contestant) => runContestant(contest, b, contestant).then(() => encodeAhead(contestant))),
+  )
 
   let entrants = validIn(bracket)
   for (let r = 0; entrants.length > 1; r++) {
@@ -33,6 +36,8 @@ export async function runBracket(contest: Contest, b: number): Promise<void> {
     await Promise.all(open.map((match) => judgeMatch(contest, bracket, match)))
     entrants = [...matches.map(({ winner }) => winner), bye].filter((i) => i !== null)
   }
+  // Comparing its answers takes a moment, and many brackets end together.
+  await ownTurn(contest)
   if (entrants.length) crown(bracket, entrants[0])
   bracket.done = true
   checkpoint(contest)

@@ -6,7 +6,8 @@ import { Limiter } from '../../common/limits.ts'
 import type { ContentPart, ModelMessage, ModelRef } from '../../common/models/models.ts'
 import { errorText } from '../../common/text.ts'
 import { config } from '../config.ts'
-import { type LadderRung, walkLadder } from '../models/ladder.ts'
+import { effortFor, type LadderRung, walkLadder } from '../models/ladder.ts'
+import { withFormat } from '../studies/response-format.ts'
 import { assertNotStopped } from '../studies/run.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import { attachmentParts } from '../uploads/attachments.ts'
@@ -44,7 +45,7 @@ export const newContest = (runs: Tournaments, run: LiveTournament): Contest => (
 
 export const ownTurn = ({ starts }: Contest): Promise<void> => starts.run(() => nextTurn())
 
-export interface Request {
+interface Request {
   system?: string
   user: string
   /** The run's attachments go along. */
@@ -67,7 +68,9 @@ export async function callModel(contest: Contest, request: Request): Promise<Rep
   await ownTurn(contest)
   try {
     return await walkLadder(run, (rung) => {
-      const ask = () => askRung(contest, rung, request)
+      const offered = rung.ref.provider === 'openrouter' ? request.format : undefined
+      const ask = () =>
+        withFormat(run.cp, offered, (format) => complete(contest, rung, { ...request, format }))
       return rung.ref.provider === 'local' ? localCalls.run(ask) : ask()
     })
   } catch (error) {
@@ -75,23 +78,6 @@ export async function callModel(contest: Contest, request: Request): Promise<Rep
     return { failure: hideSecrets(runs.app, errorText(error)) }
   }
 }
-
-async function askRung(contest: Contest, rung: LadderRung, request: Request): Promise<Reply> {
-  const { cp } = contest.run
-  const { format, ...plain } = request
-  if (format && rung.ref.provider === 'openrouter' && !cp.noFormat) {
-    try {
-      return await complete(contest, rung, request)
-    } catch (error) {
-      if (!refusesFormat(errorText(error))) throw error
-      cp.noFormat = true
-    }
-  }
-  return complete(contest, rung, plain)
-}
-
-const refusesFormat = (failure: string) =>
-  /error (400|422)/i.test(failure) && /response_format|structured|schema/i.test(failure)
 
 async function complete(contest: Contest, { ref, label }: LadderRung, request: Request): Promise<Reply> {
   const { runs, run } = contest
@@ -105,7 +91,7 @@ async function complete(contest: Contest, { ref, label }: LadderRung, request: R
     const { content, usage } = await runs.app.models.complete({
       ref,
       messages,
-      reasoningEffort: 'max',
+      reasoningEffort: effortFor(ref, 'max'),
       extraBody: { temperature, seed, response_format: format },
       meta: { chatId: run.chatId, agentId: run.id, swarmId: run.id, kind: KIND },
       signal: AbortSignal.any([run.signal, late.signal]),

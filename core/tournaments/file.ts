@@ -2,7 +2,7 @@
  * The run's file holds every answer and verdict, up to tens of megabytes, and is written every few seconds.
  * Encoding all of it each time would hold the core, so what can no longer change is encoded once.
  */
-import { isSettled, type TournamentRound, type TournamentRun } from './run.ts'
+import { isSettled, type TournamentContestant, type TournamentRound, type TournamentRun } from './run.ts'
 
 const encoded = new WeakMap<object, Buffer>()
 
@@ -12,6 +12,10 @@ function member(value: object, position: number, isFinal: boolean): Buffer {
   if (isFinal) encoded.set(value, bytes)
   return bytes
 }
+
+/** As each answer comes in: thousands come between two saves. */
+export const encodeAhead = (contestant: TournamentContestant) =>
+  void member(contestant, contestant.i, isSettled(contestant))
 
 /** Without its closing brace, so that more fields can follow. It must have one already. */
 const opened = (record: object) => JSON.stringify(record).slice(0, -1)

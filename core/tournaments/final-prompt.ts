@@ -1,4 +1,6 @@
 /** The request of the last call: the champions, and how they came to be. */
+
+import { clampTo } from '../../common/numbers.ts'
 import { lines, paragraphs, truncate } from '../../common/text.ts'
 import { leadModel } from '../studies/run.ts'
 import { agreementText } from './agreement.ts'
@@ -25,7 +27,7 @@ export const titleOf = ({ cp: { brackets } }: TournamentRun, bracket: Tournament
 
 export function answerBudget(attachedChars: number, champions: number): number {
   const share = Math.floor(Math.max(LEAST_FOR_ANSWERS, REQUEST - attachedChars) / champions)
-  return Math.max(ONE_ANSWER.least, Math.min(ONE_ANSWER.most, share))
+  return clampTo(share, ONE_ANSWER)
 }
 
 export function finalPrompt(run: LiveTournament): string {

@@ -1,4 +1,4 @@
-import { isRecord } from '../../common/records.ts'
+import { recordOf } from '../../common/records.ts'
 import { asText, paragraphs } from '../../common/text.ts'
 import { clip, short } from '../studies/run.ts'
 import { evidenceCount } from './agreement.ts'
@@ -50,7 +50,7 @@ export async function judgeMatch(contest: Contest, bracket: TournamentBracket, m
 
 function verdictIn(reply: string): { letter?: string; reason: string } {
   const value = parseAnswer(reply)
-  const { winner, reason } = isRecord(value) ? value : {}
+  const { winner, reason } = recordOf(value)
   return {
     letter: /^(?:ANSWER +)?([AB])$/.exec(asText(winner).trim().toUpperCase())?.[1],
     reason: clip(reason, REASON_LENGTH) || '(no reason given)',

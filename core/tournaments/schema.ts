@@ -70,12 +70,13 @@ const formatOf = (name: string, strict: boolean, schema: Schema) => ({
   json_schema: { name, strict, schema },
 })
 
-const forProvider = (schema: Schema): Schema =>
-  JSON.parse(JSON.stringify(schema, (key, value) => (BOUNDS.includes(key) ? undefined : value)))
+const DEFAULT_AS_SENT: Schema = JSON.parse(
+  JSON.stringify(DEFAULT_SCHEMA, (key, value) => (BOUNDS.includes(key) ? undefined : value)),
+)
 
 export function answerFormat({ schema, schemaIsDefault }: AnswerShape): object {
   if (!schema || ![schema.type ?? 'object'].flat().includes('object')) return { type: 'json_object' }
-  return formatOf('tournament_answer', schemaIsDefault, schemaIsDefault ? forProvider(schema) : schema)
+  return formatOf('tournament_answer', schemaIsDefault, schemaIsDefault ? DEFAULT_AS_SENT : schema)
 }
 
 export const JUDGE_FORMAT = formatOf(

@@ -1,11 +1,9 @@
 /** How far a tournament is: in figures, in a sentence, and as its event. */
 import { hasEnded } from '../../common/studies.ts'
-import { countNoun, oneLine } from '../../common/text.ts'
+import { countNoun } from '../../common/text.ts'
 import type { TournamentCounts, TournamentState } from '../../common/tournaments.ts'
-import { short } from '../studies/run.ts'
+import { errorLine } from '../studies/run.ts'
 import { matchesIn, type TournamentBracket, type TournamentRun, validIn } from './run.ts'
-
-const ERROR_LENGTH = 160
 
 const outIn = ({ contestants }: TournamentBracket) =>
   contestants.filter(({ status }) => status === 'out').length
@@ -38,10 +36,10 @@ export function countsOf({ cp: { brackets } }: TournamentRun): TournamentCounts 
 }
 
 export function progressLine(run: TournamentRun, counts = countsOf(run)): string {
-  const { status, stage, error, chatId } = run
+  const { status, stage, chatId } = run
   const { brackets, total, answered, out, matchesDone, matchesTotal, champions, decided } = counts
   if (status === 'stopped') return 'stopped'
-  if (status === 'failed') return `stopped with an error: ${oneLine(short(error, ERROR_LENGTH))}`
+  if (status === 'failed') return errorLine(run)
   if (status === 'done') {
     const place = chatId ? 'chat' : 'report'
     return `finished: ${countNoun(champions, 'champion')}, ${matchesDone} matches judged; the answer is in the ${place}`

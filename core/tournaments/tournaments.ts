@@ -1,8 +1,9 @@
 import type { App } from '../../common/app.ts'
+import { maybe } from '../store/form.ts'
 import { packContext } from '../studies/files.ts'
 import { failureNote } from '../studies/notes.ts'
+import { STUDY_FIELDS } from '../studies/run.ts'
 import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
-import { inBackground } from '../system/background.ts'
 import { runBracket } from './bracket.ts'
 import { newContest } from './calls.ts'
 import { encodeTournament } from './file.ts'
@@ -51,26 +52,26 @@ const TOURNAMENT: StudyKind<TournamentRun> = {
   noun: 'tournament',
   folder: 'tournaments',
   saved: [
-    'id',
-    'name',
-    'goal',
-    'chatId',
+    ...STUDY_FIELDS,
     'contestants',
     'schema',
     'schemaNote',
     'schemaIsDefault',
     'reconcile',
     'contextPaths',
-    'startedAt',
-    'endedAt',
-    'status',
-    'stage',
     'error',
-    'cp',
   ],
   encode: encodeTournament,
+  form: {
+    name: '',
+    cp: {
+      usage: { calls: 0, prompt: 0, completion: 0, reasoning: 0, cost: 0 },
+      brackets: [{ contestants: [{}], rounds: [{ matches: [{}] }] }],
+      vote: maybe({ finalists: [{ key: '', label: '' }] }),
+    },
+  },
   isWhole: ({ cp }) => Array.isArray(cp.brackets) && cp.brackets.length > 0,
-  pipeline: (runs, run) => inBackground(() => runTournament(runs, run)),
+  pipeline: runTournament,
   announce: (app, run) => app.events.emit('tournament', tournamentState(run)),
   // Where no answer was valid there is a report all the same, which says why.
   failed: (runs, run) => (run.cp.file && !run.cp.final ? postResult : postError)(runs, run),

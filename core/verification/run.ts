@@ -1,13 +1,15 @@
 import type { App } from '../../common/app.ts'
 import type { ModelMessage } from '../../common/models/models.ts'
 import type { Claim, Verdict, VerificationRun, VerificationSummary } from '../../common/verification.ts'
-import { callLadder } from '../models/ladder.ts'
+import { askRung, walkLadder } from '../models/ladder.ts'
+import { withFormat } from '../studies/response-format.ts'
 import type { Live } from '../studies/run.ts'
 
-/** `current` is never saved. */
-export type Verification = Omit<VerificationRun, 'summary'> & { mode: string }
+/** `current` and `noFormat` are never saved. */
+export type Verification = Omit<VerificationRun, 'summary'> & { mode: string; noFormat?: boolean }
 
-const STRICT_JSON = { temperature: 0.2, response_format: { type: 'json_object' } }
+const TEMPERATURE = 0.2
+const JSON_MODE = { type: 'json_object' }
 
 export function publicRun(run: Verification): VerificationRun {
   const { id, chatId, msgId, status, answer, sentences, claims, startedAt, endedAt, error, owner } = run
@@ -40,11 +42,14 @@ export function askForJson<Value>(
     { role: 'system', content: system },
     { role: 'user', content: user },
   ]
-  return callLadder(app, run, {
-    prompt,
-    kind: 'verify',
-    reasoningEffort: 'medium',
-    extraBody: STRICT_JSON,
-    read,
+  return walkLadder(run, async (rung) => {
+    const ask = (response_format?: object) =>
+      askRung(app, run, rung, {
+        prompt,
+        kind: 'verify',
+        reasoningEffort: 'medium',
+        extraBody: { temperature: TEMPERATURE, response_format },
+      })
+    return read(await withFormat(run, JSON_MODE, ask))
   })
 }

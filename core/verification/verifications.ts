@@ -1,8 +1,10 @@
 import type { App } from '../../common/app.ts'
 import { messageText } from '../../common/chats/message-text.ts'
 import { uid } from '../../common/ids.ts'
-import { hasShape, is } from '../../common/shape.ts'
+import { is } from '../../common/shape.ts'
 import { hasEnded } from '../../common/studies.ts'
+import { maybe } from '../store/form.ts'
+import { TEXT } from '../store/forms.ts'
 import { assertNotStopped, type Live } from '../studies/run.ts'
 import { StudyRuns } from '../studies/study-runs.ts'
 import { extractClaims, splitSentences } from './claims.ts'
@@ -24,23 +26,33 @@ interface WhichAnswer {
   owner?: string | null
 }
 
-const WHOLE = is.record({
-  chatId: is.required(is.text),
+const CLAIM = {
+  claim: TEXT,
+  kind: maybe(''),
+  sentence: maybe(''),
+  verdict: maybe(''),
+  quote: maybe(''),
+  url: maybe(''),
+  why: maybe(''),
+}
+const FORM = {
+  chatId: TEXT,
   sentences: is.required(is.list(is.text)),
-  claims: is.orNull(is.list(is.record({ claim: is.required(is.text) }))),
-})
+  claims: maybe([CLAIM]),
+  current: null,
+}
 
 export const createVerifications = (app: App) =>
   new StudyRuns<Verification>(app, {
     noun: 'verification',
     quiet: true,
+    watched: true,
     folder: 'verifications',
     saved: [
       ...(['id', 'chatId', 'msgId', 'status', 'stage', 'answer', 'sentences', 'claims'] as const),
       ...(['startedAt', 'endedAt', 'error', 'owner', 'mode'] as const),
     ],
-    defaults: () => ({ claims: null, current: null }),
-    isWhole: (record) => hasShape(WHOLE, record),
+    form: FORM,
     pipeline,
     ending: (_, run) => void (run.current = null),
     announce({ events }, run) {

@@ -1,5 +1,5 @@
 /** The nodes that put agents to work. Agents outlast a restart, so such a node then waits for those it has. */
-import { type Agent, isWorking } from '../../common/agents/agent.ts'
+import { type Agent, HOST_ONLY_GROUPS, isWorking } from '../../common/agents/agent.ts'
 import { finalReconciler } from '../../common/agents/swarm.ts'
 import { DEFAULT_MODEL } from '../../common/models/default-model.ts'
 import { asText } from '../../common/text.ts'
@@ -7,7 +7,7 @@ import { agentCount } from '../../common/workflows/counts.ts'
 import { WORKFLOW_TOOL_GROUPS } from '../../common/workflows/workflow.ts'
 import { finishSwarm, swarmSummary } from '../agents/swarm-job.ts'
 import { SWARM_WAIT_MS } from '../agents/wait.ts'
-import { HOST_ONLY_GROUPS, isHostOnlyTool } from '../pc/tool-names.ts'
+import { isHostOnlyTool } from '../pc/tool-names.ts'
 import { assertNotStopped } from '../studies/run.ts'
 import type { LiveRun, Step } from './run.ts'
 
@@ -34,10 +34,17 @@ function equipment({ app, node: { type, config } }: Step) {
   }
 }
 
+/** The next node would build on what little had finished, and start agents of its own. */
+function assertSwarmNotStopped({ app, state: { swarmId } }: Step): void {
+  if (swarmId && app.agents.stoppedSwarms.has(swarmId)) throw new Error('Stopped by the user')
+}
+
 /** Whoever still works when the time is up is stopped: nobody would take the result. */
-export async function waitFor({ app, run }: Step, ids: string[]): Promise<void> {
+export async function waitFor(step: Step, ids: string[]): Promise<void> {
+  const { app, run } = step
   await app.agents.wait(ids, SWARM_WAIT_MS, run.signal)
   assertNotStopped(run)
+  assertSwarmNotStopped(step)
   for (const agent of ids.map((id) => app.agents.get(id)))
     if (agent && isWorking(agent)) app.agents.stop(agent.id)
 }
@@ -101,11 +108,12 @@ async function launchSwarm(step: Step, brief: SwarmBrief): Promise<string> {
     agentExtra: { staged: true },
     signal: run.signal,
     wait: true,
-    onStarted([first]) {
-      state.swarmId = app.agents.agentOf(first).swarmId!
+    onStarted({ swarmId }) {
+      state.swarmId = swarmId
       runs.save(run)
     },
   })
+  assertSwarmNotStopped(step)
   return text
 }
 

@@ -1,8 +1,8 @@
 /** The nodes at which a model judges. */
-import { isRecord } from '../../common/records.ts'
+import { recordOf } from '../../common/records.ts'
 import { asText, truncate } from '../../common/text.ts'
 import { agentCount } from '../../common/workflows/counts.ts'
-import { jsonOf, walkLadder } from '../models/ladder.ts'
+import { callLadder, jsonOf } from '../models/ladder.ts'
 import { originOf, ownSwarm, WORKER, waitFor } from './agents.ts'
 import type { Step } from './run.ts'
 
@@ -10,21 +10,11 @@ const CONTESTANT_STEPS = 2
 const ANSWER_FOR_JUDGE = 6000
 
 /** The first reply down the ladder that is not empty, and the record in it. */
-async function askJudge({ app, run }: Step, content: string) {
-  const { chatId, owner, signal } = run
-  const reply = await walkLadder(run, async ({ ref }) => {
-    const answer = await app.models.complete({
-      ref,
-      messages: [{ role: 'user', content }],
-      // Many local servers refuse an effort that they do not know.
-      reasoningEffort: ref.provider === 'local' ? undefined : 'max',
-      signal,
-      meta: { kind: 'workflow', chatId, owner },
-    })
-    return answer.content.trim() || undefined
-  })
+async function askJudge({ app, run }: Step, prompt: string) {
+  const read = (reply: string) => reply || undefined
+  const reply = await callLadder(app, run, { prompt, kind: 'workflow', reasoningEffort: 'max', read })
   const verdict = jsonOf(reply)
-  return { reply, verdict: isRecord(verdict) ? verdict : {} }
+  return { reply, verdict: recordOf(verdict) }
 }
 
 /** It chooses what is passed on, not which way the run goes. */

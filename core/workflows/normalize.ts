@@ -1,6 +1,6 @@
 /** Makes a workflow's parts of whatever a request holds. Whether they fit together is asked afterwards. */
 import { uid } from '../../common/ids.ts'
-import { isRecord } from '../../common/records.ts'
+import { recordOf } from '../../common/records.ts'
 import { asText } from '../../common/text.ts'
 import {
   type Graph,
@@ -34,8 +34,6 @@ export function normalize({ name, nodes, edges }: WorkflowInput, previous?: Part
     edges: Array.isArray(edges) ? edges.map(recordOf).map(cleanEdge) : (previous?.edges ?? []),
   }
 }
-
-const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 
 function numberOr(value: unknown, otherwise: number): number {
   const number = Number.parseFloat(asText(value))

@@ -1,3 +1,4 @@
+import { clampTo } from '../../common/numbers.ts'
 import { asText, truncate } from '../../common/text.ts'
 import { predecessors } from '../../common/workflows/graph.ts'
 import { REFERENCES, type WorkflowNode, type WorkflowRun } from '../../common/workflows/workflow.ts'
@@ -8,7 +9,7 @@ const BUDGET = { whole: 120_000, least: 3000, most: 60_000 }
 /** The text with the results of the nodes that it names. Any node of the run may be named. */
 export function renderTemplate(run: WorkflowRun, node: WorkflowNode, template: unknown): string {
   const share = Math.floor(BUDGET.whole / predecessors(run.workflow, node.id).length)
-  const budget = Math.min(Math.max(share, BUDGET.least), BUDGET.most)
+  const budget = clampTo(share, BUDGET)
   return asText(template).replace(REFERENCES, (_, id) => truncate(run.nodes[id]?.output, budget))
 }
 

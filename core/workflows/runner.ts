@@ -1,10 +1,14 @@
 /** A run walks its nodes one at a time, and ends at the first that fails or is denied. */
+
 import { hasEnded } from '../../common/studies.ts'
 import { errorText } from '../../common/text.ts'
 import { topologicalOrder } from '../../common/workflows/graph.ts'
 import type { NodeRunState, WorkflowEvent, WorkflowNode } from '../../common/workflows/workflow.ts'
+import { EACH, maybe } from '../store/form.ts'
+import { USAGE } from '../store/forms.ts'
 import { assertNotStopped } from '../studies/run.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
+import { GRAPH } from './graph-form.ts'
 import { Denial, NODE_WORK } from './nodes.ts'
 import { postIntoChat } from './output.ts'
 import { promptOf } from './prompt.ts'
@@ -17,6 +21,13 @@ export const WORKFLOW_RUNS: WorkflowRuns['kind'] = {
   folder: 'workflows-runs',
   indent: 1,
   saved: [...RUN_FIELDS],
+  form: {
+    workflowName: '',
+    workflow: GRAPH,
+    nodes: { [EACH]: { output: maybe(''), error: maybe(''), usage: USAGE } },
+  },
+  isWhole: ({ workflow, nodes }) =>
+    workflow.nodes.length > 0 && workflow.nodes.every(({ id }) => nodes[id].status),
   pipeline: walk,
   announce: ({ events }, run) => events.emit(hasEnded(run) ? 'workflow.done' : 'workflow.run', eventOf(run)),
   failed: tellFailure,

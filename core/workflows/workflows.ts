@@ -1,11 +1,12 @@
 import type { App } from '../../common/app.ts'
-import { notFound, StatusError } from '../../common/errors.ts'
+import { found, notFound, StatusError } from '../../common/errors.ts'
 import { uid } from '../../common/ids.ts'
 import { isOwnIn, memberIn } from '../../common/owners.ts'
-import { is } from '../../common/shape.ts'
 import type { SavedWorkflow, Workflow, WorkflowRun } from '../../common/workflows/workflow.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
+import { ID, TEXT, TIMES } from '../store/forms.ts'
 import { StudyRuns } from '../studies/study-runs.ts'
+import { GRAPH } from './graph-form.ts'
 import { normalize, type WorkflowInput } from './normalize.ts'
 import { type LiveRun, newRun, publicRun, type WorkflowRuns } from './run.ts'
 import { retryNode, WORKFLOW_RUNS } from './runner.ts'
@@ -17,13 +18,7 @@ declare module '../../common/app.ts' {
   }
 }
 
-const WITH_ID = is.record({ id: is.required(is.text) })
-const WORKFLOW = is.record({
-  id: is.required(is.id),
-  name: is.required(is.text),
-  nodes: is.required(is.list(WITH_ID)),
-  edges: is.required(is.list(WITH_ID)),
-})
+const WORKFLOW = { id: ID, name: TEXT, ...GRAPH, version: 1, ...TIMES }
 
 /** The saved workflows and their runs. `user` is who asks: in an organisation everybody has only their own. */
 export class Workflows {
@@ -43,9 +38,7 @@ export class Workflows {
   }
 
   get(id: string, user?: string): Workflow {
-    const workflow = this.list(user).find((workflow) => workflow.id === id)
-    if (!workflow) throw notFound()
-    return workflow
+    return found(this.list(user).find((workflow) => workflow.id === id))
   }
 
   create(input: WorkflowInput, user?: string): SavedWorkflow {

@@ -192,7 +192,8 @@ test("a member's pack is made of their own uploads, lies with the organisation, 
   const { ann, bob, acme } = org
   await expect(begin(ann, { context_paths: ['/etc'] })).rejects.toThrow('not available here')
   const { id, file } = await ended(ann, await begin(ann))
-  expect([file!.startsWith(acme.store.dir), existsSync(downloads)]).toEqual([true, false])
+  expect([existsSync(join(acme.downloadsDir!, file!)), existsSync(downloads)]).toEqual([true, false])
+  expect(JSON.stringify(ann.events)).not.toContain(bench.dir)
   expect((await ann.get('/api/state')).bids).toMatchObject([{ id }])
   await expect(bob.get(`/api/bids/${id}`)).rejects.toMatchObject(NOT_FOUND)
   expect(await use(bob, 'bid_status')).toBe('No bid packs have run since Brennic AI started.')

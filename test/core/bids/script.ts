@@ -8,8 +8,8 @@ import { type StartOptions, start } from '../../start.ts'
 import { ownDownloads, taskOf } from '../agents/crew.ts'
 import { use } from '../research/script.ts'
 
-export const GOAL = 'Offer the repair of the Riverside footbridge'
-export const NOTES = 'Survey $1,200.00, deck $48,000'
+const GOAL = 'Offer the repair of the Riverside footbridge'
+const NOTES = 'Survey $1,200.00, deck $48,000'
 export const TENDER = 'The contractor shall survey the bridge and replace its deck.'
 
 const REQUIREMENTS = [

@@ -94,7 +94,7 @@ Average ease of use: 6.0 (2 of 3 testers gave a score).`)
 
 test('three testers sign in to a local site, each at an address of their own, and the password shows nowhere', async () => {
   const { bench, play, asked } = await focusBench()
-  await using _ = withBrowser(bench)
+  await using browser = withBrowser(bench)
   const { approvalPolicy } = bench.app.store.settings
   bench.app.store.saveSettings({ approvalPolicy: { ...approvalPolicy, browser: 'auto', secret: 'auto' } })
   const site = await new Site().listen(0, '0.0.0.0')
@@ -125,9 +125,15 @@ test('three testers sign in to a local site, each at an address of their own, an
   expect(step.args.logins).toEqual([{ ...logins[0], password: HIDDEN }])
   expect(passwordSlots(bench)).toEqual([`vault:fg-${id}-1`])
 
+  expect(browser.tabs.size).toBe(3)
+  const [takenOver] = browser.tabs.keys()
+  await browser.beginTakeover(takenOver)
+  const personsOwn = browser.newTab()
+
   await vote(bench, id, [])
   const { cp } = await ended(bench, id)
   expect(passwordSlots(bench)).toEqual([])
+  expect([...browser.tabs.keys()]).toEqual([takenOver, personsOwn])
   expect(cp.report).toContain('Kept (human-confirmed): none')
   expect(read(cp.dir!, '1 Night nurse.md')).toMatch(/\(signed in as ines\)\n.* s, 3 browser steps, 1 failed/)
   await bench.ask(chatId, 'Thank you')

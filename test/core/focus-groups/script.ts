@@ -29,7 +29,7 @@ const PERSONAS = [
   },
 ]
 
-export const reportOf = (n: number) => `## Persona (one line)
+const reportOf = (n: number) => `## Persona (one line)
 Tester ${n}, hungry and short of time.
 ## What I did (short numbered steps)
 1. Opened the form. 2. Chose a meal. 3. Sent it.
@@ -40,7 +40,7 @@ Order form: I chose two meals and expected 9.00; the total said 4.50. Severity 4
 - Would use it daily yes/no: ${n > 1 ? 'yes' : 'no'}
 - One-sentence verdict: Quick | but it cannot count.`
 
-export const MODERATED = `## Summary
+const MODERATED = `## Summary
 Staff order quickly, but nobody trusts the price. The average ease of use is 6.0.
 
 ## Findings, ranked
@@ -88,13 +88,18 @@ export const well: Record<Role, Play> = {
   moderator: () => MODERATED,
 }
 
+export const script =
+  (roles: Partial<Record<Role, Play>> = {}): Play =>
+  (call) =>
+    ({ ...well, ...roles })[roleOf(call)!]?.(call) ?? 'Fine.'
+
 export async function focusBench(options?: StartOptions) {
   configure({ noteWait: 20, votePoll: 10 })
   const downloads = await ownDownloads()
   const bench = await start(options)
   /** From now on these roles are played otherwise, and all others well. */
   function play(roles: Partial<Record<Role, Play>> = {}): void {
-    bench.model.answer = (call) => ({ ...well, ...roles })[roleOf(call)!]?.(call) ?? 'Fine.'
+    bench.model.answer = script(roles)
   }
   play()
   const asked = (role: Role) => bench.model.calls.filter((call) => roleOf(call) === role)

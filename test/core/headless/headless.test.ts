@@ -67,7 +67,7 @@ test('an assignment that fails gets every rung; the rest is merged and written, 
 
   expect(summary).toMatchObject({ ok: true, swarm: 'Teas', count: 3, done: 2, failed: 1, merged: true, out })
   expect(readFileSync(join(out, 'summary.json'), 'utf8')).toBe(JSON.stringify(summary))
-  const exported = `export/Teas (${new Date().toISOString().slice(0, 10)})`
+  const exported = filesIn(out).find((name) => /^export\/Teas \(\d{4}-\d\d-\d\d\)$/.test(name))
   expect(filesIn(out)).toEqual([
     ...['agent-0001.json', 'agent-0002.json', 'agent-0003.json', own[0], 'export', 'export/Mine', own[1]],
     ...[exported, `${exported}/all-reports.md`, `${exported}/reports.json`, 'merged.json', 'summary.json'],
@@ -99,6 +99,18 @@ test('an assignment that fails gets every rung; the rest is merged and written, 
   ])
   expect(bench.model.calls.find(isMerge)!.body.model).toBe('fake/small-free')
   expect(await bench.get('/api/agents')).toEqual([])
+})
+
+test.each([1, 2])('stopping the swarm of try %i ends the run, and starts no other', async (tries) => {
+  await using bench = await start()
+  let asked = 0
+  const answer: Script = () => (++asked < tries ? REFUSED : new Promise(() => {}))
+  const ending = run(bench, answer, { count: 1 })
+  await vi.waitUntil(() => asked === tries)
+  await bench.post(`/api/swarms/${bench.app.agents.list()[0].swarmId}/stop`)
+  const { out, summary } = await ending
+  expect(summary).toMatchObject({ ok: false, error: 'stopped' })
+  expect(read(out, 'agent-0001.json')).toMatchObject({ status: 'stopped', attempts: { length: tries } })
 })
 
 test.each<[string, Script, object, object]>([

@@ -50,7 +50,7 @@ const OPENINGS = {
   writer: 'Write the final report',
   expander: 'Expand only',
 }
-export type Role = keyof typeof OPENINGS
+type Role = keyof typeof OPENINGS
 type Play = (call: ReceivedRequest) => Reply | Promise<Reply>
 
 const roleOf = (call: ReceivedRequest) =>

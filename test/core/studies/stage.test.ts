@@ -16,7 +16,7 @@ function runStage({ app }: Bench, tasks: string[], more: Partial<Stage<string>> 
   const runs = new StudyRuns<StagedRun>(app, {
     noun: 'trial',
     folder: 'trials',
-    saved: ['id', 'status', 'cp'],
+    saved: ['id', 'name', 'status', 'swarms', 'unfinished', 'cp'],
     pipeline: async (runs, run) =>
       void values.resolve(await stage(runs, run, { title: 'looking', specs, accept, ...more })),
     failed: (_, { error }) => values.reject(error),
@@ -66,6 +66,16 @@ test('what fails or is not usable goes down the ladder, and only that', async ()
   ])
 })
 
+test('clearing away the agents of a try stops nothing', async () => {
+  await using bench = await start()
+  const held = holdAnswers(bench.model)
+  const { run, values } = runStage(bench, numbered(1))
+  await held.asked('Task 1')
+  bench.model.answer = found('next')
+  bench.app.agents.remove(bench.app.agents.members(run.swarms[0])[0].id)
+  expect(await values).toEqual(['next'])
+})
+
 test('stragglers are cut from 95 % on, but not while the program or their swarm is paused', async () => {
   configure({ stagePoll: 10, stragglerWait: 0 })
   await using bench = await start()
@@ -109,16 +119,34 @@ test('a try that lasts too long is cut, however few have finished', async () => 
   expect(statuses(bench, run.swarms[0])).toEqual(['stopped', 'stopped'])
 })
 
-test('a stop ends the stage at once with what it has', async () => {
+test.each(['run', 'swarm'])('a stop of the %s ends the stage at once with what it has', async (what) => {
   await using bench = await start()
   const held = holdAnswers(bench.model)
   const { runs, run, values } = runStage(bench, numbered(2))
   await held.asked('Task 2')
   await held.answer('Task 1', found('one'))
   await bench.event('agent.status', ({ status }) => status === 'done')
-  await runs.stop(run)
+  await (what === 'run' ? runs.stop(run) : bench.post(`/api/swarms/${run.swarms[0]}/stop`))
 
   expect(await values).toEqual(['one', undefined])
   await expect.poll(() => run.swarms.flatMap((id) => statuses(bench, id))).toEqual(['done', 'stopped'])
   expect(run).toMatchObject({ status: 'stopped', stage: 'stopped' })
+})
+
+test('a swarm that is stopped before its run is back at it gets no next try', async () => {
+  await using bench = await start()
+  const held = holdAnswers(bench.model)
+  const { runs, run } = runStage(bench, numbered(2))
+  await held.asked('Task 1', 'Task 2')
+  const quit = bench.quit()
+  runs.markForResume()
+  await quit
+  await bench.launch()
+  const [swarmId] = run.swarms
+  await expect.poll(() => statuses(bench, swarmId)).toEqual(['running', 'running'])
+  await bench.post(`/api/swarms/${swarmId}/stop`)
+
+  const again = new StudyRuns(bench.app, runs.kind)
+  await again.resume()
+  await expect.poll(() => again.get(run.id)).toMatchObject({ status: 'stopped', swarms: [swarmId] })
 })

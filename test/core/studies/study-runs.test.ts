@@ -2,18 +2,20 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { App } from '../../../common/app.ts'
-import { postOnce } from '../../../core/studies/notes.ts'
+import { failureNote, postOnce } from '../../../core/studies/notes.ts'
 import type { StudyRun } from '../../../core/studies/run.ts'
 import { type StudyKind, StudyRuns } from '../../../core/studies/study-runs.ts'
+import { isUrgent } from '../../../core/system/background.ts'
 import { configure } from '../../config.ts'
 import { start } from '../../start.ts'
 
-const trials = (app: App, pipeline: StudyKind<StudyRun>['pipeline']) =>
+const trials = (app: App, pipeline: StudyKind<StudyRun>['pipeline'], more?: Partial<StudyKind<StudyRun>>) =>
   new StudyRuns<StudyRun>(app, {
     noun: 'trial',
     folder: 'trials',
     saved: ['id', 'chatId', 'status', 'cp'],
     pipeline,
+    ...more,
   })
 
 const trial = (chatId: string | null): StudyRun => ({
@@ -52,6 +54,24 @@ test('a failure during a pause for an update is none: without a restart the run 
   app.restarting = false
   await run.work
   expect([run.status, pipeline.mock.calls.length]).toEqual(['done', 2])
+})
+
+test('a run stands behind the person, unless they watch it', async () => {
+  await using bench = await start()
+  const pipeline = async () => (isUrgent() ? 'first' : 'behind')
+  const runs = [{}, { watched: true }].map((kind) => trials(bench.app, pipeline, kind).start(trial(null)))
+  await Promise.all(runs.map(({ work }) => work))
+  expect(runs.map(({ stage }) => stage)).toEqual(['behind', 'first'])
+})
+
+test('without a chat, a failure is told in a toast', async () => {
+  await using bench = await start()
+  const failed = failureNote('Trial', 'trial', 'trialId')
+  trials(bench.app, () => Promise.reject(new Error('No.')), { failed }).start(trial(null))
+  expect(await bench.event('toast')).toEqual({
+    kind: 'bad',
+    text: 'Trial "Trial" stopped with an error: No.',
+  })
 })
 
 test("a private chat's run gets its file when the chat is saved", async () => {

@@ -46,13 +46,18 @@ export const well: Record<Role, Play> = {
   final: () => FINAL,
 }
 
+export const script =
+  (roles: Partial<Record<Role, Play>> = {}): Play =>
+  (call) =>
+    ({ ...well, ...roles })[roleOf(call)!]?.(call) ?? 'Fine.'
+
 export async function tournamentBench(options?: StartOptions) {
   configure({ noteWait: 20, votePoll: 10 })
   const downloads = await ownDownloads()
   const bench = await start(options)
   /** From now on these roles are played otherwise, and all others well. */
   function play(roles: Partial<Record<Role, Play>> = {}): void {
-    bench.model.answer = (call) => ({ ...well, ...roles })[roleOf(call)!]?.(call) ?? 'Fine.'
+    bench.model.answer = script(roles)
   }
   play()
   const asked = (role: Role) => bench.model.calls.filter((call) => roleOf(call) === role)

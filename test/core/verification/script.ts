@@ -15,7 +15,7 @@ export const SENTENCES = [
   'Most movers put them up for you.',
   'A Friday morning is the calmest time.',
 ]
-export const ANSWER = SENTENCES.join(' ')
+const ANSWER = SENTENCES.join(' ')
 export const DEADLINE = 'Apply at least ten working days before the date of your move.'
 export const TOO_LATE = 'The town asks for ten working days.'
 
@@ -31,8 +31,10 @@ const JUDGED: Record<string, [verdict: string, quote: string, why: string]> = {
 }
 
 type Play = (call: ReceivedRequest) => Reply | Promise<Reply>
-const roleOf = (call: ReceivedRequest) =>
-  lastUserText(call).startsWith('Claim: ') ? 'judge' : call.body.response_format ? 'extractor' : 'chat'
+function roleOf(call: ReceivedRequest) {
+  const text = lastUserText(call)
+  return text.startsWith('Claim: ') ? 'judge' : text.startsWith('List the atomic') ? 'extractor' : 'chat'
+}
 type Role = ReturnType<typeof roleOf>
 
 export const claimOf = (call: ReceivedRequest) => lastUserText(call).match(/^Claim: (.*)/)![1]

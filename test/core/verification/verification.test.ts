@@ -42,6 +42,15 @@ test.each([
   expect(await bench.get(`/api/verifications/${run.id}`)).toEqual(run)
 })
 
+test('a server that refuses the JSON mode is asked without it from then on', async () => {
+  const { bench, play, well } = await verifyBench(ONLY_LOCAL)
+  const { check } = await answered(bench)
+  const refusal = { status: 400, message: "'response_format.type' must be 'json_schema' or 'text'" }
+  play({ extractor: (call) => (call.body.response_format ? refusal : well.extractor(call)) })
+  expect(summaryText((await ended(bench, await check())).summary)).toBe(SUMMARY)
+  expect(bench.model.calls.filter(({ body }) => body.response_format)).toHaveLength(1)
+})
+
 test('a send can ask for the check, and so can the mode and the setting', async () => {
   const { bench } = await verifyBench()
   const { id } = await bench.post('/api/chats')
