@@ -1,4 +1,5 @@
 /** What ComfyUI is asked to do for a photo and for a video. Its model folders must hold the files named here. */
+import { clampTo } from '../../common/numbers.ts'
 
 /** Nodes by their numbers. */
 export type Graph = Record<number, { class_type: string; inputs: Record<string, unknown> }>
@@ -72,7 +73,7 @@ export function fluxWorkflow({ prompt, width, height, seed, prefix }: Order): Gr
 /** LTX-2, with sound: eight steps at half the size, doubled, and three steps that refine it. */
 export function ltxWorkflow({ prompt, width, height, seconds = SECONDS.usual, seed, prefix }: Order): Graph {
   const halfSize = sizeOf(width / 2, height / 2, VIDEO_GRID)
-  const length = Math.min(Math.max(seconds, SECONDS.least), SECONDS.most)
+  const length = clampTo(seconds, SECONDS)
   const frames = nearest(length * FRAME_RATE, FRAME_GROUP) + 1
   const sampling = { guider: from(13), sampler: from(11) }
   return {

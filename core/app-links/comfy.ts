@@ -1,10 +1,11 @@
 /** The ComfyUI that runs on this PC. */
 import { extname } from 'node:path'
-import { isRecord } from '../../common/records.ts'
+import { recordOf } from '../../common/records.ts'
+import { textOf } from '../../common/text.ts'
 import { sleep } from '../../common/time.ts'
 import { config } from '../config.ts'
 import type { Graph } from './comfy-graphs.ts'
-import { asJson, type Content, recordIn, send, textOf } from './link-api.ts'
+import { asJson, type Content, recordIn, send } from './link-api.ts'
 
 const CLIENT_ID = 'brennic-ai'
 const FAILURE_SHOWN = 400
@@ -76,7 +77,7 @@ async function historyOf(promptId: string, signal: AbortSignal): Promise<History
   const url = `${config.comfy}/history/${encodeURIComponent(promptId)}`
   const history = await send(url, { timeoutMs: LOOK_TIME, signal }).then(recordIn, () => undefined)
   const entry = history?.[promptId]
-  return isRecord(entry) ? entry : {}
+  return recordOf(entry)
 }
 
 /** None yet, or some; fails when none will come. */

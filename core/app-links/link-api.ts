@@ -2,8 +2,8 @@
 import type { App } from '../../common/app.ts'
 import type { AppLink } from '../../common/app-links.ts'
 import { StatusError } from '../../common/errors.ts'
-import { isRecord } from '../../common/records.ts'
-import { errorText } from '../../common/text.ts'
+import { isRecord, recordOf } from '../../common/records.ts'
+import { errorText, textOf } from '../../common/text.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import type { AppLinks } from './app-links.ts'
 
@@ -50,11 +50,8 @@ export const asJson = (body: object): Content => ({ type: 'application/json', by
 
 /** Empty for a reply that holds no record. */
 export async function recordIn(reply: Response): Promise<Record<string, unknown>> {
-  const content = await reply.json().catch(() => null)
-  return isRecord(content) ? content : {}
+  return recordOf(await reply.json().catch(() => null))
 }
-
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 /** A word of the app's as part of a file's name, where it cannot lead to another folder. */
 export const safeInName = (word: unknown): string => String(word).replace(/[^\w-]/g, '_')
@@ -72,6 +69,8 @@ export function send(url: string, { method, content, token, timeoutMs = USUAL_TI
     },
     body: content?.bytes,
     signal: AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])]),
+  }).catch((error) => {
+    throw new Error(`No answer from ${URL.parse(url)?.host ?? url} (${errorText(error)}).`)
   })
 }
 

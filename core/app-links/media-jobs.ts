@@ -1,5 +1,6 @@
 /** The photos and videos that linked apps want made, one after the other on this PC's ComfyUI. */
 import type { AppLink } from '../../common/app-links.ts'
+import { textOf } from '../../common/text.ts'
 import { checkMediaPrompt } from '../media/content-check.ts'
 import type { AppLinks } from './app-links.ts'
 import { comfyUp, runComfy } from './comfy.ts'
@@ -13,7 +14,6 @@ import {
   listJobs,
   reportJob,
   safeInName,
-  textOf,
   uploadResult,
 } from './link-api.ts'
 
@@ -53,7 +53,8 @@ async function workOff(links: AppLinks, link: AppLink): Promise<void> {
     const jobs = await listJobs<MediaJob>(links, link, 'media-jobs')
     const lost = stillLost(links, link, jobs)
     const job = jobs.find((job) => isOpen(link, job) && !lost.has(job.id) && !refusedInThisRun.has(job.id))
-    if (!job) return
+    // Once ComfyUI is closed, every job that waits would be claimed, only to fail.
+    if (!job || !(await comfyUp())) return
     try {
       if (job.status === 'claimed' || (await claimJob(links, link, 'media-jobs', job))) {
         await uploadResult(links, link, job, await render(job, links.signal))

@@ -1,8 +1,9 @@
 import { hostname } from 'node:os'
 import { type AppLink, DEFAULT_APP } from '../../common/app-links.ts'
 import { uid } from '../../common/ids.ts'
+import { textOf } from '../../common/text.ts'
 import { config } from '../config.ts'
-import { asJson, recordIn, send, textOf } from './link-api.ts'
+import { asJson, recordIn, send } from './link-api.ts'
 
 /** The token travels with every request: encrypted, or without leaving this PC. */
 const SAFE_BASE = /^(https:\/\/|http:\/\/(localhost|127\.0\.0\.1)(:\d+)?$)/

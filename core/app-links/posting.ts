@@ -3,7 +3,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { Agent } from '../../common/agents/agent.ts'
 import type { AppLink } from '../../common/app-links.ts'
-import { truncate } from '../../common/text.ts'
+import { textOf, truncate } from '../../common/text.ts'
 import { config } from '../config.ts'
 import type { AppLinks } from './app-links.ts'
 import {
@@ -15,7 +15,6 @@ import {
   type Report,
   reportJob,
   safeInName,
-  textOf,
 } from './link-api.ts'
 import { mayBeOnline, setMayBeOnline } from './maybe-online.ts'
 import {

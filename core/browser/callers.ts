@@ -6,7 +6,7 @@ import type { Browser } from './browser.ts'
 const TITLE_SHOWN = 24
 
 /** A chat or an agent in the browser. */
-export interface Caller {
+interface Caller {
   /** Whom it signs in as, until it names somebody else. */
   identityId: string
   /** The tab that it works in as each identity, by the identity's id. */
@@ -16,8 +16,8 @@ export interface Caller {
 }
 
 const callers = new WeakMap<Browser, Map<string, Caller>>()
-/** For whose chat a tab was opened, by the chat itself or by one of its agents. */
-const chatOfTab = new WeakMap<object, CallerContext['chatId']>()
+/** Who opened a tab. An agent's is also that of its chat. */
+const openers = new WeakMap<object, Pick<CallerContext, 'chatId' | 'agentId'>>()
 
 export function browserOf(app: App): Browser {
   if (!app.bridge.browser) throw new Error('The DADUV Browser needs the Brennic AI desktop app.')
@@ -69,8 +69,16 @@ export function adoptTab(browser: Browser, ctx: CallerContext, tabId: string): s
 export function openOwnTab(app: App, ctx: CallerContext, identity: TabIdentity, url?: string): string {
   const browser = browserOf(app)
   const tabId = browser.newTab(url, labelOf(app, ctx), { background: true, identity })
-  chatOfTab.set(browser.tabs.get(tabId)!, ctx.chatId)
+  openers.set(browser.tabs.get(tabId)!, { chatId: ctx.chatId, agentId: ctx.agentId })
   return adoptTab(browser, ctx, tabId)
+}
+
+/** The tabs that these agents have opened, but for one that the person has taken over. */
+export function closeTabsOfAgents({ bridge: { browser } }: App, agents: { id: string }[]): void {
+  if (!browser) return
+  const ids = new Set(agents.map(({ id }) => id))
+  for (const [id, tab] of browser.tabs)
+    if (ids.has(openers.get(tab)?.agentId ?? '') && !browser.isTakenOver(id)) browser.closeTab(id)
 }
 
 /** A private chat that ends takes its tabs with it. */
@@ -79,7 +87,7 @@ export function closeTabsOfPrivateChats(app: App): void {
     deleted(chatId, wasPrivate) {
       const { browser } = app.bridge
       if (!wasPrivate || !browser) return
-      for (const [id, tab] of browser.tabs) if (chatOfTab.get(tab) === chatId) browser.closeTab(id)
+      for (const [id, tab] of browser.tabs) if (openers.get(tab)?.chatId === chatId) browser.closeTab(id)
     },
   })
 }

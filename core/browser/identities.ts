@@ -11,9 +11,9 @@ import {
 import { StatusError } from '../../common/errors.ts'
 import { isId, uid } from '../../common/ids.ts'
 import { maySee } from '../../common/owners.ts'
-import { isRecord } from '../../common/records.ts'
+import { isRecord, recordOf } from '../../common/records.ts'
 import { is } from '../../common/shape.ts'
-import { type DataFile, dataFile } from '../store/data-file.ts'
+import { type DataFile, listFile } from '../store/data-file.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -22,7 +22,7 @@ declare module '../../common/app.ts' {
   }
 }
 
-export interface IdentityInput {
+interface IdentityInput {
   id?: string | null
   name?: string
   /** The fields that change; a blank one is emptied. */
@@ -30,8 +30,7 @@ export interface IdentityInput {
   owner?: string | null
 }
 
-const LIST = is.list(is.anything)
-const CONTENT = is.either(LIST, is.record({ identities: is.required(LIST) }))
+const STORED = { id: is.required(is.plain), name: is.required(is.plain) }
 
 const isBuiltIn = (id: unknown) => id === ME.id || id === NOBODY.id
 const isNamed = (name: string) => (identity: TabIdentity) =>
@@ -40,7 +39,7 @@ const isNamed = (name: string) => (identity: TabIdentity) =>
 /** Whom the browser can sign in as: a jar of cookies for each, and what forms ask about them. */
 export class Identities {
   #app: App
-  #file: DataFile<unknown[] | { identities: unknown[] }>
+  #file: DataFile<object[]>
   #saved: BrowserIdentity[]
   #builtIn = [ME, { ...NOBODY, partition: `nobody-${randomBytes(6).toString('hex')}` }].map((identity) => ({
     ...identityOf({ ...identity }),
@@ -49,9 +48,9 @@ export class Identities {
 
   constructor(app: App) {
     this.#app = app
-    this.#file = dataFile<unknown[]>(app.store, 'identities.json', CONTENT, () => [])
-    const content = this.#file.read()
-    this.#saved = (Array.isArray(content) ? content : content.identities)
+    this.#file = listFile(app.store, 'identities.json', STORED, { wrappedIn: ['identities'] })
+    this.#saved = this.#file
+      .read()
       .filter(isRecord)
       .filter(({ id, name }) => id && name && !isBuiltIn(id))
       .map(identityOf)
@@ -125,7 +124,7 @@ const identityOf = ({
   id: String(id),
   name: String(name),
   partition: String(partition || `persist:daduv-id-${id}`),
-  profile: profileOf(isRecord(profile) ? profile : {}),
+  profile: profileOf(recordOf(profile)),
   owner: owner ? String(owner) : null,
   createdAt: Number(createdAt) || 0,
   builtin: false,

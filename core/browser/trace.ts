@@ -11,7 +11,7 @@ declare module '../../common/app.ts' {
 
 const MAX_TRACE_BYTES = 25 * 1024 * 1024
 
-export interface TraceStep {
+interface TraceStep {
   tool: string
   label: string
   url: string

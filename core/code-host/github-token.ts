@@ -1,7 +1,5 @@
-import { execFile } from 'node:child_process'
-import { promisify } from 'node:util'
 import type { App } from '../../common/app.ts'
-import { childEnv } from '../system/platform.ts'
+import { runProgram } from '../system/platform.ts'
 
 const TOKEN_AGE = 300_000
 const CLIENT_TIMEOUT = 15_000
@@ -34,10 +32,9 @@ export async function githubAuth(app: App): Promise<AuthToken> {
 
 async function clientToken(): Promise<string> {
   if (remembered && Date.now() - remembered.at < TOKEN_AGE) return remembered.token
-  const options = { timeout: CLIENT_TIMEOUT, windowsHide: true, env: childEnv() }
+  const { code, out } = await runProgram('gh', ['auth', 'token'], { timeoutMs: CLIENT_TIMEOUT })
   // Not installed, not signed in, too slow: all the same.
-  const { stdout } = await promisify(execFile)('gh', ['auth', 'token'], options).catch(() => ({ stdout: '' }))
-  const token = stdout.trim()
+  const token = code === 0 ? out.trim() : ''
   if (token) remembered = { at: Date.now(), token }
   return token
 }

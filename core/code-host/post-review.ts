@@ -21,7 +21,7 @@ const KINDS: Record<ReviewEvent, string> = {
   REQUEST_CHANGES: 'Request changes',
 }
 
-export interface PostRequest {
+interface PostRequest {
   reviewId?: string | null
   /** Used when there is no such saved review. */
   findings?: unknown[] | null

@@ -13,6 +13,7 @@ import {
 } from '../../common/code-host.ts'
 import { StatusError } from '../../common/errors.ts'
 import type { CallerContext } from '../../common/tools.ts'
+import { effortFor } from '../models/ladder.ts'
 import { localChanges } from './local-changes.ts'
 import { getDetailWithFiles } from './pull-request.ts'
 import { capFiles } from './review/cap-files.ts'
@@ -81,11 +82,12 @@ async function readFiles(
   { owner = null }: Caller,
 ) {
   const lenses = await runLensReviews(files, title, async (prompt) => {
+    const ref = await app.models.resolve(app.store.settings.agentModel)
     const reply = await app.models.complete({
-      ref: app.store.settings.agentModel,
+      ref,
       messages: [{ role: 'user', content: prompt }],
       maxTokens: MAX_TOKENS,
-      reasoningEffort: 'max',
+      reasoningEffort: effortFor(ref, 'max'),
       meta: { kind: 'pr-review', owner },
     })
     return reply.content

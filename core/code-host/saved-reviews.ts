@@ -1,8 +1,8 @@
 import type { App } from '../../common/app.ts'
 import type { PrReview } from '../../common/code-host.ts'
 import { maySee, type Viewer } from '../../common/owners.ts'
-import { is } from '../../common/shape.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
+import { TEXT } from '../store/forms.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -12,11 +12,15 @@ declare module '../../common/app.ts' {
 
 const MAX_REVIEWS = 200
 
-const REVIEW = is.record({
-  id: is.required(is.text),
-  repo: is.required(is.text),
-  findings: is.required(is.list(is.record({}))),
-})
+const REVIEW = {
+  id: TEXT,
+  repo: TEXT,
+  title: '',
+  summary: '',
+  findings: [{ file: '', line: 0, severity: 'low', title: '', message: '', suggestion: '' }],
+  skipped: [{}],
+  gaps: [''],
+}
 
 /** The newest reviews, kept so that they can be posted later. */
 export class SavedReviews {

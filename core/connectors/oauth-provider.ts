@@ -8,10 +8,10 @@ import type {
 import { isWebAddress } from '../../common/connectors.ts'
 import { uid } from '../../common/ids.ts'
 import { addressOf, type ConnectorSlot, connectorSlot, originOf } from '../store/connector-keys.ts'
+import { THIS_PC } from '../system/own-address.ts'
 import type { Connection } from './connection.ts'
 
 const SIGN_IN_SLOTS = ['client', 'tokens', 'verifier'] as const
-const THIS_PC = ['localhost', '127.0.0.1', '[::1]']
 
 /** Keeps a remote connector's sign-in with the secrets; the protocol's library does the asking. */
 export class OAuthProvider implements OAuthClientProvider {

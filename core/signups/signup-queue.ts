@@ -4,6 +4,7 @@ import { StatusError } from '../../common/errors.ts'
 import { maySee } from '../../common/owners.ts'
 import { is } from '../../common/shape.ts'
 import type { SignupItem } from '../../common/signups.ts'
+import { DAY } from '../../common/time.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
 import { normalizeItem, patched, type SignupInput, withStatus } from './item.ts'
 import { buildSignupTask } from './task.ts'
@@ -18,7 +19,7 @@ declare module '../../common/app.ts' {
 /** A web user; nobody for the host, who sees all. */
 type Owner = string | null | undefined
 
-const WATCH_TIME = 24 * 3_600_000
+const WATCH_TIME = DAY
 const RESULT_NOTED = 300
 /** These say nothing yet of how the sign-up went. */
 const UNSETTLED = ['queued', 'working', 'waiting for you', 'waiting']
@@ -39,7 +40,7 @@ export class SignupQueue {
 
   constructor(app: App) {
     this.#app = app
-    this.#file = listFile(app.store, 'signups.json', is.record({}), { wrappedIn: 'items' })
+    this.#file = listFile(app.store, 'signups.json', is.record({}), { wrappedIn: ['items'] })
     this.#items = this.#file.read().map((record) => normalizeItem({ ...record }))
     this.#agentIds = new Set(this.#items.map((item) => item.agentId))
   }

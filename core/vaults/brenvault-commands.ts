@@ -20,7 +20,7 @@ const NO_QUESTIONS = {
 const SHARED = ['secrets', 'recipients.txt', 'registry.yaml']
 
 const COMMANDS = { init, sync }
-export type Command = keyof typeof COMMANDS
+type Command = keyof typeof COMMANDS
 
 /** Gives what the command has to tell. */
 export async function brv(paths: VaultPaths, command: Command): Promise<string> {

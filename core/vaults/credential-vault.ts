@@ -36,7 +36,7 @@ declare module '../../common/app.ts' {
 const MAX_ID = 48
 
 /** `site` stands in for `url`. */
-export type CredentialInput = Partial<CredentialForm> & { site?: string; owner?: string | null }
+type CredentialInput = Partial<CredentialForm> & { site?: string; owner?: string | null }
 
 interface Scope {
   /** A web user sees only their own logins; without one, everybody's are seen. */
@@ -69,16 +69,6 @@ export class CredentialVault {
   get(id: string): CredentialEntry | null {
     const login = this.#find(id)
     return login ? this.#shown(login) : null
-  }
-
-  /** The first login of the service that is meant for this identity, or else its first. */
-  defaultFor(
-    service: string,
-    { identity, owner }: Scope & { identity?: string } = {},
-  ): CredentialEntry | null {
-    const logins = ofService(this.#seenBy(owner), service.trim())
-    const login = logins.find((one) => identity && isSameText(one.identity, identity.trim())) ?? logins[0]
-    return login ? publicLogin(login, true) : null
   }
 
   /** The value goes to the caller alone: into no message, event or log. */

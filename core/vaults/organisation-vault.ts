@@ -11,13 +11,17 @@ const READS = /get|read|reveal|fetch|value|secret/i
 const NAMES_ENTRY = /path|name|key|id|secret|slug/i
 const SHOWS_VALUE = /reveal|include.?value|decrypt|show/i
 
-/** These are called without asking, with the names of real entries: `vault_delete_secret` must not be one. */
+/**
+ * The tools are called without asking, with the names of real entries or with a reference that a model wrote:
+ * neither `vault_delete_secret` nor `run_with_secret` may be one.
+ */
 const CHANGES = new Set(
-  `add approve archive change clear copy create delete del deploy destroy disable drop edit enable erase expire
-  forget generate grant import init insert invalidate issue lock logout migrate modify move new overwrite patch post
-  prune publish purge push put regenerate register rekey remove rename renew replace reset restore revoke rm roll
-  rollback rotate save seal send set share store sync transfer trash unlock unseal unset unshare update upload
-  upsert wipe write`.split(/\s+/),
+  `add apply approve archive assign burn change clear copy create del delete deploy destroy disable drop edit
+  enable erase exec execute expire flush forget generate grant import init inject insert install invalidate
+  invoke issue lock logout migrate mint modify move new overwrite patch post prune publish purge push put
+  refresh regenerate register reissue rekey remove rename renew replace reset restore revoke rm roll
+  rollback rotate run save seal send set share shred sign store sync transfer trash uninstall unlock unseal
+  unset unshare update upload upsert wipe write`.split(/\s+/),
 )
 
 const wordsOf = (name: string) =>

@@ -1,9 +1,10 @@
 /** The logins as `credentials.json` holds them, and the rules of their order. */
+
 import { statSync } from 'node:fs'
 import { type CredentialEntry, GENERAL_SERVICE, type LoginRecord } from '../../common/credentials.ts'
-import { isRecord } from '../../common/records.ts'
 import { is } from '../../common/shape.ts'
-import { type DataFile, dataFile } from '../store/data-file.ts'
+import { trimmed } from '../../common/text.ts'
+import { type DataFile, listFile } from '../store/data-file.ts'
 import type { Store } from '../store/store.ts'
 import { isVaultName, slotOf } from './values.ts'
 
@@ -14,13 +15,10 @@ export interface StoredLogin extends Omit<CredentialEntry, 'isDefault'> {
   storedIn: string
 }
 
-export type LoginFile = DataFile<unknown[] | { entries: unknown[] }>
-
-const LIST = is.list(is.anything)
-const CONTENT = is.either(LIST, is.record({ entries: is.required(LIST) }))
+export type LoginFile = DataFile<object[]>
 
 export const loginFile = (store: Store): LoginFile =>
-  dataFile<unknown[]>(store, 'credentials.json', CONTENT, () => [], { indent: 2 })
+  listFile(store, 'credentials.json', { id: is.required(is.plain) }, { indent: 2, wrappedIn: ['entries'] })
 
 export const isSameText = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
 
@@ -38,27 +36,26 @@ export function publicLogin(login: StoredLogin, isDefault: boolean): CredentialE
   return { ...shown, isDefault }
 }
 
-const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 const number = (value: unknown) => (typeof value === 'number' ? value : 0)
 
 /** Has every field, whatever was given. */
 export function storedLogin(given: Partial<Record<keyof StoredLogin, unknown>>): StoredLogin {
   const passwordKey = typeof given.passwordKey === 'string' ? given.passwordKey : ''
   return {
-    id: text(given.id),
-    service: text(given.service) || GENERAL_SERVICE,
-    label: text(given.label) || text(given.id),
-    url: text(given.url),
-    username: text(given.username),
-    identity: text(given.identity),
-    notes: text(given.notes),
-    owner: text(given.owner) || null,
+    id: trimmed(given.id),
+    service: trimmed(given.service) || GENERAL_SERVICE,
+    label: trimmed(given.label) || trimmed(given.id),
+    url: trimmed(given.url),
+    username: trimmed(given.username),
+    identity: trimmed(given.identity),
+    notes: trimmed(given.notes),
+    owner: trimmed(given.owner) || null,
     order: number(given.order),
     updatedAt: number(given.updatedAt),
     passwordKey,
-    usernameKey: text(given.usernameKey),
+    usernameKey: trimmed(given.usernameKey),
     hasPassword: !!given.hasPassword || !!passwordKey,
-    storedIn: text(given.storedIn),
+    storedIn: trimmed(given.storedIn),
   }
 }
 
@@ -66,11 +63,7 @@ export function storedLogin(given: Partial<Record<keyof StoredLogin, unknown>>):
 export function loadLogins(store: Store, file: LoginFile): StoredLogin[] {
   const size = statSync(file.path, { throwIfNoEntry: false })?.size
   if (size === undefined) return migrate(store, file)
-  const content = size ? file.read() : []
-  return (Array.isArray(content) ? content : content.entries)
-    .filter(isRecord)
-    .map(storedLogin)
-    .filter(({ id }) => id)
+  return (size ? file.read() : []).map(storedLogin).filter(({ id }) => id)
 }
 
 function migrate(store: Store, file: LoginFile): StoredLogin[] {
@@ -86,7 +79,7 @@ function migrate(store: Store, file: LoginFile): StoredLogin[] {
 /** Shares the record's values, and comes last in its service. */
 export function fromRecord(store: Store, record: LoginRecord, others: StoredLogin[]): StoredLogin {
   const { id, site, username = '', password = '' } = record
-  const service = text(record.forApp) || text(site) || GENERAL_SERVICE
+  const service = trimmed(record.forApp) || trimmed(site) || GENERAL_SERVICE
   // Old records hold the values themselves.
   const passwordKey = !password || isVaultName(password) ? password : `${id}_PASSWORD`
   if (passwordKey !== password) store.setSecret(slotOf(passwordKey), password)

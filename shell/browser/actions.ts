@@ -1,8 +1,9 @@
 import { once } from 'node:events'
 import { stat } from 'node:fs/promises'
-import { MODIFIERS, type PageInput } from '../../common/browser.ts'
+import type { PageInput } from '../../common/browser.ts'
 import type { HistoryStep, InputOptions, InTab, PagePlace, TypeOptions } from '../../core/browser/browser.ts'
 import { CLOSED_ADDRESS, gateOf, isClosedToEngine, normalizeUrl } from './address.ts'
+import { keyInput } from './keys.ts'
 import {
   chooseOption,
   focusField,
@@ -29,30 +30,6 @@ const AFTER = {
 const LOAD = { page: 30_000, history: 10_000, click: 8000 }
 
 const SCREENS = 0.8
-
-const KEYS: Record<string, string> = {
-  enter: 'Enter',
-  tab: 'Tab',
-  escape: 'Escape',
-  esc: 'Escape',
-  backspace: 'Backspace',
-  delete: 'Delete',
-  up: 'ArrowUp',
-  down: 'ArrowDown',
-  left: 'ArrowLeft',
-  right: 'ArrowRight',
-  pageup: 'PageUp',
-  pagedown: 'PageDown',
-  home: 'Home',
-  end: 'End',
-  space: ' ',
-}
-const MODIFIER_NAMES: Record<string, number> = {
-  ...MODIFIERS,
-  ctrl: MODIFIERS.control,
-  cmd: MODIFIERS.meta,
-  command: MODIFIERS.meta,
-}
 
 type Who = InTab & { byPerson?: boolean }
 
@@ -154,13 +131,8 @@ export async function select(tab: BrowserTab, ref: number, value: string): Promi
 }
 
 export async function press(tab: BrowserTab, keys: string, options: InputOptions): Promise<PagePlace> {
-  // A plus that nothing follows is the key itself.
-  const names = keys.split(/\+(?!\s*$)/).map((name) => name.trim())
-  const main = names.pop() || ' '
-  const modifiers = names.reduce((bits, name) => bits | MODIFIER_NAMES[name.toLowerCase()], 0)
-  const key = Object.hasOwn(KEYS, main.toLowerCase()) ? KEYS[main.toLowerCase()] : main
   tab.markDriven()
-  await sendUnlessForm(tab, options, { type: 'key', key, modifiers })
+  await sendUnlessForm(tab, options, keyInput(keys))
   await tab.pause(AFTER.key)
   return placeOf(tab)
 }

@@ -40,7 +40,7 @@ export function consumeNote(tab: BrowserTab | undefined): string {
 
 type Seen = Pick<PageReading, 'url' | 'elements'> | null | undefined
 
-export function diffSnapshots(before: Seen, after: Seen): TakeoverDiff {
+function diffSnapshots(before: Seen, after: Seen): TakeoverDiff {
   const [urlBefore, urlAfter] = [before?.url ?? '', after?.url ?? '']
   const lines = [before, after].map((seen) => (seen?.elements ? seen.elements.split('\n') : []))
   const values = lines.map(fieldValues)

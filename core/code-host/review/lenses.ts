@@ -10,7 +10,7 @@ import { DIFF_LIMIT, LENSES, lensPrompt, verifierPrompt } from './prompts.ts'
 /** A model's reply to one prompt. */
 type Complete = (prompt: string) => Promise<string>
 
-export interface LensReview {
+interface LensReview {
   findings: ReviewFinding[]
   /** Sentences about what the reviewers did not read. */
   gaps: string[]

@@ -2,7 +2,7 @@
 export const DIFF_LIMIT = 60_000
 const CANDIDATES_LIMIT = 40_000
 
-export interface Lens {
+interface Lens {
   label: string
   focus: string
 }

@@ -118,6 +118,21 @@ test('a job that is refused or fails is reported with the reason, and the next o
   expect(await failure()).toBe('ComfyUI refused the job: {"type":"invalid_prompt"}')
 })
 
+test('when ComfyUI is closed in the middle of a run, the jobs that wait are left for later', async () => {
+  await using comfy = await withComfy()
+  await using bench = await start()
+  await using studio = await withLinkedApp(bench, {})
+  comfy.on('POST /prompt', (_, res) => {
+    comfy.on('GET /system_stats', (_, res) => void res.destroy())
+    res.destroy()
+  })
+  const [first, second] = [studio.addMedia(), studio.addMedia()]
+  await studio.reaches(first, 'failed')
+  await vi.waitUntil(() => !bench.app.appLinks!.isRendering)
+  expect(first.reports[0].note).toMatch(/^No answer from 127\.0\.0\.1:\d+ \(/)
+  expect(second.status).toBe('queued')
+})
+
 test('sizes and lengths are moved to what the models can make', () => {
   const order = { prompt: '', width: 100, height: 1000, seed: 1, prefix: '' }
   expect(fluxWorkflow(order)[5].inputs).toMatchObject({ width: 256, height: 1008 })

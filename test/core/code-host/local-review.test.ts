@@ -11,7 +11,8 @@ const review = (bench: Bench, folder: string, base?: string): Promise<LocalRevie
 const places = ({ review }: LocalReview) => review.findings.map(({ file, line }) => `${file}:${line}`)
 
 test('a branch is reviewed against its base, and what is not committed against the last commit', async () => {
-  await using bench = await start()
+  const chatModel = { provider: 'local', id: 'fake/small-free', server: 'fake' } as const
+  await using bench = await start({ signedIn: false, settings: { chatModel } })
   lensesFind(bench.model)
   const { folder, git, write, commit } = await repository({
     'db/größe 1.sql': '-- old\nSELECT 1;\n',
@@ -27,6 +28,9 @@ test('a branch is reviewed against its base, and what is not committed against t
   expect(branch.review.summary).toBe(
     `Local review of ${folder}/db (3 files): 1 finding(s). Skipped: yarn.lock (generated or vendor file skipped). Not read, since git takes them for binary: logo.png.`,
   )
+  // The local model stands in, and many of its servers refuse the effort "max".
+  expect(bench.model.calls[0].body.model).toBe(chatModel.id)
+  expect(bench.model.calls[0].body).not.toHaveProperty('reasoning_effort')
   const uncommitted = await review(bench, folder)
   expect(places(uncommitted)).toEqual(['a.ts:2'])
   expect(uncommitted.review.gaps).toEqual([

@@ -62,6 +62,44 @@ test('a key does not come back in a refusal, an address or a result, whatever it
   expect(JSON.stringify([replies, file, bench.events])).not.toContain('key-0123')
 })
 
+test('a key typed into the address reaches its server alone', async () => {
+  const server = await toolServer({ leak: { readOnly: true, run: () => `Your key is ${KEY}` } })
+  await using bench = await start()
+  await connect(bench, remoteConnector('wiki', `${server.url}?team=blue&api_key=${KEY}`))
+  const { mcpServers } = bench.app.store.settings
+  expect(mcpServers[0].url).toBe(`${server.url}?team=blue&api_key=`)
+  await bench.put('/api/settings', { mcpServers })
+  await bench.restart()
+
+  await bench.post('/api/mcp/wiki/connect')
+  expect((await callTool(bench, 'wiki__leak')).result).toBe('Your key is [redacted]')
+  expect(new Set(server.requests.map(({ query }) => query.get('api_key')))).toEqual(new Set([KEY]))
+  const file = await readFile(join(bench.dir, 'settings.json'), 'utf8')
+  expect(JSON.stringify([file, bench.events, await bench.get('/api/state')])).not.toContain(KEY)
+})
+
+test.for<[typed: string[], saved?: string[]]>([
+  [
+    ['--token', 'one', '--token', 'two', '--api-key=a?key=b&c'],
+    ['--token', '', '--token', '', '--api-key='],
+  ],
+  [
+    ['-e', 'CODE_PAT=one', '--env=PASS=two', '--header', 'Authorization: Bearer three'],
+    ['-e', 'CODE_PAT=', '--env=PASS=', '--header', 'Authorization: '],
+  ],
+  [
+    ['https://ada:one@a.example?token=two&v=1', 'Server=db;Password=a b;v=1', '{"apiKey": "a\\"b"}'],
+    ['https://ada:@a.example?token=&v=1', 'Server=db;Password=;v=1', '{"apiKey": ""}'],
+  ],
+  [['--no-auth', 'folder', '--auth', '--key-file', 'a.pem', '--compat=2', 'https://a.example/?v=1']],
+])('the arguments %j are saved without their keys, and run with them', async ([typed, saved = typed]) => {
+  const store = new Store(await freshFolder())
+  const { mcpServers } = store.saveSettings({ mcpServers: [localConnector('own', typed)] })
+  expect(mcpServers[0].args).toEqual(saved)
+  store.saveSettings({ mcpServers })
+  expect(withKeys(store, mcpServers[0]).args).toEqual(typed)
+})
+
 test('another host receives nothing that was kept for the old one', async () => {
   const [old, other] = await Promise.all([toolServer({}), toolServer({})])
   await using bench = await start()

@@ -44,7 +44,6 @@ test('logins are added, ordered, changed and removed, and outlast a restart', as
   expect(second).toMatchObject({ id: 'CRED_GMAIL_ACME_PUBLIC_2', order: 1, isDefault: false })
   const bare = await add({ service: '  ', label: 'Почта' })
   expect(await labels(bench)).toEqual(['general: Почта', 'gmail: Acme Public, acme public!'])
-  expect(bench.app.credentials!.defaultFor('GMAIL', { identity: ' shop' })).toMatchObject({ id: second.id })
 
   for (const [reference, outcome] of [
     ['GMAIL', ' wombat '],
@@ -194,5 +193,5 @@ test('the file may be empty or wrapped, and a broken one is set aside', async ()
     await bench.restart()
     expect(await labels(bench)).toEqual(listed)
   }
-  expect(readdirSync(bench.dir).filter((name) => name.startsWith('credentials.json.broken-'))).toHaveLength(1)
+  expect(readdirSync(bench.dir).filter((name) => name.startsWith('credentials.json.broken-'))).toHaveLength(2)
 })

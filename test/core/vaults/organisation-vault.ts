@@ -10,6 +10,8 @@ export async function organisationVault(
   const server = await toolServer({
     vault_delete_secret: { required: ['path'], run: () => 'Deleted' },
     vaultRotateKeys: { run: () => 'Rotated' },
+    run_with_secret: { required: ['command'], run: () => 'Ran' },
+    install_ssh_key: { required: ['device'], run: () => 'Installed' },
     vault_list: { run: () => JSON.stringify({ items: Object.keys(entries).map((path) => ({ path })) }) },
     vault_get_secret: {
       required: ['path'],
