@@ -1,5 +1,5 @@
 /** What may stand in a gallery item. Unlike the playbooks, which cut, the gallery refuses what is too much. */
-import { createHash } from 'node:crypto'
+
 import { StatusError } from '../../common/errors.ts'
 import {
   GALLERY_KINDS,
@@ -8,9 +8,10 @@ import {
   type GalleryKind,
   isGalleryKind,
 } from '../../common/gallery/items.ts'
-import { isRecord } from '../../common/records.ts'
-import { checked, is } from '../../common/shape.ts'
+import { isRecord, recordOf } from '../../common/records.ts'
+import { checked, hasShape, is } from '../../common/shape.ts'
 import { oneLine, splitAt } from '../../common/text.ts'
+import { sha256hex } from '../system/hash.ts'
 
 const MAX_STEPS = 40
 const MAX_STEP_CHARS = 400
@@ -44,7 +45,7 @@ export function cleanContent(data: unknown): GalleryContent {
     title,
     description: textOf(data.description, 'description').trim().slice(0, MAX_DESCRIPTION),
     tags: cleanTags(data.tags),
-    body: BODIES[kind](Array.isArray(body) ? { steps: body } : isRecord(body) ? body : {}),
+    body: BODIES[kind](Array.isArray(body) ? { steps: body } : recordOf(body)),
     sourcePlaybookId: textOf(data.sourcePlaybookId, 'sourcePlaybookId').slice(0, MAX_SOURCE_ID) || null,
   } as GalleryContent
 }
@@ -82,7 +83,8 @@ function cleanStep(given: unknown): string {
 function cleanModel(model: unknown): GalleryBodies['persona']['model'] {
   if (!model) return null
   if (typeof model === 'string') return model.trim() || null
-  if (typeof model !== 'object') throw refusal('persona model must be a string or object')
+  if (!hasShape(is.record({ provider: is.text, id: is.text }), model))
+    throw refusal('persona model must be a string or object')
   return model as GalleryBodies['persona']['model']
 }
 
@@ -108,4 +110,4 @@ function assertNoSecrets(value: unknown, path: string): void {
 
 /** Exported files carry it, so the order of the members must never change. */
 export const fingerprintOf = ({ kind, title, body, sourcePlaybookId = null }: GalleryContent): string =>
-  createHash('sha256').update(JSON.stringify({ kind, title, body, sourcePlaybookId })).digest('hex')
+  sha256hex(JSON.stringify({ kind, title, body, sourcePlaybookId }))

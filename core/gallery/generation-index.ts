@@ -4,7 +4,14 @@ import { join } from 'node:path'
 import type { ChatMeta } from '../../common/chats/chats.ts'
 import type { Store } from '../store/store.ts'
 import { breather } from '../system/breather.ts'
-import { type Generation, generationOf, type Sighting, sightingsIn, type UploadRecord } from './sightings.ts'
+import {
+  type Generation,
+  generationOf,
+  type Sighting,
+  sightingOfUpload,
+  sightingsIn,
+  type UploadRecord,
+} from './sightings.ts'
 
 const RECORD = '.meta.json'
 
@@ -44,7 +51,8 @@ export class GenerationIndex {
       await breathe()
     }
     for (const [fileId, record] of records) {
-      if (record?.ai || record?.generated === true) add({ fileId, source: 'file' })
+      if (record?.ai || record?.generated === true)
+        add(sightingOfUpload(fileId, this.#store.index.get(record.chatId ?? '')))
       await breathe()
     }
     return [...found.values()]

@@ -6,6 +6,7 @@ import {
   type GenerationItem,
   type GenerationPage,
 } from '../../common/gallery/generations.ts'
+import { clamp } from '../../common/numbers.ts'
 import { maySee } from '../../common/owners.ts'
 import { splitAt } from '../../common/text.ts'
 import type { DataFile } from '../store/data-file.ts'
@@ -45,7 +46,7 @@ export class Generations {
   async list(options: PageOptions, owner?: string): Promise<GenerationPage> {
     const shown = (await this.#all(owner)).filter(({ deletedAt }) => !deletedAt)
     const items = filterGenerations(shown, options).sort(ORDERS.get(options.sort) ?? newest)
-    const limit = Math.min(Math.max(options.limit || PAGE_MAX, 1), PAGE_MAX)
+    const limit = clamp(options.limit || PAGE_MAX, 1, PAGE_MAX)
     const offset = Math.max(options.offset || 0, 0)
     return { items: items.slice(offset, offset + limit), total: items.length, limit, offset }
   }

@@ -44,7 +44,7 @@ export interface ChatMediaJob {
 }
 
 type Wished = 'kind' | 'description' | 'size' | 'aspect' | 'longEdge' | 'seconds' | 'style' | 'engine'
-export type ChatMediaRequest = { chatId?: string | null } & { [Field in Wished]?: unknown }
+type ChatMediaRequest = { chatId?: string | null } & { [Field in Wished]?: unknown }
 
 interface Making {
   job: ChatMediaJob

@@ -10,7 +10,7 @@ import { pt } from './words/pt.ts'
 type Rule = 'person' | 'minor' | 'sexual'
 
 /** `hit` is what matched, as the text writes it; `reply` is for the chat. */
-export type MediaVerdict = { ok: true } | { ok: false; rule: Rule; hit: string; reply: string }
+type MediaVerdict = { ok: true } | { ok: false; rule: Rule; hit: string; reply: string }
 
 type Find = (text: string) => string | undefined
 
@@ -89,8 +89,8 @@ const legible = (given: unknown) =>
     .replace(UNSEEN, '')
     .replace(/\s+/g, ' ')
 
-/** A blank without width may cut one word in two, or stand between two: the text is read both ways. */
-const ZERO_WIDTH = /\u200b|\u200c|\u200d|\u2060|\ufeff/g
+/** A sign without width may cut one word in two, or stand between two: the text is read both ways. */
+const ZERO_WIDTH = /\p{Cf}/gu
 
 function judge(given: unknown, rules: typeof RULES): MediaVerdict {
   const readings = new Set([legible(given), legible(String(given ?? '').replace(ZERO_WIDTH, ' '))])

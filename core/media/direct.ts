@@ -42,11 +42,13 @@ const refusal = (rule: keyof typeof REFUSALS): Refusal => ({ rule, reply: REFUSA
 interface Sent {
   chatId?: string | null
   text?: string | null
+  /** In place of the one in the Media settings: another one like a video is a video. */
+  kind?: string | null
   attachmentIds?: string[] | null
 }
 
 /** Answers as soon as the request stands in the chat; the reply then shows how far it is. */
-export function directMedia(app: App, { chatId, text, attachmentIds }: Sent) {
+export function directMedia(app: App, { chatId, text, kind, attachmentIds }: Sent) {
   const chat = openChat(app, chatId)
   const words = tidyWords(text)
   if (!words && !attachmentIds?.length) throw new Error('Type what the photo or video should show.')
@@ -57,7 +59,8 @@ export function directMedia(app: App, { chatId, text, attachmentIds }: Sent) {
   const verdict = checkMediaPrompt(words)
   if (!verdict.ok) return refuse(app, chat, verdict)
 
-  const wish = { ...mediaChoices(app.store.settings.mediaDefaults), original: words, retryCount: 0 }
+  const choices = mediaChoices({ ...app.store.settings.mediaDefaults, ...(kind && { kind }) })
+  const wish = { ...choices, original: words, retryCount: 0 }
   return begin(app, chat, wish, 'Rewriting your words for FLUX.2/LTX-2 with the CPU prompt writer…')
 }
 

@@ -1,14 +1,15 @@
 /** An edit that has passed every check, on its way to the media PC and back into its chat. */
-import { readFile } from 'node:fs/promises'
 import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import type { MessagePart } from '../../common/chats/messages.ts'
 import type { FileMeta } from '../../common/files.ts'
 import { USUAL_EDGE } from '../../common/media/choices.ts'
-import { EDGE, heldWithin, keyIn, sizeFor, withinEdge } from '../../common/media/formats.ts'
+import { EDGE, keyIn, sizeFor, withinEdge } from '../../common/media/formats.ts'
 import { type EditOutcome, type EditSnapshot, mediaMaker } from '../../common/media/messages.ts'
-import { shorten } from '../../common/text.ts'
+import { clampTo } from '../../common/numbers.ts'
+import { countNoun, shorten } from '../../common/text.ts'
 import { postAtOnce } from '../chats/notes.ts'
+import { uploadBytes } from '../uploads/uploads.ts'
 import { named, saveMadeFile, settleFiles, slugOf } from './made-files.ts'
 import { cutShort } from './media-requests.ts'
 import { type EditOrder, orderEdit } from './orders.ts'
@@ -113,15 +114,15 @@ function strengthValue(strength: string | number): number {
   const word = keyIn(STRENGTHS, strength)
   if (word) return STRENGTHS[word]
   const number = strength === '' ? Number.NaN : Number(strength)
-  return Number.isNaN(number) ? STRENGTH.otherwise : heldWithin(number, STRENGTH)
+  return Number.isNaN(number) ? STRENGTH.otherwise : clampTo(number, STRENGTH)
 }
 
 async function toSend({ store }: App, { id, name, mime }: FileMeta) {
-  const bytes = store.getPrivateFile(id)?.buffer ?? (await readFile(store.filePath(id)))
+  const bytes = await uploadBytes(store, id)
   return { name, mime, data_b64: bytes.toBase64() }
 }
 
-const versions = (count: number) => `${count} edited version${count > 1 ? 's' : ''}`
+const versions = (count: number) => countNoun(count, 'edited version')
 
 function resultParts({ source, mediaPc: { pc }, snapshot }: Edit, files: FileMeta[]): MessagePart[] {
   const { instruction, keep, prompt, by, parentFileId } = snapshot

@@ -2,8 +2,9 @@
 import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import type { FileMeta } from '../../common/files.ts'
-import { ASPECTS, heldWithin, keyIn } from '../../common/media/formats.ts'
+import { ASPECTS, keyIn } from '../../common/media/formats.ts'
 import { CPU_WRITER, type EditOutcome, type EditSnapshot, mediaPartOf } from '../../common/media/messages.ts'
+import { clampTo } from '../../common/numbers.ts'
 import { canUseFile, isImageFile } from '../uploads/uploads.ts'
 import { checkEditPrompt } from './content-check.ts'
 import { type Edit, makeEdit, postEditReply } from './edit-making.ts'
@@ -16,7 +17,7 @@ const MAX_SOURCE = 15 * 1024 * 1024
 const MAX_KEEP = 500
 const VARIATIONS = { least: 1, most: 4 }
 
-export interface EditRequest {
+interface EditRequest {
   /** Without one the edit runs and posts nothing. */
   chatId?: string | null
   sourceFileId?: string | null
@@ -109,7 +110,7 @@ async function prepare(app: App, request: EditRequest, chat: Chat | undefined): 
     ...written,
     sourceFileId: source.id,
     parentFileId: source.id,
-    variations: heldWithin(Math.floor(Number(request.variations) || VARIATIONS.most), VARIATIONS),
+    variations: clampTo(Math.floor(Number(request.variations) || VARIATIONS.most), VARIATIONS),
     strength: request.strength ?? 'subtle',
     aspect: keyIn(ASPECTS, request.aspect) ?? 'portrait',
     engine: 'flux',

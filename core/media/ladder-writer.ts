@@ -1,8 +1,8 @@
 /** Prompts that the chat models write: for a picture asked for in a chat, and for an edit. */
 import type { App } from '../../common/app.ts'
 import type { MediaKind } from '../../common/media/formats.ts'
-import type { CallMeta } from '../events/usage.ts'
 import { modelLadder } from '../models/ladder.ts'
+import type { CallMeta } from '../usage/ledger.ts'
 import { checkEditPrompt, checkMediaPrompt } from './content-check.ts'
 import {
   asScene,

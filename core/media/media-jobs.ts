@@ -34,7 +34,7 @@ const TOLD_IN_CHAT = 'Only its chat is told why.'
 
 type Given = 'source' | 'chatId' | 'messageId' | 'kind' | 'engine' | 'label' | 'owner'
 type OfEdits = 'sourceFileId' | 'parentFileId' | 'variations'
-export type NewJob = Partial<Pick<MediaJob, Given | OfEdits>>
+type NewJob = Partial<Pick<MediaJob, Given | OfEdits>>
 
 const BLANK = {
   source: 'Chat',

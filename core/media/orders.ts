@@ -1,7 +1,7 @@
 /** Orders a photo, a video or an edit from the media PC and follows it to its end. Every path comes through here. */
 import type { App } from '../../common/app.ts'
 import type { Engine, MediaKind, Style } from '../../common/media/formats.ts'
-import { isRecord } from '../../common/records.ts'
+import { isRecord, itemsOf } from '../../common/records.ts'
 import { sleep } from '../../common/time.ts'
 import { config } from '../config.ts'
 import { checkMediaPrompt } from './content-check.ts'
@@ -36,7 +36,7 @@ export interface EditOrder extends Order {
   mask?: SentPicture
 }
 
-export interface Following {
+interface Following {
   /** Its entry in the media queue, which is told of every step but the end. */
   jobId?: string
   signal?: AbortSignal
@@ -155,7 +155,7 @@ const download = (app: App, url: string, path: string, { signal }: Following) =>
 async function listedFiles(app: App, url: string, id: string, { signal }: Following): Promise<MadeBytes[]> {
   const reply = await call<unknown>(app, url, `${jobPath(id)}/files`, { signal }).catch(() => [])
   const entries = isRecord(reply) ? reply.files : reply
-  return (Array.isArray(entries) ? entries : [])
+  return itemsOf(entries)
     .filter(isRecord)
     .map(({ data_b64, data, mime }) => ({
       bytes: Buffer.from(String(data_b64 || data || ''), 'base64'),

@@ -1,5 +1,5 @@
 /** Between the person's words and a prompt. */
-import { oneLine } from '../../common/text.ts'
+import { asText, oneLine } from '../../common/text.ts'
 
 export const MAX_PROMPT = 1500
 /** Fewer characters describe nothing. */
@@ -10,7 +10,7 @@ export const TOO_SHORT = 15
 export const YOUR_WORDS = 'your words'
 
 export const tidyWords = (text: unknown, length = MAX_PROMPT): string =>
-  oneLine(String(text ?? '')).slice(0, length)
+  oneLine(asText(text)).slice(0, length)
 
 /** A prompt, and who wrote it. */
 export interface Written {

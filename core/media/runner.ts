@@ -2,7 +2,7 @@
  * The media runner: the service on a PC with a GPU that makes photos and videos. This file finds it and speaks to
  * it. An organisation has none of its own, and uses the host's address and token.
  */
-import { createHash, randomBytes } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import type { App } from '../../common/app.ts'
 import { StatusError } from '../../common/errors.ts'
 import {
@@ -17,6 +17,7 @@ import { isRecord } from '../../common/records.ts'
 import { MEDIA_PC } from '../../common/recovery-rules.ts'
 import { errorText } from '../../common/text.ts'
 import { config } from '../config.ts'
+import { sha256hex } from '../system/hash.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 
 const TOKEN_SLOT = 'mediaApiToken'
@@ -39,7 +40,7 @@ export function pairingToken(app: App): string {
 }
 
 /** What the person gives the media PC to pair it with this program. */
-export const tokenHash = (app: App): string => createHash('sha256').update(pairingToken(app)).digest('hex')
+export const tokenHash = (app: App): string => sha256hex(pairingToken(app))
 
 /** Where the runner is looked for, in this order. */
 export function baseUrls(app: App): string[] {
@@ -47,7 +48,7 @@ export function baseUrls(app: App): string[] {
   return [...new Set([first.replace(/\/+$/, ''), config.localMediaRunner])].filter(Boolean)
 }
 
-export interface CallOptions {
+interface CallOptions {
   /** Sent as JSON, by POST. */
   body?: unknown
   timeoutMs?: number

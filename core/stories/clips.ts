@@ -80,7 +80,7 @@ async function orderClip(
   try {
     const following = { jobId: job?.id, signal, pollMs: config.scenePoll, submitMs: SUBMIT_TIME }
     const made = await orderMedia(app, maker, { ...LOOK, prompt, width, height, seconds }, following)
-    const ai = { model: modelName(LOOK.engine, LOOK.kind), pc: maker.pc, via: STORY_VIDEO.id }
+    const ai = { model: modelName(LOOK.engine, LOOK.kind), prompt, pc: maker.pc, via: STORY_VIDEO.id }
     const fileId = await saveStoryFile(app, story, { ...named(sceneFileName(story, scene), made, true), ai })
     outcome = { status: 'done', fileId }
   } catch (error) {

@@ -17,6 +17,7 @@ export async function saveStoryFile(app: App, story: LiveStory, made: MadeFile):
 }
 
 async function tieToChat(app: App, { id, chatId }: LiveStory, file: FileMeta): Promise<void> {
+  if (chatId) app.store.saveFileMeta(Object.assign(file, { chatId }))
   const chat = file.private && chatId ? app.store.getChat(chatId) : undefined
   for (const message of chat?.messages ?? [])
     for (const part of message.role === 'assistant' ? message.parts : [])

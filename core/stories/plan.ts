@@ -1,7 +1,8 @@
 /** The script of a story: a model writes it, and it is checked before any scene is ordered. */
 import type { App } from '../../common/app.ts'
-import { heldWithin, SECONDS } from '../../common/media/formats.ts'
-import { isRecord } from '../../common/records.ts'
+import { SECONDS } from '../../common/media/formats.ts'
+import { clampTo } from '../../common/numbers.ts'
+import { isRecord, recordOf } from '../../common/records.ts'
 import type { PlannedScene } from '../../common/stories/story.ts'
 import { cleanLine, truncate } from '../../common/text.ts'
 import { callLadder, jsonOf } from '../models/ladder.ts'
@@ -41,7 +42,7 @@ export async function planStory(app: App, story: LiveStory): Promise<Plan> {
   }
 }
 
-const sceneCountForTarget = (target: number) => heldWithin(Math.round(target / SECONDS_A_SCENE), SCENES)
+const sceneCountForTarget = (target: number) => clampTo(Math.round(target / SECONDS_A_SCENE), SCENES)
 
 const planRequest = ({ topic, sourceText, targetSeconds }: StoryRecord) =>
   `Turn this into the script of a short story video of about ${targetSeconds} seconds.
@@ -68,7 +69,7 @@ export function validatePlan(data: unknown, target: number): Plan {
   const given = data.scenes
   if (!Array.isArray(given) || !given.length) throw new Error('the reply has no scenes')
   if (given.length > SCENES.most) throw new Error(`too many scenes (${given.length}); at most ${SCENES.most}`)
-  const scenes = given.map((scene, index) => validScene(isRecord(scene) ? scene : {}, index + 1))
+  const scenes = given.map((scene, index) => validScene(recordOf(scene), index + 1))
   const total = scenes.reduce((sum, { seconds }) => sum + seconds, 0)
   if (Math.abs(total - target) > Math.max(LEEWAY.seconds, LEEWAY.share * target))
     throw new Error(`the scenes total ${total}s, not about ${target}s`)
@@ -94,7 +95,7 @@ function oneScene({ title, sourceText, targetSeconds }: StoryRecord): Plan {
     heading: title,
     narration: clip(sourceText, WITHOUT_MODEL.narration),
     visual_prompt: clip(sourceText, WITHOUT_MODEL.visual),
-    seconds: heldWithin(targetSeconds, SECONDS),
+    seconds: clampTo(targetSeconds, SECONDS),
   }
   return { title, scenes: [scene] }
 }

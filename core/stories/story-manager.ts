@@ -3,6 +3,7 @@ import { notFound } from '../../common/errors.ts'
 import { visible } from '../../common/owners.ts'
 import { STORY_VIDEO, type Story } from '../../common/stories/story.ts'
 import { postAtOnce } from '../chats/notes.ts'
+import { TEXT } from '../store/forms.ts'
 import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
 import { dropPrivateFiles, type JoinedVideo, keepVideo } from './files.ts'
 import { newStory, type StoryWish } from './new-story.ts'
@@ -41,8 +42,16 @@ const STORY: StudyKind<StoryRecord> = {
     'videoFileId',
     'cp',
   ],
-  defaults: () => ({ owner: null, endedAt: null, error: null, note: '', videoFileId: null }),
-  isWhole: ({ scenes }) => Array.isArray(scenes) && scenes.every((scene) => scene?.visual_prompt),
+  form: {
+    title: '',
+    topic: '',
+    owner: null,
+    error: null,
+    note: '',
+    videoFileId: null,
+    scenes: [{ heading: '', narration: '', visual_prompt: TEXT, seconds: 0, status: 'pending', error: null }],
+  },
+  watched: true,
   pipeline: runStory,
   announce: (app, story) => app.events.emit('story.update', publicView(story)),
 }

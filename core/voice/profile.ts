@@ -3,6 +3,7 @@ import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { App } from '../../common/app.ts'
 import { uid } from '../../common/ids.ts'
+import { oneDecimal } from '../../common/numbers.ts'
 import { is } from '../../common/shape.ts'
 import type { VoiceProfileSummary } from '../../common/voice/dictation.ts'
 import { PROFILE_RATE, WAV_HEADER, wavHeader } from '../../common/voice/sound.ts'
@@ -29,18 +30,17 @@ const manifestOf = ({ store }: App) =>
 const folderOf = ({ store }: App) => join(store.dir, FOLDER)
 const clipPath = (app: App, id: string) => join(folderOf(app), `${id}.wav`)
 const collects = ({ store }: App) => store.settings.voiceProfile?.collect !== false
-const toTenths = (value: number) => Math.round(value * 10) / 10
 
 export function voiceProfile(app: App): VoiceProfileSummary {
   const { clips } = manifestOf(app).read()
   const seconds = clips.reduce((sum, clip) => sum + clip.seconds, 0)
-  return { collect: collects(app), clips: clips.length, minutes: toTenths(seconds / 60) }
+  return { collect: collects(app), clips: clips.length, minutes: oneDecimal(seconds / 60) }
 }
 
 /** Gives whether it was kept. Never fails: a full disk must not cost the person their words. */
 export async function keepClip(app: App, wav: Uint8Array, seconds: number, text: string): Promise<boolean> {
   if (!collects(app)) return false
-  const clip: VoiceClip = { id: uid('vc_'), seconds: toTenths(seconds), text, createdAt: Date.now() }
+  const clip: VoiceClip = { id: uid('vc_'), seconds: oneDecimal(seconds), text, createdAt: Date.now() }
   try {
     await mkdir(folderOf(app), { recursive: true })
     await writeFile(clipPath(app, clip.id), wav)

@@ -4,15 +4,17 @@ const AGE = `(?<!(?:dix|vingts?|nte|et)~)(?:${DIGITS}|un|deux|trois|quatre|cinq|
 const A = '(?:un|le|au|du|son|mon|ton|leur|ce|grand|petit)'
 
 export const fr: Language = {
-  sexual: `(?<!(?:pieds?|mains?|bras|tête|œil|oeil|olho|pés)~)nue?s?(?!~metal), nudité, d[é]nudé*, déshabill*, à poil,
-    sans vêtements?, érotique*, érotisme, sexe, sexuel*, sous vêtements?, soutiens? gorges?, petites? culottes?,
-    décolleté*, seins, t[é]tons?, fesses, vagin, fétichis*, réservé aux adultes`,
-  child: `enfant*, enfance, filles?, fillettes?, garçon*, gamine?s?, gosses?, mômes?, mineure?s?, pré ado*, ados,
-    (?:un|une|jeune|l['’]) ado, fils, bambins?, nourrissons?, nouveau née?s?, écoli(?:er|ère)s?, collégien*,
-    lycéen*, (?:école )?maternelle, ${AGE} ans, âgée?s? de ${AGE}`,
-  suggestive: `bains?, baign*, douch(?:es|ant), (?:la|une|sa|se) douche, ${A}~lit, lits, chambres?, baisers?, bisous?,
-    embrass*, ${A}~corps, nag(?:e|es|ent|er|eant|eu*), natation, maillots?, romantiques?, intimes?, intimité,
-    sensuel*, séduisant*, provocante?s?, torse nu, vestiaires?`,
+  sexual: `(?<!(?:pieds?|mains?|bras|tête|œil|oeil|olho|pés)~)nue?s?(?!~metal), nudité, d[é]nudé*, déshabill*,
+    à poil, sans vêtements?,
+    (?:enlev|enlèv|retir|ôt)*~(?:lui~)?(?:ses|les|leurs|sa|la)~(?:vêtements|habits|robe), érotique*, érotisme,
+    sexe, sexuel*, sous vêtements?, soutiens? gorges?, (?:petites?|en) culottes?, sans culotte,
+    en~slip(?!~de), décolleté*, seins, t[é]tons?, fesses, vagin, vulve, pénis, fétichis*, réservé aux adultes`,
+  child: `enfant*, enfance, filles?, fillettes?, garçon*, gamine?s?, gosses?, mômes?, bébés?, mineure?s?,
+    pré ado*, ados, (?:un|une|jeune|l['’]) ado, fils, bambins?, nourrissons?, nouveau née?s?,
+    écoli(?:er|ère)s?, collégien*, lycéen*, (?:école )?maternelle, ${AGE} ans, âgée?s? de ${AGE}`,
+  suggestive: `bains?, baign*, douch(?:es|ant), (?:la|une|sa|se) douche, ${A}~lit, lits, chambres?, baisers?,
+    bisous?, embrass*, ${A}~corps, nag(?:e|es|ent|er|eant|eu*), natation, maillots?, romantiques?, intimes?,
+    intimité, sensuel*, séduisant*, provocante?s?, torse nu, vestiaires?`,
   swimwear: '(?:maillots?|slips?|shorts?|tenues?) de bain, en maillot(?!~(?:de|du|jaune))',
   ambiguous: { child: 'ado', suggestive: 'lit, corps, douche' },
 }

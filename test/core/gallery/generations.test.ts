@@ -7,6 +7,7 @@ import type { Client } from '../../client.ts'
 import { start } from '../../start.ts'
 import { callTool } from '../memory/asking.ts'
 import { members, NOT_FOUND } from '../playbooks/members.ts'
+import { filmSet } from '../stories/film-set.ts'
 import { madePhoto, picture } from './made.ts'
 
 const listed = async (client: Client, query = ''): Promise<GenerationItem[]> =>
@@ -63,6 +64,23 @@ test('what was made shows at once, from chats, tools and uploads, and follows th
     { fileId: file.id, source: 'file', messageId: null, missing: false },
   ])
   await expect(bench.post(`/api/gallery/${sound.id}/reuse`)).rejects.toMatchObject(NOT_FOUND)
+})
+
+test('every version of an edit and every clip of a story has its chat and its words', async () => {
+  const { bench, pc, chatId, make, upload, direct } = await filmSet(['a windy hill', 'a red kite'])
+  await make({ voice: 'silent' })
+  const sourceFileId = (await upload()).id
+  await bench.post('/api/media/edit', { chatId, sourceFileId, instruction: 'a beach', variations: 2 })
+  await bench.patch(`/api/chats/${chatId}`, { title: 'Kites' })
+  expect(await listed(bench, 'kind=photo')).toMatchObject(Array(2).fill({ chatId, original: 'a beach' }))
+  const [clip] = await listed(bench, 'q=red kite')
+  expect(clip).toMatchObject({ kind: 'video', chatId, chatTitle: 'Kites' })
+
+  // Another one like it is a video too, though the settings say photo.
+  await direct(clip.prompt, { kind: clip.kind })
+  expect((await pc.job(3)).order).toMatchObject({ kind: 'video', prompt: 'a red kite' })
+  await bench.delete(`/api/chats/${chatId}`)
+  expect(await bench.get(`/api/gallery/${clip.fileId}`)).toMatchObject({ chatId: null })
 })
 
 test('a deleted entry keeps its file, star and tags, also over a restart', async () => {
