@@ -6,14 +6,14 @@ import type { Deck } from '../../common/decks.ts'
 import { type FileMeta, fileNameOf } from '../../common/files.ts'
 import { isId, uid } from '../../common/ids.ts'
 import { maySee } from '../../common/owners.ts'
-import { is } from '../../common/shape.ts'
 import { MIME } from '../documents/write/package.ts'
 import { dataFile } from '../store/data-file.ts'
+import { maybe } from '../store/form.ts'
+import { ID, TIMES } from '../store/forms.ts'
 import { breather } from '../system/breather.ts'
 import { saveUpload } from '../uploads/uploads.ts'
 import { type DeckRequest, generateDeck } from './generate.ts'
 import { validateDeck } from './model.ts'
-import { buildPptx } from './pptx.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -25,8 +25,8 @@ type Owner = string | null | undefined
 
 const FOLDER = 'decks'
 
-const SLIDE = is.record({ bullets: is.required(is.list(is.text)) })
-const RECORD = is.record({ id: is.required(is.id), slides: is.required(is.list(SLIDE)) })
+const SLIDE = { id: '', title: '', bullets: [''], notes: '', layout: 'title-content' }
+const RECORD = { id: ID, title: '', audience: '', goal: '', theme: maybe(''), slides: [SLIDE], ...TIMES }
 
 /** Deck Studio: one file for each deck. Somebody else's deck is as absent as one that does not exist. */
 export class Decks {
@@ -78,6 +78,7 @@ export class Decks {
 
   /** Writes the presentation and keeps it as an upload. */
   async exportFile(deck: Deck, owner?: Owner): Promise<{ meta: FileMeta; buffer: Uint8Array }> {
+    const { buildPptx } = await import('./pptx.ts')
     const buffer = buildPptx(deck)
     const name = `${fileNameOf(deck.title, 'deck')}.pptx`
     return { meta: await saveUpload(this.#app.store, name, MIME.pptx, buffer, owner), buffer }

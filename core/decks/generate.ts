@@ -1,6 +1,7 @@
 /** Has a model write a deck. It never fails: at worst the deck is a plain outline. */
 import type { App } from '../../common/app.ts'
 import { DEFAULT_SLIDES, type DeckContent, MAX_SLIDES } from '../../common/decks.ts'
+import { clamp } from '../../common/numbers.ts'
 import { isRecord } from '../../common/records.ts'
 import { jsonOf, modelLadder } from '../models/ladder.ts'
 import { ModelError } from '../models/model-error.ts'
@@ -52,7 +53,7 @@ export async function generateDeck(
           messages: [{ role: 'user', content }],
           maxTokens: MAX_TOKENS,
           reasoningEffort: 'medium',
-          meta: { kind: 'deck' },
+          meta: { kind: 'deck', owner },
         })
         return parseModelDeck(answer.content, brief)
       } catch (error) {
@@ -70,7 +71,7 @@ function briefOf(request: DeckRequest): DeckBrief {
     audience: singleLine(request.audience, MAX_AUDIENCE),
     goal: singleLine(request.goal, MAX_GOAL),
     theme: normalizeTheme(request.theme, true),
-    slideCount: Math.min(Math.max(Math.floor(count), 1), MAX_SLIDES),
+    slideCount: clamp(Math.floor(count), 1, MAX_SLIDES),
     source: validateSource(request.source),
   }
 }

@@ -14,7 +14,7 @@ export interface SourceRequest {
   sourceFileId?: unknown
 }
 
-export interface Sources {
+interface Sources {
   text: string
   chatId?: string
   fileId?: string

@@ -1,23 +1,21 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { App } from '../../common/app.ts'
-import type { DocumentIr, DocumentSummary, StudioDocument } from '../../common/documents.ts'
-import { notFound } from '../../common/errors.ts'
+import type { DocumentIr, DocumentSummary } from '../../common/documents.ts'
+import { found, notFound } from '../../common/errors.ts'
 import { fileNameOf } from '../../common/files.ts'
 import { isId, uid } from '../../common/ids.ts'
 import { Turns } from '../../common/limits.ts'
 import { maySee, visible } from '../../common/owners.ts'
-import { is } from '../../common/shape.ts'
-import { dataFile } from '../store/data-file.ts'
-import { breather } from '../system/breather.ts'
+import { asText } from '../../common/text.ts'
 import { readInWorker } from '../system/reader.ts'
 import type { saveUpload } from '../uploads/uploads.ts'
 import { applyOps } from './edit.ts'
 import { validateSpec } from './model.ts'
 import { summarizeIr } from './outline.ts'
 import { OFFICE_IMPORT } from './reader-tasks.ts'
+import { FOLDER, irOf, readRecord, recordBytes, type StoredDocument, writeRecord } from './record-file.ts'
 import { MIME } from './write/package.ts'
-import { renderDocument } from './write/render.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -36,14 +34,7 @@ interface Change {
   diff: string
 }
 
-const FOLDER = 'documents'
 const MAX_NOTE = 200
-
-const RECORD = is.record({
-  id: is.required(is.id),
-  versions: is.required(is.list(is.record({}))),
-  ir: is.required(is.record({})),
-})
 
 /** The Document Studio: Word, Excel and PowerPoint files with all their versions. Each version's file is an upload. */
 export class Documents {
@@ -59,18 +50,27 @@ export class Documents {
 
   /** The last changed first. */
   async list(owner?: Owner): Promise<DocumentSummary[]> {
-    const breathe = breather()
     const summaries: DocumentSummary[] = []
     for (const name of await readdir(join(this.#app.store.dir, FOLDER)).catch(() => [])) {
-      const record = name.endsWith('.json') && this.#read(name.slice(0, -'.json'.length))
+      const record = name.endsWith('.json') && (await this.#read(name.slice(0, -'.json'.length)))
       if (record && maySee(record, owner)) summaries.push(summaryOf(record))
-      await breathe()
     }
     return summaries.sort((a, b) => b.updatedAt - a.updatedAt)
   }
 
-  get(id: unknown, owner?: Owner): StudioDocument {
-    return visible(this.#read(id), owner)
+  async get(id: unknown, owner?: Owner): Promise<StoredDocument> {
+    return visible(await this.#read(id), owner)
+  }
+
+  /** The record with the content of all its versions, unparsed. */
+  async json(id: string, owner?: Owner): Promise<Buffer> {
+    await this.get(id, owner)
+    return this.#turns.run(id, () => recordBytes(this.#app.store, id))
+  }
+
+  /** What the document held at that version. */
+  async contentOf({ id, version }: DocumentSummary): Promise<DocumentIr> {
+    return irOf((await this.get(id)).versions[version - 1])
   }
 
   async create(wish: { kind?: unknown; title?: unknown; spec?: unknown; owner?: Owner }) {
@@ -85,30 +85,21 @@ export class Documents {
   edit(id: unknown, { instruction, ops, owner }: { instruction?: unknown; ops?: unknown; owner?: Owner }) {
     return this.#change(id, owner, (record) => {
       const { ir, diff } = applyOps(record.ir, ops)
-      return { ir, diff, note: String(instruction ?? '').slice(0, MAX_NOTE) || diff }
+      return { ir, diff, note: asText(instruction).slice(0, MAX_NOTE) || diff }
     })
   }
 
   /** An earlier version becomes the newest again; those in between stay. */
   restore(id: unknown, version: unknown, owner?: Owner) {
-    return this.#change(id, owner, ({ versions }) => {
-      const old = versions.find((entry) => entry.version === Number(version))
-      if (!old) throw notFound()
-      return { ir: old.ir, note: `restored from v${old.version}`, diff: `restored v${old.version}` }
+    return this.#change(id, owner, async ({ versions }) => {
+      const old = found(versions.find((entry) => entry.version === Number(version)))
+      return { ir: await irOf(old), note: `restored from v${old.version}`, diff: `restored v${old.version}` }
     })
   }
 
-  #file(id: string) {
-    return dataFile<StudioDocument | undefined>(
-      this.#app.store,
-      join(FOLDER, `${id}.json`),
-      RECORD,
-      () => undefined,
-    )
-  }
-
-  #read(id: unknown): StudioDocument | undefined {
-    return isId(id) ? this.#file(id).read() : undefined
+  /** Readers wait their turn too: Windows replaces no file that is open. */
+  async #read(id: unknown): Promise<StoredDocument | undefined> {
+    return isId(id) ? this.#turns.run(id, () => readRecord(this.#app.store, id)) : undefined
   }
 
   #begin(ir: DocumentIr, note: string, owner: Owner): Promise<DocumentSummary> {
@@ -119,18 +110,19 @@ export class Documents {
   }
 
   /** One at a time for each document: every change starts from what the one before left. */
-  async #change(id: unknown, owner: Owner, change: (record: StudioDocument) => Change) {
+  async #change(id: unknown, owner: Owner, change: (record: StoredDocument) => Change | Promise<Change>) {
     if (!isId(id)) throw notFound()
     return this.#turns.run(id, async () => {
-      const record = this.get(id, owner)
-      const { ir, note, diff } = change(record)
+      const record = visible(await readRecord(this.#app.store, id), owner)
+      const { ir, note, diff } = await change(record)
       return { document: await this.#addVersion(record, ir, note), diff }
     })
   }
 
   /** The record is written last, so that it never names a file that is not there. */
-  async #addVersion(record: StudioDocument, ir: DocumentIr, note: string): Promise<DocumentSummary> {
+  async #addVersion(record: StoredDocument, ir: DocumentIr, note: string): Promise<DocumentSummary> {
     const { store, events } = this.#app
+    const { renderDocument } = await import('./write/render.ts')
     const name = `${fileNameOf(ir.title, 'document')}.${ir.kind}`
     const file = await this.#saveUpload(store, name, MIME[ir.kind], await renderDocument(ir), record.owner)
 
@@ -138,7 +130,7 @@ export class Documents {
     const at = Date.now()
     Object.assign(record, { ir, title: ir.title, currentVersion: version, updatedAt: at })
     record.versions.push({ version, fileId: file.id, size: file.size, at, note, ir })
-    this.#file(record.id).write(record)
+    await writeRecord(store, record)
 
     const summary = summaryOf(record)
     events.emit('document.updated', summary)
@@ -146,7 +138,7 @@ export class Documents {
   }
 }
 
-function summaryOf({ currentVersion, versions, ir, ...facts }: StudioDocument): DocumentSummary {
+function summaryOf({ currentVersion, versions, ir, ...facts }: StoredDocument): DocumentSummary {
   const { fileId = '', size = 0 } = versions.at(-1) ?? {}
   return { ...facts, version: currentVersion, fileId, size, summary: summarizeIr(ir) }
 }

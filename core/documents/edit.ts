@@ -8,6 +8,7 @@ import {
   dayNumber,
 } from '../../common/documents.ts'
 import { isRecord } from '../../common/records.ts'
+import { asText } from '../../common/text.ts'
 import {
   checkedBullets,
   checkedText,
@@ -60,7 +61,7 @@ function applyOp(ir: DocumentIr, op: unknown): string {
   const operation = OPERATIONS.get(name)
   if (!operation) {
     const names = [...OPERATIONS.keys()]
-    refuse(`unknown edit op "${name ?? ''}". Use ${names.slice(0, -1).join(', ')} or ${names.at(-1)}.`)
+    refuse(`unknown edit op "${asText(name)}". Use ${names.slice(0, -1).join(', ')} or ${names.at(-1)}.`)
   }
   const { kind = ir.kind, apply } = operation
   if (kind !== ir.kind) refuse(`${name} only works on ${KIND_WORDS[kind]}.`)
@@ -79,9 +80,9 @@ export function forgetResults({ sheets }: DocumentIr): void {
 
 function findSheet({ sheets }: DocumentIr, ref: unknown): DocumentSheet {
   if (ref == null) return sheets[0]
-  const named = sheets.find(({ name }) => name.toLowerCase() === String(ref).toLowerCase())
+  const named = sheets.find(({ name }) => name.toLowerCase() === asText(ref).toLowerCase())
   const names = sheets.map(({ name }) => name).join(', ')
-  return named ?? sheets[Number(ref)] ?? refuse(`no sheet "${ref}". Sheets: ${names}.`)
+  return named ?? sheets[Number(asText(ref))] ?? refuse(`no sheet "${asText(ref)}". Sheets: ${names}.`)
 }
 
 function setCell(ir: DocumentIr, op: Op): string {

@@ -10,7 +10,8 @@ import {
   KINDS,
 } from '../../common/documents.ts'
 import { StatusError } from '../../common/errors.ts'
-import { isRecord } from '../../common/records.ts'
+import { isRecord, recordOf } from '../../common/records.ts'
+import { asText, oneLine } from '../../common/text.ts'
 
 export const CAPS = { sheets: 10, rows: 500, cols: 50, slides: 100, paragraphs: 500, text: 2000, title: 200 }
 
@@ -32,7 +33,7 @@ export function validateSpec(kind: unknown, spec: unknown, title: unknown): Docu
     slides: [],
   }
   if (!isRecord(spec)) refuse('spec must be a JSON object describing the document.')
-  const doc = fieldsOf(spec.doc)
+  const doc = recordOf(spec.doc)
   if (kind === 'xlsx') ir.sheets = checkedSheets(spec.sheets ?? doc.sheets)
   if (kind === 'docx') ir.doc.sections = checkedSections(doc.sections ?? spec.sections)
   if (kind === 'pptx') ir.slides = checkedSlides(spec.slides)
@@ -44,9 +45,7 @@ export const validateIr = (ir: DocumentIr) => validateSpec(ir.kind, ir, ir.title
 export const isKind = (kind: unknown): kind is DocumentKind => KINDS.includes(kind as DocumentKind)
 
 export function checkedTitle(value: unknown): string {
-  const title = String(value ?? '')
-    .replace(/\s+/g, ' ')
-    .trim()
+  const title = oneLine(plainText(value, 'title'))
   if (!title) refuse('title is required.')
   if (title.length > CAPS.title) refuse(`title is longer than ${CAPS.title} characters.`)
   return title
@@ -54,9 +53,13 @@ export function checkedTitle(value: unknown): string {
 
 /** `what` names the field in a refusal. */
 export function checkedText(value: unknown, what: string): string {
-  // It would stand in the file as "[object Object]".
-  if (isRecord(value)) refuse(`${what} must be a text.`)
-  return withinLength(String(value ?? '').trim(), what)
+  return withinLength(plainText(value, what).trim(), what)
+}
+
+/** A record, also in a list, would stand in the file as "[object Object]". */
+function plainText(value: unknown, what: string): string {
+  if ([value].flat(Infinity).some(isRecord)) refuse(`${what} must be a text.`)
+  return String(value ?? '')
 }
 
 function withinLength(text: string, what: string): string {
@@ -77,7 +80,7 @@ export function checkSheetCount(count: number): void {
 export function normCell(cell: unknown): Cell {
   if (typeof cell === 'string' && cell.startsWith('=')) return { v: 0, f: cell }
   const { v, f, numFmt, fmt } = isRecord(cell) ? cell : ({ v: cell } as Record<string, unknown>)
-  const normal: Cell = { v: v ?? '' }
+  const normal: Cell = { v: typeof v === 'object' ? plainText(v, 'a cell') : (v ?? '') }
   if (f !== undefined) {
     if (typeof f !== 'string') refuse('a formula must be a string starting with "=".')
     if (!f.startsWith('=')) refuse('a formula must start with "=" (e.g. "=SUM(A1:A3)").')
@@ -85,14 +88,14 @@ export function normCell(cell: unknown): Cell {
   }
   if (numFmt !== undefined) normal.numFmt = checkedText(numFmt, 'numFmt').slice(0, MAX_FORMAT)
   if (fmt === 'date') normal.fmt = fmt
-  if (typeof v === 'string') withinLength(v, 'cell text')
+  if (typeof normal.v === 'string') withinLength(normal.v, 'cell text')
   return normal
 }
 
 /** "B3" is column 1 and row 2. */
 export function parseRef(ref: unknown): { col: number; row: number } {
-  const [, letters, digits] = /^([a-z]+)(\d+)$/i.exec(String(ref).trim()) ?? []
-  if (!letters) refuse(`bad cell reference "${ref}" (use e.g. B3).`)
+  const [, letters, digits] = /^([a-z]+)(\d+)$/i.exec(asText(ref).trim()) ?? []
+  if (!letters) refuse(`bad cell reference "${asText(ref)}" (use e.g. B3).`)
   return { col: colIndex(letters), row: Number(digits) - 1 }
 }
 
@@ -105,7 +108,7 @@ function checkedSheets(value: unknown): DocumentSheet[] {
   checkSheetCount(sheets.length)
   return sheets.map((sheet, i) => {
     if (!isRecord(sheet)) refuse(`sheet ${i + 1} is not an object.`)
-    const name = String(sheet.name ?? '').slice(0, MAX_SHEET_NAME) || `Sheet${i + 1}`
+    const name = plainText(sheet.name, 'a sheet name').slice(0, MAX_SHEET_NAME) || `Sheet${i + 1}`
     const rows = listOf(sheet.rows, `sheet "${name}" needs a rows array.`)
     checkSheetSize(name, rows.length, 0)
     return { name, rows: rows.map((row) => checkedRow(row, name)) }
@@ -121,7 +124,7 @@ function checkedRow(row: unknown, sheet: string): Cell[] {
 function checkedSections(value: unknown): DocumentSection[] {
   let count = 0
   return someOf(value, 'spec.doc.sections must list at least one section.').map((section) => {
-    const fields = fieldsOf(section)
+    const fields = recordOf(section)
     const heading = checkedText(fields.heading, 'heading')
     const paragraphs = listOf(fields.paragraphs ?? [], 'section paragraphs must be an array.')
     count += paragraphs.length
@@ -133,14 +136,12 @@ function checkedSections(value: unknown): DocumentSection[] {
 function checkedSlides(value: unknown): DocumentSlide[] {
   const slides = someOf(value, 'spec.slides must list at least one slide.')
   if (slides.length > CAPS.slides) refuse(`at most ${CAPS.slides} slides.`)
-  return slides.map(fieldsOf).map(({ title, bullets, notes }) => ({
+  return slides.map(recordOf).map(({ title, bullets, notes }) => ({
     title: checkedText(title, 'slide title') || refuse('every slide needs a title.'),
     bullets: checkedBullets(bullets),
     notes: checkedText(notes, 'notes'),
   }))
 }
-
-const fieldsOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 
 export const listOf = (value: unknown, refusal: string): unknown[] =>
   Array.isArray(value) ? value : refuse(refusal)

@@ -3,7 +3,7 @@ import { extensionOf, guessMime } from '../../common/files.ts'
 import type { Store } from '../store/store.ts'
 
 /** Bytes of all files within one export. */
-export const EMBED_CAP_BYTES = 10 * 1024 * 1024
+const EMBED_CAP_BYTES = 10 * 1024 * 1024
 
 export interface OmittedFile {
   name: string

@@ -6,7 +6,7 @@ import type { ModelRef, Usage } from '../../common/models/models.ts'
 import type { ExportSettings } from './options.ts'
 
 /** Characters of a tool's result. */
-export const TOOL_RESULT_LIMIT = 4000
+const TOOL_RESULT_LIMIT = 4000
 
 const KB = 1024
 const MB = 1024 * KB

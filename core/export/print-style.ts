@@ -1,4 +1,4 @@
-/** For reading on a screen and for printing on A4. */
+/** For reading on a screen and for printing on A4. The cells' `max-width` breaks a long address that would run off the page. */
 export const PRINT_STYLE = `
 @page {
   size: A4;
@@ -28,7 +28,7 @@ code { font-family: ui-monospace, Consolas, Menlo, monospace; }
 :not(pre) > code { background: #f0f0f2; border-radius: 4px; padding: 1px 4px; font-size: 0.9em; }
 blockquote { border-left: 3px solid #ccc; margin: 12px 0; padding-left: 12px; color: #444; }
 table { border-collapse: collapse; width: 100%; margin: 12px 0; }
-th, td { border: 1px solid #ccc; padding: 6px 10px; vertical-align: top; }
+th, td { border: 1px solid #ccc; padding: 6px 10px; vertical-align: top; max-width: 14em; }
 th { background: #f0f0f2; text-align: left; print-color-adjust: exact; }
 figure { margin: 12px 0; }
 img, video, audio { max-width: 100%; max-height: 220mm; }

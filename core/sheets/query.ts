@@ -1,4 +1,6 @@
 /** One question about a table. Nothing in it is evaluated, and what names no column is passed over. */
+
+import { clamp } from '../../common/numbers.ts'
 import {
   chartOf,
   compareCells,
@@ -54,7 +56,7 @@ export function queryTable(table: SheetTable, query: SheetQuery): SheetQueryResu
   const { rows, notes } = filterRows(table, query.where ?? [], query.q)
   const grid = gridOf(names, rows, query)
   const offset = Math.max(0, Math.trunc(numberOr(query.offset, 0)))
-  const limit = Math.min(Math.max(0, numberOr(query.limit, SHEET_RESULT_CAP)), SHEET_RESULT_CAP)
+  const limit = clamp(numberOr(query.limit, SHEET_RESULT_CAP), 0, SHEET_RESULT_CAP)
   const page = records(grid, order(grid, query).slice(offset, offset + limit))
   return {
     columns: grid.columns,

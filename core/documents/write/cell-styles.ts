@@ -1,4 +1,5 @@
 import { type Cell, cellText } from '../../../common/documents.ts'
+import { clamp } from '../../../common/numbers.ts'
 import { isDateFormat } from '../date-formats.ts'
 import { esc, INK, NAMESPACES } from './package.ts'
 
@@ -80,7 +81,7 @@ export function columnOf(cells: (Cell | undefined)[]): Column {
   const filled = cells.slice(1).filter((cell): cell is Cell => !!cell && (!!cell.f || cell.v !== ''))
   const numbers = filled.filter(({ v, f }) => f || typeof v !== 'string')
   return {
-    width: Math.min(Math.max(longest + SPARE, MIN_WIDTH), MAX_WIDTH + SPARE),
+    width: clamp(longest + SPARE, MIN_WIDTH, MAX_WIDTH + SPARE),
     numbers: numberStyle(numbers),
     header: numbers.length > filled.length / 2 ? 'headerOfNumbers' : 'header',
   }

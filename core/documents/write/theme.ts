@@ -1,7 +1,7 @@
 import { esc, NAMESPACES, officeType, type PackagePart } from './package.ts'
 
 /** Each is six hexadecimal digits. */
-export interface ThemeColors {
+interface ThemeColors {
   dark: string
   light: string
   /** Six of them. */

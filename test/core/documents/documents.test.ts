@@ -87,6 +87,35 @@ test('every change is a version of its own that still downloads', async () => {
   expect(await bench.get('/api/documents')).toMatchObject({ documents: [{ id: made.id, version: 13 }] })
 })
 
+test('a record is plain indented JSON, and is read however it was laid out', async () => {
+  await using bench = await start()
+  // It looks like the places at which the file is cut.
+  const text = '{\n    "ir": 0\n   }\n     } größer 🎉'
+  const specs = {
+    xlsx: { sheets: [{ rows: [[text, { v: 1, f: '=1' }], []] }, { rows: [] }] },
+    docx: { sections: [{ heading: text, paragraphs: [text] }] },
+    pptx: { slides: [{ title: text, bullets: [text] }, { title: 'End' }] },
+  }
+  for (const [kind, spec] of Object.entries(specs)) {
+    const { id } = await bench.post('/api/documents', { kind, title: 'Plan', spec })
+    const file = join(bench.dir, 'documents', `${id}.json`)
+    const first: StudioDocument = await bench.get(`/api/documents/${id}`)
+    for (const indent of [1, 0, 2, 3, 4]) {
+      await writeFile(file, JSON.stringify(first, null, indent))
+      await bench.post(`/api/documents/${id}/edit`, { ops: [{ op: 'set_title', title: 'Other' }] })
+      await bench.post(`/api/documents/${id}/restore`, { version: 1 })
+      const written = await readFile(file, 'utf8')
+      const record: StudioDocument = JSON.parse(written)
+      expect(written).toBe(JSON.stringify(record, null, 1))
+      expect(record.versions.map(({ ir }) => ir)).toEqual([
+        first.ir,
+        { ...first.ir, title: 'Other' },
+        first.ir,
+      ])
+    }
+  }
+})
+
 test('cards stand behind the answer, and the chat is still titled, previewed and answered again', async () => {
   await using bench = await start({ settings: ALLOWED })
   const { id } = await bench.post('/api/chats')

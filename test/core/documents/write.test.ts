@@ -39,7 +39,7 @@ test('a workbook is valid whatever it holds, and reads back', VALIDATING, async 
     [{ v: KEPT }, { v: 'Day' }, { v: 'Sum' }],
     [{ v: 1 }, { v: 45292, fmt: 'date' }, { v: 0, f: '=IF(A2,1,2)<B2' }],
     [],
-    [{ v: '' }, { v: 'two\nlines' }, { v: 6, f: '=SUM(C2:C3)' }, { v: 1e21 }, { v: '=' }, { v: '[1]' }],
+    [{ v: '' }, { v: 'two\nlines' }, { v: 6, f: '=SUM(C2:C3)' }, { v: 1e21 }, { v: '=' }, { v: '1' }],
   ])
 })
 
