@@ -4,7 +4,7 @@ import { isRecord } from '../../common/records.ts'
 import { isTooDeep, MAX_DEPTH } from '../../common/shape.ts'
 
 const MB = 1024 * 1024
-export const JSON_LIMIT = 20 * MB
+const JSON_LIMIT = 20 * MB
 export const UPLOAD_LIMIT = 400 * MB
 
 const tooLarge = (limit: number) =>

@@ -3,6 +3,7 @@ import type { App } from '../../common/app.ts'
 import { ARTIFACT_FRAME } from '../../common/artifacts.ts'
 import { notFound, StatusError } from '../../common/errors.ts'
 import { PLAYBOOK_VIEW } from '../../common/gallery/items.ts'
+import { isId } from '../../common/ids.ts'
 import { ownerOf } from '../../common/owners.ts'
 import { checked } from '../../common/shape.ts'
 import type { WebUser } from '../../common/state.ts'
@@ -83,12 +84,7 @@ import { finishSignIn } from './sign-in-pages.ts'
 import { servePreview } from './site-preview.ts'
 
 /** Answers one request of the local window (no web user) or of a signed-in web user. */
-export type RequestHandler = (
-  req: IncomingMessage,
-  res: ServerResponse,
-  url: URL,
-  who?: WebUser,
-) => Promise<void>
+type RequestHandler = (req: IncomingMessage, res: ServerResponse, url: URL, who?: WebUser) => Promise<void>
 
 declare module '../../common/app.ts' {
   interface App {
@@ -168,12 +164,21 @@ const FAMILIES: ((route: Route, app: App) => void)[] = [
   registerOpenRoute,
 ]
 
-export function createHandler(app: App): RequestHandler {
+/**
+ * Every route of an application, in its order. An organisation's holds the host's routes too, to refuse them:
+ * their handlers never run there, so they may count on managers that only the host has.
+ */
+export function routeTable(app: App): RouteRecord[] {
   const routes: RouteRecord[] = []
   const route: Route = (method: Method, pattern: string, ...end: RouteEnd) => {
     routes.push(routeRecord(method, pattern, ...end))
   }
   for (const register of FAMILIES) register(route, app)
+  return routes
+}
+
+export function createHandler(app: App): RequestHandler {
+  const routes = routeTable(app)
 
   return async (req, res, url, who) => {
     try {
@@ -196,7 +201,8 @@ export function createHandler(app: App): RequestHandler {
 async function callRoute(app: App, routes: RouteRecord[], req: IncomingMessage, url: URL, who?: WebUser) {
   const found = routes.find((route) => route.method === req.method && route.matcher.test(url.pathname))
   if (!found) throw new StatusError(404, 'no route')
-  if (who?.scoped && !found.tenant) throw new StatusError(403, 'This is only available on the host PC.')
+  if ((who?.scoped || app.tenant) && !found.tenant)
+    throw new StatusError(403, 'This is only available on the host PC.')
 
   const segments = found.matcher.exec(url.pathname)!.slice(1).map(decodeURIComponent)
   const params = Object.fromEntries(found.keys.map((key, index) => [key, segments[index]]))
@@ -209,7 +215,6 @@ async function callRoute(app: App, routes: RouteRecord[], req: IncomingMessage, 
   return found.handler({ query: url.searchParams, body, params, who, owner: ownerOf(who), req })
 }
 
-const ID = /^[\w-]{1,128}$/
 /** Parameters that name something outside the program. */
 const OTHER_NAMES: Record<string, RegExp> = {
   owner: /^(?!\.\.?$)[\w.-]{1,128}$/,
@@ -217,7 +222,8 @@ const OTHER_NAMES: Record<string, RegExp> = {
   name: /^(?!.*\.\.)[\w.:/-]{1,128}$/,
 }
 
-const GALLERY_ID = new RegExp(`^(${PLAYBOOK_VIEW})?[\\w-]{1,128}$`)
-
-const fits = (path: string, key: string, value: string) =>
-  (OTHER_NAMES[key] ?? (path.startsWith('/api/gallery/') ? GALLERY_ID : ID)).test(value)
+function fits(path: string, key: string, value: string): boolean {
+  if (OTHER_NAMES[key]) return OTHER_NAMES[key].test(value)
+  const isView = path.startsWith('/api/gallery/') && value.startsWith(PLAYBOOK_VIEW)
+  return isId(isView ? value.slice(PLAYBOOK_VIEW.length) : value)
+}

@@ -49,6 +49,7 @@ export interface Route {
 
 export interface RouteRecord {
   method: string
+  pattern: string
   matcher: RegExp
   keys: string[]
   body: Shape
@@ -68,6 +69,7 @@ export function routeRecord(method: Method, pattern: string, ...end: RouteEnd): 
   })
   return {
     method,
+    pattern,
     matcher: new RegExp(`^${matcher}$`),
     keys,
     body: is.record(fields),

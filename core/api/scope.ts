@@ -145,7 +145,7 @@ export function eventFilter(app: App, user: string): EventFilter {
     [/^(chat\.(meta|private|deleted)|agent\.(created|removed)|approval\.(request|resolved))$/, byOwner],
     [/^(folders|chats\.bulk)$/, byOwner],
     [/^(chat\.|msg\.|verification\.|bookmark\.updated$)/, byChat],
-    [/^agent\./, (payload) => app.agents?.get(payload.agentId)?.owner === user],
+    [/^agent\./, (payload) => app.agents.get(payload.agentId)?.owner === user],
     [/^swarm\.steered$/, (payload) => ownsSwarm(payload.swarmId)],
     [/^(bid$|story\.update$|schedule\.|calendar\.changed$|workflow\.|tasks\.|tutor\.)/, byOwner],
     [/^(toast|research)$/, (payload) => !payload.owner || byOwner(payload)],

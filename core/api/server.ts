@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto'
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { App } from '../../common/app.ts'
 import { hasAddressKey, hasFileKey, isFileAddress, keyedAddress } from '../system/address-key.ts'
+import { http } from '../system/http.ts'
 import { HOST, ownHosts } from '../system/own-address.ts'
 import { createHandler } from './handler.ts'
 import { send, shutIn } from './reply.ts'
@@ -13,7 +14,7 @@ const QUIT_DELAY = 200
 export async function startServer(app: App, preferredPort: number): Promise<Server> {
   app.handle ??= createHandler(app)
   app.token = randomBytes(24).toString('base64url')
-  const server = createServer((req, res) => void answer(app, req, res))
+  const server = http.createServer((req, res) => void answer(app, req, res))
   await listen(server, preferredPort).catch((error) => {
     if (error.code !== 'EADDRINUSE') throw error
     return listen(server, 0)

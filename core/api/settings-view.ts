@@ -1,5 +1,7 @@
 import type { App } from '../../common/app.ts'
 import { sanitizeAppearance } from '../../common/appearance.ts'
+import { BRAND_CONNECTOR_ID } from '../../common/connectors.ts'
+import { clamp } from '../../common/numbers.ts'
 import { isRecord } from '../../common/records.ts'
 import type { Settings } from '../../common/settings.ts'
 
@@ -39,7 +41,7 @@ const FREE = [
 const copy = (value: unknown) => value
 
 /** What an organisation's administrator may change; `undefined` drops the key. */
-export const TENANT_SETTINGS: Record<string, (value: any) => unknown> = {
+const TENANT_SETTINGS: Record<string, (value: any) => unknown> = {
   ...Object.fromEntries(FREE.map((key) => [key, copy])),
   chatModel: routedModel,
   agentModel: routedModel,
@@ -64,10 +66,14 @@ function routedModel(value: any) {
   return { provider: 'openrouter', id: value.id }
 }
 
+/** The built-in connector is saved without an address, and has that of this installation. */
+const hasSafeAddress = ({ id, url }: Patch) =>
+  /^https:\/\//i.test(String(url)) || (id === BRAND_CONNECTOR_ID && url === '')
+
 function httpsConnectors(value: unknown) {
   if (!Array.isArray(value)) return
   return value
-    .filter((entry) => entry?.type === 'http' && /^https:\/\//i.test(String(entry.url)))
+    .filter((entry) => entry?.type === 'http' && hasSafeAddress(entry))
     .map((entry) => {
       const id = String(entry.id ?? '')
         .toLowerCase()
@@ -84,8 +90,6 @@ function httpsConnectors(value: unknown) {
       }
     })
 }
-
-const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value))
 
 function splitView(value: unknown) {
   if (!isRecord(value)) return

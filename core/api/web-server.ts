@@ -4,17 +4,18 @@
  */
 import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { App } from '../../common/app.ts'
 import { ARTIFACT_FRAME } from '../../common/artifacts.ts'
-import { notFound, StatusError } from '../../common/errors.ts'
+import { found, StatusError } from '../../common/errors.ts'
 import { Limiter } from '../../common/limits.ts'
 import type { WebUser } from '../../common/state.ts'
 import { errorText } from '../../common/text.ts'
 import { createTenantApp, isOrganisationId, organisationFolder } from '../organisation.ts'
 import { keyedSite } from '../system/address-key.ts'
 import { breather } from '../system/breather.ts'
+import { http } from '../system/http.ts'
 import { HOST } from '../system/own-address.ts'
 import { listedOrganisation } from '../web-mode/organisations.ts'
 import { type Sender, verifyWebRequest, WEB_SECRET } from '../web-mode/signature.ts'
@@ -69,7 +70,7 @@ async function startWeb(host: App, requestedPort: number, isClosed: () => boolea
     if (isClosed()) return
   }
 
-  const server = createServer((req, res) => void answer(host, req, res))
+  const server = http.createServer((req, res) => void answer(host, req, res))
   await listen(server, requestedPort)
   const { port } = server.address() as AddressInfo
   host.web = { server, port, requestedPort }
@@ -136,7 +137,6 @@ function admitFrame(host: App, req: IncomingMessage, url: URL): Admission {
   const id = req.method === 'GET' && keyedSite(url)
   if (!id) throw new StatusError(401, 'unauthorized')
   const listed = [...host.webTenants!.values()].filter(({ tenant }) => listedOrganisation(host, tenant!.id))
-  const app = [host, ...listed].find(({ sites }) => sites.get(id))
-  if (!app) throw notFound()
+  const app = found([host, ...listed].find(({ sites }) => sites.get(id)))
   return { app }
 }

@@ -4,12 +4,13 @@
  */
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { createServer, type Server } from 'node:http'
+import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { hostname } from 'node:os'
 import { asText, errorText } from '../../common/text.ts'
 import { BROWSER_UA, config } from '../config.ts'
 import { sha256base64url } from '../system/hash.ts'
+import { http } from '../system/http.ts'
 import { HTML, messagePage } from '../system/message-page.ts'
 import { HOST } from '../system/own-address.ts'
 import { connect } from './connection.ts'
@@ -80,7 +81,7 @@ export async function startLinking(link: WebLink): Promise<{ started: true; url:
 }
 
 async function openFlow(link: WebLink, base: string): Promise<LinkingFlow> {
-  const server = createServer(async (req, res) => {
+  const server = http.createServer(async (req, res) => {
     const [status, title, text] = await onCallback(link, flow, URL.parse(req.url ?? '', flow.redirectUri))
     res.writeHead(status, { 'Content-Type': HTML, 'Cache-Control': 'no-store', Connection: 'close' })
     res.end(messagePage(title, text))

@@ -2,11 +2,10 @@ import type { App } from '../../common/app.ts'
 import { StatusError } from '../../common/errors.ts'
 import { type LinkSettings, NO_WEB_APP } from '../../common/web-link.ts'
 import { config } from '../config.ts'
+import { THIS_PC } from '../system/own-address.ts'
 
 /** The slot of the device token. */
 export const LINK_SECRET = 'webLinkToken'
-
-const THIS_PC = ['127.0.0.1', 'localhost', '[::1]']
 
 export const linkSettings = (app: App): LinkSettings => app.store.settings.web!.link
 

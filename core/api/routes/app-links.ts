@@ -11,12 +11,11 @@ const LINK = { code: plain, base: text, app: text, ...ROLES }
 const LOGIN = { label: text, site: text, username: text, password: text, forApp: text }
 
 export function registerAppLinkRoutes(route: Route, app: App): void {
-  const { appLinks, store } = app
-  if (!appLinks) return
+  const appLinks = app.appLinks!
 
   const orgAppList = (): OrgAppList => ({
     apps: orgApps(app),
-    refreshedAt: store.settings.orgAppsRefreshedAt ?? null,
+    refreshedAt: app.store.settings.orgAppsRefreshedAt ?? null,
   })
 
   route('GET', '/api/orgapps', orgAppList)

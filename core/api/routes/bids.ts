@@ -1,14 +1,13 @@
 import type { App } from '../../../common/app.ts'
 import type { BidWithFiles } from '../../../common/bids.ts'
-import { notFound } from '../../../common/errors.ts'
+import { found } from '../../../common/errors.ts'
 import { readFiles } from '../../bids/output.ts'
 import { bidState } from '../../bids/run.ts'
 import type { Route } from '../route.ts'
 
 export function registerBidRoutes(route: Route, app: App): void {
   route('GET', '/api/bids/:id', async ({ params, owner }): Promise<BidWithFiles> => {
-    const run = app.bids.get(params.id, owner)
-    if (!run) throw notFound()
+    const run = found(app.bids.get(params.id, owner))
     return { ...bidState(run), files: await readFiles(run) }
   })
 }

@@ -1,7 +1,7 @@
 import type { App } from '../../../common/app.ts'
 import { filterBookmarks } from '../../../common/chats/bookmarks.ts'
 import type { BookmarkRow } from '../../../common/chats/chats.ts'
-import { notFound } from '../../../common/errors.ts'
+import { found } from '../../../common/errors.ts'
 import type { ServerEvents } from '../../../common/events.ts'
 import { is } from '../../../common/shape.ts'
 import type { Route } from '../route.ts'
@@ -28,8 +28,7 @@ export function registerBookmarkRoutes(route: Route, app: App): void {
   }
 
   route('PATCH', '/api/chats/:id/message/:msgId/bookmark', BOOKMARK, ({ params: { id, msgId }, body }) => {
-    const done = store.setMessageBookmark(id, msgId, body)
-    if (!done) throw notFound()
+    const done = found(store.setMessageBookmark(id, msgId, body))
     const change = changed(id, msgId, done.bookmark)
     events.emit('bookmark.updated', change)
     events.emit('chat.bookmark', change)
@@ -41,8 +40,7 @@ export function registerBookmarkRoutes(route: Route, app: App): void {
     '/api/chats/:id/message/:msgId/highlight',
     { text: is.plain },
     ({ params: { id, msgId }, body }) => {
-      const done = store.addMessageHighlight(id, msgId, String(body.text ?? ''))
-      if (!done) throw notFound()
+      const done = found(store.addMessageHighlight(id, msgId, String(body.text ?? '')))
       if (!done.highlight) throw new Error('Highlight text is required.')
       events.emit('bookmark.updated', changed(id, msgId, done.bookmark))
       return { bookmark: done.bookmark, highlight: done.highlight }

@@ -1,7 +1,7 @@
 import type { App } from '../../../common/app.ts'
 import type { Chat, ChatMeta } from '../../../common/chats/chats.ts'
 import { normalizeTags } from '../../../common/chats/tags.ts'
-import { notFound, StatusError } from '../../../common/errors.ts'
+import { found, notFound, StatusError } from '../../../common/errors.ts'
 import { normalizeReplyLanguage } from '../../../common/languages.ts'
 import { MODEL_REF } from '../../../common/models/shapes.ts'
 import { ownerOf } from '../../../common/owners.ts'
@@ -69,9 +69,7 @@ export function registerChatRoutes(route: Route, app: App): void {
 }
 
 export function findChat(app: App, id: string): Chat {
-  const chat = app.store.getChat(id)
-  if (!chat) throw notFound()
-  return chat
+  return found(app.store.getChat(id))
 }
 
 function emitPrivate(app: App, { id, owner }: Chat, isPrivate: boolean): void {

@@ -2,6 +2,7 @@ import { is } from '../../../common/shape.ts'
 import { errorText } from '../../../common/text.ts'
 import { guardedFetch } from '../../system/guarded-fetch.ts'
 import { readInWorker } from '../../system/reader.ts'
+import { decoderFor } from '../../web/decode.ts'
 import { PAGE_EXCERPT } from '../../web/reader-tasks.ts'
 import type { Route } from '../route.ts'
 
@@ -44,9 +45,10 @@ async function fetchExcerpt(url: string): Promise<{ title: string; snippet: stri
 
 /** As much of the body as an excerpt can need. */
 async function firstText(response: Response): Promise<string> {
-  const decoder = new TextDecoder()
+  let decoder: TextDecoder | undefined
   let text = ''
   for await (const chunk of response.body ?? []) {
+    decoder ??= decoderFor(chunk, response.headers.get('content-type') ?? '')
     text += decoder.decode(chunk, { stream: true })
     if (text.length >= MAX_PAGE) break
   }

@@ -6,7 +6,7 @@ import { catalogForTenant, MCP_CATALOG_VERSION, MCP_CATEGORIES } from '../../con
 import type { Route } from '../route.ts'
 
 export function registerConnectorRoutes(route: Route, app: App): void {
-  const { mcp, importVault } = app
+  const { mcp } = app
 
   route('POST', '/api/mcp/:id/connect', ({ params }) => mcp.connect(params.id))
   route('POST', '/api/mcp/:id/signout', async ({ params }) => {
@@ -26,5 +26,5 @@ export function registerConnectorRoutes(route: Route, app: App): void {
     return mcp.installFromCatalog(body.id)
   })
 
-  if (importVault) route('POST', '/api/vault/import', { overwrite: is.flag }, ({ body }) => importVault(body))
+  route('POST', '/api/vault/import', { overwrite: is.flag }, ({ body }) => app.importVault!(body))
 }

@@ -1,6 +1,5 @@
 import type { App } from '../../../common/app.ts'
 import { loadDiagnosticsHistory } from '../../diagnostics/history.ts'
-import { runDiagnostics } from '../../diagnostics/run.ts'
 import type { Route } from '../route.ts'
 
 export function registerDiagnosticsRoutes(route: Route, app: App): void {
@@ -8,7 +7,8 @@ export function registerDiagnosticsRoutes(route: Route, app: App): void {
     const history = loadDiagnosticsHistory(app, owner)
     return { last: history[0] ?? null, history }
   })
-  route('POST', '/api/diagnostics/run', ({ body, owner }) =>
-    runDiagnostics(app, { includeModelPing: body.includeModelPing === true, owner }),
-  )
+  route('POST', '/api/diagnostics/run', async ({ body, owner }) => {
+    const { runDiagnostics } = await import('../../diagnostics/run.ts')
+    return runDiagnostics(app, { includeModelPing: body.includeModelPing === true, owner })
+  })
 }

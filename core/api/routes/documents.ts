@@ -1,11 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import type { App } from '../../../common/app.ts'
-import type { StudioDocument } from '../../../common/documents.ts'
-import { notFound } from '../../../common/errors.ts'
+import { found } from '../../../common/errors.ts'
 import { fileNameOf } from '../../../common/files.ts'
 import { is } from '../../../common/shape.ts'
+import type { StoredDocument } from '../../documents/record-file.ts'
 import { saveToDownloads } from '../../export/downloads.ts'
 import { fileOnDisk } from '../../uploads/uploads.ts'
+import { rawReply } from '../reply.ts'
 import type { Route } from '../route.ts'
 
 const NEW_DOCUMENT = { kind: is.anything, title: is.plain, spec: is.anything }
@@ -15,7 +16,11 @@ export function registerDocumentRoutes(route: Route, app: App): void {
   const { documents } = app
 
   route('GET', '/api/documents', async ({ owner }) => ({ documents: await documents.list(owner) }))
-  route('GET', '/api/documents/:id', ({ params, owner }) => documents.get(params.id, owner))
+  route('GET', '/api/documents/:id', async ({ params, query, owner }) =>
+    query.has('brief')
+      ? withoutContent(await documents.get(params.id, owner))
+      : rawReply({ raw: await documents.json(params.id, owner), type: 'application/json' }),
+  )
   route('POST', '/api/documents', NEW_DOCUMENT, ({ body, owner }) => documents.create({ ...body, owner }))
   route('POST', '/api/documents/:id/edit', EDIT, ({ params, body, owner }) =>
     documents.edit(params.id, { ...body, owner }),
@@ -24,12 +29,17 @@ export function registerDocumentRoutes(route: Route, app: App): void {
     documents.restore(params.id, body.version, owner),
   )
   route('POST', '/api/documents/:id/export-file', async ({ params, owner }) => ({
-    path: await exportFile(app, documents.get(params.id, owner)),
+    path: await exportFile(app, await documents.get(params.id, owner)),
   }))
 }
 
-async function exportFile(app: App, { title, kind, versions }: StudioDocument): Promise<string> {
-  const file = fileOnDisk(app.store, versions.at(-1)?.fileId ?? '')
-  if (!file) throw notFound()
+/** A history needs none of it, and each version may bring megabytes. */
+const withoutContent = ({ ir, versions, ...facts }: StoredDocument) => ({
+  ...facts,
+  versions: versions.map(({ ir, ...version }) => version),
+})
+
+async function exportFile(app: App, { title, kind, versions }: StoredDocument): Promise<string> {
+  const file = found(fileOnDisk(app.store, versions.at(-1)?.fileId ?? ''))
   return saveToDownloads(app, fileNameOf(title, 'document'), `.${kind}`, await readFile(file.path))
 }

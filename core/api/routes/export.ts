@@ -1,9 +1,10 @@
 import type { App } from '../../../common/app.ts'
 import { StatusError } from '../../../common/errors.ts'
 import { fileNameOf } from '../../../common/files.ts'
+import { isInherited } from '../../../common/records.ts'
 import { is } from '../../../common/shape.ts'
 import { withTimeout } from '../../../common/time.ts'
-import { buildChatExport, type ChatExport } from '../../export/chat-export.ts'
+import type { ChatExport } from '../../export/chat-export.ts'
 import { saveToDownloads } from '../../export/downloads.ts'
 import type { ChatExportOptions } from '../../export/options.ts'
 import { rawReply } from '../reply.ts'
@@ -44,15 +45,15 @@ const OPTIONS = { format: is.plain, exportedAt: is.plain }
 /** A format that we don't know is Markdown. A name that every object has, such as `constructor`, is no format. */
 function formatOf(value: unknown): string {
   const format = String(value || 'md').toLowerCase()
-  if (format in Object.prototype) throw new StatusError(400, `"${format}" is not a format.`)
+  if (isInherited(format)) throw new StatusError(400, `"${format}" is not a format.`)
   return format
 }
 
 const fileOf = (format: string) => FILES.get(format) ?? MARKDOWN
 
 export function registerExportRoutes(route: Route, app: App): void {
-  const exported = (id: string, options: ChatExportOptions) =>
-    buildChatExport(findChat(app, id), app.store, options)
+  const exported = async (id: string, options: ChatExportOptions) =>
+    (await import('../../export/chat-export.ts')).buildChatExport(findChat(app, id), app.store, options)
 
   route('GET', '/api/chats/:id/export', async ({ params, query }) => {
     const isOn = (name: string) => query.get(name) !== '0'

@@ -1,5 +1,5 @@
 import type { App } from '../../../common/app.ts'
-import { notFound } from '../../../common/errors.ts'
+import { found } from '../../../common/errors.ts'
 import type { FileMeta } from '../../../common/files.ts'
 import { PDF_TEXT } from '../../documents/reader-tasks.ts'
 import { readInWorker } from '../../system/reader.ts'
@@ -24,9 +24,7 @@ export function registerFilePageRoutes(route: Route, app: App): void {
   }
 
   const findFile = (id: string) => {
-    const meta = store.fileMeta(id)
-    if (!meta) throw notFound()
-    return meta
+    return found(store.fileMeta(id))
   }
 
   route('GET', '/api/files/:id/pages', async ({ params }) => {

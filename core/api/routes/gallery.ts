@@ -1,5 +1,5 @@
 import type { App } from '../../../common/app.ts'
-import { notFound, StatusError } from '../../../common/errors.ts'
+import { found, StatusError } from '../../../common/errors.ts'
 import { isGalleryKind } from '../../../common/gallery/items.ts'
 import type { Owned } from '../../../common/owners.ts'
 import { is, isTooDeep } from '../../../common/shape.ts'
@@ -40,25 +40,27 @@ export function registerGalleryRoutes(route: Route, { gallery, tenant }: App): v
   route(
     'GET',
     '/api/gallery/:id',
-    ({ params: { id }, ...from }) =>
-      gallery.get(id, callerOf(from)) ?? found(generations.get(id, from.owner)),
+    async ({ params: { id }, ...from }) =>
+      gallery.get(id, callerOf(from)) ?? found(await generations.get(id, from.owner)),
   )
 
   route('DELETE', '/api/gallery/:id', async ({ params: { id }, ...from }) => {
-    if (!gallery.remove(id, callerOf(from))) await found(generations.remove(id, from.owner))
+    if (!gallery.remove(id, callerOf(from))) found(await generations.remove(id, from.owner))
     return { ok: true, id }
   })
 
-  route('POST', '/api/gallery/:id/favourite', FAVOURITE, ({ params: { id }, body, owner }) =>
-    found(generations.setFavourite(id, body.favourite !== false && body.favorite !== false, owner)),
+  route('POST', '/api/gallery/:id/favourite', FAVOURITE, async ({ params: { id }, body, owner }) =>
+    found(await generations.setFavourite(id, body.favourite !== false && body.favorite !== false, owner)),
   )
-  route('POST', '/api/gallery/:id/tags', TAGS, ({ params: { id }, body, owner }) =>
-    found(generations.setTags(id, body.tags ?? body.tag, owner)),
+  route('POST', '/api/gallery/:id/tags', TAGS, async ({ params: { id }, body, owner }) =>
+    found(await generations.setTags(id, body.tags ?? body.tag, owner)),
   )
-  route('POST', '/api/gallery/:id/restore', ({ params: { id }, owner }) =>
-    found(generations.restore(id, owner)),
+  route('POST', '/api/gallery/:id/restore', async ({ params: { id }, owner }) =>
+    found(await generations.restore(id, owner)),
   )
-  route('POST', '/api/gallery/:id/reuse', ({ params: { id }, owner }) => found(generations.reuse(id, owner)))
+  route('POST', '/api/gallery/:id/reuse', async ({ params: { id }, owner }) =>
+    found(await generations.reuse(id, owner)),
+  )
 
   route('POST', '/api/gallery', ITEM, ({ body, ...from }) => gallery.add(body, callerOf(from)))
   route('PATCH', '/api/gallery/:id', ITEM, ({ params: { id }, body, ...from }) =>
@@ -74,12 +76,6 @@ export function registerGalleryRoutes(route: Route, { gallery, tenant }: App): v
   route('POST', '/api/gallery/import', { json: is.anything }, ({ body, ...from }) =>
     gallery.importItem(typeof body.json === 'string' ? readExport(body.json) : body, callerOf(from)),
   )
-}
-
-async function found<T>(answer: Promise<T | undefined>): Promise<T> {
-  const value = await answer
-  if (!value) throw notFound()
-  return value
 }
 
 function readExport(text: string): unknown {

@@ -7,7 +7,6 @@ const NEW_JOB = { spec: is.anything, out: is.text, secretValues: is.map(is.text)
 
 /** Where `--run-swarm` hands its job to a copy that runs already. */
 export function registerHeadlessRoutes(route: Route, app: App): void {
-  if (app.tenant) return
   route('POST', '/api/headless/swarm', NEW_JOB, ({ body }) => startHeadlessSwarm(app, body))
   route('GET', '/api/headless/swarm/:id', ({ params }) => headlessSwarmStatus(app, params.id))
 }

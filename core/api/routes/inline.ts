@@ -1,4 +1,5 @@
 import type { App } from '../../../common/app.ts'
+import { StatusError } from '../../../common/errors.ts'
 import { INLINE_ACTIONS } from '../../../common/inline.ts'
 import { is } from '../../../common/shape.ts'
 import type { Route } from '../route.ts'
@@ -22,7 +23,8 @@ export function registerInlineRoutes(route: Route, app: App): void {
 
   route('POST', '/api/inline/restore-clipboard', { text: is.required(is.text) }, async ({ body, who }) => {
     // A web user sits at another computer, whose clipboard is not this one.
-    if (who) throw new Error('The browser did not allow copying. Select the text and copy it yourself.')
+    if (who)
+      throw new StatusError(403, 'The browser did not allow copying. Select the text and copy it yourself.')
     await bridge.clipboardWrite(body.text)
     return { ok: true }
   })

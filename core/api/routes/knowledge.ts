@@ -1,5 +1,5 @@
 import type { App } from '../../../common/app.ts'
-import { notFound } from '../../../common/errors.ts'
+import { found } from '../../../common/errors.ts'
 import { is } from '../../../common/shape.ts'
 import type { Route } from '../route.ts'
 
@@ -8,11 +8,6 @@ const NEW_LIBRARY = {
   paths: is.either(is.list(is.text), is.text),
   path: is.text,
   enabled: is.anything,
-}
-
-function found<T>(answer: T | null | undefined | false): T {
-  if (!answer) throw notFound()
-  return answer
 }
 
 export function registerKnowledgeRoutes(route: Route, { knowledge }: App): void {

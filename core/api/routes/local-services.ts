@@ -8,8 +8,7 @@ const LOG_LINES = 100
 export function registerLocalServiceRoutes(route: Route, app: App): void {
   route('POST', '/api/local/start', async () => ({ ok: await startLocalRouter(app) }))
 
-  const { hermes } = app
-  if (!hermes) return
+  const hermes = app.hermes!
   route('POST', '/api/hermes/start', () => hermes.start())
   route('POST', '/api/hermes/stop', () => {
     hermes.stop()

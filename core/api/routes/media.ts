@@ -21,7 +21,7 @@ const REQUEST = {
   style: plain,
   engine: plain,
 }
-const DIRECT = { chatId: text, text, attachmentIds: is.orNull(is.list(is.text)) }
+const DIRECT = { chatId: text, text, kind: text, attachmentIds: is.orNull(is.list(is.text)) }
 const RETRY = { chatId: text, messageId: text, msgId: text }
 const EDIT = {
   chatId: text,

@@ -26,9 +26,10 @@ export function registerMemoryRoutes(route: Route, { memory }: App): void {
   })
 
   // What the person writes down needs nobody's approval.
-  route('POST', '/api/memory', NEW, ({ body, owner }) => {
+  route('POST', '/api/memory', NEW, ({ body, who }) => {
     const { status = 'active', proposedBy, sourceChatId, sourceChatTitle } = body
-    const source = { proposedBy, sourceChatId, sourceChatTitle, owner }
+    // Also the super administrator's: a web chat is told only what its owner has had remembered.
+    const source = { proposedBy, sourceChatId, sourceChatTitle, owner: who?.user }
     return memory.create({ ...content(body), status, ...source }).entry
   })
 

@@ -1,5 +1,5 @@
 import type { App } from '../../../common/app.ts'
-import { notFound } from '../../../common/errors.ts'
+import { notFound, StatusError } from '../../../common/errors.ts'
 import { checked, is } from '../../../common/shape.ts'
 import type { Route } from '../route.ts'
 import { narrowBody } from '../scope.ts'
@@ -34,6 +34,8 @@ export function registerOutboxRoutes(route: Route, app: App): void {
 
   route('POST', '/api/outbox', ITEM, ({ body, who, owner }) => {
     const { id, kind, chatId } = body
+    if (app.store.privateChats.has(chatId ?? ''))
+      throw new StatusError(400, 'The outbox is kept on disk, so nothing of a private chat can wait in it.')
     const payload: Record<string, unknown> = body.payload ?? {}
     checked<unknown>(PAYLOADS[kind], payload, 'payload')
     if (who?.scoped) narrowBody(app, payload, who)

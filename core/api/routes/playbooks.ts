@@ -1,5 +1,5 @@
 import type { App } from '../../../common/app.ts'
-import { notFound } from '../../../common/errors.ts'
+import { found } from '../../../common/errors.ts'
 import { visible } from '../../../common/owners.ts'
 import { playbookMarkdown } from '../../../common/playbooks/markdown.ts'
 import { is } from '../../../common/shape.ts'
@@ -18,7 +18,7 @@ const PLAYBOOK = {
 const SAVED = { ...PLAYBOOK, id: is.plain, owner: is.orNull(is.text) }
 
 export function registerPlaybookRoutes(route: Route, { playbooks }: App): void {
-  const seen = (id: string, owner: string | null) => visible(playbooks.get(id, owner), null)
+  const seen = (id: string, owner: string | null) => found(playbooks.get(id, owner))
 
   route('GET', '/api/playbooks', ({ query, owner = null }) => ({
     playbooks: playbooks.search(query.get('q') || query.get('search') || '', owner),
@@ -33,10 +33,9 @@ export function registerPlaybookRoutes(route: Route, { playbooks }: App): void {
 
   route('POST', '/api/playbooks/import', PLAYBOOK, ({ body, owner }) => playbooks.importPlaybook(body, owner))
 
-  route('DELETE', '/api/playbooks/:id', ({ params: { id }, owner = null }) => {
-    if (!playbooks.remove(id, owner)) throw notFound()
-    return { ok: true }
-  })
+  route('DELETE', '/api/playbooks/:id', ({ params: { id }, owner = null }) => ({
+    ok: found(playbooks.remove(id, owner)),
+  }))
 
   route('POST', '/api/playbooks/:id/share', { sharing: is.anything }, ({ params, body, owner = null }) =>
     playbooks.setSharing(params.id, body.sharing, owner),

@@ -35,7 +35,7 @@ export function registerRecoveryRoutes(route: Route, app: App): void {
   route('POST', '/api/recovery/explain', FAILURE, ({ body }) => ({ recovery: explainError(body) }))
 
   route('POST', '/api/recovery/retry', RETRY, async ({ body, who, owner }) => {
-    if (owner && body.agentId && app.agents?.get(body.agentId)?.owner !== owner) throw notFound()
+    if (owner && body.agentId && app.agents.get(body.agentId)?.owner !== owner) throw notFound()
     const reply = await handleRecoveryRetry(app, body, who)
     if (!reply.ok && reply.error) throw new StatusError(400, reply.error)
     return reply

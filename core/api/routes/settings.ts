@@ -1,7 +1,7 @@
 import type { App } from '../../../common/app.ts'
 import type { Settings } from '../../../common/settings.ts'
 import { checked, is } from '../../../common/shape.ts'
-import { errorText } from '../../../common/text.ts'
+import { errorText, trimmed } from '../../../common/text.ts'
 import { assertSendable, secretSlot, settingsSecretAllowed } from '../../store/secret-slots.ts'
 import { SETTING_SHAPES } from '../../store/setting-shapes.ts'
 import type { Route } from '../route.ts'
@@ -30,7 +30,7 @@ export function registerSettingsRoutes(route: Route, app: App): void {
   route('PUT', '/api/secrets', ({ body, who }) => {
     const given = Object.entries(body)
       .filter(([name]) => settingsSecretAllowed(app, name, who))
-      .map(([name, value]) => [name, typeof value === 'string' ? value.trim() : ''])
+      .map(([name, value]) => [name, trimmed(value)])
     // All are checked before any is saved.
     for (const [name, text] of given) assertSendable(name, text)
     for (const [name, text] of given) store.setSecret(secretSlot(name, store.settings.localServers), text)

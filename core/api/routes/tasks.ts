@@ -23,8 +23,12 @@ export function registerTaskRoutes(route: Route, { tasks }: App): void {
     counts: tasks.counts(owner, query.get('chatId')),
   }))
 
-  route('POST', '/api/tasks', NEW_TASK, ({ body, owner }) =>
-    tasks.addByHand({ ...body, owner, status: body.status === 'suggested' ? 'suggested' : 'open' }),
+  route('POST', '/api/tasks', NEW_TASK, ({ body, who }) =>
+    tasks.addByHand({
+      ...body,
+      owner: who?.user,
+      status: body.status === 'suggested' ? 'suggested' : 'open',
+    }),
   )
 
   route('POST', '/api/tasks/:id', CHANGE, ({ params: { id }, body, owner }) =>

@@ -1,12 +1,12 @@
-import { mkdirSync, rmSync } from 'node:fs'
 import { copyFile, open, readFile, rm, stat } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { basename, join } from 'node:path'
 import type { App } from '../../../common/app.ts'
-import { notFound } from '../../../common/errors.ts'
+import { found } from '../../../common/errors.ts'
 import type { FileMeta } from '../../../common/files.ts'
 import { uid } from '../../../common/ids.ts'
 import { is } from '../../../common/shape.ts'
+import { temporaryName } from '../../store/json.ts'
 import { savePrivateUpload, saveUpload } from '../../uploads/uploads.ts'
 import { eachChunk, readBody, UPLOAD_LIMIT } from '../body.ts'
 import { fileReply, rawReply } from '../reply.ts'
@@ -16,14 +16,10 @@ const ATTACH_LIMIT = 50 * 1024 * 1024
 
 export function registerUploadRoutes(route: Route, app: App): void {
   const { store } = app
-  const arriving = join(store.dir, 'arriving')
-  // What an earlier run left half way.
-  rmSync(arriving, { recursive: true, force: true })
-  mkdirSync(arriving)
 
   /** Hands over a file that `fill` writes, and leaves nothing behind when that fails. */
   async function arrive(fill: (path: string) => Promise<unknown>, name: string, mime?: string) {
-    const path = join(arriving, uid())
+    const path = temporaryName(join(store.filesDir, uid()))
     try {
       await fill(path)
       return await saveUpload(store, name, mime, { path })
@@ -61,8 +57,7 @@ export function registerUploadRoutes(route: Route, app: App): void {
   )
 
   route('GET', '/api/files/:id', ({ params, query }) => {
-    const meta = store.fileMeta(params.id)
-    if (!meta) throw notFound()
+    const meta = found(store.fileMeta(params.id))
     const held = store.getPrivateFile(params.id)
     if (held) return rawReply({ raw: held.buffer, type: meta.mime })
     return fileReply({

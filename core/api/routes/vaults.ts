@@ -51,8 +51,7 @@ export function registerCredentialRoutes(route: Route, { credentials }: App): vo
 }
 
 export function registerBrenvaultRoutes(route: Route, app: App): void {
-  const { brenvault } = app
-  if (!brenvault) return
+  const brenvault = app.brenvault!
 
   const announced = async (report: object) => {
     await announceKeys(app)

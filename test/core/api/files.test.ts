@@ -128,7 +128,7 @@ test('400 MB arrive without holding the program, and a byte more is refused', as
 
   const refused = await upload('name=film.bin', flood(400 * MB + 1))
   expect(refused).toMatchObject({ status: 500, error: 'Upload is larger than 400 MB' })
-  expect(await readdir(join(bench.dir, 'arriving'))).toEqual([])
+  expect((await readdir(bench.app.store.filesDir)).filter((name) => name.endsWith('.tmp'))).toEqual([])
 })
 
 test('files of this PC are attached as copies', async () => {

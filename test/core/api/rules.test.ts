@@ -56,17 +56,22 @@ describe('what an organisation may change in its settings', () => {
     ],
     ['what is no split view', { split: [] }, {}],
     [
-      'connectors are web addresses',
+      'connectors are web addresses, or the built-in one',
       {
         mcpServers: [
           { id: 'A b.c', type: 'http', url: 'HTTPS://x.example/mcp', enabled: 1, command: 'rm' },
           { id: 'b', type: 'http', url: 'http://x.example/mcp' },
           { id: 'c', type: 'stdio', url: 'https://x.example/mcp' },
+          { id: 'd', type: 'http', url: '' },
+          { id: 'daduv', type: 'http', url: '' },
           null,
         ],
       },
       {
-        mcpServers: [{ id: 'abc', name: 'A b.c', type: 'http', url: 'HTTPS://x.example/mcp', enabled: true }],
+        mcpServers: [
+          { id: 'abc', name: 'A b.c', type: 'http', url: 'HTTPS://x.example/mcp', enabled: true },
+          { id: 'daduv', name: 'daduv', type: 'http', url: '', enabled: false },
+        ],
       },
     ],
   ])('%s', (_name, patch, kept) => {

@@ -3,26 +3,29 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
+import { routeTable } from '../../../core/api/handler.ts'
 import { TENANT_ROUTES } from '../../../core/api/tenant-routes.ts'
 import { addressKey } from '../../../core/system/address-key.ts'
 import { FakeServer } from '../../fakes/http-server.ts'
-import { ANN, TENANTS, withFrontEnd } from '../../fakes/web-front-end.ts'
+import { ANN, ROOT, TENANTS, withFrontEnd } from '../../fakes/web-front-end.ts'
 import { freshFolder, start } from '../../start.ts'
 import { answerWith } from '../sites/written.ts'
 
-const ROUTES_FOLDER = join(import.meta.dirname, '../../../core/api/routes')
+/** An organisation does not even know these. */
+const UNKNOWN_THERE = /^\/api\/(vault(?!\/import)|identities|signups)/
 
-test('every route that is not listed for members is closed to them', async () => {
+test('members have every route that is listed for them, and no other', async () => {
   await using bench = await start()
   const ann = await (await withFrontEnd(bench)).enter(ANN)
-  const source = readdirSync(ROUTES_FOLDER).map((name) => readFileSync(join(ROUTES_FOLDER, name), 'utf8'))
-  const all = [...source.join().matchAll(/route\(\s*'(\w+)',\s*'([^']+)'/g)]
-  const closed = all.filter(([, method, pattern]) => !TENANT_ROUTES.has(`${method} ${pattern}`))
-  expect(closed.map(([, , pattern]) => pattern)).toContain('/api/weblink/link')
-  for (const [, method, pattern] of closed) {
+  const open = routeTable(bench.app.webTenants!.get('acme')!).filter(({ tenant }) => tenant)
+  expect(open.map(({ method, pattern }) => `${method} ${pattern}`).sort()).toEqual([...TENANT_ROUTES].sort())
+
+  const closed = routeTable(bench.app).filter(({ tenant }) => !tenant)
+  expect(closed.map(({ pattern }) => pattern)).toContain('/api/weblink/link')
+  for (const { method, pattern } of closed) {
     const reply = await ann.fetch(pattern.replace(/:\w+/g, 'x'), { method })
-    expect(`${reply.status} ${(await reply.json()).error}`, pattern).toMatch(
-      /^(403 This is only|404 (no route|Not found))/,
+    expect(`${reply.status} ${(await reply.json()).error}`, pattern).toBe(
+      UNKNOWN_THERE.test(pattern) ? '404 no route' : '403 This is only available on the host PC.',
     )
   }
   await ann.put('/api/settings', { web: { tenants: [] }, localServers: [{ id: 'x', start: 'sh' }] })
@@ -131,4 +134,17 @@ test("without a signature, a site's key opens that site's files and nothing else
   expect(await unsigned(styles, 'DELETE')).toBe(401)
   await bench.put('/api/settings', { web: { tenants: [] } })
   expect(await unsigned(styles)).toBe(404)
+})
+
+test('what the super administrator writes down by hand reaches their own chats', async () => {
+  await using bench = await start()
+  const root = await (await withFrontEnd(bench)).enter(ROOT)
+  const { id: chatId } = await root.post('/api/chats')
+  await root.post('/api/memory', { text: 'Likes oak' })
+  await root.post('/api/tasks', { text: 'Order the planks', chatId })
+  bench.model.reply({ tools: [{ name: 'list_tasks' }] }, 'One thing.')
+  await root.ask(chatId, 'What is left to do?')
+  const { messages } = bench.model.calls.at(-1)!.body
+  expect(messages[0].content).toContain('Likes oak')
+  expect(messages.at(-1).content).toContain('Order the planks')
 })

@@ -3,11 +3,11 @@
  * that the chat's owner has linked.
  */
 import { uid } from '../../common/ids.ts'
-import { isRecord } from '../../common/records.ts'
-import { asText, safeJson } from '../../common/text.ts'
+import { isRecord, itemsOf } from '../../common/records.ts'
+import { asText, safeJson, trimmed } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition, ToolImage, ToolResult } from '../../common/tools.ts'
 import { TIME_LIMIT } from '../loop/in-time.ts'
-import { signedHeaders, WEB_SECRET } from './signature.ts'
+import { signedHeaders, WEB_SECRET } from '../web-mode/signature.ts'
 
 const NETWORK_MARGIN_MS = 30_000
 export const STATUS_TIMEOUT_MS = 20_000
@@ -20,9 +20,6 @@ const NONE_ONLINE = 'None of your PCs are online. Open Brennic AI on a PC and cl
 
 type Reply = Record<string, unknown>
 type Caller = Pick<ToolContext, 'app' | 'owner' | 'signal'>
-
-export const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 /** The PC's own limit ends the call first, so that its words come back. */
 export const linkedTimeLimit = ({ timeoutMs = TIME_LIMIT }: ToolDefinition) => timeoutMs + NETWORK_MARGIN_MS
@@ -42,7 +39,7 @@ export async function callLinkedPc(
   if (status === OFFLINE) return notOnline(reply ?? {}, pc)
   if (!reply || reply.ok === false) throw new Error(asText(reply?.text) || 'Your PC reported an error.')
 
-  const images = listOf(reply.images).flatMap(imageIn)
+  const images = itemsOf(reply.images).flatMap(imageIn)
   const text = asText(reply.text)
   const where = trimmed(reply.pc)
   const instead = images.length
@@ -52,7 +49,7 @@ export async function callLinkedPc(
 }
 
 function notOnline(reply: Reply, pc: string): string {
-  const online = listOf(reply.online).map(trimmed).filter(Boolean)
+  const online = itemsOf(reply.online).map(trimmed).filter(Boolean)
   if (!online.length) return NOT_LINKED
   return trimmed(reply.error) || `${pc || 'That PC'} isn't online right now. Online: ${online.join(', ')}.`
 }
@@ -69,7 +66,7 @@ export async function listPcs(ctx: Caller): Promise<string> {
   if (status === OFFLINE || !reply) return NONE_ONLINE
   // An older front end knows one PC for each person.
   const told = Array.isArray(reply.pcs) || reply.online !== true ? reply.pcs : [{ ...reply, default: true }]
-  const pcs = listOf(told).filter(isRecord).flatMap(describePc)
+  const pcs = itemsOf(told).filter(isRecord).flatMap(describePc)
   return pcs.length ? `Your linked PCs online now: ${pcs.join(', ')}.` : NONE_ONLINE
 }
 

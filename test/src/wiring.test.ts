@@ -1,0 +1,105 @@
+/** The core and the interface meet by names alone. A name that one side has dropped or misspelt fails silently. */
+import { globSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { EventName } from '../../common/events.ts'
+import { routeTable } from '../../core/api/handler.ts'
+import { catalogTool } from '../../core/connectors/catalog-tool.ts'
+import { FAMILIES } from '../../core/tools/families.ts'
+import { start } from '../start.ts'
+import { openPage } from './page.ts'
+
+const ROOT = join(import.meta.dirname, '../..')
+const TOOLS = [...FAMILIES.flatMap(({ tools }) => tools), catalogTool]
+const TOOL_NAMES = TOOLS.map(({ name }) => name)
+
+const sourceOf = (...files: string[]) =>
+  globSync(files, { cwd: ROOT })
+    .map((file) => readFileSync(join(ROOT, file), 'utf8'))
+    .join('\n')
+const missing = (names: string[], among: string[]) => [...new Set(names).difference(new Set(among))].sort()
+const idlePage = () => openPage({ url: '', token: 't' }, { idle: true })
+
+/** Sent for whoever else follows the stream. The interface learns the same in the way that is named. */
+const NOT_FOR_THE_INTERFACE: Partial<Record<EventName, string>> = {
+  'app.update': 'the shell shows it',
+  'artifact.created': 'its card comes as a message',
+  'artifact.updated': 'its card comes as a message',
+  'canvas.card': 'canvas.updated',
+  'chat.private': 'the reply to its own request',
+  'file.annotated': 'the reply to its own request',
+  'github.review.finding': 'github.review.done',
+  'inline.popup': 'the shell shows it',
+  'inline.started': 'the card names its run itself',
+  'media.edit': 'the pictures come as a message',
+  'screen.captured': 'the reply to its own request',
+  'search.updated': 'each search asks anew',
+  'signup.updated': 'the queue is read each time it is shown',
+  'site.created': 'site.updated',
+  'tasks.extracted': 'tasks.updated',
+  'tray.update': 'the shell shows it',
+}
+
+/** Types leave nothing behind that could be asked. */
+function declaredEvents(): string[] {
+  const blocks = sourceOf('common/**/*.ts').matchAll(
+    /^( *)(?:export )?interface ServerEvents \{$(.*?)^\1\}/gms,
+  )
+  return [...blocks].flatMap(
+    ([, indent, members]) => members.match(new RegExp(`(?<=^${indent}  '?)[\\w.-]+(?='?:)`, 'gm')) ?? [],
+  )
+}
+
+test('every event has a handler in the interface, or a reason to have none', async () => {
+  using _ = await idlePage()
+  const { storeHandlers } = await import('../../src/store/state.ts')
+  const handled = storeHandlers.flatMap(Object.keys)
+  const declared = declaredEvents()
+  expect(missing(handled, declared)).toEqual([])
+  expect(missing(declared, handled)).toEqual(Object.keys(NOT_FOR_THE_INTERFACE).sort())
+})
+
+test('every tool has words for its step, and no words are for a tool that is gone', async () => {
+  using _ = await idlePage()
+  const { TOOL_PHRASES } = await import('../../src/components/activity/tool-phrases.ts')
+  expect(missing(TOOL_NAMES, Object.keys(TOOL_PHRASES))).toEqual([])
+  expect(missing(Object.keys(TOOL_PHRASES), TOOL_NAMES)).toEqual([])
+})
+
+test('what prompts, phrases and traces call like_this is a tool or something that a tool takes', () => {
+  const wordsIn = (text: string): string[] => text.match(/\b[a-z]+(_[a-z]+)+\b/g) ?? []
+  const taken = wordsIn(JSON.stringify(TOOLS.map(({ parameters }) => parameters)))
+  const source = sourceOf(
+    'core/prompts/*.ts',
+    'src/components/activity/*.{ts,tsx}',
+    'common/agents/trace.ts',
+    'common/pc-tools.ts',
+  )
+  const named = wordsIn(source)
+  expect(named).toContain('web_search')
+  expect(missing(named, [...TOOL_NAMES, ...taken, 'awaiting_approval'])).toEqual([])
+})
+
+test('no route stands behind one that takes its requests, and the interface asks for none that is not there', async () => {
+  await using bench = await start()
+  const routes = routeTable(bench.app)
+  const firstFor = (method: string, path: string) =>
+    routes.find((route) => route.method === method && route.matcher.test(path))
+  const hidden = routes.filter((route) => firstFor(route.method, route.pattern) !== route)
+  expect(hidden.map(({ pattern }) => pattern)).toEqual([])
+
+  // Up to where the address is put together; these two are answered before the table is looked at.
+  const patterns = [...routes.map(({ pattern }) => pattern), '/api/events', '/api/app/quit']
+  const asked: string[] =
+    sourceOf('src/**/*.{ts,tsx}').match(/(?<=['`])\/api\/([\w./-]|\$\{[\w.]+\})+/g) ?? []
+  expect(asked).toContain('/api/state')
+  expect(asked.filter((path) => !patterns.some((pattern) => begins(pattern, path)))).toEqual([])
+})
+
+/** What is filled in, on either side, fits anything. */
+function begins(pattern: string, path: string): boolean {
+  const steps = pattern.split('/')
+  return path
+    .split('/')
+    .every((step, at) => !step || step.includes('$') || steps[at]?.startsWith(':') || steps[at] === step)
+}
