@@ -17,7 +17,6 @@ declare module '../common/app.ts' {
     /** The folder of the built interface; none while a development server serves it. */
     distDir?: string
     dev: boolean
-    headless?: true
     port: number
     /** The launch token. Whoever holds it holds this PC: it never leaves the program. */
     token: string
@@ -31,7 +30,7 @@ declare module '../common/app.ts' {
 
 const PORT = 47811
 
-export interface AppOptions {
+interface AppOptions {
   dataDir: string
   bridge: Bridge
   distDir?: string
@@ -46,7 +45,7 @@ export interface AppOptions {
 /** Builds the application of this PC; its local API answers when this returns. */
 export async function createApp(options: AppOptions): Promise<App> {
   const { dataDir, bridge, distDir, dev = false, port = PORT, headless, tools } = options
-  const app = { bridge, distDir, dev, ...(headless && { headless }) } as App
+  const app = { bridge, distDir, dev } as App
   app.store = new Store(dataDir, bridge.crypt)
   addManagers(app, tools)
   app.status = () => hostStatus(app)

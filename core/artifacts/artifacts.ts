@@ -11,6 +11,7 @@ import { uid } from '../../common/ids.ts'
 import { maySee, type Viewer } from '../../common/owners.ts'
 import { hasShape, is } from '../../common/shape.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
+import { ID, TEXT, TIMES } from '../store/forms.ts'
 import { artifactName, readPage, savePage } from './pages.ts'
 import { followPrivateChats } from './private-chats.ts'
 import { sanitizeArtifact } from './sanitize.ts'
@@ -24,11 +25,14 @@ declare module '../../common/app.ts' {
 export const MAX_ARTIFACT_BYTES = 500 * 1024
 
 const KIND = is.oneOf(...ARTIFACT_KINDS)
-const ARTIFACT = is.record({
-  id: is.required(is.id),
-  name: is.required(is.text),
-  versions: is.required(is.list(is.record({ n: is.required(is.number), fileId: is.required(is.id) }))),
-})
+const ARTIFACT = {
+  id: ID,
+  name: TEXT,
+  kind: 'html',
+  currentVersion: 1,
+  versions: is.required(is.list(is.record({ n: is.required(is.number), fileId: ID }))),
+  ...TIMES,
+}
 
 interface NewArtifact {
   name?: unknown
@@ -47,7 +51,7 @@ export class Artifacts {
 
   constructor(app: App) {
     this.app = app
-    this.file = listFile(app.store, 'artifacts.json', ARTIFACT, { wrappedIn: 'items' })
+    this.file = listFile(app.store, 'artifacts.json', ARTIFACT, { wrappedIn: ['items'] })
     this.items = this.file.read()
     followPrivateChats(this)
   }

@@ -9,6 +9,7 @@ import {
   NEW_CHECKLIST,
 } from '../../common/canvas.ts'
 import { isId, uid } from '../../common/ids.ts'
+import { clampTo } from '../../common/numbers.ts'
 import { isRecord } from '../../common/records.ts'
 import { checked, is } from '../../common/shape.ts'
 import { asText, cleanLine } from '../../common/text.ts'
@@ -63,7 +64,7 @@ function normalizeCard(card: CardData): ChatCanvasCard {
     body: bodyOf(card.body),
     x: numberOr(card.x, FIRST_PLACE),
     y: numberOr(card.y, FIRST_PLACE),
-    w: Math.min(Math.max(numberOr(card.w, WIDTH.usual), WIDTH.least), WIDTH.most),
+    w: clampTo(numberOr(card.w, WIDTH.usual), WIDTH),
     links: linksOf(card.links),
     pinned: !!card.pinned,
     attachments,

@@ -1,4 +1,5 @@
 import type { Chat } from '../../common/chats/chats.ts'
+import { messageText } from '../../common/chats/message-text.ts'
 import type { ChatMessage } from '../../common/chats/messages.ts'
 import { type CardData, FIRST_PLACE, numberOr } from './cards.ts'
 
@@ -9,9 +10,7 @@ export interface PinRequest extends Pick<CardData, 'title' | 'x' | 'y'> {
 }
 
 export function wordsOf(message: ChatMessage): string {
-  if (message.role === 'user') return message.text.trim()
-  const texts = message.parts.flatMap((part) => (part.type === 'text' ? part.text : []))
-  return texts.join('\n\n').trim()
+  return messageText(message).trim()
 }
 
 /** The pinned card that is made of a message. */

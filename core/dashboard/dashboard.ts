@@ -5,7 +5,7 @@ import { addDays, localDate } from '../../common/dates.ts'
 import { maySee, type Owned, ownerOf } from '../../common/owners.ts'
 import type { WebUser } from '../../common/state.ts'
 import type { UsageSnapshot } from '../../common/usage.ts'
-import { addDay, emptyDay, figuresOf } from '../events/usage-records.ts'
+import { addDay, emptyDay, figuresOf } from '../usage/records.ts'
 import { agentEntry, approvalEntry, chatEntry, mediaEntry, playbookEntry, projectEntry } from './entries.ts'
 
 const WEEK = 7

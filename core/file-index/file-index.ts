@@ -10,7 +10,7 @@ import type {
   FileIndexStatus,
 } from '../../common/file-index.ts'
 import { errorText } from '../../common/text.ts'
-import { sleep } from '../../common/time.ts'
+import { DAY, sleep } from '../../common/time.ts'
 import { config } from '../config.ts'
 import { resolvePath } from '../pc/paths.ts'
 import { inBackground } from '../system/background.ts'
@@ -29,7 +29,7 @@ declare module '../../common/app.ts' {
 const MAX_ROOTS = 20
 const HOME_FOLDERS = ['Documents', 'Desktop', 'Downloads', 'Pictures']
 /** Milliseconds. */
-const FRESH_FOR = 24 * 60 * 60_000
+const FRESH_FOR = DAY
 const PROGRESS_EVERY = 250
 
 const noProgress = (entries = 0): FileIndexProgress => ({

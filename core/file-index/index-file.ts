@@ -19,7 +19,7 @@ const SAVED = is.record({
   entries: is.list(is.anything),
 })
 
-export type SavedIndex = Omit<TypeOf<typeof SAVED>, 'entries'> & { entries?: FileIndexEntry[] }
+type SavedIndex = Omit<TypeOf<typeof SAVED>, 'entries'> & { entries?: FileIndexEntry[] }
 
 /** A damaged file is set aside. The list can be built again; what the person chose is saved from its first line. */
 export async function readIndex(store: Store): Promise<SavedIndex> {

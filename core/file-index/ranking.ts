@@ -1,5 +1,7 @@
 import { dirname } from 'node:path'
 import type { FileIndexEntry, FileIndexHit } from '../../common/file-index.ts'
+import { clamp, oneDecimal } from '../../common/numbers.ts'
+import { DAY } from '../../common/time.ts'
 import { breather } from '../system/breather.ts'
 import { fuzzyScorer } from './fuzzy-score.ts'
 
@@ -9,7 +11,6 @@ const QUERY_LENGTH = 255
 /** Up to here a name has nothing to do with the query. */
 const NO_MATCH = 4
 const PIN_POINTS = 15
-const DAY_MS = 86_400_000
 /** What a file gains that changed less than so many days ago. */
 const RECENCY = [
   { days: 1, points: 12 },
@@ -49,7 +50,7 @@ export function searchEntries(
   return best(entries, filter, (entry) => {
     const score = scoreOf(entry.lower)
     if (wanted && score <= NO_MATCH) return
-    const recency = RECENCY.find(({ days }) => now - entry.mtime < days * DAY_MS)?.points ?? 0
+    const recency = RECENCY.find(({ days }) => now - entry.mtime < days * DAY)?.points ?? 0
     const isPinned = pins.some((pin) => entry.path.toLowerCase().includes(pin))
     return { entry, score, weight: score + recency + (isPinned ? PIN_POINTS : 0) }
   })
@@ -78,7 +79,7 @@ async function best(
   filter: FileFilter,
   rank: (entry: FileIndexEntry) => Ranked | undefined,
 ): Promise<FileIndexHit[]> {
-  const limit = Math.max(1, Math.min(Math.trunc(filter.limit || LIMIT.usual), LIMIT.most))
+  const limit = clamp(Math.trunc(filter.limit || LIMIT.usual), 1, LIMIT.most)
   const fits = fitting(filter)
   const breathe = breather()
   let kept: Ranked[] = []
@@ -94,6 +95,6 @@ async function best(
   return kept.map(({ entry, score }) => ({
     ...entry,
     folder: dirname(entry.path),
-    ...(score !== undefined && { score: Math.round(score * 10) / 10 }),
+    ...(score !== undefined && { score: oneDecimal(score) }),
   }))
 }

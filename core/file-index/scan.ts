@@ -10,7 +10,7 @@ const MAX_FILE_SIZE = 100 * 1024 ** 2
 /** Folders are entries themselves down to this level below a root, and up to this number. */
 const FOLDERS = { levels: 4, most: 20_000 }
 
-export interface Scan {
+interface Scan {
   roots: string[]
   /** Whole paths. */
   excludes: ReadonlySet<string>

@@ -8,6 +8,8 @@ import { is, type RecordOf } from '../../common/shape.ts'
 import type { WebUser } from '../../common/state.ts'
 import { cleanLine } from '../../common/text.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
+import { maybe } from '../store/form.ts'
+import { TEXT } from '../store/forms.ts'
 import { freeName, heightOf, pathOf, siblingsOf } from './tree.ts'
 
 declare module '../../common/app.ts' {
@@ -19,7 +21,7 @@ declare module '../../common/app.ts' {
 const MAX_FOLDER_DEPTH = 3
 const MAX_NAME = 80
 
-const STORED = is.record({ id: is.required(is.text), name: is.required(is.text) })
+const STORED = { id: TEXT, name: TEXT, parentId: maybe(''), order: maybe(0) }
 
 export const FOLDER_INPUT = { name: is.plain, parentId: is.plain, order: is.plain, owner: is.orNull(is.text) }
 type FolderInput = RecordOf<typeof FOLDER_INPUT>
@@ -31,7 +33,7 @@ export class Folders {
 
   constructor(app: App) {
     this.#app = app
-    this.#file = listFile(app.store, 'folders.json', STORED, { indent: 2, wrappedIn: 'folders' })
+    this.#file = listFile(app.store, 'folders.json', STORED, { indent: 2, wrappedIn: ['folders'] })
   }
 
   list(who?: WebUser): FolderRecord[] {

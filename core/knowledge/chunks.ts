@@ -14,7 +14,7 @@ export const tokenize = tokenizer(
 )
 
 /** Lines count from 1, and the last one belongs to it. */
-export interface Lines {
+interface Lines {
   startLine: number
   endLine: number
   text: string

@@ -2,10 +2,6 @@
 import { extensionOf } from '../../common/files.ts'
 import { TEXT_EXT } from '../uploads/text-extensions.ts'
 
-const SKIPPED_FOLDERS = new Set(
-  'node_modules dist build out venv __pycache__ coverage release target bin obj'.split(' '),
-)
-
 const EXTENSIONS = new Set([
   ...TEXT_EXT,
   ...'jsonc mdx rst adoc gradle vb fs dart ex exs scala clj'.split(' '),
@@ -22,9 +18,6 @@ const SECRETS = [
 ]
 
 const LOCK_FILE = /(package-lock\.json|pnpm-lock\.yaml|bun\.lockb|(yarn|cargo|poetry|composer)\.lock)$/i
-
-export const isSkippedFolder = (name: string): boolean =>
-  SKIPPED_FOLDERS.has(name) || (name.startsWith('.') && name !== '.github')
 
 export function isSecret(path: string): boolean {
   const slashed = `/${path.replaceAll('\\', '/')}`

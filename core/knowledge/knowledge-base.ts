@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises'
+import { basename } from 'node:path'
 import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import type { LibrarySource } from '../../common/chats/messages.ts'
@@ -7,6 +8,7 @@ import type { ServerEvents } from '../../common/events.ts'
 import { uid } from '../../common/ids.ts'
 import type { IndexResult, LibraryPassage, LibrarySummary } from '../../common/knowledge.ts'
 import { Limiter } from '../../common/limits.ts'
+import { clamp } from '../../common/numbers.ts'
 import { maySee } from '../../common/owners.ts'
 import type { WebUser } from '../../common/state.ts'
 import { config } from '../config.ts'
@@ -148,8 +150,9 @@ export class KnowledgeBase {
     who?: Who,
   ): Promise<LibraryPassage | null> {
     const library = this.get(id, who)
-    const file = library && (await this.filesOf(library))?.find(({ path }) => path === wanted.file)
-    return file ? readPassage(id, file, wanted) : null
+    const files = library && (await this.filesOf(library))
+    const file = files?.find(({ path }) => wanted.file === path || wanted.file === this.#shown(path))
+    return file ? { ...(await readPassage(id, file, wanted)), file: this.#shown(file.path) } : null
   }
 
   async checkForChanges(): Promise<void> {
@@ -203,7 +206,17 @@ export class KnowledgeBase {
       // A kill came before its first index, or that was damaged; nobody watches in an organisation.
       else if (library.status === 'ready') this.reindexSoon(library.id)
     }
-    return rank(indexes, query, Math.min(Math.max(Math.trunc(limit || USUAL_HITS), 1), MOST_HITS))
+    const { sources, weights } = await rank(
+      indexes,
+      query,
+      clamp(Math.trunc(limit || USUAL_HITS), 1, MOST_HITS),
+    )
+    return { sources: sources.map((source) => ({ ...source, file: this.#shown(source.file) })), weights }
+  }
+
+  /** A member is not told where the host keeps their uploads; these lie in one folder, so the name is enough. */
+  #shown(path: string): string {
+    return this.app.tenant ? basename(path) : path
   }
 }
 

@@ -1,6 +1,8 @@
 import type { LibrarySummary } from '../../common/knowledge.ts'
-import { is } from '../../common/shape.ts'
-import { dataFile } from '../store/data-file.ts'
+import { listFile } from '../store/data-file.ts'
+import { maybe } from '../store/form.ts'
+import { ID, TEXT } from '../store/forms.ts'
+import { writeJsonAtomic } from '../store/json.ts'
 import type { Store } from '../store/store.ts'
 
 /** One record of `libraries.json`. The text of its files stands in an index of its own. */
@@ -26,24 +28,32 @@ export const NEW_LIBRARY = {
   pathTimes: [],
 } satisfies Partial<Library>
 
-const LIBRARIES = is.list(
-  is.record({ id: is.required(is.id), name: is.required(is.text), paths: is.list(is.text) }),
-)
-const FILE = is.either(LIBRARIES, is.record({ libraries: is.required(LIBRARIES) }))
-
-const file = (store: Store) =>
-  dataFile<Library[] | { libraries: Library[] }>(store, 'libraries.json', FILE, () => [])
-
-export function readLibraries(store: Store): Library[] {
-  const content = file(store).read()
-  return (Array.isArray(content) ? content : content.libraries).map((stored) => {
-    const { bytes, pathTimes, ...rest }: Library = { ...NEW_LIBRARY, ...stored }
-    // No indexing outlives the program.
-    return { ...summaryOf(rest), bytes, pathTimes, status: rest.status === 'error' ? 'error' : 'ready' }
-  })
+const LIBRARY = {
+  id: ID,
+  name: TEXT,
+  paths: [''],
+  pathTimes: [0],
+  fileCount: 0,
+  chunkCount: 0,
+  lastIndexedAt: maybe(0),
+  error: '',
 }
 
-export const writeLibraries = (store: Store, libraries: Library[]): void => file(store).write({ libraries })
+const file = (store: Store) =>
+  listFile<Library>(store, 'libraries.json', LIBRARY, { wrappedIn: ['libraries'] })
+
+export function readLibraries(store: Store): Library[] {
+  return file(store)
+    .read()
+    .map((stored) => {
+      const { bytes, pathTimes, ...rest }: Library = { ...NEW_LIBRARY, ...stored }
+      // No indexing outlives the program.
+      return { ...summaryOf(rest), bytes, pathTimes, status: rest.status === 'error' ? 'error' : 'ready' }
+    })
+}
+
+export const writeLibraries = (store: Store, libraries: Library[]): void =>
+  writeJsonAtomic(file(store).path, { libraries })
 
 export function summaryOf(library: LibrarySummary): LibrarySummary {
   const { id, name, owner, enabled, paths, fileCount, chunkCount, lastIndexedAt } = library

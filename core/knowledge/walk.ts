@@ -2,10 +2,11 @@ import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import type { App } from '../../common/app.ts'
+import { isSkippedFolder } from '../../common/files.ts'
 import { closedFolder, hasClosedName, isClosedFile } from '../store/closed-file.ts'
 import { breather } from '../system/breather.ts'
 import { realPath } from '../system/real-path.ts'
-import { isIndexable, isSecret, isSkippedFolder } from './file-rules.ts'
+import { isIndexable, isSecret } from './file-rules.ts'
 import type { Library } from './library.ts'
 
 export interface FoundFile {

@@ -28,7 +28,7 @@ export interface MemoryPatch {
   pinned?: boolean
 }
 
-export interface NewMemory extends MemoryPatch {
+interface NewMemory extends MemoryPatch {
   proposedBy?: string
   sourceChatId?: string | null
   sourceChatTitle?: string

@@ -22,11 +22,13 @@ export async function existingFile(path: string): Promise<Stats> {
   return info
 }
 
-async function nearestFolder(path: string): Promise<string> {
-  const isThere = await stat(path).then(
+export const isFolder = (path: string): Promise<boolean> =>
+  stat(path).then(
     (info) => info.isDirectory(),
     () => false,
   )
+
+async function nearestFolder(path: string): Promise<string> {
   const parent = dirname(path)
-  return isThere || parent === path ? path : nearestFolder(parent)
+  return (await isFolder(path)) || parent === path ? path : nearestFolder(parent)
 }

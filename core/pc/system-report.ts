@@ -33,7 +33,7 @@ export async function systemReport(app: App): Promise<string> {
 }
 
 /** The name that Linux or macOS calls itself by. */
-export async function osName(): Promise<string> {
+async function osName(): Promise<string> {
   if (IS_MAC) {
     const number = promisify(execFile)('/usr/bin/sw_vers', ['-productVersion'], { timeout: VERSION_TIME })
     return number.then(

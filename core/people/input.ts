@@ -1,5 +1,6 @@
 /** What callers and the file may say of a person. Only these fields are taken, so no password is ever stored. */
 import { uid } from '../../common/ids.ts'
+import { clamp } from '../../common/numbers.ts'
 import type { PersonContact, PersonFact } from '../../common/people.ts'
 import { isRecord } from '../../common/records.ts'
 import { is, type RecordOf } from '../../common/shape.ts'
@@ -66,7 +67,7 @@ export const cleanContact = (valueFor: (part: keyof PersonContact) => unknown): 
 
 /** Models give it as a number, as a number in a text, or as a word. */
 export function confidenceToNumber(value: unknown): number {
-  if (typeof value === 'number' && Number.isFinite(value)) return Math.min(1, Math.max(0, value))
+  if (typeof value === 'number' && Number.isFinite(value)) return clamp(value, 0, 1)
   const word = typeof value === 'string' ? value.trim().toLowerCase() : ''
   return FRACTION.test(word) ? Number(word) : (CONFIDENCE_WORDS.get(word) ?? USUAL_CONFIDENCE)
 }

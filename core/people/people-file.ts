@@ -1,24 +1,17 @@
 import type { PersonProfile } from '../../common/people.ts'
 import { isRecord } from '../../common/records.ts'
-import { is, type TypeOf } from '../../common/shape.ts'
-import { type DataFile, dataFile } from '../store/data-file.ts'
+import { is } from '../../common/shape.ts'
+import { type DataFile, listFile } from '../store/data-file.ts'
 import type { Store } from '../store/store.ts'
 import { cleanContact, cleanFacts, cleanText, confidenceToNumber, LIMITS, timeOf } from './input.ts'
 import { TEXT_FIELDS } from './profiles.ts'
 
-const LIST = is.list(is.anything)
-const CONTENT = is.either(LIST, is.record({ people: is.required(LIST) }))
+const STORED = { id: is.required(is.plain), name: is.required(is.plain) }
 
 /** Profiles of older forms, or edited by hand, are read as today's. */
 export function peopleFile(store: Store): DataFile<PersonProfile[]> {
-  const file = dataFile<TypeOf<typeof CONTENT>>(store, 'people.json', CONTENT, () => [], { indent: 2 })
-  return {
-    ...file,
-    read() {
-      const content = file.read()
-      return (Array.isArray(content) ? content : content.people).flatMap((raw) => storedProfile(raw) ?? [])
-    },
-  }
+  const file = listFile<object>(store, 'people.json', STORED, { indent: 2, wrappedIn: ['people'] })
+  return { ...file, read: () => file.read().flatMap((raw) => storedProfile(raw) ?? []) }
 }
 
 function storedProfile(raw: unknown): PersonProfile | undefined {

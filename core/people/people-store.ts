@@ -19,7 +19,7 @@ interface Caller {
   owner?: string | null
 }
 
-export interface Remembered {
+interface Remembered {
   /** Null for a proposal about somebody new. */
   person: PersonProfile | null
   /** A fact too doubtful to keep: nothing was saved. */

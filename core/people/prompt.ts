@@ -1,4 +1,5 @@
 import { mentionedPeople, type PersonProfile, standingOf } from '../../common/people.ts'
+import { factsLine } from '../../common/text.ts'
 
 const MAX_MENTIONED = 5
 const MAX_RECENT = 3
@@ -17,7 +18,7 @@ export const peopleBlock = (people: PersonProfile[]): string =>
 function personLine(person: PersonProfile): string {
   const { phone, email, website } = person.contact
   const standing = standingOf(person).join(', ')
-  const contact = [phone, email, website].filter(Boolean).join(' · ')
+  const contact = factsLine(phone, email, website)
   const facts = person.facts.slice(0, MAX_FACTS).map(({ text }) => text)
   return [
     `- ${person.displayName}${standing && ` (${standing})`}`,

@@ -1,6 +1,6 @@
 import { uid } from '../../common/ids.ts'
 import type { PlaybookEntry, PlaybookInput, Sharing } from '../../common/playbooks/playbook.ts'
-import { oneLine, splitAt } from '../../common/text.ts'
+import { asText, cleanLine, splitAt } from '../../common/text.ts'
 
 const MAX_TITLE = 120
 const MAX_TASK = 300
@@ -11,27 +11,23 @@ const MAX_KEYWORD_CHARS = 40
 const MAX_PC = 100
 const MAX_NOTES = 1000
 
-const trimmed = (value: unknown, max?: number) =>
-  String(value ?? '')
-    .trim()
-    .slice(0, max)
-const line = (value: unknown, max: number) => oneLine(trimmed(value)).slice(0, max)
+const trimmed = (value: unknown, max?: number) => asText(value).trim().slice(0, max)
 const lines = (value: unknown, most: number, max: number) =>
   splitAt('\n', value)
     .slice(0, most)
-    .map((item) => line(item, max))
+    .map((item) => cleanLine(item, max))
 
-export type Content = ReturnType<typeof cleanContent>
+type Content = ReturnType<typeof cleanContent>
 
 /** Cuts and drops what is too much: a model that has just finished a task should not have to try again. */
 export function cleanContent(input: PlaybookInput, withoutSteps: string) {
-  const title = line(input.title, MAX_TITLE)
+  const title = cleanLine(input.title, MAX_TITLE)
   const steps = lines(input.steps, MAX_STEPS, MAX_STEP_CHARS)
   if (!title) throw new Error('title is required')
   if (!steps.length) throw new Error(withoutSteps)
   return {
     title,
-    task: line(input.task, MAX_TASK),
+    task: cleanLine(input.task, MAX_TASK),
     keywords: lines(input.keywords, MAX_KEYWORDS, MAX_KEYWORD_CHARS).map((word) => word.toLowerCase()),
     steps,
     pc: trimmed(input.pc, MAX_PC),

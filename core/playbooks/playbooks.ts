@@ -2,9 +2,9 @@ import type { App } from '../../common/app.ts'
 import { notFound } from '../../common/errors.ts'
 import { memberIn } from '../../common/owners.ts'
 import type { PlaybookEntry, PlaybookInput } from '../../common/playbooks/playbook.ts'
-import { is } from '../../common/shape.ts'
 import { comparable } from '../../common/text.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
+import { TEXT, TIMES } from '../store/forms.ts'
 import { checkedSharing, cleanContent, completeEntry, makeEntry } from './entry.ts'
 import { matchPlaybooks, searchPlaybooks } from './matching.ts'
 import { playbookBlock } from './prompt.ts'
@@ -25,6 +25,19 @@ const STEPS_ARE_REQUIRED = 'steps are required: the most direct steps that worke
  */
 type Caller = string | null | undefined
 
+const STORED = {
+  id: TEXT,
+  title: '',
+  task: '',
+  keywords: [''],
+  steps: [''],
+  pc: null,
+  notes: '',
+  uses: 0,
+  version: 1,
+  ...TIMES,
+}
+
 /** The playbooks of the host or of one organisation. Nothing is held: every call reads the file. */
 export class Playbooks {
   #app: App
@@ -32,7 +45,7 @@ export class Playbooks {
 
   constructor(app: App) {
     this.#app = app
-    this.#file = listFile(app.store, 'playbooks.json', is.record({ id: is.required(is.text) }))
+    this.#file = listFile(app.store, 'playbooks.json', STORED)
   }
 
   /** The newest first; one that was saved again keeps its place. */

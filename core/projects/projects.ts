@@ -1,12 +1,14 @@
 import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
-import { notFound, StatusError } from '../../common/errors.ts'
+import { found, notFound, StatusError } from '../../common/errors.ts'
 import { uid } from '../../common/ids.ts'
 import { DEFAULT_ORG, isOwnIn } from '../../common/owners.ts'
 import type { ProjectRecord } from '../../common/projects.ts'
 import { is, type RecordOf } from '../../common/shape.ts'
 import { asText } from '../../common/text.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
+import { maybe } from '../store/form.ts'
+import { TEXT, TIMES } from '../store/forms.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -14,12 +16,7 @@ declare module '../../common/app.ts' {
   }
 }
 
-const STORED = is.record({
-  id: is.required(is.text),
-  name: is.text,
-  instructions: is.text,
-  knowledge: is.text,
-})
+const STORED = { id: TEXT, name: '', instructions: '', knowledge: '', org: maybe(''), ...TIMES }
 
 export const PROJECT_INPUT = {
   name: is.plain,
@@ -45,7 +42,7 @@ export class Projects {
     this.#app = app
     this.#file = listFile((app.host ?? app).store, 'projects.json', STORED, {
       indent: 2,
-      wrappedIn: 'projects',
+      wrappedIn: ['projects'],
     })
   }
 
@@ -59,9 +56,7 @@ export class Projects {
   }
 
   assertVisible(id: string, who?: Caller): ProjectRecord {
-    const project = this.getVisible(id, who)
-    if (!project) throw notFound()
-    return project
+    return found(this.getVisible(id, who))
   }
 
   create(who: Caller, body: ProjectInput): ProjectRecord {

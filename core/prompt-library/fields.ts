@@ -1,7 +1,7 @@
 import { StatusError } from '../../common/errors.ts'
 import { STARTER_MODES, type TemplateFields } from '../../common/prompt-library/template.ts'
 import { is, type RecordOf } from '../../common/shape.ts'
-import { oneLine, splitAt } from '../../common/text.ts'
+import { asText, oneLine, splitAt } from '../../common/text.ts'
 
 const MAX_TITLE = 120
 const MAX_BODY = 50_000
@@ -27,8 +27,6 @@ export const TEMPLATE_INPUT = {
 }
 export type TemplateInput = RecordOf<typeof TEMPLATE_INPUT>
 
-const textOf = (value: unknown) => String(value ?? '')
-
 /** What the input leaves out stays as it was. One field that breaks its rule fails them all. */
 export function cleanFields(input: TemplateInput, old?: TemplateFields): TemplateFields {
   const given = { ...old, ...input }
@@ -38,28 +36,28 @@ export function cleanFields(input: TemplateInput, old?: TemplateFields): Templat
     shortcut: cleanShortcut(given.shortcut),
     tags: cleanTags(given.tags),
     scope: cleanScope(given.scope),
-    projectId: textOf(given.projectId).slice(0, MAX_PROJECT_ID) || null,
+    projectId: asText(given.projectId).slice(0, MAX_PROJECT_ID) || null,
     starterMode: cleanMode(input.starterMode ?? input.starter_mode ?? given.starterMode),
     favorite: given.favorite === true,
   }
 }
 
 function cleanTitle(given: unknown): string {
-  const title = oneLine(textOf(given))
+  const title = oneLine(asText(given))
   if (!title) throw new Error('Give the template a title.')
   if (title.length > MAX_TITLE) throw new Error(`Title must be ${MAX_TITLE} characters or fewer.`)
   return title
 }
 
 function cleanBody(given: unknown): string {
-  const body = textOf(given)
+  const body = asText(given)
   if (!body.trim()) throw new Error('Template body is required.')
   if (body.length > MAX_BODY) throw new Error(`Template body must be ${MAX_BODY} characters or fewer.`)
   return body
 }
 
 function cleanShortcut(given: unknown): string {
-  const shortcut = textOf(given).trim().replace(/^\/+/, '').toLowerCase().replace(/\s+/g, '-')
+  const shortcut = asText(given).trim().replace(/^\/+/, '').toLowerCase().replace(/\s+/g, '-')
   if (shortcut && !SHORTCUT.test(shortcut))
     throw new Error('Shortcut must be lowercase letters, numbers, - or _ (for example /summarize).')
   return shortcut
@@ -77,7 +75,7 @@ function cleanScope(given: unknown): TemplateFields['scope'] {
 }
 
 function cleanMode(given: unknown): TemplateFields['starterMode'] {
-  const mode = STARTER_MODES.find((mode) => mode === textOf(given || 'chat').toLowerCase())
+  const mode = STARTER_MODES.find((mode) => mode === asText(given || 'chat').toLowerCase())
   if (!mode) throw new StatusError(400, `Starter mode must be one of ${STARTER_MODES.join(', ')}.`)
   return mode
 }

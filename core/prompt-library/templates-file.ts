@@ -2,25 +2,33 @@ import type { App } from '../../common/app.ts'
 import type { PromptTemplate } from '../../common/prompt-library/template.ts'
 import { extractVariables } from '../../common/prompt-library/variables.ts'
 import { is } from '../../common/shape.ts'
-import { type DataFile, dataFile } from '../store/data-file.ts'
+import { type DataFile, listFile } from '../store/data-file.ts'
+import { maybe } from '../store/form.ts'
+import { TEXT, TIMES } from '../store/forms.ts'
 
-type Stored = Partial<PromptTemplate> & Pick<PromptTemplate, 'id' | 'title' | 'body'>
-/** Older files wrap the list. */
-type Content = Stored[] | { templates?: Stored[]; items?: Stored[] }
+type Stored = Omit<PromptTemplate, 'variables'>
 
-const LIST = is.list(is.anything)
-const CONTENT = is.either(LIST, is.record({ templates: LIST, items: LIST }))
+const WORDS = is.required(is.either(is.text, is.number))
+const STORED = {
+  id: TEXT,
+  title: WORDS,
+  body: WORDS,
+  shortcut: '',
+  tags: [''],
+  scope: maybe(''),
+  starterMode: maybe(''),
+  uses: 0,
+  revision: 1,
+  ...TIMES,
+}
 
 /** The host and every organisation share this file, so each change reads it first and writes it at once. */
 export function templatesFile(app: App): DataFile<PromptTemplate[]> {
-  const file = dataFile<Content>((app.host ?? app).store, 'prompts.json', CONTENT, () => [], { indent: 2 })
+  const options = { indent: 2, wrappedIn: ['templates', 'items'] }
+  const file = listFile<Stored>((app.host ?? app).store, 'prompts.json', STORED, options)
   return {
     path: file.path,
-    read() {
-      const content = file.read()
-      const all = Array.isArray(content) ? content : (content.templates ?? content.items ?? [])
-      return all.filter((stored) => stored?.id && stored.title != null && stored.body != null).map(complete)
-    },
+    read: () => file.read().map(complete),
     write: (templates) => file.write(templates.map(({ variables, ...stored }) => stored)),
   }
 }
@@ -28,19 +36,13 @@ export function templatesFile(app: App): DataFile<PromptTemplate[]> {
 const complete = (stored: Stored): PromptTemplate => ({
   ...stored,
   title: String(stored.title),
-  shortcut: stored.shortcut ?? '',
   body: String(stored.body),
-  tags: Array.isArray(stored.tags) ? stored.tags : [],
   scope: stored.scope || 'private',
   projectId: stored.projectId ?? null,
   starterMode: stored.starterMode || 'chat',
   favorite: stored.favorite === true,
   owner: stored.owner ?? null,
   org: stored.org ?? null,
-  uses: stored.uses ?? 0,
   lastUsedAt: stored.lastUsedAt ?? null,
-  revision: stored.revision ?? 1,
-  createdAt: stored.createdAt ?? 0,
-  updatedAt: stored.updatedAt ?? 0,
   variables: extractVariables(String(stored.body)),
 })

@@ -22,7 +22,7 @@ declare module '../../common/app.ts' {
 }
 
 /** What one person typed and asked last. */
-export type Personal = Pick<QuickAskSettings, 'lastDraft' | 'lastChatId' | 'recentChatIds'>
+type Personal = Pick<QuickAskSettings, 'lastDraft' | 'lastChatId' | 'recentChatIds'>
 
 const NOTHING_YET: Personal = { lastDraft: '', lastChatId: null, recentChatIds: [] }
 
@@ -52,7 +52,9 @@ export class QuickAskManager {
   }
 
   getState(member?: string): QuickAskState {
-    const { isOpen: open, status, conflict, registered, lastError } = this
+    const { isOpen: open, status, registered } = this
+    // A member has no desktop shortcut that could be mended, and the last error may be a colleague's.
+    const { conflict, lastError } = member ? { conflict: null, lastError: null } : this
     return { ...this.settings(member), open, status, conflict, registered, lastError }
   }
 

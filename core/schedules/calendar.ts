@@ -1,6 +1,7 @@
 import { runsAfter } from '../../common/schedules/recurrence.ts'
 import type { CalendarOccurrence, ScheduleRecord } from '../../common/schedules/schedule.ts'
-import { DAY, instantOf } from '../../common/schedules/zones.ts'
+import { instantOf } from '../../common/schedules/zones.ts'
+import { DAY } from '../../common/time.ts'
 import { breather } from '../system/breather.ts'
 
 const USUAL_SPAN = 30 * DAY

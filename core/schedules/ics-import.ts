@@ -1,6 +1,7 @@
 import { intervalMinutesOf, intervalMsOf, nextRuns, type Timing } from '../../common/schedules/recurrence.ts'
 import { type Recurrence, type Series, TITLE_LENGTH } from '../../common/schedules/schedule.ts'
-import { clockTime, dateIn, isTimezone, MINUTE, tzParts } from '../../common/schedules/zones.ts'
+import { clockTime, dateIn, isTimezone, tzParts } from '../../common/schedules/zones.ts'
+import { MINUTE } from '../../common/time.ts'
 import { DAY_CODES, daysAhead, MINUTES_A_DAY, parseIcsDate, shiftDays, unescapeText } from './ics.ts'
 
 /** A rule that repeats more often than this is taken to have no end. */

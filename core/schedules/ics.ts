@@ -1,5 +1,6 @@
 /** The values of a calendar file (iCalendar, RFC 5545), both ways. */
-import { DAY, dateIn, wallToUtc } from '../../common/schedules/zones.ts'
+import { dateIn, wallToUtc } from '../../common/schedules/zones.ts'
+import { DAY } from '../../common/time.ts'
 
 export const DAY_CODES = ['SU', 'MO', 'TU', 'WE', 'TH', 'FR', 'SA']
 export const MINUTES_A_DAY = 1440

@@ -1,6 +1,6 @@
 import type { App } from '../../common/app.ts'
+import { clamp } from '../../common/numbers.ts'
 import { maySee } from '../../common/owners.ts'
-import { overlaps } from '../../common/schedules/recurrence.ts'
 import type { CalendarOccurrence, ScheduleRecord, ScheduleRun } from '../../common/schedules/schedule.ts'
 import { occurrences, type Span } from './calendar.ts'
 import { create, importAll, pause, remove, update } from './changes.ts'
@@ -90,11 +90,6 @@ export class ScheduleManager {
     return occurrences(this.#visibleTo(owner), span)
   }
 
-  /** Runs of the coming thirty days that fall in the same minute. */
-  async conflicts({ owner }: { owner?: Owner } = {}) {
-    return overlaps(await this.calendarEvents({ owner }))
-  }
-
   /** Catches up with what was missed, and keeps time from then on. A second call does no harm. */
   start(): void {
     awaitReports(this)
@@ -132,7 +127,7 @@ export class ScheduleManager {
         Infinity,
       )
     if (this.app.restarting || earliest === Infinity) return
-    const wait = Math.min(Math.max(earliest - Date.now(), SHORTEST_WAIT), LONGEST_WAIT)
+    const wait = clamp(earliest - Date.now(), SHORTEST_WAIT, LONGEST_WAIT)
     this.#timer = setTimeout(() => this.tickNow(), wait).unref()
   }
 

@@ -1,22 +1,33 @@
 import type { App } from '../../common/app.ts'
-import type { ScheduleRecord } from '../../common/schedules/schedule.ts'
+import { KINDS, type ScheduleRecord } from '../../common/schedules/schedule.ts'
 import { isTimezone } from '../../common/schedules/zones.ts'
 import { is } from '../../common/shape.ts'
 import { errorText } from '../../common/text.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
+import { maybe } from '../store/form.ts'
+import { ID, TEXT } from '../store/forms.ts'
 
 const NAME = 'schedules.json'
 
-const RECORD = is.record({
-  id: is.required(is.id),
-  title: is.required(is.text),
-  prompt: is.required(is.text),
-  recurrence: is.required(is.record({ time: is.text })),
-  timezone: is.kind('a time zone', (zone) => typeof zone === 'string' && isTimezone(zone)),
-  nextRunAt: is.orNull(is.number),
+const RECORD = {
+  id: ID,
+  title: TEXT,
+  kind: is.required(is.oneOf(...KINDS)),
+  prompt: TEXT,
+  chatId: null,
+  recurrence: is.required(
+    is.record({ kind: is.text, time: is.text, weekdays: is.list(is.number), at: is.number }),
+  ),
+  timezone: is.required(is.kind('a time zone', (zone) => typeof zone === 'string' && isTimezone(zone))),
+  status: 'paused',
+  nextRunAt: maybe(0),
+  lastRunAt: maybe(0),
+  runCount: 0,
+  failCount: 0,
+  maxRuns: maybe(0),
   series: is.record({ start: is.required(is.number), every: is.required(is.number) }),
-  runs: is.required(is.list(is.record({}))),
-})
+  runs: [{ at: 0, status: 'error', note: maybe(''), error: maybe('') }],
+}
 
 /** It never fails: trouble with the disk keeps neither the program from starting nor a schedule from running. */
 export class SchedulesFile {

@@ -1,5 +1,6 @@
-import { AGENT_TOOL_CATEGORIES } from '../../common/agents/agent.ts'
+import { AGENT_TOOL_CATEGORIES, HOST_ONLY_GROUPS } from '../../common/agents/agent.ts'
 import { MODEL_REF } from '../../common/models/shapes.ts'
+import { clamp } from '../../common/numbers.ts'
 import { PC_TOOL_NAMES } from '../../common/pc-tools.ts'
 import { DEFAULT_TIME, intervalMinutesOf, normalizeWeekdays } from '../../common/schedules/recurrence.ts'
 import {
@@ -15,7 +16,6 @@ import { oneLine } from '../../common/text.ts'
 
 const PROMPT_LENGTH = 20_000
 /** Nobody watches a scheduled agent, so in an organisation it gets no hands on anybody's PC. */
-const PC_GROUPS = ['pc', 'browser', 'signups']
 const LINKED_PC_TOOLS = [...PC_TOOL_NAMES, 'list_pcs']
 
 const RECURRENCE = is.orNull(
@@ -103,18 +103,18 @@ function recurrenceOf(data: ScheduleInput): Recurrence {
   const time = /^\d{1,2}:\d{2}$/.test(String(given.time)) ? String(given.time) : DEFAULT_TIME
   if (kind === 'daily') return { kind, time, ...end }
   if (kind !== 'monthly') return { kind, time, weekdays: normalizeWeekdays(given.weekdays), ...end }
-  return { kind, time, monthDay: Math.min(31, Math.max(1, Number(given.monthDay) || 1)), ...end }
+  return { kind, time, monthDay: clamp(Number(given.monthDay) || 1, 1, 31), ...end }
 }
 
 /** No list would mean every group, and `allow` takes the place of the groups. */
 function withoutPc(groups: string[], allow?: string[] | null): string[] {
   if (
-    groups.some((group) => PC_GROUPS.includes(group)) ||
+    groups.some((group) => HOST_ONLY_GROUPS.includes(group)) ||
     allow?.some((name) => LINKED_PC_TOOLS.includes(name))
   ) {
     throw new Error(
       'Agent schedules in web mode cannot use PC or browser tools. Use a chat schedule so the work runs on your linked PC, or choose web tools.',
     )
   }
-  return groups.length ? groups : AGENT_TOOL_CATEGORIES.filter((group) => !PC_GROUPS.includes(group))
+  return groups.length ? groups : AGENT_TOOL_CATEGORIES.filter((group) => !HOST_ONLY_GROUPS.includes(group))
 }

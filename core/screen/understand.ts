@@ -2,9 +2,10 @@ import type { App } from '../../common/app.ts'
 import { StatusError } from '../../common/errors.ts'
 import type { ScreenUnderstanding } from '../../common/files.ts'
 import { DEFAULT_MODEL } from '../../common/models/default-model.ts'
-import { isRecord } from '../../common/records.ts'
+import { isRecord, itemsOf } from '../../common/records.ts'
 import { GRID } from '../../common/screen.ts'
 import { asText, safeJson } from '../../common/text.ts'
+import { modelLadder } from '../models/ladder.ts'
 import { attachmentParts } from '../uploads/attachments.ts'
 import { wholeWithin } from './numbers.ts'
 
@@ -22,8 +23,6 @@ interface Question {
   fileId: string
   /** What the person wants looked at. */
   prompt?: string
-  /** An earlier description will do. */
-  useCache?: boolean
 }
 
 /** Has a model say what a screenshot shows, and keeps that on the upload's record. */
@@ -31,7 +30,6 @@ export async function understandScreen(app: App, question: Question): Promise<Sc
   const { store } = app
   const file = store.fileMeta(question.fileId)
   if (!file) throw new StatusError(404, 'That screenshot file was not found.')
-  if (question.useCache && file.screenUnderstanding) return file.screenUnderstanding
 
   const { ref, info } = await modelThatSees(app)
   const focus = question.prompt?.trim()
@@ -43,7 +41,7 @@ export async function understandScreen(app: App, question: Question): Promise<Sc
     ],
     maxTokens: MAX_TOKENS,
     reasoningEffort: 'medium',
-    meta: { kind: 'screen-understand' },
+    meta: { kind: 'screen-understand', owner: file.owner },
   })
   const screenUnderstanding = { ...parseUnderstanding(content), at: Date.now() }
   try {
@@ -57,8 +55,10 @@ export async function understandScreen(app: App, question: Question): Promise<Sc
 }
 
 /** The default model's stand-ins mostly cannot see, and would make a screen up. */
-async function modelThatSees({ models, store }: App) {
-  for (const wanted of [DEFAULT_MODEL, store.settings.agentModel, store.settings.chatModel]) {
+async function modelThatSees(app: App) {
+  const { models, store } = app
+  const fallbacks = (await modelLadder(app)).map(({ ref }) => ref)
+  for (const wanted of [DEFAULT_MODEL, store.settings.agentModel, store.settings.chatModel, ...fallbacks]) {
     const ref = await models.resolve(wanted)
     const info = await models.info(ref).catch(() => undefined)
     if (info?.vision) return { ref, info }
@@ -73,7 +73,7 @@ export function parseUnderstanding(answer: string): Omit<ScreenUnderstanding, 'a
   const { summary, items } = read as Record<string, unknown>
   return {
     summary: typeof summary === 'string' ? summary.slice(0, MAX_SUMMARY) : '',
-    items: (Array.isArray(items) ? items : [])
+    items: itemsOf(items)
       .slice(0, MAX_ITEMS)
       .filter(isRecord)
       .map(toItem)

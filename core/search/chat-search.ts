@@ -1,10 +1,11 @@
 import type { ChatMeta } from '../../common/chats/chats.ts'
 import type { ChatMessage } from '../../common/chats/messages.ts'
+import { clamp } from '../../common/numbers.ts'
 import { excerpt, oneLine } from '../../common/text.ts'
 import type { Store } from '../store/store.ts'
 import { breather } from '../system/breather.ts'
 
-export interface ChatSearchHit {
+interface ChatSearchHit {
   id: string
   title: string
   snippet: string
@@ -12,7 +13,7 @@ export interface ChatSearchHit {
   projectId: string | null
 }
 
-export interface ChatSearchOptions {
+interface ChatSearchOptions {
   /** Only this member's chats. */
   owner?: string | null
   limit?: number
@@ -42,7 +43,7 @@ export async function searchChats(
 }
 
 const howMany = (limit: unknown) =>
-  typeof limit === 'number' && limit > 0 ? Math.max(1, Math.min(MOST_HITS, Math.floor(limit))) : MOST_HITS
+  typeof limit === 'number' && limit > 0 ? clamp(Math.floor(limit), 1, MOST_HITS) : MOST_HITS
 
 function match(store: Store, meta: ChatMeta, words: string[], owner?: string | null) {
   if (owner && meta.owner !== owner) return

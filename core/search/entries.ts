@@ -3,8 +3,10 @@ import type { Agent } from '../../common/agents/agent.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import { messageText } from '../../common/chats/message-text.ts'
 import type { FileMeta } from '../../common/files.ts'
+import type { PlaybookEntry } from '../../common/playbooks/playbook.ts'
+import type { ProjectRecord } from '../../common/projects.ts'
 import type { SearchResult, SearchType } from '../../common/search.ts'
-import { oneLine } from '../../common/text.ts'
+import { factsLine, oneLine } from '../../common/text.ts'
 
 /** Characters of one entry that can be found, and how many are looked at to get them. */
 const MAX_TEXT = 20_000
@@ -17,22 +19,6 @@ export interface SearchEntry
   extends Pick<SearchResult, 'id' | 'type' | 'title' | 'subtitle' | 'ts'>,
     Partial<Pick<SearchResult, Link>> {
   text: string
-}
-
-/** What is read here of a playbook or a project. */
-export interface ListedRecord {
-  id: string
-  title?: string
-  task?: string
-  steps?: string[]
-  notes?: string
-  name?: string
-  org?: string | null
-  instructions?: string
-  knowledge?: string
-  owner?: string | null
-  createdAt?: number
-  updatedAt?: number
 }
 
 type Fields = Omit<SearchEntry, 'id' | 'type' | 'text'>
@@ -63,7 +49,7 @@ export function agentEntries(agent: Agent): SearchEntry[] {
   const said = agent.parts.map((part) => part.type === 'text' && part.text !== agent.result && part.text)
   const whole = entry('agent', agent.id, [agent.task, agent.result, ...said], {
     title: agent.name || 'Agent',
-    subtitle: [agent.status, agent.swarmName].filter(Boolean).join(' · '),
+    subtitle: factsLine(agent.status, agent.swarmName),
     ts: agent.endedAt || agent.createdAt || 0,
     agentId: agent.id,
     chatId: agent.parentChatId,
@@ -81,15 +67,15 @@ export function fileEntries(
   return [entry('file', id, [text], fields)].filter((file) => kind !== 'text' || hasText(file))
 }
 
-export const playbookEntry = (playbook: ListedRecord): SearchEntry =>
+export const playbookEntry = (playbook: PlaybookEntry): SearchEntry =>
   entry('playbook', playbook.id, [playbook.task, playbook.steps, playbook.notes].flat(), {
     title: playbook.title || 'Playbook',
-    subtitle: playbook.task ?? '',
-    ts: playbook.updatedAt || playbook.createdAt || 0,
+    subtitle: playbook.task,
+    ts: playbook.updatedAt,
     owner: playbook.owner,
   })
 
-export const projectEntry = (project: ListedRecord): SearchEntry =>
+export const projectEntry = (project: ProjectRecord): SearchEntry =>
   entry('project', project.id, [project.instructions, project.knowledge], {
     title: project.name || 'Project',
     subtitle: project.org ?? '',

@@ -1,5 +1,6 @@
 import type { App } from '../../common/app.ts'
 import { Limiter } from '../../common/limits.ts'
+import { clamp } from '../../common/numbers.ts'
 import { maySee } from '../../common/owners.ts'
 import { SEARCH_TYPES, type SearchResult, type SearchType } from '../../common/search.ts'
 import type { SearchEntry } from './entries.ts'
@@ -59,7 +60,7 @@ export class SearchIndex {
   search(query: string, { type, limit, owner }: SearchOptions = {}): Promise<SearchResult[]> {
     const { deletedChats } = this.app.store
     const accepts = (entry: SearchEntry) => (!type || entry.type === type) && maySee(entry, owner)
-    const count = Math.min(Math.max(Math.trunc(limit || USUAL_RESULTS), 1), MOST_RESULTS)
+    const count = clamp(Math.trunc(limit || USUAL_RESULTS), 1, MOST_RESULTS)
     return this.#turns.run(async () => {
       await this.#update()
       // A chat may go while the index catches up.

@@ -11,7 +11,6 @@ import {
   agentEntries,
   chatEntries,
   fileEntries,
-  type ListedRecord,
   MAX_RAW_TEXT,
   playbookEntry,
   projectEntry,
@@ -61,24 +60,21 @@ export const SOURCES: Record<SearchType, SourceKind> = {
   },
   playbook: listedIn(
     (app) => join(app.store.dir, 'playbooks.json'),
-    (_, playbooks) => playbooks.map(playbookEntry),
+    ({ playbooks }) => playbooks.list(null).map(playbookEntry),
   ),
   // The host keeps those of all organisations.
   project: listedIn(
     (app) => join((app.host ?? app).store.dir, 'projects.json'),
-    ({ tenant }, projects) => projects.filter(({ org }) => !tenant || org === tenant.id).map(projectEntry),
+    (app) =>
+      (app.host ?? app).projects
+        .list()
+        .filter(({ org }) => !app.tenant || org === app.tenant.id)
+        .map(projectEntry),
   ),
 }
 
-function listedIn(
-  path: (app: App) => string,
-  entries: (app: App, records: ListedRecord[]) => SearchEntry[],
-): SourceKind {
-  return {
-    ids: () => new Set(['all']),
-    stamp: (app) => fileStamp(path(app)),
-    read: (app) => entries(app, JSON.parse(readFileSync(path(app), 'utf8'))),
-  }
+function listedIn(path: (app: App) => string, read: SourceKind['read']): SourceKind {
+  return { ids: () => new Set(['all']), stamp: (app) => fileStamp(path(app)), read }
 }
 
 const agentPath = ({ store }: App, id: string) => join(store.agentsDir, `${id}.json`)

@@ -16,7 +16,7 @@ const KEEP = 'Keep every text that the change request does not touch exactly as 
 const RULES =
   'index.html must contain a viewport meta tag and a <title>. styles.css and app.js must be real, used files (not empty). Keep each file under 500KB.'
 
-export interface SiteBrief {
+interface SiteBrief {
   name: string
   goal: string
   template?: string

@@ -8,6 +8,7 @@ import { is } from '../../common/shape.ts'
 import { DEFAULT_SITE_TEMPLATE, INDEX_FILE, type Site, type SiteFile } from '../../common/sites.ts'
 import { asText } from '../../common/text.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
+import { ID, TEXT, TIMES } from '../store/forms.ts'
 import { createZip } from '../system/zip-writer.ts'
 import { goLive, readFiles, removeFolder, versionFolder, writeVersion } from './folder.ts'
 import { generate } from './generate.ts'
@@ -24,11 +25,17 @@ declare module '../../common/app.ts' {
 /** Characters. */
 const LONGEST = { name: 120, goal: 600, template: 60, color: 20 }
 
-const SITE = is.record({
-  id: is.required(is.id),
-  name: is.required(is.text),
-  versions: is.required(is.list(is.record({ version: is.required(is.number) }))),
-})
+const SITE = {
+  id: ID,
+  name: TEXT,
+  goal: '',
+  template: '',
+  color: '',
+  currentVersion: 1,
+  publishedRepo: null,
+  versions: is.required(is.list(is.record({ version: is.required(is.number), createdAt: is.number }))),
+  ...TIMES,
+}
 
 /** Nothing means whoever sees every site. */
 type Owner = string | null | undefined

@@ -18,7 +18,7 @@ const TITLE = /<title>[^<]{2,}<\/title>/i
 /** These lead elsewhere, or name no file. */
 const NO_NAME = /^\.{0,2}$|[:\0]/
 
-export type Validation = { ok: true; files: SiteFile[] } | { ok: false; error: string }
+type Validation = { ok: true; files: SiteFile[] } | { ok: false; error: string }
 
 const withSlashes = (path: string) => path.replaceAll('\\', '/')
 

@@ -16,6 +16,8 @@ import {
 import type { WebUser } from '../../common/state.ts'
 import { asText, cleanLine } from '../../common/text.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
+import { maybe, optional } from '../store/form.ts'
+import { TEXT } from '../store/forms.ts'
 import { CATALOG } from './catalog.ts'
 
 declare module '../../common/app.ts' {
@@ -29,13 +31,14 @@ const MAX_CATEGORY = 60
 const MAX_DESCRIPTION = 200
 const MAX_TEMPLATE = 20_000
 
-const STORED = is.record({
-  id: is.required(is.text),
-  template: is.required(is.text),
-  title: is.text,
-  category: is.text,
-  description: is.text,
-})
+const STORED = {
+  id: TEXT,
+  template: TEXT,
+  title: '',
+  category: optional(''),
+  description: optional(''),
+  uses: maybe(0),
+}
 
 export const STARTER_INPUT = {
   title: is.plain,
@@ -54,7 +57,7 @@ export class Starters {
 
   constructor(app: App) {
     this.#app = app
-    this.#file = listFile(app.store, 'starters.json', STORED, { wrappedIn: 'starters' })
+    this.#file = listFile(app.store, 'starters.json', STORED, { wrappedIn: ['starters'] })
   }
 
   list(who?: WebUser): StarterTemplate[] {

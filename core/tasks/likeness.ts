@@ -1,6 +1,6 @@
 /** When two texts name the same to-do. */
-import { createHash } from 'node:crypto'
 import { oneLine } from '../../common/text.ts'
+import { sha256hex } from '../system/hash.ts'
 
 const HASH_LENGTH = 32
 const SHORTEST_WORD = 3
@@ -9,8 +9,7 @@ const ALIKE = 0.8
 
 const normalizeText = (text: string) => oneLine(text.toLowerCase().replace(/[^\p{L}\p{N}\s]/gu, ' '))
 
-export const hashOf = (text: string): string =>
-  createHash('sha256').update(normalizeText(text)).digest('hex').slice(0, HASH_LENGTH)
+export const hashOf = (text: string): string => sha256hex(normalizeText(text)).slice(0, HASH_LENGTH)
 
 export function wordSet(text: string): Set<string> {
   const words = normalizeText(text).split(' ')

@@ -1,11 +1,13 @@
 import type { App } from '../../common/app.ts'
 import { uid } from '../../common/ids.ts'
+import { clamp } from '../../common/numbers.ts'
 import { maySee } from '../../common/owners.ts'
-import { is } from '../../common/shape.ts'
 import { daysUntil, parseDueHint } from '../../common/tasks/due.ts'
 import { TASK_STATUSES, type TaskCounts, type TaskRecord, type TaskStatus } from '../../common/tasks/task.ts'
 import { asText, cleanLine } from '../../common/text.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
+import { maybe } from '../store/form.ts'
+import { TEXT, TIMES } from '../store/forms.ts'
 import { areAlike, hashOf, wordSet } from './likeness.ts'
 
 declare module '../../common/app.ts' {
@@ -15,13 +17,22 @@ declare module '../../common/app.ts' {
 }
 
 const LIMITS = { text: 500, quote: 300, hint: 120 }
-const STORED = is.record({ id: is.required(is.text), text: is.required(is.text) })
+const STORED = {
+  id: TEXT,
+  text: TEXT,
+  status: 'open',
+  chatId: null,
+  sourceQuote: '',
+  dueAt: maybe(0),
+  dueHint: '',
+  ...TIMES,
+}
 /** What waits for a decision stands first. */
 const RANKS: Record<string, number> = { suggested: 0, open: 1, snoozed: 1, done: 2, dismissed: 3 }
 const LAST_RANK = 9
 
 /** Each counts only when it is given. */
-export interface TaskFilter {
+interface TaskFilter {
   owner?: string | null
   chatId?: string | null
   projectId?: string | null
@@ -96,7 +107,7 @@ export class TaskStore {
       dueAt: isNumber(fields.dueAt) ? fields.dueAt : parseDueHint(dueHint),
       dueHint,
       status: isStatus(fields.status) ? fields.status : 'open',
-      confidence: isNumber(fields.confidence) ? Math.min(1, Math.max(0, fields.confidence)) : 1,
+      confidence: isNumber(fields.confidence) ? clamp(fields.confidence, 0, 1) : 1,
       createdAt: now,
       updatedAt: now,
       hash: hashOf(text),

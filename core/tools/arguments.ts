@@ -1,3 +1,6 @@
+import { clamp } from '../../common/numbers.ts'
+import { asText, textOf } from '../../common/text.ts'
+
 /** A text that the model must give. Anything else in its place would be written or run as "[object Object]". */
 export function textArgument(args: Record<string, unknown>, name: string): string {
   const value = args[name]
@@ -8,7 +11,7 @@ export function textArgument(args: Record<string, unknown>, name: string): strin
 /** A whole number between the two; `usual` where the model gives none. Small models write numbers as texts. */
 export function wholeArgument(value: unknown, usual: number, least = -Infinity, most = Infinity): number {
   const number = value === '' || value == null ? Number.NaN : Math.trunc(Number(value))
-  return Number.isNaN(number) ? usual : Math.min(Math.max(number, least), most)
+  return Number.isNaN(number) ? usual : clamp(number, least, most)
 }
 
 /** Flags come as texts, too. */
@@ -21,11 +24,26 @@ export function beginning(value: unknown, length: number): string {
   return more > 0 ? `${text.slice(0, length)}\n…[${more} more characters]` : text
 }
 
-/** A text that the model may leave out; empty then. */
-export const optionalText = (value: unknown): string => String(value ?? '')
+/** A text that the model may leave out; empty then. A list of one counts as that one. */
+export const optionalText = (value: unknown): string => [value].flat().map(asText).join()
 
 /** The `properties` of a schema, for texts whose names say all. */
 export const textParameters = (...names: string[]) =>
   Object.fromEntries(names.map((name) => [name, { type: 'string' }]))
 
 export const TEXT_LIST = { type: 'array', items: { type: 'string' } }
+
+/** Small models write a list of one as that one, or the whole list as a text. */
+export function listOf(value: unknown): unknown[] {
+  if (typeof value === 'string' && value.startsWith('[')) {
+    try {
+      return JSON.parse(value)
+    } catch {}
+  }
+  return value ? [value].flat() : []
+}
+
+export const textsOf = (value: unknown): string[] => listOf(value).map(textOf).filter(Boolean)
+
+/** The parameters of a tool that needs an id and no more. */
+export const NEEDS_ID = { type: 'object', properties: textParameters('id'), required: ['id'] }

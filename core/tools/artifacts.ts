@@ -4,13 +4,12 @@ import {
   MAX_ARTIFACT_NAME,
   UNTITLED_ARTIFACT,
 } from '../../common/artifacts.ts'
-import { asText } from '../../common/text.ts'
+import { asText, countNoun } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { artifactNotFound } from '../artifacts/artifacts.ts'
-import { textParameters } from './arguments.ts'
+import { NEEDS_ID } from './arguments.ts'
 
 const TIMEOUT_MS = 120_000
-const BY_ID = { type: 'object', properties: textParameters('id'), required: ['id'] }
 
 const nameIn = ({ name }: ToolArgs) => asText(name) || UNTITLED_ARTIFACT
 
@@ -23,7 +22,7 @@ function inSight({ app, owner, chatId }: ToolContext): Artifact[] {
 const sees = (ctx: ToolContext, id: unknown) => inSight(ctx).some((artifact) => artifact.id === id)
 
 const lineOf = ({ id, name, kind, currentVersion, versions: { length } }: Artifact) =>
-  `- ${id} "${name}" (${kind}, version ${currentVersion}, ${length} version${length === 1 ? '' : 's'})`
+  `- ${id} "${name}" (${kind}, version ${currentVersion}, ${countNoun(length, 'version')})`
 
 export const artifactTools: ToolDefinition[] = [
   {
@@ -119,7 +118,7 @@ export const artifactTools: ToolDefinition[] = [
     category: 'artifacts',
     risk: 'read',
     description: 'Read one live artifact with its versions (sanitized HTML).',
-    parameters: BY_ID,
+    parameters: NEEDS_ID,
     label: ({ id }) => `Read artifact: ${asText(id)}`,
     async run({ id }, ctx) {
       const artifact = sees(ctx, id) && (await ctx.app.artifacts.getWithContent(id))
@@ -133,7 +132,7 @@ export const artifactTools: ToolDefinition[] = [
     category: 'artifacts',
     risk: 'write',
     description: 'Delete a live HTML artifact and its versions.',
-    parameters: BY_ID,
+    parameters: NEEDS_ID,
     label: ({ id }) => `Delete artifact: ${asText(id)}`,
     run: async ({ id }, ctx) =>
       sees(ctx, id) && ctx.app.artifacts.remove(id)

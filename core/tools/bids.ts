@@ -2,9 +2,9 @@ import { asText, lines } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { type BidRun, bidState, type LiveBid } from '../bids/run.ts'
 import { clip } from '../studies/run.ts'
-import { ownUploads, textsOf } from './agents/shared.ts'
-import { TEXT_LIST } from './arguments.ts'
-import { BY_ID, contextPathsOf, newStudy, stopStudy, studyStatus } from './studies.ts'
+import { ownUploads } from './agents/shared.ts'
+import { TEXT_LIST, textsOf } from './arguments.ts'
+import { BY_ID, contextPathsOf, newStudy, restartLine, stopStudy, studyStatus } from './studies.ts'
 
 /** Of the goal in the label of the step. */
 const LABEL_LENGTH = 40
@@ -61,15 +61,15 @@ function newRun(args: ToolArgs, ctx: ToolContext): BidRun {
   }
 }
 
-const planOf = ({ id, name, unwritten }: LiveBid) =>
+const planOf = (run: LiveBid) =>
   lines(
-    `Bid pack "${name}" (${id}) is running. Plan:`,
+    `Bid pack "${run.name}" (${run.id}) is running. Plan:`,
     '1. Ingest the RFP/spec and plans.',
     '2. Extract every requirement as strict JSON, with its section and deadline.',
     '3. Draft cover, approach, qualifications and schedule, citing requirement IDs, plus a pricing table with numbers only from the notes, otherwise [CONFIRM].',
     '4. Check compliance in code: every must-have is mapped to a section or listed as missing.',
     '5. Merge into proposal.md and export it with compliance-matrix.csv, pricing.csv and source-map.json to Downloads.',
-    unwritten && 'This chat is private, so the run ends if Brennic AI restarts.',
+    restartLine(run),
     'Tell the user this plan in plain words and that they can follow it in the Agents panel; do not wait for it. bid_status shows progress and bid_stop cancels it.',
   )
 

@@ -1,4 +1,5 @@
 import type { CredentialEntry } from '../../common/credentials.ts'
+import { countNoun } from '../../common/text.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 
 const FILL_HINT =
@@ -31,7 +32,7 @@ export const credentialTools: ToolDefinition[] = [
     label: () => 'Vault: list entries',
     async run(_args, ctx) {
       const lines = groupsOf(ctx).flatMap(({ service, entries }) => [
-        `${service} (${entries.length} ${entries.length === 1 ? 'login' : 'logins'}):`,
+        `${service} (${countNoun(entries.length, 'login')}):`,
         ...entries.map((entry) => lineOf(entry.label, service, entry)),
       ])
       if (!lines.length) return `${NONE} Passwords are never shown; ${FILL_HINT}`

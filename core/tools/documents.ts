@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import {
   DOCUMENT_STUDIO,
   type DocumentIr,
@@ -13,6 +12,7 @@ import { postAtOnce } from '../chats/notes.ts'
 import { forgetResults } from '../documents/edit.ts'
 import { isKind, validateSpec } from '../documents/model.ts'
 import { documentStructure } from '../documents/outline.ts'
+import { uploadBytes } from '../uploads/uploads.ts'
 
 const LABELS = new Map([
   ['xlsx', 'Make a spreadsheet'],
@@ -83,7 +83,7 @@ export const documentTools: ToolDefinition[] = [
     },
     label: () => 'Read document structure',
     run: async ({ document_id }, { app, owner }) =>
-      JSON.stringify(documentStructure(app.documents.get(document_id, owner).ir), null, 1),
+      JSON.stringify(documentStructure((await app.documents.get(document_id, owner)).ir), null, 1),
   },
 ]
 
@@ -95,7 +95,7 @@ async function importAttachment({ attachment_ids }: ToolArgs, { app, owner, sign
     .map((id) => store.fileMeta(id))
     .find((meta) => meta && maySee(meta, owner) && isKind(extensionOf(meta.name)))
   if (!file) return
-  const buffer = store.getPrivateFile(file.id)?.buffer ?? (await readFile(store.filePath(file.id)))
+  const buffer = await uploadBytes(store, file.id)
   return app.documents.importBuffer({ buffer, filename: file.name, owner }, signal)
 }
 
@@ -115,26 +115,27 @@ function parseSpec(text: string): unknown {
 }
 
 /** Models see neither the card nor `meta`: only the text can tell them the id that an edit needs. */
-function deliver(document: DocumentSummary, text: string, ctx: ToolContext): ToolResult {
+async function deliver(document: DocumentSummary, text: string, ctx: ToolContext): Promise<ToolResult> {
   try {
-    postCard(document, ctx)
+    await postCard(document, ctx)
   } catch (error) {
     console.error(`The card of document ${document.id} could not be posted:`, error)
   }
   return { text: `${text}\ndocument_id: ${document.id}`, meta: { documentId: document.id } }
 }
 
-function postCard(summary: DocumentSummary, { app, chatId }: ToolContext): void {
-  const chat = chatId && app.store.getChat(chatId)
-  if (!chat) return
+async function postCard(summary: DocumentSummary, { app, chatId }: ToolContext): Promise<void> {
+  if (!chatId) return
   // Another edit of the same step may have come after this one.
-  const { ir } = app.documents.get(summary.id).versions[summary.version - 1]
+  const ir = await app.documents.contentOf(summary)
+  const chat = app.store.getChat(chatId)
+  if (!chat) return
   const document = { ...summary, file: app.store.fileMeta(summary.fileId) ?? null, ir: forPreview(ir) }
   postAtOnce(app, chat, [{ type: 'document', document }], { model: DOCUMENT_STUDIO, source: 'document' })
 }
 
-/** Each card is saved with its chat: it carries the rows that it shows, and one to tell that there are more. */
+/** Each card is saved with its chat: it carries the sheet and rows that it shows, and one to tell of more. */
 const forPreview = (ir: DocumentIr): DocumentIr => ({
   ...ir,
-  sheets: ir.sheets.map(({ name, rows }) => ({ name, rows: rows.slice(0, PREVIEW_ROWS + 1) })),
+  sheets: ir.sheets.slice(0, 1).map(({ name, rows }) => ({ name, rows: rows.slice(0, PREVIEW_ROWS + 1) })),
 })

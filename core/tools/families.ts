@@ -43,7 +43,7 @@ export interface ToolFamily {
 }
 
 /** From the most needed to the least. */
-export const USES = ['web', 'pc', 'memory', 'documents', 'browser', 'agents', 'other'] as const
+export const USES = ['web', 'pc', 'memory', 'documents', 'browser', 'agents', 'everyday', 'other'] as const
 
 /** Every family of tools, in the order in which models are offered them. */
 export const FAMILIES: ToolFamily[] = [
@@ -55,28 +55,28 @@ export const FAMILIES: ToolFamily[] = [
   { tools: cloudTools, use: 'other' },
   { tools: memoryTools, use: 'memory' },
   { tools: knowledgeTools, use: 'memory' },
-  { tools: searchTools, use: 'memory', agents: 'never' },
+  { tools: compactionTools, use: 'web' },
   { tools: artifactTools, use: 'documents' },
   { tools: sheetTools, use: 'documents' },
   { tools: documentTools, use: 'documents' },
   { tools: promptLibraryTools, use: 'other' },
-  { tools: taskTools, use: 'other' },
+  { tools: taskTools, use: 'everyday' },
   { tools: linkPcTools, use: 'pc', organisations: 'only' },
   { tools: deckTools, use: 'documents', agents: 'always' },
-  { tools: mediaTools, use: 'other', agents: 'never', organisations: 'never' },
-  { tools: voiceTools, use: 'other', agents: 'never', organisations: 'never' },
   { tools: agentTools, use: 'agents', agents: 'never' },
   { tools: verifyTools, use: 'other', agents: 'never' },
   { tools: tutorTools, use: 'other', agents: 'never' },
   { tools: canvasTools, use: 'other', agents: 'never' },
+  { tools: searchTools, use: 'memory', agents: 'never' },
   { tools: workflowTools, use: 'other', agents: 'never' },
-  { tools: scheduleTools, use: 'other', agents: 'never' },
+  { tools: scheduleTools, use: 'everyday', agents: 'never' },
   { tools: fanOutTools, use: 'other', agents: 'never', organisations: 'never' },
   { tools: tournamentTools, use: 'other', agents: 'never', organisations: 'never' },
   { tools: focusGroupTools, use: 'other', agents: 'never', organisations: 'never' },
   { tools: bidTools, use: 'other', agents: 'never' },
   { tools: deepResearchTools, use: 'other', agents: 'never' },
   { tools: appLinkTools, use: 'other', agents: 'never', organisations: 'never' },
+  { tools: mediaTools, use: 'everyday', agents: 'never', organisations: 'never' },
+  { tools: voiceTools, use: 'everyday', agents: 'never', organisations: 'never' },
   { tools: siteTools, use: 'other', agents: 'never', organisations: 'whole' },
-  { tools: compactionTools, use: 'web' },
 ]

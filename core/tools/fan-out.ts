@@ -1,13 +1,13 @@
 import { uid } from '../../common/ids.ts'
-import { asText } from '../../common/text.ts'
+import { asText, textOf } from '../../common/text.ts'
 import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
 import { assertSwarmSize } from '../agents/spawn.ts'
 import { LENSES } from '../fan-out/council.ts'
 import type { FanOutRun } from '../fan-out/run.ts'
+import { modelLadder } from '../models/ladder.ts'
 import { resolvePath } from '../pc/paths.ts'
-import { short } from '../studies/run.ts'
-import { TEXTS, textOf, textsOf } from './agents/shared.ts'
-import { wholeArgument } from './arguments.ts'
+import { clip, leadModel } from '../studies/run.ts'
+import { TEXT_LIST, textsOf, wholeArgument } from './arguments.ts'
 import { BY_ID } from './studies.ts'
 
 const NAME_LENGTH = 60
@@ -31,7 +31,7 @@ const fanOut: ToolDefinition = {
           'Everything the agents need to know, in full (they cannot see this chat): what to find or produce, for whom, and what good output looks like.',
       },
       branches: {
-        ...TEXTS,
+        ...TEXT_LIST,
         description: 'Optional branch topics the user listed. Leave empty to let Crouton split the goal.',
       },
       branch_count: {
@@ -54,7 +54,7 @@ const fanOut: ToolDefinition = {
         description: 'Extra rules for every researcher (scope, sources to prefer or avoid, tone)',
       },
       context_paths: {
-        ...TEXTS,
+        ...TEXT_LIST,
         description: 'Folders or files on this PC every researcher gets as context',
       },
       deploy: {
@@ -63,7 +63,7 @@ const fanOut: ToolDefinition = {
           'Optional: what to do with the best results once the user approves, e.g. "load them into Zavoru Zozeva\'s D1 database and deploy the Worker". Leave empty to just report.',
       },
       deploy_tools: {
-        ...TEXTS,
+        ...TEXT_LIST,
         description: 'Tool groups for the deploy agent (default pc, web, cloudflare)',
       },
     },
@@ -77,8 +77,9 @@ const fanOut: ToolDefinition = {
     const run = newRun(args, chatId)
     // Now, and not when thousands of prompt engineers have worked for nothing.
     assertSwarmSize(countBranches(run) * run.agentsPerBranch)
+    const { name: model } = leadModel(await modelLadder(app))
     app.fanOuts!.start(run)
-    return { text: planOf(run), meta: { fanOutId: run.id } }
+    return { text: planOf(run, model), meta: { fanOutId: run.id } }
   },
 }
 
@@ -88,7 +89,7 @@ function newRun(args: ToolArgs, chatId: string | null): FanOutRun {
   const deployTools = textsOf(args.deploy_tools)
   return {
     id: uid('fo_'),
-    name: short(args.name, NAME_LENGTH) || 'Fan out',
+    name: clip(args.name, NAME_LENGTH) || 'Fan out',
     goal: asText(args.goal) || asText(args.name),
     chatId,
     branches: textsOf(args.branches)
@@ -114,7 +115,7 @@ function newRun(args: ToolArgs, chatId: string | null): FanOutRun {
 
 const countBranches = ({ branches, branchCount }: FanOutRun) => branches.length || branchCount
 
-function planOf(run: FanOutRun): string {
+function planOf(run: FanOutRun, model: string): string {
   const { id, name, engineers, agentsPerBranch, bestPerBranch, deploy } = run
   const branches = countBranches(run)
   const total = branches * (engineers + agentsPerBranch + LENSES.length) + 1
@@ -122,7 +123,7 @@ function planOf(run: FanOutRun): string {
     `Fan out "${name}" (${id}) is running. Plan:`,
     run.branches.length
       ? `1. Split: ${branches} branches as given.`
-      : `1. Split: Crouton splits the goal into ${branches} branches.`,
+      : `1. Split: ${model} splits the goal into ${branches} branches.`,
     `2. Prompt: ${engineers} prompt engineers per branch write research prompts.`,
     `3. Fan: ${agentsPerBranch} researchers per branch (${branches * agentsPerBranch} in all) with web search.`,
     `4. Council: 3 members per branch vote; the best ${bestPerBranch} per branch are kept.`,
@@ -130,7 +131,7 @@ function planOf(run: FanOutRun): string {
     deploy
       ? `6. Deploy: "${deploy}". When the results are ready, a summary of what deploying will do is shown and nothing is deployed until the user clicks Allow.`
       : '6. No deploy step; results are only reported.',
-    `About ${total} agents, all on Crouton ($0). Any agent that doesn't finish retries 3 times, then moves to free fallback models; paid models are never used. If Brennic AI restarts, the run carries on where it left off. Tell the user this plan in plain words and that they can watch it in the Agents panel; do not wait for it.`,
+    `About ${total} agents, all on ${model} ($0). Any agent that doesn't finish retries 3 times, then moves to free fallback models; paid models are never used. If Brennic AI restarts, the run carries on where it left off. Tell the user this plan in plain words and that they can watch it in the Agents panel; do not wait for it.`,
   ].join('\n')
 }
 

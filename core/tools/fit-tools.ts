@@ -15,18 +15,21 @@ const ALWAYS: ToolFamily['use'][] = ['web', 'pc']
 
 /**
  * The tools whose definitions a model's window has room for beside the conversation. Whole families drop out,
- * the least needed first; connectors count as one, the last. What the running turn works with stays.
+ * the least needed first; connectors count as one, the last. What the running turn works with stays, and so
+ * do the families of the `wanted` tools.
  */
 export function fitTools(
   tools: ToolDefinition[],
   info: ModelInfo,
   conversation: ModelMessage[],
+  wanted: string[] = [],
 ): ToolDefinition[] {
   const turn = conversation.slice(Math.max(0, conversation.findLastIndex(beginsTurn)))
-  const called = new Set(turn.flatMap(({ tool_calls = [] }) => tool_calls.map((call) => call.function.name)))
+  const called = turn.flatMap(({ tool_calls = [] }) => tool_calls.map((call) => call.function.name))
+  const needed = new Set([...called, ...wanted])
   const families = [...Map.groupBy(tools, ({ name }) => rankOf.get(name) ?? ranked.length)]
     .map(([rank, family]) => {
-      const stays = ALWAYS.includes(ranked[rank]?.use) || family.some(({ name }) => called.has(name))
+      const stays = ALWAYS.includes(ranked[rank]?.use) || family.some(({ name }) => needed.has(name))
       return { rank, family, stays }
     })
     .sort((a, b) => Number(b.stays) - Number(a.stays) || a.rank - b.rank)

@@ -9,9 +9,17 @@ import { TASKS_LENGTH } from '../focus-groups/personas.ts'
 import { DEFAULT_NAME, type FocusGroupRun, type LiveFocusGroup, reportCount } from '../focus-groups/run.ts'
 import { type LadderRung, modelLadder } from '../models/ladder.ts'
 import { clip, leadModel, short } from '../studies/run.ts'
-import { listOf, ownUploads } from './agents/shared.ts'
-import { isOn, TEXT_LIST, wholeArgument } from './arguments.ts'
-import { BY_ID, contextPathsOf, newStudy, stopStudy, studyStatus } from './studies.ts'
+import { ownUploads } from './agents/shared.ts'
+import { isOn, listOf, TEXT_LIST } from './arguments.ts'
+import {
+  BY_ID,
+  contextPathsOf,
+  countArgument,
+  newStudy,
+  restartLine,
+  stopStudy,
+  studyStatus,
+} from './studies.ts'
 
 const TESTERS = { usual: 25, least: 1, most: 500 }
 const STEPS = { usual: 70, least: 5, most: 300 }
@@ -87,10 +95,6 @@ const focusGroup: ToolDefinition = {
   },
 }
 
-/** Zero counts as left out. */
-const bounded = (value: unknown, { usual, least, most }: typeof STEPS) =>
-  wholeArgument(Number(asText(value)) || usual, usual, least, most)
-
 function newRun(args: ToolArgs, ctx: ToolContext): FocusGroupRun {
   const target = asText(args.target).trim()
   const attachments = ownUploads(args.attachment_ids, ctx)
@@ -107,12 +111,12 @@ function newRun(args: ToolArgs, ctx: ToolContext): FocusGroupRun {
     target,
     url,
     audience: short(args.audience, LENGTH.audience),
-    count: bounded(args.count, { ...TESTERS, usual: personasIn.length || TESTERS.usual }),
+    count: countArgument(args.count, { ...TESTERS, usual: personasIn.length || TESTERS.usual }),
     personasIn,
     tasksIn: listOf(args.tasks).flatMap((task) => short(task, TASKS_LENGTH) || []),
     logins: keepLogins(ctx.app, study.id, listOf(args.logins)),
     perTesterHosts: isOn(args.per_tester_hosts),
-    maxSteps: bounded(args.max_steps, STEPS),
+    maxSteps: countArgument(args.max_steps, STEPS),
     instructions: short(args.instructions, LENGTH.instructions),
     contextPaths,
     swarms: [],
@@ -130,9 +134,7 @@ function planOf(run: LiveFocusGroup, ladder: LadderRung[]): string {
     `2. Testing: ${howTheyTest(run)}. Each writes a report in a fixed format: bugs with severity, confusing spots, missing features, top 3 fixes and scores.`,
     '3. Moderator: merges the reports into findings ranked by severity and by how many testers hit them, each marked "likely real" or "check first: may be an automation slip". Then the run waits some minutes for the user to keep or drop findings in the Agents panel; without a vote all are kept.',
     `The report is posted in this chat and saved to ${join('Downloads', folderName(run), sep)} with one file per tester. Everything runs on ${model} at no cost; testers that do not finish retry down the free ladder, never on paid models. The testers show in the Agents panel.`,
-    run.unwritten
-      ? 'This chat is private, so the run ends if Brennic AI restarts.'
-      : 'If Brennic AI restarts, it carries on where it left off.',
+    restartLine(run),
     'Tell the user this plan in plain words; do not wait for it. focus_group_status shows progress and focus_group_stop cancels it.',
   )
 }

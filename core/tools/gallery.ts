@@ -2,9 +2,7 @@ import type { GalleryItem, GalleryUse } from '../../common/gallery/items.ts'
 import { memberIn, type Owned } from '../../common/owners.ts'
 import { numberedSteps } from '../../common/playbooks/playbook.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
-import { optionalText, TEXT_LIST, textParameters } from './arguments.ts'
-
-const BY_ID = { type: 'object', properties: textParameters('id'), required: ['id'] }
+import { NEEDS_ID, optionalText, TEXT_LIST, textParameters } from './arguments.ts'
 
 export const galleryTools: ToolDefinition[] = [
   {
@@ -63,7 +61,7 @@ export const galleryTools: ToolDefinition[] = [
     risk: 'read',
     description:
       'Use a Gallery item: increments its use count and returns the apply payload (playbook steps, persona instructions, or prompt text with its {{variables}}).',
-    parameters: BY_ID,
+    parameters: NEEDS_ID,
     label: ({ id }) => `Gallery: use ${id ?? ''}`,
     async run({ id }, ctx) {
       const leavesNoTrace = ctx.app.store.leavesNoTrace(ctx.chatId)
@@ -75,7 +73,7 @@ export const galleryTools: ToolDefinition[] = [
     category: 'memory',
     risk: 'read',
     description: 'Publish a Gallery item to the organization, or unpublish it back to private.',
-    parameters: { ...BY_ID, properties: { ...BY_ID.properties, publish: { type: 'boolean' } } },
+    parameters: { ...NEEDS_ID, properties: { ...NEEDS_ID.properties, publish: { type: 'boolean' } } },
     label: (args) => `Gallery: ${publishes(args) ? 'publish' : 'unpublish'} ${args.id ?? ''}`,
     async run(args, ctx) {
       const { title, visibility } = ctx.app.gallery.publish(
@@ -91,7 +89,7 @@ export const galleryTools: ToolDefinition[] = [
     category: 'memory',
     risk: 'read',
     description: 'Export a Gallery item as portable JSON that can be imported on another PC or org.',
-    parameters: BY_ID,
+    parameters: NEEDS_ID,
     label: ({ id }) => `Gallery: export ${id ?? ''}`,
     run: async ({ id }, ctx) =>
       JSON.stringify(ctx.app.gallery.exportItem(optionalText(id), galleryOpts(ctx)), null, 1),

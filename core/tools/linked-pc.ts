@@ -1,7 +1,8 @@
 import { PC_TOOL_NAMES } from '../../common/pc-tools.ts'
+import { trimmed } from '../../common/text.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
 import { IS_WIN } from '../system/platform.ts'
-import { callLinkedPc, linkedTimeLimit, listPcs, STATUS_TIMEOUT_MS, trimmed } from '../web-mode/linked-pcs.ts'
+import { callLinkedPc, linkedTimeLimit, listPcs, STATUS_TIMEOUT_MS } from '../web-link/linked-pcs.ts'
 import { shellTool } from './pc/shell.ts'
 import { pcTools } from './pc.ts'
 

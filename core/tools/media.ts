@@ -1,6 +1,6 @@
 import { ASPECTS, ENGINES, kindOf, STYLES, usualAspect } from '../../common/media/formats.ts'
 import { TARGETS } from '../../common/stories/story.ts'
-import { shorten } from '../../common/text.ts'
+import { countNoun, shorten } from '../../common/text.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
 import { startMedia } from '../media/chat-requests.ts'
 import { editMedia } from '../media/edits.ts'
@@ -102,7 +102,7 @@ const editImage: ToolDefinition = {
     })
     if (!outcome.ok) return outcome.message
     const { fileIds, parentFileId, prompt } = outcome
-    return `Edited the image: ${fileIds.length} variation${fileIds.length > 1 ? 's' : ''} saved as ${fileIds.join(', ')} (parent ${parentFileId}, original untouched) and posted in this chat. Prompt: ${prompt}`
+    return `Edited the image: ${countNoun(fileIds.length, 'variation')} saved as ${fileIds.join(', ')} (parent ${parentFileId}, original untouched) and posted in this chat. Prompt: ${prompt}`
   },
 }
 

@@ -1,5 +1,6 @@
 import { filterBookmarks } from '../../common/chats/bookmarks.ts'
 import type { BookmarkRow } from '../../common/chats/chats.ts'
+import { memberIn } from '../../common/owners.ts'
 import { mentionedPeople } from '../../common/people.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../common/tools.ts'
@@ -51,7 +52,7 @@ export const memoryTools: ToolDefinition[] = [
     label: () => 'List memories',
     async run({ query, scope, status }, ctx) {
       const filter = { search: optionalText(query), scope: optionalText(scope), status: optionalText(status) }
-      const entries = isNobody(ctx) ? [] : ctx.app.memory.list(ctx.owner, filter)
+      const entries = isNobody(ctx) ? [] : ctx.app.memory.list(memberIn(ctx.app, ctx.owner), filter)
       return entries.map(memoryLine).join('\n') || 'No memories match.'
     },
   },
@@ -70,7 +71,9 @@ export const memoryTools: ToolDefinition[] = [
     },
     label: ({ tag }) => (tag ? `Saved messages tagged ${tag}` : 'Saved messages'),
     async run({ q, tag }, ctx) {
-      const rows = isNobody(ctx) ? [] : await ctx.app.store.listBookmarks({ owner: ctx.owner })
+      const rows = isNobody(ctx)
+        ? []
+        : await ctx.app.store.listBookmarks({ owner: memberIn(ctx.app, ctx.owner) })
       const found = filterBookmarks(rows, optionalText(q), optionalText(tag))
       return found.map(bookmarkLine).join('\n') || 'No bookmarks saved yet.'
     },

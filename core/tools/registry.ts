@@ -1,7 +1,8 @@
+import { HOST_ONLY_GROUPS } from '../../common/agents/agent.ts'
 import type { App } from '../../common/app.ts'
 import type { ModelInfo, ModelMessage } from '../../common/models/models.ts'
 import type { ToolDefinition, ToolSummary } from '../../common/tools.ts'
-import { HOST_ONLY_GROUPS, isHostOnlyTool } from '../pc/tool-names.ts'
+import { isHostOnlyTool } from '../pc/tool-names.ts'
 import { FAMILIES, type ToolFamily } from './families.ts'
 import { fitTools } from './fit-tools.ts'
 
@@ -33,8 +34,12 @@ export class ToolRegistry {
   }
 
   /** The same, or other tools, as far as the model's window has room for them beside the conversation. */
-  forWindow(info: ModelInfo, conversation: ModelMessage[], tools = this.forMain()): ToolDefinition[] {
-    return fitTools(tools, info, conversation)
+  forWindow(
+    info: ModelInfo,
+    conversation: ModelMessage[],
+    { tools = this.forMain(), wanted }: { tools?: ToolDefinition[]; wanted?: string[] } = {},
+  ): ToolDefinition[] {
+    return fitTools(tools, info, conversation, wanted)
   }
 
   /** An agent's tools, by tool group. `allow` names them one by one instead; an empty list means none. */

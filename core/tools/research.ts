@@ -1,16 +1,16 @@
 import { type ResearchState, refreshFailure } from '../../common/research.ts'
 import { asText } from '../../common/text.ts'
+import { MINUTE } from '../../common/time.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { expandDeepResearch } from '../research/expand.ts'
 import { refreshDeepResearch } from '../research/refresh.ts'
 import { listDeepResearch, reportOf, stopDeepResearch } from '../research/research.ts'
 import type { ResearchRun } from '../research/run.ts'
-import { clip } from '../studies/run.ts'
+import { clip, shownFolder } from '../studies/run.ts'
 import { ownUploads } from './agents/shared.ts'
 import { TEXT_LIST, textParameters } from './arguments.ts'
 import { BY_ID, callerOf, contextPathsOf, newStudy } from './studies.ts'
 
-const MINUTE = 60_000
 const LABEL_LENGTH = 50
 
 const deepResearch: ToolDefinition = {
@@ -132,7 +132,7 @@ const expand: ToolDefinition = {
   async run({ id, section }, ctx) {
     const run = await reportOf(ctx.app.research, id, callerOf(ctx))
     await expandDeepResearch(ctx.app.research, run, section, ctx.signal)
-    return `Expanded "${asText(section) || 'Findings'}" in "${run.name}" (version ${run.cp.version}). Saved in ${run.cp.file}.`
+    return `Expanded "${asText(section) || 'Findings'}" in "${run.name}" (version ${run.cp.version}). Saved in ${shownFolder(run, run.cp.file)}.`
   },
 }
 

@@ -3,12 +3,12 @@ import { localDate } from '../../common/dates.ts'
 import { uid } from '../../common/ids.ts'
 import { memberIn } from '../../common/owners.ts'
 import { hasEnded } from '../../common/studies.ts'
-import { asText } from '../../common/text.ts'
+import { asText, upperFirst } from '../../common/text.ts'
 import type { ToolContext } from '../../common/tools.ts'
 import { resolvePath } from '../pc/paths.ts'
-import { clip, type StudyRun } from '../studies/run.ts'
+import { clip, type Live, type StudyRun } from '../studies/run.ts'
 import type { StudyRuns } from '../studies/study-runs.ts'
-import { textsOf } from './agents/shared.ts'
+import { textsOf, wholeArgument } from './arguments.ts'
 
 const NAME_LENGTH = 60
 
@@ -35,6 +35,10 @@ export const newStudy = (prefix: string, name: unknown, goal: string, ctx: ToolC
     cp: { today: localDate() },
   }) satisfies StudyRun
 
+/** How many testers, steps or contestants. Zero counts as left out. */
+export const countArgument = (value: unknown, bounds: { usual: number; least: number; most: number }) =>
+  wholeArgument(Number(asText(value)) || bounds.usual, bounds.usual, bounds.least, bounds.most)
+
 export function contextPathsOf(argument: unknown, { app }: ToolContext): string[] {
   const paths = textsOf(argument).filter((path) => path.trim())
   if (paths.length && app.tenant) {
@@ -44,6 +48,12 @@ export function contextPathsOf(argument: unknown, { app }: ToolContext): string[
   }
   return paths.map(resolvePath)
 }
+
+/** For a plan. */
+export const restartLine = ({ unwritten }: Live<StudyRun>): string =>
+  unwritten
+    ? 'This chat is private, so the run ends if Brennic AI restarts.'
+    : 'If Brennic AI restarts, it carries on where it left off.'
 
 /** A status tool's work: `describe` gets the runs of this launch, or only the one with that id. */
 export function studyStatus<R extends StudyRun>(
@@ -74,7 +84,7 @@ export async function stopStudy<R extends StudyRun>(
     return `${found.length} ${noun}s are running; say which: ${names}.`
   }
   const [run] = found
-  const title = noun[0].toUpperCase() + noun.slice(1)
+  const title = upperFirst(noun)
   if (hasEnded(run)) return `${title} "${run.name}" is not running (${run.status}).`
   await runs.stop(run)
   return `Stopping ${noun} "${run.name}".`

@@ -3,11 +3,10 @@ import type { TaskRecord } from '../../common/tasks/task.ts'
 import { asText } from '../../common/text.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { assertKept } from '../tasks/task-store.ts'
-import { textParameters } from './arguments.ts'
+import { NEEDS_ID, textParameters } from './arguments.ts'
 
 const LABEL_LENGTH = 60
 const QUOTE_LENGTH = 120
-const BY_ID = { type: 'object', properties: textParameters('id'), required: ['id'] }
 
 export const taskTools: ToolDefinition[] = [
   {
@@ -65,7 +64,7 @@ export const taskTools: ToolDefinition[] = [
     category: 'memory',
     risk: 'read',
     description: 'Accept a suggested task so it becomes open.',
-    parameters: BY_ID,
+    parameters: NEEDS_ID,
     label: ({ id }) => `Accept task ${asText(id)}`,
     async run({ id }, ctx) {
       const task = reaches(ctx, ctx.app.tasks.get(id)) && ctx.app.tasks.accept(id)
@@ -78,7 +77,7 @@ export const taskTools: ToolDefinition[] = [
     category: 'memory',
     risk: 'read',
     description: 'Check off a task as done.',
-    parameters: BY_ID,
+    parameters: NEEDS_ID,
     label: ({ id }) => `Complete task ${asText(id)}`,
     async run({ id }, ctx) {
       const task = reaches(ctx, ctx.app.tasks.get(id)) && ctx.app.tasks.complete(id)
@@ -92,9 +91,9 @@ export const taskTools: ToolDefinition[] = [
     risk: 'read',
     description: 'Snooze a task to today, tomorrow, or a date.',
     parameters: {
-      ...BY_ID,
+      ...NEEDS_ID,
       properties: {
-        ...BY_ID.properties,
+        ...NEEDS_ID.properties,
         due_hint: { type: 'string', description: 'today, tomorrow, a weekday, or YYYY-MM-DD' },
       },
     },

@@ -1,5 +1,5 @@
 import { isRecord } from '../../common/records.ts'
-import { asText, countNoun, lines, paragraphs } from '../../common/text.ts'
+import { asText, countNoun, lines, paragraphs, textOf } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { type LadderRung, modelLadder } from '../models/ladder.ts'
 import { clip, leadModel } from '../studies/run.ts'
@@ -15,13 +15,21 @@ import {
 import { parseSchema } from '../tournaments/schema.ts'
 import { progressLine } from '../tournaments/state.ts'
 import { spendingText } from '../tournaments/wording.ts'
-import { listOf, ownUploads, textOf } from './agents/shared.ts'
-import { TEXT_LIST, wholeArgument } from './arguments.ts'
-import { BY_ID, contextPathsOf, newStudy, stopStudy, studyStatus } from './studies.ts'
+import { ownUploads } from './agents/shared.ts'
+import { listOf, TEXT_LIST } from './arguments.ts'
+import {
+  BY_ID,
+  contextPathsOf,
+  countArgument,
+  newStudy,
+  restartLine,
+  stopStudy,
+  studyStatus,
+} from './studies.ts'
 
 const CONTESTANTS = { usual: 8, least: 2, most: 64 }
 const MAX_PROMPTS = 100
-/** Characters: of a run's name, of a bracket's label, and of the goal in the label of the step. */
+/** Characters: of a bracket's label, and of the goal in the label of the step. */
 const LENGTH = { label: 70, step: 40 }
 
 const tournament: ToolDefinition = {
@@ -80,8 +88,7 @@ function newRun(args: ToolArgs, ctx: ToolContext): TournamentRun {
   const goal = given || readers[0].prompt
   if (!goal) throw new Error('Give a goal and a prompt (or prompts).')
 
-  const { usual, least, most } = CONTESTANTS
-  const contestants = wholeArgument(Number(asText(args.contestants)) || undefined, usual, least, most)
+  const contestants = countArgument(args.contestants, CONTESTANTS)
   const study = newStudy('tn_', args.name, goal, ctx)
   return {
     ...study,
@@ -126,9 +133,7 @@ function planOf(run: LiveTournament, ladder: LadderRung[]): string {
     `2. Bracket: ${several ? `in each of the ${prompts} brackets ` : ''}the valid answers are paired and a ${model} judge at temperature ${JUDGE_TEMP} picks the better one against the goal, with byes for odd counts, round after round until one champion is left: up to ${each - 1} matches per bracket, ${countNoun(judges, 'judge')} in all. If a judge fails, the answer with more evidence wins. Then the run waits some minutes for the user to pick the winner${several ? ' of the first bracket' : ''} in the Agents panel; without a pick the judges' champion stands.`,
     `3. Final: ${reconcile ? finalCall : 'the champions are posted as they are'}.`,
     `The answer is posted in this chat when it is done, and the full bracket is saved as "${reportName(run)}.md" in Downloads. About ${calls} model calls, all on ${model} at no cost; failed calls retry down the free ladder, never on paid models.`,
-    run.unwritten
-      ? 'This chat is private, so the run ends if Brennic AI restarts.'
-      : 'If Brennic AI restarts, the run carries on where it left off.',
+    restartLine(run),
     'Tell the user this plan in plain words and that they can follow it in the Agents panel; do not wait for it. tournament_status shows progress and tournament_stop cancels it.',
   )
 }

@@ -1,11 +1,12 @@
 import { truncate } from '../../common/text.ts'
+import { MINUTE } from '../../common/time.ts'
 import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
 import { BROWSER_UA } from '../config.ts'
 import { fetchWeb } from '../web/fetch.ts'
 import { openPage } from '../web/fetch-page.ts'
 import { refuseOwnAddress, request } from '../web/request.ts'
 import { searchWeb } from '../web/search.ts'
-import { beginning, isOn, wholeArgument } from './arguments.ts'
+import { beginning, isOn, optionalText, wholeArgument } from './arguments.ts'
 
 const MAX_HITS = 20
 const USUAL_HITS = 8
@@ -20,17 +21,14 @@ const MAX_HEADERS = 30
 const MAX_BODY_CHARS = 60_000
 const BODY_SHOWN = 600
 
-const MINUTE = 60_000
-
-const textOf = (value: unknown) => String(value ?? '')
-const methodOf = ({ method }: ToolArgs) => textOf(method || 'GET').toUpperCase()
+const methodOf = ({ method }: ToolArgs) => optionalText(method || 'GET').toUpperCase()
 /** Models write JSON as a record, too. */
 const bodyOf = ({ body }: ToolArgs) =>
-  typeof body === 'object' && body ? JSON.stringify(body) : textOf(body)
-const requestLabel = (args: ToolArgs) => `${methodOf(args)} ${textOf(args.url)}`
+  typeof body === 'object' && body ? JSON.stringify(body) : optionalText(body)
+const requestLabel = (args: ToolArgs) => `${methodOf(args)} ${optionalText(args.url)}`
 
 function addressOf({ url }: ToolArgs): string {
-  const text = textOf(url).trim()
+  const text = optionalText(url).trim()
   if (!text) throw new Error('url is missing. Give the address of a page, or find one with web_search.')
   return /^https?:\/\//i.test(text) ? text : `https://${text}`
 }
@@ -50,11 +48,11 @@ export const webTools: ToolDefinition[] = [
       },
       required: ['query'],
     },
-    label: ({ query }) => `Search: ${textOf(query)}`,
+    label: ({ query }) => `Search: ${optionalText(query)}`,
     // With thousands of agents a search may stand in line for long.
     timeoutMs: 30 * MINUTE,
     run: ({ query, max_results }, { app }) =>
-      searchWeb(app, textOf(query), wholeArgument(max_results, USUAL_HITS, 1, MAX_HITS)),
+      searchWeb(app, optionalText(query), wholeArgument(max_results, USUAL_HITS, 1, MAX_HITS)),
   },
   {
     name: 'web_fetch',
@@ -74,7 +72,7 @@ export const webTools: ToolDefinition[] = [
       },
       required: ['url'],
     },
-    label: ({ url }) => `Fetch: ${textOf(url)}`,
+    label: ({ url }) => `Fetch: ${optionalText(url)}`,
     timeoutMs: 15 * MINUTE,
     run: async (args, { app }) =>
       fetchWeb(app, {
@@ -98,7 +96,7 @@ export const webTools: ToolDefinition[] = [
       },
       required: ['url'],
     },
-    label: ({ url }) => `Screenshot: ${textOf(url)}`,
+    label: ({ url }) => `Screenshot: ${optionalText(url)}`,
     async run(args, { app }) {
       if (!app.bridge.renderPage) throw new Error('Screenshots need the desktop app.')
       const { url, title, image } = await openPage(app, addressOf(args), {
@@ -138,7 +136,7 @@ export const webTools: ToolDefinition[] = [
       const url = addressOf(args)
       refuseOwnAddress(app, url)
       const headers = new Headers({ 'User-Agent': BROWSER_UA })
-      for (const [name, value] of Object.entries(args.headers ?? {})) headers.set(name, textOf(value))
+      for (const [name, value] of Object.entries(args.headers ?? {})) headers.set(name, optionalText(value))
       const reply = await request(app, url, {
         method,
         headers,

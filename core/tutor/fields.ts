@@ -1,5 +1,6 @@
 /** What people, models and the file say of a track, made fit to keep. */
 import { uid } from '../../common/ids.ts'
+import { clamp } from '../../common/numbers.ts'
 import { isRecord } from '../../common/records.ts'
 import { is } from '../../common/shape.ts'
 import { asText } from '../../common/text.ts'
@@ -21,7 +22,8 @@ export const TRACK_FIELDS = {
 export type TrackInput = Partial<Record<keyof typeof TRACK_FIELDS, unknown>>
 
 const cut = (value: unknown, length: number) => asText(value).trim().slice(0, length)
-const numberOf = (value: unknown) => (Number.isFinite(Number(value)) ? Number(value) : 0)
+const numberOf = (value: unknown) =>
+  typeof value !== 'object' && Number.isFinite(Number(value)) ? Number(value) : 0
 
 /** Takes over the fields that are given. A blank title or goal, or an unknown status, changes nothing. */
 export function applyPatch(track: TutorTrack, patch: TrackInput, now: number): void {
@@ -72,7 +74,7 @@ export function cleanConcepts(list: unknown, now: number): TutorConcept[] {
     return {
       id: asText(id) || uid('tc_'),
       name: cut(name || title, LIMITS.name) || 'Concept',
-      mastery: Math.min(1, Math.max(0, numberOf(mastery))),
+      mastery: clamp(numberOf(mastery), 0, 1),
       attempts: numberOf(attempts),
       correct: numberOf(correct),
       lastSeenAt: numberOf(lastSeenAt) || null,

@@ -1,6 +1,6 @@
+import { DAY } from '../../common/time.ts'
 import type { TutorConcept } from '../../common/tutor.ts'
 
-const DAY_MS = 86_400_000
 /** A right answer adds this share of what is missing; a wrong one takes a fixed amount. */
 const GAIN = 0.35
 const LOSS = 0.25
@@ -20,5 +20,5 @@ export function updateMastery(concept: TutorConcept, correct: boolean, now: numb
   concept.attempts++
   if (correct) concept.correct++
   concept.lastSeenAt = now
-  concept.dueAt = now + REVIEWS.find(({ from }) => concept.mastery >= from)!.days * DAY_MS
+  concept.dueAt = now + REVIEWS.find(({ from }) => concept.mastery >= from)!.days * DAY
 }

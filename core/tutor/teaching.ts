@@ -1,6 +1,6 @@
 /** What the tutor asks a model for: a plan, a quiz, a verdict. */
 import type { App } from '../../common/app.ts'
-import { isRecord } from '../../common/records.ts'
+import { isRecord, recordOf } from '../../common/records.ts'
 import { asText } from '../../common/text.ts'
 import type { Quiz, QuizQuestion, TutorTrack } from '../../common/tutor.ts'
 import { jsonOf, listIn } from '../models/ladder.ts'
@@ -9,7 +9,7 @@ const MAX_TOKENS = { plan: 2000, quiz: 3000, verdict: 200 }
 const QUIZ_TRIES = 2
 
 /** Who waits for the model: the usage is booked to them. */
-export interface Asker {
+interface Asker {
   owner?: string | null
   signal?: AbortSignal
 }
@@ -18,10 +18,7 @@ export interface Asker {
 const askModel = (app: App, lines: string[], maxTokens: number, { owner, signal }: Asker) =>
   app.models.quick(app.store.settings.chatModel, lines.join('\n'), { maxTokens, signal, meta: { owner } })
 
-function recordIn(reply: string): Record<string, unknown> {
-  const found = jsonOf(reply)
-  return isRecord(found) ? found : {}
-}
+const recordIn = (reply: string) => recordOf(jsonOf(reply))
 
 /** Empty when the model fails. */
 export async function askPlan(app: App, { goal, level, deadline }: TutorTrack, asker: Asker) {

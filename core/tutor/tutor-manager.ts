@@ -1,8 +1,7 @@
 import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
-import { notFound, StatusError } from '../../common/errors.ts'
+import { found, StatusError } from '../../common/errors.ts'
 import { DEFAULT_ORG, isOwnIn } from '../../common/owners.ts'
-import { is } from '../../common/shape.ts'
 import { asText } from '../../common/text.ts'
 import {
   type DueConcept,
@@ -13,6 +12,8 @@ import {
   type TutorTrack,
 } from '../../common/tutor.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
+import { maybe } from '../store/form.ts'
+import { TEXT } from '../store/forms.ts'
 import { applyPatch, cleanConcepts, cleanPlan, newTrack, type TrackInput } from './fields.ts'
 import { updateMastery } from './mastery.ts'
 import { askPlan, askQuiz, askVerdict } from './teaching.ts'
@@ -24,7 +25,14 @@ declare module '../../common/app.ts' {
 }
 
 const QUESTIONS = 3
-const STORED = is.record({ id: is.required(is.text), title: is.text, goal: is.text })
+const STORED = {
+  id: TEXT,
+  title: maybe(''),
+  goal: maybe(''),
+  level: maybe(''),
+  deadline: maybe(''),
+  status: maybe(''),
+}
 
 /** A web user; the local window is nobody. */
 type Caller = { user?: string | null } | undefined
@@ -47,7 +55,7 @@ export class TutorManager {
 
   constructor(app: App) {
     this.#app = app
-    this.#file = listFile((app.host ?? app).store, 'tutor.json', STORED, { indent: 2, wrappedIn: 'tracks' })
+    this.#file = listFile((app.host ?? app).store, 'tutor.json', STORED, { indent: 2, wrappedIn: ['tracks'] })
   }
 
   list(who: Caller): TutorTrack[] {
@@ -59,9 +67,7 @@ export class TutorManager {
   }
 
   assertVisible(id: string, who?: Caller): TutorTrack {
-    const track = this.getVisible(id, who)
-    if (!track) throw notFound()
-    return track
+    return found(this.getVisible(id, who))
   }
 
   /** The track that teaches in this chat. */

@@ -29,5 +29,3 @@ export async function parsePage(html: string): Promise<PageDocument> {
   const whole = hasAll ? html : `<html><body>${html.replace(OUTER_TAGS, '')}</body></html>`
   return parseHTML(whole).document as unknown as PageDocument
 }
-
-export const oneLine = (text = '') => text.replace(/\s+/g, ' ').trim()

@@ -1,5 +1,5 @@
 import type { App } from '../../common/app.ts'
-import { withTimeout } from '../../common/time.ts'
+import { MINUTE, withTimeout } from '../../common/time.ts'
 import { BROWSER_UA, config } from '../config.ts'
 import { readInWorker } from '../system/reader.ts'
 import { readBody } from './body.ts'
@@ -9,7 +9,6 @@ import { SEARCH_HITS } from './reader-tasks.ts'
 const REQUEST_MS = 15_000
 const RENDER_MS = 20_000
 const SETTLE_MS = 800
-const MINUTE = 60_000
 
 /** Until when an engine that refused this PC is left alone. */
 export const restsUntil = { ddg: 0, bing: 0 }

@@ -2,7 +2,7 @@ import type { App } from '../../common/app.ts'
 import { errorText, truncate } from '../../common/text.ts'
 import type { ToolResult } from '../../common/tools.ts'
 import type { RenderedPage, RenderOptions } from '../bridge.ts'
-import { BROWSER_UA } from '../config.ts'
+import { BROWSER_UA, config } from '../config.ts'
 import { PDF_TEXT } from '../documents/reader-tasks.ts'
 import { readInWorker, TookTooLong } from '../system/reader.ts'
 import type { WebBody } from './body.ts'
@@ -10,8 +10,6 @@ import { MAX_HTML } from './reader/page.ts'
 import { PAGE_TEXT } from './reader-tasks.ts'
 import { refuseOwnAddress, request } from './request.ts'
 
-const FETCH_MS = 25_000
-const READ_MS = 20_000
 const SETTLE_MS = 1500
 /** Characters up to which a page counts as one that scripts have yet to draw. */
 const THIN = 400
@@ -29,10 +27,14 @@ export async function fetchPage(app: App, url: string, render: boolean, max: num
   refuseOwnAddress(app, url)
   if (render) return renderedPage(app, url, max)
 
-  const { status, body, url: end } = await request(app, url, { headers: HEADERS, timeoutMs: FETCH_MS })
+  const timeoutMs = config.webPage.fetch
+  const { status, body, url: end } = await request(app, url, { headers: HEADERS, timeoutMs })
   const { type } = body
   if (isPdf(body)) {
-    const pages = await readable(url, readInWorker(PDF_TEXT, await whole(body, url), { timeoutMs: READ_MS }))
+    const pages = await readable(
+      url,
+      readInWorker(PDF_TEXT, await whole(body, url), { timeoutMs: config.webPage.read }),
+    )
     return asResult({ title: `PDF: ${url}`, url, text: pages.join('\n\n').trim() }, max)
   }
   // A drawing in SVG is text; as a picture no model takes it.
@@ -108,14 +110,15 @@ function whole(body: WebBody, url: string): Promise<Uint8Array> {
 }
 
 const readHtml = (html: string | Uint8Array, url: string, type?: string) =>
-  readable(url, readInWorker(PAGE_TEXT, { html, type, url }, { timeoutMs: READ_MS }))
+  readable(url, readInWorker(PAGE_TEXT, { html, type, url }, { timeoutMs: config.webPage.read }))
 
 /** Turns what stopped the reader into a sentence for the model. */
 async function readable<T>(url: string, work: Promise<T>): Promise<T> {
   try {
     return await work
   } catch (error) {
-    const why = error instanceof TookTooLong ? ` within ${READ_MS / 1000} s.` : `: ${errorText(error)}`
+    const why =
+      error instanceof TookTooLong ? ` within ${config.webPage.read / 1000} s.` : `: ${errorText(error)}`
     throw new Error(
       `${url} cannot be read${why} Use another source, or get its raw content with http_request.`,
     )

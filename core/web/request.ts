@@ -5,7 +5,7 @@ import { guardedFetch } from '../system/guarded-fetch.ts'
 import { isOwnAddress } from '../system/own-address.ts'
 import { readBody, type WebBody } from './body.ts'
 
-export interface WebReply {
+interface WebReply {
   status: number
   statusText: string
   /** Where the redirects ended. */

@@ -1,6 +1,6 @@
 /** Reads the versions out of a model's reply, or fails with what is wrong with it. */
 import { isRecord } from '../../common/records.ts'
-import { asText } from '../../common/text.ts'
+import { asText, trimmed } from '../../common/text.ts'
 import {
   countWords,
   PRESET_KEYS,
@@ -66,8 +66,6 @@ function entriesOf(reply: string): unknown[] {
     throw new Error('The writing model did not return any variants.')
   return entries
 }
-
-const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
 function variantOf(key: PresetKey, entry: Record<string, unknown>): Variant {
   const text = trimmed(entry.text)

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { cpus, freemem, totalmem, uptime } from 'node:os'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { getHeapStatistics } from 'node:v8'
 import { runPowerShell } from '../../pc/shell.ts'
 import { IS_WIN, posixShell, shellName } from '../../system/platform.ts'
@@ -52,12 +52,14 @@ export function checkBrowser({ app }: CheckContext): Outcome {
 /** In one step, so that two runs never meet in the file. */
 export function checkStorage({ app }: CheckContext): Outcome {
   const { dir } = app.store
+  // Where the host keeps its data is nothing to an organisation.
+  const shown = app.host ? relative(app.host.store.dir, dir) : dir
   const probe = join(dir, `diagnostics-probe-${process.pid}.txt`)
   const text = `brennic-ai diagnostics probe ${Date.now()}`
   try {
     writeFileSync(probe, text)
     return readFileSync(probe, 'utf8') === text
-      ? pass(`Settings storage can write and read (${dir}).`)
+      ? pass(`Settings storage can write and read (${shown}).`)
       : fail(
           'Settings storage wrote but read back differently.',
           'Check disk space and permissions for the Brennic AI data folder.',

@@ -1,7 +1,7 @@
 import { errorText } from '../../../common/text.ts'
 import { NO_WEB_APP } from '../../../common/web-link.ts'
 import { config } from '../../config.ts'
-import { listPcs } from '../../web-mode/linked-pcs.ts'
+import { listPcs } from '../../web-link/linked-pcs.ts'
 import { publicAddress } from '../../web-mode/organisations.ts'
 import { signedHeaders, verifyWebRequest, WEB_SECRET } from '../../web-mode/signature.ts'
 import { type CheckContext, fail, type Outcome, pass, skip, thenAgain, warn } from '../check.ts'

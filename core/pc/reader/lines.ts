@@ -6,7 +6,7 @@ const MAX_TEXT = 200_000
 const MAX_HELD = 10 * MAX_TEXT
 const NUMBER_WIDTH = 5
 
-export interface Lines {
+interface Lines {
   /** Each line behind its number. */
   text: string
   count: number

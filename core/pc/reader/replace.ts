@@ -6,7 +6,7 @@ const TOO_LARGE = 'Files over 256 MB cannot be edited this way; change them with
 const FEED = 10
 const RETURN = 13
 
-export interface Replacement {
+interface Replacement {
   path: string
   oldText: string
   newText: string

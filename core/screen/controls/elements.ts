@@ -1,8 +1,9 @@
 /** The controls of a window, numbered for a model. */
+
+import { numberOf } from '../../../common/numbers.ts'
 import { isRecord } from '../../../common/records.ts'
 import { asText, oneLine } from '../../../common/text.ts'
 import type { Bounds } from '../displays.ts'
-import { numberOf } from '../numbers.ts'
 
 export interface Control {
   name: string

@@ -1,5 +1,8 @@
-import { isRecord } from '../../../common/records.ts'
-import { numberOf } from '../numbers.ts'
+import { numberOf } from '../../../common/numbers.ts'
+import { recordOf } from '../../../common/records.ts'
+
+/** For one call, its wait for the keyboard included. */
+export const INPUT_TIME = 90_000
 
 /** One step as a model writes it: any field may hold anything. */
 export type Action = Record<string, unknown>
@@ -12,8 +15,7 @@ export interface InputCall {
   actions: Action[]
 }
 
-export const actionsOf = (value: unknown): Action[] =>
-  Array.isArray(value) ? value.map((action) => (isRecord(action) ? action : {})) : []
+export const actionsOf = (value: unknown): Action[] => (Array.isArray(value) ? value.map(recordOf) : [])
 
 /** The number of the control that it is meant for, if any. */
 export function numberIn({ element, ref }: Action): number | undefined {

@@ -2,9 +2,11 @@
  * Checks all of a call's actions before anything is sent, and spells them out as steps with their pauses. Every
  * system plays the same steps, so games and slow programs get the same rhythm everywhere.
  */
+
+import { numberOf } from '../../../common/numbers.ts'
 import { asText } from '../../../common/text.ts'
 import { mapPoint, type PointerPlace, type ScreenEntry } from '../displays.ts'
-import { numberOf, wholeWithin } from '../numbers.ts'
+import { wholeWithin } from '../numbers.ts'
 import type { Action, InputCall } from './actions.ts'
 import { type Key, parseKeys } from './keys.ts'
 

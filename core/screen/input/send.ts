@@ -3,14 +3,12 @@ import { IS_MAC, IS_WIN } from '../../system/platform.ts'
 import { enumerateDesktopElements } from '../controls/listing.ts'
 import { resolveElementActions } from '../controls/resolve.ts'
 import type { Screen } from '../screen.ts'
-import { type Action, type InputCall, numberIn } from './actions.ts'
+import { type Action, INPUT_TIME, type InputCall, numberIn } from './actions.ts'
 import { playOnLinux } from './linux.ts'
 import { playOnMac } from './mac.ts'
 import { buildInputPlan, durationOf, type InputPlan } from './plan.ts'
 import { playOnWindows } from './windows.ts'
 
-/** For one call, its wait for the keyboard included. */
-export const INPUT_TIME = 90_000
 /** Whatever is still being sent ends this much earlier, so that the model hears how it went. */
 const TIME_TO_END = 10_000
 /** For starting the programs that send it. */

@@ -1,9 +1,11 @@
 import { AGENT_TOOL_CATEGORIES } from '../../../common/agents/agent.ts'
-import { isRecord } from '../../../common/records.ts'
+import { recordOf } from '../../../common/records.ts'
+import { textOf } from '../../../common/text.ts'
 import type { ToolContext } from '../../../common/tools.ts'
 import { uploadsOf } from '../../agents/requests.ts'
 import type { SpawnOptions } from '../../agents/spawn.ts'
 import { LONG_WAIT_MS } from '../../agents/wait.ts'
+import { listOf, TEXT_LIST, textsOf } from '../arguments.ts'
 
 /** A step that waits for agents outlasts that wait. */
 export const WAITING_STEP_MS = LONG_WAIT_MS + 10 * 60_000
@@ -11,7 +13,6 @@ export const WAITING_STEP_MS = LONG_WAIT_MS + 10 * 60_000
 const ALL_REPORTS = 400_000
 const SHORTEST_REPORT = 4000
 
-export const TEXTS = { type: 'array', items: { type: 'string' } }
 export const GROUPS = { type: 'array', items: { type: 'string', enum: AGENT_TOOL_CATEGORIES } }
 
 export const agentSpec = {
@@ -25,28 +26,13 @@ export const agentSpec = {
         'Leave empty: agents run on Divazud Adevo (1M context, max reasoning). Only set this if the user names another model.',
     },
     tools: { ...GROUPS, description: 'Tool groups (default: all)' },
-    attachment_ids: { ...TEXTS, description: 'User upload file ids (f_...) to hand over' },
+    attachment_ids: { ...TEXT_LIST, description: 'User upload file ids (f_...) to hand over' },
   },
   required: ['name', 'task'],
 }
 
-/** What is no text counts as left out. */
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
-
-/** Small models write a list of one as that one, or the whole list as a text. */
-export function listOf(value: unknown): unknown[] {
-  if (typeof value === 'string' && value.startsWith('[')) {
-    try {
-      return JSON.parse(value)
-    } catch {}
-  }
-  return value ? [value].flat() : []
-}
-
-export const textsOf = (value: unknown): string[] => listOf(value).map(textOf).filter(Boolean)
-
 export function toAgentArgs(entry: unknown, ctx: ToolContext): SpawnOptions {
-  const spec = isRecord(entry) ? entry : {}
+  const spec = recordOf(entry)
   return {
     name: textOf(spec.name),
     task: textOf(spec.task),

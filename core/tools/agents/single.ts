@@ -1,18 +1,16 @@
 import type { Agent } from '../../../common/agents/agent.ts'
 import { maySee } from '../../../common/owners.ts'
+import { textOf } from '../../../common/text.ts'
 import type { ToolContext, ToolDefinition } from '../../../common/tools.ts'
 import { REPORT_LENGTH } from '../../agents/report.ts'
 import { LONG_WAIT_MS } from '../../agents/wait.ts'
-import { wholeArgument } from '../arguments.ts'
+import { listOf, TEXT_LIST, wholeArgument } from '../arguments.ts'
 import {
   agentSpec,
   assertOwnSwarm,
-  listOf,
   ownAgentIds,
   reportsOf,
   scopeOwner,
-  TEXTS,
-  textOf,
   toAgentArgs,
   WAITING_STEP_MS,
 } from './shared.ts'
@@ -55,7 +53,7 @@ export const waitForAgents: ToolDefinition = {
   parameters: {
     type: 'object',
     properties: {
-      agent_ids: TEXTS,
+      agent_ids: TEXT_LIST,
       timeout_sec: { type: 'integer', description: 'Max seconds to wait (default 1800)' },
     },
     required: ['agent_ids'],

@@ -1,26 +1,24 @@
 import type { Agent } from '../../../common/agents/agent.ts'
+import { textOf } from '../../../common/text.ts'
+import { HOUR } from '../../../common/time.ts'
 import type { ToolContext, ToolDefinition } from '../../../common/tools.ts'
 import type { AgentManager } from '../../agents/agent-manager.ts'
 import type { MergeOptions } from '../../agents/merge.ts'
 import { readingTools } from '../../agents/tool-lists.ts'
 import { SWARM_WAIT_MS } from '../../agents/wait.ts'
-import { wholeArgument } from '../arguments.ts'
+import { listOf, TEXT_LIST, textsOf, wholeArgument } from '../arguments.ts'
 import {
   agentSpec,
   assertOwnSwarm,
   GROUPS,
-  listOf,
   ownAgentIds,
   ownUploads,
   reportsOf,
-  TEXTS,
-  textOf,
-  textsOf,
   toAgentArgs,
   WAITING_STEP_MS,
 } from './shared.ts'
 
-const HOUR = 3_600_000
+const idsOf = (agents: Agent[]) => agents.map(({ id }) => id)
 
 export const spawnSwarm: ToolDefinition = {
   name: 'spawn_swarm',
@@ -39,7 +37,7 @@ export const spawnSwarm: ToolDefinition = {
       },
       count: { type: 'integer', description: 'Exactly how many agents the user asked for. Never fewer.' },
       areas: {
-        ...TEXTS,
+        ...TEXT_LIST,
         description:
           "Optional topic areas or tracks the user listed; agents are split evenly across them and the planner writes each agent's assignment. If you give at least `count` entries, each entry becomes one agent's assignment as written.",
       },
@@ -49,11 +47,11 @@ export const spawnSwarm: ToolDefinition = {
           'Optional instructions for every agent, with placeholders {focus} (its assignment), {area}, {goal}, {n}, {count}. Leave empty for the standard research brief.',
       },
       context_paths: {
-        ...TEXTS,
+        ...TEXT_LIST,
         description:
           'Folders or files on this PC to pack into one shared context for every agent (code, docs, plans, bid tabs). Dependencies, build output and secret files are left out.',
       },
-      attachment_ids: { ...TEXTS, description: 'User upload file ids (f_...) every agent gets' },
+      attachment_ids: { ...TEXT_LIST, description: 'User upload file ids (f_...) every agent gets' },
       tools: {
         ...GROUPS,
         description:
@@ -92,7 +90,7 @@ export const spawnSwarm: ToolDefinition = {
       reconcile: args.reconcile !== false,
       instructions: textOf(args.reconcile_instructions),
       wait: args.wait === true,
-      onStarted: (ids) => waits.use(app.chats.awaitsAgents(chatId, ids)),
+      onStarted: ({ agents }) => waits.use(app.chats.awaitsAgents(chatId, idsOf(agents))),
     })
     return { text, meta }
   },
@@ -144,7 +142,7 @@ export const spawnAgents: ToolDefinition = {
       parentChatId: ctx.chatId,
       owner: ctx.owner,
     })
-    const agentIds = agents.map(({ id }) => id)
+    const agentIds = idsOf(agents)
     const meta = { agentIds, swarmId, count: agents.length }
 
     if (args.wait === false) {
@@ -173,7 +171,7 @@ export const reconcileAgents: ToolDefinition = {
     type: 'object',
     properties: {
       swarm_id: { type: 'string' },
-      agent_ids: TEXTS,
+      agent_ids: TEXT_LIST,
       instructions: { type: 'string', description: 'Overall goal / shape of the combined answer' },
     },
   },
@@ -182,9 +180,7 @@ export const reconcileAgents: ToolDefinition = {
   async run(args, ctx) {
     const swarmId = textOf(args.swarm_id)
     if (swarmId) assertOwnSwarm(swarmId, ctx)
-    const agentIds = swarmId
-      ? ctx.app.agents.swarm(swarmId).workers.map(({ id }) => id)
-      : ownAgentIds(args.agent_ids, ctx)
+    const agentIds = swarmId ? idsOf(ctx.app.agents.swarm(swarmId).workers) : ownAgentIds(args.agent_ids, ctx)
     const reconciler = await merge({ swarmId, agentIds }, args.instructions, ctx)
     return { text: answerOf(reconciler), meta: { agentIds: [reconciler.id], reconcilerId: reconciler.id } }
   },

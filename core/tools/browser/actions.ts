@@ -1,3 +1,4 @@
+import { baseName } from '../../../common/files.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
 import { resolvePath } from '../../pc/paths.ts'
 import { isOn, textArgument } from '../arguments.ts'
@@ -116,7 +117,7 @@ export const uploadFile: BrowserTool = {
   description: `Attach a photo, video or other file of this PC to the page, as if it was picked in the file dialog (no dialog opens). ref is the file input, or the upload button or area, from the latest snapshot; without it the page's first file input is used. When the page has no upload field yet, click its upload or "Select from computer" button first.`,
   properties: { file_path: { type: 'string', description: 'Full path of the file on this PC' }, ref: REF },
   required: ['file_path'],
-  label: ({ file_path = '' }) => `Browser: attach ${String(file_path).split(/[\\/]/).at(-1)}`,
+  label: ({ file_path = '' }) => `Browser: attach ${baseName(String(file_path))}`,
   traceLabel: () => 'Attach file',
   timeoutMs: ACTION_TIME,
   async run(args, step) {
@@ -151,9 +152,7 @@ export const fillSecret: BrowserTool = {
   async run(args, step) {
     const { app } = step.ctx
     const [ref, reference, submit] = [refOf(args), textArgument(args, 'vault_path'), isOn(args.submit)]
-    if (!app.resolveVaultSecret)
-      throw new Error('There is no vault here. Ask the user to sign in in the Browser panel.')
-    const value = await app.resolveVaultSecret(reference, { owner: app.approvals.ownerOf(step.ctx) })
+    const value = await app.resolveVaultSecret!(reference, { owner: app.approvals.ownerOf(step.ctx) })
     await step.browser.type(ref, value, { ...step, submit, secret: true })
     const filled = `Filled [${ref}] from vault entry "${reference}" (${value.length} characters, value hidden)`
     return after(step, `${filled}${andEnter(submit)}.`)

@@ -108,7 +108,8 @@ export const waitForPage: BrowserTool = {
   timeoutMs: LOAD_TIME,
   async run(args, step) {
     const text = String(args.text ?? '')
-    const seconds = Number.isFinite(Number(args.seconds ?? Number.NaN)) ? Number(args.seconds) : WAIT_SECONDS
+    const asked = Number.parseFloat(args.seconds)
+    const seconds = Number.isNaN(asked) ? WAIT_SECONDS : Math.max(asked, 0)
     const started = Date.now()
     const { found } = await step.browser.waitFor({ ...step, text, ms: seconds * 1000 })
     // It waits no longer than so long, whatever was asked for.

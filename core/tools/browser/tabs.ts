@@ -1,15 +1,17 @@
-import { identityProfileFields, ME, NOBODY, type TabIdentity } from '../../../common/browser.ts'
+import { identityProfileFields } from '../../../common/browser.ts'
 import type { ToolArgs, ToolDefinition } from '../../../common/tools.ts'
 import { adoptTab, callerTab, openOwnTab } from '../../browser/callers.ts'
+import { textArgument } from '../arguments.ts'
 import type { BrowserTool, Step } from './step.ts'
 
 const ACTIONS: Record<string, (args: ToolArgs, step: Step) => unknown> = {
   list() {},
   new: ({ url }, { ctx, identity }) => openOwnTab(ctx.app, ctx, identity, url ? String(url) : undefined),
-  switch({ tab_id }, { browser, ctx }) {
-    if (!browser.tabs.has(tab_id)) throw new Error(`There is no tab ${tab_id}.`)
-    adoptTab(browser, ctx, tab_id)
-    if (!ctx.agentId) browser.switchTo(tab_id)
+  switch(args, { browser, ctx }) {
+    const wanted = textArgument(args, 'tab_id')
+    if (!browser.tabs.has(wanted)) throw new Error(`There is no tab ${wanted}.`)
+    adoptTab(browser, ctx, wanted)
+    if (!ctx.agentId) browser.switchTo(wanted)
   },
   async close({ tab_id }, { browser, tabId, signal }) {
     const closed = tab_id || tabId
@@ -45,16 +47,6 @@ export const manageTabs: BrowserTool = {
   },
 }
 
-const lineOf = ({ name, id }: TabIdentity) => `- ${name} [id: ${id}]`
-
-const WITHOUT_STORE = `Signed in as: ${ME.name}
-
-Identities (2):
-${lineOf(ME)}
-${lineOf(NOBODY)}
-
-(No identities store is attached; custom identities are not available.)`
-
 export const listIdentities: ToolDefinition = {
   name: 'browser_identities',
   category: 'browser',
@@ -64,14 +56,13 @@ export const listIdentities: ToolDefinition = {
   parameters: { type: 'object', properties: {} },
   label: () => 'Browser: list identities',
   async run(_args, ctx) {
-    const identities = ctx.app.identities?.list({ owner: ctx.app.approvals.ownerOf(ctx) })
-    if (!identities) return WITHOUT_STORE
+    const identities = ctx.app.identities!.list({ owner: ctx.app.approvals.ownerOf(ctx) })
     const lines = identities.flatMap((identity) => [
-      lineOf(identity),
+      `- ${identity.name} [id: ${identity.id}]`,
       ...identityProfileFields.flatMap(({ key }) =>
         identity.profile[key] ? `  ${key}: ${identity.profile[key]}` : [],
       ),
     ])
-    return `Signed in as choices (${identities.length}):\n${lines.join('\n') || '(none)'}`
+    return `Signed in as choices (${identities.length}):\n${lines.join('\n')}`
   },
 }

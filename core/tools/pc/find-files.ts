@@ -1,9 +1,9 @@
-import { stat } from 'node:fs/promises'
 import { isAbsolute, resolve } from 'node:path'
 import { ENTRY_KINDS, type FileIndexHit } from '../../../common/file-index.ts'
 import { asText } from '../../../common/text.ts'
 import type { ToolDefinition } from '../../../common/tools.ts'
 import { walkLive } from '../../file-index/live-walk.ts'
+import { isFolder } from '../../pc/existing-file.ts'
 import { expandHome } from '../../pc/paths.ts'
 import { wholeArgument } from '../arguments.ts'
 
@@ -41,15 +41,13 @@ export const findFilesTool: ToolDefinition = {
     }
 
     await index.startBackground()
-    const place = (await isFolder(root)) ? { base: resolve(root) } : { base: index.roots[0], root }
+    const place =
+      isAbsolute(root) && (await isFolder(root)) ? { base: resolve(root) } : { base: index.roots[0], root }
     const paths = await walkLive({ ...place, query, kind, excludes: index.excludes, signal })
     if (!paths.length) return `No files match "${query}" ${LIVE}.`
     return [`${paths.length} match(es) ${LIVE}:`, ...paths.slice(0, limit)].join('\n')
   },
 }
-
-const isFolder = async (path: string) =>
-  isAbsolute(path) && (await stat(path).catch(() => null))?.isDirectory()
 
 const hitLine = ({ path, kind, mtime }: FileIndexHit) =>
   `${path} (${kind}${mtime ? `, modified ${new Date(mtime).toLocaleDateString()}` : ''})`

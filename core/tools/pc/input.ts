@@ -1,8 +1,7 @@
 import { asText } from '../../../common/text.ts'
 import type { ToolDefinition } from '../../../common/tools.ts'
 import type { DesktopElement } from '../../screen/controls/elements.ts'
-import { type Action, actionsOf, numberIn } from '../../screen/input/actions.ts'
-import { INPUT_TIME, sendInput } from '../../screen/input/send.ts'
+import { type Action, actionsOf, INPUT_TIME, numberIn } from '../../screen/input/actions.ts'
 import { IS_MAC, IS_WIN } from '../../system/platform.ts'
 
 const OPENINGS = {
@@ -67,8 +66,10 @@ export const inputTool: ToolDefinition = {
     return `${window ? `In the window "${asText(window)}": ` : ''}${phrases.join(', ')}`
   },
 
-  run: ({ window, screen, actions }, { app, signal }) =>
-    sendInput(app.screen, { window: asText(window), screen, actions: actionsOf(actions) }, signal),
+  async run({ window, screen, actions }, { app, signal }) {
+    const { sendInput } = await import('../../screen/input/send.ts')
+    return sendInput(app.screen, { window: asText(window), screen, actions: actionsOf(actions) }, signal)
+  },
 }
 
 /** The person sees all that would be typed: in a terminal it is a command. */

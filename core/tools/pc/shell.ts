@@ -1,6 +1,6 @@
-import { stat } from 'node:fs/promises'
 import { truncate } from '../../../common/text.ts'
 import type { ToolDefinition } from '../../../common/tools.ts'
+import { isFolder } from '../../pc/existing-file.ts'
 import { resolvePath } from '../../pc/paths.ts'
 import { runShell } from '../../pc/shell.ts'
 import { shellName } from '../../system/platform.ts'
@@ -61,8 +61,7 @@ export const shellTool: ToolDefinition = {
 /** The person allowed the command for this folder: in another one it may delete what nobody meant. */
 async function workingFolder(path: string): Promise<string> {
   const folder = resolvePath(path)
-  const info = await stat(folder).catch(() => undefined)
-  if (info?.isDirectory()) return folder
+  if (await isFolder(folder)) return folder
   throw new Error(`Nothing was run: ${folder} is no folder. Leave cwd out to run in the home folder.`)
 }
 

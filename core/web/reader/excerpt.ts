@@ -1,7 +1,7 @@
+import { oneLine } from '../../../common/text.ts'
+
 const MAX_SNIPPET = 2000
 const MAX_TITLE = 300
-
-const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
 
 /** The title of a web page and the beginning of its text. */
 export default function excerpt(html: string): { title: string; snippet: string } {

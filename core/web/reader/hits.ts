@@ -1,4 +1,5 @@
-import { oneLine, type PageElement, parsePage } from '../dom.ts'
+import { oneLine } from '../../../common/text.ts'
+import { type PageElement, parsePage } from '../dom.ts'
 
 /** One result of a search engine. */
 export interface SearchHit {
@@ -21,7 +22,7 @@ const LAYOUTS = {
   bing: { result: 'li.b_algo', link: 'h2 a', snippet: 'p', target: bingTarget },
 } satisfies Record<string, Layout>
 
-export interface ResultPage {
+interface ResultPage {
   html: string
   engine: keyof typeof LAYOUTS
   /** The page's own address. */
@@ -44,7 +45,7 @@ export default async function hits({ html, engine, url, max }: ResultPage): Prom
   return found
 }
 
-const textOf = (element: PageElement | null) => oneLine(element?.textContent)
+const textOf = (element: PageElement | null) => oneLine(element?.textContent ?? '')
 
 function duckTarget(href: string, page: string): string | undefined {
   const wrapped = URL.parse(href.replaceAll('+', '%2B'), page)?.searchParams.get('uddg')

@@ -1,5 +1,6 @@
+import { oneLine } from '../../../common/text.ts'
 import { decoderFor } from '../decode.ts'
-import { oneLine, type PageDocument, type PageElement, parsePage } from '../dom.ts'
+import { type PageDocument, type PageElement, parsePage } from '../dom.ts'
 import { markdownConverter } from '../markdown.ts'
 
 /** Beyond it the search for the article takes minutes; no page needs as much. */
@@ -12,7 +13,7 @@ const MAIN = 'main, article, #content, .content'
 const MIN_ARTICLE = 300
 const MIN_TEXT = 200
 
-export interface ForeignPage {
+interface ForeignPage {
   html: string | Uint8Array
   /** The Content-Type that it came with. */
   type?: string
@@ -24,7 +25,7 @@ export interface ForeignPage {
 export default async function page({ html, type, url }: ForeignPage) {
   const whole = typeof html === 'string' ? html : decoderFor(html, type).decode(html)
   const document = await parsePage(whole.slice(0, MAX_HTML))
-  const title = oneLine(document.querySelector('title')?.textContent)
+  const title = oneLine(document.querySelector('title')?.textContent ?? '')
   for (const element of document.querySelectorAll('body title')) element.remove()
   flatten(document.body)
   completeLinks(document, url)
@@ -32,7 +33,7 @@ export default async function page({ html, type, url }: ForeignPage) {
   const article = await findArticle(document)
   const converter = await markdownConverter()
   const text = converter.turndown(article?.content ?? document.querySelector(MAIN) ?? document.body)
-  return { title: oneLine(article?.title) || title, text: text.replace(/\n{3,}/g, '\n\n').trim() }
+  return { title: oneLine(article?.title ?? '') || title, text: text.replace(/\n{3,}/g, '\n\n').trim() }
 }
 
 /** Leaves of whatever lies too deep only its text. */

@@ -122,6 +122,7 @@ test("a member's run leaves the host's PC out, and no other member sees it", asy
     cloudflare: 'warn: Cloudflare is not connected: Save an API token in Settings > Accounts.',
     webmode: 'pass: Web signature self-check passed.',
   })
+  expect(JSON.stringify(run)).not.toContain(bench.dir)
   for (const [client, history] of [
     [ann, [run]],
     [bob, []],

@@ -1,5 +1,5 @@
 import { readdir, rm, symlink, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { placeOf } from '../../../common/knowledge.ts'
 import { config } from '../../../core/config.ts'
@@ -221,6 +221,9 @@ test('a member gets the text of their own uploads, and nothing of anybody else',
   expect(await nextRequest(asking(ann), 'The safe?')).toContain('[plan.txt:1-1] The safe opens with 1234.')
   expect(await nextRequest(asking(bob), 'The safe?')).not.toContain('1234')
   expect(await acme.knowledge.search('safe')).toEqual([])
+  const { sources } = await ann.get(`/api/libraries/${id}/sources?q=safe`)
+  const opened = await passage(ann, id, sources[0].file)
+  expect([sources[0].file, opened.file]).toEqual(Array(2).fill(`${basename(stored)}.txt`))
 
   await expect(addLibrary(bob, [`${stored}.txt`])).rejects.toThrow('Add at least one folder or file path.')
   await expect(passage(bob, id, `${stored}.txt`)).rejects.toThrow('Not found')

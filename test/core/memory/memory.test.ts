@@ -132,6 +132,12 @@ test('the model finds saved messages', async () => {
     /^- \[.+\] assistant \(pinned\): Use oak\. Note: For shelves Tags: Wood, home Highlights: "oak"$/,
   )
   expect((await callTool(bench, 'list_bookmarks', { tag: 'stone' })).result).toBe('No bookmarks saved yet.')
+
+  // The super administrator's chats have an owner, and see all that the host has.
+  await bench.post('/api/memory', { text: 'Likes oak' })
+  const { id } = bench.app.store.createChat(chat.model, 'root@acme.example')
+  for (const tool of ['list_bookmarks', 'memory_list'])
+    expect((await callTool(bench, tool, {}, id)).result).toContain('oak')
 })
 
 test('a private chat may read what is remembered, and leaves nothing in it', async () => {

@@ -165,8 +165,9 @@ test('a file of an older form is read, and a damaged one is set aside', async ()
   expectReport(/people\.json is damaged/)
   await writeFile(file, '[{"id": "pp_1", "na')
   await bench.post('/api/people', { name: 'Kim' })
-  const aside = (await readdir(bench.dir)).find((name) => name.startsWith('people.json.broken-'))!
-  expect(await readFile(join(bench.dir, aside), 'utf8')).toBe('[{"id": "pp_1", "na')
+  const aside = (await readdir(bench.dir)).filter((name) => name.startsWith('people.json.broken-')).sort()
+  // The first copy is that of the older file, whose bad entries were left out.
+  expect(await readFile(join(bench.dir, aside[1]), 'utf8')).toBe('[{"id": "pp_1", "na')
 })
 
 test('a confidence is read from numbers and words', () => {

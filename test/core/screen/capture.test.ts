@@ -1,6 +1,8 @@
 import { readdir } from 'node:fs/promises'
 import { expect, test } from 'vitest'
+import { DEFAULT_MODEL } from '../../../common/models/default-model.ts'
 import { parseUnderstanding } from '../../../core/screen/understand.ts'
+import { describeModel } from '../../fakes/model-server.ts'
 import { type Bench, start } from '../../start.ts'
 import { members } from '../playbooks/members.ts'
 import { call, startWithHands } from '../tools/pc-hands.ts'
@@ -79,6 +81,15 @@ test('a screenshot is described by a model that can see it', async () => {
   await understand({ fileId, prompt: ' ' })
   expect(bench.model.calls.map(({ body }) => body.model)).toEqual([model, 'fake/small-free'])
   expect(JSON.stringify(bench.model.calls[1].body)).not.toContain('Focus on this')
+
+  // Without the default model its stand-in is blind, and a later fallback is not.
+  bench.app.store.setSecret('openrouterKey', 'test-key')
+  await bench.put('/api/settings', { chatModel: DEFAULT_MODEL })
+  const blind = describeModel('nvidia/nemotron-3-ultra-550b-a55b:free', 'Blind', { inputs: ['text'] })
+  bench.model.models = [blind, describeModel('openrouter/free', 'Free')]
+  await bench.app.models.listOpenRouter(true)
+  await understand({ fileId })
+  expect(bench.model.calls[2].body.model).toBe('openrouter/free')
 })
 
 test.each([

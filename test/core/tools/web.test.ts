@@ -7,9 +7,11 @@ import { runTool } from '../../../core/loop/run-tool.ts'
 import { createTenantApp } from '../../../core/organisation.ts'
 import { addressKey } from '../../../core/system/address-key.ts'
 import { webTools } from '../../../core/tools/web.ts'
+import { configure } from '../../config.ts'
 import { FakeServer } from '../../fakes/http-server.ts'
 import { fakeInternet } from '../../fakes/internet.ts'
 import { pdfFile } from '../../fakes/office-files.ts'
+import { PATIENCE } from '../../patience.ts'
 import { type Bench, start } from '../../start.ts'
 import { watchEventLoop } from '../../work.ts'
 
@@ -92,6 +94,7 @@ test('hostile replies end in a cut result or a sentence, while another chat stre
   const streaming = bench.ask(id, 'Count')
   await bench.event('msg.delta', ({ chatId }) => chatId === id)
   const longestHold = watchEventLoop()
+  configure({ webPage: { fetch: PATIENCE, read: 2 * PATIENCE } })
   const hostile = ['bomb', 'picture', 'deep', 'tags'].map((path) =>
     run('web_fetch', { url: `${site.origin}/${path}` }),
   )
