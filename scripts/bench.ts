@@ -6,6 +6,7 @@ import { config } from '../core/config.ts'
 import { print } from './bench/print.ts'
 
 const parts: Record<string, () => Promise<void>> = {
+  start: async () => (await import('./bench/start.ts')).benchStart(),
   answers: async () => (await import('./bench/answers.ts')).benchAnswers(),
   'shared-text': async () => (await import('./bench/shared-text.ts')).benchSharedText(),
   agents: async () => (await import('./bench/agents.ts')).benchAgents(),

@@ -4,4 +4,5 @@ import { ownNode, run, setUp } from './setup.mjs'
 
 setUp()
 // A version that does not even load could never fetch the one that mends it.
-run(ownNode(), ['--import=./shell/start.ts', '--import=./core/app.ts', '--eval', 'process.exit()'])
+const STAGES = ['./shell/prepare-desktop.ts', './shell/start.ts', './core/app.ts']
+run(ownNode(), [...STAGES.map((file) => `--import=${file}`), '--eval', 'process.exit()'])

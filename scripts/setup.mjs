@@ -3,7 +3,7 @@
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findChromium } from './chromium.mjs'
 
@@ -173,13 +173,13 @@ function programs(tests) {
  * @param {import('node:crypto').Hash} hash
  */
 function fingerprint(path, hash) {
-  if (!existsSync(path)) return
-  const stats = statSync(path)
+  const stats = statSync(path, { throwIfNoEntry: false })
+  if (!stats) return
   if (!stats.isDirectory()) {
     hash.update(`${path}\0${stats.size}\0${stats.mtimeMs}\0`)
     return
   }
-  for (const name of readdirSync(path).sort()) fingerprint(join(path, name), hash)
+  for (const name of readdirSync(path).sort()) fingerprint(path + sep + name, hash)
 }
 
 /** @param {string} program */

@@ -1,8 +1,9 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { escapeHtml } from '../common/html.ts'
 import { IS_MAC, IS_WIN, runProgram } from '../core/system/platform.ts'
+import { readText } from '../core/system/read-text.ts'
 import { noSandboxArgs } from './desktop/chromium/sandbox.ts'
 import { APP_ID, APP_NAME, starter, windowsStarter } from './launch.ts'
 import type { Shell } from './shell.ts'
@@ -12,9 +13,10 @@ const WINDOWS_LIST = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
 
 /** Brings the system's list of what starts at sign-in in line with the setting. */
 export function applyLoginItem({ core, launch, hasTray }: Shell): void {
-  // Without a tray, nothing on the screen would tell that the program runs.
-  if (!core || launch.dev || !hasTray) return
+  if (!core || launch.dev) return
   const isOn = core.store.settings.startWithWindows !== false
+  // Without a tray, nothing on the screen would tell that the program runs.
+  if (isOn && !hasTray) return
   if (IS_WIN) void applyLoginItemWindows(isOn)
   else applyLoginItemPosix(isOn)
 }
@@ -97,12 +99,4 @@ ${command.join('\n')}
 </plist>
 `
   return [join(homedir(), 'Library', 'LaunchAgents', `${APP_ID}.plist`), text]
-}
-
-function readText(file: string): string | undefined {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return undefined
-  }
 }

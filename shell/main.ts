@@ -1,11 +1,11 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { errorText } from '../common/text.ts'
 import { isDiskFull } from './disk-room.ts'
 import { claimInstance } from './instance.ts'
 import { readLaunch } from './launch.ts'
+import { prepareDesktop } from './prepare-desktop.ts'
 import { quit } from './quit.ts'
-import { secondStart } from './second-start.ts'
 import type { Shell } from './shell.ts'
-import { startWithWindow } from './start.ts'
 
 /** How often the program looks whether the npm that started it is still there. */
 const PARENT_LOOK = 500
@@ -31,14 +31,27 @@ try {
   if (cli && modes) await modes.runCli(shell, cli)
   else await start()
 } catch (error) {
-  const isFull = isDiskFull(dataDir) || (error as NodeJS.ErrnoException)?.code === 'ENOSPC'
-  const advice = `The disk that holds ${dataDir} is full. Make room there and start again.`
-  console.error('Brennic AI cannot start:', ...(isFull ? [errorText(error), advice] : [error]))
+  // A quit takes away what the start is still waiting for.
+  if (!shell.quitting) sayWhyNot(error)
   await quit(shell, 1)
 }
 
 async function start(): Promise<void> {
-  const isFirst = await claimInstance(dataDir, args, (others) => void secondStart(shell, others))
-  if (isFirst) await startWithWindow(shell)
-  else console.log('Brennic AI is running already.')
+  const isFirst = await claimInstance(dataDir, args, (others) => void startedAgain(others))
+  if (!isFirst) return console.log('Brennic AI is running already.')
+  await prepareDesktop(shell)
+  shell.desktop.expectWindow?.()
+  // Loading the rest holds this process for a while: the web engine is to be on its way by then.
+  await nextTurn()
+  await (await import('./start.ts')).startWithWindow(shell)
+}
+
+async function startedAgain(others: string[]): Promise<void> {
+  await (await import('./second-start.ts')).secondStart(shell, others)
+}
+
+function sayWhyNot(error: unknown): void {
+  const isFull = isDiskFull(dataDir) || (error as NodeJS.ErrnoException)?.code === 'ENOSPC'
+  const advice = `The disk that holds ${dataDir} is full. Make room there and start again.`
+  console.error('Brennic AI cannot start:', ...(isFull ? [errorText(error), advice] : [error]))
 }

@@ -23,6 +23,8 @@ export async function bindPushToTalk(shell: Shell): Promise<void> {
     await openWindow(shell)
   }
 
-  if (await shell.desktop.bindShortcut(COMBINATION, () => void press())) return
+  const isBound = await shell.desktop.bindShortcut(COMBINATION, () => void press())
+  // A quit gives back what is still being bound.
+  if (isBound || shell.quitting) return
   console.warn('Push-to-talk hotkey Ctrl+Shift+Space is already taken; in-window hold still works')
 }

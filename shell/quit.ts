@@ -5,17 +5,17 @@ import { saveWindowState } from './window/saved-state.ts'
 
 const WINDOW_PATIENCE = 1000
 
-/** Ends the program, whatever asked for it: nothing unsaved, nothing left running. Never returns. */
+/** Ends the program, whatever asked for it: nothing unsaved, nothing left running. A second call does nothing. */
 export async function quit(shell: Shell, code = 0): Promise<void> {
   if (shell.quitting) return
   shell.quitting = true
-  const { desktop, core } = shell
+  const { desktop } = shell
   const exitCode = shell.concludeCli?.() ?? code
   for (const step of [
     () => withTimeout(saveWindowState(shell), WINDOW_PATIENCE),
     () => desktop?.releaseShortcuts(),
     () => clearTaskbar(shell),
-    () => core?.shutdown(),
+    () => shell.core?.shutdown(),
     () => shell.updater?.installWaiting(),
     () => desktop?.end(),
   ]) {

@@ -4,11 +4,12 @@ import type { Crypt } from '../../core/bridge.ts'
 import { config } from '../../core/config.ts'
 import { headlessJobsToWaitFor } from '../../core/headless/jobs.ts'
 import { claimInstance } from '../instance.ts'
+import { prepareDesktop } from '../prepare-desktop.ts'
 import { quit } from '../quit.ts'
 import { isIdleAndAway, relaunchAtExit } from '../relaunch.ts'
 import { secondStart } from '../second-start.ts'
 import type { Shell } from '../shell.ts'
-import { prepareDesktop, startCore, startGuiForCli } from '../start.ts'
+import { startCore, startGuiForCli } from '../start.ts'
 
 /** What a command-line mode needs of the process around it. `crypt` and `startCore` need the lock. */
 export interface CliHost {

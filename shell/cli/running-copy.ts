@@ -5,6 +5,7 @@ import { hasShape, is } from '../../common/shape.ts'
 import { safeJson } from '../../common/text.ts'
 import { sleep } from '../../common/time.ts'
 import { config } from '../../core/config.ts'
+import { isAlive } from '../../core/system/platform.ts'
 import type { CliHost } from './host.ts'
 
 const PROBE_MS = 8000
@@ -43,14 +44,6 @@ export async function findInstance(dataDir: string): Promise<RunningCopy | undef
     await callCopy(copy, 'GET', '/api/agent-stats', { timeoutMs: PROBE_MS })
     return copy
   } catch {}
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
-  }
 }
 
 /** One call of its local API. A refusal is a `StatusError`. */

@@ -1,4 +1,5 @@
 /** Key combinations as people write them, and what each system calls their keys. */
+import { MAC_F_KEYS } from '../../core/screen/input/keys.ts'
 
 export type Modifier = 'control' | 'alt' | 'shift' | 'super'
 
@@ -32,7 +33,6 @@ const MODIFIERS: Record<string, Modifier | 'usual'> = {
 const OTHER_NAMES: Record<string, string> = { esc: 'escape', del: 'delete', return: 'enter' }
 
 const MAC_DIGITS = [29, 18, 19, 20, 21, 23, 22, 26, 28, 25]
-const MAC_FUNCTION_KEYS = [122, 120, 99, 118, 96, 97, 98, 100, 101, 109, 103, 111]
 
 const KEYS: Record<string, KeyCodes> = {
   space: [0x20, 0x20, 49],
@@ -53,8 +53,7 @@ const KEYS: Record<string, KeyCodes> = {
   plus: [0x2b, 0xbb, 24],
 }
 for (const [digit, code] of MAC_DIGITS.entries()) KEYS[digit] = [0x30 + digit, 0x30 + digit, code]
-for (const [index, code] of MAC_FUNCTION_KEYS.entries())
-  KEYS[`f${index + 1}`] = [0xffbe + index, 0x70 + index, code]
+for (const [index, code] of MAC_F_KEYS.entries()) KEYS[`f${index + 1}`] = [0xffbe + index, 0x70 + index, code]
 // The codes of macOS name places on the keyboard, and letters move with the layout: they go by what they type.
 for (const [index, letter] of [...'abcdefghijklmnopqrstuvwxyz'].entries())
   KEYS[letter] = [0x61 + index, 0x41 + index]

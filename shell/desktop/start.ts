@@ -20,7 +20,7 @@ import { xWindows } from './x11/windows.ts'
 
 const IS_LINUX = process.platform === 'linux'
 
-export interface DesktopOptions {
+interface DesktopOptions {
   appName: string
   /** By this the system's keyring and its lists of programs know the program. */
   appId: string
@@ -38,18 +38,13 @@ export interface DesktopOptions {
 /** Finds out what this computer offers and puts it together. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const { appName, appId, icon, starter, folder, args, userAgent } = options
-  const switches: string[] = []
-  let store: string | undefined
-  if (IS_LINUX) {
-    findSession()
-    store = passwordStore(args)
-    switches.push('--enable-speech-dispatcher')
-    if (store) switches.push(`--password-store=${store}`)
-  }
+  if (IS_LINUX) findSession()
+  const [store, screen] = await Promise.all([IS_LINUX ? passwordStore(args) : undefined, findScreen()])
+  const switches = IS_LINUX ? ['--enable-speech-dispatcher'] : []
+  if (store) switches.push(`--password-store=${store}`)
 
   const events = new EventEmitter<DesktopEvents>()
   const program = findChromium()
-  const screen = await findScreen()
   const engine = (name: string, more: string[]) => ({
     program: program!,
     profile: join(folder, name),
@@ -83,7 +78,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     writeClipboard: async (text: string) => (await import('clipboardy')).default.write(text),
     open: openWithSystem,
     crypt: async () => {
-      const isOpen = !IS_LINUX || (store !== 'basic' && keyringState() === 'unlocked')
+      const isOpen = !IS_LINUX || (store !== 'basic' && (await keyringState()) === 'unlocked')
       return isOpen ? secretStorage(appId) : null
     },
     isOnline,

@@ -1,4 +1,5 @@
 import { Limiter } from '../../common/limits.ts'
+import { clampTo } from '../../common/numbers.ts'
 import { sleep, withTimeout } from '../../common/time.ts'
 import type { PageOptions, RenderedPage, RenderOptions } from '../../core/bridge.ts'
 import type { Desktop, HiddenPage, HiddenPageOptions } from '../desktop/desktop.ts'
@@ -48,7 +49,7 @@ export async function renderPage(
     const { height, ...content } = await withTimeout(read, READ_TIME, 'Reading the page')
     if (!screenshot) return content
     if (fullPage) {
-      const resized = page.resize(width, Math.min(FULL_PAGE.most, Math.max(FULL_PAGE.least, height)))
+      const resized = page.resize(width, clampTo(height, FULL_PAGE))
       await withTimeout(resized, READ_TIME, 'Taking the screenshot')
       await sleep(RESIZE_PAUSE)
     }

@@ -17,7 +17,7 @@ const IN_THE_PAGE = {
 
 const MAX_LABEL = 48
 
-export interface TaskbarAction {
+interface TaskbarAction {
   type: keyof typeof IN_THE_PAGE | 'quit-app'
   /** Of the chat to open. */
   id?: string

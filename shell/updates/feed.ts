@@ -4,13 +4,13 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { faultOf, is, type TypeOf } from '../../common/shape.ts'
 import { safeJson } from '../../common/text.ts'
+import { THIS_PC } from '../../core/system/own-address.ts'
 import { isVersion } from '../../scripts/versions.mjs'
 
 /** Bytes and milliseconds. */
 const DESCRIPTION = { limit: 64 * 1024, patience: 30_000 }
 const ARCHIVE = { limit: 100 * 1024 * 1024, patience: 15 * 60_000 }
 const MAX_REDIRECTS = 5
-const THIS_PC = ['localhost', '127.0.0.1', '[::1]']
 
 const matching = (words: string, pattern: RegExp) =>
   is.kind<string>(words, (value) => typeof value === 'string' && pattern.test(value))

@@ -1,7 +1,7 @@
 import type { Shell } from '../shell.ts'
 
 /** The development server, which passes what it does not serve on to the core. */
-export const DEV_ORIGIN = 'http://localhost:5173'
+const DEV_ORIGIN = 'http://localhost:5173'
 
 export const pageOrigin = ({ core, launch }: Shell) => (launch.dev ? DEV_ORIGIN : core!.baseUrl)
 

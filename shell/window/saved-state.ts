@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { hasShape, is } from '../../common/shape.ts'
 import { writeJsonAtomic } from '../../core/store/json.ts'
 import type { Display, Rect } from '../desktop/desktop.ts'
 import type { Shell } from '../shell.ts'
@@ -20,10 +21,13 @@ export interface SavedState {
   at: number
 }
 
+const NUMBER = is.required(is.number)
+const BOUNDS = is.record({ x: NUMBER, y: NUMBER, width: NUMBER, height: NUMBER })
+
 export function readWindowState(dataDir: string): SavedState | undefined {
   try {
     const saved = JSON.parse(readFileSync(join(dataDir, FILE), 'utf8'))
-    return saved?.bounds ? saved : undefined
+    return hasShape(BOUNDS, saved?.bounds) ? saved : undefined
   } catch {
     return undefined
   }

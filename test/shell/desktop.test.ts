@@ -6,6 +6,7 @@ import { parseCombination } from '../../shell/desktop/combinations.ts'
 import type { Desktop } from '../../shell/desktop/desktop.ts'
 import { globalShortcuts } from '../../shell/desktop/shortcuts.ts'
 import { startDesktop } from '../../shell/desktop/start.ts'
+import { windowCatcher } from '../../shell/desktop/x11/catch.ts'
 import { XServer } from '../../shell/desktop/x11/server.ts'
 import { xGrabKeys } from '../../shell/desktop/x11/shortcuts.ts'
 import { type Bench, shared, start } from '../start.ts'
@@ -115,4 +116,23 @@ test('a floating window is all page, keeps what was typed while it is hidden, an
   await expect.poll(() => window.state.bounds).toEqual({ x: 450, y: 330, width: 420, height: 472 })
   await mouse('mouseup 1')
   expect(await desktop.pointer()).toEqual({ x: 600, y: 800 })
+})
+
+test('a new window is caught also when the window manager takes it a moment later', async () => {
+  const [ours, engine] = [await XServer.connect(), await XServer.connect()]
+  const letGo = screen.holdManager()
+  onTestFinished(() => {
+    letGo()
+    for (const { X } of [ours, engine]) X.terminate()
+  })
+  const catchWindow = windowCatcher(ours, 'late')
+  const [id, [name, type]] = [engine.X.AllocID(), await ours.atoms(['WM_CLASS', 'STRING'])]
+  ours.watch((event) => event.name === 'ReparentNotify' && event.wid === id && letGo())
+
+  const caught = catchWindow(async () => {
+    engine.X.CreateWindow(id, engine.root, 0, 0, 300, 200, 0, 0, 0, 0, {})
+    engine.X.MapWindow(id)
+    engine.X.ChangeProperty(0, id, name, type, 8, 'late\0late\0')
+  })
+  expect(await caught).toBe(id)
 })

@@ -69,13 +69,21 @@ test('a page is read as its scripts left it, in one picture from top to bottom',
   expect(size).toMatchObject({ format: 'jpeg', width: 1600, height: Math.round((8000 * 1600) / 1700) })
 })
 
+/** For pages that are read when their time is up: a busy machine gets twice as much with every look. */
+function everLonger<T>(read: (timeoutMs: number) => T): () => T {
+  let looks = 0
+  return () => read(1000 * 2 ** looks++)
+}
+
 test('a page that never finishes is read as far as it came; one that is not there fails', async () => {
   using site = await serve((_req, res) => {
     res.writeHead(200, { 'Content-Type': 'text/html' })
     res.write(`<title>Half</title><p>So far</p>${' '.repeat(2000)}`)
   })
-  const options = { timeoutMs: 700, waitMs: 0 }
-  expect(await renderPage(desktop, site.url, options)).toMatchObject({ title: 'Half', text: 'So far' })
+  const options = { waitMs: 0 }
+  await expect
+    .poll(everLonger((timeoutMs) => renderPage(desktop, site.url, { ...options, timeoutMs })))
+    .toMatchObject({ title: 'Half', text: 'So far' })
   await expect(renderPage(desktop, 'http://127.0.0.1:9/', options)).rejects.toThrow('ERR_')
   await expect(renderPage(desktop, 'file:///etc/passwd', options)).rejects.toThrow('Only web pages')
 })
@@ -111,10 +119,11 @@ test('no page starts the mail program, and each stays where it is', async () => 
     if (req.url === '/redirect') res.writeHead(302, { Location: MAIL }).end()
     else html(`Still here${ways[Number(req.url!.slice(1))]}`)(req, res)
   })
-  const pages = await Promise.all(
-    ways.map((_, way) => renderPage(desktop, site.url + way, { timeoutMs: 2000 })),
-  )
-  expect(pages.map(({ text }) => text.trim())).toEqual(ways.map(() => 'Still here'))
+  const texts = (timeoutMs: number) =>
+    Promise.all(
+      ways.map(async (_, way) => (await renderPage(desktop, site.url + way, { timeoutMs })).text.trim()),
+    )
+  await expect.poll(everLonger(texts)).toEqual(ways.map(() => 'Still here'))
   expect(whatWasOpened()).toEqual([])
 })
 

@@ -84,6 +84,15 @@ test('closing puts the window away until the next start; Control+Q ends the prog
   expect(leftBehind(dir)).toEqual([])
 })
 
+test('a quit while the window is still on its way is no failure, and leaves nothing', async () => {
+  await using program = new Program(dir)
+  await program.enter()
+  program.child.kill('SIGTERM')
+  expect(await program.ended()).toBe(0)
+  expect(program.output).not.toMatch(/cannot start|fail|taken/)
+  await expect.poll(() => leftBehind(dir)).toEqual([])
+})
+
 test('without a display everything runs but the window, and the address is printed', async () => {
   await using program = new Program(dir, [], { DISPLAY: '' })
   await expect.poll(() => program.output).toContain('in your browser')

@@ -1,13 +1,16 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { vi } from 'vitest'
+import { sleep } from '../../common/time.ts'
 import { XServer } from '../../shell/desktop/x11/server.ts'
 
 export const OTHER = 'Other program'
+const LOOK_EVERY = 20
 
 /** A screen of its own with a window manager; `process.env.DISPLAY` names it. */
 export async function startScreen(size = '1600x1000') {
-  const options = ['-screen', '0', `${size}x24`, '-nolisten', 'tcp', '-displayfd', '3']
+  // With `-r` a key that a busy machine is late in letting go does not repeat.
+  const options = ['-screen', '0', `${size}x24`, '-r', '-nolisten', 'tcp', '-displayfd', '3']
   const screen = spawn('Xvfb', options, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
   const [number] = await once(screen.stdio[3]!, 'data')
   process.env.DISPLAY = `:${String(number).trim()}`
@@ -16,9 +19,11 @@ export async function startScreen(size = '1600x1000') {
 
   const server = await XServer.connect()
   const { root } = server
-  await vi.waitFor(async () => {
-    if (!(await server.read(root, '_NET_SUPPORTING_WM_CHECK')).length) throw new Error('no manager yet')
-  })
+  // By hand: the benchmarks use this screen too, outside of any test.
+  while (!(await server.read(root, '_NET_SUPPORTING_WM_CHECK')).length) {
+    if (manager.exitCode !== null) throw new Error('The window manager did not start.')
+    await sleep(LOOK_EVERY)
+  }
 
   return {
     /** The name of the window that has the keyboard. */
@@ -65,6 +70,11 @@ export async function startScreen(size = '1600x1000') {
       const [, ...others] = await server.read(root, '_NET_CLIENT_LIST')
       for (const id of others) await server.tellManager(id, '_NET_CLOSE_WINDOW', [0, 2])
       return others.length
+    },
+    /** The window manager does nothing, as on a busy machine, until what this returns is called. */
+    holdManager() {
+      manager.kill('SIGSTOP')
+      return () => void manager.kill('SIGCONT')
     },
     /** How many windows the taskbar would show. */
     windows: async () => (await server.read(root, '_NET_CLIENT_LIST')).length,

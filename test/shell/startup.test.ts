@@ -1,8 +1,9 @@
 import { chmodSync, existsSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { passwordStore } from '../../shell/desktop/linux/startup.ts'
-import { applyLoginItemPosix } from '../../shell/login-item.ts'
+import { applyLoginItem, applyLoginItemPosix } from '../../shell/login-item.ts'
+import type { Shell } from '../../shell/shell.ts'
 import { freshFolder } from '../start.ts'
 
 test('the keyring is used only where nobody has to unlock it', async () => {
@@ -13,15 +14,15 @@ test('the keyring is used only where nobody has to unlock it', async () => {
     chmodSync(join(bin, 'busctl'), 0o755)
     return passwordStore(args, { PATH: bin, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/none', ...more })
   }
-  expect(choose('', [], { BRENNIC_PASSWORD_STORE: 'kwallet6' })).toBe('kwallet6')
-  expect(choose('', ['--password-store=basic'], { BRENNIC_PASSWORD_STORE: 'kwallet6' })).toBe('basic')
+  expect(await choose('', [], { BRENNIC_PASSWORD_STORE: 'kwallet6' })).toBe('kwallet6')
+  expect(await choose('', ['--password-store=basic'], { BRENNIC_PASSWORD_STORE: 'kwallet6' })).toBe('basic')
   expect(existsSync(asked)).toBe(false)
 
-  expect(choose('true')).toBe('basic')
-  expect(choose('')).toBe('basic')
-  expect(choose('false')).toBe('gnome-libsecret')
-  expect(choose('false', [], { XDG_CURRENT_DESKTOP: 'ubuntu:GNOME' })).toBe('gnome-libsecret')
-  expect(choose('false', [], { XDG_CURRENT_DESKTOP: 'KDE' })).toBe(undefined)
+  expect(await choose('true')).toBe('basic')
+  expect(await choose('')).toBe('basic')
+  expect(await choose('false')).toBe('gnome-libsecret')
+  expect(await choose('false', [], { XDG_CURRENT_DESKTOP: 'ubuntu:GNOME' })).toBe('gnome-libsecret')
+  expect(await choose('false', [], { XDG_CURRENT_DESKTOP: 'KDE' })).toBe(undefined)
 })
 
 test.runIf(process.platform === 'linux')(
@@ -40,8 +41,12 @@ test.runIf(process.platform === 'linux')(
     utimesSync(file, 1, 1)
     applyLoginItemPosix(true, env)
     expect(statSync(file).mtimeMs).toBe(1000)
-    applyLoginItemPosix(false, env)
-    applyLoginItemPosix(false, env)
-    expect(existsSync(file)).toBe(false)
+
+    // Without a tray none is made, but one that is no longer wanted goes.
+    vi.stubEnv('XDG_CONFIG_HOME', folder)
+    for (const startWithWindows of [false, false, true]) {
+      applyLoginItem({ launch: {}, core: { store: { settings: { startWithWindows } } } } as Shell)
+      expect(existsSync(file)).toBe(false)
+    }
   },
 )

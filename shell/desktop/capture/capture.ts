@@ -1,4 +1,5 @@
 import { errorText } from '../../../common/text.ts'
+import { IS_MAC, IS_WIN } from '../../../core/system/platform.ts'
 import type { Display, DisplayPicture } from '../desktop.ts'
 import { captureXDisplays, xDisplays } from '../x11/displays.ts'
 import type { XServer } from '../x11/server.ts'
@@ -18,8 +19,8 @@ export async function captureDisplays(server?: XServer): Promise<DisplayPicture[
 }
 
 function wayOfCapturing(server?: XServer) {
-  if (process.platform === 'win32') return captureWindowsDisplays
-  if (process.platform === 'darwin') return captureMacDisplays
+  if (IS_WIN) return captureWindowsDisplays
+  if (IS_MAC) return captureMacDisplays
   // An X server beside Wayland knows where the displays lie, but sees only its own windows.
   const displays = async (): Promise<Display[]> => (server ? xDisplays(server) : [])
   if (process.env.WAYLAND_DISPLAY) return async () => captureThroughPortal(await displays())

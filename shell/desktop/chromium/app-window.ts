@@ -42,7 +42,7 @@ export interface OpenedPage {
 }
 
 /** Opens a page for an origin. `changed` is told when its window moves or changes its state. */
-export type OpenPage = (options: WindowOptions, changed: () => void) => Promise<OpenedPage>
+type OpenPage = (options: WindowOptions, changed: () => void) => Promise<OpenedPage>
 
 /** A window of the program: a page of the engine that is not allowed to be a browser. */
 export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWindow {
@@ -51,6 +51,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   private page!: OpenedPage
   private sendMessage: (message: Message) => void = () => {}
   private loads = 0
+  /** Until then a link in a stored file would take the file's place. */
+  private frameReady?: Promise<void>
   /** What waits for the page while it is loading, or has failed. */
   private unsent?: Message[] = []
   /** The page may go: the program itself loads another, or closes the window. */
@@ -129,6 +131,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
       ...options,
       connection,
       targetId,
+      waitForFrame: (ready) => (this.frameReady = ready),
       reports: {
         key: (key) => this.emit('key', key),
         link: (url) => this.emit('link', url),
@@ -179,6 +182,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     // The engine asks before it closes a window only once the person has done something in it.
     await session.send('Runtime.evaluate', { expression: '0', userGesture: true })
     await session.send('Page.resetNavigationHistory')
+    await this.frameReady
     this.unsent?.forEach(this.sendMessage)
     this.unsent = undefined
     this.emit('loaded')

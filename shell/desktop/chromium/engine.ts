@@ -1,7 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readFileSync, readlinkSync, rmSync } from 'node:fs'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { sleep } from '../../../common/time.ts'
@@ -16,6 +15,12 @@ const STEP = 50
 /** Of what the engine says on its error output, enough to tell why it did not start. */
 const KEPT_WORDS = 4000
 
+/**
+ * The address bar's suggestions are pages that the engine loads ahead, in a process of their own: a third of its
+ * start. Of several `--disable-features` only the last counts, so whoever passes another names these again.
+ */
+export const UNUSED_FEATURES = 'WebUIOmniboxPopup,WebUIOmniboxAimPopup'
+
 /** Nothing of a browser: no questions, no promotions, no accounts, no traffic of its own. */
 const SWITCHES = [
   '--remote-debugging-pipe',
@@ -27,6 +32,7 @@ const SWITCHES = [
   '--disable-sync',
   '--disable-default-apps',
   '--hide-crash-restore-bubble',
+  `--disable-features=${UNUSED_FEATURES}`,
 ]
 
 /** Preferences without which the engine offers to keep the passwords and addresses that are typed into a form. */
@@ -53,7 +59,7 @@ export interface Engine {
 
 export async function startEngine(options: EngineOptions): Promise<Engine> {
   await leaveProfile(options.profile)
-  if (options.preferences) await setPreferences(options.profile, options.preferences)
+  if (options.preferences) setPreferences(options.profile, options.preferences)
   try {
     return await launch(options)
   } catch (error) {
@@ -62,24 +68,28 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   }
 }
 
-/** As a test, the engine puts no warning about the missing sandbox into its windows. */
-const sandboxSwitches = () => noSandboxArgs().flatMap((without) => [without, '--test-type'])
+/** As a test, the engine puts no warning about its switches (speech, a missing sandbox) into the window it opens. */
+const NO_WARNING = '--test-type'
+
+const sandboxSwitches = () => noSandboxArgs().flatMap((without) => [without, NO_WARNING])
 
 /** Starts the engine a second time: it passes the switch to the one that runs on its profile, and ends. */
 export async function handOver({ program, profile, switches }: EngineOptions, wish: string): Promise<void> {
-  const args = [`--user-data-dir=${profile}`, ...switches, ...sandboxSwitches(), wish]
+  const args = [`--user-data-dir=${profile}`, ...switches, ...noSandboxArgs(), NO_WARNING, wish]
   const { code, killed } = await runProgram(program, args, { timeoutMs: HAND_OVER_PATIENCE })
   if (code !== 0) throw new Error(`The web engine opened no window (${killed || `exit ${code}`}).`)
 }
 
-async function setPreferences(profile: string, preferences: Record<string, unknown>): Promise<void> {
+/** Without a wait: at the program's start the engine would else be launched only after the core has loaded. */
+function setPreferences(profile: string, preferences: Record<string, unknown>): void {
   const folder = join(profile, 'Default')
   const file = join(folder, 'Preferences')
-  const kept = await readFile(file, 'utf8')
-    .then(JSON.parse)
-    .catch(() => ({}))
-  await mkdir(folder, { recursive: true })
-  await writeFile(file, JSON.stringify({ ...kept, ...preferences }))
+  let kept = {}
+  try {
+    kept = JSON.parse(readFileSync(file, 'utf8'))
+  } catch {}
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(file, JSON.stringify({ ...kept, ...preferences }))
 }
 
 async function launch({ program, profile, switches }: EngineOptions): Promise<Engine> {

@@ -6,16 +6,21 @@ const LINKS_LEAD_OUT = `for (const link of document.querySelectorAll(':any-link:
 
 /**
  * No script runs in a frame that shows a stored file, the page script neither. It does in a world of its own,
- * if that has a policy of its own.
+ * if that has a policy of its own. That takes a moment after the frame has loaded, for which `waitFor` is called.
  */
-export function watchFileFrames(session: Session, origin: string, pageScript: string): void {
+export function watchFileFrames(
+  session: Session,
+  origin: string,
+  pageScript: string,
+  waitFor: (entered: Promise<void>) => void,
+): void {
   const loading = new Set<string>()
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.url.startsWith(`${origin}/api/files/`)) loading.add(frame.id)
   })
   session.on('Page.frameStoppedLoading', ({ frameId }) => {
     // The frame may have gone meanwhile.
-    if (loading.delete(frameId)) enter(frameId).catch(() => {})
+    if (loading.delete(frameId)) waitFor(enter(frameId).catch(() => {}))
   })
 
   async function enter(frameId: string): Promise<void> {

@@ -37,3 +37,12 @@ export interface FrameOptions {
 
 /** What stands between the engine and the screen; each window system has its own. */
 export type WindowSystem = (options: FrameOptions) => Promise<{ targetId: string; frame: Frame }>
+
+/** The state of a window that nobody has looked at yet. */
+export const UNSEEN: WindowState = {
+  bounds: { x: 0, y: 0, width: 0, height: 0 },
+  maximized: false,
+  minimized: false,
+  hidden: true,
+  focused: false,
+}

@@ -32,7 +32,7 @@ const FOOT = line('<span class="pageNumber"></span> / <span class="totalPages"><
 
 export const NO_PASSKEYS = 'delete Navigator.prototype.credentials; delete globalThis.PublicKeyCredential'
 
-export interface HiddenPages {
+interface HiddenPages {
   open(options: HiddenPageOptions): Promise<HiddenPage>
   end(): Promise<void>
 }

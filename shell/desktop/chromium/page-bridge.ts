@@ -49,6 +49,8 @@ interface Options {
   origin: string
   /** Without one the page gets no `brennicShell`. */
   bridge?: PageBridge
+  /** A frame that has loaded is not fit to be clicked before this. */
+  waitForFrame(ready: Promise<void>): void
   /** What the page script itself reports. */
   reports: {
     key(key: 'quit' | 'reload'): void
@@ -112,16 +114,17 @@ export async function bridgePage(session: Session, options: Options): Promise<(m
     reports.link(url)
   }
 
-  await session.send('Runtime.addBinding', { name: wire })
-  await prepareFrames(options.connection, session, (frame) => {
+  // The page takes them in this order; waiting for each answer would hold up the window.
+  const bound = session.send('Runtime.addBinding', { name: wire })
+  const prepared = prepareFrames(options.connection, session, (frame) => {
     const holdsArtifact = watchForArtifact(frame)
     frame.on('Page.windowOpen', (wish) => {
       if (!holdsArtifact()) followClick(wish)
     })
-    watchFileFrames(frame, origin, source)
+    watchFileFrames(frame, origin, source, options.waitForFrame)
     const script = frame.send('Page.addScriptToEvaluateOnNewDocument', { source })
     return Promise.all([frame.send('Page.enable'), script])
   })
-  await session.send('Runtime.enable')
+  await Promise.all([bound, prepared, session.send('Runtime.enable')])
   return send
 }

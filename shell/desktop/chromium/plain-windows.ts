@@ -2,6 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import { sleep } from '../../../common/time.ts'
 import type { Display, Rect, ShowOptions, WindowState } from '../desktop.ts'
 import type { Frame, WindowSystem } from './frame.ts'
+import { UNSEEN } from './frame.ts'
 import type { Session } from './protocol.ts'
 
 /** The engine does not tell when a window changes. */
@@ -41,13 +42,7 @@ export function plainWindows(): { system: WindowSystem; displays(): Promise<Disp
     }
     await turn('minimized')
 
-    let state: WindowState = {
-      bounds: { x: 0, y: 0, width: 0, height: 0 },
-      maximized: false,
-      minimized: false,
-      hidden: true,
-      focused: false,
-    }
+    let state = { ...UNSEEN }
 
     async function look(): Promise<WindowState> {
       const [bounds, { result }] = await Promise.all([

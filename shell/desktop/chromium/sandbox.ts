@@ -9,7 +9,7 @@ let refused = false
  * Whether the engine has to run without the sandbox that keeps pages from this computer. It stays on
  * wherever it can start: root cannot have it, and some containers forbid it. `BRENNIC_SANDBOX=1` insists.
  */
-export function noSandboxWanted(): boolean {
+function noSandboxWanted(): boolean {
   if (IS_WIN || IS_MAC || process.env.BRENNIC_SANDBOX === '1') return false
   return refused || process.getuid?.() === 0 || process.argv.includes(OFF)
 }

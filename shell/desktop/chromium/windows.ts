@@ -33,7 +33,7 @@ const SWITCHES = [
   '--animation-duration-scale=0',
 ]
 
-export interface Windows {
+interface Windows {
   /** Starts the engine ahead of the first window. */
   prepare(): void
   open(options: WindowOptions): Promise<DesktopWindow>
@@ -74,8 +74,8 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
     const { targetId, frame } = await oneByOne.run(() =>
       system({ connection, launch, minimum, floating, changed }),
     )
-    await allowed
-    return { connection, targetId, frame, session: await connection.attach(targetId) }
+    const [session] = await Promise.all([connection.attach(targetId), allowed])
+    return { connection, targetId, frame, session }
   }
 
   return {
@@ -87,7 +87,7 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
 }
 
 const PAGE_TIME = 30_000
-const PAGE_PAUSE = 50
+const PAGE_PAUSE = 10
 
 /** On a busy machine the engine opens the window some time before its page has its address. */
 async function pageAt(connection: Connection, address: string): Promise<string> {

@@ -1,6 +1,8 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MessageBus } from 'dbus-native'
 
 const PATIENCE = 3000
+const STEP = 100
 const SYSTEM_BUS = 'unix:path=/run/dbus/system_bus_socket'
 
 const buses: Map<string | undefined, Promise<MessageBus | null>> = new Map()
@@ -21,13 +23,33 @@ function bus(address: string | undefined): Promise<MessageBus | null> {
 }
 
 async function connect(busAddress: string): Promise<MessageBus> {
+  // Loading it holds this process: at the start the web engine is to be on its way first.
+  await nextTurn()
   const { default: dbus } = await import('dbus-native')
   const connected = dbus.createClient({ busAddress, plainValues: true })
   // A bus that goes away takes its services with it, not the program.
   connected.connection.on('error', () => {})
   const hello = { destination: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', member: 'GetId' }
-  await connected.invoke({ ...hello, interface: 'org.freedesktop.DBus' }, { timeout: PATIENCE })
+  await askBriefly(connected, { ...hello, interface: 'org.freedesktop.DBus' })
   return connected
+}
+
+/**
+ * Gives up after a few seconds, which are counted in steps: while the core loads on a slow PC this process hears
+ * nothing, and a plain deadline would pass with the answer lying there unread.
+ */
+export async function askBriefly(bus: MessageBus, call: Parameters<MessageBus['invoke']>[0]): Promise<void> {
+  const late = new AbortController()
+  let left = PATIENCE
+  const timer = setInterval(() => {
+    left -= STEP
+    if (left <= 0) late.abort()
+  }, STEP)
+  try {
+    await bus.invoke(call, { signal: late.signal, timeout: 0 })
+  } finally {
+    clearInterval(timer)
+  }
 }
 
 /** Calls back with what each such signal carries, whoever sends it. */

@@ -6,7 +6,7 @@ const PATH = '/org/freedesktop/Notifications'
 /** The service decides how long a notice stays. */
 const USUAL_TIME = -1
 
-export type Notify = (title: string, body: string, clicked: () => void) => boolean
+type Notify = (title: string, body: string, clicked: () => void) => boolean
 
 /** Native notices through the desktop's own service; `notify` is false while there is none. */
 export function linuxNotices(appName: string, icon: string): Notify {

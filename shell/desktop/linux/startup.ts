@@ -1,5 +1,6 @@
-import { execFileSync } from 'node:child_process'
+import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { promisify } from 'node:util'
 
 const SWITCH = '--password-store='
 /** Desktops whose keyring is the Secret Service itself; others have a wallet that the engine finds. */
@@ -21,7 +22,7 @@ const QUESTIONS: [program: string, args: string[]][] = [
   ],
 ]
 
-export type KeyringState = 'unlocked' | 'locked' | 'none'
+type KeyringState = 'unlocked' | 'locked' | 'none'
 
 /** Starts by a timer or a system service lack what a desktop session would have given them. */
 export function findSession(env = process.env): void {
@@ -37,25 +38,20 @@ export function findSession(env = process.env): void {
  * that signs in by itself the keyring stays locked, and whoever touches it waits for a password that nobody
  * types.
  */
-export function passwordStore(args: string[], env = process.env): string | undefined {
+export async function passwordStore(args: string[], env = process.env): Promise<string | undefined> {
   const given = args.findLast((arg) => arg.startsWith(SWITCH))?.slice(SWITCH.length)
   if (given || env.BRENNIC_PASSWORD_STORE) return given || env.BRENNIC_PASSWORD_STORE
-  if (keyringState(env) !== 'unlocked') return 'basic'
+  if ((await keyringState(env)) !== 'unlocked') return 'basic'
   const desktop = env.XDG_CURRENT_DESKTOP
   return !desktop || KEYRING_DESKTOPS.test(desktop) ? 'gnome-libsecret' : undefined
 }
 
 /** Asks whether the keyring is locked, without touching it. */
-export function keyringState(env = process.env): KeyringState {
+export async function keyringState(env = process.env): Promise<KeyringState> {
   if (!env.DBUS_SESSION_BUS_ADDRESS) return 'none'
   for (const [program, args] of QUESTIONS) {
     try {
-      const answer = execFileSync(program, args, {
-        env,
-        timeout: PATIENCE,
-        encoding: 'utf8',
-        stdio: ['ignore', 'pipe', 'ignore'],
-      })
+      const { stdout: answer } = await promisify(execFile)(program, args, { env, timeout: PATIENCE })
       if (answer.includes('true')) return 'locked'
       if (answer.includes('false')) return 'unlocked'
     } catch {}

@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises'
 import type { MessageBus } from 'dbus-native'
 import type { Tray, TrayContent, TrayListeners } from '../tray.ts'
-import { onSignal, sessionBus } from './bus.ts'
+import { askBriefly, onSignal, sessionBus } from './bus.ts'
 import { exportMenu, MENU_PATH } from './tray-menu.ts'
 
 const ITEM = 'org.kde.StatusNotifierItem'
@@ -10,10 +10,9 @@ const ITEM_PATH = '/StatusNotifierItem'
 const WATCHER = 'org.kde.StatusNotifierWatcher'
 const WATCHER_PATH = '/StatusNotifierWatcher'
 const BUS = 'org.freedesktop.DBus'
-const PATIENCE = 3000
 const BYTES = 4
 
-export interface TrayIcon {
+interface TrayIcon {
   appId: string
   appName: string
   /** Files of square pictures, four bytes for each pixel: opacity, red, green, blue. */
@@ -92,7 +91,7 @@ async function stayRegistered(bus: MessageBus, shown: TrayListeners['shown']): P
     body: [bus.name],
   }
   const register = () =>
-    bus.invoke({ ...call, member: 'RegisterStatusNotifierItem' }, { timeout: PATIENCE }).then(
+    askBriefly(bus, { ...call, member: 'RegisterStatusNotifierItem' }).then(
       () => shown(true),
       () => shown(false),
     )

@@ -8,7 +8,7 @@ const PATIENCE = 60_000
 /** What the engine calls a window with tabs and an address bar. */
 const BROWSER = 'browser'
 
-export type CatchWindow = (open: () => Promise<unknown>) => Promise<number>
+type CatchWindow = (open: () => Promise<unknown>) => Promise<number>
 
 /**
  * Stands between the engine and the window manager. New windows of the class `name` are taken away before
@@ -33,8 +33,14 @@ export function windowCatcher(server: XServer, name: string): CatchWindow {
     let stop = () => {}
     const caught = new Promise<number>((resolve, reject) => {
       const timer = setTimeout(() => reject(new Error('No window appeared.')), PATIENCE)
-      const stopWatching = server.watch(({ name, event, wid }: XEvent) => {
-        if (name === 'MapNotify' && event === holder) resolve(wid)
+      const stopWatching = server.watch(({ name, event, wid, parent }: XEvent) => {
+        if (event !== holder) return
+        if (name === 'MapNotify') resolve(wid)
+        // A busy window manager gets to the engine's wish to show it only now, and takes it out of the holder.
+        if (name === 'ReparentNotify' && parent !== holder) {
+          X.ReparentWindow(wid, holder, 0, 0)
+          X.MapWindow(wid)
+        }
       })
       stop = () => {
         clearTimeout(timer)

@@ -1,5 +1,6 @@
 import { sleep } from '../../../common/time.ts'
 import type { Frame, TitleButtons } from '../chromium/frame.ts'
+import { UNSEEN } from '../chromium/frame.ts'
 import type { Rect, ShowOptions, Size, WindowState } from '../desktop.ts'
 import { answer, eventMask, type XServer } from './server.ts'
 
@@ -51,7 +52,7 @@ const MENU_WIDTH = 58
 const NORTH_EAST = 3
 
 /** Where an engine's window is drawn: each screen pixel is 1 / `scale` units. */
-export interface XWindow {
+interface XWindow {
   id: number
   scale: number
   minimum: Size
@@ -71,13 +72,7 @@ export async function shadowOf(server: XServer, id: number) {
 export function xFrame(server: XServer, window: XWindow, changed: () => void): Frame {
   const { id, scale, minimum, floating } = window
   const { X, root } = server
-  let state: WindowState = {
-    bounds: { x: 0, y: 0, width: 0, height: 0 },
-    maximized: false,
-    minimized: false,
-    hidden: true,
-    focused: false,
-  }
+  let state = { ...UNSEEN }
   let looking: Promise<WindowState> | undefined
   let stale = false
 

@@ -77,7 +77,6 @@ declare module 'x11' {
       button: number,
       modifiers: number,
     ): void
-    UngrabButton(id: number, button: number, modifiers: number): void
     AllowEvents(mode: number, time: number): void
     SetInputFocus(id: number, revertTo: number): void
     GetInputFocus(done: Callback<{ focus: number }>): void

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import { Limiter } from '../../../../common/limits.ts'
 import type { Gate, WebView, WebViewOptions, WebViews } from '../../web-view.ts'
-import type { EngineOptions } from '../engine.ts'
+import { type EngineOptions, UNUSED_FEATURES } from '../engine.ts'
 import { profileName } from './profile.ts'
 import type { Stage } from './stage.ts'
 import { prepareContext, startTabEngine, type TabEngine } from './tab-engine.ts'
@@ -20,7 +20,7 @@ const SWITCHES = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
-  '--disable-features=CalculateNativeWinOcclusion',
+  `--disable-features=CalculateNativeWinOcclusion,${UNUSED_FEATURES}`,
   '--disable-hang-monitor',
   '--disable-back-forward-cache',
   // The person signs in here by hand, and sites turn away a browser that calls itself a test.
