@@ -1,6 +1,6 @@
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
-import { defineConfig, type Rolldown } from 'vite'
+import { defineConfig, type Plugin, type Rolldown } from 'vite'
 
 /** What every start loads, in this order: the start screen, and then the frame with all that is entered in it. */
 const STAGES = {
@@ -17,10 +17,29 @@ function stageOf(id: string, context: Rolldown.ChunkingContext): string | undefi
   return Object.entries(STAGES).find(([, roots]) => roots.some(isAbove))?.[0]
 }
 
+/** The page names its second stage itself: the engine reads and compiles it while the first one runs. */
+const announceContents: Plugin = {
+  name: 'announce-contents',
+  transformIndexHtml: (_, { bundle = {} }) =>
+    Object.keys(bundle)
+      .filter((file) => file.startsWith('assets/contents-'))
+      .map((file) => ({
+        tag: 'link',
+        injectTo: 'head',
+        attrs: {
+          ...(file.endsWith('.css') ? { rel: 'preload', as: 'style' } : { rel: 'modulepreload' }),
+          crossorigin: true,
+          href: `/${file}`,
+        },
+      })),
+}
+
 export default defineConfig({
-  plugins: [react(), tailwindcss()],
+  plugins: [react(), tailwindcss(), announceContents],
   build: {
     outDir: 'dist',
+    // For older engines `:dir(rtl)` would become a list of languages, which knows nothing of a text's own direction.
+    cssTarget: ['chrome123', 'firefox120', 'safari17.5'],
     chunkSizeWarningLimit: 2000,
     rolldownOptions: {
       output: {

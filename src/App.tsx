@@ -13,7 +13,6 @@ export function AppRoot({ contents }: { contents: Promise<ComponentType> }) {
   const Contents = useContents(contents)
   useAppearance(useAppStore((state) => state.settings))
   usePageLanguage()
-  useConnection()
   useDesktop()
   useStrayFiles()
   useApprovalNotices()
@@ -30,13 +29,4 @@ function useContents(contents: Promise<ComponentType>): ComponentType | undefine
       .catch((error) => console.error('The window could not be loaded:', error))
   }, [contents])
   return view
-}
-
-function useConnection(): void {
-  useEffect(() => {
-    const { connect, init } = useAppStore.getState()
-    const close = connect()
-    init().catch((error) => console.error('The state could not be loaded:', error))
-    return close
-  }, [])
 }

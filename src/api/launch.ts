@@ -31,7 +31,12 @@ export function withToken(url: string): string {
 }
 
 /** Opens stored files and nothing else. Nobody can tell the token by it. */
-const fileKey = launchToken && (await hashOf(launchToken))
+let fileKey: string | undefined
+
+/** No address of a file is right before this. Waiting for it here would hold up the whole start. */
+export const fileKeyMade = Promise.resolve(launchToken && hashOf(launchToken)).then((key) => {
+  fileKey = key
+})
 
 async function hashOf(text: string): Promise<string> {
   const bytes = new Uint8Array(await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text)))

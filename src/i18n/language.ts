@@ -4,7 +4,7 @@ import { shellLocale } from '../components/widgets/platform.ts'
 import { useAppStore } from '../store/store.ts'
 import { type TextKey, uiText } from './texts.ts'
 
-export const deviceLanguage = (): string => navigator.languages?.[0] || shellLocale
+const deviceLanguage = (): string => navigator.languages?.[0] || shellLocale
 
 /** For dates: the device's own way when it speaks the language of the interface, with the digits used elsewhere. */
 export function dateLocale(): Intl.Locale {

@@ -2,7 +2,7 @@
  * What stands around the messages of a chat pane, by place, from top to bottom. To add something, write a
  * component that takes `BarProps`, let it draw nothing while it has nothing to say, and enter it:
  *
- *     bars.foot.add(100, PlanBar)
+ *     bars.facts.add(300, PlanBar)
  *
  * Select only what you draw (`useShownChat` in store/pane-hooks.ts): the chat's record is a new one with every word
  * of an answer.
@@ -28,6 +28,4 @@ export const bars = {
   beforeMessages: slot<Bar>(),
   /** In place of the messages while there are none. */
   emptyChat: slot<Bar>(),
-  /** Between the messages and the message box. */
-  foot: slot<Bar>(),
 }

@@ -32,8 +32,6 @@ export interface PaletteItem {
   title: string
   /** Second line. */
   hint: string
-  /** Shown in place of the hint. */
-  snippet?: string
   shortcut?: string
   keywords: string
   run(state: AppState): unknown

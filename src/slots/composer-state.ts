@@ -28,8 +28,7 @@ export interface ComposerState {
   isAnswering: boolean
   isPrivate: boolean
 
-  text: string
-  /** Replaces what is typed, by another text or by what a function makes of the newest one. */
+  /** Replaces what is typed (`useTyped`), by another text or by what a function makes of the newest one. */
   setText(text: string | ((text: string) => string)): void
   /** The text area. It keeps `selectionStart` and `selectionEnd` while the focus is elsewhere. */
   box: RefObject<HTMLTextAreaElement | null>
@@ -61,6 +60,4 @@ export interface Outgoing {
   options: ComposerOptions
   /** For the chats of both panes. */
   toAll: boolean
-  /** Of the composer that sent it, while that is still there. */
-  setFlags(change: ComposerFlags): void
 }

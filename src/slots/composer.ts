@@ -1,6 +1,6 @@
 /**
  * What features add to the message box. Controls and panels are components without props: `useComposer()`
- * (components/composer/state.ts) gives them the text, the files, the options and the flags.
+ * (components/composer/state.ts) gives them the files, the options and the flags, `useTyped()` the text.
  */
 import type { ComponentType } from 'react'
 import type { TextKey } from '../i18n/texts.ts'

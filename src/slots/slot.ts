@@ -4,7 +4,7 @@
  * or acting, never while your file loads.
  */
 
-export interface Slot<Entry> extends ReadonlyArray<Entry> {
+interface Slot<Entry> extends ReadonlyArray<Entry> {
   /**
    * Lower orders come first; equal ones stand as in registries/all.ts. The window's own entries have round
    * hundreds, so that there is room between them.

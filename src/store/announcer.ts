@@ -67,7 +67,7 @@ export function createAnnouncer({
 
 const listeners = new Set<(text: string) => void>()
 
-export const appAnnouncer = createAnnouncer({
+const appAnnouncer = createAnnouncer({
   write(text) {
     for (const listener of listeners) {
       try {

@@ -1,4 +1,5 @@
-import type { ApprovalRequest } from '../../common/approvals.ts'
+import type { ApprovalDecision, ApprovalRequest } from '../../common/approvals.ts'
+import { api } from '../api/client.ts'
 import { atStart, type Slice } from './state.ts'
 
 declare module './state.ts' {
@@ -9,6 +10,9 @@ interface ApprovalsSlice {
   /** Questions that wait for the person, the newest last. They go when the event says that they are answered. */
   approvals: ApprovalRequest[]
 }
+
+export const answerApproval = (id: string, decision: ApprovalDecision) =>
+  api(`/api/approvals/${id}`, { method: 'POST', body: { decision } })
 
 atStart({ take: ({ approvals }) => ({ approvals }) })
 

@@ -9,7 +9,7 @@ declare module './state.ts' {
 }
 
 /** What happened in one tab. */
-export interface Timeline {
+interface Timeline {
   entries: TraceEntry[]
   /** The person holds the tab. */
   takenOver: boolean

@@ -1,6 +1,7 @@
 import type { ChatCanvas } from '../../common/canvas.ts'
 import { api } from '../api/client.ts'
 import { keepSame } from './lists.ts'
+import { isLimitedWebUser } from './start.ts'
 import { type AppState, atStart, onEvents, type Patch, type Slice } from './state.ts'
 
 declare module './state.ts' {
@@ -41,6 +42,11 @@ atStart({
 
 onEvents({
   'canvas.updated': (board, set) => set((state) => withBoard(state, board)),
+  // Members of an organisation get no events of boards: they see a model's cards when its answer ends.
+  'msg.done'({ chatId }, _, get) {
+    const { web, canvasBoards, loadCanvas } = get()
+    if (isLimitedWebUser(web) && canvasBoards[chatId]) loadCanvas(chatId).catch(() => {})
+  },
   'chat.deleted': ({ chatId }, set) => set((state) => without(state, [chatId])),
   'chats.bulk': ({ deleted }, set) => set((state) => without(state, deleted)),
 })

@@ -28,7 +28,7 @@ let watchers = 0
 const refreshIfWatched = (_: unknown, __: unknown, get: GetState) =>
   void (watchers && get().refreshDashboard())
 
-atStart({ load: (state) => state.refreshDashboard() })
+atStart({ reload: async (state) => watchers && state.refreshDashboard() })
 onEvents({
   'dashboard.update': refreshIfWatched,
   // The core does not follow these with an update; and members of an organisation never get one.

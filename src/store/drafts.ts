@@ -21,6 +21,9 @@ interface DraftsSlice {
 export const NO_CHAT = 'new'
 const SAVE_DELAY = 300
 
+export const draftOf = ({ drafts }: DraftsSlice, chatId: string | null): string =>
+  drafts[chatId ?? NO_CHAT] ?? ''
+
 export const drafts: Slice<DraftsSlice> = (set, get) => ({
   draft: loadDrafts()[NO_CHAT] ?? '',
   drafts: loadDrafts(),

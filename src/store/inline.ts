@@ -16,7 +16,7 @@ declare module './state.ts' {
   interface AppState extends InlineSlice {}
 }
 
-export interface InlineCard {
+interface InlineCard {
   open: boolean
   /** Counts the openings: the card takes the focus at each. */
   openings: number

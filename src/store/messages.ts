@@ -4,14 +4,15 @@ import type { ModelRef, ReasoningEffort } from '../../common/models/models.ts'
 import { api } from '../api/client.ts'
 import { turnOptions } from './composer-options.ts'
 import { withField } from './lists.ts'
+import { lacksDefaultModel } from './model-reach.ts'
 import { changeChat, rereadChat } from './shown-chats.ts'
-import type { AppState, Slice } from './state.ts'
+import type { Slice } from './state.ts'
 
 declare module './state.ts' {
   interface AppState extends MessagesSlice {}
 }
 
-export interface SendOptions {
+interface SendOptions {
   /** The chat to send to, where it is not the open one. */
   chatId?: string | null
   model?: ModelRef | null
@@ -87,7 +88,9 @@ export const messages: Slice<MessagesSlice> = (set, get) => ({
       changeChat(set, chatId, (chat) => ({ ...chat, model }))
     } else set({ draftModel: model })
     // Titles, agents and studies then have a model, too, and so has the next new chat.
-    if (model.provider === 'local' && lacksDefaultModel(get())) await get().saveSettings({ chatModel: model })
+    const { settings, saveSettings } = get()
+    const beginsInVain = settings && isDefaultModel(settings.chatModel) && lacksDefaultModel(get())
+    if (model.provider === 'local' && beginsInVain) await saveSettings({ chatModel: model })
   },
 
   setModel: (model, chatId) => get().setModelForChat(chatId ?? get().chatId, model),
@@ -102,11 +105,3 @@ export const messages: Slice<MessagesSlice> = (set, get) => ({
     return feedback ?? null
   },
 })
-
-/** New chats begin with the default model, and that is out of reach: no account, or the router does not offer it. */
-function lacksDefaultModel({ settings, status, models }: AppState): boolean {
-  if (!settings || !status || !isDefaultModel(settings.chatModel)) return false
-  const listed = models.openrouter.find(isDefaultModel)
-  const hasKey = status.openrouter.connected || !!status.openrouter.error
-  return !hasKey || !listed || !(listed.free || settings.allowPaidModels)
-}

@@ -1,13 +1,13 @@
 import type { OutboxItem } from '../../common/outbox.ts'
 import { api } from '../api/client.ts'
 import { refresher } from './joined.ts'
-import { type AppState, atStart, type Slice } from './state.ts'
+import { type AppState, atStart, onEvents, type Slice } from './state.ts'
 
 declare module './state.ts' {
   interface AppState extends OutboxSlice {}
 }
 
-export interface OutboxSlice {
+interface OutboxSlice {
   /** What waits until the PC is online, in the order in which it goes out. */
   outbox: OutboxItem[]
   online: boolean
@@ -22,6 +22,12 @@ export interface OutboxSlice {
 }
 
 atStart({ load: (state) => state.reportNetwork() })
+onEvents({
+  // Members of an organisation get no event of the outbox, and would go on seeing what has long been sent.
+  'msg.done'(_, __, get) {
+    if (get().outbox.length) void get().refreshOutbox()
+  },
+})
 
 const pageIsOnline = () => navigator.onLine !== false
 

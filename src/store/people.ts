@@ -11,6 +11,8 @@ declare module './state.ts' {
 interface PeopleSlice {
   /** The most recently seen first. */
   people: PersonProfile[]
+  /** Until then, an empty list does not mean that there are none. */
+  peopleLoaded: boolean
   /** Whose profile the People panel shows; it may name somebody who is gone. */
   selectedPersonId: string | null
   refreshPeople(): Promise<void>
@@ -36,11 +38,12 @@ export const people: Slice<PeopleSlice> = (set, get) => {
 
   return {
     people: [],
+    peopleLoaded: false,
     selectedPersonId: null,
 
     refreshPeople: refresher(async () => {
       const reply = await api<{ people: PersonProfile[] }>('/api/people')
-      set(({ people }) => ({ people: keepSame(people, reply.people) }))
+      set(({ people }) => ({ people: keepSame(people, reply.people), peopleLoaded: true }))
     }),
     setSelectedPerson: (selectedPersonId) => set({ selectedPersonId }),
 

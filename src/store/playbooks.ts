@@ -7,6 +7,7 @@ import {
 import { api } from '../api/client.ts'
 import { refresher } from './joined.ts'
 import { keepSame, upsertById } from './lists.ts'
+import { isLimitedWebUser } from './start.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
 
 declare module './state.ts' {
@@ -24,7 +25,13 @@ interface PlaybooksSlice {
 }
 
 atStart({ load: (state) => state.refreshPlaybooks() })
-onEvents({ 'playbooks.updated': (_, __, get) => void get().refreshPlaybooks() })
+onEvents({
+  'playbooks.updated': (_, __, get) => void get().refreshPlaybooks(),
+  // Members of an organisation get no such event: they see what a model has saved when its answer ends.
+  'msg.done'(_, __, get) {
+    if (isLimitedWebUser(get().web)) void get().refreshPlaybooks()
+  },
+})
 
 export const playbooks: Slice<PlaybooksSlice> = (set, get) => {
   async function change(path: string, body: unknown): Promise<PlaybookEntry> {

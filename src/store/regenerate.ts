@@ -10,6 +10,9 @@ export const regenerate = (chatId: string, msgId: string, note?: string) =>
 export const resend = (chatId: string, msgId: string, text: string) =>
   answerAgain(chatId, 'edit', { msgId, text })
 
+/** Ends the answer that is being written; messages that wait go out. */
+export const stopAnswer = (chatId: string) => api(`/api/chats/${chatId}/stop`, { method: 'POST' })
+
 /** What is switched under the message box holds for these answers, too. */
 function answerAgain(chatId: string, way: string, fields: object): Promise<unknown> {
   const body = { ...turnOptions(useAppStore.getState(), chatId), ...fields }

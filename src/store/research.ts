@@ -1,4 +1,5 @@
 import type { ResearchState } from '../../common/research.ts'
+import { errorText } from '../../common/text.ts'
 import { api } from '../api/client.ts'
 import { joined } from './joined.ts'
 import { atStart, onEvents, type Slice } from './state.ts'
@@ -11,6 +12,9 @@ declare module './state.ts' {
 interface ResearchSlice {
   /** The latest state of each deep research; of earlier ones once the library has been loaded. */
   research: RunsById<ResearchState>
+  researchLoaded: boolean
+  /** Why the last load failed. */
+  researchError: string | null
   loadResearch(): Promise<void>
 }
 
@@ -20,11 +24,20 @@ onEvents({ research: (run, set) => set(({ research }) => ({ research: withRun(re
 
 export const research: Slice<ResearchSlice> = (set, get) => ({
   research: {},
+  researchLoaded: false,
+  researchError: null,
   loadResearch: joined(async () => {
     const before = get().research
-    const { reports } = await api<{ reports: ResearchState[] }>('/api/research')
+    const { reports } = await api<{ reports: ResearchState[] }>('/api/research').catch((error) => {
+      set({ researchError: errorText(error) })
+      throw error
+    })
     // An event that has overtaken the list is the newer word.
     const moved = Object.values(get().research).filter((run) => run !== before[run.id])
-    set({ research: runsById([...reports, ...moved], get().research) })
+    set({
+      research: runsById([...reports, ...moved], get().research),
+      researchLoaded: true,
+      researchError: null,
+    })
   }),
 })

@@ -2,7 +2,7 @@ import type { CalendarOccurrence, ScheduleFields, ScheduleRecord } from '../../c
 import { api } from '../api/client.ts'
 import { refresher } from './joined.ts'
 import { keepSame } from './lists.ts'
-import { type AppState, atStart, onEvents, type Slice } from './state.ts'
+import { type AppState, atStart, type GetState, onEvents, type Slice } from './state.ts'
 
 declare module './state.ts' {
   interface AppState extends SchedulesSlice {}
@@ -15,6 +15,8 @@ export const DAYS_AHEAD = 60
 interface SchedulesSlice {
   /** The next to run first. */
   schedules: ScheduleRecord[]
+  /** Until then, an empty list does not mean that there are none. */
+  schedulesLoaded: boolean
   calendarEvents: CalendarOccurrence[]
   refreshSchedules(): Promise<void>
   refreshCalendar(): Promise<void>
@@ -30,15 +32,18 @@ interface SchedulesSlice {
 export const refreshBoth = (state: AppState) =>
   Promise.all([state.refreshSchedules(), state.refreshCalendar()])
 
-const onChange = (_data: unknown, _set: unknown, get: () => AppState) => void refreshBoth(get())
+/** Only the panel shows them, and it loads them when it opens: a calendar may hold ten thousand runs. */
+const isShown = ({ ui }: AppState) => ui.right === 'schedule'
+const refreshIfShown = async (state: AppState) => isShown(state) && refreshBoth(state)
+const onChange = (_data: unknown, _set: unknown, get: GetState) => void refreshIfShown(get())
 
-atStart({ load: refreshBoth })
+atStart({ reload: refreshIfShown })
 onEvents({
   'schedule.created': onChange,
   'schedule.updated': onChange,
   'schedule.removed': onChange,
   'schedule.run': onChange,
-  'calendar.changed': (_data, _set, get) => void get().refreshCalendar(),
+  'calendar.changed': (_data, _set, get) => void (isShown(get()) && get().refreshCalendar()),
 })
 
 function daysFromNow(days: number): number {
@@ -49,17 +54,18 @@ function daysFromNow(days: number): number {
 export const schedules: Slice<SchedulesSlice> = (set, get) => {
   async function post(url: string, body: object, long = false) {
     const reply = await api(url, { method: 'POST', body, long })
-    void refreshBoth(get())
+    void refreshIfShown(get())
     return reply
   }
 
   return {
     schedules: [],
+    schedulesLoaded: false,
     calendarEvents: [],
 
     refreshSchedules: refresher(async () => {
       const fresh = await api<ScheduleRecord[]>('/api/schedules')
-      set(({ schedules }) => ({ schedules: keepSame(schedules, fresh) }))
+      set(({ schedules }) => ({ schedules: keepSame(schedules, fresh), schedulesLoaded: true }))
     }),
     refreshCalendar: refresher(async () => {
       const span = `from=${daysFromNow(-DAYS_BACK)}&to=${daysFromNow(DAYS_AHEAD)}`

@@ -1,6 +1,6 @@
 import type { ConnectorStatus } from '../../common/connectors.ts'
 import type { ModelLists } from '../../common/models/models.ts'
-import type { AppStatus } from '../../common/state.ts'
+import type { AppStatus, StatePayload } from '../../common/state.ts'
 import type { ToolSummary } from '../../common/tools.ts'
 import type { UsageSnapshot } from '../../common/usage.ts'
 import { api } from '../api/client.ts'
@@ -21,6 +21,8 @@ interface ServicesSlice {
   tools: ToolSummary[]
   usage: UsageSnapshot
   refreshStatus(): Promise<void>
+  /** Connectors bring and take tools, and only the whole state lists them: for whoever shows the list. */
+  refreshTools(): Promise<void>
   /** With `refresh`, the model router's catalog is fetched anew. */
   refreshModels(refresh?: boolean): Promise<void>
 }
@@ -50,6 +52,11 @@ export const services: Slice<ServicesSlice> = (set) => ({
   refreshStatus: refresher(async () => {
     const fresh = await api<AppStatus>('/api/status')
     set(({ status, mcp }) => ({ status: keepSame(status, fresh), mcp: keepSame(mcp, fresh.mcp) }))
+  }),
+
+  refreshTools: refresher(async () => {
+    const fresh = await api<StatePayload>('/api/state')
+    set(({ tools }) => ({ tools: keepSame(tools, fresh.tools) }))
   }),
 
   async refreshModels(refresh) {

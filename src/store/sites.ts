@@ -2,7 +2,7 @@ import { INDEX_FILE, type ShownSite } from '../../common/sites.ts'
 import { api } from '../api/client.ts'
 import { refresher } from './joined.ts'
 import { keepSame } from './lists.ts'
-import type { Slice } from './state.ts'
+import { type AppState, atStart, onEvents, type Slice } from './state.ts'
 
 declare module './state.ts' {
   interface AppState extends SitesSlice {}
@@ -17,8 +17,10 @@ export interface SiteRequest {
 }
 
 interface SitesSlice {
-  /** The oldest first; read when the panel opens, and after each change made there. */
+  /** The oldest first; read when the panel opens, and after each change while it is open. */
   sites: ShownSite[]
+  /** Until then, an empty list does not mean that there are none. */
+  sitesLoaded: boolean
   selectedSiteId: string | null
   refreshSites(): Promise<void>
   selectSite(id: string | null): void
@@ -33,6 +35,18 @@ interface SitesSlice {
   deleteSite(id: string): Promise<void>
 }
 
+/** A model may change a site beside the open panel, whose next text edit would undo that. */
+async function reloadIfOpen({ ui, refreshSites }: AppState): Promise<void> {
+  if (ui.right === 'sites') await refreshSites()
+}
+
+atStart({ load: reloadIfOpen })
+onEvents({
+  'site.updated': (_, __, get) => void reloadIfOpen(get()),
+  // Members of an organisation get no events of sites, and nobody gets one of a deletion.
+  'msg.done': (_, __, get) => void reloadIfOpen(get()),
+})
+
 export const sites: Slice<SitesSlice> = (set, get) => {
   /** The click that asks for a change may be the one that saves a text. The change counts on that text. */
   let textSaved: Promise<unknown> = Promise.resolve()
@@ -46,11 +60,12 @@ export const sites: Slice<SitesSlice> = (set, get) => {
 
   return {
     sites: [],
+    sitesLoaded: false,
     selectedSiteId: null,
 
     refreshSites: refresher(async () => {
       const reply = await api<{ sites: ShownSite[] }>('/api/sites')
-      set(({ sites }) => ({ sites: keepSame(sites, reply.sites) }))
+      set(({ sites }) => ({ sites: keepSame(sites, reply.sites), sitesLoaded: true }))
     }),
     selectSite: (selectedSiteId) => set({ selectedSiteId }),
 

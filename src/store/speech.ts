@@ -1,3 +1,5 @@
+import { sleep } from '../../common/time.ts'
+
 const MAX_SPOKEN = 6000
 const DEFAULT_RATE = 1.05
 /** Long enough for every window to have heard that the reply is finished. */
@@ -62,7 +64,7 @@ export async function speakOnce(msgId: string, text: string): Promise<void> {
   await locks.request(`brennic-speak-${msgId}`, { ifAvailable: true }, async (lock) => {
     if (!lock) return
     speakText(text)
-    await new Promise((resolve) => setTimeout(resolve, CLAIM_TIME))
+    await sleep(CLAIM_TIME)
   })
 }
 

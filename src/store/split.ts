@@ -1,3 +1,4 @@
+import { clamp } from '../../common/numbers.ts'
 import { isRecord } from '../../common/records.ts'
 import type { SplitView } from '../../common/settings.ts'
 
@@ -18,7 +19,7 @@ export type Pane = number | string
 const isId = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
 export const clampSplitRatio = (ratio: unknown) =>
-  Number.isFinite(ratio) ? Math.min(MAX_RATIO, Math.max(MIN_RATIO, ratio as number)) : DEFAULT_RATIO
+  Number.isFinite(ratio) ? clamp(ratio as number, MIN_RATIO, MAX_RATIO) : DEFAULT_RATIO
 
 export function normalizeSplit(value: unknown): SplitView {
   if (!isRecord(value)) return EMPTY_SPLIT

@@ -3,7 +3,7 @@ import type { StatePayload } from '../../common/state.ts'
 import type { OpenTarget } from '../../common/tray.ts'
 import { api } from '../api/client.ts'
 import { connectEvents, type EventHandlers } from '../api/events.ts'
-import { isSidePage } from '../api/launch.ts'
+import { fileKeyMade, isSidePage } from '../api/launch.ts'
 import { shell } from '../api/shell.ts'
 import { eventHandlers } from './events/handlers.ts'
 import { joined } from './joined.ts'
@@ -53,11 +53,14 @@ export const start: Slice<StartSlice> = (set, get) => {
   }
 
   async function loadState(): Promise<void> {
-    await listening
+    await Promise.all([listening, fileKeyMade])
     held = []
     try {
-      const payload = await api<StatePayload>('/api/state')
-      const showing = get().ready || isSidePage ? {} : await firstChats(payload)
+      const asked = api<StatePayload>('/api/state')
+      const [payload, showing] = await Promise.all([
+        asked,
+        get().ready || isSidePage ? {} : firstChats(asked),
+      ])
       set((state) => {
         const taken = Object.assign({}, ...starts.map(({ take }) => take?.(payload, state)))
         const shown = show({ ...state, ...taken }, showing)
@@ -101,7 +104,10 @@ export const start: Slice<StartSlice> = (set, get) => {
         setInterval(() => get().refreshStatus(), STATUS_EVERY)
         for (const change of ['online', 'offline']) globalThis.addEventListener?.(change, get().reportNetwork)
       } else rereadAll(set, get)
-      for (const { load } of starts) load?.(get()).catch(() => {})
+      for (const { load, reload } of starts) {
+        load?.(get()).catch(() => {})
+        if (!isFirst) reload?.(get()).catch(() => {})
+      }
     }),
 
     openTarget({ chatId, agentId, approvalId }) {
@@ -114,20 +120,26 @@ export const start: Slice<StartSlice> = (set, get) => {
 }
 
 /** The chats that a starting page shows: those of the last time, as far as they still exist. */
-async function firstChats({ settings, chats, privateChats }: StatePayload): Promise<Showing> {
+async function firstChats(state: Promise<StatePayload>): Promise<Showing> {
+  const read = (id: string) => new Promise<Chat | null>((done) => readChat(id, done).catch(() => done(null)))
+  const last = recall(LAST_CHAT)
+  // Nearly always it is among them.
+  const early = last ? read(last) : undefined
+
+  const { settings, chats, privateChats } = await state
   const exists = (id: string | null | undefined) => chats.some((chat) => chat.id === id)
   let split = normalizeSplit(settings.split)
   for (const id of split.chatIds) if (!exists(id)) split = removeSplitPane(split, id)
 
-  const last = recall(LAST_CHAT)
   if (!split.chatIds.length && exists(last)) split = { ...split, chatIds: [last!] }
   // Only in the desktop program does a private chat survive a reload of the page.
   const chatId = (shell() && privateChats?.[0]) || split.chatIds[split.focused]
   if (!chatId) return { split }
 
-  const loaded: Chat[] = []
-  const read = (id: string) => readChat(id, (chat) => loaded.push(chat)).catch(() => {})
-  await Promise.all([...new Set([...split.chatIds, chatId])].map(read))
+  const ids = [...new Set([...split.chatIds, chatId])]
+  const loaded = (await Promise.all(ids.map((id) => (id === last ? early : read(id))))).filter(
+    (chat) => !!chat,
+  )
   return { split, loaded, chatId: loaded.some(({ id }) => id === chatId) ? chatId : null }
 }
 

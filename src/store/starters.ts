@@ -20,7 +20,7 @@ interface StartersSlice {
   deleteStarter(id: string): Promise<void>
 }
 
-atStart({ load: (state) => state.loadStarters() })
+atStart({ reload: (state) => state.loadStarters() })
 
 export const starters: Slice<StartersSlice> = (set) => {
   async function change(path: string, body: object): Promise<Starter> {

@@ -20,11 +20,13 @@ export type GetState = () => AppState
 export type Slice<Members> = (set: SetState, get: GetState) => Members
 
 /** What one slice does when the page starts and after every break of the event stream. */
-export interface Start {
+interface Start {
   /** Its fields out of the whole state; all slices' fields arrive in one redraw. */
   take?(payload: StatePayload, state: AppState): Patch
   /** Its own list, loaded afterwards beside the others'. A failure leaves the list as it was. */
   load?(state: AppState): Promise<unknown>
+  /** The same only after a break: for a list that its screen loads when it is shown. */
+  reload?(state: AppState): Promise<unknown>
 }
 
 export const starts: Start[] = []

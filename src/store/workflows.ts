@@ -21,6 +21,8 @@ export type WorkflowDraft = Pick<Workflow, 'id' | 'name'> & Graph
 interface WorkflowsSlice {
   /** The newest first; read when the panel opens, and after each change made there. */
   workflows: Workflow[]
+  /** Until then, an empty list does not mean that there are none. */
+  workflowsLoaded: boolean
   /** The editor's copy of the open workflow. It outlasts the panel, which closes for any other. */
   workflowDraft: WorkflowDraft | null
   /** The newest runs of the open workflow. */
@@ -57,12 +59,13 @@ const post = <Reply>(path: string, body?: object) =>
 
 export const workflows: Slice<WorkflowsSlice> = (set, get) => ({
   workflows: [],
+  workflowsLoaded: false,
   workflowDraft: null,
   workflowRuns: [],
 
   refreshWorkflows: refresher(async () => {
     const reply = await api<{ workflows: Workflow[] }>('/api/workflows')
-    set(({ workflows }) => ({ workflows: keepSame(workflows, reply.workflows) }))
+    set(({ workflows }) => ({ workflows: keepSame(workflows, reply.workflows), workflowsLoaded: true }))
   }),
   refreshWorkflowRuns: refresher(async () => {
     const id = get().workflowDraft?.id

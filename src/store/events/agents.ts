@@ -100,7 +100,6 @@ function notifyOfEnd(state: AppState, agent: Agent): void {
 const toCount = new Set<string>()
 
 function announceDone(get: GetState, { name, swarmId }: Agent): void {
-  if (get().settings?.accessibility?.announcements === false) return
   if (!swarmId) return void announceText(`Agent finished: ${name}`)
   if (toCount.has(swarmId)) return
   toCount.add(swarmId)

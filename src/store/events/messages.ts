@@ -2,6 +2,7 @@ import { isCard } from '../../../common/chats/cards.ts'
 import type { Chat } from '../../../common/chats/chats.ts'
 import { messageText } from '../../../common/chats/message-text.ts'
 import type { AssistantMessage, ChatMessage, MessagePart, ToolPart } from '../../../common/chats/messages.ts'
+import { isQueued } from '../../../common/chats/messages.ts'
 import type { RecoveryCard } from '../../../common/recovery.ts'
 import { isBackgroundNote } from '../../../common/tray.ts'
 import { isSidePage } from '../../api/launch.ts'
@@ -124,10 +125,7 @@ function placeMessage(chat: Chat, message: ChatMessage): Chat {
   }
 }
 
-const isQueued = (message: ChatMessage) => message.role === 'user' && !!message.queued
-
-function announceReply({ settings, paneChats, chats }: AppState, chatId: string): void {
-  if (settings?.accessibility?.announcements === false) return
+function announceReply({ paneChats, chats }: AppState, chatId: string): void {
   const { title } = paneChats[chatId] ?? chats.find(({ id }) => id === chatId) ?? {}
   announceText(`Reply finished in ${title || 'chat'}`)
 }

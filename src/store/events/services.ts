@@ -3,7 +3,7 @@ import { keepSame, upsertById } from '../lists.ts'
 import { takeSettings } from '../settings.ts'
 import { onEvents } from '../state.ts'
 
-/** Services, settings, approvals and the outbox. */
+/** Services, settings, approvals, the outbox, and what is only told in a toast. */
 onEvents({
   status: (status, set) =>
     set((state) => ({ status: keepSame(state.status, status), mcp: keepSame(state.mcp, status.mcp) })),
@@ -48,6 +48,9 @@ onEvents({
     set(({ approvals }) => ({ approvals: approvals.filter((request) => request.id !== id) })),
 
   toast: ({ text, kind }, _set, get) => get().toast(text, kind),
+
+  'document.updated': ({ title, version }, _set, get) =>
+    get().toast(`Document ${title} updated to v${version}`, 'ok'),
 
   'vault.import'(report, _set, get) {
     const { toast } = get()

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { Chat } from '../../../common/chats/chats.ts'
 import { messageText } from '../../../common/chats/message-text.ts'
 import type { AssistantMessage } from '../../../common/chats/messages.ts'
+import type { DocumentSummary } from '../../../common/documents.ts'
 import type { FileMeta } from '../../../common/files.ts'
 import { fakeTool } from '../../core/loop/fake-tool.ts'
 import { lastUserText } from '../../fakes/model-server.ts'
@@ -175,4 +176,11 @@ test('an answer in a chat that is not shown moves nothing but the lists', async 
   await answer
   await page.until(({ busy }) => !busy[id])
   expect(changes).toBeLessThan(20)
+})
+
+test('a new version of a document is told', async () => {
+  await using bench = await start()
+  using page = await openPage(bench)
+  bench.app.events.emit('document.updated', { id: 'd1', title: 'Lease', version: 2 } as DocumentSummary)
+  await page.until(({ ui }) => ui.toast?.text === 'Document Lease updated to v2')
 })
