@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef, useState } from 'react'
 import type { CanvasProps } from '../../slots/window.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
+import { Empty, Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { SwitchRow } from '../widgets/fields.tsx'
 import { boardActions, type NewCardType, placeOfNewCard } from './board-actions.ts'
@@ -38,15 +39,15 @@ export function CanvasBoard({ chatId, onClose }: CanvasProps) {
     </ActionButton>
   )
   const withoutCards = board ? (
+    <Empty title="No cards yet" action={newNote}>
+      Notes, highlights, checklists and code you pin beside this chat live here.
+    </Empty>
+  ) : error ? (
     <div className="empty">
-      <h3>No cards yet</h3>
-      <p>Notes, highlights, checklists and code you pin beside this chat live here.</p>
-      {newNote}
+      <ErrorLine text={error} />
     </div>
   ) : (
-    <div className="empty">
-      {error ? <ErrorLine text={error} /> : <p role="status">Loading the canvas board…</p>}
-    </div>
+    <Loading>Loading the canvas board…</Loading>
   )
 
   return (

@@ -79,7 +79,7 @@ export const CanvasCard = memo(function CanvasCard(props: CanvasCardProps) {
     <article
       ref={element}
       className="card canvas-card"
-      style={{ translate: `${x}px ${y}px`, width: card.w }}
+      style={{ transform: `translate(${x}px, ${y}px)`, width: card.w }}
       aria-label={`Canvas card ${title}`}
       aria-current={isSelected || undefined}
       data-dragged={draggedTo && ''}

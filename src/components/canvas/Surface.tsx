@@ -1,5 +1,5 @@
-import type { FocusEvent, KeyboardEvent, ReactNode } from 'react'
-import { shifted, takeArrow, useDrag } from '../widgets/moving.ts'
+import { type FocusEvent, type KeyboardEvent, type ReactNode, useState } from 'react'
+import { type Point, shifted, takeArrow, useDrag } from '../widgets/moving.ts'
 import type { View } from './use-view.ts'
 
 /** Pixels. */
@@ -15,8 +15,18 @@ interface SurfaceProps {
 
 export function Surface({ view, instead, children }: SurfaceProps) {
   const { pan, zoom, setPan } = view
+  // The board hears only of the end, or all its fields would be drawn again at every step.
+  const [draggedTo, setDraggedTo] = useState<Point>()
+  const { x, y } = draggedTo ?? pan
   const dragging = useDrag(({ target, currentTarget }) => {
-    if (!instead && target === currentTarget) return { move: (by) => setPan(shifted(pan, by)) }
+    if (instead || target !== currentTarget) return
+    return {
+      move: (by) => setDraggedTo(shifted(pan, by)),
+      end(by) {
+        if (by) setPan(shifted(pan, by))
+        setDraggedTo(undefined)
+      },
+    }
   })
 
   function press(event: KeyboardEvent): void {
@@ -48,7 +58,7 @@ export function Surface({ view, instead, children }: SurfaceProps) {
       {...dragging}
     >
       {instead || (
-        <div className="canvas-layer" style={{ translate: `${pan.x}px ${pan.y}px`, scale: zoom }}>
+        <div className="canvas-layer" style={{ transform: `translate(${x}px, ${y}px) scale(${zoom})` }}>
           {children}
         </div>
       )}

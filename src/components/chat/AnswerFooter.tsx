@@ -1,6 +1,7 @@
 import { RefreshCw, Volume2 } from 'lucide-react'
 import { messageText } from '../../../common/chats/message-text.ts'
 import type { AssistantMessage } from '../../../common/chats/messages.ts'
+import { factsLine } from '../../../common/text.ts'
 import { useUiText } from '../../i18n/language.ts'
 import { type AnswerProps, answerActions, offers } from '../../slots/messages.ts'
 import { useIsBusy } from '../../store/pane-hooks.ts'
@@ -51,14 +52,12 @@ function RegenerateButton({ chatId, msgId }: { chatId: string; msgId: string }) 
 function describeUsage({ usage, model }: AssistantMessage): string {
   if (!usage) return ''
   const { prompt, completion, steps = 1, durationMs, tps, cost } = usage
-  return [
+  return factsLine(
     `${formatTokens(prompt)} in`,
     `${formatTokens(completion)} out`,
     steps > 1 && `${steps} steps`,
     durationMs && `${(durationMs / 1000).toFixed(1)}s`,
     tps && `${Math.round(tps)} tok/s`,
     model?.provider === 'openrouter' && `$${(cost ?? 0).toFixed(4)}`,
-  ]
-    .filter(Boolean)
-    .join(' · ')
+  )
 }

@@ -3,13 +3,14 @@ import { memo, useCallback, useState } from 'react'
 import { isCard } from '../../../common/chats/cards.ts'
 import { modelOf } from '../../../common/documents.ts'
 import type { ProviderName } from '../../../common/models/models.ts'
+import { countNoun } from '../../../common/text.ts'
 import { type AnswerProps, answerMarks, answerNotes } from '../../slots/messages.ts'
 import { useAppStore } from '../../store/store.ts'
 import { SourcesDrawer } from '../reply/SourcesDrawer.tsx'
 import { citationsOf } from '../reply/sources.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Entries } from '../widgets/Entries.tsx'
-import { countNoun, modelLabel } from '../widgets/format.ts'
+import { modelLabel } from '../widgets/format.ts'
 import { AnswerEnd } from './AnswerEnd.tsx'
 import { AnswerFooter } from './AnswerFooter.tsx'
 import { MessageParts } from './MessageParts.tsx'
@@ -87,7 +88,7 @@ function AnswerHeader(props: AnswerProps) {
       >
         <Icon />
       </span>
-      <span>
+      <span className="truncate" title={name}>
         {name} {model && PLACES[model.provider]}
       </span>
       <Entries of={answerMarks} {...props} />

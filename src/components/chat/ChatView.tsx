@@ -35,7 +35,6 @@ export function ChatView(props: ChatViewProps) {
       )}
       <Entries of={bars.facts} {...place} />
       <MessageList key={chatId ?? NO_CHAT} {...place} />
-      <Entries of={bars.foot} {...place} />
       <Composer {...place} />
     </div>
   )

@@ -1,11 +1,10 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { Checkpoint } from '../../../common/chats/chats.ts'
-import { errorText } from '../../../common/text.ts'
+import { countNoun, errorText } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'
 import type { BarProps } from '../../slots/bars.ts'
 import { useIsBusy } from '../../store/pane-hooks.ts'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
-import { countNoun } from '../widgets/format.ts'
 import { type BadgeTone, Meter } from '../widgets/marks.tsx'
 import { ScrollingText } from '../widgets/ScrollingText.tsx'
 
@@ -48,11 +47,12 @@ function ContextUsage({ chatId }: { chatId: string }) {
     )
   }, [url])
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an answer changes the numbers when it begins and ends
   useEffect(() => {
     refresh()
     const timer = setInterval(refresh, REFRESH)
     return () => clearInterval(timer)
-  }, [refresh])
+  }, [refresh, isBusy])
 
   const act = async (path: string, tell: (reply: Compacted) => string) => {
     try {
@@ -70,30 +70,34 @@ function ContextUsage({ chatId }: { chatId: string }) {
   const percent = context ? Math.min(100, Math.round(context.pct * 100)) : 0
   return (
     <section className="chat-context-usage" aria-label="Context usage">
-      <div>
-        <span>Context</span>
-        <Meter value={percent / 100} tone={toneOf(percent)} label={`Context ${percent}% used`} />
-        <span>
-          {context ? `${thousands(context.used)} / ${thousands(context.limit)} (${percent}%)` : '…'}
-        </span>
-        <span>{checkpoints.length ? countNoun(checkpoints.length, 'checkpoint') : 'no checkpoints'}</span>
-        <button type="button" className="link" disabled={isBusy} onClick={compact}>
-          Compact now
-        </button>
-        <button
-          type="button"
-          className="link"
-          aria-label="Show checkpoints"
-          aria-expanded={isOpen}
-          onClick={() => setOpen(!isOpen)}
-        >
-          Checkpoints
-        </button>
-        {checkpoints.length > 0 && (
-          <button type="button" className="link" aria-label="Undo compaction" onClick={undo}>
-            Undo
+      <div className="chat-context-line">
+        <div>
+          <span>Context</span>
+          <Meter value={percent / 100} tone={toneOf(percent)} label={`Context ${percent}% used`} />
+          <span>
+            {context ? `${thousands(context.used)} / ${thousands(context.limit)} (${percent}%)` : '…'}
+          </span>
+        </div>
+        <div>
+          <span>{checkpoints.length ? countNoun(checkpoints.length, 'checkpoint') : 'no checkpoints'}</span>
+          <button type="button" className="link" disabled={isBusy} onClick={compact}>
+            Compact now
           </button>
-        )}
+          <button
+            type="button"
+            className="link"
+            aria-label="Show checkpoints"
+            aria-expanded={isOpen}
+            onClick={() => setOpen(!isOpen)}
+          >
+            Checkpoints
+          </button>
+          {checkpoints.length > 0 && (
+            <button type="button" className="link" aria-label="Undo compaction" onClick={undo}>
+              Undo
+            </button>
+          )}
+        </div>
         {status && <span role="status">{status}</span>}
       </div>
       {isOpen && <CheckpointList checkpoints={checkpoints} onClose={() => setOpen(false)} />}

@@ -1,4 +1,4 @@
-import { type CSSProperties, memo, useState } from 'react'
+import { memo, useState } from 'react'
 import { messageText } from '../../../common/chats/message-text.ts'
 import type { ChatMessage } from '../../../common/chats/messages.ts'
 import { messageElementId } from '../../constants.ts'
@@ -36,7 +36,7 @@ export const Message = memo(function Message(props: MessageProps) {
       ref={place}
       id={messageElementId(message.id)}
       className="chat-message"
-      style={{ '--height': `${height}px` } as CSSProperties}
+      style={{ containIntrinsicHeight: `auto ${height}px` }}
       aria-label={messageAriaLabel(message, index, count)}
       aria-posinset={index + 1}
       aria-setsize={count}
@@ -47,15 +47,17 @@ export const Message = memo(function Message(props: MessageProps) {
       data-selection-scope="chat"
       onFocus={() => onFocus(index)}
     >
-      <Guard retryOn={message}>
-        {!isDrawn ? (
-          <PlainMessage message={message} />
-        ) : message.role === 'user' ? (
-          <UserMessage message={message} chatId={chatId} />
-        ) : (
-          <AssistantMessage message={message} chatId={chatId} isLast={isLast} />
-        )}
-      </Guard>
+      {isDrawn ? (
+        <Guard retryOn={message}>
+          {message.role === 'user' ? (
+            <UserMessage message={message} chatId={chatId} />
+          ) : (
+            <AssistantMessage message={message} chatId={chatId} isLast={isLast} />
+          )}
+        </Guard>
+      ) : (
+        <PlainMessage message={message} />
+      )}
     </article>
   )
 })

@@ -57,7 +57,7 @@ export function NoAnswer({ chatId }: { chatId: string | null }) {
         <ActionButton
           size="sm"
           variant={local ? 'default' : 'primary'}
-          onClick={() => setUi({ settings: true, settingsTab: 'accounts' })}
+          onClick={() => setUi({ settings: true, settingsTab: 'accounts', settingsSection: 'OpenRouter' })}
         >
           Connect an account
         </ActionButton>

@@ -1,7 +1,7 @@
 import { ArrowLeftRight, Maximize2, Minimize2, X } from 'lucide-react'
-import { api } from '../../api/client.ts'
 import { useUiText } from '../../i18n/language.ts'
 import { useIsBusy, useShownChat } from '../../store/pane-hooks.ts'
+import { stopAnswer } from '../../store/regenerate.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ModelPicker } from '../models/ModelPicker.tsx'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
@@ -52,7 +52,7 @@ export function PaneHeader({ chatId, paneIndex, expanded, onExpand, onSwap, onCl
           <ActionButton
             size="sm"
             aria-label={`Stop ${label}`}
-            onClick={() => toastFailure(api(`/api/chats/${chatId}/stop`, { method: 'POST' }))}
+            onClick={() => chatId && toastFailure(stopAnswer(chatId))}
           >
             {t('stop')}
           </ActionButton>

@@ -1,3 +1,4 @@
+import { oneLine } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
 import { isTypingTarget } from '../widgets/typing.ts'
 
@@ -23,7 +24,7 @@ const FOOT = 64
 export function chosenText(): ChosenText | null {
   const selection = getSelection()
   if (!selection || selection.isCollapsed || isTypingTarget(document.activeElement)) return null
-  const text = selection.toString().replace(/\s+/g, ' ').trim()
+  const text = oneLine(selection.toString())
   if (text.length < MIN_LENGTH) return null
 
   const msgId = messageAt(selection.anchorNode)

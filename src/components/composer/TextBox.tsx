@@ -2,14 +2,17 @@ import { type ClipboardEvent, type KeyboardEvent, useEffect } from 'react'
 import { ELEMENT_IDS, MESSAGE_BOX, paneMessageBox } from '../../constants.ts'
 import { placeholders } from '../../slots/composer.ts'
 import { useAppStore } from '../../store/store.ts'
-import { useComposer } from './state.ts'
+import { useComposer, useTyped } from './state.ts'
+import { useUndo } from './undo.ts'
 import { useWording } from './wordings.ts'
 
 export function TextBox({ isDraggedOver }: { isDraggedOver: boolean }) {
-  const { text, setText, paneIndex, isFocused, flags, box, boxKeys, uploadFiles, send } = useComposer()
+  const { setText, paneIndex, isFocused, flags, box, boxKeys, uploadFiles, send } = useComposer()
+  const text = useTyped()
   const enterSends = useAppStore((state) => state.settings?.sendOnEnter !== false)
   const placeholder = useWording(placeholders)
   useFocus()
+  useUndo()
 
   function press(event: KeyboardEvent) {
     // Such keys choose and end a word of an input method.

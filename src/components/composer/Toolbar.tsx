@@ -1,10 +1,11 @@
 import { CornerDownLeft } from 'lucide-react'
 import type { WheelEvent } from 'react'
-import { api } from '../../api/client.ts'
 import { useUiText } from '../../i18n/language.ts'
 import { choices, controls } from '../../slots/composer.ts'
+import { stopAnswer } from '../../store/regenerate.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Entries } from '../widgets/Entries.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
 import { SendToAll } from './controls/SendToAll.tsx'
 import { useComposer } from './state.ts'
 
@@ -26,11 +27,7 @@ export function Toolbar() {
       </div>
       <div className="composer-sending">
         {isAnswering && (
-          <ActionButton
-            size="sm"
-            variant="danger"
-            onClick={() => void api(`/api/chats/${chatId}/stop`, { method: 'POST' }).catch(() => {})}
-          >
+          <ActionButton size="sm" variant="danger" onClick={() => chatId && toastFailure(stopAnswer(chatId))}>
             {t('stop')}
           </ActionButton>
         )}

@@ -5,19 +5,18 @@ import { useAppStore } from '../../store/store.ts'
 
 type SetDraft = ComposerState['setText']
 
-/** What is typed for a chat. In the focused composer, other places in the window can write, too. */
-export function useDraft(chatId: string | null, isFocused: boolean): [text: string, setText: SetDraft] {
+/** Writes what is typed for a chat. In the focused composer, other places in the window can write, too. */
+export function useSetDraft(chatId: string | null, isFocused: boolean): SetDraft {
   // What is written late still reaches the chat that the empty one has become meanwhile.
   const id = useRef(NO_CHAT)
   id.current = chatId ?? NO_CHAT
-  const text = useAppStore((state) => state.drafts[chatId ?? NO_CHAT] ?? '')
   const setText = useCallback<SetDraft>((text) => {
     const { drafts, setDraft } = useAppStore.getState()
     setDraft(id.current, typeof text === 'function' ? text(drafts[id.current] ?? '') : text)
   }, [])
   useAddedText(isFocused, setText)
   useReplacingText(isFocused, setText)
-  return [text, setText]
+  return setText
 }
 
 /** The number of the last text that a composer took; the store keeps the text itself. */

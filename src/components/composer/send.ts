@@ -4,7 +4,7 @@ import { errorText } from '../../../common/text.ts'
 import { typedCommands, waysOfSending } from '../../slots/composer.ts'
 import type { ComposerState, Outgoing } from '../../slots/composer-state.ts'
 import { type ComposerAttachment, isSettled, isUploaded } from '../../store/composer-files.ts'
-import { NO_CHAT } from '../../store/drafts.ts'
+import { draftOf, NO_CHAT } from '../../store/drafts.ts'
 import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/store.ts'
 
@@ -16,7 +16,7 @@ interface Written {
 }
 
 export const writtenIn = (state: AppState, chatId: string | null, isFocused: boolean): Written => ({
-  text: (state.drafts[chatId ?? NO_CHAT] ?? '').trim(),
+  text: draftOf(state, chatId).trim(),
   quote: isFocused ? state.pendingQuote : null,
   files: state.composerFiles[chatId ?? NO_CHAT] ?? [],
 })
@@ -31,7 +31,7 @@ const wordsOf = ({ text, quote }: Written): string =>
 /** Empties the composer and sends what stood in it. When that fails, everything goes back. */
 export async function sendDraft(composer: ComposerState): Promise<void> {
   const state = useAppStore.getState()
-  const { isPrivate, options, setFlags } = composer
+  const { isPrivate, options } = composer
   let { chatId } = composer
   const written = writtenIn(state, chatId, composer.isFocused)
   const command = Object.keys(typedCommands).find((start) => written.text.startsWith(start))
@@ -47,7 +47,7 @@ export async function sendDraft(composer: ComposerState): Promise<void> {
   const toAll = state.sendToAll && composer.paneIndex !== null
   try {
     chatId ??= await composer.ensureChat()
-    await deliver({ chatId, isPrivate, text: wordsOf(written), attachmentIds, options, toAll, setFlags })
+    await deliver({ chatId, isPrivate, text: wordsOf(written), attachmentIds, options, toAll })
   } catch (error) {
     state.toast(errorText(error), 'bad')
     giveBack(chatId, written)

@@ -6,13 +6,13 @@ import { turnOptions } from '../../store/composer-options.ts'
 import { NO_CHAT } from '../../store/drafts.ts'
 import { useIsBusy, useIsFocusedPane, useShownChat } from '../../store/pane-hooks.ts'
 import { useAppStore } from '../../store/store.ts'
-import { useDraft } from './draft.ts'
+import { useSetDraft } from './draft.ts'
 import { isReady, sendDraft, writtenIn } from './send.ts'
 
 export function useComposerState({ chatId, paneIndex }: BarProps): ComposerState {
   const key = chatId ?? NO_CHAT
   const isFocused = useIsFocusedPane(paneIndex)
-  const [text, setText] = useDraft(chatId, isFocused)
+  const setText = useSetDraft(chatId, isFocused)
   const [flags, setFlags] = useState<ComposerFlags>({})
   const [boxKeys] = useState(() => new Set<BoxKeys>())
   const { ensureChat, uploadAttachments, holdAttachments, setComposerOptions } = useAppStore.getState()
@@ -26,7 +26,6 @@ export function useComposerState({ chatId, paneIndex }: BarProps): ComposerState
     isFocused,
     isAnswering: useIsBusy(chatId),
     isPrivate: !!useShownChat(chatId, (chat) => chat.private),
-    text,
     setText,
     box: useRef<HTMLTextAreaElement>(null),
     boxKeys,

@@ -3,6 +3,7 @@ import { Children, type ComponentProps, cloneElement, type ReactNode, useId } fr
 import type { ExtraProps } from 'react-markdown'
 import { checklistProgress } from '../../../common/chats/structured.ts'
 import { isRecord } from '../../../common/records.ts'
+import { oneLine } from '../../../common/text.ts'
 import { blockId } from './block-id.ts'
 import { drawnElements, isDrawn, isTag, parsedElements, tagOf } from './elements.ts'
 import { useInteractive } from './interactive.ts'
@@ -125,7 +126,7 @@ const lineOf = (item: Element) => (item.children.some(isTick) ? item : (parsedEl
 
 const ownTick = (item: Element) => !!parsedElements(lineOf(item), 'input')[0]?.properties.checked
 
-const itemText = (item: Element) => plainText(item).replace(/\s+/g, ' ').trim()
+const itemText = (item: Element) => oneLine(plainText(item))
 
 function withoutTick(children: ReactNode): ReactNode[] {
   const parts = Children.toArray(children)

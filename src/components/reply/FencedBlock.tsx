@@ -4,7 +4,7 @@ import { fences } from '../../slots/fences.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ErrorBoundary } from '../widgets/ErrorBoundary.tsx'
 import { CodeBlock, type CodeBlockProps } from './CodeBlock.tsx'
-import { fenceWord } from './colours.ts'
+import { fenceWord } from './elements.ts'
 import { plainText } from './plain-text.ts'
 import { StreamingContext } from './reply-context.ts'
 

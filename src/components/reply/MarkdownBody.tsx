@@ -1,10 +1,9 @@
 import { memo } from 'react'
 import Markdown, { type Components, type Options } from 'react-markdown'
-import rehypeKatex from 'rehype-katex'
 import { ChecklistBlock } from './ChecklistBlock.tsx'
 import { caret } from './caret.ts'
 import { citationMarks } from './citation-marks.ts'
-import { colours } from './colours.ts'
+import { COLOURS, FORMULAS, useExtra } from './extras.ts'
 import { FencedBlock } from './FencedBlock.tsx'
 import { Link, SourceMark } from './links.tsx'
 import { marks } from './marks.ts'
@@ -25,26 +24,28 @@ const views: Components = {
 
 type Plugins = NonNullable<Options['rehypePlugins']>
 
-const formulas: Plugins[number] = [rehypeKatex, { strict: false, errorColor: 'currentcolor' }]
-const whileOpen: Plugins = [citationMarks, caret, formulas]
-const finished: Plugins = [colours, citationMarks, formulas]
-
 export interface MarkdownBodyProps {
   text: string
   /** More of it may come: it is not worth colouring yet. */
   isOpen?: boolean
   /** Texts to be marked in it. */
   highlights?: readonly string[]
+  /** What draws some of its elements in place of the usual. */
+  ownViews?: Components
 }
 
 /** One Markdown text, drawn again only when it changes itself. Raw HTML in it stays text. */
-export const MarkdownBody = memo(function MarkdownBody({ text, isOpen, highlights }: MarkdownBodyProps) {
-  const plugins = highlights ? [colours, [marks, highlights], citationMarks, formulas] : finished
+export const MarkdownBody = memo(function MarkdownBody(props: MarkdownBodyProps) {
+  const { text, isOpen, highlights, ownViews } = props
+  const formulas = useExtra(FORMULAS, text)
+  const colours = useExtra(COLOURS, text)
+  const marked: Plugins = highlights ? [[marks, highlights]] : []
+  const plugins = isOpen ? [citationMarks, caret] : [...colours, ...marked, citationMarks]
   return (
     <Markdown
-      components={views}
+      components={{ ...views, ...ownViews }}
       remarkPlugins={syntax}
-      rehypePlugins={isOpen ? whileOpen : (plugins as Plugins)}
+      rehypePlugins={[...plugins, ...formulas]}
     >
       {text}
     </Markdown>

@@ -1,4 +1,5 @@
 import { memo, useEffect, useMemo, useRef, useState } from 'react'
+import { shallow } from 'zustand/shallow'
 import type { AssistantMessage } from '../../../common/chats/messages.ts'
 import { ErrorBoundary } from '../widgets/ErrorBoundary.tsx'
 import { blockSources } from './block-sources.ts'
@@ -12,12 +13,16 @@ import { type Reply, ReplyContext, SourcesContext, StreamingContext } from './re
 import { saveSoon, unsavedState } from './saving.ts'
 import { estimatedHeight } from './size.ts'
 import { citationsOf } from './sources.ts'
+import { tableBatches } from './table/batches.ts'
+import { GrowingTable } from './table/GrowingTable.tsx'
 import { isTooHard } from './too-hard.ts'
 import './reply.css'
 import './tables.css'
 
 /** Of a text that the person sees first, this many blocks from its end are drawn at once, and all that follow. */
 const AT_ONCE = 12
+/** Blocks in a group. At every frame the engine looks at each group, however far away it is. */
+const GROUP = 16
 
 interface MessageMarkdownProps {
   text: string
@@ -95,15 +100,13 @@ function Blocks(props: MessageMarkdownProps) {
       <SourcesContext value={sources}>
         <StreamingContext value={streaming}>
           <div className={streaming ? 'reply reply-caret' : 'reply'}>
-            {blocks.map((block, index) => (
-              <Block
-                // biome-ignore lint/suspicious/noArrayIndexKey: a finished block never changes its place
-                key={index}
-                text={block}
-                source={written[index]}
-                isOpen={streaming && index === blocks.length - 1}
-                now={index >= drawnFrom}
-                highlights={marked?.get(index)}
+            {groupStarts(blocks.length).map((start) => (
+              <Group
+                key={start}
+                {...{ start, drawnFrom, marked }}
+                texts={blocks.slice(start, start + GROUP)}
+                sources={written.slice(start, start + GROUP)}
+                isOpen={streaming && start + GROUP >= blocks.length}
               />
             ))}
           </div>
@@ -112,6 +115,43 @@ function Blocks(props: MessageMarkdownProps) {
     </ReplyContext>
   )
 }
+
+const groupStarts = (count: number) =>
+  Array.from({ length: Math.ceil(count / GROUP) }, (_, index) => index * GROUP)
+
+interface GroupProps {
+  /** The number of its first block. */
+  start: number
+  texts: string[]
+  sources: string[]
+  /** Its last block is still being written. */
+  isOpen: boolean
+  drawnFrom: number
+  marked?: ReturnType<typeof placeHighlights>
+}
+
+const isSameGroup = (before: GroupProps, now: GroupProps) =>
+  (Object.keys(now) as (keyof GroupProps)[]).every((key) => shallow(before[key], now[key]))
+
+/** Some blocks that are laid out together, and only near the window. New words draw only the last group again. */
+const Group = memo(function Group({ start, texts, sources, isOpen, drawnFrom, marked }: GroupProps) {
+  const height = estimatedHeight(texts.join(''))
+  return (
+    <div className="reply-group" style={{ containIntrinsicHeight: `auto ${height}px` }}>
+      {texts.map((text, offset) => (
+        <Block
+          // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only added at the end
+          key={offset}
+          text={text}
+          source={sources[offset]}
+          isOpen={isOpen && offset === texts.length - 1}
+          now={start + offset >= drawnFrom}
+          highlights={marked?.get(start + offset)}
+        />
+      ))}
+    </div>
+  )
+}, isSameGroup)
 
 interface BlockProps extends MarkdownBodyProps {
   now: boolean
@@ -122,16 +162,12 @@ interface BlockProps extends MarkdownBodyProps {
 const Block = memo(function Block({ now, source, ...body }: BlockProps) {
   const [isDue, place] = useDrawn<HTMLDivElement>(now)
   useEffect(() => void blockSources.set(place.current!, source), [place, source])
-  const isDrawn = useMemo(() => isDue && !isTooHard(body.text), [isDue, body.text])
-  const [height] = useState(() => estimatedHeight(body.text))
+  const batches = isDue && body.isOpen ? tableBatches(body.text) : undefined
+  const isDrawn = useMemo(() => isDue && (!!batches || !isTooHard(body.text)), [isDue, batches, body.text])
+  const drawn = batches ? <GrowingTable batches={batches} /> : <MarkdownBody {...body} />
   return (
-    <div
-      ref={place}
-      className={isDrawn ? 'reply-block' : 'reply-block reply-undrawn'}
-      dir="auto"
-      style={{ containIntrinsicHeight: `auto ${height}px` }}
-    >
-      {isDrawn ? <MarkdownBody {...body} /> : isDue ? <p>{body.text.trimEnd()}</p> : body.text}
+    <div ref={place} className={isDrawn ? 'reply-block' : 'reply-block reply-undrawn'} dir="auto">
+      {isDrawn ? drawn : isDue ? <p>{body.text.trimEnd()}</p> : body.text}
     </div>
   )
 })

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import type { CitationSource } from '../../../common/chats/citations.ts'
 import type { AssistantMessage } from '../../../common/chats/messages.ts'
 import { IconButton } from '../widgets/buttons.tsx'
+import { Empty } from '../widgets/Empty.tsx'
 import { Modal } from '../widgets/Modal.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { SourceDetails } from './SourceDetails.tsx'
@@ -89,13 +90,10 @@ function OpenSources({ sources: given, selectedN, excerpts, onClose, onSelect }:
           <SourceDetails key={current.n} source={current} excerpts={excerpts} />
         </div>
       ) : (
-        <div className="empty">
-          <strong>No sources</strong>
-          <p>
-            This message has no registry entries. Numbers like [99] written without a source are shown as
-            plain text.
-          </p>
-        </div>
+        <Empty title="No sources">
+          This message has no registry entries. Numbers like [99] written without a source are shown as plain
+          text.
+        </Empty>
       )}
     </>
   )

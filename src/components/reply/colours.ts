@@ -1,7 +1,7 @@
-/** Colours fenced code. It is made once: registering its languages takes longer than using them. */
+/** Colours fenced code. It is made once, for the first code: registering its languages takes longer than using them. */
 import type { Element, Nodes, Root } from 'hast'
 import { common, createLowlight } from 'lowlight'
-import { hasClass } from './elements.ts'
+import { fenceWord, hasClass } from './elements.ts'
 import { plainText } from './plain-text.ts'
 
 /** Guessing the language of a longer text would hold up the window, and it is no better a guess. */
@@ -9,7 +9,7 @@ const GUESSED_BY = 1000
 /** Longer code stays plain: thousands of coloured words take too long to draw. */
 const LONGEST = 60_000
 
-const languages = createLowlight(common)
+let highlighter: ReturnType<typeof createLowlight> | undefined
 
 export const colours = () => colour
 
@@ -17,22 +17,16 @@ function colour(tree: Root): void {
   for (const pre of fences(tree)) {
     const code = pre.children[0]
     if (code?.type !== 'element' || code.tagName !== 'code' || hasClass(code, 'language-math')) continue
+    highlighter ??= createLowlight(common)
     const source = plainText(code)
     const word = fenceWord(code)
-    const language = word || languages.highlightAuto(source.slice(0, GUESSED_BY)).data?.language
-    if (!language || !languages.registered(language) || source.length > LONGEST) continue
-    code.children = languages.highlight(language, source).children as Element['children']
+    const language = word || highlighter.highlightAuto(source.slice(0, GUESSED_BY)).data?.language
+    if (!language || !highlighter.registered(language) || source.length > LONGEST) continue
+    code.children = highlighter.highlight(language, source).children as Element['children']
   }
 }
 
 function* fences(node: Nodes): Generator<Element> {
   if (node.type === 'element' && node.tagName === 'pre') yield node
   else if ('children' in node) for (const child of node.children) yield* fences(child)
-}
-
-/** The word behind the three backticks, as it was written. */
-export function fenceWord(code: Element): string {
-  const { className } = code.properties
-  const name = Array.isArray(className) && className.find((name) => String(name).startsWith('language-'))
-  return name ? String(name).slice('language-'.length) : ''
 }

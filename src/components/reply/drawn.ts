@@ -18,7 +18,7 @@ const SLICE = 8
 /** What draws the elements that are still to come. */
 const waiting = new Map<Element, () => void>()
 const near = new Set<Element>()
-let observer: IntersectionObserver | undefined
+const observers = new WeakMap<Element | Document, IntersectionObserver>()
 let isPlanned = false
 
 /**
@@ -37,16 +37,23 @@ export function useDrawn<Place extends Element = HTMLElement>(
     const element = place.current
     if (drawn || wait || !element) return
     waiting.set(element, () => setDrawn(true))
-    observer ??= new IntersectionObserver(noteNear, { scrollMargin: NEAR } as IntersectionObserverInit)
+    const observer = observerOf(element.closest('.chat-messages') ?? document)
     observer.observe(element)
     return () => {
       waiting.delete(element)
       near.delete(element)
-      observer?.unobserve(element)
+      observer.unobserve(element)
     }
   }, [drawn, wait])
 
   return [drawn || now, place]
+}
+
+/** The messages have their own: what is around them clips, and seen from the window nothing would be near. */
+function observerOf(root: Element | Document): IntersectionObserver {
+  const options = { root, scrollMargin: NEAR } as IntersectionObserverInit
+  if (!observers.has(root)) observers.set(root, new IntersectionObserver(noteNear, options))
+  return observers.get(root)!
 }
 
 function noteNear(entries: IntersectionObserverEntry[]): void {

@@ -24,3 +24,10 @@ export function hasClass(node: Nodes | undefined, name: string): boolean {
   const { className } = node.properties
   return Array.isArray(className) && className.includes(name)
 }
+
+/** The word behind the three backticks, as it was written. */
+export function fenceWord(code: Element): string {
+  const { className } = code.properties
+  const name = Array.isArray(className) && className.find((name) => String(name).startsWith('language-'))
+  return name ? String(name).slice('language-'.length) : ''
+}

@@ -71,7 +71,7 @@ export const marks = (highlights: readonly string[]) => (tree: Root) => {
   }
 }
 
-export interface Place {
+interface Place {
   node: Text
   parent: Parents
 }

@@ -17,7 +17,7 @@ const isRule = (line: string) => line.includes('|') && RULE.test(line)
 
 const hasManyMarks = (text: string) => (text.match(MARK)?.length ?? 0) > MAX_MARKS
 
-function hasHugeTable(lines: string[]): boolean {
+export function hasHugeTable(lines: string[]): boolean {
   return lines.some((line, index) => {
     const columns = isRule(line) ? (line.match(/-+/g)?.length ?? 0) : 0
     return columns > MAX_COLUMNS || columns * (lines.length - index) > MAX_CELLS

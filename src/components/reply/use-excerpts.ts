@@ -5,7 +5,7 @@ import { api } from '../../api/client.ts'
 
 const FAILED = 'Fetch failed'
 
-export interface Excerpt {
+interface Excerpt {
   snippet: string
   seenAt: number
 }

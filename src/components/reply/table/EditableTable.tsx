@@ -1,6 +1,7 @@
-import { type ComponentProps, useContext, useMemo, useState } from 'react'
+import { type ComponentProps, type PropsWithChildren, useContext, useMemo, useState } from 'react'
 import type { ExtraProps } from 'react-markdown'
 import { blockId } from '../block-id.ts'
+import { parsedElements } from '../elements.ts'
 import { useInteractive } from '../interactive.ts'
 import { plainText } from '../plain-text.ts'
 import { SourcesContext, useBlockState } from '../reply-context.ts'
@@ -10,7 +11,7 @@ import { ExpandedTable } from './ExpandedTable.tsx'
 import { MoreRows } from './MoreRows.tsx'
 import { columnTitles, filterRows, readTableState, sortRows, tableRows } from './rows.ts'
 import { SortableHeader } from './SortableHeader.tsx'
-import { useShownRows } from './shown-rows.ts'
+import { MAX_ROWS, useShownRows } from './shown-rows.ts'
 import { TableRow } from './TableRow.tsx'
 import { TableTools } from './TableTools.tsx'
 
@@ -19,7 +20,8 @@ type TableProps = ComponentProps<'table'> & ExtraProps
 /** A table of a reply, plain while the reply is being written. */
 export function EditableTable({ node, children }: TableProps) {
   const id = useMemo(() => blockId('table', plainText(node)), [node])
-  const [isInteractive, place] = useInteractive<HTMLDivElement>(id)
+  const rowCount = parsedElements(parsedElements(node, 'tbody')[0], 'tr').length
+  const [isInteractive, place] = useInteractive<HTMLDivElement>(id, rowCount > MAX_ROWS)
   return (
     <div ref={place} className="reply-table-block">
       {isInteractive ? (
@@ -27,14 +29,20 @@ export function EditableTable({ node, children }: TableProps) {
           {children}
         </LiveTable>
       ) : (
-        <>
-          <div className="reply-block-bar" />
-          <div className="reply-table-scroll reply-plain-table">
-            <table>{children}</table>
-          </div>
-        </>
+        <PlainTable>
+          <table>{children}</table>
+        </PlainTable>
       )}
     </div>
+  )
+}
+
+export function PlainTable({ children }: PropsWithChildren) {
+  return (
+    <>
+      <div className="reply-block-bar" />
+      <div className="reply-table-scroll reply-plain-table">{children}</div>
+    </>
   )
 }
 

@@ -28,7 +28,7 @@ function WideTable({ styles, state, onSort, ...tools }: Omit<ExpandedTableProps,
   return (
     <div className="reply-expanded-table">
       <TableTools {...tools} />
-      <div className="reply-table-scroll">
+      <div className="reply-table-scroll" dir="auto">
         <table>
           <SortableHeader titles={tools.titles} styles={styles} state={state} onSort={onSort} />
           <tbody>

@@ -101,22 +101,26 @@ test('pictures, PDF and Word files reach the model in the form that it reads', a
 test('a message whose reply was lost comes back to its own chat, and arrives once', async () => {
   await using bench = await start()
   const page = await openWindow(bench)
-  await page.keyboard.type('Hello')
-  await page.keyboard.press('Enter')
-  await bench.event('msg.done')
+  bench.model.reply('First answer.', 'Second answer.')
+  await say(page, 'Hello')
+  await see(page, 'First answer.')
   const { id } = await newestChat(bench)
 
   await page.setRequestInterception(true)
+  const typing = Promise.withResolvers<void>()
   let isLost = true
   page.on('request', async (request) => {
     if (!isLost || !request.url().endsWith('/send')) return request.continue()
     await bench.post(`/api/chats/${id}/send`, JSON.parse(request.postData()!))
+    await typing.promise
     await request.abort()
   })
   await bring(page, 'paste', [{ name: 'note.txt', type: 'text/plain', content: Buffer.from('A note') }])
   await page.keyboard.type('Read this')
   await press(page, 'Send')
   await page.keyboard.type('typed meanwhile')
+  await see(page, 'Second answer.')
+  typing.resolve()
   await page.waitForFunction(() =>
     document.querySelector<HTMLTextAreaElement>('#composer')!.value.includes('Read'),
   )
@@ -125,9 +129,7 @@ test('a message whose reply was lost comes back to its own chat, and arrives onc
   isLost = false
   await page.$eval('#composer', (box) => (box as HTMLTextAreaElement).setSelectionRange(9, 99))
   await page.keyboard.press('Backspace')
-  await press(page, 'Send')
-  await page.waitForFunction(() => !document.querySelector<HTMLTextAreaElement>('#composer')!.value)
-  await page.waitForNetworkIdle({ idleTime: 100, concurrency: 1 })
+  await Promise.all([page.waitForResponse((reply) => reply.url().endsWith('/send')), press(page, 'Send')])
   const asked = (await newestChat(bench)).messages.filter(({ role }) => role === 'user')
   expect(asked).toMatchObject([{ text: 'Hello' }, { text: 'Read this', attachments: [{ name: 'note.txt' }] }])
 })

@@ -208,20 +208,38 @@ test('while a reply streams its pieces stand still; then they can be used, and n
           return [one.textContent, x, y - start, width, height]
         })
     })
-  const text = `${DRIVES}\n\n- [ ] task\n- [x] other\n\n${'```'}\nconst a = "b"\n${'```'}\n\nSum`
+  // Long enough to be drawn in batches.
+  const growing = `| Box | Holds |\n|--:|---|\n${'| 1 | **many** things |\n'.repeat(11)}| 2 | end |`
+  const text = `${DRIVES}\n\n- [ ] task\n- [x] other\n\n${'```'}\nconst a = "b"\n${'```'}\n\n${growing}`
   const looked = Promise.withResolvers<void>()
-  bench.model.reply({ text: [text, looked.promise, ' it up.'] })
+  bench.model.reply({ text: [text, looked.promise, '\n\nThat is all.'] })
   await bench.post(`/api/chats/${id}/send`, { text: 'Go on' })
   await page.waitForSelector('.reply-caret .hljs-string')
+  await page.waitForSelector('.reply-caret tbody + tbody td::-p-text(end)')
   const before = await places()
+  expect(await texts(page, '.reply-caret table:has(tbody + tbody) th')).toEqual(['Box', 'Holds'])
   expect(await page.$$('.reply-caret :is(td button, input:enabled)')).toEqual([])
   looked.resolve()
+  await see(page, '12 rows')
+  // Out of sight by now, but near.
   await see(page, '3 rows')
   await see(page, '1/2 done')
   expect(await places()).toEqual(before)
   await pressText(page, 'Copy code')
   await see(page, 'Copied')
   expect(await clipboard(page)).toBe('const a = "b"')
+
+  // A longer one grows in stretches, which keep to the columns of the first.
+  const seen = Promise.withResolvers<void>()
+  bench.model.reply({ text: [`${growing}${'\n| 3 | x |'.repeat(80)}\n| 4 | last |`, seen.promise] })
+  await bench.post(`/api/chats/${id}/send`, { text: 'More' })
+  await page.waitForSelector('.reply-caret td::-p-text(last)')
+  const edges = await page.$$eval('.reply-caret td + td', (cells) =>
+    cells.map((cell) => cell.getBoundingClientRect().x),
+  )
+  expect(edges).toHaveLength(93)
+  expect(Math.max(...edges) - Math.min(...edges)).toBeLessThan(1)
+  seen.resolve()
 })
 
 test('an answer that no parser gets through can be read, and the window goes on', async () => {
