@@ -1,5 +1,6 @@
 import { Brain, ListChecks } from 'lucide-react'
 import { useState } from 'react'
+import { excerpt } from '../../../common/text.ts'
 import { useUiText } from '../../i18n/language.ts'
 import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -11,7 +12,6 @@ import { ActivityStep } from './ActivityStep.tsx'
 import { AgentsLink } from './AgentsLink.tsx'
 import { ApprovalAnswers } from './ApprovalAnswers.tsx'
 import { type ActivityItem, activityOf, activityText } from './activity.ts'
-import { cut } from './words.ts'
 import './activity.css'
 
 interface ActivityGroupProps {
@@ -33,7 +33,7 @@ export function ActivityGroup({ items, live = false, ...place }: ActivityGroupPr
   const { steps, asking, running, isThinking } = activity
   const where = useAppStore((state) => whereAsked(state, asking?.approvalId))
   const isAtWork = !asking && (!!running || isThinking)
-  const hasMore = steps.length > 0 || items.some(({ type, ...item }) => 'text' in item && item.text.trim())
+  const hasMore = steps.length > 0 || items.some((item) => item.type === 'reasoning' && item.text.trim())
   const toOpen = steps.length ? `${t('showSteps')} (${steps.length})` : t('showThinking')
   const Icon = steps.length ? ListChecks : Brain
 
@@ -100,5 +100,5 @@ function Elapsed({ since }: { since: number }) {
 const MAX_THOUGHT = 1500
 
 function Thought({ text }: { text: string }) {
-  return text.trim() ? <li className="activity-thought">{cut(text.trim(), MAX_THOUGHT)}</li> : null
+  return text.trim() ? <li className="activity-thought">{excerpt(text.trim(), 0, MAX_THOUGHT)}</li> : null
 }

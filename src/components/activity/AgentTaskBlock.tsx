@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { cut } from './words.ts'
+import { excerpt } from '../../../common/text.ts'
 import './activity.css'
 
 interface AgentTask {
@@ -17,7 +17,7 @@ export function AgentTaskBlock({ part: { text, attachments = [] } }: { part: Age
     <section className="notice activity-agent-task">
       <h4>Task</h4>
       <p>
-        {isWhole ? text : cut(text, SHOWN)}{' '}
+        {isWhole ? text : excerpt(text, 0, SHOWN)}{' '}
         {text.length > SHOWN && (
           <button type="button" className="link" aria-expanded={isWhole} onClick={() => setWhole(!isWhole)}>
             {isWhole ? 'show less' : `show all (${size}k characters)`}

@@ -1,5 +1,5 @@
 import type { ApprovalDecision } from '../../../common/approvals.ts'
-import { api } from '../../api/client.ts'
+import { answerApproval } from '../../store/approvals.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
@@ -17,8 +17,7 @@ export function ApprovalAnswers({ id, tool }: { id: string; tool: string }) {
   const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
   const onClickCapture = useMisclickGuard(id)
   const [allow, deny] = wordsFor(tool, isLimited)
-  const answer = (decision: ApprovalDecision) =>
-    toastFailure(api(`/api/approvals/${id}`, { method: 'POST', body: { decision } }))
+  const answer = (decision: ApprovalDecision) => toastFailure(answerApproval(id, decision))
   return (
     <div className="actions" onClickCapture={onClickCapture}>
       <ActionButton size="sm" variant="soft" onClick={() => answer('allow')}>

@@ -1,5 +1,5 @@
 import type { ReasoningPart, ToolPart } from '../../../common/chats/messages.ts'
-import { countNoun } from '../widgets/format.ts'
+import { countNoun, factsLine } from '../../../common/text.ts'
 import { describeToolCall, summarizeActivity } from './phrasing.ts'
 import { lowerFirst } from './words.ts'
 
@@ -43,11 +43,9 @@ function summaryOf(steps: ToolPart[]): string {
     denied = [],
     done = [],
   } = Object.groupBy(steps, ({ status }) => (status === 'error' || status === 'denied' ? status : 'done'))
-  return [
+  return factsLine(
     done.length && summarizeActivity(done),
     failed.length && `${countNoun(failed.length, 'step')} didn't work`,
     denied.length && `${countNoun(denied.length, 'step')} skipped`,
-  ]
-    .filter(Boolean)
-    .join(' · ')
+  )
 }

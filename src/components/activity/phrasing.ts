@@ -3,10 +3,10 @@
  * one afterwards, and a run of calls is one sentence.
  */
 import type { ToolPart } from '../../../common/chats/messages.ts'
+import { countNoun, upperFirst } from '../../../common/text.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
-import { countNoun } from '../widgets/format.ts'
 import { inPast, type PhraseArgs, TOOL_PHRASES, type ToolKind } from './tool-phrases.ts'
-import { isReadMethod, pcLabel, timesWord, upperFirst } from './words.ts'
+import { isReadMethod, pcLabel, timesWord } from './words.ts'
 
 type PhrasedCall = Pick<ToolPart, 'name'> & Partial<Pick<ToolPart, 'args' | 'external' | 'label'>>
 
@@ -44,11 +44,12 @@ function describeDeviceCall(task: string): ToolPhrase {
 }
 
 const CAPTURES = ['screenshot_screen', 'pc_snapshot']
+const GITHUB_WRITES = ['post_pr_review', 'site_publish']
 const MEMORY_WRITES = ['remember', 'propose_memory']
 
 const uses = (calls: PhrasedCall[], names: string[]) => calls.some(({ name }) => names.includes(name))
 const changes = (calls: PhrasedCall[]) =>
-  calls.some(({ name, args = {} }) => name === 'post_pr_review' || !isReadMethod(args))
+  uses(calls, GITHUB_WRITES) || calls.some(({ args = {} }) => !isReadMethod(args))
 
 /** What the calls of one kind come to, in the order of the sentence. */
 const SUMMARIES: [ToolKind, (calls: PhrasedCall[]) => string | string[]][] = [

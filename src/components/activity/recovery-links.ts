@@ -2,6 +2,8 @@ import type { RecoveryCard } from '../../../common/recovery.ts'
 import { WINDOW_EVENTS } from '../../constants.ts'
 import { canOpen } from '../../slots/openable.ts'
 import { panels } from '../../slots/panels.ts'
+import { settingsTabs } from '../../slots/settings.ts'
+import { isLimitedWebUser } from '../../store/start.ts'
 import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/store.ts'
 import { isAnswered, sendWindowEvent } from '../widgets/window-events.ts'
@@ -12,9 +14,13 @@ interface Place {
   open(): void
 }
 
-const settingsTab = (tab: string): Place => ({
-  isOffered: () => true,
-  open: () => useAppStore.getState().setUi({ settings: true, settingsTab: tab }),
+const settingsTab = (tab: string, settingsSection?: string): Place => ({
+  isOffered: (web) =>
+    canOpen(
+      settingsTabs.find(({ id }) => id === tab),
+      web,
+    ),
+  open: () => useAppStore.getState().setUi({ settings: true, settingsTab: tab, settingsSection }),
 })
 
 type Action = NonNullable<RecoveryCard['deepLink']>['action']
@@ -30,8 +36,8 @@ const PLACES: Record<Action, Place> = {
     open: () => sendWindowEvent(WINDOW_EVENTS.toggleMedia),
   },
   'open-vault': settingsTab('apps'),
-  // The card that links this PC stands on the same tab.
-  'open-weblink': settingsTab('accounts'),
+  // The card that links this PC stands on the same tab, for its owner.
+  'open-weblink': { ...settingsTab('accounts'), isOffered: (web) => !isLimitedWebUser(web) },
   'open-accounts': settingsTab('accounts'),
 }
 

@@ -1,5 +1,6 @@
+import { numberOf } from '../../../common/numbers.ts'
+import { countNoun } from '../../../common/text.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
-import { countNoun } from '../widgets/format.ts'
 import { fileBaseName, isReadMethod, pcLabel, quoteArg, targetLabel, urlLabel } from './words.ts'
 
 /** Like steps are counted together. */
@@ -39,7 +40,6 @@ type Phrase = string | ((call: PhraseArgs) => string)
 type ToolEntry = [kind: ToolKind, now: Phrase, past?: Phrase]
 
 const count = (list: unknown) => (Array.isArray(list) ? list.length : 0)
-const number = (value: unknown) => Number(value) || 0
 const repo = ({ owner, repo }: ToolArgs) => `${owner}/${repo}`
 const short = (value: unknown) => quoteArg(value, 40)
 
@@ -73,49 +73,33 @@ export const TOOL_PHRASES: Record<string, ToolEntry> = {
   find_files: ['file', ({ args }) => `Looking for the file ${quoteArg(args.query)}`],
   write_file: ['write', ({ args, on }) => `Saving ${fileBaseName(args.path)}${on}`],
   edit_file: ['write', ({ args, on }) => `Editing ${fileBaseName(args.path)}${on}`],
-  make_document: [
-    'write',
-    ({ args }) => `Making ${quoteArg(args.title)}`,
-    ({ args }) => `Made ${quoteArg(args.title)}`,
-  ],
+  make_document: ['write', ({ args }) => `Making ${quoteArg(args.title)}`],
   edit_document: ['write', 'Editing a document'],
   read_document: ['file', 'Reading the outline of a document'],
-  make_deck: [
-    'write',
-    ({ args }) => `Making the deck ${quoteArg(args.title || args.goal)}`,
-    ({ args }) => `Made the deck ${quoteArg(args.title || args.goal)}`,
-  ],
-  create_artifact: [
-    'other',
-    ({ args }) => `Making the artifact ${quoteArg(args.name || 'Untitled')}`,
-    ({ args }) => `Made the artifact ${quoteArg(args.name || 'Untitled')}`,
-  ],
+  make_deck: ['write', ({ args }) => `Making the deck ${quoteArg(args.title || args.goal)}`],
+  create_artifact: ['other', ({ args }) => `Making the artifact ${quoteArg(args.name || 'Untitled')}`],
   edit_artifact: ['other', 'Changing an artifact'],
   list_artifacts: ['other', 'Listing your artifacts'],
   get_artifact: ['other', 'Reading an artifact'],
-  delete_artifact: ['other', 'Deleting an artifact', 'Deleted an artifact'],
+  delete_artifact: ['other', 'Deleting an artifact'],
   canvas_list: ['other', 'Looking at the canvas board'],
-  canvas_add_card: [
-    'other',
-    ({ args }) => `Adding the card ${quoteArg(args.title)}`,
-    ({ args }) => `Added the card ${quoteArg(args.title)}`,
-  ],
+  canvas_add_card: ['other', ({ args }) => `Adding the card ${quoteArg(args.title)}`],
   canvas_update_card: ['other', 'Changing a card'],
-  canvas_delete_card: ['other', 'Deleting a card', 'Deleted a card'],
-  canvas_pin_message: ['other', 'Pinning a message to the board', 'Pinned a message to the board'],
-  build_site: [
-    'write',
-    ({ args }) => `Building the site ${quoteArg(args.name)}`,
-    ({ args }) => `Built the site ${quoteArg(args.name)}`,
-  ],
+  canvas_delete_card: ['other', 'Deleting a card'],
+  canvas_pin_message: ['other', 'Pinning a message to the board'],
+  build_site: ['write', ({ args }) => `Building the site ${quoteArg(args.name)}`],
   site_list: ['other', 'Listing your sites'],
   site_update: ['write', 'Changing a site'],
-  site_restore: ['write', 'Restoring a version of a site', 'Restored a version of a site'],
-  site_export: ['other', 'Exporting a site', 'Exported a site'],
-  site_publish: ['github', 'Publishing a site', 'Published a site'],
-  site_delete: ['other', 'Deleting a site', 'Deleted a site'],
+  site_restore: ['write', 'Restoring a version of a site'],
+  site_export: ['other', 'Exporting a site'],
+  site_publish: ['github', 'Publishing a site'],
+  site_delete: ['other', 'Deleting a site'],
+  make_media: ['other', ({ args }) => `Making a ${args.kind === 'video' ? 'video' : 'photo'}`],
+  edit_image: ['other', 'Editing a picture'],
+  make_story: ['other', 'Starting a story video'],
+  make_narration: ['other', 'Making a narration in your voice'],
   sheet_profile: ['other', 'Reading the columns of a sheet'],
-  sheet_query: ['other', 'Calculating from a sheet', 'Calculated from a sheet'],
+  sheet_query: ['other', 'Calculating from a sheet'],
   sheet_export: ['write', 'Saving rows of a sheet as CSV'],
   open_target: ['open', ({ args, on }) => `Opening ${targetLabel(args.target)}${on}`],
   clipboard_read: ['screen', ({ on }) => `Reading your clipboard${on}`],
@@ -159,6 +143,7 @@ export const TOOL_PHRASES: Record<string, ToolEntry> = {
     'Proposing a memory for approval',
     ({ args }) => `Proposed a memory draft: ${quoteArg(args.fact, 80)}`,
   ],
+  recall_tool_result: ['other', 'Reading an earlier result again'],
   memory_list: ['memory', 'Checking saved memories'],
   knowledge_search: ['other', ({ args }) => `Searching your libraries for ${quoteArg(args.query)}`],
   search_everything: ['other', ({ args }) => `Searching past work for ${quoteArg(args.query)}`],
@@ -167,25 +152,25 @@ export const TOOL_PHRASES: Record<string, ToolEntry> = {
   people_get: ['other', 'Reading a profile'],
   people_remember: ['other', ({ args }) => `Noting something about ${short(args.name)}`],
   people_update: ['other', 'Editing a profile'],
-  people_forget: ['other', 'Forgetting a person', 'Forgot a person'],
+  people_forget: ['other', 'Forgetting a person'],
   people_merge: ['other', 'Combining two profiles'],
   save_playbook: ['other', ({ args }) => `Saving the playbook ${quoteArg(args.title, 80)}`],
   find_playbooks: ['other', 'Checking saved playbooks'],
-  forget_playbook: ['other', 'Removing a playbook', 'Removed a playbook'],
+  forget_playbook: ['other', 'Removing a playbook'],
   gallery_list: ['other', 'Checking the Gallery'],
   gallery_save: ['other', 'Saving an item to the Gallery'],
   gallery_use: ['other', 'Reading a Gallery item'],
-  gallery_publish: ['other', 'Changing who sees a Gallery item', 'Changed who sees a Gallery item'],
-  gallery_export: ['other', 'Exporting a Gallery item', 'Exported a Gallery item'],
-  gallery_import: ['other', 'Importing a Gallery item', 'Imported a Gallery item'],
+  gallery_publish: ['other', 'Changing who sees a Gallery item'],
+  gallery_export: ['other', 'Exporting a Gallery item'],
+  gallery_import: ['other', 'Importing a Gallery item'],
   prompt_library: ['other', 'Checking the Prompt Library'],
-  prompt_template_use: ['other', 'Filling in a template', 'Filled in a template'],
+  prompt_template_use: ['other', 'Filling in a template'],
   prompt_template_save: ['other', ({ args }) => `Saving the template ${quoteArg(args.title, 80)}`],
   list_tasks: ['other', 'Checking your to-dos'],
   add_task: ['other', ({ args }) => `Noting the to-do ${quoteArg(args.text, 80)}`],
-  accept_task: ['other', 'Accepting a to-do', 'Accepted a to-do'],
+  accept_task: ['other', 'Accepting a to-do'],
   complete_task: ['other', 'Checking off a to-do'],
-  snooze_task: ['other', 'Snoozing a to-do', 'Snoozed a to-do'],
+  snooze_task: ['other', 'Snoozing a to-do'],
   tutor_track: [
     'other',
     ({ args }) =>
@@ -193,28 +178,21 @@ export const TOOL_PHRASES: Record<string, ToolEntry> = {
         ? `Starting the tutor track ${short(args.title || args.goal)}`
         : 'Checking your tutor tracks',
   ],
-  tutor_quiz: ['other', 'Writing a quiz', 'Wrote a quiz'],
-  tutor_grade: ['other', 'Grading your answer', 'Graded your answer'],
-  schedule_create: [
-    'other',
-    ({ args }) => `Scheduling ${quoteArg(args.title, 80)}`,
-    ({ args }) => `Scheduled ${quoteArg(args.title, 80)}`,
-  ],
+  tutor_quiz: ['other', 'Writing a quiz'],
+  tutor_grade: ['other', 'Grading your answer'],
+  schedule_create: ['other', ({ args }) => `Scheduling ${quoteArg(args.title, 80)}`],
   schedule_list: ['other', 'Checking your schedules'],
   schedule_update: ['other', 'Editing a schedule'],
-  schedule_delete: ['other', 'Deleting a schedule', 'Deleted a schedule'],
-  schedule_pause: [
-    'other',
-    ({ args }) => `${args.paused === false ? 'Resuming' : 'Pausing'} a schedule`,
-    ({ args }) => `${args.paused === false ? 'Resumed' : 'Paused'} a schedule`,
-  ],
+  schedule_delete: ['other', 'Deleting a schedule'],
+  schedule_pause: ['other', ({ args }) => `${args.paused === false ? 'Resuming' : 'Pausing'} a schedule`],
   schedule_run_now: ['other', 'Starting a schedule'],
+  mcp_catalog: ['other', 'Looking for connectors'],
   vault_list: ['vault', 'Checking the vault'],
   list_logins: ['vault', 'Checking the vault'],
   org_apps: ['other', 'Checking the org apps'],
-  link_app: ['other', 'Linking this PC to an app', 'Linked this PC to an app'],
+  link_app: ['other', 'Linking this PC to an app'],
   app_links: ['other', 'Checking linked apps'],
-  unlink_app: ['other', 'Unlinking an app', 'Unlinked an app'],
+  unlink_app: ['other', 'Unlinking an app'],
 
   spawn_agents: [
     'agents',
@@ -227,9 +205,9 @@ export const TOOL_PHRASES: Record<string, ToolEntry> = {
   ],
   spawn_swarm: [
     'agents',
-    ({ args }) => `Planning and starting ${number(args.count)} agents for ${short(args.swarm_name)}`,
+    ({ args }) => `Planning and starting ${numberOf(args.count)} agents for ${short(args.swarm_name)}`,
     ({ args }) =>
-      `Started ${number(args.count)} agents for ${short(args.swarm_name)}; the combined answer will be posted here`,
+      `Started ${numberOf(args.count)} agents for ${short(args.swarm_name)}; the combined answer will be posted here`,
   ],
   spawn_agent: ['agents', ({ args }) => `Starting an agent, ${short(args.name)}`],
   wait_for_agents: [
@@ -240,6 +218,7 @@ export const TOOL_PHRASES: Record<string, ToolEntry> = {
   reconcile_agents: ['agents', "Combining the agents' answers"],
   list_agents: ['agents', 'Checking on the agents'],
   stop_agent: ['agents', 'Stopping an agent'],
+  steer_swarm: ['agents', 'Steering a swarm'],
   message_agent: ['agents', 'Sending an agent a follow-up'],
   fan_out: [
     'agents',
@@ -253,7 +232,7 @@ export const TOOL_PHRASES: Record<string, ToolEntry> = {
     ({ args }) => `Starting a tournament for ${short(args.name || args.goal)}`,
     ({ args }) =>
       `Started a tournament for ${short(args.name || args.goal)}: ${brackets(args)} of ${
-        number(args.contestants) || CONTESTANTS
+        numberOf(args.contestants) || CONTESTANTS
       } contestants; the winning answer will be posted here`,
   ],
   tournament_status: ['agents', 'Checking on it'],
@@ -262,7 +241,7 @@ export const TOOL_PHRASES: Record<string, ToolEntry> = {
     'agents',
     ({ args }) => `Starting a focus group for ${short(args.name || args.target)}`,
     ({ args }) =>
-      `Started a focus group of ${number(args.count) || count(args.personas) || TESTERS} testers for ${short(
+      `Started a focus group of ${numberOf(args.count) || count(args.personas) || TESTERS} testers for ${short(
         args.name || args.target,
       )}; the report will be posted here`,
   ],
@@ -277,9 +256,11 @@ export const TOOL_PHRASES: Record<string, ToolEntry> = {
   run_workflow: [
     'agents',
     ({ args }) => `Starting the workflow ${short(args.workflow_name || args.workflow_id)}`,
-    ({ args }) => `Started the workflow ${short(args.workflow_name || args.workflow_id)}`,
   ],
-  verify_answer: ['read', 'Checking the answer against the web', 'Checked the answer against the web'],
+  bid_pack: ['agents', ({ args }) => `Starting a bid pack for ${short(args.name || args.goal)}`],
+  bid_status: ['agents', 'Checking on it'],
+  bid_stop: ['agents', 'Stopping the bid pack'],
+  verify_answer: ['read', 'Checking the answer against the web'],
   deep_research_status: ['agents', 'Checking on deep research'],
   deep_research_stop: ['agents', 'Stopping deep research'],
   deep_research_refresh: ['agents', 'Refreshing the deep research report'],
@@ -301,6 +282,7 @@ export const TOOL_PHRASES: Record<string, ToolEntry> = {
   browser_wait: ['browser', 'Waiting for the page'],
   browser_fill_secret: ['browser', ({ args }) => `Filling in ${args.vault_path} from the vault`],
   browser_eval: ['browser', 'Running a script on the page'],
+  browser_upload_file: ['browser', ({ args }) => `Attaching ${fileBaseName(args.file_path)} on the page`],
   browser_identities: ['browser', 'Checking who to sign in as'],
 
   signup_queue: ['signup', 'Checking the sign-up queue'],
@@ -318,39 +300,18 @@ export const TOOL_PHRASES: Record<string, ToolEntry> = {
   ],
 }
 
-const PAST: Record<string, string> = {
-  Calling: 'Called',
-  Changing: 'Changed',
-  Checking: 'Checked',
+/** The verbs whose past is not "-ed" in the place of "-ing". */
+const PAST: Record<string, string | undefined> = {
+  Building: 'Built',
   Choosing: 'Chose',
-  Clicking: 'Clicked',
-  Combining: 'Combined',
-  Editing: 'Edited',
-  Expanding: 'Expanded',
-  Filling: 'Filled',
+  Forgetting: 'Forgot',
   Going: 'Went',
-  Listing: 'Listed',
-  Looking: 'Looked',
-  Managing: 'Managed',
-  Noting: 'Noted',
-  Opening: 'Opened',
-  Posting: 'Posted',
-  Pressing: 'Pressed',
+  Making: 'Made',
   Reading: 'Read',
-  Refreshing: 'Refreshed',
-  Reloading: 'Reloaded',
-  Reviewing: 'Reviewed',
   Running: 'Ran',
-  Saving: 'Saved',
-  Scrolling: 'Scrolled',
-  Searching: 'Searched',
   Sending: 'Sent',
-  Starting: 'Started',
-  Stopping: 'Stopped',
-  Typing: 'Typed',
-  Using: 'Used',
-  Waiting: 'Waited',
+  Writing: 'Wrote',
 }
 
 /** "Reading the page" as "Read the page". */
-export const inPast = (now: string) => now.replace(/^\w+/, (verb) => PAST[verb] ?? verb)
+export const inPast = (now: string) => now.replace(/^\w+/, (verb) => PAST[verb] ?? verb.replace(/ing$/, 'ed'))

@@ -1,4 +1,5 @@
 /** The small words that phrases about the assistant's steps are made of. */
+import { excerpt, oneLine } from '../../../common/text.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -8,18 +9,9 @@ const MAX_URL_PATH = 32
 const MAX_BROKEN_URL = 60
 const READING_METHODS = ['', 'GET', 'HEAD']
 
-/** Cuts a text and marks the cut. */
-export const cut = (text: string, length: number) =>
-  text.length > length ? `${text.slice(0, length)}…` : text
-
 /** A value on one line, between quotation marks. */
 export const quoteArg = (value: unknown, max = MAX_QUOTE) =>
-  `“${cut(
-    String(value ?? '')
-      .replace(/\s+/g, ' ')
-      .trim(),
-    max,
-  )}”`
+  `“${excerpt(oneLine(String(value ?? '')), 0, max)}”`
 
 /** Neither a drive ("C:\\") nor a port ("localhost:3000") makes a scheme. */
 const hasScheme = (text: string) => /^[a-z]{2,}:(?!\d)/i.test(text)
@@ -29,7 +21,7 @@ export function urlLabel(value: unknown): string {
   const text = String(value ?? '')
   const url = URL.parse(hasScheme(text) ? text : `https://${text}`)
   if (!url) return text.slice(0, MAX_BROKEN_URL)
-  return url.hostname.replace(/^www\./, '') + cut(url.pathname.replace(/\/$/, ''), MAX_URL_PATH)
+  return url.hostname.replace(/^www\./, '') + excerpt(url.pathname.replace(/\/$/, ''), 0, MAX_URL_PATH)
 }
 
 export function fileBaseName(path: unknown): string {
@@ -53,4 +45,3 @@ const TIMES = ['', '', ' twice']
 export const timesWord = (n: number) => TIMES[n] ?? ` ${n} times`
 
 export const lowerFirst = (text: string) => text.charAt(0).toLowerCase() + text.slice(1)
-export const upperFirst = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)

@@ -1,14 +1,15 @@
 import { Cloud, Monitor } from 'lucide-react'
 import { memo } from 'react'
 import { type Agent, isActive } from '../../../common/agents/agent.ts'
+import { countNoun, factsLine } from '../../../common/text.ts'
 import { RecoveryCardView } from '../activity/RecoveryCard.tsx'
 import { AgentPresenceOrb } from '../presence/orbs.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { countNoun, formatTokens, totalTokens } from '../widgets/format.ts'
+import { formatTokens, totalTokens } from '../widgets/format.ts'
 import { Spinner } from '../widgets/marks.tsx'
 import { openAgent, stopAgent } from './commands.ts'
 import { agentLiveActivity, type LiveActivity, previewOf } from './live-activity.ts'
-import { AgentStatusBadge, factsLine, useRunTime } from './status.tsx'
+import { AgentStatusBadge, useRunTime } from './status.tsx'
 
 /** An agent that belongs to no swarm. */
 export const AgentCard = memo(function AgentCard({ agent }: { agent: Agent }) {

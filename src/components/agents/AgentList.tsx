@@ -1,11 +1,13 @@
 import { Bot, Eraser, Plus } from 'lucide-react'
 import { useMemo } from 'react'
-import { DEFAULT_MODEL, isDefaultModel } from '../../../common/models/default-model.ts'
+import { isDefaultModel } from '../../../common/models/default-model.ts'
 import { api } from '../../api/client.ts'
 import { useUiText } from '../../i18n/language.ts'
 import { runStrips } from '../../slots/runs.ts'
+import { agentModelIn } from '../../store/model-reach.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
+import { Empty } from '../widgets/Empty.tsx'
 import { Entries } from '../widgets/Entries.tsx'
 import { modelLabel } from '../widgets/format.ts'
 import { Guard } from '../widgets/Guard.tsx'
@@ -64,6 +66,7 @@ function ListHeader() {
           {hasFinished && <IconButton icon={Eraser} label="Clear finished agents" onClick={clear} />}
           <ActionButton
             size="sm"
+            variant="soft"
             icon={Plus}
             onClick={() => useAppStore.getState().setUi({ newAgent: true })}
           >
@@ -77,18 +80,14 @@ function ListHeader() {
 
 function NoAgents() {
   // By the name that the model picker gives it, which stands on the same screen.
-  const model = useAppStore(({ settings, models }) => {
-    const chosen = settings?.agentModel ?? DEFAULT_MODEL
-    return `${modelLabel(chosen, models)}${isDefaultModel(chosen) ? ' (free)' : ''}`
+  const model = useAppStore((state) => {
+    const chosen = agentModelIn(state)
+    return `${modelLabel(chosen, state.models)}${isDefaultModel(chosen) ? ' (free)' : ''}`
   })
   return (
-    <div className="empty agents-empty">
-      <Bot />
-      <strong>No agents yet</strong>
-      <p>
-        Ask the assistant to spawn agents, or start one with New. They run on {model} and you can watch every
-        step here.
-      </p>
-    </div>
+    <Empty icon={Bot} title="No agents yet">
+      Ask the assistant to spawn agents, or start one with New. They run on {model} and you can watch every
+      step here.
+    </Empty>
   )
 }

@@ -3,6 +3,7 @@ import type { Agent, AgentToolGroup } from '../../../common/agents/agent.ts'
 import { oneLine } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'
 import { useUiText } from '../../i18n/language.ts'
+import { agentModelIn } from '../../store/model-reach.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { EFFORTS } from '../models/efforts.ts'
@@ -41,7 +42,7 @@ export function NewAgentForm() {
   const groups = toolGroupsFor(isLimitedWebUser(web))
   const [name, setName] = useState('')
   const [task, setTask] = useState('')
-  const [model, setModel] = useState(settings?.agentModel)
+  const [model, setModel] = useState(() => agentModelIn(useAppStore.getState()))
   const [reasoningEffort, setEffort] = useState<string>(settings?.agentReasoningEffort ?? 'medium')
   const [tools, setTools] = useState(groups.map(({ id }) => id))
   const { busy, run } = useWork()

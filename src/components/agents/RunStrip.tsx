@@ -1,20 +1,29 @@
 import type { ReactNode } from 'react'
+import { type AgentStatus, isActive } from '../../../common/agents/agent.ts'
+import type { RunStatus } from '../../../common/studies.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { formatDuration } from '../widgets/format.ts'
 import { useNow } from '../widgets/hooks.ts'
-import { Spinner } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
+import { lookOf, StatusSign } from './status.tsx'
 
 const TICK = 5000
 /** Of the runs that have ended, so many are listed. */
 const ENDED = 3
 
+const SIGNS: Record<RunStatus, AgentStatus> = {
+  running: 'running',
+  done: 'done',
+  stopped: 'stopped',
+  failed: 'error',
+}
+
 /** What a strip shows of a study. */
-export interface Run {
+interface Run {
   id: string
   name: string
-  status: string
+  status: RunStatus
   /** How far it is, in a sentence. */
   line: string
   startedAt: number
@@ -35,8 +44,10 @@ interface RunStripProps<R> {
   list: R[]
   /** The tool that stops a run by its `id`. */
   stopTool?: string
-  /** What a run offers in place of its stop link: a vote, a download. `now` is the strip's clock. */
-  offer?(run: R, now: number): ReactNode
+  /** Further `RunLink`s at the end of its line. */
+  offer?(run: R): ReactNode
+  /** Its `VoteBox`, in place of the stop link. `now` is the strip's clock. */
+  ask?(run: R, now: number): ReactNode
 }
 
 /**
@@ -44,35 +55,69 @@ interface RunStripProps<R> {
  *
  *     <RunStrip kind="Bid pack" list={listedRuns(bids)} stopTool="bid_stop" />
  */
-export function RunStrip<R extends Run>({ kind, list, stopTool, offer }: RunStripProps<R>) {
+export function RunStrip<R extends Run>({ kind, list, stopTool, offer, ask }: RunStripProps<R>) {
   useNow(list.some(isRunning), TICK)
   const now = Date.now()
   const noun = kind.toLowerCase()
-  return list.map((run) => (
-    <div key={run.id} className="notice agents-run">
-      {isRunning(run) && <Spinner />}
-      <div>
+  return list.map((run) => {
+    const question = ask?.(run, now)
+    return (
+      <RunNotice key={run.id} status={SIGNS[run.status]} question={question}>
         <strong>
-          {kind} “{run.name}”
+          {kind} “<bdi>{run.name}</bdi>”
         </strong>
-        : {run.line} · {formatDuration((run.endedAt ?? now) - run.startedAt)}
-        {offer?.(run, now) ||
-          (stopTool && isRunning(run) && (
-            <>
-              {' · '}
-              <button
-                type="button"
-                className="link"
-                aria-label={`Stop ${noun} ${run.name}`}
-                onClick={() => toastFailure(stop(stopTool, run.id, noun))}
-              >
-                Stop {noun}
-              </button>
-            </>
-          ))}
-      </div>
+        : {run.line} ·{' '}
+        <span className="text-nowrap">{formatDuration((run.endedAt ?? now) - run.startedAt)}</span>
+        {offer?.(run)}
+        {stopTool && isRunning(run) && !question && (
+          <RunLink label={`Stop ${noun} ${run.name}`} act={() => stop(stopTool, run.id, noun)}>
+            Stop {noun}
+          </RunLink>
+        )}
+      </RunNotice>
+    )
+  })
+}
+
+interface RunNoticeProps {
+  status: AgentStatus
+  /** A `VoteBox`: the run waits for the person. */
+  question?: ReactNode
+  children: ReactNode
+}
+
+/** One run: the sign that an agent would have, and a sentence. */
+export function RunNotice({ status, question, children }: RunNoticeProps) {
+  const shown = question ? 'waiting' : status
+  const { tone } = lookOf(shown)
+  return (
+    <div className="card agents-run" data-tone={isActive({ status: shown }) ? tone : undefined}>
+      <span data-tone={tone}>
+        <StatusSign status={shown} />
+      </span>
+      <p>{children}</p>
+      {question}
     </div>
-  ))
+  )
+}
+
+interface RunLinkProps {
+  /** Its accessible name. */
+  label: string
+  /** A failure is told in a toast. */
+  act(): Promise<unknown>
+  children: ReactNode
+}
+
+export function RunLink({ label, act, children }: RunLinkProps) {
+  return (
+    <>
+      {' · '}
+      <button type="button" className="link" aria-label={label} onClick={() => toastFailure(act())}>
+        {children}
+      </button>
+    </>
+  )
 }
 
 async function stop(tool: string, id: string, noun: string): Promise<void> {

@@ -40,6 +40,3 @@ export function useRunTime(agent: Agent): string {
   const end = isLive ? Date.now() : endedAt
   return startedAt && end && end > startedAt ? formatDuration(end - startedAt) : ''
 }
-
-/** "crouton-alpha · 41s", without what is not known. */
-export const factsLine = (...facts: unknown[]) => facts.filter(Boolean).join(' · ')

@@ -5,9 +5,9 @@ import { SettingsSection } from '../settings/SettingsSection.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { inputClass } from '../widgets/fields.tsx'
-import { countNoun } from '../widgets/format.ts'
 import { Badge, Spinner } from '../widgets/marks.tsx'
 import './app-links.css'
+import { countNoun } from '../../../common/text.ts'
 
 export function LinkedAppsSection() {
   const linked = useAppStore((state) => state.linkedApps)

@@ -7,6 +7,7 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { Badge, Spinner } from '../widgets/marks.tsx'
 import './app-links.css'
+import { factsLine } from '../../../common/text.ts'
 
 const refresh = () =>
   useAppStore.getState().runAppsAction('refresh', '/api/orgapps/refresh', 'Re-read from Cloudflare')
@@ -53,7 +54,7 @@ function OrgAppRow({ app: { name, org, domains, worker, d1, r2, source, deploy }
         {org && <Badge>{org}</Badge>}
         {!source && <Badge tone="warn">source not on this PC</Badge>}
       </header>
-      <p>{places.filter(Boolean).join(' · ')}</p>
+      <p>{factsLine(...places)}</p>
       {source && (
         <p>
           <code dir="ltr">{deploy ? `${source} → ${deploy}` : source}</code>

@@ -103,7 +103,7 @@ function VersionSwitcher({ artifact, viewed, show, isSaving }: Workbench) {
   const at = numbers.indexOf(viewed)
   const step = (n?: number) => ({
     size: 16,
-    className: 'artifacts-step',
+    className: 'flip',
     disabled: at < 0 || !n || isSaving,
     onClick: () => show(n!),
   })

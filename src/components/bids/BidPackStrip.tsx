@@ -1,10 +1,8 @@
-import { Fragment } from 'react'
 import { BID_FILES, type BidFiles, type BidState, type BidWithFiles } from '../../../common/bids.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
-import { listedRuns, RunStrip } from '../agents/RunStrip.tsx'
+import { listedRuns, RunLink, RunStrip } from '../agents/RunStrip.tsx'
 import { download } from '../widgets/download.ts'
-import { toastFailure } from '../widgets/toast-failure.ts'
 
 type BidFile = keyof BidFiles
 
@@ -26,17 +24,9 @@ export function BidPackStrip() {
 function DownloadLinks({ bid: { id, name } }: { bid: BidState }) {
   const isOnTheWeb = useAppStore((state) => !!state.web)
   return (isOnTheWeb ? BID_FILES : [PROPOSAL]).map((file) => (
-    <Fragment key={file}>
-      {' · '}
-      <button
-        type="button"
-        className="link"
-        aria-label={`Download ${nounOf(file)} for ${name}`}
-        onClick={() => toastFailure(downloadFile(id, file))}
-      >
-        Download {nounOf(file)}
-      </button>
-    </Fragment>
+    <RunLink key={file} label={`Download ${nounOf(file)} for ${name}`} act={() => downloadFile(id, file)}>
+      Download {nounOf(file)}
+    </RunLink>
   ))
 }
 

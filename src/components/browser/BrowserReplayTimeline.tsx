@@ -44,14 +44,14 @@ export function BrowserReplayTimeline({ tabId }: { tabId: string }) {
           <>
             <IconButton
               icon={SkipBack}
-              className="browser-flips"
+              className="flip"
               label="Previous step"
               disabled={position === 0}
               onClick={() => goTo(position - 1)}
             />
             <IconButton
               icon={SkipForward}
-              className="browser-flips"
+              className="flip"
               label="Next step"
               disabled={position >= count - 1}
               onClick={() => goTo(position + 1)}
@@ -92,7 +92,7 @@ export function BrowserReplayTimeline({ tabId }: { tabId: string }) {
       {entry && (
         <>
           <p className="browser-note" role="status">
-            Step {entries.indexOf(entry) + 1} of {count} · {timeOf(entry)} · {placeOf(entry)}
+            Step {entries.indexOf(entry) + 1} of {count} · <bdi>{timeOf(entry)}</bdi> · {placeOf(entry)}
           </p>
           <ReplaySteps
             tabId={tabId}

@@ -4,6 +4,7 @@ import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, inputClass } from '../widgets/fields.tsx'
+import { formTexts } from '../widgets/form-texts.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
 /** Without an id it is a new one. */
@@ -19,6 +20,7 @@ export function IdentityEditor({ identity, onSaved, onCancel }: IdentityEditorPr
   const [name, setName] = useState(identity.name ?? '')
   const [profile, setProfile] = useState({ ...emptyIdentityProfile, ...identity.profile })
   const [isSaving, setSaving] = useState(false)
+  const profileText = formTexts(profile, setProfile)
 
   async function save(event: SubmitEvent) {
     event.preventDefault()
@@ -47,11 +49,7 @@ export function IdentityEditor({ identity, onSaved, onCancel }: IdentityEditorPr
       <div className="browser-profile">
         {identityProfileFields.map(({ key, label }) => (
           <Field key={key} label={label}>
-            <input
-              className={inputClass}
-              value={profile[key]}
-              onChange={({ target }) => setProfile({ ...profile, [key]: target.value })}
-            />
+            <input {...profileText(key)} />
           </Field>
         ))}
       </div>
@@ -59,7 +57,7 @@ export function IdentityEditor({ identity, onSaved, onCancel }: IdentityEditorPr
         <ActionButton type="submit" variant="primary" disabled={isSaving}>
           Save identity
         </ActionButton>
-        <ActionButton aria-label="Cancel editing identity" onClick={onCancel}>
+        <ActionButton variant="ghost" aria-label="Cancel editing identity" onClick={onCancel}>
           Cancel
         </ActionButton>
       </div>

@@ -96,7 +96,7 @@ export function ReplayPreview({
         <p className="empty">Text-only entry (no thumbnail).</p>
       )}
       <p className="browser-note">
-        {timeOf(entry)} · {entry.url}
+        <bdi>{timeOf(entry)}</bdi> · {entry.url}
       </p>
     </div>
   )

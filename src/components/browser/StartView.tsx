@@ -16,11 +16,11 @@ type Choice = Pick<BrowserIdentity, 'id' | 'name'> & EditedIdentity
 
 const BUILT_IN: Choice[] = [ME, NOBODY]
 
-/** Nothing where the core keeps no identities: then there are the built-in ones, and none can be added. */
+/** The built-in ones can be chosen even when the list does not load. */
 const readIdentities = () =>
   api<{ identities: Choice[] }>('/api/identities').then(
     ({ identities }) => identities,
-    () => undefined,
+    () => BUILT_IN,
   )
 
 /** What stands in the page's place: whom to sign in as, and the tabs that are open. */
@@ -55,14 +55,13 @@ export function StartView() {
 
 function OpenBrowser() {
   const t = useUiText()
-  const [kept, setKept] = useState<Choice[]>()
+  const [identities, setIdentities] = useState(BUILT_IN)
   const [chosenId, setChosenId] = useState(ME.id)
   const [address, setAddress] = useState('')
   const [isOpening, setOpening] = useState(false)
   const [edited, setEdited] = useState<EditedIdentity>()
-  const identities = kept ?? BUILT_IN
   const chosen = identities.find(({ id }) => id === chosenId) ?? identities[0]
-  useEffect(() => void readIdentities().then(setKept), [])
+  useEffect(() => void readIdentities().then(setIdentities), [])
 
   async function open(event: SubmitEvent) {
     event.preventDefault()
@@ -72,7 +71,7 @@ function OpenBrowser() {
   }
   async function choose(savedId: string) {
     setEdited(undefined)
-    setKept(await readIdentities())
+    setIdentities(await readIdentities())
     setChosenId(savedId)
   }
 
@@ -105,11 +104,9 @@ function OpenBrowser() {
           <ActionButton type="submit" variant={edited ? 'default' : 'primary'} disabled={isOpening}>
             {t('openBrowser')}
           </ActionButton>
-          {kept && (
-            <ActionButton icon={Plus} onClick={() => setEdited({})}>
-              Add identity
-            </ActionButton>
-          )}
+          <ActionButton icon={Plus} onClick={() => setEdited({})}>
+            Add identity
+          </ActionButton>
           {!BUILT_IN.some(({ id }) => id === chosen.id) && (
             <ActionButton icon={Pencil} aria-label="Edit this identity" onClick={() => setEdited(chosen)}>
               Edit
@@ -136,7 +133,7 @@ function Session({ tab: { id, title, url, identity, owner } }: { tab: TabState }
     <div className="browser-session">
       <div>
         <p>{name}</p>
-        <p className="browser-note">
+        <p className="browser-note browser-whose">
           Signed in as: {identity.name} · Driven by: {owner ?? 'You'}
         </p>
         <p className="browser-note">{url}</p>

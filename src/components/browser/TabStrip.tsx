@@ -1,16 +1,15 @@
 import { Bot, Globe, House, Plus, X } from 'lucide-react'
-import { useEffect, useRef } from 'react'
 import { BLANK_PAGE, type TabState } from '../../../common/browser.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
-import { useIsMobile } from '../widgets/hooks.ts'
+import { useInViewWhen } from '../widgets/in-view.ts'
 import { Spinner } from '../widgets/marks.tsx'
+import { ClosePanel } from '../widgets/SidePanel.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
 export function TabStrip({ shownId }: { shownId?: string }) {
   const tabs = useAppStore((state) => state.browser.tabs)
-  const isNarrow = useIsMobile()
-  const { commandBrowser, setUi } = useAppStore.getState()
+  const { commandBrowser } = useAppStore.getState()
   return (
     <header>
       <ActionButton
@@ -33,7 +32,7 @@ export function TabStrip({ shownId }: { shownId?: string }) {
         label="New browser tab"
         onClick={() => toastFailure(commandBrowser({ action: 'new' }))}
       />
-      {isNarrow && <IconButton icon={X} label="Close panel" onClick={() => setUi({ right: null })} />}
+      <ClosePanel />
     </header>
   )
 }
@@ -41,10 +40,7 @@ export function TabStrip({ shownId }: { shownId?: string }) {
 function Tab({ tab, isShown }: { tab: TabState; isShown: boolean }) {
   const { id: tabId, identity, owner, title, url, loading } = tab
   const { commandBrowser } = useAppStore.getState()
-  const row = useRef<HTMLDivElement>(null)
-  useEffect(() => {
-    if (isShown) row.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  }, [isShown])
+  const row = useInViewWhen<HTMLDivElement>(isShown)
   const name = title || (url !== BLANK_PAGE && url) || 'New tab'
   const whose = owner ? `${identity.name} · ${owner}` : identity.name
   return (

@@ -2,6 +2,7 @@ import { ExternalLink } from 'lucide-react'
 import { type ChecksSummary, listSkipped } from '../../../common/code-host.ts'
 import { useWork } from '../settings/work.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
+import { bringIntoView } from '../widgets/in-view.ts'
 import { Badge, type BadgeTone, Spinner } from '../widgets/marks.tsx'
 import { DiffView } from './DiffView.tsx'
 import { Findings } from './Findings.tsx'
@@ -10,9 +11,6 @@ import type { Opened, Reviewing } from './reviewing.ts'
 
 const SKIPPED_NAMED = 5
 const CHECK_TONES: Partial<Record<ChecksSummary['status'], BadgeTone>> = { success: 'ok', failure: 'bad' }
-
-/** It opens below a list that may fill the panel, or far above the form of the local review. */
-const reveal = (head: HTMLElement | null) => head?.scrollIntoView({ block: 'nearest' })
 
 interface DetailProps {
   opened: Opened
@@ -23,7 +21,11 @@ export function PullRequestDetail({ opened, work }: DetailProps) {
   const { pr, checks, skipped, gaps, review, files } = opened
   return (
     <section aria-label="PR detail">
-      <div ref={reveal} className="code-host-head">
+      <div
+        // It opens below a list that may fill the panel, or far above the form of the local review.
+        ref={bringIntoView}
+        className="code-host-head"
+      >
         <h3 dir="auto">{pr.title}</h3>
         <p className="text-note text-muted">
           {`${pr.head} -> ${pr.base}${pr.draft ? ' · draft (review on request)' : ''}`}

@@ -1,8 +1,9 @@
-import { GitPullRequest, RefreshCw } from 'lucide-react'
+import { RefreshCw } from 'lucide-react'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { moveAmongRows } from '../widgets/arrow-keys.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
+import { Loading } from '../widgets/Empty.tsx'
 import { Field, Select } from '../widgets/fields.tsx'
 import { Spinner } from '../widgets/marks.tsx'
 import { PanelHeader } from '../widgets/SidePanel.tsx'
@@ -10,9 +11,7 @@ import { LocalReviewForm } from './LocalReviewForm.tsx'
 import { PullRequestDetail } from './PullRequestDetail.tsx'
 import { type Reviewing, useReviewing } from './reviewing.ts'
 import './code-host.css'
-
-/** The button that failed may stand below a long diff. */
-const reveal = (alert: HTMLElement | null) => alert?.scrollIntoView({ block: 'nearest' })
+import { bringIntoView } from '../widgets/in-view.ts'
 
 export function PullRequestPanel() {
   const work = useReviewing()
@@ -27,7 +26,6 @@ export function PullRequestPanel() {
     <aside className="side code-host" aria-label="GitHub pull requests" tabIndex={-1}>
       <PanelHeader
         title="Pull requests"
-        before={<GitPullRequest className="text-muted" />}
         badge={phase === 'fetching' && <Spinner />}
         actions={
           <ActionButton
@@ -42,7 +40,13 @@ export function PullRequestPanel() {
         }
       />
       {error && (
-        <p ref={reveal} role="alert" className="notice" data-tone="bad">
+        <p
+          // The button that failed may stand below a long diff.
+          ref={bringIntoView}
+          role="alert"
+          className="notice"
+          data-tone="bad"
+        >
           {error}
         </p>
       )}
@@ -74,11 +78,7 @@ export function PullRequestPanel() {
 function PullRequestList({ work }: { work: Reviewing }) {
   const { prs, repos, phase, opened } = work
   if (!prs.length && phase === 'fetching') {
-    return (
-      <p role="status" className="actions text-muted">
-        <Spinner /> Loading…
-      </p>
-    )
+    return <Loading>Loading…</Loading>
   }
   if (!prs.length) {
     return (

@@ -131,7 +131,7 @@ export function useReviewing() {
   }
 }
 
-export type Place = NonNullable<Opened['at']>
+type Place = NonNullable<Opened['at']>
 
 const halvesOf = (fullName: string) => fullName.split('/').map(encodeURIComponent)
 const pathOf = ({ repo, number }: Place) => `/api/github/prs/${halvesOf(repo).join('/')}/${number}`

@@ -1,12 +1,12 @@
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import type { Chat } from '../../../common/chats/chats.ts'
 import { type CompareColumn, type CompareRun, hidesNames } from '../../../common/compare.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useComposer } from '../composer/state.ts'
+import { useWork } from '../settings/work.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Spinner } from '../widgets/marks.tsx'
-import { toastFailure } from '../widgets/toast-failure.ts'
 import { Column } from './Column.tsx'
 import './compare.css'
 
@@ -14,19 +14,14 @@ import './compare.css'
 export function ComparePanel() {
   const { options, setOptions, isPrivate, box } = useComposer()
   const run = useCompare(options.compareId ?? '')
-  const [isBusy, setBusy] = useState(false)
+  const work = useWork()
+  const isBusy = !!work.busy
   if (!run) {
     return (
       <p className="compare actions text-muted" role="status">
         <Spinner /> Loading comparison…
       </p>
     )
-  }
-
-  async function decide(work: Promise<void>): Promise<void> {
-    setBusy(true)
-    await toastFailure(work)
-    setBusy(false)
   }
 
   function close(): void {
@@ -50,20 +45,25 @@ export function ComparePanel() {
           <Column
             key={`${run.id} ${column.index}`}
             {...{ run, column, canVote, isBusy }}
-            onVote={(winnerIndex) => decide(vote(run, winnerIndex))}
+            onVote={(winnerIndex) => work.run('vote', () => vote(run, winnerIndex))}
           />
         ))}
       </div>
       {winner && (
         <footer className="actions">
-          <ActionButton size="sm" variant="primary" disabled={isBusy} onClick={() => decide(postWinner(run))}>
+          <ActionButton
+            size="sm"
+            variant="primary"
+            disabled={isBusy}
+            onClick={() => work.run('use', () => postWinner(run), 'Winner posted to the chat')}
+          >
             Use winner in chat
           </ActionButton>
           <ActionButton
             size="sm"
             aria-label="Ask a follow-up on the winner"
             disabled={isBusy}
-            onClick={() => decide(followUp(run, winner, isPrivate))}
+            onClick={() => work.run('follow-up', () => followUp(run, winner, isPrivate))}
           >
             Ask a follow-up
           </ActionButton>
@@ -101,7 +101,6 @@ async function vote({ id }: CompareRun, winnerIndex: number | null): Promise<voi
 async function postWinner({ id }: CompareRun): Promise<void> {
   const { messageId } = await api(`/api/compare/${id}/use`, { method: 'POST', body: {}, long: true })
   if (!messageId) throw new Error('Chat not found')
-  useAppStore.getState().toast('Winner posted to the chat', 'ok')
 }
 
 /** What was asked in private goes on in private. */

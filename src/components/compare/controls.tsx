@@ -4,19 +4,21 @@ import { MIN_COMPARED } from '../../../common/compare.ts'
 import { DEFAULT_MODEL, isDefaultModel } from '../../../common/models/default-model.ts'
 import type { ModelRef } from '../../../common/models/models.ts'
 import type { WayOfSending, Wording } from '../../slots/composer.ts'
+import { hasRouterKey, lacksDefaultModel } from '../../store/model-reach.ts'
 import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ToolButton } from '../composer/controls/ToolButton.tsx'
 import { useComposer } from '../composer/state.ts'
 import { toRef } from '../models/model-groups.ts'
 
-function defaultCompareModels({ models: { local, openrouter }, status }: AppState): ModelRef[] {
-  // Without an account the router would refuse the whole compare.
-  const hasKey = status?.openrouter.connected || status?.openrouter.error
-  if (!hasKey && local.length >= MIN_COMPARED) return local.slice(0, MIN_COMPARED).map(toRef)
-  const free = openrouter.find((model) => model.free && !isDefaultModel(model))
-  const others = [local[0], free].flatMap((model) => (model ? toRef(model) : []))
-  return [DEFAULT_MODEL, ...(others.length ? others : [DEFAULT_MODEL])]
+/** One model that cannot answer would have the whole compare refused. */
+function defaultCompareModels(state: AppState): ModelRef[] {
+  const { local, openrouter } = state.models
+  const free = hasRouterKey(state) ? openrouter.filter((model) => model.free && !isDefaultModel(model)) : []
+  const usual = lacksDefaultModel(state) ? [] : [DEFAULT_MODEL]
+  const oneOfEach = [...usual, ...[local[0], free[0]].flatMap((model) => (model ? toRef(model) : []))]
+  const spare = [...[...local.slice(1), ...free.slice(1)].map(toRef), DEFAULT_MODEL, DEFAULT_MODEL]
+  return [...oneOfEach, ...spare].slice(0, Math.max(oneOfEach.length, MIN_COMPARED))
 }
 
 export function CompareButton() {

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { type ConnectorStatus, isDegraded } from '../../../common/connectors.ts'
+import { countNoun, factsLine } from '../../../common/text.ts'
 import { useWork } from '../settings/work.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
@@ -30,8 +31,10 @@ export function ConnectorCard({ connector }: Props) {
   return (
     <article className="card connectors-card" aria-label={`Health of ${name}`}>
       <header>
-        <StatusDot tone={connectorHealthTone(connector)} />
-        <h3>{name}</h3>
+        <h3>
+          <StatusDot tone={connectorHealthTone(connector)} />
+          {name}
+        </h3>
         <Badge>{connectorPlaces[type]}</Badge>
         {degraded ? (
           <Badge tone="warn">Degraded · {consecutiveFailures} failures</Badge>
@@ -87,13 +90,11 @@ export function ConnectorCard({ connector }: Props) {
 }
 
 const facts = ({ latencyMs, toolCount, lastChecked }: ConnectorStatus) =>
-  [
+  factsLine(
     latencyMs !== null && `${latencyMs} ms`,
-    toolCount && `${toolCount} ${toolCount === 1 ? 'tool' : 'tools'}`,
+    toolCount && countNoun(toolCount, 'tool'),
     lastChecked && `checked ${formatLocalDateTime(lastChecked)}`,
-  ]
-    .filter(Boolean)
-    .join(' · ')
+  )
 
 function Failure({ connector: { lastError, error, failureClass } }: Props) {
   const text = lastError ?? error
@@ -123,7 +124,7 @@ function Tools({ connector: { toolDetails, toolNames } }: Props) {
         aria-expanded={isOpen}
         onClick={() => setOpen(!isOpen)}
       >
-        {isOpen ? 'Hide tools' : `Show ${tools.length} ${tools.length === 1 ? 'tool' : 'tools'}`}
+        {isOpen ? 'Hide tools' : `Show ${countNoun(tools.length, 'tool')}`}
       </button>
       {isOpen && (
         <ul className="connectors-tools">

@@ -6,6 +6,8 @@ import {
 } from '../../../common/connectors.ts'
 import { errorText } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'
+import { Loading } from '../widgets/Empty.tsx'
+import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { inputClass } from '../widgets/fields.tsx'
 import { CatalogCard } from './CatalogCard.tsx'
 
@@ -20,8 +22,16 @@ export function ConnectorCatalog() {
     api<Catalog>('/api/mcp/catalog').then(setCatalog, (error) => setFailure(errorText(error)))
   }, [])
 
-  if (failure) return <p className="empty">The connector library could not be loaded: {failure}</p>
-  if (!catalog) return <p className="empty">Loading the connector library…</p>
+  if (failure || !catalog)
+    return (
+      <div className="section">
+        {failure ? (
+          <ErrorLine text={`The connector library could not be loaded: ${failure}`} />
+        ) : (
+          <Loading>Loading the connector library…</Loading>
+        )}
+      </div>
+    )
   const shown = searchCatalog(catalog.entries, category, query)
   return (
     <div className="section connectors-list">

@@ -51,6 +51,7 @@ export function ConnectorSection({ connector }: { connector: ConnectorStatus }) 
       <div className="actions">
         <ActionButton
           variant={isConnected ? 'default' : 'primary'}
+          className="max-w-full whitespace-normal wrap-anywhere"
           disabled={!!busy}
           onClick={() => run('connect', () => connectConnector(id))}
         >

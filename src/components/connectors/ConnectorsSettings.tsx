@@ -1,33 +1,24 @@
 import { useState } from 'react'
 import { useAppStore } from '../../store/store.ts'
+import { Tabs } from '../widgets/Tabs.tsx'
 import { AddConnector } from './AddConnector.tsx'
 import { ConnectorCard } from './ConnectorCard.tsx'
 import { ConnectorCatalog } from './ConnectorCatalog.tsx'
 import { ConnectorSection } from './ConnectorSection.tsx'
 import './connectors.css'
 
+const TABS = ['connected', 'discover'] as const
+
 export function ConnectorsSettings() {
   const count = useAppStore((state) => state.mcp.length)
-  const [chosen, choose] = useState<'connected' | 'discover'>('connected')
-  const tabs = { connected: `Connected (${count})`, discover: 'Discover' }
+  const [chosen, choose] = useState<(typeof TABS)[number]>('connected')
+  const words = { connected: `Connected (${count})`, discover: 'Discover' }
   return (
     <>
       <div className="connectors-tabs">
-        <div className="switcher" role="tablist" aria-label="Connectors">
-          {(['connected', 'discover'] as const).map((tab) => (
-            <button
-              key={tab}
-              type="button"
-              role="tab"
-              aria-selected={tab === chosen}
-              onClick={() => choose(tab)}
-            >
-              {tabs[tab]}
-            </button>
-          ))}
-        </div>
+        <Tabs label="Connectors" tabs={TABS} tab={chosen} onChange={choose} wordsOf={(tab) => words[tab]} />
       </div>
-      <div role="tabpanel" aria-label={tabs[chosen]}>
+      <div role="tabpanel" aria-label={words[chosen]}>
         {chosen === 'connected' ? <ConnectedConnectors /> : <ConnectorCatalog />}
       </div>
     </>

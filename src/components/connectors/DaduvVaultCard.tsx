@@ -2,11 +2,12 @@ import { BRAND_CONNECTOR_ID } from '../../../common/connectors.ts'
 import type { VaultImport } from '../../../common/vault-import.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
+import { AccountBadge } from '../settings/accounts/AccountState.tsx'
 import { SettingsSection } from '../settings/SettingsSection.tsx'
 import { useWork } from '../settings/work.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
-import { Badge, Spinner, StatusDot } from '../widgets/marks.tsx'
+import { Spinner } from '../widgets/marks.tsx'
 import { connectConnector } from './actions.ts'
 
 /** Its outcome comes as an event, like that of the import that starts by itself. */
@@ -29,14 +30,9 @@ export function DaduvVaultCard() {
       title="Fill in keys from the DADUV vault"
       desc="Reads your saved keys (OpenRouter, GitHub, Cloudflare, Brave) from the DADUV org vault, checks that each one works, and stores it encrypted here. Nothing to copy or paste."
       right={
-        isConnected ? (
-          <Badge tone="ok">
-            <StatusDot tone="ok" />
-            DADUV signed in
-          </Badge>
-        ) : (
-          <Badge tone="warn">DADUV sign-in needed</Badge>
-        )
+        <AccountBadge connected={isConnected} otherwise="DADUV sign-in needed">
+          DADUV signed in
+        </AccountBadge>
       }
     >
       <div className="actions">

@@ -22,11 +22,15 @@ export async function connectConnector(
 ): Promise<ConnectionInfo> {
   const { web, toast } = useAppStore.getState()
   const isElsewhere = isLimitedWebUser(web)
-  const asked = askConnector<ConnectionInfo>(id, 'connect')
-  const signInPage = async () => [(await asked).authUrl].find(isWebAddress)
+  let info!: ConnectionInfo
+  // Asked only once the tab is open: a long request that takes its place in line while a tab opens can get lost.
+  async function signInPage() {
+    info = await askConnector<ConnectionInfo>(id, 'connect')
+    return [info.authUrl].find(isWebAddress)
+  }
   if (await (isElsewhere ? openAfter(signInPage) : signInPage()))
     toast(isElsewhere ? FINISH_IN_TAB : whereToFinish, 'info')
-  return asked
+  return info
 }
 
 /** The list is always saved whole. Whether that succeeded; a failure is told. */

@@ -1,7 +1,7 @@
 import { type ChatEntry, SHOWN } from '../../../common/dashboard.ts'
+import { countNoun } from '../../../common/text.ts'
 import { dateLocale } from '../../i18n/language.ts'
 import { useAppStore } from '../../store/store.ts'
-import { countNoun } from '../widgets/format.ts'
 import { Badge } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 

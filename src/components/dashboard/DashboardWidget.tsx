@@ -1,5 +1,7 @@
 import { ArrowLeft, ArrowRight } from 'lucide-react'
+import { dirFor } from '../../../common/languages.ts'
 import type { DashboardLayout } from '../../../common/settings.ts'
+import { useUiLanguage } from '../../i18n/language.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { Guard } from '../widgets/Guard.tsx'
 import { dashboardWidgets, type WidgetProps } from './widgets.ts'
@@ -26,18 +28,21 @@ export function DashboardWidget({ id, layout, onChange, ...props }: FrameProps &
   )
 }
 
-const MOVES = [
-  { way: 'left', step: -1, icon: ArrowLeft },
-  { way: 'right', step: 1, icon: ArrowRight },
-]
+const LEFT = { way: 'left', icon: ArrowLeft }
+const RIGHT = { way: 'right', icon: ArrowRight }
 
 function Controls({ id, layout: { order, sizes, hidden }, onChange }: Required<FrameProps>) {
   const { title } = dashboardWidgets[id]
   const at = order.indexOf(id)
   const otherSize = sizes[id] === 2 ? 1 : 2
+  const [earlier, later] = dirFor(useUiLanguage()) === 'rtl' ? [RIGHT, LEFT] : [LEFT, RIGHT]
+  const moves = [
+    { ...earlier, step: -1 },
+    { ...later, step: 1 },
+  ]
   return (
     <div className="dashboard-controls">
-      {MOVES.map(({ way, step, icon }) => (
+      {moves.map(({ way, step, icon }) => (
         <IconButton
           key={way}
           icon={icon}

@@ -1,12 +1,12 @@
 import { memo } from 'react'
 import type { ApprovalRequest } from '../../../common/approvals.ts'
+import { countNoun } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { answer } from '../frame/approvals/ApprovalCard.tsx'
 import { answersTo, detailOf, questionOf } from '../frame/approvals/words.ts'
 import { useAnswer } from '../widgets/answers.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { countNoun } from '../widgets/format.ts'
 import { useMisclickGuard } from '../widgets/misclicks.ts'
 import type { WidgetProps } from './widgets.ts'
 

@@ -1,10 +1,10 @@
 import { Play, Plus } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { Deck, DeckSlide } from '../../../common/decks.ts'
+import { countNoun } from '../../../common/text.ts'
 import { fileUrl } from '../../api/launch.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { countNoun } from '../widgets/format.ts'
 import { Badge } from '../widgets/marks.tsx'
 import { deleteDeck, exportDeck, saveDeck, setWorkingCopy, showSlide } from './actions.ts'
 import { TextField, ThemeField } from './fields.tsx'
@@ -82,7 +82,7 @@ export function DeckEditor({ deck, isEdited }: DeckEditorProps) {
           <a href={fileUrl(file.id, file.name)} download={file.name}>
             Download {file.name}
           </a>
-          {isEdited && <span className="decks-note"> Unsaved changes are not in it.</span>}
+          {isEdited && <span className="decks-note">Unsaved changes are not in it.</span>}
         </p>
       )}
       <div className="decks-fields">

@@ -1,12 +1,12 @@
 import { useEffect, useRef, useState } from 'react'
 import { useAppStore } from '../../store/store.ts'
 import { moveAmongRows } from '../widgets/arrow-keys.ts'
-import { countNoun } from '../widgets/format.ts'
 import { ModalDialog } from '../widgets/ModalDialog.tsx'
 import { loadDecks, selectDeck } from './actions.ts'
 import { DeckEditor } from './DeckEditor.tsx'
 import { NewDeck } from './NewDeck.tsx'
 import './decks.css'
+import { countNoun } from '../../../common/text.ts'
 
 export function DeckStudio() {
   const { decks, selectedId, edited, error } = useAppStore((state) => state.deckStudio)
@@ -28,7 +28,7 @@ export function DeckStudio() {
   const close = () => useAppStore.getState().setUi({ decks: false, deckId: null })
   return (
     <ModalDialog open wide title="Deck Studio" onClose={close}>
-      <div className="decks">
+      <div className="desk decks">
         <nav aria-label="Your decks" onKeyDown={moveAmongRows}>
           <h3>Your decks</h3>
           {decks?.length === 0 && <p className="decks-note">No decks yet. Create one on the right.</p>}
@@ -54,7 +54,7 @@ export function DeckStudio() {
             </button>
           ))}
         </nav>
-        <div className="decks-sheet">
+        <div className="desk-sheet decks-sheet">
           {error && (
             <p className="notice" data-tone="bad" role="alert">
               {error}

@@ -31,7 +31,7 @@ export function DiagnosticsSettings() {
       >
         <Summary phase={phase} history={history} />
         <ErrorLine text={error} />
-        <div className="flex flex-wrap gap-2">
+        <div className="actions">
           <ActionButton variant="primary" disabled={phase !== 'idle'} onClick={() => start(includeModelPing)}>
             {isRunning && <Spinner />}
             {isRunning ? 'Running…' : 'Run self-test'}

@@ -1,8 +1,9 @@
 import { withoutLayers } from '../../../common/diagrams/chart-spec.ts'
 import { validateVegaLite } from '../../../common/diagrams/validate-vega-lite.ts'
+import { asText } from '../../../common/text.ts'
 import type { CodeBlockProps } from '../reply/CodeBlock.tsx'
 import { renderChartSvg } from './chart/render-chart.ts'
-import { cellOf, recordsOf, valueText } from './chart/rows.ts'
+import { cellOf, recordsOf } from './chart/rows.ts'
 import type { Kind } from './DrawingCard.tsx'
 import { DrawnFence } from './DrawnFence.tsx'
 
@@ -34,7 +35,7 @@ function DataTable({ source }: { source: string }) {
           // biome-ignore lint/suspicious/noArrayIndexKey: a row is its place
           <tr key={index}>
             {columns.map((column) => (
-              <td key={column}>{valueText(cellOf(row, column))}</td>
+              <td key={column}>{asText(cellOf(row, column))}</td>
             ))}
           </tr>
         ))}

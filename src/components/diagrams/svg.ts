@@ -1,5 +1,6 @@
 /** Drawings are written as text and go into the page as markup: whatever a model wrote is escaped here. */
 import { escapeHtml } from '../../../common/html.ts'
+import { oneDecimal } from '../../../common/numbers.ts'
 import type { SvgTheme } from './themes.ts'
 
 /** Pixels. */
@@ -28,13 +29,12 @@ export interface Drawing {
 const escaped = (text: string) => escapeHtml(text.replace(CONTROLS, ''))
 /** A drawing runs from left to right, and would put the parts of an Arabic line in that order. */
 const inOwnDirection = (line: string) => (RIGHT_TO_LEFT.test(line) ? `\u2068${line}\u2069` : line)
-const rounded = (value: number) => Math.round(value * 10) / 10
 
 /** `content` is markup. */
 export function element(name: string, attributes: Attributes, ...content: string[]): string {
   const written = Object.entries(attributes)
     .filter(([, value]) => value !== undefined && value !== false)
-    .map(([key, value]) => ` ${key}="${typeof value === 'number' ? rounded(value) : escaped(`${value}`)}"`)
+    .map(([key, value]) => ` ${key}="${typeof value === 'number' ? oneDecimal(value) : escaped(`${value}`)}"`)
   const inside = content.join('')
   return `<${name}${written.join('')}${inside ? `>${inside}</${name}>` : '/>'}`
 }
@@ -43,7 +43,7 @@ export const tooltip = (text: string) => element('title', {}, escaped(text))
 
 /** As paths and lists of points want them. */
 export const coordinates = (...positions: Position[]) =>
-  positions.map(([x, y]) => `${rounded(x)},${rounded(y)}`).join(' ')
+  positions.map(([x, y]) => `${oneDecimal(x)},${oneDecimal(y)}`).join(' ')
 
 /** One line, centred unless told otherwise, that stands on `y`. */
 export const text = (words: string, [x, y]: Position, size: number, fill: string, more: Attributes = {}) =>

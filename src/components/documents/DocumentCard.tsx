@@ -37,7 +37,9 @@ export function DocumentCard({ part }: PartProps<DocumentPart>) {
         <Badge>v{version}</Badge>
       </header>
       <p className="documents-note documents-summary">
-        <span title={summary}>{summary}</span> · {documentSizeText(size)}
+        <span title={summary}>{summary}</span>
+        <span> · </span>
+        {documentSizeText(size)}
       </p>
       <Preview ir={ir} request={(spot) => `Edit ${spot} in ${title}: `} />
       <div className="documents-actions">

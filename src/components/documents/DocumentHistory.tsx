@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { DocumentVersion, StudioDocument } from '../../../common/documents.ts'
+import type { DocumentVersion } from '../../../common/documents.ts'
 import { errorText } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'
 import { fileUrl } from '../../api/launch.ts'
@@ -7,16 +7,18 @@ import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
+type Version = Omit<DocumentVersion, 'ir'>
+
 /** Every version of a document, the oldest first. */
 export function DocumentHistory({ id }: { id: string }) {
-  const [versions, setVersions] = useState<DocumentVersion[]>()
+  const [versions, setVersions] = useState<Version[]>()
   const [failure, setFailure] = useState('')
   const [restores, setRestores] = useState(0)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a restore adds a version to the list
   useEffect(() => {
     const stale = new AbortController()
-    api<StudioDocument>(`/api/documents/${id}`, { signal: stale.signal }).then(
+    api<{ versions: Version[] }>(`/api/documents/${id}?brief`, { signal: stale.signal }).then(
       (record) => setVersions(record.versions),
       (error) => stale.signal.aborted || setFailure(`The history could not be loaded: ${errorText(error)}`),
     )
@@ -41,9 +43,7 @@ export function DocumentHistory({ id }: { id: string }) {
       {versions.map(({ version, note, fileId }) => (
         <li key={version}>
           <small className="documents-note">v{version}</small>
-          <span title={note} dir="auto">
-            {note}
-          </span>
+          <span title={note}>{note}</span>
           <a className="button ghost sm" href={fileUrl(fileId)} download aria-label={`Download v${version}`}>
             Download
           </a>

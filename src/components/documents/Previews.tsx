@@ -45,7 +45,7 @@ export function SheetPreview({ ir: { sheets }, request }: PreviewProps) {
   })
   return (
     <>
-      <Spots className="documents-sheet">
+      <Spots className="cell-table documents-sheet">
         <table aria-label={name}>
           <thead>{lines[0]}</thead>
           <tbody>{lines.slice(1)}</tbody>

@@ -11,6 +11,7 @@ import {
 import { useEffect, useRef } from 'react'
 import { localDate } from '../../../common/dates.ts'
 import type { EntryKind, FileIndexHit } from '../../../common/file-index.ts'
+import { factsLine } from '../../../common/text.ts'
 import { dateLocale } from '../../i18n/language.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { formatLocalDate } from '../widgets/date-time.ts'
@@ -43,7 +44,7 @@ interface FileRowProps {
 export function FileRow({ hit, isSelected, onSelect }: FileRowProps) {
   const { name, path, kind, folder, mtime, size } = hit
   const Icon = ICONS[kind] ?? File
-  const facts = [timeOf(mtime), size && formatBytes(size)].filter(Boolean).map((fact) => ` · ${fact}`)
+  const facts = factsLine(timeOf(mtime), size && formatBytes(size))
   const doing = (action: (hit: FileIndexHit) => Promise<unknown>) => ({
     tabIndex: isSelected ? 0 : -1,
     onClick: () => toastFailure(action(hit)),
@@ -73,7 +74,8 @@ export function FileRow({ hit, isSelected, onSelect }: FileRowProps) {
           <span className="file-index-folder">
             <bdi>{folder}</bdi>
           </span>
-          {facts.join('')}
+          {facts && <span>·</span>}
+          <span>{facts}</span>
         </small>
       </button>
       <div className="file-index-actions">

@@ -2,18 +2,16 @@ import { Search, X } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
-import { inputClass, Select, Switcher } from '../widgets/fields.tsx'
+import { Empty, Loading } from '../widgets/Empty.tsx'
+import { inputClass, optionsOf, Select, Switcher } from '../widgets/fields.tsx'
 import { Modal } from '../widgets/Modal.tsx'
-import { Spinner } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { closeFindFiles, openFile, steerIndex } from './actions.ts'
 import { FileRow } from './FileRow.tsx'
 import { IndexNotes } from './IndexNotes.tsx'
 import { useHits, type Wanted } from './use-hits.ts'
 import './file-index.css'
-
-const optionsOf = (labels: Record<string, string>) =>
-  Object.entries(labels).map(([value, label]) => ({ value, label }))
+import { clamp } from '../../../common/numbers.ts'
 
 const KINDS = optionsOf({
   all: 'All',
@@ -43,14 +41,14 @@ export function FindFilesDialog() {
     const opens = event.key === 'Enter' && !(event.target as Element).closest('.file-index-actions')
     if (!hits.length || event.nativeEvent.isComposing || !(step || opens)) return
     event.preventDefault()
-    if (step) select(Math.min(Math.max(index + step, 0), hits.length - 1))
+    if (step) select(clamp(index + step, 0, hits.length - 1))
     // Until then the list is that of fewer letters, and another file would open.
     else if (found?.of === wanted) void toastFailure(openFile(hits[index]))
   }
 
   return (
-    <Modal label="Find Files" className="file-index-dialog" onClose={closeFindFiles}>
-      <div className="file-index-box">
+    <Modal label="Find Files" className="at-top file-index-dialog" onClose={closeFindFiles}>
+      <div className="dialog-search">
         <Search />
         <input
           autoFocus
@@ -100,24 +98,21 @@ export function FindFilesDialog() {
 }
 
 function NoFiles({ of }: { of?: Wanted }) {
-  if (!of) {
-    return (
-      <p className="empty flex items-center justify-center gap-2">
-        <Spinner /> Searching…
-      </p>
-    )
-  }
+  if (!of) return <Loading>Searching…</Loading>
   const [title, advice] = of.query.trim()
     ? ['No files found', 'Try fewer letters, another type, or Rebuild the index.']
     : ['No recent files yet', 'Files you open or save will show up here after the next index.']
   return (
-    <div className="empty grid justify-items-center gap-2">
-      <b className="font-semibold text-ink">{title}</b>
+    <Empty
+      title={title}
+      action={
+        <ActionButton size="sm" onClick={() => steerIndex('rebuild')}>
+          Rebuild index
+        </ActionButton>
+      }
+    >
       {advice}
-      <ActionButton size="sm" onClick={() => steerIndex('rebuild')}>
-        Rebuild index
-      </ActionButton>
-    </div>
+    </Empty>
   )
 }
 

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { factsLine } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
@@ -27,16 +28,18 @@ export function IndexNotes() {
   return (
     <div className="file-index-notes">
       {scanning && (
-        <div className="flex flex-wrap items-center gap-x-2">
+        <div className="flex items-center gap-2">
           {state === 'paused' ? <StatusDot tone="off" /> : <Spinner />}
-          <span role="status" className="text-ink">
-            {state === 'paused' ? 'Paused while you work' : 'Indexing files…'}
-          </span>
-          <span>{counts.filter(Boolean).join(' · ')}</span>
+          <div className="flex flex-wrap gap-x-2">
+            <span role="status" className="text-ink">
+              {state === 'paused' ? 'Paused while you work' : 'Indexing files…'}
+            </span>
+            <span>{factsLine(...counts)}</span>
+          </div>
           <ActionButton
             size="sm"
             variant="ghost"
-            className="-me-2 ms-auto"
+            className="-me-2 ms-auto flex-none"
             onClick={() => steerIndex('stop')}
           >
             Stop indexing

@@ -1,13 +1,13 @@
 import { useEffect, useRef, useState } from 'react'
 import type { FileIndexHit } from '../../../common/file-index.ts'
 import { errorText } from '../../../common/text.ts'
+import { DAY } from '../../../common/time.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 
 /** Milliseconds that the typing must rest. */
 const REST = 150
 const LIMIT = '50'
-const DAY_MS = 86_400_000
 
 export interface Wanted {
   query: string
@@ -22,7 +22,7 @@ function addressOf({ query, kind, days, folder }: Wanted): string {
   const parameters = new URLSearchParams({
     ...(kind !== 'all' && { kind }),
     ...(folder && { root: folder }),
-    ...(days > 0 && { since: String(Date.now() - days * DAY_MS) }),
+    ...(days > 0 && { since: String(Date.now() - days * DAY) }),
     limit: LIMIT,
     ...(q && { q }),
   })

@@ -1,5 +1,6 @@
 import { isVoteOpen } from '../../../common/focus-groups.ts'
 import { useAppStore } from '../../store/store.ts'
+import { RunNotice } from '../agents/RunStrip.tsx'
 import { useNow } from '../widgets/hooks.ts'
 import { FindingsVote } from './FindingsVote.tsx'
 
@@ -9,11 +10,8 @@ export function FocusGroupStrip() {
   // No event tells that a vote's time is up.
   useNow(waiting.length > 0)
   return waiting.map((group) => (
-    <div key={group.id} className="notice agents-run">
-      <div>
-        <strong>Focus group</strong>: waiting for your vote
-        <FindingsVote group={group} />
-      </div>
-    </div>
+    <RunNotice key={group.id} status="waiting" question={<FindingsVote group={group} />}>
+      <strong>Focus group</strong>: waiting for your vote
+    </RunNotice>
   ))
 }

@@ -1,5 +1,6 @@
 import { useId } from 'react'
 import type { FormField } from '../../../common/chats/structured.ts'
+import { textOf } from '../../../common/text.ts'
 import { inputClass, Select } from '../widgets/fields.tsx'
 
 interface FormFieldViewProps {
@@ -42,7 +43,7 @@ function Control({ id, field, value, error, onChange }: FormFieldViewProps & { i
     'aria-invalid': !!error,
     'aria-describedby': error && `${id}-error`,
   }
-  const text = typeof value === 'string' ? value : ''
+  const text = textOf(value)
   if (type === 'checkbox')
     return (
       <input

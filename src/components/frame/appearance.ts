@@ -49,17 +49,23 @@ export function useAppearance(settings: Chosen | null): void {
     const root = document.documentElement
     const look = lookOf({ theme, appearance, accessibility }, systemIsDark)
     const scale = String(fontScale || 1)
-    const putBack = markFocusedSetting()
-    // All colours change at once: buttons that fade after the rest would flicker.
-    root.style.setProperty('--quick', '0s')
-    Object.assign(root.dataset, look)
-    root.style.setProperty('--font-scale', scale)
+    // At a start it is as a rule dressed already, and each change has the whole page styled twice.
+    const isWorn = Object.entries(look).every(([name, value]) => root.dataset[name] === value)
+    if (!isWorn || root.style.getPropertyValue('--font-scale') !== scale) dress(root, look, scale)
     remember(FIRST_PAINT, JSON.stringify({ look, scale, followsSystem: theme === 'system' }))
     colourTitleBar(getComputedStyle(root))
-    root.getBoundingClientRect()
-    root.style.removeProperty('--quick')
-    putBack?.()
   }, [isLoaded, theme, fontScale, appearance, accessibility, systemIsDark])
+}
+
+function dress(root: HTMLElement, look: Look, scale: string): void {
+  const putBack = markFocusedSetting()
+  // All colours change at once: buttons that fade after the rest would flicker.
+  root.style.setProperty('--quick', '0s')
+  Object.assign(root.dataset, look)
+  root.style.setProperty('--font-scale', scale)
+  root.getBoundingClientRect()
+  root.style.removeProperty('--quick')
+  putBack?.()
 }
 
 /** A new size or density moves everything; the control that chose it is to stay under the pointer. */

@@ -12,7 +12,7 @@ export function useApprovalNotices(): void {
     for (const { id, tool, chatId, agentId } of approvals) {
       if (told.current.has(id)) continue
       told.current.add(id)
-      if (state.settings?.accessibility?.announcements !== false) announceText(`Approval needed: ${tool}`)
+      announceText(`Approval needed: ${tool}`)
       notify(state, {
         kind: 'approval',
         title: 'Needs approval',

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
-import { api } from '../../api/client.ts'
 import { shell } from '../../api/shell.ts'
+import { stopAnswer } from '../../store/regenerate.ts'
 import { useAppStore } from '../../store/store.ts'
 
 const report = (error: unknown) => console.error(error)
@@ -23,7 +23,7 @@ export function useDesktop(): void {
       desktop?.onShowAgents?.(() => setUi({ right: 'agents' })),
       desktop?.onStopCurrent?.(() => {
         const { chatId } = useAppStore.getState()
-        if (chatId) api(`/api/chats/${chatId}/stop`, { method: 'POST' }).catch(report)
+        if (chatId) stopAnswer(chatId).catch(report)
       }),
     ]
     return () => {

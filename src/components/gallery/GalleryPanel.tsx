@@ -87,7 +87,8 @@ export function GalleryPanel() {
           />
         )}
         <Generations
-          items={gallery?.generations ?? (loadError ? [] : undefined)}
+          items={gallery?.generations}
+          error={loadError}
           filters={filters}
           onFilters={setFilters}
           onOpen={setOpened}

@@ -1,6 +1,7 @@
 import { ArrowLeft } from 'lucide-react'
 import { type FormEvent, Fragment, useState } from 'react'
 import type { GenerationItem } from '../../../common/gallery/generations.ts'
+import { factsLine } from '../../../common/text.ts'
 import { fileUrl } from '../../api/launch.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -158,7 +159,7 @@ function factsOf(item: GenerationItem): [label: string, value: string][] {
     'Made on': item.pc,
     Chat: item.chatTitle || '—',
     'Made at': formatLocalDateTime(item.createdAt || undefined) || '—',
-    File: [size && formatSize(size), mime].filter(Boolean).join(' · ') || '—',
+    File: factsLine(size && formatSize(size), mime) || '—',
   }
   return Object.entries(facts).filter(([, value]) => value)
 }

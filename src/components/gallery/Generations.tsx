@@ -10,10 +10,12 @@ import { fileUrl } from '../../api/launch.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
+import { Empty, Loading } from '../widgets/Empty.tsx'
+import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { Select } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
-import { Chips, Loading, Nothing, SearchBox } from './controls.tsx'
+import { Chips, SearchBox } from './controls.tsx'
 
 const TYPES = [
   { value: 'all', label: 'All' },
@@ -28,18 +30,21 @@ const SORTS = [
   { value: 'largest', label: 'Largest' },
 ]
 const ICONS: Record<GenerationKind, LucideIcon> = { photo: Image, video: Video, audio: Music }
+/** Also for videos, though their type does not know it yet: hundreds at once hold the window for seconds. */
+const LAZY = { loading: 'lazy' } as const
 
 export type Filters = Required<Omit<GenerationFilters, 'favourites'>>
 
 interface GenerationsProps {
-  /** Absent while the first load runs. */
+  /** Absent until a load has succeeded. */
   items?: GenerationItem[]
+  error: string | null
   filters: Filters
   onFilters(filters: Filters): void
   onOpen(item: GenerationItem): void
 }
 
-export function Generations({ items, filters, onFilters, onOpen }: GenerationsProps) {
+export function Generations({ items, error, filters, onFilters, onOpen }: GenerationsProps) {
   const { q, kind, sort } = filters
   const change = (key: keyof Filters) => (value: string) => onFilters({ ...filters, [key]: value })
   // The list narrows at once; what a wider filter adds comes with the core's answer.
@@ -57,7 +62,7 @@ export function Generations({ items, filters, onFilters, onOpen }: GenerationsPr
         <Chips label="Type filter" options={TYPES} value={kind} onChange={change('kind')} />
         <Select label="Sort gallery" options={SORTS} value={sort} onChange={change('sort')} />
       </div>
-      {!shown && <Loading>Loading the gallery…</Loading>}
+      {!shown && (error ? <ErrorLine text={error} /> : <Loading>Loading the gallery…</Loading>)}
       <div className="gallery-grid">
         {shown?.map((item) => (
           <GenerationCard key={item.fileId} item={item} onOpen={onOpen} />
@@ -65,11 +70,11 @@ export function Generations({ items, filters, onFilters, onOpen }: GenerationsPr
       </div>
       {shown?.length === 0 &&
         (q || kind !== 'all' ? (
-          <Nothing title="No results">Try a different search or filter.</Nothing>
+          <Empty title="No results">Try a different search or filter.</Empty>
         ) : (
-          <Nothing title="Nothing here yet">
+          <Empty title="Nothing here yet">
             Photos, videos and narrations you make will collect here automatically.
-          </Nothing>
+          </Empty>
         ))}
     </section>
   )
@@ -105,8 +110,8 @@ const GenerationCard = memo(function GenerationCard({
 function Picture({ fileId, kind, name, missing }: GenerationItem) {
   if (missing) return <Badge tone="warn">File missing</Badge>
   if (kind === 'audio') return <Music />
-  if (kind === 'video') return <video src={fileUrl(fileId)} muted playsInline preload="metadata" />
-  return <img src={fileUrl(fileId)} alt={name} loading="lazy" />
+  if (kind === 'video') return <video {...LAZY} src={fileUrl(fileId)} muted playsInline preload="metadata" />
+  return <img {...LAZY} src={fileUrl(fileId)} alt={name} />
 }
 
 export function FavouriteButton({

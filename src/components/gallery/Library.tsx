@@ -3,9 +3,10 @@ import { type GalleryItem, itemMentions } from '../../../common/gallery/items.ts
 import { useIsMine } from '../../store/owning.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useWork } from '../settings/work.ts'
+import { Empty, Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { Select, Switcher, tagOptions } from '../widgets/fields.tsx'
-import { Chips, Loading, Nothing, type Search, SearchBox } from './controls.tsx'
+import { Chips, type Search, SearchBox } from './controls.tsx'
 import { KINDS } from './draft.ts'
 import { apply } from './into-chat.ts'
 import { LibraryCard } from './LibraryCard.tsx'
@@ -71,10 +72,10 @@ export function Library({ items, error, onEdit, ...search }: LibraryProps) {
         />
       ))}
       {found?.length === 0 && (
-        <Nothing title="Nothing here yet">
+        <Empty title="Nothing here yet">
           Save a playbook, persona or prompt, then Use it in any chat. Existing playbooks already show up
           here.
-        </Nothing>
+        </Empty>
       )}
       {filled && <PromptFillDialog use={filled} onClose={() => setFilled(null)} />}
     </section>

@@ -4,6 +4,7 @@ import { useAppStore } from '../../store/store.ts'
 import type { Work } from '../settings/work.ts'
 import { ActionButton, type ButtonVariant } from '../widgets/buttons.tsx'
 import { Badge } from '../widgets/marks.tsx'
+import { SharingBadge } from '../widgets/SharingBadge.tsx'
 import { KIND_LABELS } from './draft.ts'
 import { exportItem } from './files.ts'
 
@@ -38,7 +39,7 @@ export function LibraryCard({ item, work, onUse, onEdit }: LibraryCardProps) {
       <header>
         <h4 dir="auto">{title}</h4>
         <Badge>{KIND_LABELS[kind] ?? kind}</Badge>
-        <Badge tone={isPublished ? 'accent' : 'muted'}>{isPublished ? 'Org' : 'Private'}</Badge>
+        <SharingBadge sharing={visibility} />
       </header>
       {description && description !== title && (
         <p className="line-clamp-2" dir="auto">

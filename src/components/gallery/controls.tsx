@@ -1,6 +1,5 @@
 /** What both sections of the panel have. */
 import { inputClass, type Option } from '../widgets/fields.tsx'
-import { Spinner } from '../widgets/marks.tsx'
 
 /** One text searches both sections. */
 export interface Search {
@@ -40,17 +39,4 @@ export const Chips = ({ label, options, value, onChange }: ChipsProps) => (
       </button>
     ))}
   </fieldset>
-)
-
-export const Loading = ({ children }: { children: string }) => (
-  <p className="empty flex items-center justify-center gap-2">
-    <Spinner /> {children}
-  </p>
-)
-
-export const Nothing = ({ title, children }: { title: string; children: string }) => (
-  <p className="empty">
-    <span className="block font-medium text-ink">{title}</span>
-    {children}
-  </p>
 )

@@ -47,8 +47,8 @@ export async function attach({ fileId }: GenerationItem): Promise<void> {
   leave('Attached. Write a message and press Send.')
 }
 
-export async function makeAnother({ prompt }: GenerationItem): Promise<void> {
-  const body = { chatId: await store().ensureChat(), text: prompt }
-  await api('/api/media/direct', { method: 'POST', body, long: true })
+export async function makeAnother({ prompt, kind }: GenerationItem): Promise<void> {
+  const body = { chatId: await store().ensureChat(), text: prompt, kind }
+  await api('/api/media/direct', { method: 'POST', body })
   store().toast('Making another like this. It will appear in the chat.', 'ok')
 }

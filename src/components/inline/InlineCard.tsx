@@ -71,7 +71,10 @@ function InlineCard() {
       <div className="inline-body">
         <div className="inline-selection">
           <small>Selected text</small>
-          <blockquote dir="auto">{inlinePreview(selection) || '(nothing selected)'}</blockquote>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
+          <blockquote dir="auto" tabIndex={0}>
+            {inlinePreview(selection) || '(nothing selected)'}
+          </blockquote>
           {selection.length > PREVIEW_LENGTH && (
             <small>Showing 300 characters; the full selection (up to 12,000) is sent.</small>
           )}

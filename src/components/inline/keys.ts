@@ -19,7 +19,7 @@ const PAGE_NAMES = new Map([
 ])
 
 /** Further modifiers may be held. A key without any never matches: it could no longer be typed. */
-export function matchesHotkey(press: Press, accelerator: string): boolean {
+function matchesHotkey(press: Press, accelerator: string): boolean {
   const parts = accelerator.split('+').map((part) => part.trim().toLowerCase())
   const wanted = MODIFIERS.filter(([names]) => names.some((name) => parts.includes(name)))
   if (!wanted.length || !wanted.every(([, isHeld]) => isHeld(press))) return false

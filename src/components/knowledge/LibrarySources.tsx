@@ -65,7 +65,7 @@ function Passage({ passage }: { passage: LibraryPassage }) {
   return (
     <figure className="knowledge-passage">
       <figcaption>
-        <bdi title={passage.file}>{placeOf(passage)}</bdi>
+        <bdi title={isHere ? passage.file : undefined}>{placeOf(passage)}</bdi>
         {isHere && (
           <ActionButton size="sm" variant="ghost" onClick={() => toastFailure(open())}>
             Open file

@@ -7,11 +7,11 @@ import { fileUrl } from '../../api/launch.ts'
 import { useShownChat } from '../../store/pane-hooks.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { Field, inputClass, Select } from '../widgets/fields.tsx'
+import { Field, inputClass, optionsOf, Select } from '../widgets/fields.tsx'
 import { Spinner } from '../widgets/marks.tsx'
 import { BrushLayer } from './BrushLayer.tsx'
 import { maskOf, type Stroke } from './mask.ts'
-import { optionsOf, SHAPES } from './options.ts'
+import { SHAPES } from './options.ts'
 import { VariationCompare } from './VariationCompare.tsx'
 import './media.css'
 
@@ -145,7 +145,7 @@ const VersionChain = ({ labels }: { labels: string[] }) => (
     {labels.map((label, index) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: versions only ever join at the end
       <li key={index}>
-        {index > 0 && '→ '}
+        {index > 0 && <span className="flip">→</span>}
         <span className="badge">
           v{index + 1} {label}
         </span>

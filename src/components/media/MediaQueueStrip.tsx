@@ -10,7 +10,10 @@ export const hasMediaJobs = ({ mediaJobs }: AppState) => mediaJobs.jobs.length >
 
 /** Reads the queue anew when it is shown: no event tells that a finished job has grown old. */
 export function MediaQueueStrip() {
-  useEffect(() => void useAppStore.getState().refreshMediaJobs(), [])
+  useEffect(() => {
+    const state = useAppStore.getState()
+    if (hasMediaJobs(state)) void state.refreshMediaJobs()
+  }, [])
   return useAppStore(hasMediaJobs) ? <MediaQueue /> : null
 }
 

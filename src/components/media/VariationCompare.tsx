@@ -1,9 +1,9 @@
 import { Check } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'
 import type { FileMeta } from '../../../common/files.ts'
+import { countNoun } from '../../../common/text.ts'
 import { fileUrl } from '../../api/launch.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { countNoun } from '../widgets/format.ts'
 import { Badge } from '../widgets/marks.tsx'
 import { SaveLink } from './SaveLink.tsx'
 

@@ -5,7 +5,7 @@ import {
   type MediaQueueSnapshot,
   type RunnerItem,
 } from '../../../common/media/jobs.ts'
-import { countNoun } from '../widgets/format.ts'
+import { countNoun } from '../../../common/text.ts'
 
 const MINUTE = 60
 /** Nobody knows it more exactly. */

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
+import { Meter } from '../widgets/marks.tsx'
 import { ONBOARDING_STEPS, type StepId } from './progress.ts'
 import { MEMBER_STEPS, STEPS } from './steps.ts'
 import { noteDate, restartTour, useProgress } from './tour.ts'
@@ -48,17 +49,7 @@ export function GetStartedChecklist({ chatId, isFolded = false }: ChecklistProps
           <span>Dismiss</span>
         </ActionButton>
       </header>
-      <div
-        className="meter"
-        data-tone="accent"
-        role="progressbar"
-        aria-label="Checklist progress"
-        aria-valuenow={doneCount}
-        aria-valuemin={0}
-        aria-valuemax={TOTAL}
-      >
-        <i style={{ width: `${(100 * doneCount) / TOTAL}%` }} />
-      </div>
+      <Meter label="Checklist progress" value={doneCount / TOTAL} count={{ now: doneCount, of: TOTAL }} />
       {isOpen && (
         <>
           <ol>

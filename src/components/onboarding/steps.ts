@@ -5,7 +5,7 @@ import type { StepId } from './progress.ts'
 
 /** What the steps say, and what their buttons do. */
 
-export interface Step {
+interface Step {
   label: string
   buttons: { text: string; name?: string; isInviting?: true; run(chatId: string | null): unknown }[]
 }
@@ -14,7 +14,8 @@ const SWARM =
   'Spawn three agents: one to check my GitHub repos for open issues, one to list my Cloudflare zones and tunnels, and one to check disk space and GPU use on this PC. Then combine their reports.'
 
 const suggest = (text: string) => (chatId: string | null) => putDraft(chatId, text)
-const openAccounts = () => useAppStore.getState().setUi({ settings: true, settingsTab: 'accounts' })
+const openAccounts = (settingsSection: string) => () =>
+  useAppStore.getState().setUi({ settings: true, settingsTab: 'accounts', settingsSection })
 
 async function runMiniSwarm(chatId: string | null): Promise<void> {
   const { setDraft, sendToChat } = useAppStore.getState()
@@ -38,7 +39,7 @@ export const STEPS: Record<StepId, Step> = {
   },
   openrouter: {
     label: 'Connect OpenRouter for free agents',
-    buttons: [{ text: 'Connect OpenRouter', isInviting: true, run: openAccounts }],
+    buttons: [{ text: 'Connect OpenRouter', isInviting: true, run: openAccounts('OpenRouter') }],
   },
   'web-research': {
     label: 'Try web research',
@@ -59,7 +60,7 @@ export const STEPS: Record<StepId, Step> = {
     label: 'Optional: Make media or Link this PC',
     buttons: [
       { text: 'Make media', run: suggest('Make a photo of a red bicycle against a brick wall') },
-      { text: 'Link this PC', run: openAccounts },
+      { text: 'Link this PC', run: openAccounts('Brennic AI web') },
     ],
   },
 }
@@ -69,6 +70,8 @@ export const MEMBER_STEPS: Record<StepId, Step> = {
   ...STEPS,
   'media-link': {
     label: 'Optional: Connect Cloudflare or GitHub',
-    buttons: [{ text: 'Cloudflare / GitHub', name: 'Connect Cloudflare or GitHub', run: openAccounts }],
+    buttons: [
+      { text: 'Cloudflare / GitHub', name: 'Connect Cloudflare or GitHub', run: openAccounts('GitHub') },
+    ],
   },
 }

@@ -6,6 +6,7 @@ import { useWork } from '../settings/work.ts'
 import { moveAmongRows } from '../widgets/arrow-keys.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDate } from '../widgets/date-time.ts'
+import { Empty } from '../widgets/Empty.tsx'
 import { inputClass } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { SidePanel } from '../widgets/SidePanel.tsx'
@@ -16,6 +17,7 @@ import './people.css'
 
 export function PeoplePanel() {
   const people = useAppStore((state) => state.people)
+  const isLoaded = useAppStore((state) => state.peopleLoaded)
   const open = useAppStore((state) => state.people.find(({ id }) => id === state.selectedPersonId))
   const [search, setSearch] = useState('')
   const [isAdding, setAdding] = useState(false)
@@ -33,7 +35,7 @@ export function PeoplePanel() {
     <SidePanel
       title="People"
       className="people"
-      badge={<Badge>{people.length}</Badge>}
+      badge={isLoaded && <Badge>{people.length}</Badge>}
       closeLabel="Close People panel"
       actions={
         <ActionButton
@@ -70,13 +72,7 @@ export function PeoplePanel() {
           {found.map((person) => (
             <PersonRow key={person.id} person={person} isOpen={person === open} />
           ))}
-          {!found.length && (
-            <p className="empty">
-              No people yet.
-              <br />
-              Add someone to remember them.
-            </p>
-          )}
+          {isLoaded && !found.length && <Empty title="No people yet.">Add someone to remember them.</Empty>}
         </nav>
         {open ? (
           <Profile key={open.id} person={open} work={work} />

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { type PersonProfile, standingOf } from '../../../common/people.ts'
+import { factsLine } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
 import type { Work } from '../settings/work.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
@@ -79,9 +80,7 @@ function Facts({ person, work: { busy, run } }: ProfileProps) {
       {person.facts.map(({ id, text, source, confidence, createdAt }) => (
         <p key={id}>
           <bdi>{text}</bdi>
-          <small>
-            {[source, percent(confidence), formatLocalDate(createdAt)].filter(Boolean).join(' · ')}
-          </small>
+          <small>{factsLine(source, percent(confidence), formatLocalDate(createdAt))}</small>
         </p>
       ))}
       <OneLineForm

@@ -16,7 +16,7 @@ export function RememberedPeopleStrip({ chatId }: BarProps) {
   // Members of an organisation get no event when the assistant has met somebody new.
   const questionId = question?.id
   useEffect(() => {
-    if (questionId) void refreshPeople()
+    if (questionId && useAppStore.getState().web) void refreshPeople()
   }, [questionId, refreshPeople])
 
   if (!named.length) return null

@@ -1,14 +1,15 @@
 import { fileNameOf } from '../../../common/files.ts'
 import { playbookMarkdown } from '../../../common/playbooks/markdown.ts'
 import type { PlaybookEntry } from '../../../common/playbooks/playbook.ts'
+import { countNoun } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useWork } from '../settings/work.ts'
 import { leaveDrawer } from '../sidebar/drawer.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDate } from '../widgets/date-time.ts'
 import { download } from '../widgets/download.ts'
-import { countNoun } from '../widgets/format.ts'
 import { Badge } from '../widgets/marks.tsx'
+import { SharingBadge } from '../widgets/SharingBadge.tsx'
 
 /** By the sharing that a playbook has now. */
 const SHARING = {
@@ -66,7 +67,7 @@ export function PlaybookCard({ playbook, isMine, isAsking, onAsk, onEdit }: Play
       )}
       <p className="playbooks-facts">
         <Badge>{countNoun(steps.length, 'step')}</Badge>
-        <Badge tone={sharing === 'org' ? 'accent' : 'muted'}>{sharing === 'org' ? 'Org' : 'Private'}</Badge>
+        <SharingBadge sharing={sharing} />
         <span>
           Used {uses}x · {lastUsedAt ? `last ${formatLocalDate(lastUsedAt)}` : 'never run'}
           {pc && ` · on ${pc}`}

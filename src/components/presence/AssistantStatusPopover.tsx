@@ -4,6 +4,8 @@ import { api } from '../../api/client.ts'
 import { canOpen } from '../../slots/openable.ts'
 import { panels } from '../../slots/panels.ts'
 import { statusRows } from '../../slots/runs.ts'
+import { answerApproval } from '../../store/approvals.ts'
+import { stopAnswer } from '../../store/regenerate.ts'
 import { stopSpeaking } from '../../store/speech.ts'
 import type { AppState } from '../../store/state.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -62,7 +64,11 @@ export function AssistantStatusPopover({ presence, startedAt, onClose }: Assista
           </ActionButton>
         )}
         {asked && (
-          <ActionButton size="sm" variant="primary" onClick={() => toastFailure(approve(asked.id))}>
+          <ActionButton
+            size="sm"
+            variant="primary"
+            onClick={() => toastFailure(answerApproval(asked.id, 'allow'))}
+          >
             Approve {asked.tool}
           </ActionButton>
         )}
@@ -95,12 +101,10 @@ function lastStep({ chat, agents }: AppState): string | undefined {
 /** What is being read aloud comes first: that is what the orb shows then. */
 async function stop({ ui, chatId, agents, toast }: AppState): Promise<unknown> {
   if (ui.speaking) return stopSpeaking()
-  if (chatId) return api(`/api/chats/${chatId}/stop`, { method: 'POST' })
+  if (chatId) return stopAnswer(chatId)
   const agent = agents.values().find(isActive)
   if (!agent) return toast('Nothing is running to stop')
   return api(`/api/${agent.swarmId ? `swarms/${agent.swarmId}` : `agents/${agent.id}`}/stop`, {
     method: 'POST',
   })
 }
-
-const approve = (id: string) => api(`/api/approvals/${id}`, { method: 'POST', body: { decision: 'allow' } })

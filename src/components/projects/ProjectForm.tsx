@@ -5,14 +5,13 @@ import { useWork } from '../settings/work.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, SwitchRow } from '../widgets/fields.tsx'
 import { formTexts } from '../widgets/form-texts.ts'
+import { bringIntoView } from '../widgets/in-view.ts'
 
 interface ProjectFormProps {
   /** None for a new one, and for one that was deleted meanwhile, which is then saved as new. */
   project?: ProjectRecord
   isNew: boolean
 }
-
-const bringIntoView = (form: HTMLElement | null) => void form?.scrollIntoView({ block: 'nearest' })
 
 export function ProjectForm({ project, isNew }: ProjectFormProps) {
   const [form, setForm] = useState<ProjectFields>({

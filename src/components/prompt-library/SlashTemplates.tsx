@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { namesOf, type PromptTemplate } from '../../../common/prompt-library/template.ts'
+import { countNoun } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
-import { useBoxKeys, useComposer } from '../composer/state.ts'
-import { countNoun } from '../widgets/format.ts'
+import { useBoxKeys, useComposer, useTyped } from '../composer/state.ts'
 import { type Filling, TemplateFillForm } from './TemplateFillForm.tsx'
 
 const SLASH_WORD = /^\/[\w-]*$/
@@ -10,7 +10,8 @@ const MOST_OPTIONS = 8
 
 /** "/" in the message box offers the templates; the chosen one is filled right there. */
 export function SlashTemplates() {
-  const { text, setText, box } = useComposer()
+  const { setText, box } = useComposer()
+  const text = useTyped()
   const [filling, setFilling] = useState<Filling | null>(null)
 
   function choose(template: PromptTemplate): void {

@@ -1,11 +1,12 @@
 import type { ReactNode } from 'react'
 import type { PromptTemplate } from '../../../common/prompt-library/template.ts'
 import { placeholderOf } from '../../../common/prompt-library/variables.ts'
+import { countNoun } from '../../../common/text.ts'
 import { useIsMine } from '../../store/owning.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, type ButtonVariant } from '../widgets/buttons.tsx'
-import { countNoun } from '../widgets/format.ts'
 import { Badge } from '../widgets/marks.tsx'
+import { SharingBadge } from '../widgets/SharingBadge.tsx'
 import { MODE_LABELS } from './TemplateEditor.tsx'
 
 const BODY_SHOWN = 300
@@ -38,7 +39,7 @@ export function TemplateCard({ template, onUse, onEdit, onChange, children }: Te
       <header>
         <h3 dir="auto">{title}</h3>
         {shortcut && <span className="text-muted">/{shortcut}</span>}
-        <Badge tone={scope === 'org' ? 'accent' : 'muted'}>{scope}</Badge>
+        <SharingBadge sharing={scope} />
         {starterMode !== 'chat' && <Badge>{MODE_LABELS[starterMode]}</Badge>}
         <small className="ms-auto">
           {countNoun(variables.length, 'variable')} · {uses} uses · v{revision}

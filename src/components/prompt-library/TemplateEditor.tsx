@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type ComponentProps, useId, useState } from 'react'
 import { starterForMode } from '../../../common/chats/modes.ts'
 import type { PromptTemplate, StarterMode, TemplateFields } from '../../../common/prompt-library/template.ts'
 import { extractVariables, placeholderOf, renderTemplate } from '../../../common/prompt-library/variables.ts'
@@ -95,9 +95,7 @@ export function TemplateEditor({ form, onChange, onClose }: TemplateEditorProps)
             onChange={choose('starterMode')}
           />
         </Field>
-        <Field label="Project ID (optional)">
-          <input {...text('projectId')} aria-label="Project ID" />
-        </Field>
+        <ProjectField {...text('projectId')} />
       </div>
       <Field label="Body (use {{variable}} for blanks; {{{{ for a literal {{)">
         <textarea {...text('body')} aria-label="Template body" rows={6} dir="auto" />
@@ -143,6 +141,24 @@ export function TemplateEditor({ form, onChange, onClose }: TemplateEditorProps)
         </ActionButton>
       </div>
     </section>
+  )
+}
+
+/** No screen shows a project's id, so the field offers them by name. */
+function ProjectField(input: ComponentProps<'input'>) {
+  const projects = useAppStore((state) => state.projects)
+  const listId = useId()
+  return (
+    <div>
+      <Field label="Project ID (optional)" hint={projects.find(({ id }) => id === input.value)?.name}>
+        <input {...input} aria-label="Project ID" list={listId} spellCheck={false} />
+      </Field>
+      <datalist id={listId}>
+        {projects.map(({ id, name }) => (
+          <option key={id} value={id} label={name} />
+        ))}
+      </datalist>
+    </div>
   )
 }
 

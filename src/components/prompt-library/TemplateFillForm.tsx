@@ -8,6 +8,7 @@ import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { Field, inputClass } from '../widgets/fields.tsx'
 import { useEscape } from '../widgets/layers.ts'
 import './prompt-library.css'
+import { bringIntoView } from '../widgets/in-view.ts'
 
 const HINT =
   'Use {{{{ to write a literal {{ }}. Tab moves between fields. Enter inserts without sending. Esc cancels.'
@@ -26,9 +27,6 @@ interface TemplateFillFormProps extends Filling {
   onInsert(text: string): void
   onCancel(): void
 }
-
-/** Under the last card of a list, the focus alone would bring only the first field into sight. */
-const reveal = (form: HTMLFormElement | null) => void form?.scrollIntoView({ block: 'nearest' })
 
 export function TemplateFillForm({ template, values, onValues, onInsert, onCancel }: TemplateFillFormProps) {
   const { id, title, variables } = template
@@ -50,7 +48,8 @@ export function TemplateFillForm({ template, values, onValues, onInsert, onCance
 
   return (
     <form
-      ref={reveal}
+      // Under the last card of a list, the focus alone would bring only the first field into sight.
+      ref={bringIntoView}
       className="prompt-library-form"
       aria-label={`Fill template ${title}`}
       onSubmit={insert}

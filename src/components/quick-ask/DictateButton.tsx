@@ -1,4 +1,5 @@
 import { Mic, Square } from 'lucide-react'
+import { useEffect, useEffectEvent } from 'react'
 import { withDictated } from '../../../common/voice/transcripts.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useDictation } from '../voice/use-dictation.ts'
@@ -11,12 +12,17 @@ const FACES = {
   writing: { Icon: Spinner, word: 'Writing…' },
 }
 
-export function DictateButton({ onDone }: { onDone(): void }) {
+export function DictateButton({ isShown, onDone }: { isShown: boolean; onDone(): void }) {
   const { state, start, stop } = useDictation((heard) => {
     const { quickAsk, typeQuickQuestion } = useAppStore.getState()
     typeQuickQuestion(withDictated(quickAsk.question, heard))
     onDone()
   }, useAppStore.getState().toast)
+  // A hidden window keeps its page, and would go on listening to the room.
+  const stopListening = useEffectEvent(stop)
+  useEffect(() => {
+    if (!isShown) stopListening()
+  }, [isShown])
   const { Icon, word } = FACES[state]
   return (
     <ActionButton

@@ -2,6 +2,7 @@ import { Camera } from 'lucide-react'
 import { type ClipboardEvent, type KeyboardEvent, type RefObject, useState } from 'react'
 import { uploadToServer } from '../../api/client.ts'
 import { fileUrl } from '../../api/launch.ts'
+import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Spinner } from '../widgets/marks.tsx'
@@ -10,9 +11,10 @@ import { DictateButton } from './DictateButton.tsx'
 import { closeQuickAsk } from './keys.ts'
 import { canTakeScreenshot, takeScreenshot } from './screenshot.ts'
 
-export function Question({ box }: { box: RefObject<HTMLTextAreaElement | null> }) {
+export function Question({ box, isShown }: { box: RefObject<HTMLTextAreaElement | null>; isShown: boolean }) {
   const question = useAppStore(({ quickAsk }) => quickAsk.question)
   const sending = useAppStore(({ quickAsk }) => quickAsk.sending)
+  const mayDictate = useAppStore(({ web }) => !isLimitedWebUser(web))
   const { typeQuickQuestion, askQuickQuestion } = useAppStore.getState()
   const focusBox = () => box.current?.focus()
 
@@ -43,7 +45,7 @@ export function Question({ box }: { box: RefObject<HTMLTextAreaElement | null> }
       />
       <Attachment onRemove={focusBox} />
       <div className="quick-ask-actions">
-        <DictateButton onDone={focusBox} />
+        {mayDictate && <DictateButton isShown={isShown} onDone={focusBox} />}
         {canTakeScreenshot() && <ScreenshotButton onDone={focusBox} />}
         <small role="status">{sending ? 'Sending…' : 'Paste an image to attach it'}</small>
         <ActionButton size="sm" variant="ghost" onClick={closeQuickAsk}>

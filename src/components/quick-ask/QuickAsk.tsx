@@ -49,7 +49,7 @@ function QuickAsk({ isShown }: { isShown: boolean }) {
       <div className="quick-ask-body">
         <Notices onRetry={focusBox} />
         <RecentChats onPick={focusBox} />
-        <Question box={box} />
+        <Question box={box} isShown={isShown} />
         <Answer onFollowUp={focusBox} />
       </div>
     </>

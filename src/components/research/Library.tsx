@@ -2,6 +2,8 @@ import { libraryOf, type ResearchState } from '../../../common/research.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDate } from '../widgets/date-time.ts'
+import { Empty, Loading } from '../widgets/Empty.tsx'
+import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { Field, inputClass } from '../widgets/fields.tsx'
 import { Badge, type BadgeTone, Spinner } from '../widgets/marks.tsx'
 import { SidePanel } from '../widgets/SidePanel.tsx'
@@ -11,15 +13,16 @@ import { Progress } from './Progress.tsx'
 const TONES: Record<string, BadgeTone | undefined> = { done: 'ok', running: 'accent' }
 
 interface LibraryProps {
-  isLoading: boolean
   question: string
   actions: ResearchActions
   onQuestion(question: string): void
   onOpen(id: string): void
 }
 
-export function Library({ isLoading, question, actions, onQuestion, onOpen }: LibraryProps) {
+export function Library({ question, actions, onQuestion, onOpen }: LibraryProps) {
   const reports = libraryOf(Object.values(useAppStore((state) => state.research)))
+  const isLoaded = useAppStore((state) => state.researchLoaded)
+  const error = useAppStore((state) => state.researchError)
   const isStarting = actions.busy === 'start'
 
   async function start(): Promise<void> {
@@ -54,17 +57,12 @@ export function Library({ isLoading, question, actions, onQuestion, onOpen }: Li
       <p className="research-note">
         You approve the plan before any research runs. Reports save here with numbered citations.
       </p>
-      {isLoading && !reports.length && (
-        <p className="research-note actions">
-          <Spinner /> Loading…
-        </p>
-      )}
-      {!isLoading && !reports.length && (
-        <p className="empty">
-          <strong>No reports yet</strong>
-          <br />
+      <ErrorLine text={error} />
+      {!isLoaded && !error && !reports.length && <Loading>Loading…</Loading>}
+      {isLoaded && !error && !reports.length && (
+        <Empty title="No reports yet">
           Start a deep research above. Finished reports live here and can be reopened, refreshed or exported.
-        </p>
+        </Empty>
       )}
       {reports.map((run) => (
         <ReportCard key={run.id} run={run} actions={actions} onOpen={() => onOpen(run.id)} />

@@ -44,7 +44,7 @@ export function PlanApproval({ report, planned, actions }: PlanApprovalProps) {
         >
           Approve plan
         </ActionButton>
-        <ActionButton size="sm" disabled={isBusy} onClick={() => actions.cancel(report)}>
+        <ActionButton size="sm" variant="ghost" disabled={isBusy} onClick={() => actions.cancel(report)}>
           Cancel
         </ActionButton>
       </footer>

@@ -31,14 +31,13 @@ export function ReportView({ report, actions, onBack }: ReportViewProps) {
     <aside className="side research" aria-label="Deep research report" tabIndex={-1}>
       <PanelHeader
         title={name}
+        badge={
+          <p className="research-note research-facts">
+            {status} · version {version} · {sources} sources · {claims} verified claims
+          </p>
+        }
         before={
-          <IconButton
-            icon={ArrowLeft}
-            className="research-back"
-            label="Back to library"
-            autoFocus
-            onClick={onBack}
-          />
+          <IconButton icon={ArrowLeft} className="flip" label="Back to library" autoFocus onClick={onBack} />
         }
         actions={
           <>
@@ -66,9 +65,6 @@ export function ReportView({ report, actions, onBack }: ReportViewProps) {
           </>
         }
       />
-      <p className="research-note research-facts">
-        {status} · version {version} · {sources} sources · {claims} verified claims
-      </p>
       {isRunning && (stage === 'awaiting approval' || approvalId) && (
         <PlanApproval key={planned} {...{ report, planned, actions }} />
       )}

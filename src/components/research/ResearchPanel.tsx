@@ -8,14 +8,11 @@ import { ReportView } from './ReportView.tsx'
 import './research.css'
 
 export function ResearchPanel() {
-  const [isLoading, setLoading] = useState(true)
   const [question, setQuestion] = useState('')
   const { report, open, close, reload } = useOpenReport()
   const actions = useResearchActions(reload)
-  useEffect(() => {
-    void toastFailure(useAppStore.getState().loadResearch()).then(() => setLoading(false))
-  }, [])
+  useEffect(() => void toastFailure(useAppStore.getState().loadResearch()), [])
 
   if (report) return <ReportView report={report} actions={actions} onBack={close} />
-  return <Library {...{ isLoading, question, actions }} onQuestion={setQuestion} onOpen={open} />
+  return <Library {...{ question, actions }} onQuestion={setQuestion} onOpen={open} />
 }

@@ -2,7 +2,8 @@ import { ChevronLeft, ChevronRight, Download, Upload } from 'lucide-react'
 import { useMemo } from 'react'
 import { addDays, localDate, monthOf } from '../../../common/dates.ts'
 import type { CalendarOccurrence } from '../../../common/schedules/schedule.ts'
-import { MINUTE } from '../../../common/schedules/zones.ts'
+import { countNoun } from '../../../common/text.ts'
+import { MINUTE } from '../../../common/time.ts'
 import { api } from '../../api/client.ts'
 import { DAYS_AHEAD, DAYS_BACK } from '../../store/schedules.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -10,7 +11,6 @@ import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { download } from '../widgets/download.ts'
 import { FileButton } from '../widgets/FileButton.tsx'
 import { Select } from '../widgets/fields.tsx'
-import { countNoun } from '../widgets/format.ts'
 import { useNow } from '../widgets/hooks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { type CalendarView, datesShown, headingOf, VIEWS, weekdayOf } from './grid.ts'
@@ -140,7 +140,7 @@ function Chip({ event: { kind, title, at, timezone }, isOverlapping, onClick }: 
         <Icon />
         {when.split(', ').at(-1)}
       </small>{' '}
-      {title}
+      <span>{title}</span>
     </button>
   )
 }

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react'
+import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 
 /** An imported calendar may bring thousands. */
@@ -13,7 +14,8 @@ interface CardsProps<Item> {
 
 export function Cards<Item>({ of: items, empty, children: card }: CardsProps<Item>) {
   const [drawn, setDrawn] = useState(AT_A_TIME)
-  if (!items.length) return <p className="empty">{empty}</p>
+  const isLoaded = useAppStore((state) => state.schedulesLoaded)
+  if (!items.length) return isLoaded && <p className="empty">{empty}</p>
   return (
     <>
       <ul className="schedules-cards">{items.slice(0, drawn).map(card)}</ul>

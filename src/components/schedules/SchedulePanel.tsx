@@ -52,13 +52,7 @@ export function SchedulePanel() {
       className="schedules"
       closeLabel="Close schedule"
       actions={
-        <ActionButton
-          size="sm"
-          variant={isEditorOpen ? 'soft' : 'primary'}
-          icon={Plus}
-          aria-label="New schedule"
-          onClick={() => edit()}
-        >
+        <ActionButton size="sm" variant="soft" icon={Plus} aria-label="New schedule" onClick={() => edit()}>
           New
         </ActionButton>
       }

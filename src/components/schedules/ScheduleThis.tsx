@@ -2,20 +2,18 @@ import { CalendarClock } from 'lucide-react'
 import { timingOfMessage } from '../../../common/schedules/phrases.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ToolButton } from '../composer/controls/ToolButton.tsx'
-import { useComposer } from '../composer/state.ts'
+import { useComposer, useTyped } from '../composer/state.ts'
 import { useWork } from '../settings/work.ts'
+import { bringIntoView } from '../widgets/in-view.ts'
 
 const SCHEDULE_WORDS =
   /every (week|mon|tues|wednes|thurs|fri|satur|sun)?day|tomorrow|monthly|(in|every) \d+ (minute|hour)/i
 const TITLE_LENGTH = 80
 
-/** It is the last of a row that scrolls sideways where the chat is narrow. */
-const reveal = (button: HTMLElement | null) =>
-  void button?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-
 /** Makes a schedule of what is typed, when that names a time. What is typed in a private chat is stored nowhere. */
 export function ScheduleThis() {
-  const { text, options, isPrivate, ensureChat } = useComposer()
+  const { options, isPrivate, ensureChat } = useComposer()
+  const text = useTyped()
   const { busy, run } = useWork()
   if (isPrivate || !SCHEDULE_WORDS.test(text)) return null
 
@@ -35,14 +33,17 @@ export function ScheduleThis() {
 
   return (
     <ToolButton
-      ref={reveal}
+      // It is the last of a row that scrolls sideways where the chat is narrow.
+      ref={bringIntoView}
       icon={CalendarClock}
+      className="text-accent"
       label="Schedule this message"
       title="Create a scheduled task from this message"
       aria-busy={!!busy}
       onClick={() => run('schedule', scheduleFromDraft, 'Schedule created')}
     >
-      Schedule this
+      {/* In a narrower box the words would push Send into a row of its own. */}
+      <span className="@max-[48rem]:hidden">Schedule this</span>
     </ToolButton>
   )
 }

@@ -1,4 +1,5 @@
 import { type PointerEvent, useState } from 'react'
+import { clamp } from '../../../common/numbers.ts'
 import { GRID } from '../../../common/screen.ts'
 import { extended, INK, isDrawn, LINE_WIDTH, type Point, pathOf, type Stroke, type Tool } from './strokes.ts'
 
@@ -53,6 +54,6 @@ export function DrawingLayer({ tool, strokes, onStroke }: DrawingLayerProps) {
 
 function pointOf({ clientX, clientY, currentTarget }: PointerEvent): Point {
   const { left, top, width, height } = currentTarget.getBoundingClientRect()
-  const inside = (fraction: number) => Number(Math.min(1, Math.max(0, fraction)).toFixed(DECIMALS))
+  const inside = (fraction: number) => Number(clamp(fraction, 0, 1).toFixed(DECIMALS))
   return [inside((clientX - left) / width), inside((clientY - top) / height)]
 }

@@ -1,6 +1,7 @@
 /** What a model found on a screenshot: as a list beside it, and as numbers on it. */
 import type { ScreenUnderstanding } from '../../../common/files.ts'
 import { GRID } from '../../../common/screen.ts'
+import { bringIntoView } from '../widgets/in-view.ts'
 import { nameOf, type ScreenItem } from './strokes.ts'
 
 interface FindingsProps {
@@ -29,7 +30,9 @@ export function Findings({ understanding, chosen, onChoose }: FindingsProps) {
               aria-pressed={item === chosen}
               onClick={() => onChoose(item)}
             >
-              {number}. {nameOf(item)}
+              <span>
+                {number}. {nameOf(item)}
+              </span>
               {item.text !== nameOf(item) && <small>{item.text}</small>}
               <small dir="ltr">{placeOf(item)}</small>
             </button>
@@ -58,8 +61,4 @@ export function Markers({ understanding, chosen, onChoose }: FindingsProps) {
       {number}
     </button>
   ))
-}
-
-function bringIntoView(marker: HTMLElement | null): void {
-  marker?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }

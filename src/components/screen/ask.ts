@@ -7,7 +7,7 @@ import { INK, LINE_WIDTH, marksOf, pathOf, type ScreenItem, type Stroke } from '
 const QUALITY = 0.9
 
 /** A picture as the person has it before them. */
-export interface Sheet {
+interface Sheet {
   file: ViewedFile
   image: HTMLImageElement
   strokes: Stroke[]

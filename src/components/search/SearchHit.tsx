@@ -1,7 +1,8 @@
-import { useEffect, useRef } from 'react'
 import type { SearchResult } from '../../../common/search.ts'
+import { factsLine } from '../../../common/text.ts'
 import { isPaired } from '../../../common/words.ts'
 import { formatLocalDate } from '../widgets/date-time.ts'
+import { useInViewWhen } from '../widgets/in-view.ts'
 import { KINDS } from './kinds.ts'
 
 const SHORTEST_MARK = 3
@@ -18,10 +19,7 @@ interface SearchHitProps {
 export function SearchHit({ id, hit, query, isSelected, onPoint, onPick }: SearchHitProps) {
   const { type, title, subtitle, snippet, ts } = hit
   const Icon = KINDS[type].icon
-  const option = useRef<HTMLButtonElement>(null)
-  useEffect(() => {
-    if (isSelected) option.current?.scrollIntoView({ block: 'nearest' })
-  }, [isSelected])
+  const option = useInViewWhen<HTMLButtonElement>(isSelected)
   return (
     <button
       ref={option}
@@ -40,7 +38,7 @@ export function SearchHit({ id, hit, query, isSelected, onPoint, onPick }: Searc
       <span>
         <bdi>{title}</bdi>
         <span dir="auto">{marked(snippet || subtitle, query)}</span>
-        <small>{[subtitle, ts && formatLocalDate(ts)].filter(Boolean).join(' · ')}</small>
+        <small>{factsLine(subtitle, ts && formatLocalDate(ts))}</small>
       </span>
     </button>
   )
@@ -49,8 +47,7 @@ export function SearchHit({ id, hit, query, isSelected, onPoint, onPick }: Searc
 function marked(text: string, query: string) {
   const words = query.split(/\s+/).filter((word) => word.length >= SHORTEST_MARK || isPaired(word))
   if (!words.length) return text
-  const literal = words.map((word) => word.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'))
-  return text.split(new RegExp(`(${literal.join('|')})`, 'i')).map((piece, index) =>
+  return text.split(new RegExp(`(${words.map(RegExp.escape).join('|')})`, 'i')).map((piece, index) =>
     // biome-ignore lint/suspicious/noArrayIndexKey: pieces have no other name
     index % 2 ? <mark key={index}>{piece}</mark> : piece,
   )

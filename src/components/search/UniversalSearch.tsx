@@ -11,6 +11,7 @@ import { recentSearches, rememberSearch } from './recent.ts'
 import { SearchHit } from './SearchHit.tsx'
 import { type Found, useResults } from './use-results.ts'
 import './search.css'
+import { clamp } from '../../../common/numbers.ts'
 
 const LIST = 'search-results'
 
@@ -38,13 +39,13 @@ export function UniversalSearch() {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (!hits.length || event.nativeEvent.isComposing || !(step || event.key === 'Enter')) return
     event.preventDefault()
-    if (step) select(Math.min(Math.max(index + step, 0), hits.length - 1))
+    if (step) select(clamp(index + step, 0, hits.length - 1))
     else pick(hits[index])
   }
 
   return (
-    <Modal label="Universal search" className="search-dialog" onClose={close}>
-      <div className="search-box">
+    <Modal label="Universal search" className="at-top search-dialog" onClose={close}>
+      <div className="dialog-search">
         <Search />
         <input
           autoFocus

@@ -104,7 +104,7 @@ function GatewayLog() {
     <SettingsSection title="Gateway log">
       <ScrollingText
         dir="ltr"
-        className="settings-tail whitespace-pre-wrap wrap-anywhere rounded-card bg-panel p-3 font-mono text-note"
+        className="settings-tail whitespace-pre-wrap wrap-anywhere rounded-card bg-panel p-3 text-left font-mono text-note"
       >
         {text || 'Nothing yet.'}
       </ScrollingText>

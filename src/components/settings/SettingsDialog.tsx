@@ -9,7 +9,7 @@ import { ModalDialog } from '../widgets/ModalDialog.tsx'
 import './settings.css'
 
 /** In a narrow window the tabs are a row that scrolls. */
-const bringIntoView = (row: HTMLElement | null) =>
+const bringToMiddle = (row: HTMLElement | null) =>
   void row?.scrollIntoView({ block: 'nearest', inline: 'center' })
 
 export function SettingsDialog() {
@@ -22,12 +22,12 @@ export function SettingsDialog() {
   const isKnown = settingsTabs.some(({ id }) => id === wanted)
   return (
     <ModalDialog open wide title={t('settings')} onClose={() => setUi({ settings: false })}>
-      <div className="settings">
+      <div className="desk settings">
         <nav aria-label="Settings sections" onKeyDown={moveAmongRows}>
           {tabs.map(({ id, label, icon: Icon }) => (
             <button
               key={id}
-              ref={id === tab.id ? bringIntoView : null}
+              ref={id === tab.id ? bringToMiddle : null}
               type="button"
               className="row"
               aria-current={isKnown && id === tab.id}
@@ -38,7 +38,7 @@ export function SettingsDialog() {
             </button>
           ))}
         </nav>
-        <div key={tab.id} className="settings-tab">
+        <div key={tab.id} className="desk-sheet settings-tab">
           <Entries of={settingsTop} tab={tab.id} />
           <GuardedPlace view={tab.view} />
         </div>

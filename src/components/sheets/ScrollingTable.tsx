@@ -21,7 +21,7 @@ const shownText = (cell: unknown) => cellText(cell).slice(0, MAX_SHOWN)
 export function ScrollingTable({ label, head, rows, isNumeric, blank }: ScrollingTableProps) {
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
-    <section className="sheets-table" aria-label={label} tabIndex={0}>
+    <section className="cell-table sheets-table" aria-label={label} tabIndex={0}>
       <table>
         {head.length > 0 && (
           <thead>

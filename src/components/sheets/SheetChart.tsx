@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { SheetChart as Chart } from '../../../common/sheets.ts'
+import { shorten } from '../../../common/text.ts'
 import { Switcher } from '../widgets/fields.tsx'
 import { cellText, counted } from './words.ts'
 
@@ -12,7 +13,7 @@ const KINDS = [
 const PLOT = { left: 44, width: 560, bottom: 200, height: 180 }
 const BAR_GAP = 4
 const THINNEST_BAR = 2
-const MAX_LABEL = 40
+const MAX_LABEL = 26
 
 export function SheetChart({ chart: { xLabel, yLabel, points } }: { chart: Chart }) {
   const [kind, setKind] = useState('bar')
@@ -55,15 +56,15 @@ export function SheetChart({ chart: { xLabel, yLabel, points } }: { chart: Chart
           {most}
         </text>
         {least < 0 && (
-          <text x={PLOT.left} y={PLOT.bottom + 9}>
+          <text x={PLOT.left} y={PLOT.bottom} dy="0.9em">
             {least}
           </text>
         )}
-        <text x={40} y={220}>
-          {labels[0].slice(0, MAX_LABEL)}
+        <text x={40} y={220} dy="0.7em">
+          {shorten(labels[0], MAX_LABEL)}
         </text>
-        <text x={600} y={220} textAnchor="end">
-          {labels.at(-1)?.slice(0, MAX_LABEL)}
+        <text x={600} y={220} dy="0.7em" textAnchor="end">
+          {shorten(labels[labels.length - 1], MAX_LABEL)}
         </text>
       </svg>
       <p className="sheets-note">

@@ -1,5 +1,6 @@
 import { memo, useMemo } from 'react'
 import type { ChatMeta } from '../../../common/chats/chats.ts'
+import { MINUTE } from '../../../common/time.ts'
 import { dateLocale } from '../../i18n/language.ts'
 import { sidebarSections } from '../../slots/sidebar.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -56,8 +57,6 @@ function Pinned({ chats, selection }: GroupProps) {
     </section>
   )
 }
-
-const MINUTE = 60_000
 
 function Dated({ chats, selection }: GroupProps) {
   // At midnight today's chats become yesterday's.

@@ -37,9 +37,9 @@ export function PlaceLinks() {
   const shown = LINKS.filter(({ entry }) => canOpen(entry(), web))
   if (!shown.length) return null
   return (
-    <div>
+    <div className="sidebar-places">
       {shown.map(({ icon: Icon, word, label, open }) => (
-        <button key={word} type="button" className="row" aria-label={label} onClick={open}>
+        <button key={word} type="button" className="row" aria-label={label} title={word} onClick={open}>
           <Icon />
           <span>{word}</span>
         </button>

@@ -21,7 +21,8 @@ export function StartButtons() {
         title={`New chat (${keys})`}
         onClick={() => toastFailure(newChat())}
       >
-        <span>{t('newChat')}</span> <Kbd>{keys.replaceAll('+', ' ')}</Kbd>
+        <span>{t('newChat')}</span>
+        <Kbd>{keys.replaceAll('+', ' ')}</Kbd>
       </ActionButton>
       <ActionButton
         aria-label="Private chat"

@@ -47,8 +47,6 @@ function dateGroups(now = Date.now()): (time: number) => string {
   return (time) => groups.find(({ end }) => time < end)?.name ?? 'Today'
 }
 
-export const chatDateGroup = (time: number, now?: number): string => dateGroups(now)(time)
-
 export function byDate(chats: ChatMeta[], now?: number): Map<string, ChatMeta[]> {
   const groupOf = dateGroups(now)
   return Map.groupBy(chats, ({ updatedAt }) => groupOf(updatedAt))

@@ -1,8 +1,9 @@
-import { type ChangeEvent, type SubmitEvent, useState } from 'react'
+import { type SubmitEvent, useState } from 'react'
 import { SIGNUP_NEEDS, type SignupItem } from '../../../common/signups.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { Field, inputClass } from '../widgets/fields.tsx'
+import { Field } from '../widgets/fields.tsx'
+import { formTexts } from '../widgets/form-texts.ts'
 
 export type NewSignup = Pick<SignupItem, 'site' | 'url' | 'identity' | 'needs' | 'notes'>
 
@@ -22,12 +23,7 @@ export function SignupForm({ isOpen, onSave, onClose }: SignupFormProps) {
   if (!isOpen) return null
   const { needs } = draft
 
-  const text = (key: Exclude<keyof NewSignup, 'needs'>) => ({
-    className: inputClass,
-    value: draft[key],
-    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      setDraft({ ...draft, [key]: target.value }),
-  })
+  const text = formTexts(draft, setDraft)
   const toggle = (need: string) =>
     setDraft({
       ...draft,
@@ -83,7 +79,7 @@ export function SignupForm({ isOpen, onSave, onClose }: SignupFormProps) {
         <ActionButton type="submit" variant="primary" aria-label="Save this site" disabled={isSaving}>
           Save site
         </ActionButton>
-        <ActionButton aria-label="Cancel adding a site" onClick={onClose}>
+        <ActionButton variant="ghost" aria-label="Cancel adding a site" onClick={onClose}>
           Cancel
         </ActionButton>
       </div>

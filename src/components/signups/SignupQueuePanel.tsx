@@ -4,6 +4,7 @@ import type { SignupItem } from '../../../common/signups.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
+import { Empty, Loading } from '../widgets/Empty.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { SignupCard } from './SignupCard.tsx'
 import { type NewSignup, SignupForm } from './SignupForm.tsx'
@@ -59,12 +60,9 @@ export function SignupQueuePanel() {
         </ActionButton>
       </header>
       <SignupForm isOpen={isAdding} onSave={add} onClose={closeForm} />
-      {!items && <p className="empty">Loading the queue…</p>}
+      {!items && <Loading>Loading the queue…</Loading>}
       {items?.length === 0 && (
-        <div className="empty">
-          <p>No sites in the queue yet</p>
-          <p className="signups-note">Use Add a site to list a site that needs an account.</p>
-        </div>
+        <Empty title="No sites in the queue yet">Use Add a site to list a site that needs an account.</Empty>
       )}
       {items?.map((item) => (
         <SignupCard

@@ -25,13 +25,15 @@ export function Preview({ site, isChanging }: PreviewProps) {
   return (
     <>
       <div className="actions sites-head">
-        <h3>{name}</h3>
-        <Badge>v{currentVersion}</Badge>
-        {publishedRepo && (
-          <a className="link" href={publishedRepo} target="_blank" rel="noreferrer">
-            {publishedRepo}
-          </a>
-        )}
+        <div className="sites-name">
+          <h3 title={name}>{name}</h3>
+          <Badge>v{currentVersion}</Badge>
+          {publishedRepo && (
+            <a className="link" href={publishedRepo} target="_blank" rel="noreferrer">
+              {publishedRepo}
+            </a>
+          )}
+        </div>
         <div className="actions">
           <ActionButton
             size="sm"
@@ -66,7 +68,7 @@ export function Preview({ site, isChanging }: PreviewProps) {
           src={previewUrl}
         />
       )}
-      <div className="sites-line sites-note">
+      <div className="sites-note flex-wrap">
         <ActionButton
           size="sm"
           variant={isEditing ? 'soft' : 'default'}
@@ -76,8 +78,10 @@ export function Preview({ site, isChanging }: PreviewProps) {
         >
           Click to edit text {isEditing && 'on'}
         </ActionButton>
-        In edit mode, click a headline or paragraph in the preview, type, then click away. Each save is a new
-        version.
+        <p>
+          In edit mode, click a headline or paragraph in the preview, type, then click away. Each save is a
+          new version.
+        </p>
       </div>
     </>
   )

@@ -1,9 +1,10 @@
-import { Plus } from 'lucide-react'
+import { PanelsTopLeft, Plus } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { ShownSite } from '../../../common/sites.ts'
 import { useAppStore } from '../../store/store.ts'
 import { moveAmongRows } from '../widgets/arrow-keys.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
+import { Empty } from '../widgets/Empty.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { SidePanel } from '../widgets/SidePanel.tsx'
 import { FIRST_REQUEST, NewSiteForm } from './NewSiteForm.tsx'
@@ -13,6 +14,7 @@ import './sites.css'
 
 export function SitesPanel() {
   const sites = useAppStore((state) => state.sites)
+  const isLoaded = useAppStore((state) => state.sitesLoaded)
   const selected = useAppStore((state) => state.sites.find(({ id }) => id === state.selectedSiteId))
   const [view, setView] = useState<'list' | 'form' | 'back'>('list')
   const [request, setRequest] = useState(FIRST_REQUEST)
@@ -46,23 +48,26 @@ export function SitesPanel() {
           </ActionButton>
         </div>
       )}
-      {sites.length ? (
+      {sites.length > 0 && (
         <nav className="sites-list" aria-label="Your sites" onKeyDown={moveAmongRows}>
           {sites.map((site) => (
             <SiteRow key={site.id} site={site} isSelected={site === selected} />
           ))}
         </nav>
-      ) : (
-        <div className="empty sites-empty">
-          <h3>No sites yet</h3>
-          <p>
-            Describe a business once and get a complete landing page with a live preview. Edit it by chat,
-            voice dictation, or by clicking its text.
-          </p>
-          <ActionButton variant="primary" onClick={() => setView('form')}>
-            New site
-          </ActionButton>
-        </div>
+      )}
+      {isLoaded && !sites.length && (
+        <Empty
+          icon={PanelsTopLeft}
+          title="No sites yet"
+          action={
+            <ActionButton size="sm" onClick={() => setView('form')}>
+              New site
+            </ActionButton>
+          }
+        >
+          Describe a business once and get a complete landing page with a live preview. Edit it by chat, voice
+          dictation, or by clicking its text.
+        </Empty>
       )}
       {selected && <SelectedSite site={selected} work={work} />}
     </SidePanel>

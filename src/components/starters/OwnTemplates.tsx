@@ -1,4 +1,5 @@
 import type { Starter } from '../../../common/starters.ts'
+import { factsLine } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
@@ -49,9 +50,7 @@ function OwnRow({ starter, onChoose, onEdit }: Omit<OwnTemplatesProps, 'onInsert
         onClick={() => onChoose(starter)}
       >
         <span className="truncate">{title}</span>
-        <small className="truncate">
-          {[category, `used ${uses}`, pinned && 'pinned'].filter(Boolean).join(' · ')}
-        </small>
+        <small className="truncate">{factsLine(category, `used ${uses}`, pinned && 'pinned')}</small>
       </button>
       {Object.entries(actions).map(([verb, act], place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: "Pin" keeps the focus when it becomes "Unpin"

@@ -113,6 +113,7 @@ function StoryCard({ story, failure }: { story: Story; failure: string }) {
         )}
         <ActionButton
           size="sm"
+          icon={Download}
           disabled={!hasScript}
           onClick={() => download(`story-${id}.md`, buildStoryScript(story))}
         >
@@ -120,6 +121,7 @@ function StoryCard({ story, failure }: { story: Story; failure: string }) {
         </ActionButton>
         <ActionButton
           size="sm"
+          icon={Download}
           disabled={!hasScript}
           onClick={() => download(`story-${id}.srt`, buildStorySrt(story), 'text/plain;charset=utf-8')}
         >

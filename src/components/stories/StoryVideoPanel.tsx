@@ -2,7 +2,7 @@ import { type FormEvent, type KeyboardEvent, useEffect, useRef, useState } from 
 import { TARGETS, USUAL_TARGET } from '../../../common/stories/story.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
-import { useComposer } from '../composer/state.ts'
+import { useComposer, useTyped } from '../composer/state.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, inputClass, Switcher } from '../widgets/fields.tsx'
 import { Spinner } from '../widgets/marks.tsx'
@@ -17,7 +17,8 @@ const VOICES = [
 
 /** In the message box: starts a story video in its chat. */
 export function StoryVideoPanel() {
-  const { text, ensureChat, setFlags, box } = useComposer()
+  const { ensureChat, setFlags, box } = useComposer()
+  const text = useTyped()
   const [wish, setWish] = useState({
     topic: text,
     fromChat: false,

@@ -1,14 +1,12 @@
 /** Makes one video of a story: its clips are played onto a canvas under their captions, and its narrations mixed in. */
-import { heldWithin } from '../../../common/media/formats.ts'
+
+import { clampTo } from '../../../common/numbers.ts'
 import { type Story, type StoryScene, secondsOf, withClips } from '../../../common/stories/story.ts'
-import { withTimeout } from '../../../common/time.ts'
 import { fileUrl } from '../../api/launch.ts'
 import { encodeSound, FRAME, FRAMES_A_SECOND, openPictureEncoder, type PictureEncoder } from './encoders.ts'
 import { paintCaption } from './paint-caption.ts'
 import { SAMPLE_RATE, writeWebm } from './webm.ts'
 
-/** Milliseconds that a clip has to load; then its scene is black. */
-const LOAD_TIME = 6000
 /** Of a clip while it is filmed: its bounds, and by what it changes from one picture to the next. */
 const SPEED = { least: 0.25, most: 1, slower: 0.7, faster: 1.03 }
 
@@ -76,7 +74,7 @@ async function film(
 
 /** A PC that cannot keep up takes longer, rather than keeping a jerky video for good. */
 function pace(clip: HTMLVideoElement, missedFrames: number): void {
-  clip.playbackRate = heldWithin(clip.playbackRate * (missedFrames > 1 ? SPEED.slower : SPEED.faster), SPEED)
+  clip.playbackRate = clampTo(clip.playbackRate * (missedFrames > 1 ? SPEED.slower : SPEED.faster), SPEED)
 }
 
 /** The browser pauses the clips of a window that is hidden. */
@@ -96,7 +94,10 @@ function nextFrame(): Promise<void> {
   })
 }
 
-/** Nothing of one that does not load. */
+/**
+ * Nothing of one that cannot be played: its scene is black. One that is only slow is waited for, or a busy moment
+ * would leave a black scene in a video that is kept for good.
+ */
 async function loadClip(fileId: string): Promise<HTMLVideoElement | undefined> {
   // A hidden page loads no video either.
   while (document.hidden) await nextFrame()
@@ -105,14 +106,11 @@ async function loadClip(fileId: string): Promise<HTMLVideoElement | undefined> {
     playsInline: true,
     preload: 'auto',
   })
-  const loaded = new Promise((resolve, reject) =>
-    Object.assign(clip, { oncanplay: resolve, onerror: reject }),
-  )
-  clip.src = fileUrl(fileId)
-  return withTimeout(loaded, LOAD_TIME).then(
-    () => clip,
-    () => undefined,
-  )
+  return new Promise((resolve) => {
+    clip.oncanplay = () => resolve(clip)
+    clip.onerror = () => resolve(undefined)
+    clip.src = fileUrl(fileId)
+  })
 }
 
 /** Each narration begins with its scene and ends with it at the latest. One that cannot be read is left out. */

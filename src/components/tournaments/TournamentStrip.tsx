@@ -10,7 +10,7 @@ export function TournamentStrip() {
       kind="Tournament"
       list={listedRuns(Object.values(tournaments))}
       stopTool="tournament_stop"
-      offer={({ id, stage, vote }, now) =>
+      ask={({ id, stage, vote }, now) =>
         stage === WAITING_FOR_VOTE && vote && <TournamentWinnerVote id={id} vote={vote} now={now} />
       }
     />

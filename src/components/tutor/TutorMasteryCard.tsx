@@ -1,3 +1,5 @@
+import { ChevronDown, ChevronRight } from 'lucide-react'
+import { MINUTE } from '../../../common/time.ts'
 import { isDue, masteryPercent, type TutorConcept, type TutorTrack } from '../../../common/tutor.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { useNow } from '../widgets/hooks.ts'
@@ -5,7 +7,6 @@ import { Badge, type BadgeTone } from '../widgets/marks.tsx'
 import { TutorQuiz } from './TutorQuiz.tsx'
 
 const STEPS_SHOWN = 8
-const MINUTE = 60_000
 /** From this mastery on. */
 const LEARNED = 0.8
 const SHAKY = 0.4
@@ -16,15 +17,26 @@ function standingOf(concept: TutorConcept, now: number): [state: string, tone: B
   return [concept.mastery >= SHAKY ? 'shaky' : 'new', 'accent']
 }
 
+interface CardProps {
+  track: TutorTrack
+  /** Only the heading and the quiz are shown. */
+  isFolded: boolean
+  onFold(isFolded: boolean): void
+  onClose(): void
+}
+
 /** Where a track stands, with a quiz that moves it on. */
-export function TutorMasteryCard({ track, onClose }: { track: TutorTrack; onClose(): void }) {
-  const { title, goal, status, level, deadline, concepts, lessonPlan } = track
-  const now = Math.max(useNow(true, MINUTE), track.updatedAt)
-  const due = concepts.filter((concept) => isDue(concept, now)).map(({ name }) => name)
+export function TutorMasteryCard({ track, isFolded, onFold, onClose }: CardProps) {
+  const { title, status, level, deadline } = track
   return (
     <section className="tutor-card" aria-label={`Tutor: ${title}`}>
       <header>
-        <h3>Tutor: {title}</h3>
+        <h3>
+          <button type="button" aria-expanded={!isFolded} onClick={() => onFold(!isFolded)}>
+            Tutor: {title}
+            {isFolded ? <ChevronRight className="flip" /> : <ChevronDown />}
+          </button>
+        </h3>
         <Badge>{status}</Badge>
         <Badge>{level}</Badge>
         {deadline && <span className="text-muted text-note">by {deadline}</span>}
@@ -32,6 +44,17 @@ export function TutorMasteryCard({ track, onClose }: { track: TutorTrack; onClos
           Close
         </ActionButton>
       </header>
+      {!isFolded && <Progress track={track} />}
+      <TutorQuiz track={track} />
+    </section>
+  )
+}
+
+function Progress({ track: { title, goal, concepts, lessonPlan, updatedAt } }: { track: TutorTrack }) {
+  const now = Math.max(useNow(true, MINUTE), updatedAt)
+  const due = concepts.filter((concept) => isDue(concept, now)).map(({ name }) => name)
+  return (
+    <>
       {goal !== title && <p>{goal}</p>}
       <fieldset className="tutor-mastery" aria-label="Mastery">
         {concepts.map((concept) => {
@@ -53,7 +76,6 @@ export function TutorMasteryCard({ track, onClose }: { track: TutorTrack; onClos
           ))}
         </ol>
       )}
-      <TutorQuiz track={track} />
-    </section>
+    </>
   )
 }

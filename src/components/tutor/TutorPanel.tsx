@@ -1,4 +1,4 @@
-import type { FormEvent } from 'react'
+import { type FormEvent, type ReactNode, useState } from 'react'
 import { LEVELS } from '../../../common/tutor.ts'
 import { useShownChat } from '../../store/pane-hooks.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -6,10 +6,13 @@ import type { TrackWish } from '../../store/tutor.ts'
 import { useComposer } from '../composer/state.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { inputClass, Select } from '../widgets/fields.tsx'
+import { useMedia } from '../widgets/hooks.ts'
 import { Spinner } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { TutorMasteryCard } from './TutorMasteryCard.tsx'
+import { TutorRequests } from './TutorRequests.tsx'
 import './tutor.css'
+import { upperFirst } from '../../../common/text.ts'
 
 declare module '../../slots/composer-state.ts' {
   interface ComposerFlags {
@@ -20,24 +23,27 @@ declare module '../../slots/composer-state.ts' {
 }
 
 const NO_WISH: TrackWish = { goal: '', level: 'auto', deadline: '' }
-const LEVEL_OPTIONS = LEVELS.map((value) => ({ value, label: value[0].toUpperCase() + value.slice(1) }))
-/** What each button adds to the message. */
-const REQUESTS = { Simpler: 'Explain that more simply: ', Deeper: 'Go deeper: ' }
+const LEVEL_OPTIONS = LEVELS.map((value) => ({ value, label: upperFirst(value) }))
+/** Here the whole card would leave the lesson no room, so it begins folded. */
+const IS_LOW = '(max-height: 840px)'
 
 /** In the message box: starts a track, and shows the one that teaches in this chat. */
 export function TutorPanel() {
   const { chatId, box, setFlags } = useComposer()
   const tutorId = useShownChat(chatId, (chat) => chat.tutorId)
   const track = useAppStore((state) => state.tutorTracks.find(({ id }) => id === tutorId))
+  const isLow = useMedia(IS_LOW)
+  const [chosen, choose] = useState<boolean>()
+  const isFolded = chosen ?? isLow
   function close() {
     setFlags({ tutorOpen: false })
     box.current?.focus()
   }
   return (
     <fieldset className="tutor-panel" aria-label="Tutor">
-      <GoalForm />
+      {!(track && isFolded) && <GoalForm>{!track && <TutorRequests />}</GoalForm>}
       {track ? (
-        <TutorMasteryCard key={track.id} track={track} onClose={close} />
+        <TutorMasteryCard key={track.id} track={track} isFolded={isFolded} onFold={choose} onClose={close} />
       ) : (
         <p className="text-muted text-note">
           Set a goal and Start — the tutor will ask one question or hint at a time.
@@ -47,8 +53,8 @@ export function TutorPanel() {
   )
 }
 
-function GoalForm() {
-  const { flags, setFlags, ensureChat, setText, box } = useComposer()
+function GoalForm({ children }: { children: ReactNode }) {
+  const { flags, setFlags, ensureChat, box } = useComposer()
   const { tutorWish: wish = NO_WISH, tutorPlanning } = flags
   const change = (fields: Partial<TrackWish>) => setFlags({ tutorWish: { ...wish, ...fields } })
 
@@ -67,11 +73,6 @@ function GoalForm() {
     if (!hasStarted) return
     setFlags({ tutorWish: NO_WISH })
     toast('Tutor started — send a message to begin the lesson', 'ok')
-    box.current?.focus()
-  }
-
-  function add(words: string) {
-    setText((text) => (/\S$/.test(text) ? `${text} ${words}` : text + words))
     box.current?.focus()
   }
 
@@ -102,13 +103,7 @@ function GoalForm() {
         {tutorPlanning && <Spinner />}
         {tutorPlanning ? 'Planning…' : 'Start'}
       </ActionButton>
-      <span className="flex">
-        {Object.entries(REQUESTS).map(([name, words]) => (
-          <ActionButton key={name} size="sm" variant="ghost" onClick={() => add(words)}>
-            {name}
-          </ActionButton>
-        ))}
-      </span>
+      {children}
     </form>
   )
 }

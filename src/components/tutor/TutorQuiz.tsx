@@ -12,6 +12,7 @@ import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { inputClass } from '../widgets/fields.tsx'
 import { Spinner } from '../widgets/marks.tsx'
+import { TutorRequests } from './TutorRequests.tsx'
 
 const QUESTIONS = 3
 /** How often one concept must have been tried. */
@@ -116,6 +117,7 @@ export function TutorQuiz({ track: { id, concepts } }: { track: TutorTrack }) {
         >
           Show answer
         </ActionButton>
+        <TutorRequests />
         <p role="status" className={result?.tone}>
           {result?.text}
         </p>

@@ -1,12 +1,12 @@
 import { GraduationCap } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
+import { MINUTE } from '../../../common/time.ts'
 import { dueConcepts, type TutorTrack } from '../../../common/tutor.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useNow } from '../widgets/hooks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
 const SHOWN = 5
-const MINUTE = 60_000
 
 /** In the sidebar: the tracks, and what is due for review. */
 export function TutorReview() {

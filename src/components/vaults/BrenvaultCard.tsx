@@ -7,12 +7,13 @@ import {
 } from '../../../common/brenvault.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
+import { AccountBadge } from '../settings/accounts/AccountState.tsx'
 import { SettingsSection } from '../settings/SettingsSection.tsx'
 import { useWork } from '../settings/work.ts'
 import { ActionButton, type ButtonVariant } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { Badge, Spinner, StatusDot } from '../widgets/marks.tsx'
+import { Spinner } from '../widgets/marks.tsx'
 import { isPosixPlatform } from '../widgets/platform.ts'
 
 const brenvaultKeyPath = isPosixPlatform
@@ -85,7 +86,7 @@ export function BrenvaultCard() {
 
   async function perform(id: ActionId): Promise<void> {
     setFailures('')
-    const reply = await api<Reply>(`/api/brenvault/${id}`, { method: 'POST', body: {} })
+    const reply = await api<Reply>(`/api/brenvault/${id}`, { method: 'POST', body: {}, long: true })
     const failed = failuresOf(reply)
     const { toast } = useAppStore.getState()
     setStatus(reply.status)
@@ -104,14 +105,12 @@ export function BrenvaultCard() {
         </span>
       }
       right={
-        installed && isSetUp ? (
-          <Badge tone="ok">
-            <StatusDot tone="ok" />
-            Unlocked · {names.length} entries
-          </Badge>
-        ) : (
-          <Badge tone="warn">{installed ? 'Not set up on this PC' : 'Not installed'}</Badge>
-        )
+        <AccountBadge
+          connected={installed && isSetUp}
+          otherwise={installed ? 'Not set up on this PC' : 'Not installed'}
+        >
+          Unlocked · {names.length} entries
+        </AccountBadge>
       }
     >
       {!installed && <p>To use it, clone the vault's repository into that folder.</p>}

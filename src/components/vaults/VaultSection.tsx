@@ -8,14 +8,13 @@ import {
   MAX_PASSWORD,
   PASSWORD_TOO_LONG,
 } from '../../../common/credentials.ts'
-import { errorText } from '../../../common/text.ts'
+import { countNoun, errorText } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'
 import { SettingsSection } from '../settings/SettingsSection.tsx'
 import { useWork } from '../settings/work.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
+import { Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { countNoun } from '../widgets/format.ts'
-import { Spinner } from '../widgets/marks.tsx'
 import { LoginForm } from './LoginForm.tsx'
 import { LoginRow } from './LoginRow.tsx'
 import './vaults.css'
@@ -99,7 +98,8 @@ export function VaultSection() {
       dropTarget="vault"
       right={
         <ActionButton
-          variant={form ? 'default' : 'primary'}
+          size="sm"
+          variant="soft"
           icon={Plus}
           aria-expanded={isAdding}
           disabled={!!busy}
@@ -111,11 +111,7 @@ export function VaultSection() {
     >
       <ErrorLine text={error} />
       {isAdding && <div className="card">{formOf()}</div>}
-      {!groups && (
-        <p className="actions text-muted">
-          <Spinner /> Loading the vault…
-        </p>
-      )}
+      {!groups && <Loading>Loading the vault…</Loading>}
       {groups?.length === 0 && !error && (
         <p className="empty">No logins saved yet. Click Add credential to save one.</p>
       )}

@@ -1,8 +1,9 @@
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import { hasEnded } from '../../../common/studies.ts'
 import { buildFixPrompt, summaryText, type VerificationRun } from '../../../common/verification.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
+import { useWork } from '../settings/work.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { Meter, Spinner } from '../widgets/marks.tsx'
@@ -95,16 +96,11 @@ function StopButton({ id }: { id: string }) {
 }
 
 function FixButton({ run, chatId }: { run: VerificationRun; chatId: string }) {
-  const [isSending, setSending] = useState(false)
-  async function fix(): Promise<void> {
-    setSending(true)
-    const sent = api(`/api/chats/${chatId}/send`, { method: 'POST', body: { text: buildFixPrompt(run) } })
-    if (await toastFailure(sent))
-      useAppStore.getState().toast('Asking for a rewrite of only the contradicted sentences', 'ok')
-    setSending(false)
-  }
+  const work = useWork()
+  const send = () => api(`/api/chats/${chatId}/send`, { method: 'POST', body: { text: buildFixPrompt(run) } })
+  const fix = () => work.run('fix', send, 'Asking for a rewrite of only the contradicted sentences')
   return (
-    <ActionButton size="sm" variant="primary" disabled={isSending} onClick={fix}>
+    <ActionButton size="sm" variant="primary" disabled={!!work.busy} onClick={fix}>
       Fix contradicted claims
     </ActionButton>
   )

@@ -7,6 +7,7 @@ import { WINDOW_EVENTS } from '../../constants.ts'
 import { useUiText } from '../../i18n/language.ts'
 import type { Wording } from '../../slots/composer.ts'
 import type { ComposerState } from '../../slots/composer-state.ts'
+import { draftOf } from '../../store/drafts.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { takeEarlyPress } from '../../store/voice.ts'
@@ -93,7 +94,7 @@ function writeDown(composer: ComposerState, heard: string): void {
   const { cleanup, handsFree, sendOnRelease } = voiceInputOf(useAppStore.getState().settings?.voiceInput)
   const tidy = cleanup ? cleanTranscript(heard) : heard
   const { text, action } = handsFree
-    ? parseSpokenCommands(tidy, { handsFree, draft: composer.text })
+    ? parseSpokenCommands(tidy, { handsFree, draft: draftOf(useAppStore.getState(), composer.chatId) })
     : { text: tidy, action: null }
   const box = composer.box.current
   // Whoever has gone on to another chat finds the words when they come back; a private chat has ended.

@@ -12,6 +12,7 @@ let shown = 0
 export function VoiceButton() {
   const { isFocused } = useComposer()
   const state = useAppStore(({ voice }) => voice.state)
+  const isOpen = useAppStore(({ ui }) => isFocused && !!ui.voiceOpen)
   const isOn = isFocused && state !== 'idle' && state !== 'stopped'
   useEffect(() => {
     shown++
@@ -27,6 +28,7 @@ export function VoiceButton() {
       label="Voice conversation"
       title="Voice conversation"
       aria-haspopup="dialog"
+      aria-expanded={isOpen}
       className={isOn ? 'text-accent' : ''}
       onClick={() => useAppStore.getState().setUi({ voiceOpen: true })}
     >

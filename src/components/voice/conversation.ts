@@ -2,6 +2,7 @@
  * The hands-free loop: listen, send, wait for the reply, speak it, listen again. One step runs at a time, and
  * whatever begins another ends it by its signal. So a reply leads to one turn at most, and Stop reaches all.
  */
+
 import { messageText } from '../../../common/chats/message-text.ts'
 import { errorText } from '../../../common/text.ts'
 import { sleep, unlessStopped } from '../../../common/time.ts'
@@ -14,8 +15,8 @@ import {
 } from '../../../common/voice/conversation.ts'
 import { voiceConversationOf } from '../../../common/voice/settings.ts'
 import { watchForTalking } from '../../../common/voice/talking-over.ts'
-import { api } from '../../api/client.ts'
 import { WINDOW_EVENTS } from '../../constants.ts'
+import { stopAnswer } from '../../store/regenerate.ts'
 import { isAudible, speakText, stopSpeaking } from '../../store/speech.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -82,7 +83,7 @@ export function stop(error = ''): void {
 export const interrupt = () =>
   void run(async (signal) => {
     show({ state: 'interrupted' })
-    await stopAnswer()
+    await stopReply()
     if (!signal.aborted) listen()
   })
 
@@ -167,10 +168,10 @@ const actions = (signal: AbortSignal): VoiceTurn => ({
   },
 })
 
-async function stopAnswer(): Promise<void> {
+async function stopReply(): Promise<void> {
   const { chatId } = app()
   stopSpeaking()
-  if (chatId) await api(`/api/chats/${chatId}/stop`, { method: 'POST' }).catch(() => {})
+  if (chatId) await stopAnswer(chatId).catch(() => {})
 }
 
 async function ask(text: string, signal: AbortSignal): Promise<void> {

@@ -12,7 +12,7 @@ const MARGIN = 2
 /** Seconds. Of longer speech, two files would make a larger request than the core takes. */
 const LONGEST_CLIP = 195
 
-export interface Speech {
+interface Speech {
   samples: Float32Array
   rate: number
 }

@@ -1,11 +1,12 @@
 import { type LinkSettings, NO_WEB_APP, PAUSES, type WebLinkStatus } from '../../../common/web-link.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
+import { AccountBadge } from '../settings/accounts/AccountState.tsx'
 import { SettingsSection } from '../settings/SettingsSection.tsx'
 import { useWork } from '../settings/work.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { SwitchRow } from '../widgets/fields.tsx'
-import { Badge, Spinner, StatusDot } from '../widgets/marks.tsx'
+import { Badge, Spinner } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
 const NO_KEYRING =
@@ -30,13 +31,10 @@ export function WebLinkCard() {
       title="Brennic AI web"
       desc="Link this PC so your Brennic AI web chats can run its tools through this app: commands, files, the clipboard and screenshots. It works from any network. Each action follows this app's approval rules, and anything set to Ask me asks here first."
       right={
-        isConnected ? (
-          <Badge tone="ok">
-            <StatusDot tone="ok" />
+        isActive && !isMissing ? (
+          <AccountBadge connected={isConnected} otherwise="Reconnecting">
             Linked
-          </Badge>
-        ) : isActive && !isMissing ? (
-          <Badge tone="warn">Reconnecting</Badge>
+          </AccountBadge>
         ) : (
           <Badge>Not linked</Badge>
         )

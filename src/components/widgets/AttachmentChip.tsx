@@ -3,9 +3,9 @@ import { type ReactNode, useState } from 'react'
 import type { FileMeta } from '../../../common/files.ts'
 import { fileUrl } from '../../api/launch.ts'
 import { ActionButton, IconButton } from './buttons.tsx'
-import { countNoun } from './format.ts'
 import { ImageDialog } from './ImageDialog.tsx'
 import './attachment.css'
+import { countNoun, factsLine } from '../../../common/text.ts'
 
 /** A stored file, or one that is just being uploaded and has no id yet. */
 interface ChipFile extends Pick<FileMeta, 'name' | 'size'> {
@@ -87,7 +87,7 @@ function describe(attachment: ChipFile): string {
   if (progress !== undefined && progress < 1) return `Uploading ${Math.round(progress * 100)}%`
   if (error) return error
   const marks = annotationCount && countNoun(annotationCount, 'mark')
-  return [kind, sizeText(size), marks].filter(Boolean).join(' · ')
+  return factsLine(kind, sizeText(size), marks)
 }
 
 /** From here on, in bytes, a decimal says nothing any more. */

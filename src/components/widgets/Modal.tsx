@@ -76,7 +76,7 @@ function OpenModal({ label, onClose, className = '', children }: ModalProps) {
 
 const EndStop = ({ onReach }: { onReach(from: EventTarget | null): void }) => (
   // biome-ignore lint/a11y: it only passes the focus on
-  <span tabIndex={0} onFocus={(event) => onReach(event.relatedTarget)} />
+  <span className="absolute" tabIndex={0} onFocus={(event) => onReach(event.relatedTarget)} />
 )
 
 const openLayers: HTMLElement[] = []

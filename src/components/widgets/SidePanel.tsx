@@ -2,7 +2,6 @@ import { X } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from './buttons.tsx'
-import { useIsMobile } from './hooks.ts'
 
 interface PanelHeaderProps {
   title: string
@@ -12,7 +11,7 @@ interface PanelHeaderProps {
   badge?: ReactNode
   /** Buttons at the end of the title line. */
   actions?: ReactNode
-  /** Names a close button that is always there. Without it, only a narrow window has one. */
+  /** Names the button that closes it. */
   closeLabel?: string
 }
 
@@ -38,8 +37,6 @@ export function SidePanel({
 
 /** The title line alone, for a panel with several pages. It stands first in a `.side`. */
 export function PanelHeader({ title, before, badge, actions, closeLabel }: PanelHeaderProps) {
-  const isNarrow = useIsMobile()
-  const { setUi } = useAppStore.getState()
   return (
     <header>
       {before}
@@ -47,10 +44,13 @@ export function PanelHeader({ title, before, badge, actions, closeLabel }: Panel
       {badge}
       <div className="actions">
         {actions}
-        {(closeLabel || isNarrow) && (
-          <IconButton icon={X} label={closeLabel ?? 'Close panel'} onClick={() => setUi({ right: null })} />
-        )}
+        <ClosePanel label={closeLabel} />
       </div>
     </header>
   )
 }
+
+/** Ends the title line of every panel. */
+export const ClosePanel = ({ label = 'Close panel' }: { label?: string }) => (
+  <IconButton icon={X} label={label} onClick={() => useAppStore.getState().setUi({ right: null })} />
+)

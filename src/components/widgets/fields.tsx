@@ -120,3 +120,7 @@ export function tagOptions(records: { tags: string[] }[]): Option[] {
   const tags = [...new Set(records.flatMap(({ tags }) => tags))].sort()
   return [{ value: '', label: 'All tags' }, ...tags.map((tag) => ({ value: tag, label: tag }))]
 }
+
+/** The options of a table from value to label. */
+export const optionsOf = (labels: Record<string, string>) =>
+  Object.entries(labels).map(([value, label]) => ({ value, label }))

@@ -34,8 +34,6 @@ export function formatBytes(bytes: number): string {
   return power ? `${(bytes / power.size).toFixed(1)} ${power.unit}` : `${bytes} B`
 }
 
-export { countNoun } from '../../../common/text.ts'
-
 /** "1,234,567". The browser's own way holds up the window for 20 ms when it is first asked. */
 export const withCommas = (count: number): string => String(count).replace(/\B(?=(\d{3})+$)/g, ',')
 

@@ -1,5 +1,6 @@
 import { LoaderCircle } from 'lucide-react'
 import type { CSSProperties, ReactNode } from 'react'
+import { clamp } from '../../../common/numbers.ts'
 
 export type BadgeTone = 'muted' | 'accent' | 'ok' | 'warn' | 'bad' | 'cyan'
 
@@ -41,7 +42,7 @@ interface MeterProps {
 
 /** How far something has come, from 0 to 1; `label` says the same in words. */
 export function Meter({ value, label, tone = 'accent', count }: MeterProps) {
-  const percent = Math.round(Math.min(1, Math.max(0, value)) * 100)
+  const percent = Math.round(clamp(value, 0, 1) * 100)
   return (
     <div
       className="meter"

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { clamp } from '../../../common/numbers.ts'
 import { type Point, shifted } from './moving.ts'
 
 /** Between the edge and what is brought into sight, in pixels. */
@@ -20,8 +21,7 @@ export function usePanZoom({ least, most }: { least: number; most: number }, hom
     zoom,
     pan,
     setPan,
-    changeZoom: (change: (zoom: number) => number) =>
-      setZoom((zoom) => Math.min(Math.max(change(zoom), least), most)),
+    changeZoom: (change: (zoom: number) => number) => setZoom((zoom) => clamp(change(zoom), least, most)),
     reset() {
       setZoom(1)
       setPan(home)

@@ -1,11 +1,12 @@
 import { ArrowLeft, List, Play, Trash2, Workflow as WorkflowIcon } from 'lucide-react'
-import { useState } from 'react'
 import { MAX_LABEL, type Workflow } from '../../../common/workflows/workflow.ts'
 import { keepSame } from '../../store/lists.ts'
 import { useAppStore } from '../../store/store.ts'
 import { draftOf, type WorkflowDraft } from '../../store/workflows.ts'
+import { useWork } from '../settings/work.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { inputClass } from '../widgets/fields.tsx'
+import { ClosePanel } from '../widgets/SidePanel.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { rename } from './edits.ts'
 
@@ -17,16 +18,14 @@ interface EditorHeaderProps {
 }
 
 export function EditorHeader({ draft, saved, isList, onSwitch }: EditorHeaderProps) {
-  const [isSaving, setSaving] = useState(false)
+  const saving = useWork()
   const { openWorkflow, saveWorkflow, runWorkflow, deleteWorkflow, toast } = useAppStore.getState()
   const isChanged = keepSame(draft, draftOf(saved)) !== draft
 
   async function save(): Promise<void> {
-    setSaving(true)
-    const tell = (warnings: string[]) =>
-      warnings.length ? toast(warnings.join(' '), 'info') : toast(`Saved "${draft.name}"`, 'ok')
-    await toastFailure(saveWorkflow(draft).then(tell))
-    setSaving(false)
+    const warnings = await saveWorkflow(draft)
+    if (warnings.length) toast(warnings.join(' '), 'info')
+    else toast(`Saved "${draft.name}"`, 'ok')
   }
 
   async function run(): Promise<void> {
@@ -51,6 +50,11 @@ export function EditorHeader({ draft, saved, isList, onSwitch }: EditorHeaderPro
       />
       {isChanged && <p className="workflows-note">Unsaved changes: Run leaves them out.</p>}
       <div className="actions">
+        <IconButton
+          icon={Trash2}
+          label="Delete workflow"
+          onClick={() => toastFailure(deleteWorkflow(draft.id))}
+        />
         <ActionButton
           size="sm"
           variant="ghost"
@@ -67,16 +71,12 @@ export function EditorHeader({ draft, saved, isList, onSwitch }: EditorHeaderPro
           size="sm"
           variant="primary"
           aria-label="Save workflow"
-          disabled={isSaving}
-          onClick={save}
+          disabled={!!saving.busy}
+          onClick={() => saving.run('save', save)}
         >
           Save
         </ActionButton>
-        <IconButton
-          icon={Trash2}
-          label="Delete workflow"
-          onClick={() => toastFailure(deleteWorkflow(draft.id))}
-        />
+        <ClosePanel />
       </div>
     </header>
   )

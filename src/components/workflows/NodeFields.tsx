@@ -1,5 +1,6 @@
 /** The settings that the inspector shows for each type of node. */
 import { Children, type ReactNode, useRef, useState } from 'react'
+import { HOST_ONLY_GROUPS } from '../../../common/agents/agent.ts'
 import { asText } from '../../../common/text.ts'
 import { type CountKey, countOf, LEAST_CONTESTANTS, MOST_AGENTS } from '../../../common/workflows/counts.ts'
 import { upstream } from '../../../common/workflows/graph.ts'
@@ -10,6 +11,8 @@ import {
   WORKFLOW_TOOL_GROUPS,
   type WorkflowNode,
 } from '../../../common/workflows/workflow.ts'
+import { isLimitedWebUser } from '../../store/start.ts'
+import { useAppStore } from '../../store/store.ts'
 import { Field, inputClass, Select } from '../widgets/fields.tsx'
 import { configure } from './edits.ts'
 
@@ -151,6 +154,8 @@ function Prompt({ graph, node }: NodeProps) {
 }
 
 function ToolGroups({ node }: { node: WorkflowNode }) {
+  const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
+  const offered = WORKFLOW_TOOL_GROUPS.filter((group) => !(isLimited && HOST_ONLY_GROUPS.includes(group)))
   const { tools } = node.config
   const listed = Array.isArray(tools) ? tools : undefined
   const isOn = (group: string) => (listed ?? ['web']).includes(group)
@@ -160,7 +165,7 @@ function ToolGroups({ node }: { node: WorkflowNode }) {
     <div className="field" role="group" aria-label="Tool groups">
       Tool groups
       <div className="workflows-chips">
-        {WORKFLOW_TOOL_GROUPS.map((group) => (
+        {offered.map((group) => (
           <button
             key={group}
             type="button"

@@ -1,25 +1,23 @@
 import { Plus, Workflow } from 'lucide-react'
-import { useState } from 'react'
 import { countNoun } from '../../../common/text.ts'
 import type { Graph } from '../../../common/workflows/workflow.ts'
 import { useAppStore } from '../../store/store.ts'
+import { useWork } from '../settings/work.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { PanelHeader } from '../widgets/SidePanel.tsx'
-import { toastFailure } from '../widgets/toast-failure.ts'
 import { blankGraph, chainOf, workflowTemplates } from './templates.ts'
 
 export function WorkflowList() {
   const workflows = useAppStore((state) => state.workflows)
-  const [isCreating, setCreating] = useState(false)
+  const isLoaded = useAppStore((state) => state.workflowsLoaded)
+  const { run } = useWork()
   const { createWorkflow, openWorkflow, toast } = useAppStore.getState()
 
-  async function create(name: string, graph: Graph): Promise<void> {
-    if (isCreating) return
-    setCreating(true)
-    const warn = (warnings: string[]) => warnings.length && toast(warnings.join(' '), 'info')
-    await toastFailure(createWorkflow(name, graph).then(warn))
-    setCreating(false)
-  }
+  const create = (name: string, graph: Graph) =>
+    run('create', async () => {
+      const warnings = await createWorkflow(name, graph)
+      if (warnings.length) toast(warnings.join(' '), 'info')
+    })
 
   return (
     <>
@@ -51,7 +49,7 @@ export function WorkflowList() {
           ))}
         </div>
       </section>
-      {!workflows.length && (
+      {isLoaded && !workflows.length && (
         <p className="empty">
           No workflows yet. Start from a template or a blank canvas, connect nodes, save, then run it whenever
           you need it.

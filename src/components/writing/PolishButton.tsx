@@ -2,12 +2,14 @@ import { PenLine } from 'lucide-react'
 import { TONES } from '../../../common/writing.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ToolButton } from '../composer/controls/ToolButton.tsx'
-import { useComposer } from '../composer/state.ts'
+import { useComposer, useTyped } from '../composer/state.ts'
 import { useBoxSelection } from './use-box-selection.ts'
 
 export function PolishButton() {
-  const { chatId, text } = useComposer()
+  const { chatId } = useComposer()
+  const text = useTyped()
   const isBusy = useAppStore((state) => state.writing.busy)
+  const isOpen = useAppStore(({ writing }) => writing.open && writing.chatId === chatId)
   const selected = useBoxSelection()
 
   function polishSelection(): void {
@@ -24,6 +26,7 @@ export function PolishButton() {
       icon={PenLine}
       label="Polish draft"
       title="Polish draft: shorter, warmer, and clearer versions of the selected text"
+      aria-expanded={isOpen}
       disabled={!text.trim() || isBusy}
       onClick={polishSelection}
     />

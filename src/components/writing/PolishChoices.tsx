@@ -44,7 +44,7 @@ export function PolishChoices() {
           </button>
         ))}
       </fieldset>
-      <ActionButton size="sm" variant="primary" disabled={busy} onClick={() => polish(chosen, '')}>
+      <ActionButton size="sm" disabled={busy} onClick={() => polish(chosen, '')}>
         {busy && <Spinner />}
         {busy ? 'Polishing draft…' : 'Polish draft'}
       </ActionButton>

@@ -1,12 +1,13 @@
 import { flushSync } from 'react-dom'
 import type { Variant } from '../../../common/writing.ts'
 import { useAppStore } from '../../store/store.ts'
-import { useComposer } from '../composer/state.ts'
+import { useComposer, useTyped } from '../composer/state.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { copyText } from '../widgets/copy.ts'
 
 export function VariantCard({ variant: { label, text, note, words } }: { variant: Variant }) {
-  const { text: draft, setText, box } = useComposer()
+  const { setText, box } = useComposer()
+  const draft = useTyped()
   const { before, selection, start } = useAppStore((state) => state.writing)
   const { toast, closeWriting } = useAppStore.getState()
   const name = label.toLowerCase()

@@ -10,14 +10,12 @@ import { Spinner } from '../widgets/marks.tsx'
 import { PolishChoices } from './PolishChoices.tsx'
 import { VariantCard } from './VariantCard.tsx'
 import './writing.css'
+import { bringIntoView } from '../widgets/in-view.ts'
 
 const QUOTED = 120
 
 const reassuring = (error: string) =>
   error.endsWith(DRAFT_UNCHANGED) ? error : `${error}${/[.!?]$/.test(error) ? '' : '.'} ${DRAFT_UNCHANGED}`
-
-/** In a low window the versions arrive below the panel's edge. */
-const bringIntoView = (versions: HTMLElement | null) => void versions?.scrollIntoView({ block: 'nearest' })
 
 export function WritingPolishPanel() {
   const { box } = useComposer()
@@ -62,7 +60,12 @@ export function WritingPolishPanel() {
       )}
       <ErrorLine text={error && reassuring(error)} />
       {variants.length > 0 && (
-        <fieldset ref={bringIntoView} className="writing-variants" aria-label="Polished variants">
+        <fieldset
+          // In a low window the versions arrive below the panel's edge.
+          ref={bringIntoView}
+          className="writing-variants"
+          aria-label="Polished variants"
+        >
           {variants.map((variant) => (
             <VariantCard key={variant.key} variant={variant} />
           ))}

@@ -1,10 +1,11 @@
 import { useState } from 'react'
 import { type Agent, isActive } from '../../../../common/agents/agent.ts'
+import { countNoun, factsLine } from '../../../../common/text.ts'
 import { api } from '../../../api/client.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { useWork } from '../../settings/work.ts'
-import { countNoun, formatTokens } from '../../widgets/format.ts'
-import { factsLine, useRunTime } from '../status.tsx'
+import { formatTokens } from '../../widgets/format.ts'
+import { useRunTime } from '../status.tsx'
 
 /** The lines under an agent's name: what it has taken, and its checkpoints. */
 export function AgentFacts({ agent }: { agent: Agent }) {

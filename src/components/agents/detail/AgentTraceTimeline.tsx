@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { type Agent, isActive } from '../../../../common/agents/agent.ts'
 import type { AgentTrace, TraceSpan } from '../../../../common/agents/trace.ts'
+import { clamp } from '../../../../common/numbers.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
 import { Badge, type BadgeTone } from '../../widgets/marks.tsx'
 import { exportTrace } from '../commands.ts'
@@ -125,8 +126,8 @@ const STATUS_TONES: Record<string, BadgeTone | undefined> = {
 function SpanRow({ span, trace, isCurrent, onPress }: SpanRowProps) {
   const { label, type, status, durationMs, estimated } = span
   const percentOf = (ms: number) => (100 * ms) / Math.max(1, trace.durationMs)
-  const start = Math.min(100 - LEAST_WIDTH, Math.max(0, percentOf(span.startedAt - trace.startedAt)))
-  const width = Math.min(100 - start, Math.max(LEAST_WIDTH, percentOf(durationMs)))
+  const start = clamp(percentOf(span.startedAt - trace.startedAt), 0, 100 - LEAST_WIDTH)
+  const width = clamp(percentOf(durationMs), LEAST_WIDTH, 100 - start)
   const tone = STATUS_TONES[status]
   return (
     <button

@@ -1,5 +1,6 @@
 import { Pause, Play, SkipBack, SkipForward } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
+import { clamp } from '../../../../common/numbers.ts'
 import { IconButton } from '../../widgets/buttons.tsx'
 import { Select } from '../../widgets/fields.tsx'
 
@@ -28,7 +29,7 @@ export function ReplayControls({ cursor, count, onMove }: ReplayControlsProps) {
 
   const step = (by: number) => () => {
     setPlaying(false)
-    onMove(Math.min(last, Math.max(0, cursor + by)))
+    onMove(clamp(cursor + by, 0, last))
   }
   return (
     <fieldset className="agents-bar agents-replay" aria-label="Replay controls">

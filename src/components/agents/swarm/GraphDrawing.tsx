@@ -8,6 +8,7 @@ import {
   useState,
 } from 'react'
 import type { PlacedNode, SwarmGraphData, SwarmGraphNode } from '../../../../common/agents/graph.ts'
+import { sum } from '../../../../common/numbers.ts'
 import { lookOf, StatusSign } from '../status.tsx'
 import { curvesOf, isNear, MARGIN, type Spot, spotsOf, UNITS, VIEW_HEIGHT } from './drawing.ts'
 
@@ -112,7 +113,7 @@ interface NodeButtonProps {
 function NodeButton({ spot: { node, x, y }, isDimmed, isExpanded, onPress }: NodeButtonProps) {
   const { kind, label, status, counts, agentId, area } = node
   const isGroup = kind === 'goal' || kind === 'area'
-  const total = Object.values(counts).reduce((sum, count) => sum + count)
+  const total = sum(Object.values(counts))
   return (
     <button
       type="button"

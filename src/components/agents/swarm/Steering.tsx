@@ -7,6 +7,7 @@ import {
   type SwarmActivity,
   type SwarmSummary,
 } from '../../../../common/agents/swarm.ts'
+import { DAY } from '../../../../common/time.ts'
 import { api } from '../../../api/client.ts'
 import { dateLocale } from '../../../i18n/language.ts'
 import { refresher } from '../../../store/joined.ts'
@@ -17,7 +18,6 @@ import { Field } from '../../widgets/fields.tsx'
 import { Badge } from '../../widgets/marks.tsx'
 import { SendLine } from '../SendLine.tsx'
 
-const DAY = 86_400_000
 const LOGGED = 5
 const LOGGED_NOTE = 120
 

@@ -13,6 +13,7 @@ import { openAgent } from '../commands.ts'
 import { lookOf } from '../status.tsx'
 import { GraphDrawing } from './GraphDrawing.tsx'
 import './graph.css'
+import { clampTo } from '../../../../common/numbers.ts'
 
 const READ_EVERY = 5000
 const ZOOM = { step: 1.25, least: 0.5, most: 2.5 }
@@ -44,7 +45,7 @@ export function SwarmGraph(props: SwarmGraphProps) {
     else if (node.kind === 'area') setArea(node.area === area ? null : node.area)
     else if (node.kind === 'overflow') setSearch(node.area ?? '')
   }
-  const zoomBy = (factor: number) => () => setZoom(Math.min(ZOOM.most, Math.max(ZOOM.least, zoom * factor)))
+  const zoomBy = (factor: number) => () => setZoom(clampTo(zoom * factor, ZOOM))
 
   return (
     <section className="agents-graph" aria-label={`Swarm graph for ${props.swarmName}`}>

@@ -1,6 +1,6 @@
 import { type Agent, isActive } from '../../../../common/agents/agent.ts'
+import { MINUTE } from '../../../../common/time.ts'
 
-const MINUTE = 60_000
 /** Nothing that still runs is promised sooner. */
 const LEAST = 30_000
 /** More reports than this are merged in groups first. */

@@ -20,7 +20,7 @@ export interface Label {
   text: string
 }
 
-export interface CategoryScale {
+interface CategoryScale {
   share(category: string): number
   labels: Label[]
 }
@@ -51,7 +51,7 @@ export function categoryScale(chart: Chart, length: number): CategoryScale {
   }
 }
 
-export interface FittedLabels {
+interface FittedLabels {
   labels: { share: number; lines: string[] }[]
   height: number
   /** How far the first stands out before the start of the axis, and the last after its end. */

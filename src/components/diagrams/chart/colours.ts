@@ -8,7 +8,7 @@ import type { Chart, Point } from './read-chart.ts'
 const OPACITIES = [1, 0.5, 0.25]
 const LEGEND = { size: 12, swatch: 10, gap: 6, between: 16, row: 20, margin: 18, longest: 200 }
 
-export interface Paint {
+interface Paint {
   colour: string
   opacity?: string
 }

@@ -1,16 +1,10 @@
 /** What a spec means, before anything has a place or a colour. */
-import { markOf, recordOf, type Spec } from '../../../../common/diagrams/chart-spec.ts'
-import {
-  AGGREGATES,
-  type Channel,
-  cellOf,
-  channelOf,
-  numberOf,
-  rowsOf,
-  sorted,
-  sum,
-  valueText,
-} from './rows.ts'
+import { markOf, type Spec } from '../../../../common/diagrams/chart-spec.ts'
+import { sum } from '../../../../common/numbers.ts'
+import { recordOf } from '../../../../common/records.ts'
+import { asText } from '../../../../common/text.ts'
+import { AGGREGATES, type Channel, cellOf, channelOf, numberOf, rowsOf, sorted } from './rows.ts'
+import { inTimeUnit } from './time-units.ts'
 
 /** A folded table can hold many more than were written. */
 const MAX_MARKS = 2000
@@ -58,12 +52,13 @@ export function readChart(spec: Spec): Chart {
   if (rows.length > MAX_MARKS) throw new Error(`too many data points (${rows.length}, max ${MAX_MARKS})`)
   const mark = (['bar', 'line', 'area'] as const).find((name) => name === markOf(spec)) ?? 'dot'
   const { along, measure, colour, isSideways, isGrouped } = rolesOf(spec, rows)
-  const named = (row: Spec, { field }: Channel) => (field ? valueText(cellOf(row, field) ?? 'null') : '')
+  const named = (row: Spec, channel: Channel) =>
+    channel.field && inTimeUnit(asText(cellOf(row, channel.field) ?? 'null'), channel, !!measure.aggregate)
   const text = channelOf(spec, 'text')
 
   const written = rows.map((row): Point => {
     const value = measure.aggregate === 'count' ? 1 : numberOf(cellOf(row, measure.field))
-    const label = text.field ? valueText(cellOf(row, text.field)) : ''
+    const label = text.field ? asText(cellOf(row, text.field)) : ''
     return { category: named(row, along), series: named(row, colour), value, from: 0, to: value, label }
   })
   const points = aggregated(
@@ -128,7 +123,7 @@ function spacingOf(along: Channel, categories: string[], rows: Spec[]): Chart['s
 function aggregated(points: Point[], { aggregate }: Channel): Point[] {
   if (!aggregate) return points
   const summary = AGGREGATES.get(aggregate)
-  if (!summary) throw new Error(`unsupported aggregate "${valueText(aggregate)}"`)
+  if (!summary) throw new Error(`unsupported aggregate "${asText(aggregate)}"`)
   const groups = Map.groupBy(points, ({ category, series }) => JSON.stringify([category, series]))
   return [...groups.values()].map((group) => {
     const value = summary(group.map(({ value }) => value))
@@ -154,12 +149,12 @@ function axisOf(channel: Channel): Axis {
   const given = [axis.title, channel.title].find((title) => title !== undefined)
   return {
     field: channel.field,
-    title: given === undefined ? channel.field || valueText(channel.aggregate) : titleText(given),
-    format: valueText(axis.format),
+    title: given === undefined ? channel.field || asText(channel.aggregate) : titleText(given),
+    format: asText(axis.format),
     isLog: scale.type === 'log',
     leavesZero: scale.zero === false || (Array.isArray(scale.domain) && Number(scale.domain[0]) > 0),
   }
 }
 
 /** A title may be a list of lines. */
-export const titleText = (title: unknown) => [title].flat().map(valueText).join(' ')
+export const titleText = (title: unknown) => [title].flat().map(asText).join(' ')

@@ -1,4 +1,6 @@
-import { recordOf, type Spec, withoutLayers } from '../../../../common/diagrams/chart-spec.ts'
+import { type Spec, withoutLayers } from '../../../../common/diagrams/chart-spec.ts'
+import { clamp } from '../../../../common/numbers.ts'
+import { recordOf } from '../../../../common/records.ts'
 import { type Drawing, drawing, textBlock } from '../svg.ts'
 import type { SvgTheme } from '../themes.ts'
 import { wrap } from '../wrap.ts'
@@ -53,4 +55,4 @@ export function renderChartSvg(written: Spec, theme: SvgTheme, room?: number): D
 }
 
 const sizeOf = (written: unknown, { usual, least, most }: typeof HEIGHT) =>
-  typeof written === 'number' && written > 0 ? Math.min(most, Math.max(least, written)) : usual
+  typeof written === 'number' && written > 0 ? clamp(written, least, most) : usual

@@ -1,9 +1,8 @@
 /** The records of a chart, as its encoding wants them: folded, summed up and sorted. */
-import { recordOf, type Spec } from '../../../../common/diagrams/chart-spec.ts'
-import { isRecord } from '../../../../common/records.ts'
-
-export const sum = (values: number[]) => values.reduce((total, value) => total + value, 0)
-const mean = (values: number[]) => sum(values) / values.length
+import type { Spec } from '../../../../common/diagrams/chart-spec.ts'
+import { mean, sum } from '../../../../common/numbers.ts'
+import { isRecord, recordOf } from '../../../../common/records.ts'
+import { asText } from '../../../../common/text.ts'
 
 function median(values: number[]): number {
   const sorted = values.toSorted((a, b) => a - b)
@@ -29,9 +28,6 @@ export function channelOf(spec: Spec, name: string): Channel {
   const channel = recordOf(recordOf(spec.encoding)[name])
   return { ...channel, field: typeof channel.field === 'string' ? channel.field : '' }
 }
-
-export const valueText = (value: unknown): string =>
-  value && typeof value === 'object' ? JSON.stringify(value) : String(value ?? '')
 
 export const cellOf = (row: Spec, field: string): unknown =>
   Object.hasOwn(row, field) ? row[field] : undefined
@@ -60,8 +56,8 @@ export function rowsOf(spec: Spec): Spec[] {
   if (decisive) throw new Error(`the transform "${decisive}" is not supported`)
   const { fold, as } = transforms.find(({ fold }) => fold) ?? {}
   if (!Array.isArray(fold)) return recordsOf(spec)
-  const [key = 'key', value = 'value'] = Array.isArray(as) ? as.map(valueText) : []
-  const columns = fold.map(valueText)
+  const [key = 'key', value = 'value'] = Array.isArray(as) ? as.map(asText) : []
+  const columns = fold.map(asText)
   return recordsOf(spec).flatMap((row) =>
     columns
       .filter((column) => Object.hasOwn(row, column))
@@ -77,12 +73,12 @@ export function sorted(
   valueField: string,
 ) {
   if (Array.isArray(sort)) {
-    const listed = sort.map(valueText).filter((category) => categories.includes(category))
+    const listed = sort.map(asText).filter((category) => categories.includes(category))
     return [...new Set([...listed, ...categories])]
   }
   const { field, encoding, order } = recordOf(sort)
   const isByValue = typeof sort === 'string' ? /^-?[xy]$/.test(sort) : encoding || field === valueField
   if (!isByValue) return categories
-  const sign = order === 'descending' || valueText(sort).startsWith('-') ? -1 : 1
+  const sign = order === 'descending' || asText(sort).startsWith('-') ? -1 : 1
   return categories.toSorted((a, b) => sign * (totalOf(a) - totalOf(b)))
 }

@@ -5,7 +5,7 @@ const HEADROOM = 0.1
 const STEPS = 4
 const ROUND_STEPS = [1, 2, 2.5, 5, 10]
 
-export interface Scale {
+interface Scale {
   /** From 0 at the start of the axis to 1 at its end. */
   share(value: number): number
   ticks: number[]

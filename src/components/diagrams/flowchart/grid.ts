@@ -89,5 +89,3 @@ export function gridOf({ nodes, edges }: Flowchart, isSideways: boolean, spacing
 
 /** Each with the next. */
 export const pairsOf = <T>(list: T[]): [T, T][] => list.slice(1).map((item, index) => [list[index], item])
-
-export const mean = (values: number[]) => values.reduce((sum, value) => sum + value, 0) / values.length

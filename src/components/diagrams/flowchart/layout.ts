@@ -34,7 +34,7 @@ export interface PlacedBox extends Box {
   middle: Position
 }
 
-export interface Layout {
+interface Layout {
   width: number
   height: number
   isSideways: boolean

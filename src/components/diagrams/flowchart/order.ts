@@ -1,4 +1,5 @@
-import { type Cell, mean, pairsOf } from './grid.ts'
+import { mean } from '../../../../common/numbers.ts'
+import { type Cell, pairsOf } from './grid.ts'
 
 const SWEEPS = 8
 

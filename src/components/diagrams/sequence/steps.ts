@@ -10,13 +10,13 @@ const MESSAGE = { above: 16, underWords: 4, below: 12, loop: 22 }
 const NOTE = { margin: 8, padding: 7, overhang: 24 }
 const FRAME = { margin: 8, padding: 12, head: 22, narrowest: 220 }
 
-export interface Stage {
+interface Stage {
   columns: Column[]
   theme: SvgTheme
 }
 
 /** What has been drawn, and the room that it takes. */
-export interface Drawn {
+interface Drawn {
   markup: string
   left: number
   right: number

@@ -1,6 +1,6 @@
 import { TriangleAlert } from 'lucide-react'
 import type { ApprovalDecision, ApprovalRequest } from '../../../../common/approvals.ts'
-import { api } from '../../../api/client.ts'
+import { answerApproval } from '../../../store/approvals.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton, type ButtonVariant } from '../../widgets/buttons.tsx'
 import { Badge } from '../../widgets/marks.tsx'
@@ -15,8 +15,7 @@ const VARIANTS: Record<ApprovalDecision, ButtonVariant> = {
 }
 
 /** The card goes when the event says that the question is answered, here or anywhere else. */
-export const answer = (id: string, decision: ApprovalDecision) =>
-  toastFailure(api(`/api/approvals/${id}`, { method: 'POST', body: { decision } }))
+export const answer = (id: string, decision: ApprovalDecision) => toastFailure(answerApproval(id, decision))
 
 export function ApprovalCard({ request }: { request: ApprovalRequest }) {
   const title = useAppStore((state) => titleOf(request, state))

@@ -8,7 +8,7 @@ import { ApprovalCard, answer } from './ApprovalCard.tsx'
 const MAX_CARDS = 4
 
 /**
- * The questions that wait for the person, above the message box. While a dialog is open only their number
+ * The questions that wait for the person, above the message box. While the chat is covered only their number
  * shows, in a corner; it spreads them out when it gets the focus.
  */
 export function ApprovalCards() {

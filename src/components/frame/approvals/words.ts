@@ -44,7 +44,7 @@ export function detailOf({ summary, args }: ApprovalRequest): string {
   return detail.replace(TURNS, nameSign)
 }
 
-export interface Answer {
+interface Answer {
   decision: ApprovalDecision
   text: string
   /** Its accessible name where that says more than the text. */

@@ -12,7 +12,11 @@ export function OpenChat() {
   const total = totalTokens(usage?.self) + agents
   return (
     <p className="frame-now">
-      {title !== UNTITLED && <bdi>{title}</bdi>}{' '}
+      {title !== UNTITLED && (
+        <bdi className="truncate" title={title}>
+          {title}
+        </bdi>
+      )}{' '}
       {total > 0 && (
         <small>
           {formatTokens(total)} tokens{agents > 0 && ` (agents ${formatTokens(agents)})`}

@@ -47,8 +47,8 @@ export function CommandPalette() {
   }
 
   return (
-    <Modal label="Command palette" className="frame-palette" onClose={() => setPaletteOpen(false)}>
-      <div className="frame-palette-search">
+    <Modal label="Command palette" className="at-top frame-palette" onClose={() => setPaletteOpen(false)}>
+      <div className="dialog-search border-b border-line pe-4">
         <Search />
         <input
           autoFocus

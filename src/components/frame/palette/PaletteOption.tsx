@@ -1,5 +1,5 @@
-import { useEffect, useRef } from 'react'
 import type { PaletteItem } from '../../../slots/commands.ts'
+import { useInViewWhen } from '../../widgets/in-view.ts'
 import { Kbd } from '../../widgets/marks.tsx'
 import { matchingPieces } from './rank.ts'
 
@@ -12,12 +12,8 @@ interface PaletteOptionProps {
 }
 
 export function PaletteOption({ item, query, isSelected, onPoint, onRun }: PaletteOptionProps) {
-  const { id, title, hint, snippet, shortcut } = item
-  const option = useRef<HTMLButtonElement>(null)
-  useEffect(() => {
-    if (isSelected) option.current?.scrollIntoView({ block: 'nearest' })
-  }, [isSelected])
-  const detail = snippet || hint
+  const { id, title, hint, shortcut } = item
+  const option = useInViewWhen<HTMLButtonElement>(isSelected)
   return (
     <button
       ref={option}
@@ -35,7 +31,7 @@ export function PaletteOption({ item, query, isSelected, onPoint, onRun }: Palet
     >
       <span dir="auto">
         {highlightMatches(title, query)}
-        {detail && <small>{highlightMatches(detail, query)}</small>}
+        {hint && <small>{highlightMatches(hint, query)}</small>}
       </span>
       {shortcut && <Kbd>{shortcut}</Kbd>}
     </button>

@@ -1,8 +1,7 @@
-import { api } from '../../../api/client.ts'
 import { WINDOW_EVENTS } from '../../../constants.ts'
 import type { Command } from '../../../slots/commands.ts'
 import { offers } from '../../../slots/messages.ts'
-import { regenerate } from '../../../store/regenerate.ts'
+import { regenerate, stopAnswer } from '../../../store/regenerate.ts'
 import { isLimitedWebUser } from '../../../store/start.ts'
 import { exportChat } from '../../widgets/export-chat.ts'
 import { isAnswered, sendWindowEvent } from '../../widgets/window-events.ts'
@@ -28,7 +27,7 @@ export const chatCommands: Record<string, Command> = {
     hint: 'Stop the current answer',
     keywords: 'stop cancel halt interrupt',
     needsChat: true,
-    run: ({ chatId }) => chatId && api(`/api/chats/${chatId}/stop`, { method: 'POST' }),
+    run: ({ chatId }) => chatId && stopAnswer(chatId),
   },
   regenerate: {
     group: 'Actions',

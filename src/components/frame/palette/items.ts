@@ -63,7 +63,8 @@ const chatItem = ({ id, title, snippet, words = '' }: FoundChat): PaletteItem =>
   id: `open-chat:${id}`,
   group: 'Chats',
   title: title || 'Untitled chat',
-  hint: snippet,
+  // Of a chat that was found by its title, the snippet is that title.
+  hint: snippet === title ? '' : snippet,
   keywords: `${title} ${snippet} ${words} chat`,
   run: ({ openChat }) => openChat(id),
 })

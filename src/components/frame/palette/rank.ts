@@ -1,3 +1,4 @@
+import { sum } from '../../../../common/numbers.ts'
 import type { PaletteItem } from '../../../slots/commands.ts'
 
 const GROUP_ORDER = ['Actions', 'Chats', 'Projects', 'Models', 'Modes', 'Panels', 'Settings']
@@ -32,7 +33,7 @@ function scorePaletteItem(query: string, { title, keywords }: Pick<PaletteItem, 
   const scores = wordsOf(query).map((word) =>
     scorePaletteWord(word, title.toLowerCase(), keywords.toLowerCase()),
   )
-  return scores.includes(NOT_FOUND) ? NOT_FOUND : scores.reduce((sum, score) => sum + score, 0)
+  return scores.includes(NOT_FOUND) ? NOT_FOUND : sum(scores)
 }
 
 function scorePaletteWord(word: string, title: string, keywords: string): number {

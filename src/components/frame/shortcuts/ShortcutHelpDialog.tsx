@@ -1,11 +1,12 @@
-import { useState } from 'react'
+import { Fragment, useState } from 'react'
 import { canOpen } from '../../../slots/openable.ts'
 import { panels } from '../../../slots/panels.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
 import { inputClass } from '../../widgets/fields.tsx'
 import { ModalDialog } from '../../widgets/ModalDialog.tsx'
-import { helpKeysText, keyboardHelp, skipLinks } from './help.ts'
+import { Kbd } from '../../widgets/marks.tsx'
+import { keyboardHelp, skipLinks } from './help.ts'
 
 const CLOSE = 'Close keyboard shortcuts'
 
@@ -44,7 +45,14 @@ export function ShortcutHelpDialog() {
           <tbody>
             {found.map((entry) => (
               <tr key={entry.id}>
-                <td className="font-mono text-note">{helpKeysText(entry)}</td>
+                <td className="text-muted text-note">
+                  {entry.keys.map((keys, index) => (
+                    <Fragment key={keys}>
+                      {index > 0 && ' or '}
+                      <Kbd>{keys}</Kbd>
+                    </Fragment>
+                  ))}
+                </td>
                 <td>
                   {entry.label}
                   <p className="text-muted text-note">{entry.help}</p>

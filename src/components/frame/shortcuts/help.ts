@@ -92,8 +92,6 @@ export const skipLinks: { id: string; target: string; label: string; panel?: str
   { id: 'skip-browser', target: ELEMENT_IDS.browserPanel, label: 'Skip to browser', panel: 'browser' },
 ]
 
-export const helpKeysText = ({ keys }: HelpEntry) => keys.join(' or ')
-
 /** The entry that a key press stands for. */
 export function findHelpShortcut(event: KeyboardEvent): HelpEntry | undefined {
   const pressed = pressedHelpKeys(event)

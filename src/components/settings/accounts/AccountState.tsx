@@ -1,10 +1,17 @@
 import type { ReactNode } from 'react'
 import { Badge, StatusDot } from '../../widgets/marks.tsx'
 
-/** Whether an account is connected; `children` say as what. */
-export function AccountBadge({ connected, children }: { connected?: boolean; children: ReactNode }) {
+interface AccountBadgeProps {
+  connected?: boolean
+  /** As what it is connected. */
+  children: ReactNode
+  /** What it says while it is not. */
+  otherwise?: string
+}
+
+export function AccountBadge({ connected, children, otherwise = 'Not connected' }: AccountBadgeProps) {
   if (connected === undefined) return <Badge>Checking…</Badge>
-  if (!connected) return <Badge tone="warn">Not connected</Badge>
+  if (!connected) return <Badge tone="warn">{otherwise}</Badge>
   return (
     <Badge tone="ok">
       <StatusDot tone="ok" />
@@ -12,10 +19,3 @@ export function AccountBadge({ connected, children }: { connected?: boolean; chi
     </Badge>
   )
 }
-
-/** What is wrong with an account, read out when it shows up. */
-export const AccountFault = ({ children }: { children: ReactNode }) => (
-  <p role="alert" className="text-bad">
-    {children}
-  </p>
-)

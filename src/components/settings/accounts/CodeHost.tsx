@@ -2,11 +2,12 @@ import { api } from '../../../api/client.ts'
 import { isLimitedWebUser } from '../../../store/start.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
+import { ErrorLine } from '../../widgets/ErrorLine.tsx'
 import { Spinner } from '../../widgets/marks.tsx'
 import { SecretField } from '../SecretField.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { useWork } from '../work.ts'
-import { AccountBadge, AccountFault } from './AccountState.tsx'
+import { AccountBadge } from './AccountState.tsx'
 import { OtherWay } from './OtherWay.tsx'
 
 export function CodeHost() {
@@ -26,9 +27,7 @@ export function CodeHost() {
     >
       {/* Without a source there was nothing to try: that is no fault, only the beginning. */}
       {!isConnected && account?.source && (
-        <AccountFault>
-          GitHub does not accept the {account.source} ({account.error}).
-        </AccountFault>
+        <ErrorLine text={`GitHub does not accept the ${account.source} (${account.error}).`} />
       )}
       {isLimited ? (
         token

@@ -3,13 +3,14 @@ import { api } from '../../../api/client.ts'
 import { isLimitedWebUser } from '../../../store/start.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
+import { ErrorLine } from '../../widgets/ErrorLine.tsx'
 import { Spinner } from '../../widgets/marks.tsx'
 import { openAfter } from '../../widgets/open-after.ts'
 import { isLinuxPlatform, isMacPlatform } from '../../widgets/platform.ts'
 import { SecretField } from '../SecretField.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { useWork } from '../work.ts'
-import { AccountBadge, AccountFault } from './AccountState.tsx'
+import { AccountBadge } from './AccountState.tsx'
 import { LimitTest } from './LimitTest.tsx'
 import { OtherWay } from './OtherWay.tsx'
 
@@ -38,7 +39,7 @@ export function ModelRouter() {
         </AccountBadge>
       }
     >
-      {account?.error && <AccountFault>{faultOf(account)}</AccountFault>}
+      {account?.error && <ErrorLine text={faultOf(account)} />}
       {isOwn && !account.error && <p>{usageOf(account)}</p>}
       <div className="actions">
         <SignIn isAgain={isOwn} />
@@ -70,20 +71,26 @@ function usageOf({ label, usage, limit }: OpenRouterStatus): string {
   return `Key “${label || 'Brennic AI'}” · used ${dollars(usage)}${most}`
 }
 
+/** The key comes later, by itself. A web user sits elsewhere, and gets a tab from this page. */
+async function signIn(): Promise<void> {
+  const { web, toast } = useAppStore.getState()
+  const start = async () => (await api<{ url: string }>('/api/auth/openrouter', { method: 'POST' })).url
+  await (web ? openAfter(start) : start())
+  toast(
+    web
+      ? 'Sign in to OpenRouter in the new tab, then choose Authorize.'
+      : 'Your browser opened OpenRouter. Sign in there, then say "click Authorize".',
+  )
+}
+
 function SignIn({ isAgain }: { isAgain: boolean }) {
-  const isWeb = useAppStore((state) => !!state.web)
   const { busy, run } = useWork()
-  const start = () => api<{ url: string }>('/api/auth/openrouter', { method: 'POST' })
-  const signIn = () =>
-    isWeb
-      ? run(
-          'sign in',
-          () => openAfter(async () => (await start()).url),
-          'Sign in to OpenRouter in the new tab, then choose Authorize.',
-        )
-      : run('sign in', start, 'Your browser opened OpenRouter. Sign in there, then say "click Authorize".')
   return (
-    <ActionButton variant={isAgain ? 'default' : 'primary'} disabled={!!busy} onClick={signIn}>
+    <ActionButton
+      variant={isAgain ? 'default' : 'primary'}
+      disabled={!!busy}
+      onClick={() => run('sign in', signIn)}
+    >
       {busy && <Spinner />}
       {isAgain ? 'Sign in again' : 'Sign in with OpenRouter'}
     </ActionButton>

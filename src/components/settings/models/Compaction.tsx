@@ -1,3 +1,4 @@
+import { clamp } from '../../../../common/numbers.ts'
 import type { Settings } from '../../../../common/settings.ts'
 import { Field, SwitchRow } from '../../widgets/fields.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
@@ -15,7 +16,7 @@ const withValues =
   ({ compaction }) => ({ compaction: { ...DEFAULTS, ...compaction, ...change } })
 
 const toThreshold = (percent: number) =>
-  percent ? Math.min(GREATEST_THRESHOLD, Math.max(LEAST_THRESHOLD, percent / 100)) : DEFAULTS.threshold
+  percent ? clamp(percent / 100, LEAST_THRESHOLD, GREATEST_THRESHOLD) : DEFAULTS.threshold
 
 export function Compaction({ settings }: { settings: Settings }) {
   const { auto, threshold, keepTurns, spillThreshold } = { ...DEFAULTS, ...settings.compaction }

@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import { isLimitedWebUser } from '../../../store/start.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { Badge } from '../../widgets/marks.tsx'
@@ -23,12 +24,15 @@ export function ApprovalsSettings() {
 
 function Tools() {
   const tools = useAppStore((state) => state.tools)
+  const connectors = useAppStore((state) => state.mcp)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the tools change with the connectors
+  useEffect(() => void useAppStore.getState().refreshTools(), [connectors])
   return (
     <SettingsSection title={`Tools (${tools.length})`}>
       <ul className="grid grid-cols-1 gap-2">
         {tools.map(({ name, risk, description }) => (
           <li key={name} className="flex items-center gap-2">
-            <code>{name}</code>
+            <code className="min-w-0 wrap-anywhere">{name}</code>
             <Badge>{risk}</Badge>
             <span className="min-w-0 flex-1 truncate text-muted" title={description}>
               {description}

@@ -15,8 +15,8 @@ export function TrustedTools({ names }: { names: string[] }) {
       {names.length > 0 && (
         <ul className="actions">
           {names.map((name) => (
-            <li key={name} className="flex items-center rounded-control bg-fill ps-2.5">
-              <code>{name}</code>
+            <li key={name} className="flex min-w-0 items-center rounded-control bg-fill ps-2.5">
+              <code className="min-w-0 wrap-anywhere">{name}</code>
               <IconButton
                 icon={X}
                 size={14}

@@ -51,9 +51,7 @@ export function Budget() {
         </p>
       </div>
       <div className="actions">
-        <ActionButton variant="primary" onClick={save}>
-          Save budget
-        </ActionButton>
+        <ActionButton onClick={save}>Save budget</ActionButton>
       </div>
     </SettingsSection>
   )

@@ -4,9 +4,10 @@ import { formatDollars, type UsageRange } from '../../../../common/usage.ts'
 import { usageCsv } from '../../../../common/usage-csv.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
 import { download } from '../../widgets/download.ts'
+import { Loading } from '../../widgets/Empty.tsx'
 import { Switcher } from '../../widgets/fields.tsx'
 import { formatTokens, withCommas } from '../../widgets/format.ts'
-import { Badge, Spinner } from '../../widgets/marks.tsx'
+import { Badge } from '../../widgets/marks.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { FigureTable } from './FigureTable.tsx'
 import { formatLatency } from './figures.ts'
@@ -39,9 +40,7 @@ export function Daily() {
           {range.bySource.length > 0 && <Breakdowns range={range} />}
         </>
       ) : (
-        <p role="status" className="actions text-muted">
-          <Spinner /> Loading daily usage…
-        </p>
+        <Loading>Loading daily usage…</Loading>
       )}
     </SettingsSection>
   )

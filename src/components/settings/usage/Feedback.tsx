@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { FeedbackSummary } from '../../../../common/chats/messages.ts'
+import { countNoun } from '../../../../common/text.ts'
 import { api } from '../../../api/client.ts'
-import { countNoun } from '../../widgets/format.ts'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { FigureTable } from './FigureTable.tsx'
 

@@ -1,4 +1,5 @@
 import type { ModelLists, ModelRef } from '../../../../common/models/models.ts'
+import { sum } from '../../../../common/numbers.ts'
 import type { ModelUsage, UsageBucket, UsageSnapshot } from '../../../../common/usage.ts'
 import { modelLabel, totalTokens } from '../../widgets/format.ts'
 
@@ -26,8 +27,6 @@ export const isFreeOpenRouterUsage = ({ provider, id, cost }: ModelUsage): boole
 /** The completion holds the reasoning already. */
 export const listPriceCost = ({ prompt = 0, completion = 0 }: UsageBucket, price: ComparePrice): number =>
   (prompt * price.input + completion * price.output) / MILLION
-
-const sum = (amounts: number[]) => amounts.reduce((total, amount) => total + amount, 0)
 
 export const busiestFirst = (models: UsageSnapshot['models']): ModelUsage[] =>
   Object.values(models).sort((a, b) => totalTokens(b) - totalTokens(a))

@@ -44,6 +44,8 @@ test('a call is one phrase while it runs and another afterwards', () => {
     ['reconcile_agents', {}, "Combining the agents' answers", "Combined the agents' answers"],
     ['daduv__pi_exec', {}, 'Running a command on a DADUV device', 'Ran a command on a DADUV device'],
     ['daduv__fleet_status', {}, 'Checking DADUV (fleet status)', 'Checked DADUV (fleet status)'],
+    ['make_media', { kind: 'video' }, 'Making a video', 'Made a video'],
+    ['canvas_pin_message', {}, 'Pinning a message to the board', 'Pinned a message to the board'],
     ['report_status', {}, 'Using report status', 'Used report status'],
   ]
   for (const [name, args, now, past] of cases) {
@@ -91,6 +93,7 @@ test('a run of calls is one sentence that claims no more than was done', () => {
     [[call('memory_list'), call('remember')], 'Saved a memory'],
     [[call('github_repos'), call('github_api')], 'Checked GitHub'],
     [[call('github_repos'), call('post_pr_review')], 'Changed GitHub'],
+    [[call('site_publish')], 'Changed GitHub'],
     [[call('cloudflare_api', { method: 'DELETE' })], 'Changed Cloudflare'],
     [[call('pc_input')], 'Used your PC'],
     [[call('pc_snapshot'), call('pc_input')], 'Looked at your screen and used your PC'],

@@ -65,7 +65,7 @@ test.for<[object[], object | undefined, string]>([
 })
 
 test('a strip lists every running run and the three newest others, and offers to stop the running ones', () => {
-  const runs = ['running', 'done', 'failed', 'done', 'stopped', 'done'].map((status, index) => ({
+  const runs = (['running', 'done', 'failed', 'done', 'stopped', 'done'] as const).map((status, index) => ({
     ...{ id: `r${index}`, name: `Run ${index}`, status, line: 'Round 2' },
     ...{ startedAt: index * 1000, endedAt: 65_000 },
   }))

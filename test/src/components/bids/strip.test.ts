@@ -1,6 +1,6 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { begin, bidBench, ended } from '../../../core/bids/script.ts'
 import { never } from '../../../core/research/script.ts'
 import { freshFolder } from '../../../start.ts'
@@ -21,7 +21,7 @@ test('a pack that ended before the page was loaded can be downloaded, and anothe
   await see(page, 'finished: 5 requirements, 75% must-have coverage')
   await press(page, 'Download proposal for Riverside')
   const [got, made] = [downloadPath, file!].map((folder) => join(folder, 'proposal.md'))
-  await vi.waitUntil(() => existsSync(got) && readFileSync(got, 'utf8') === readFileSync(made, 'utf8'))
+  await expect.poll(() => readFileSync(got, 'utf8')).toBe(readFileSync(made, 'utf8'))
   expect(await obstacles(page)).toEqual([])
   rmSync(made)
   await press(page, 'Download proposal for Riverside')

@@ -72,6 +72,12 @@ test('the layout is edited, kept, and never leaves the screen blank', async () =
   expect(await titles(page)).toEqual(['Live work', 'Usage this week'])
   await expect.poll(() => [saved().order[0], saved().sizes.live]).toEqual(['live', 1])
 
+  // From right to left, the first one is the one that can go no further right.
+  await bench.put('/api/settings', { language: 'ar' })
+  await page.waitForSelector('[aria-label="Move Live work right"]:disabled')
+  await bench.put('/api/settings', { language: 'en' })
+  await page.waitForSelector('[aria-label="Move Live work left"]:disabled')
+
   await press(page, 'Hide Live work widget')
   await press(page, 'Hide Usage this week widget')
   await see(page, 'All widgets hidden')

@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { DOMParser } from 'linkedom'
 import { expect, test } from 'vitest'
-import { detectDiagramFences } from '../../../../common/diagrams/fences.ts'
 import { parseFlowchart } from '../../../../common/diagrams/flowchart.ts'
 import { renderChartSvg } from '../../../../src/components/diagrams/chart/render-chart.ts'
 import { SPACINGS } from '../../../../src/components/diagrams/flowchart/boxes.ts'
@@ -73,10 +72,10 @@ function tangle(seed: number): string {
 }
 
 test('no box or label lies on another, and no edge runs through a box', () => {
-  const written = detectDiagramFences(readFileSync(new URL('as-models-write.md', import.meta.url), 'utf8'))
-  const flowcharts = written
-    .map(({ source }) => source)
-    .filter((source) => /^(flowchart|graph) /m.test(source))
+  const written = readFileSync(new URL('as-models-write.md', import.meta.url), 'utf8')
+  const flowcharts = Array.from(written.matchAll(/```mermaid\n(.*?)```/gs), ([, source]) =>
+    source.trim(),
+  ).filter((source) => /^(flowchart|graph) /m.test(source))
   for (const source of [...flowcharts, ...Array.from({ length: 30 }, (_, n) => tangle(n + 1))]) {
     const { boxes, edges } = layOut(parseFlowchart(source), SPACINGS[0], theme)
     const areas = [...boxes, ...edges.flatMap(({ words }) => words ?? [])]
@@ -246,7 +245,27 @@ test.each([
   expect(words(drawing, 'rect > title')).toEqual(tips)
 })
 
+const DAYS: Row[] = [
+  ['2023-12-31T23:30:00-08:00', 1],
+  ['2024-01-01', 2],
+  ['2024-01-08', 4],
+  ['2024-12', 8],
+  ['later', 16],
+]
+const summedBy = (timeUnit: unknown) =>
+  chart('bar', DAYS, { x: { field: 'x', type: 'temporal', timeUnit }, y: { field: 'y', aggregate: 'sum' } })
+
+test.each([
+  ['yearmonth', '2023-12: 1, 2024-01: 6, 2024-12: 8'],
+  [{ unit: 'utcmonth' }, 'Dec: 9, Jan: 6'],
+  ['yearquarter', '2023 Q4: 1, 2024 Q1: 6, 2024 Q4: 8'],
+  ['day', 'Sun: 9, Mon: 6'],
+])('dates are summed up by %j', (timeUnit, sums) => {
+  expect(words(summedBy(timeUnit), 'rect > title').join(', ')).toBe(`${sums}, later: 16`)
+})
+
 test.each<[string, () => unknown]>([
+  ['the time unit "week" is not supported', () => summedBy('week')],
   ['data point 1 is not a record', () => chart('bar', [], {}, { data: { values: [null] } })],
   ['the field "y" holds no numbers', () => chart('rect', [['a', 'b']])],
   ['ranges are not supported', () => chart('bar', [['a', 1]], { y2: color })],

@@ -112,6 +112,7 @@ Good luck.`)
   await bench.put('/api/settings', { split: { chatIds: [chat.id], ratio: 0.5, focused: 0 } })
   const page = await openWindow(bench)
   await page.waitForSelector('.reply-table-scroll thead button')
+  await page.waitForSelector('.katex')
   const directions = await page.$$eval('.reply :is(p, .katex, table, pre)', (all) =>
     all.map((element) => `${element.localName} ${getComputedStyle(element).direction}`),
   )

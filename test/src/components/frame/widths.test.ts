@@ -16,12 +16,22 @@ const outOfSight = (page: Page, selector: string) =>
       .map((control) => control.ariaLabel ?? control.textContent)
   })
 
-test('no control of the top bar or of the message box is pushed out of sight', async () => {
+test('neither the chats nor a control of the top bar or of the message box are pushed out of sight', async () => {
   await using bench = await start()
   const page = await openChat(bench, await bench.post('/api/chats'))
   await press(page, 'Show schedule')
   await page.waitForSelector(named('Hide schedule'))
   expect(await outOfSight(page, '.composer')).toEqual([])
+
+  await press(page, 'Hide schedule')
+  await page.setViewport({ width: 900, height: 600 })
+  const roomBelowFirstChat = () =>
+    page.$eval('.sidebar-history', (list) => {
+      const row = list.querySelector('.sidebar-rows')!
+      return list.getBoundingClientRect().bottom - row.getBoundingClientRect().bottom
+    })
+  await expect.poll(roomBelowFirstChat).toBeGreaterThan(0)
+  await press(page, 'Show schedule')
 
   for (const width of [900, 768, 480, 320]) {
     await page.setViewport({ width, height: 600 })

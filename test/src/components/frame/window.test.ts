@@ -31,6 +31,18 @@ test('questions are answered by mouse and keyboard, and vanish in every window',
   const titles = () => page.$$eval('[role=alertdialog] strong', (all) => all.map((one) => one.textContent))
   await expect.poll(titles).toEqual(['Submit this form?', 'Allow a?', 'Allow b?', 'Allow c?'])
 
+  // In a low window too, they cover neither the chat's header nor the message box.
+  await page.setViewport({ width: 900, height: 600 })
+  const overhang = () =>
+    page.evaluate(() => {
+      const [cards, list] = ['.frame-approvals', '#messages'].map((part) =>
+        document.querySelector(part)!.getBoundingClientRect(),
+      )
+      return Math.max(list.top - cards.top, cards.bottom - list.bottom)
+    })
+  await expect.poll(overhang).toBeLessThan(1)
+  await page.setViewport({ width: 1440, height: 920 })
+
   await clickAnswer(page, named('Trust b from now on'))
   expect(await rest[2]).toBe('allow')
   await gone(other, named('Approval needed: b'))
@@ -98,9 +110,12 @@ test('the palette finds, runs and remembers; it gives the focus back', async () 
   const page = await openWindow(bench)
   await press(page, 'Control+k')
   await page.waitForSelector('[role=combobox]:focus')
+  const top = () => page.$eval('.frame-palette', (box) => (box as HTMLElement).offsetTop)
+  const topOfLongList = await top()
   await page.keyboard.type('pump')
   const chat = `[id="cmd-open-chat:${id}"][aria-selected=true]`
   await page.waitForSelector(chat)
+  expect(await top()).toBe(topOfLongList)
   await page.keyboard.press('Enter')
   await page.waitForFunction(() =>
     document.querySelector('.frame-now')?.textContent?.includes('Heat pump quotes'),

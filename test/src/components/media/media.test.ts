@@ -127,7 +127,7 @@ test('in a private chat a photo is edited where the person has circled, and a va
   await page.locator(`.media-editor ${named('Edit this variation again')}`).click()
   await gone(page, '.media-editor .media-compare')
   const chain = await page.$eval(named('Version chain'), (list) => list.textContent)
-  expect(chain).toBe('v1 source→ v2 edited→ v3 edit again')
+  expect(chain).toBe('v1 source→v2 edited→v3 edit again')
 })
 
 test('the queue in words', () => {

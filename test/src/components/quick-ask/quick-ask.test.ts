@@ -90,6 +90,7 @@ test('alone: goes on where it was, attaches pictures, and shows what the answer 
   await using bench = await start()
   const { chatId } = await bench.post('/api/quickask/ask', { text: 'Earlier' })
   await bench.post('/api/quickask/settings', { lastDraft: 'What is this' })
+  bench.app.quickAsk.open()
   const page = await openAlone(bench)
   await expect.poll(question(page)).toBe('What is this')
   await inCard(page, 'You said: Earlier')
@@ -99,6 +100,12 @@ test('alone: goes on where it was, attaches pictures, and shows what the answer 
   await press(page, 'Dictate')
   const draftAfterSpeech = () => room.speak().then(() => bench.app.quickAsk.settings().lastDraft)
   await expect.poll(draftAfterSpeech).toBe('What is this picture about?')
+  // Put away, the window listens no longer.
+  await press(page, 'Dictate')
+  await page.waitForSelector(named('Stop dictating'))
+  bench.app.quickAsk.close()
+  await expect.poll(room.isOn).toBe(false)
+  bench.app.quickAsk.open()
 
   const share = await page.evaluateHandle(async (selector) => {
     const canvas = document.createElement('canvas')

@@ -7,6 +7,16 @@ import { gone, named, openWindow, press, pressText, see } from '../../window.ts'
 test('a question is planned, edited, approved, read, expanded, exported, refreshed and removed', async () => {
   const { bench, site, play, asked } = await researchBench()
   const page = await openWindow(bench)
+  const { handle } = bench.app
+  bench.app.handle = async (req, res, address, who) => {
+    if (address.pathname !== '/api/research') return handle(req, res, address, who)
+    res.writeHead(500, { 'content-type': 'application/json' }).end('{"error":"The disk is gone."}')
+  }
+  await press(page, 'Show research library')
+  await page.waitForSelector('.research [role=alert]::-p-text(The disk is gone.)')
+  expect(await page.$('::-p-text(No reports yet)')).toBeNull()
+  bench.app.handle = handle
+  await press(page, 'Close research')
   await press(page, 'Show research library')
   await see(page, 'No reports yet')
   await page.locator(named('Research question')).fill(' Heat pump? ')

@@ -59,6 +59,7 @@ test('"Copy as Markdown" gives what the model wrote, and sound Markdown of what 
   await page.browserContext().overridePermissions(bench.url, ['clipboard-read', 'clipboard-sanitized-write'])
   await page.setViewport({ width: 1440, height: 1400 })
   await see(page, 'Add row')
+  await page.waitForSelector('.reply:has(.katex):has([class^=hljs])')
   const cases = [
     ['Which', 'That is all.', WRITTEN],
     ['Which', 'first', '## Which drive fills up first'],

@@ -55,6 +55,13 @@ test('a rule holds from the next step on', async () => {
   expect(store.settings.alwaysAllow).toEqual([])
   await page.select('select[aria-label="Run commands approval"]', 'auto')
   await vi.waitFor(() => expect(store.settings.approvalPolicy).toMatchObject({ exec: 'auto', write: 'ask' }))
+
+  // A connector that connects while the tab is open brings its tools into the list.
+  const { tools: registry, events } = bench.app
+  const [first] = registry.catalog()
+  vi.spyOn(registry, 'catalog').mockReturnValue([{ ...first, name: 'late_tool' }])
+  events.emit('mcp.status', { ...(await bench.get('/api/status')).mcp[0], id: 'late' })
+  await shown(page, 'late_tool')
 })
 
 test('a member of an organisation changes what concerns them, and ends their own full access', async () => {

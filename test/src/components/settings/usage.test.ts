@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { localDate } from '../../../../common/dates.ts'
-import { emptyBucket } from '../../../../core/events/usage-records.ts'
+import { emptyBucket } from '../../../../core/usage/records.ts'
 import { savingsOf, usageComparePrices } from '../../../../src/components/settings/usage/figures.ts'
 import { start } from '../../../start.ts'
 import { savedFile } from '../../downloads.ts'

@@ -4,7 +4,7 @@ import { matchChatFilter, parseChatFilter } from '../../../../src/components/sid
 import {
   type ArchiveFilter,
   branchRows,
-  chatDateGroup,
+  byDate,
   chosenChats,
   rowGrouper,
   tagCounts,
@@ -67,7 +67,8 @@ test('dates are grouped by whole days, also when the clock changes', () => {
     ['2026-05-31T12:00', '2026-05-01T00:00', 'This month'],
     ['2026-05-31T12:00', '2026-04-30T23:59', 'Older'],
   ]
-  for (const [now, then, group] of cases) expect(chatDateGroup(at(then), at(now)), then).toBe(group)
+  for (const [now, then, group] of cases)
+    expect([...byDate([chat('a', { updatedAt: at(then) })], at(now)).keys()], then).toEqual([group])
 })
 
 test('branches stand below their parents, as far as these are listed', () => {

@@ -74,6 +74,10 @@ test('a site is built, edited in place and by a wish, restored, exported, publis
   await expect.poll(storedPage).toBe(bodyWith('<b>Coffee</b>', 'Call us.!'))
   await inFrame(page, 'body[data-ran] ::-p-text(Call us.!)')
 
+  // A change from elsewhere, as a chat's model makes it, shows in the open panel.
+  await bench.post(`/api/sites/${stored().id}/text-edit`, { path: 'index.html', content: bodyWith('Tea') })
+  await inFrame(page, 'h1::-p-text(Tea)')
+
   bench.model.answer = 'No.'
   await page.type(named('Change request'), 'Impossible\n')
   await see(page, 'Could not build the site: model did not return the JSON files object')

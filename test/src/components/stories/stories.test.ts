@@ -9,7 +9,7 @@ import { gone, named, openChat, openWindow, press, pressText, see } from '../../
 const VIDEO = 'video[aria-label^="Assembled story video"]'
 const TWO = PICTURES.slice(0, 2)
 
-/** What "Download video" gives: its size, how loud it gets, and whether a caption stands in its last picture. */
+/** What "Download video" gives: its size and length, how loud it gets, and whether a caption stands in its last picture. */
 const inspect = (page: Page) =>
   page.$eval('.stories-card a[download$=".webm"]', async (link) => {
     const file = await (await fetch((link as HTMLAnchorElement).href)).blob()
@@ -28,6 +28,7 @@ const inspect = (page: Page) =>
       .catch(() => {})
     return {
       size: [video.videoWidth, video.videoHeight],
+      seconds: Math.round(video.duration),
       isCaptioned: brightest(24, 20) < 100 && brightest(300, 120) > 220,
       isHeard: !!sound?.getChannelData(0).some((level) => level > 0.02),
     }
@@ -55,7 +56,10 @@ test('from the message box to one captioned video, which is joined once and agai
   await pc.job(1)
   for (const job of pc.jobs) job.status = 'done'
   await page.waitForSelector(VIDEO)
-  expect(await inspect(page)).toEqual({ size: [720, 1280], isCaptioned: true, isHeard: true })
+  // A busy player may not have its picture yet when it says that it has got there.
+  await expect
+    .poll(() => inspect(page))
+    .toEqual({ size: [720, 1280], seconds: 2, isCaptioned: true, isHeard: true })
   expect(await obstacles(page)).toEqual([])
 
   const { videoFileId } = await storyWhen(bench, id)
@@ -87,7 +91,7 @@ test('in a private chat: the last answer, a failed scene left out, and nothing o
   await pressText(page, 'Make story video')
   await page.waitForSelector(`${VIDEO}[src^="/api/files/"]`)
   await see(page, 'No memory')
-  expect(await inspect(page)).toMatchObject({ isCaptioned: true, isHeard: false })
+  await expect.poll(() => inspect(page)).toMatchObject({ isCaptioned: true, isHeard: false })
   const planned = JSON.stringify(bench.model.calls.at(-1)!.body)
   expect([planned.includes('Kites ride'), planned.includes('Something else')]).toEqual([true, false])
   expect(['kite', 'webm'].flatMap(onDisk)).toEqual([])
@@ -110,7 +114,7 @@ test('a join waits while the window is hidden; the strip lists stories of earlie
   await see(page, 'Assembling… (real-time)')
   await hide(false)
   await page.waitForSelector(VIDEO)
-  expect(await inspect(page)).toMatchObject({ isCaptioned: false })
+  await expect.poll(() => inspect(page)).toMatchObject({ isCaptioned: false })
   const videos = await Promise.all([id, story.id].map(async (id) => (await storyWhen(bench, id)).videoFileId))
   expect(videos).toEqual([null, expect.any(String)])
 })

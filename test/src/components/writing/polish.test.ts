@@ -53,11 +53,18 @@ test('a selection is polished, asked for again in other tones, and taken into th
     await page.locator(`${named('Tone')} ::-p-text(${tone})`).click()
     await expect.poll(() => texts(page, '[aria-pressed=true]')).toEqual(chosen)
   }
-  await page.locator(`${PANEL} .primary`).click()
+  await page.locator(`${PANEL} button::-p-text(Polish draft)`).click()
   await expect.poll(() => texts(page, 'h3')).toEqual(['Shorter', 'Clearer'])
   await pressText(page, 'Use clearer')
   await gone(page, PANEL)
   expect([await draftIn(page), await selected(page)]).toEqual(['Hi. clearer: Send Bye.', [17, 17]])
+
+  await page.keyboard.down('Control')
+  await page.keyboard.press('z')
+  await expect.poll(() => draftIn(page)).toBe('Hi. Send it right now. Bye.')
+  await page.keyboard.press('y')
+  await page.keyboard.up('Control')
+  await expect.poll(() => draftIn(page)).toBe('Hi. clearer: Send Bye.')
 
   await press(page, 'Polish draft')
   await page.waitForSelector(named('Shorter variant'))
@@ -80,7 +87,7 @@ test('a failure, a late reply, a changed draft and another chat all leave the dr
   bench.model.reply('Sorry.', (call) => ({ text: polishing(call), wait: late.promise }))
   await press(page, 'Polish draft')
   await see(page, 'did not return valid JSON. Your draft is unchanged.')
-  await page.locator(`${PANEL} .primary`).click()
+  await page.locator(`${PANEL} button::-p-text(Polish draft)`).click()
   await vi.waitUntil(() => bench.model.calls.length === 3)
   await page.keyboard.press('Escape')
   await gone(page, PANEL)

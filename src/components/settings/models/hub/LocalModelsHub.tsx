@@ -1,6 +1,7 @@
 import { Play } from 'lucide-react'
 import { useState } from 'react'
 import { ActionButton } from '../../../widgets/buttons.tsx'
+import { Loading } from '../../../widgets/Empty.tsx'
 import { ErrorLine } from '../../../widgets/ErrorLine.tsx'
 import { Select } from '../../../widgets/fields.tsx'
 import { Spinner } from '../../../widgets/marks.tsx'
@@ -29,9 +30,9 @@ export function LocalModelsHub() {
   if (!report && !error)
     return (
       <SettingsSection title={TITLE}>
-        <p role="status" className="settings-hub-loading">
-          <Spinner /> Loading local models…
-        </p>
+        <div className="settings-hub-loading">
+          <Loading>Loading local models…</Loading>
+        </div>
       </SettingsSection>
     )
 

@@ -14,10 +14,7 @@ export function Question({ title, text, verb, onYes, onClose }: QuestionProps) {
   return (
     <ModalDialog open title={title} onClose={onClose}>
       <p className="wrap-anywhere">{text}</p>
-      <div className="actions end">
-        <ActionButton variant="ghost" autoFocus onClick={onClose}>
-          Cancel
-        </ActionButton>
+      <div className="actions">
         <ActionButton
           variant="danger"
           onClick={() => {
@@ -26,6 +23,9 @@ export function Question({ title, text, verb, onYes, onClose }: QuestionProps) {
           }}
         >
           {verb}
+        </ActionButton>
+        <ActionButton variant="ghost" autoFocus onClick={onClose}>
+          Cancel
         </ActionButton>
       </div>
     </ModalDialog>
