@@ -8,7 +8,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { subscribe } from 'node:diagnostics_channel'
 import { basename } from 'node:path'
-import { afterEach, beforeAll, beforeEach, type RunnerTask } from 'vitest'
+import { afterEach, beforeAll, beforeEach, type RunnerTask, type TestError } from 'vitest'
 
 const DRAWS = /chrom|edge|^Xvfb$/i
 
@@ -37,5 +37,14 @@ export function retryWhatDrivesPages(): void {
 
 function allowRetry(task: RunnerTask): void {
   if (task.type === 'suite') task.tasks.forEach(allowRetry)
-  else task.retry ||= { count: 1, condition: () => driving.file || driving.test } as RunnerTask['retry']
+  else task.retry ||= { count: 1, condition: mayTryAgain } as RunnerTask['retry']
+}
+
+/** The report forgets why the first try failed, and that is all there is to find the race by. */
+function mayTryAgain(error: TestError): boolean {
+  if (!driving.file && !driving.test) return false
+  // Of a locator that waited in vain, only the cause knows the line.
+  const told = [error.stack ?? error.message, error.diff, error.cause?.stack]
+  console.warn(`Tried again after: ${told.filter(Boolean).join('\n')}`)
+  return true
 }

@@ -1,7 +1,9 @@
 /**
- * What the whole test run shares: one folder for everything temporary, one Chromium and one built interface.
- * The last two are made when the first test asks for them. Every page lives in a browser context of its own,
- * so tests share nothing but the process.
+ * What outlives a test file: one folder for everything temporary, one built interface, and a Chromium for each
+ * worker. The last two are made when the first test asks for them. Every page lives in a browser context of its own.
+ *
+ * Files that run side by side must not share a browser: it has one clipboard and one thread for all its windows,
+ * and holds every new page and frame until each connected test has let it go on.
  */
 import { execFile } from 'node:child_process'
 import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
@@ -15,10 +17,11 @@ import type { TestProject } from 'vitest/node'
 import { SAMPLE_BYTES, TRANSCRIPT_RATE, WAV_HEADER, wavHeader } from '../common/voice/sound.ts'
 import { findChromium } from '../scripts/chromium.mjs'
 import { isInterfaceBuilt, ownNode, ROOT } from '../scripts/setup.mjs'
+import { PATIENCE } from './patience.ts'
 
 declare module 'vitest' {
   interface ProvidedContext {
-    /** Answers with the address by which the shared browser is driven, and with the interface's folder. */
+    /** Answers with the address by which a worker's browser is driven, and with the interface's folder. */
     sharedDoor: string
   }
 }
@@ -30,6 +33,8 @@ const FLAGS = [
   '--disable-component-update',
   '--disable-sync',
   '--site-per-process',
+  // A process kept ready for a context's next page, which hardly ever comes.
+  '--disable-features=SpareRendererForSitePerProcess',
 ]
 
 /** For pages that are allowed to use it: it says one sentence, pauses for five seconds, and begins again. */
@@ -46,14 +51,11 @@ async function microphoneFlags(folder: string): Promise<string[]> {
   ]
 }
 
-const launch = async (folder: string) =>
+const launch = (flags: string[]) =>
   puppeteer.launch({
     executablePath: findChromium(),
-    args: [
-      ...FLAGS,
-      ...(await microphoneFlags(folder)),
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-    ],
+    args: [...FLAGS, ...flags, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])],
+    timeout: PATIENCE,
   })
 
 /** The interface as it stands now. `npm test` has built it already. */
@@ -77,12 +79,14 @@ export default async function setup(project: TestProject) {
   // The test processes inherit it: even a test that was cut short leaves nothing behind.
   process.env.TMPDIR = folder
   process.env.LC_ALL = 'C.UTF-8'
-  let browser: Promise<Browser> | undefined
+  const microphone = await microphoneFlags(folder)
+  const browsers: Record<string, Promise<Browser>> = {}
   let dist: Promise<string> | undefined
   const door = createServer(async (req, res) => {
     try {
-      if (req.url === '/interface') res.end(await (dist ??= builtInterface(folder)))
-      else res.end((await (browser ??= launch(folder))).wsEndpoint())
+      const [, what, worker] = req.url!.split('/')
+      if (what === 'interface') res.end(await (dist ??= builtInterface(folder)))
+      else res.end((await (browsers[worker] ??= launch(microphone))).wsEndpoint())
     } catch (error) {
       res.writeHead(500).end(String(error))
     }
@@ -91,7 +95,7 @@ export default async function setup(project: TestProject) {
   project.provide('sharedDoor', `http://127.0.0.1:${(door.address() as AddressInfo).port}`)
   return async () => {
     door.close()
-    await (await browser)?.close()
+    await Promise.allSettled(Object.values(browsers).map(async (browser) => (await browser).close()))
     await rm(folder, { recursive: true, force: true, maxRetries: 3 })
   }
 }

@@ -134,6 +134,10 @@ export class Bench extends Client {
     await page.emulateTimezone(`Etc/GMT${signed(new Date().getUTCHours() - 12)}`)
     await page.evaluateOnNewDocument(() => {
       Object.defineProperty(Navigator.prototype, 'onLine', { get: () => true })
+      // Without a graphics card the blur behind a dialog makes every frame four times as costly.
+      const sharp = new CSSStyleSheet()
+      sharp.replaceSync('.dim { backdrop-filter: none }')
+      document.adoptedStyleSheets.push(sharp)
     })
     lookOften(page.mainFrame())
     this.#pages.push(page)
@@ -170,10 +174,10 @@ export function lookOften(frame: Frame): void {
     waitForFunction.call(frame, condition, { polling: LOOK_EVERY, ...options }, ...args) as never
 }
 
-/** What the whole test run shares: the address of the browser, or the folder of the built interface. */
+/** What test files share: the address of this worker's browser, or the folder of the built interface. */
 export async function shared(what: 'browser' | 'interface'): Promise<string> {
   if (what === 'browser') drivesPage()
-  const reply = await fetch(`${inject('sharedDoor')}/${what}`)
+  const reply = await fetch(`${inject('sharedDoor')}/${what}/${process.env.VITEST_POOL_ID}`)
   const text = await reply.text()
   if (!reply.ok) throw new Error(text)
   return text

@@ -1,6 +1,6 @@
 import type { Bridge, Notice } from '../../core/bridge.ts'
 
-export interface FakeBridge extends Bridge {
+interface FakeBridge extends Bridge {
   clipboard: string
   /** Addresses and paths that were opened. */
   opened: string[]

@@ -96,7 +96,7 @@ export interface ServedTool {
   run(args: Record<string, any>): string | object | Promise<string>
 }
 
-export class ToolServer extends FakeServer {
+class ToolServer extends FakeServer {
   url = ''
   calls: { name: string; args: unknown }[] = []
   /** Once it is set, nobody else is served. */

@@ -32,7 +32,7 @@ export function photo(width: number, height: number, number = 0): Promise<Buffer
   return sharp(Buffer.from(drawing), { density: 600 }).resize(width, height).jpeg().toBuffer()
 }
 
-export interface RunnerJob {
+interface RunnerJob {
   id: string
   order: Order & Partial<EditOrder>
   status: 'queued' | 'running' | 'done' | 'failed'

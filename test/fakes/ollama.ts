@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { type FakeServer, sendJson } from './http-server.ts'
 
-export interface OllamaState {
+interface OllamaState {
   installed: { name: string; size: number; digest?: string; modified_at?: string }[]
   loaded: string[]
   /** Lines of the next downloads' progress; nothing more comes while the last one is a promise. */

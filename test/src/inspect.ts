@@ -13,15 +13,11 @@ const LOOKS = ['dark', 'light'].flatMap((theme) => [
 ])
 
 export async function obstacles(page: Page): Promise<string[]> {
-  const found = [...nameless(await page.accessibility.snapshot()), ...(await page.evaluate(brokenReferences))]
-  const { theme, contrast } = await page.$eval('html', ({ dataset }) => ({ ...dataset }))
-  for (const { least, ...look } of LOOKS) {
-    await page.evaluate((look) => Object.assign(document.documentElement.dataset, look), look)
-    const faint = await page.evaluate(faintTexts, least)
-    found.push(...faint.map((text) => `${look.theme}, ${look.contrast} contrast: ${text}`))
-  }
-  await page.evaluate((look) => Object.assign(document.documentElement.dataset, look), { theme, contrast })
-  return found
+  return [
+    ...nameless(await page.accessibility.snapshot()),
+    ...(await page.evaluate(brokenReferences)),
+    ...(await page.evaluate(faintTexts, LOOKS)),
+  ]
 }
 
 function nameless(node: SerializedAXNode | null, parent = ''): string[] {
@@ -48,10 +44,15 @@ function brokenReferences(): string[] {
   ]
 }
 
-/** Texts with less than this contrast to what lies behind them. What is switched off may be faint. */
-function faintTexts(least: number): string[] {
+/**
+ * Texts with too little contrast to what lies behind them. What is switched off may be faint.
+ * All looks are tried in one go, so that none of them has to be painted.
+ */
+function faintTexts(looks: typeof LOOKS): string[] {
   const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
-  const rgba = (colour: string) => {
+  const colours: Record<string, number[]> = {}
+  const rgba = (colour: string) => (colours[colour] ??= painted(colour))
+  const painted = (colour: string) => {
     canvas.clearRect(0, 0, 1, 1)
     canvas.fillStyle = colour
     canvas.fillRect(0, 0, 1, 1)
@@ -75,23 +76,32 @@ function faintTexts(least: number): string[] {
 
   const still = new CSSStyleSheet()
   still.replaceSync('* { animation: none !important; transition: none !important }')
-  document.adoptedStyleSheets = [still]
+  document.adoptedStyleSheets.push(still)
   const faint: string[] = []
-  const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
-  while (texts.nextNode()) {
-    const text = texts.currentNode.textContent!.trim()
-    const element = texts.currentNode.parentElement!
-    const isOff = element.closest(
-      ':disabled, [inert], .sr-only, .katex-mathml, .shimmer, .frame-skip-links, script, style',
-    )
-    if (!text || isOff || !element.checkVisibility({ checkVisibilityCSS: true })) continue
-    const behind = ground(element)
-    const [r, g, b, a] = rgba(getComputedStyle(element).color)
-    const visible = opacity(element)
-    if (!visible) continue
-    const [dark, light] = [behind, lay([r, g, b, a * visible], behind)].map(luminance).sort((x, y) => x - y)
-    const ratio = (light + 0.05) / (dark + 0.05)
-    if (ratio < least - 0.01) faint.push(`"${text.slice(0, 40)}" has only ${ratio.toFixed(2)}`)
+  const { dataset } = document.documentElement
+  const { theme, contrast } = dataset
+  for (const { least, ...look } of looks) {
+    Object.assign(dataset, look)
+    const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
+    while (texts.nextNode()) {
+      const text = texts.currentNode.textContent!.trim()
+      const element = texts.currentNode.parentElement!
+      const isOff = element.closest(
+        ':disabled, [inert], .sr-only, .katex-mathml, .shimmer, .frame-skip-links, script, style',
+      )
+      if (!text || isOff || !element.checkVisibility({ checkVisibilityCSS: true })) continue
+      const behind = ground(element)
+      const [r, g, b, a] = rgba(getComputedStyle(element).color)
+      const visible = opacity(element)
+      if (!visible) continue
+      const [dark, light] = [behind, lay([r, g, b, a * visible], behind)].map(luminance).sort((x, y) => x - y)
+      const ratio = (light + 0.05) / (dark + 0.05)
+      if (ratio < least - 0.01)
+        faint.push(
+          `${look.theme}, ${look.contrast} contrast: "${text.slice(0, 40)}" has only ${ratio.toFixed(2)}`,
+        )
+    }
   }
+  Object.assign(dataset, { theme, contrast })
   return [...new Set(faint)]
 }

@@ -16,7 +16,7 @@ export class Storage {
   removeItem = (key: string) => void this.items.delete(key)
 }
 
-export interface PageOptions {
+interface PageOptions {
   query?: string
   storage?: Storage
   /** The desktop program's bridge. */

@@ -79,11 +79,30 @@ test('a member works on their PC, sees sites and artifacts run, makes a library 
   await inPreview(page, '[data-ran]')
 
   bench.model.reply(answerWith())
-  await (await front.enter(ANN)).post('/api/sites', { name: 'Riverbend', goal: 'Sell.' })
+  const ann = await front.enter(ANN)
+  const site = await ann.post('/api/sites', { name: 'Riverbend', goal: 'Sell.' })
   await press(page, SITES)
   await page.locator('.sites ::-p-text(Riverbend)').click()
   const preview = await inFrame(page, 'body[data-ran]')
   expect(await preview.$eval('h1', (heading) => getComputedStyle(heading).color)).toBe('rgb(1, 2, 3)')
+
+  // No event of a site, a board or a playbook reaches a member, whose open panels follow the model all the same.
+  await press(page, 'Open canvas board')
+  await see(page, 'No cards yet')
+  await page.locator('::-p-text(Playbook Library)').click()
+  await see(page, 'No playbooks yet')
+  const tools = [
+    { name: 'site_delete', args: { site_id: site.id } },
+    { name: 'canvas_add_card', args: { title: 'Boxes' } },
+    { name: 'save_playbook', args: { title: 'Tidy the quay', task: 'Tidy', steps: ['Sweep'] } },
+  ]
+  bench.model.reply({ tools }, 'Tidied.')
+  await ann.ask((await ann.get('/api/state')).chats[0].id, 'Tidy up')
+  await see(page, 'No sites yet')
+  await page.waitForSelector(named('Canvas card Boxes'))
+  await page.waitForSelector(named('Edit Tidy the quay'))
+  await page.locator('::-p-text(Playbook Library)').click()
+  await press(page, 'Close canvas board')
 
   const folder = await freshFolder()
   const files = ['tides.md', 'boats.txt'].map((name) => join(folder, name))

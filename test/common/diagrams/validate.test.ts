@@ -1,20 +1,10 @@
 import { expect, test } from 'vitest'
-import { detectDiagramFence, detectDiagramFences } from '../../../common/diagrams/fences.ts'
 import { validateMermaid } from '../../../common/diagrams/validate-mermaid.ts'
 import { validateVegaLite } from '../../../common/diagrams/validate-vega-lite.ts'
 
 const times = <T>(count: number, each: (n: number) => T) => Array.from({ length: count }, (_, n) => each(n))
 const flow = (...lines: string[]) => ['flowchart TD', ...lines].join('\n')
 const chain = (count: number) => flow(times(count, (n) => `n${n}`).join(' --> '))
-
-test('fences are found in any letter case, also one that is not closed', () => {
-  const text = 'A\n```Mermaid \r\ngraph\r\nA\n```\n```mermaid x\nno\n```\n```vegalite\n {}'
-  expect(detectDiagramFences(text)).toEqual([
-    { type: 'mermaid', language: 'mermaid', source: 'graph\nA', index: 2 },
-    { type: 'vegalite', language: 'vegalite', source: '{}', index: text.indexOf('```vegalite') },
-  ])
-  expect(detectDiagramFence(7)).toBeNull()
-})
 
 test.each<[string, string, string[]]>([
   ['nothing', ' \n', ['diagram is empty']],

@@ -11,6 +11,7 @@ test.each([
   ['{{{{{{x}}', { x: 'y' }, ['x'], '{{y'],
   [NO_BLANKS, {}, [], NO_BLANKS],
   ['{{a}} {{b}}', { a: '{{b}}', b: 'B' }, ['a', 'b'], 'B B'],
+  ['{{a}} {{b}} {{c}}', { a: '{{b}}!', b: '{{C}}?', c: 'c' }, ['a', 'b', 'c'], 'c?! c? c'],
 ])('%j is filled', (body, values, variables, text) => {
   expect(extractVariables(body)).toEqual(variables)
   expect(renderTemplate(body, values)).toBe(text)
@@ -27,6 +28,13 @@ test('values that double the text with every blank are refused', () => {
   const names = Array.from({ length: 22 }, (_, at) => `v${at}`)
   const values = Object.fromEntries(names.map((name, at) => [name, `{{v${at + 1}}}`.repeat(2)]))
   expect(() => renderTemplate(names.map((name) => `{{${name}}}`).join(''), values)).toThrow('too long')
+})
+
+// Were the text read anew for each blank, this would take minutes.
+test('forty thousand different blanks are filled', () => {
+  const names = Array.from({ length: 40_000 }, (_, at) => `v${at}`)
+  const values = Object.fromEntries(names.map((name) => [name, name]))
+  expect(renderTemplate(names.map((name) => `{{${name}}}`).join(''), values)).toBe(names.join(''))
 })
 
 test('a mode is found however its id is written', () => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { handleBargeIn, processVoiceTranscript, type VoiceState } from '../../../common/voice/conversation.ts'
-import { encodeWavBase64, segmentAudio } from '../../../common/voice/sound.ts'
+import { encodeWavBase64 } from '../../../common/voice/sound.ts'
 import { cleanTranscript, parseSpokenCommands } from '../../../common/voice/transcripts.ts'
 
 test.each([
@@ -33,28 +33,6 @@ test('a WAV file holds the mean of the samples, clamped', () => {
   const header =
     '52494646 28000000 57415645 666d7420 10000000 0100 0100 803e0000 007d0000 0200 1000 64617461 04000000'
   expect(wav.toString('hex')).toBe(`${header} ff3f 0180`.replaceAll(' ', ''))
-})
-
-test.each([
-  [[], []],
-  [[0, 0, 0, 0], [[0, 4000]]],
-  [
-    [1, 0, 1],
-    [
-      [0, 1000],
-      [2000, 3000],
-    ],
-  ],
-  [
-    [1, 1, 1, 1, 1],
-    [
-      [0, 4020],
-      [4020, 5000],
-    ],
-  ],
-])('seconds of the levels %j have the segments %j', (levels, segments) => {
-  const samples = Float32Array.from(levels.flatMap((level) => Array(1000).fill(level)))
-  expect(segmentAudio(samples, 1000).map(({ start, end }) => [start, end])).toEqual(segments)
 })
 
 test.each<[string, VoiceState, string]>([
