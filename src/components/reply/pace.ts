@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { sinceKey } from '../widgets/typing.ts'
 
 /** What one redraw may take, in milliseconds. */
 const SLICE = 8
@@ -8,6 +9,15 @@ const MAX_PAUSES = 3
 const MAX_PAUSE = 200
 /** In characters: less than this is never drawn at once. */
 const MIN_STEP = 150
+const FRAME = 16
+/** Milliseconds after a key: its own frame is over, and the next key is hardly ever there yet. */
+const BETWEEN_KEYS = { from: 2 * FRAME, to: 4 * FRAME }
+
+/** While the person types, words are drawn between the keys, so that no letter waits for an answer's layout. */
+function isKeysTurn(): boolean {
+  const since = sinceKey()
+  return since !== undefined && (since < BETWEEN_KEYS.from || since > BETWEEN_KEYS.to)
+}
 
 /**
  * The text as fast as it can be drawn beside everything else. Without the pauses, events would pile up behind a
@@ -19,6 +29,7 @@ export function usePaced(text: string, isLive: boolean): string {
   const newest = useRef(text)
   const drawn = useRef(text)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const drawnAt = useRef(0)
   const pause = useRef(0)
   const step = useRef(MIN_STEP)
 
@@ -27,6 +38,12 @@ export function usePaced(text: string, isLive: boolean): string {
     if (!isLive) return
     const draw = () => {
       const start = performance.now()
+      // A key that is held down leaves no gaps.
+      if (isKeysTurn() && start - drawnAt.current < MAX_PAUSE) {
+        timer.current = setTimeout(draw, SLICE)
+        return
+      }
+      drawnAt.current = start
       drawn.current = nextStep(drawn.current, newest.current, step.current)
       flushSync(() => show(drawn.current))
       const cost = performance.now() - start

@@ -18,3 +18,15 @@ export function shouldHandleShortcutKey(
   if (!event || event.defaultPrevented) return false
   return event.key === 'Escape' || !(modalOpen || isTypingTarget(event.target))
 }
+
+/** In milliseconds: so long after a key, the person counts as typing. */
+const STILL_TYPING = 200
+
+let lastKey = -Infinity
+globalThis.addEventListener?.('keydown', ({ timeStamp }) => (lastKey = timeStamp), true)
+
+/** Milliseconds since the last key, while the person types. */
+export function sinceKey(): number | undefined {
+  const since = performance.now() - lastKey
+  return since < STILL_TYPING ? since : undefined
+}
