@@ -2,8 +2,9 @@ import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin, type Rolldown } from 'vite'
 
-/** What every start loads, in this order: the start screen, and then the frame with all that is entered in it. */
+/** What every start loads, in this order: the styles, the start screen, the frame with all that is entered in it. */
 const STAGES = {
+  entry: ['/src/entry.ts'],
   start: ['/src/main.tsx'],
   contents: ['/src/components/frame/Contents.tsx', '/src/registries/all.ts'],
 }
@@ -17,12 +18,12 @@ function stageOf(id: string, context: Rolldown.ChunkingContext): string | undefi
   return Object.entries(STAGES).find(([, roots]) => roots.some(isAbove))?.[0]
 }
 
-/** The page names its second stage itself: the engine reads and compiles it while the first one runs. */
-const announceContents: Plugin = {
-  name: 'announce-contents',
+/** The page names its later stages itself: the engine reads and compiles them ahead. */
+const announceStages: Plugin = {
+  name: 'announce-stages',
   transformIndexHtml: (_, { bundle = {} }) =>
     Object.keys(bundle)
-      .filter((file) => file.startsWith('assets/contents-'))
+      .filter((file) => /^assets\/(start|contents)-/.test(file))
       .map((file) => ({
         tag: 'link',
         injectTo: 'head',
@@ -35,7 +36,7 @@ const announceContents: Plugin = {
 }
 
 export default defineConfig({
-  plugins: [react(), tailwindcss(), announceContents],
+  plugins: [react(), tailwindcss(), announceStages],
   build: {
     outDir: 'dist',
     // For older engines `:dir(rtl)` would become a list of languages, which knows nothing of a text's own direction.

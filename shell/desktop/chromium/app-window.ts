@@ -179,8 +179,6 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     const { session } = this.page
     const turn = ++this.loads
     if (!(await this.navigate(url)) || turn !== this.loads) return
-    // The engine asks before it closes a window only once the person has done something in it.
-    await session.send('Runtime.evaluate', { expression: '0', userGesture: true })
     await session.send('Page.resetNavigationHistory')
     await this.frameReady
     this.unsent?.forEach(this.sendMessage)
@@ -196,7 +194,12 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
       const arrive = ({ frame }: Protocol.Page.FrameNavigatedEvent) => {
         if (frame.id !== targetId) return
         session.off('Page.frameNavigated', arrive)
-        session.once('Page.loadEventFired', resolve)
+        // The engine asks before it closes a window only once the person has done something in it.
+        // Now, because the page is busy once it has loaded, and its answer would hold up the window.
+        const touched = session
+          .send('Runtime.evaluate', { expression: '0', userGesture: true })
+          .catch(() => {})
+        session.once('Page.loadEventFired', () => resolve(touched))
       }
       session.on('Page.frameNavigated', arrive)
     })

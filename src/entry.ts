@@ -1,0 +1,7 @@
+// First, so that a component's own styles come after the tokens and widgets they stand on.
+import './styles/index.css'
+import './components/frame/screens.css'
+
+// The window is shown once its page has loaded. The page has its start screen without a script, and one that
+// ran earlier would only keep it hidden for longer.
+addEventListener('load', () => void import('./main.tsx'))
