@@ -127,11 +127,15 @@ test('a press of push-to-talk during the start waits for the message box', async
   await withSpeechServer('Early')
   const page = await bench.page('about:blank')
   await page.browserContext().overridePermissions(bench.url, ['microphone'])
-  await page.evaluateOnNewDocument(() =>
-    addEventListener('load', () =>
-      dispatchEvent(new CustomEvent('push-to-talk', { detail: { action: 'start' } })),
-    ),
-  )
+  // At the page's first request its script runs, and nothing is drawn yet. Earlier news the shell keeps for it.
+  await page.evaluateOnNewDocument(() => {
+    const { fetch } = window
+    window.fetch = (...request) => {
+      window.fetch = fetch
+      dispatchEvent(new CustomEvent('push-to-talk', { detail: { action: 'start' } }))
+      return fetch(...request)
+    }
+  })
   await page.goto(`${bench.url}/?t=${bench.token}`)
   await page.waitForSelector(LISTENING)
 })
