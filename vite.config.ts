@@ -37,6 +37,8 @@ const announceStages: Plugin = {
 
 export default defineConfig({
   plugins: [react(), tailwindcss(), announceStages],
+  // So a worker can load parts of itself later, as the page does.
+  worker: { format: 'es' },
   build: {
     outDir: 'dist',
     // For older engines `:dir(rtl)` would become a list of languages, which knows nothing of a text's own direction.

@@ -89,7 +89,7 @@ declare module './chats/messages.ts' {
   }
 }
 
-export const isSheetFile = (name: string) => /\.(csv|tsv|xlsx|xlsm)$/i.test(name)
+export const isSpreadsheetAttachment = ({ name }: { name: string }) => /\.(csv|tsv|xlsx|xlsm)$/i.test(name)
 
 export const isNumberType = (type?: ColumnType) => type === 'integer' || type === 'float'
 
@@ -99,7 +99,7 @@ export const cellString = (cell: SheetCell | undefined): string => String(cell ?
 let collator: Intl.Collator | undefined
 
 /** Blanks first, numbers by their value, texts so that "item2" comes before "item10". */
-export function compareCells(a: SheetCell, b: SheetCell): number {
+export function compareVals(a: SheetCell, b: SheetCell): number {
   if (a === null || b === null) return Number(a !== null) - Number(b !== null)
   if (typeof a === 'number' && typeof b === 'number') return a - b
   collator ??= new Intl.Collator(undefined, { numeric: true })

@@ -4,6 +4,10 @@ import type { Parts } from './zip.ts'
 
 /** Text that a file holds twice or that nobody sees: a drawing's stand-in, moved text at its old place, slide numbers. */
 const UNREAD = new Set(['Fallback', 'moveFrom', 'fld', 'pPr'])
+/** Placeholders that repeat on every slide. */
+const MARGINS = new Set(['hdr', 'ftr', 'dt', 'sldNum'])
+/** How a list's item begins in a file; in plain text a space stands there. */
+const LIST_TAB = /^([-*•]|\d{1,2}[.)])\t/
 const SIGNS = new Map([
   ['br', '\n'],
   ['cr', '\n'],
@@ -15,7 +19,7 @@ const SIGNS = new Map([
 export function wordParagraphs(parts: Parts): string[] {
   // Some programs number the main part.
   const main = [...parts.keys()].sort().find((name) => /^word\/document\d*\.xml$/.test(name))
-  return paragraphTexts(parts.get(main ?? ''))
+  return paragraphTexts(parts.get(main ?? '')).map((text) => text.replace(LIST_TAB, '$1 '))
 }
 
 /** The texts of a presentation's slides, in the order of their numbers. The first of each is its title. */
@@ -36,12 +40,14 @@ function paragraphTexts(xml: Buffer | undefined): string[] {
   // A text box holds paragraphs inside a paragraph.
   const begun: string[] = []
   let unread = 0
+  let isMargin = false
   const add = (text: string) => {
-    if (!unread && begun.length) begun[begun.length - 1] += text
+    if (!unread && !isMargin && begun.length) begun[begun.length - 1] += text
   }
   readXml(xml, {
-    open: (element) => {
+    open: (element, { type }) => {
       if (UNREAD.has(element)) unread++
+      if (element === 'ph') isMargin = MARGINS.has(type)
       if (element === 'p') begun.push('')
       add(SIGNS.get(element) ?? '')
     },
@@ -50,6 +56,7 @@ function paragraphTexts(xml: Buffer | undefined): string[] {
     },
     close: (element) => {
       if (UNREAD.has(element)) unread--
+      if (element === 'sp') isMargin = false
       const paragraph = element === 'p' && begun.pop()!.trim()
       if (paragraph) paragraphs.push(paragraph)
     },

@@ -8,8 +8,10 @@ const BULLET = /^\s*[-*]\s+(.*)$/s
 const NUMBER = /^\s*(\d+)\.\s+(.*)$/s
 const ROW = /^\|.*\|/
 const RULE = /^(?=[^-]*-)[\s:|-]+$/
+/** Models set their sections apart with it. */
+const DIVIDER = /^\s*([-*_])(?:\s*\1){2,}\s*$/
 /** Whatever ends a paragraph. */
-const STARTS = [/^\s*$/, FENCE, HEADING, QUOTE, BULLET, NUMBER, ROW]
+const STARTS = [/^\s*$/, DIVIDER, FENCE, HEADING, QUOTE, BULLET, NUMBER, ROW]
 
 /** A chat's title is an h1 and its messages have h2. */
 const LEVELS_LOWER = 2
@@ -40,6 +42,12 @@ export function renderMarkdownToHtml(markdown: unknown, redact = true): string {
 
   while (at < lines.length) {
     const line = lines[at]
+    if (DIVIDER.test(line)) {
+      openList('')
+      blocks.push('<hr>')
+      at++
+      continue
+    }
     const bullet = BULLET.exec(line)
     const numbered = NUMBER.exec(line)
     if (bullet || numbered) {

@@ -16,6 +16,7 @@ footer { border-top: 1px solid #ddd; margin-top: 32px; padding-top: 8px; }
 .toc h2 { font-size: 15px; margin: 0 0 4px; }
 .toc ol { margin: 0; padding-left: 24px; }
 a { color: #1d4ed8; }
+hr { border: 0; border-top: 1px solid #ddd; margin: 20px 0; }
 .message { margin: 28px 0; }
 .message > h2 { font-size: 17px; border-bottom: 1px solid #e5e5e5; padding-bottom: 4px; break-after: avoid; }
 .message > h2 time { font-weight: normal; margin-left: 8px; }

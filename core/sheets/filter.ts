@@ -2,7 +2,7 @@
 import { isRecord } from '../../common/records.ts'
 import {
   cellString,
-  compareCells,
+  compareVals,
   isNumberType,
   type SheetCell,
   type SheetColumn,
@@ -77,5 +77,5 @@ function orderOf(cell: SheetCell, wanted: Wanted): number {
   if (cell === null) return -1
   if (wanted === null || wanted === '') return 1
   if (typeof cell === 'number') return cell - Number(wanted) || 0
-  return typeof wanted === 'number' ? Number(cell) - wanted : compareCells(cell, wanted ?? null)
+  return typeof wanted === 'number' ? Number(cell) - wanted : compareVals(cell, wanted ?? null)
 }

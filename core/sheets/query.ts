@@ -3,7 +3,7 @@
 import { clamp } from '../../common/numbers.ts'
 import {
   chartOf,
-  compareCells,
+  compareVals,
   SHEET_RESULT_CAP,
   type SheetChart,
   type SheetOutliers,
@@ -89,7 +89,7 @@ function order(grid: Grid, { sortBy, sortDir }: SheetQuery): number[] {
   if (column < 0) return lines
   const cells = lines.map((line) => grid.cell(line, column))
   const direction = sortDir === 'desc' ? -1 : 1
-  return lines.sort((a, b) => direction * compareCells(cells[a], cells[b]))
+  return lines.sort((a, b) => direction * compareVals(cells[a], cells[b]))
 }
 
 /** `fromEntries` makes a field also of a column named "__proto__". */

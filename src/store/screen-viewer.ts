@@ -1,22 +1,33 @@
 import type { FileMeta } from '../../common/files.ts'
-import type { Slice } from './state.ts'
+import { onEvents, type Slice } from './state.ts'
 
 declare module './state.ts' {
   interface AppState extends ScreenViewerSlice {}
 }
 
-export type ViewedFile = Pick<FileMeta, 'id' | 'name'>
+/** A picture, unless its kind says that it is a PDF. */
+export type ViewedFile = Pick<FileMeta, 'id' | 'name'> & { kind?: string }
 
 interface ScreenViewerSlice {
   /** While the viewer is open. */
   screenViewer: { files: ViewedFile[]; chatId?: string | null } | null
-  /** Shows stored pictures to draw on. The question goes to that chat; without one, to the open chat or a new one. */
+  /** How many marks lie with a file; only of those that were marked since the page was loaded. */
+  markCounts: Record<string, number>
+  /** Shows stored pictures or one PDF to draw on. The question goes to that chat; without one, to the open chat or a new one. */
   openScreenViewer(files: ViewedFile[], chatId?: string | null): void
   closeScreenViewer(): void
+  setMarkCount(fileId: string, count: number): void
 }
 
 export const screenViewer: Slice<ScreenViewerSlice> = (set) => ({
   screenViewer: null,
+  markCounts: {},
   openScreenViewer: (files, chatId) => set({ screenViewer: { files, chatId } }),
   closeScreenViewer: () => set({ screenViewer: null }),
+  setMarkCount: (fileId, count) =>
+    set(({ markCounts }) => ({ markCounts: { ...markCounts, [fileId]: count } })),
+})
+
+onEvents({
+  'file.annotated': ({ fileId, count }, _set, get) => get().setMarkCount(fileId, count),
 })

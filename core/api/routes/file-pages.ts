@@ -23,9 +23,7 @@ export function registerFilePageRoutes(route: Route, app: App): void {
     )
   }
 
-  const findFile = (id: string) => {
-    return found(store.fileMeta(id))
-  }
+  const findFile = (id: string) => found(store.fileMeta(id))
 
   route('GET', '/api/files/:id/pages', async ({ params }) => {
     const pages = await countPages(findFile(params.id)).catch(() => 1)

@@ -13,7 +13,7 @@ export function PendingFiles() {
         <AttachmentChip
           key={file.tmpId}
           attachment={file}
-          onAnnotate={(picture) => openScreenViewer([picture], chatId)}
+          onAnnotate={(one) => openScreenViewer([one], chatId)}
           onRemove={() => removeAttachment(file.tmpId)}
         />
       ))}

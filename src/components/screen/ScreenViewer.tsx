@@ -1,69 +1,74 @@
-import { type SubmitEvent, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import type { ScreenUnderstanding } from '../../../common/files.ts'
 import { errorText } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'
 import { fileUrl } from '../../api/launch.ts'
+import type { ViewedFile } from '../../store/screen-viewer.ts'
 import { useAppStore } from '../../store/store.ts'
-import { ActionButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
-import { Field, inputClass, Switcher } from '../widgets/fields.tsx'
+import { Switcher } from '../widgets/fields.tsx'
 import { ModalDialog } from '../widgets/ModalDialog.tsx'
 import { Spinner } from '../widgets/marks.tsx'
+import { AskForm } from './AskForm.tsx'
 import { askAbout } from './ask.ts'
 import { DrawingLayer } from './DrawingLayer.tsx'
 import { Findings, Markers } from './Findings.tsx'
+import { PdfViewer } from './PdfViewer.tsx'
 import type { ScreenItem, Stroke, Tool } from './strokes.ts'
 import { ViewerTools } from './ViewerTools.tsx'
 import './screen.css'
 
-/** Look at screenshots or other pictures, mark them, and ask about one. Closing it drops all that is in it. */
+/** Screenshots, other pictures, or one PDF. */
 export function ScreenViewer() {
-  const { closeScreenViewer: close, toast } = useAppStore.getState()
   const [{ files, chatId }] = useState(() => useAppStore.getState().screenViewer ?? { files: [] })
+  if (files[0]?.kind === 'pdf') return <PdfViewer file={files[0]} chatId={chatId} />
+  return <PictureViewer files={files} chatId={chatId} />
+}
+
+interface PictureViewerProps {
+  files: ViewedFile[]
+  chatId?: string | null
+}
+
+/** Look at pictures, mark them, and ask about one. Closing it drops all that is in it. */
+function PictureViewer({ files, chatId }: PictureViewerProps) {
+  const { closeScreenViewer: close, toast } = useAppStore.getState()
   const [index, setIndex] = useState(0)
   const [zoom, setZoom] = useState(100)
   const [tool, setTool] = useState<Tool>('none')
   const [strokes, setStrokes] = useState<Stroke[]>([])
   const [understandings, setUnderstandings] = useState<Record<string, ScreenUnderstanding | undefined>>({})
   const [chosen, setChosen] = useState<ScreenItem | null>(null)
-  const [question, setQuestion] = useState('')
   const [isLooking, setLooking] = useState(false)
-  const [isAsking, setAsking] = useState(false)
   const [error, setError] = useState('')
   const image = useRef<HTMLImageElement>(null)
 
   const file = files.at(index)
   const findings = { understanding: file && understandings[file.id], chosen, onChoose: setChosen }
-  const canAsk = !!file && !!question.trim() && !isAsking
 
   function clear() {
     setStrokes([])
     setChosen(null)
   }
 
-  async function attempt(setBusy: (isBusy: boolean) => void, work: () => Promise<void>) {
+  async function describe(prompt: string) {
     setError('')
-    setBusy(true)
-    await work().catch((failure) => setError(errorText(failure)))
-    setBusy(false)
+    if (!file || findings.understanding) return
+    setLooking(true)
+    const request = { method: 'POST', body: { fileId: file.id, prompt }, long: true } as const
+    await api<ScreenUnderstanding>('/api/screen/understand', request).then(
+      (understanding) => setUnderstandings((known) => ({ ...known, [file.id]: understanding })),
+      (failure) => setError(errorText(failure)),
+    )
+    setLooking(false)
   }
 
-  const describe = (prompt: string) =>
-    attempt(setLooking, async () => {
-      if (!file || findings.understanding) return
-      const request = { method: 'POST', body: { fileId: file.id, prompt }, long: true } as const
-      const understanding = await api<ScreenUnderstanding>('/api/screen/understand', request)
-      setUnderstandings((known) => ({ ...known, [file.id]: understanding }))
-    })
-
-  function ask(event: SubmitEvent) {
-    event.preventDefault()
-    if (!canAsk) return
-    void attempt(setAsking, async () => {
-      await askAbout({ file, image: image.current!, strokes, chosen }, question.trim(), chatId)
-      toast('Sent the screenshot with your question', 'ok')
-      close()
-    })
+  async function ask(question: string) {
+    if (!file) return
+    const sheet = { name: file.name || 'screenshot.jpg', image: image.current!, strokes, chosen }
+    await askAbout(file, [sheet], question, chatId)
+    toast('Sent the screenshot with your question', 'ok')
+    close()
   }
 
   return (
@@ -127,25 +132,13 @@ export function ScreenViewer() {
           </div>
         </div>
 
-        <form className="screen-ask" onSubmit={ask}>
-          <Field label="Ask about this">
-            <input
-              className={inputClass}
-              dir="auto"
-              autoFocus
-              placeholder="What is open? Where is the button?"
-              value={question}
-              onChange={({ target }) => setQuestion(target.value)}
-            />
-          </Field>
-          <ActionButton type="submit" variant="primary" disabled={!canAsk}>
-            {isAsking && <Spinner />}
-            {isAsking ? 'Asking…' : 'Ask about this'}
-          </ActionButton>
-          <ActionButton aria-label="Close screen viewer" onClick={close}>
-            Close
-          </ActionButton>
-        </form>
+        <AskForm
+          isReady={!!file}
+          placeholder="What is open? Where is the button?"
+          onAsk={ask}
+          onError={setError}
+          onClose={close}
+        />
       </div>
     </ModalDialog>
   )

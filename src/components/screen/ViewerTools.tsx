@@ -1,5 +1,5 @@
 import { Eraser, ScanSearch, ScanText } from 'lucide-react'
-import { useId } from 'react'
+import { type ReactNode, useId } from 'react'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
@@ -12,8 +12,11 @@ interface ViewerToolsProps {
   tool: Tool
   onTool(tool: Tool): void
   onClear(): void
-  canDescribe: boolean
-  onDescribe(prompt: string): void
+  canDescribe?: boolean
+  /** Offers to look for texts and controls. */
+  onDescribe?(prompt: string): void
+  /** Further tools. */
+  children?: ReactNode
 }
 
 /** The words of each button are also what the model is asked to look at. */
@@ -27,6 +30,7 @@ export function ViewerTools({
   onClear,
   canDescribe,
   onDescribe,
+  children,
 }: ViewerToolsProps) {
   const group = useId()
   const isHost = useAppStore((state) => !isLimitedWebUser(state.web))
@@ -70,7 +74,7 @@ export function ViewerTools({
           Clear
         </ActionButton>
       </span>
-      {isHost && (
+      {isHost && onDescribe && (
         <span className="actions">
           {Object.entries(PROMPTS).map(([prompt, icon]) => (
             <ActionButton
@@ -85,6 +89,7 @@ export function ViewerTools({
           ))}
         </span>
       )}
+      {children}
     </div>
   )
 }

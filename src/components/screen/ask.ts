@@ -7,30 +7,39 @@ import { INK, LINE_WIDTH, marksOf, pathOf, type ScreenItem, type Stroke } from '
 const QUALITY = 0.9
 
 /** A picture as the person has it before them. */
-interface Sheet {
-  file: ViewedFile
+export interface Sheet {
+  name: string
   image: HTMLImageElement
   strokes: Stroke[]
-  chosen: ScreenItem | null
+  chosen?: ScreenItem | null
 }
 
-/** Sends the question with the picture; with a marked copy of it when anything is marked. */
-export async function askAbout(sheet: Sheet, question: string, chatId?: string | null): Promise<void> {
+/** Sends the question with the file and a marked copy of each marked sheet; that of a picture takes its place. */
+export async function askAbout(
+  file: ViewedFile,
+  sheets: Sheet[],
+  question: string,
+  chatId?: string | null,
+): Promise<void> {
   const { send, paneChats, chatId: openChatId } = useAppStore.getState()
   const target = chatId ?? openChatId
   const isPrivate = !!(target && paneChats[target]?.private)
-  const id = sheet.strokes.length || sheet.chosen ? await storeMarkedCopy(sheet, isPrivate) : sheet.file.id
-  const sentTo = await send(question, [id], { chatId: target })
+  const copies: string[] = []
+  for (const sheet of sheets)
+    if (sheet.strokes.length || sheet.chosen) copies.push(await storeMarkedCopy(sheet, isPrivate))
+  const ids = copies.length && file.kind !== 'pdf' ? copies : [file.id, ...copies]
+  const sentTo = await send(question, ids, { chatId: target })
 
   // Left under the message box, it would go out once more with the next message.
   const { composerFiles, removeAttachment } = useAppStore.getState()
-  const waiting = composerFiles[sentTo]?.find((file) => file.id === sheet.file.id)
+  const waiting = composerFiles[sentTo]?.find(({ id }) => id === file.id)
   if (waiting) removeAttachment(waiting.tmpId)
 }
 
 async function storeMarkedCopy(sheet: Sheet, isPrivate: boolean): Promise<string> {
-  const name = `annotated-${sheet.file.name || 'screenshot.jpg'}`
-  const copy = new File([await composeAnnotatedImage(sheet)], name, { type: 'image/jpeg' })
+  const copy = new File([await composeAnnotatedImage(sheet)], `annotated-${sheet.name}`, {
+    type: 'image/jpeg',
+  })
   const { id } = await uploadToServer(copy, undefined, { private: isPrivate })
   const annotations = marksOf(sheet.strokes, sheet.chosen)
   await api(`/api/files/${id}/annotations`, { method: 'POST', body: { annotations } })

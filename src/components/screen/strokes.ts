@@ -21,6 +21,13 @@ export const INK = '#ff3b30'
 export const LINE_WIDTH = 3
 
 const MARK_TYPES = { draw: 'pen', rect: 'box', circle: 'select' } as const
+/** How marks of all kinds look; the others show the box that they fill. */
+const DRAWN_WITH: Partial<Record<Annotation['type'], Stroke['tool']>> = {
+  pen: 'draw',
+  highlighter: 'draw',
+  arrow: 'draw',
+  select: 'circle',
+}
 
 export const nameOf = ({ label, text }: ScreenItem) => label || text
 
@@ -47,13 +54,23 @@ export function pathOf({ tool, points }: Stroke, width: number, height: number):
 }
 
 /** The same as marks on a file, which tell a model in numbers where to look. */
-export function marksOf(strokes: Stroke[], chosen: ScreenItem | null): Partial<Annotation>[] {
-  const marks = strokes.map(({ tool, points }) => ({
-    type: MARK_TYPES[tool],
-    points: thinned(points),
-    color: INK,
-  }))
-  return [...(chosen ? [pinOn(chosen)] : []), ...marks].slice(0, MAX_ANNOTATIONS)
+export function marksOf(strokes: Stroke[], chosen?: ScreenItem | null): Partial<Annotation>[] {
+  return [...(chosen ? [pinOn(chosen)] : []), ...strokes.map(markOf)].slice(0, MAX_ANNOTATIONS)
+}
+
+export const markOf = ({ tool, points }: Stroke): Partial<Annotation> => ({
+  type: MARK_TYPES[tool],
+  points: thinned(points),
+  color: INK,
+})
+
+export function strokeOf({ type, points, bbox: [x0, y0, x1, y1] }: Annotation): Stroke {
+  const tool = DRAWN_WITH[type] ?? 'rect'
+  const corners: Point[] = [
+    [x0, y0],
+    [x1, y1],
+  ]
+  return { tool, points: tool === 'draw' ? points : corners }
 }
 
 function pinOn(item: ScreenItem): Partial<Annotation> {

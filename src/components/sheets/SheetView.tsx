@@ -1,7 +1,7 @@
 import { TriangleAlert } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { csvCell } from '../../../common/chats/structured.ts'
-import { chartOf, compareCells, type SheetMeta, type SheetRow } from '../../../common/sheets.ts'
+import { chartOf, compareVals, type SheetMeta, type SheetRow } from '../../../common/sheets.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { download } from '../widgets/download.ts'
 import { inputClass } from '../widgets/fields.tsx'
@@ -115,7 +115,7 @@ export function SheetView({ sheet }: { sheet: SheetMeta }) {
 function sortRows(rows: SheetRow[], sorting?: Sorting): SheetRow[] {
   if (!sorting) return rows
   const { column, isDescending } = sorting
-  return rows.toSorted((a, b) => (isDescending ? -1 : 1) * compareCells(a[column], b[column]))
+  return rows.toSorted((a, b) => (isDescending ? -1 : 1) * compareVals(a[column], b[column]))
 }
 
 function filterRows(rows: SheetRow[], filter: string): SheetRow[] {

@@ -2,6 +2,7 @@ import { File, FileAudio, FileVideo, Image, type LucideIcon, PencilRuler, X } fr
 import { type ReactNode, useState } from 'react'
 import type { FileMeta } from '../../../common/files.ts'
 import { fileUrl } from '../../api/launch.ts'
+import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from './buttons.tsx'
 import { ImageDialog } from './ImageDialog.tsx'
 import './attachment.css'
@@ -20,19 +21,24 @@ interface ChipFile extends Pick<FileMeta, 'name' | 'size'> {
 interface AttachmentChipProps {
   attachment: ChipFile
   onRemove?(): void
-  /** Offers "Annotate" for a stored picture. */
-  onAnnotate?(picture: { id: string; name: string }): void
+  /** Offers "Annotate" for a stored picture or PDF. */
+  onAnnotate?(file: { id: string; name: string; kind: string }): void
   /** Further buttons. */
   children?: ReactNode
 }
 
-const KIND_ICONS: Partial<Record<string, LucideIcon>> = { image: Image, audio: FileAudio, video: FileVideo }
+const attachmentKindIcons: Partial<Record<string, LucideIcon>> = {
+  image: Image,
+  audio: FileAudio,
+  video: FileVideo,
+}
 
 /** One file of a message, sent or still being written. */
 export function AttachmentChip({ attachment, onRemove, onAnnotate, children }: AttachmentChipProps) {
   const { id, name, kind = '', error } = attachment
-  const Icon = KIND_ICONS[kind] ?? File
-  const canAnnotate = onAnnotate && id && kind === 'image'
+  const Icon = attachmentKindIcons[kind] ?? File
+  const canAnnotate = onAnnotate && id && (kind === 'image' || kind === 'pdf')
+  const newCount = useAppStore(({ markCounts }) => (id ? markCounts[id] : undefined))
   return (
     <div className="attachment" data-tone={error ? 'bad' : undefined}>
       {kind === 'image' && id ? <Thumbnail id={id} name={name} /> : <Icon />}
@@ -50,7 +56,7 @@ export function AttachmentChip({ attachment, onRemove, onAnnotate, children }: A
         ) : (
           <span title={name}>{name}</span>
         )}
-        <small>{describe(attachment)}</small>
+        <small>{describe(attachment, newCount)}</small>
       </span>
       {canAnnotate && (
         <ActionButton
@@ -58,7 +64,7 @@ export function AttachmentChip({ attachment, onRemove, onAnnotate, children }: A
           variant="ghost"
           icon={PencilRuler}
           aria-label={`Annotate ${name}`}
-          onClick={() => onAnnotate({ id, name })}
+          onClick={() => onAnnotate({ id, name, kind })}
         >
           Annotate
         </ActionButton>
@@ -82,11 +88,11 @@ function Thumbnail({ id, name }: { id: string; name: string }) {
   )
 }
 
-function describe(attachment: ChipFile): string {
-  const { kind, size, progress, error, annotationCount } = attachment
+function describe(attachment: ChipFile, markCount = attachment.annotationCount): string {
+  const { kind, size, progress, error } = attachment
   if (progress !== undefined && progress < 1) return `Uploading ${Math.round(progress * 100)}%`
   if (error) return error
-  const marks = annotationCount && countNoun(annotationCount, 'mark')
+  const marks = markCount && countNoun(markCount, 'mark')
   return factsLine(kind, sizeText(size), marks)
 }
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { LAYOUTS, THEME_IDS } from '../../../common/decks.ts'
 import { buildPptx } from '../../../core/decks/pptx.ts'
+import { readOfficeBuffer } from '../../../core/documents/import.ts'
 import { readZipEntries } from '../../../core/documents/zip.ts'
 import { faultsOf } from '../documents/validator.ts'
 
@@ -27,6 +28,12 @@ test('too many slides are cut, and the same deck gives the same bytes', () => {
   expect(readZipEntries(bytes).size).toBe(13 + 4 * 30)
   expect(part(bytes, 'presentation.xml')).toContain('<p:notesMasterId r:id="rId32"/>')
   expect(Buffer.compare(bytes, buildPptx(deck))).toBe(0)
+})
+
+test('an exported deck reads back without the footer of each slide', () => {
+  const slides = LAYOUTS.map((layout) => ({ layout, title: layout, bullets: ['One', 'Two'] }))
+  const read = readOfficeBuffer(buildPptx({ title: 'Plan', slides }), 'plan.pptx')
+  expect(read.slides).toEqual(slides.map(({ title, bullets }) => ({ title, bullets, notes: '' })))
 })
 
 test.each([

@@ -67,7 +67,7 @@ test('a Word document is valid whatever it holds, and reads back', VALIDATING, a
   const report = await write('docx', { sections }, 'Report')
   expect(await faultsOf(report.bytes, 'docx')).toEqual([])
   expect(report.read.doc.sections).toEqual([
-    { heading: 'Report', paragraphs: [KEPT, 'One\ntwo\tthree', '-\tAn item', KEPT] },
+    { heading: 'Report', paragraphs: [KEPT, 'One\ntwo\tthree', '- An item', KEPT] },
   ])
   const letter = await write('docx', { sections: sections.toReversed() })
   expect(letter.part('word/document.xml')).not.toContain('"Title"')

@@ -25,6 +25,7 @@ test.each([
     '- one\n  - two\n\n* three\n1. four',
     '<ul>\n<li>one</li>\n<li>two</li>\n</ul>\n<ul>\n<li>three</li>\n</ul>\n<ol>\n<li>four</li>\n</ol>',
   ],
+  ['dividers', 'One\n---\n* * *\n- two', '<p>One</p>\n<hr>\n<hr>\n<ul>\n<li>two</li>\n</ul>'],
   ['quotes', '> a\n>b\r\nc', '<blockquote>a<br>b</blockquote>\n<p>c</p>'],
   [
     'no markup and no secret of its own',

@@ -1,8 +1,10 @@
-import { readdir } from 'node:fs/promises'
+import { readdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { shot } from '../../../core/screen/shots.ts'
+import { pdfFile } from '../../../fakes/office-files.ts'
 import { type Bench, start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
 import { clickAnswer, gone, named, openWindow, press, pressText, say, see } from '../../window.ts'
@@ -41,12 +43,16 @@ async function ask(page: Page, bench: Bench, question: string) {
       .map(({ body }) => body.messages.at(-1))
       .find((last) => JSON.stringify(last).includes(question))
   await expect.poll(asked).toBeDefined()
-  const [{ image_url }, ...texts] = asked().content
-  const picture = await sharp(Buffer.from(image_url.url.split(',')[1], 'base64'))
+  const { content } = asked()
+  const { url } = content.find((part: { image_url?: object }) => part.image_url).image_url
+  const { data, info } = await sharp(Buffer.from(url.split(',')[1], 'base64'))
     .raw()
-    .toBuffer()
-  const isRed = (x: number, y: number) => picture[3 * (y * 800 + x)] - picture[3 * (y * 800 + x) + 2] > 80
-  return { isRed, text: texts.map(({ text }: { text: string }) => text).join('') }
+    .toBuffer({ resolveWithObject: true })
+  const isRed = (x: number, y: number) => {
+    const at = 3 * (y * info.width + x)
+    return data[at] - data[at + 2] > 80
+  }
+  return { isRed, text: content.map(({ text }: { text?: string }) => text).join('') }
 }
 
 test('marks drawn by mouse, at any zoom, reach the model in the picture and in numbers', async () => {
@@ -123,4 +129,35 @@ test("a step's screenshot is asked about as it is", async () => {
   const stored = await readdir(bench.app.store.filesDir)
   expect((await ask(page, bench, 'Why so white?')).text).not.toContain('Annotations')
   expect(await readdir(bench.app.store.filesDir)).toEqual(stored)
+})
+
+test('each page of a PDF keeps its own marks, which go to the model with the file', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  const attach = async (name: string, content: Buffer) => {
+    await writeFile(join(bench.dir, name), content)
+    await (await page.$('.composer input[type=file]' as 'input'))!.uploadFile(join(bench.dir, name))
+    await press(page, `Annotate ${name}`)
+  }
+  await attach('torn.pdf', Buffer.from('%PDF-1.4 and no more'))
+  await see(page, 'This page could not be drawn.')
+  await press(page, 'Close screen viewer')
+
+  await attach('plan.pdf', pdfFile(['One', 'Two', 'Three']))
+  await page.waitForSelector('img[alt="Page 1"]')
+  await drag(page, 'Draw', [0.1, 0.1], [0.9, 0.4])
+  await press(page, 'Next page')
+  await page.waitForSelector('img[alt="Page 2"]')
+  await drag(page, 'Rectangle', [0.1, 0.1], [0.5, 0.4])
+  expect(await obstacles(page)).toEqual([])
+  await press(page, 'Close screen viewer')
+  await see(page, '2 marks')
+
+  await press(page, 'Annotate plan.pdf')
+  await page.waitForSelector('img[alt="Page 1"]')
+  await press(page, 'Clear annotations')
+  const { text, isRed } = await ask(page, bench, 'What is in the box?')
+  expect(text).toContain('[Annotations on "plan.pdf" (1)]\n[page 2, box 0.1,0.1,0.5,0.4]\n')
+  // Of the second page, 1800 by 2400 pixels.
+  expect([isRed(180, 500), isRed(900, 500), isRed(400, 500)]).toEqual([true, true, false])
 })

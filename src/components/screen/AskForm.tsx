@@ -1,0 +1,53 @@
+import { type SubmitEvent, useState } from 'react'
+import { errorText } from '../../../common/text.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { Field, inputClass } from '../widgets/fields.tsx'
+import { Spinner } from '../widgets/marks.tsx'
+
+interface AskFormProps {
+  /** There is something to ask about. */
+  isReady: boolean
+  placeholder: string
+  onAsk(question: string): Promise<void>
+  /** Hears why asking failed; an empty text when it is tried anew. */
+  onError(text: string): void
+  onClose(): void
+}
+
+/** The last row of a viewer. */
+export function AskForm({ isReady, placeholder, onAsk, onError, onClose }: AskFormProps) {
+  const [question, setQuestion] = useState('')
+  const [isAsking, setAsking] = useState(false)
+  const canAsk = isReady && !!question.trim() && !isAsking
+
+  async function ask(event: SubmitEvent) {
+    event.preventDefault()
+    if (!canAsk) return
+    onError('')
+    setAsking(true)
+    await onAsk(question.trim()).catch((error) => onError(errorText(error)))
+    setAsking(false)
+  }
+
+  return (
+    <form className="screen-ask" onSubmit={ask}>
+      <Field label="Ask about this">
+        <input
+          className={inputClass}
+          dir="auto"
+          autoFocus
+          placeholder={placeholder}
+          value={question}
+          onChange={({ target }) => setQuestion(target.value)}
+        />
+      </Field>
+      <ActionButton type="submit" variant="primary" disabled={!canAsk}>
+        {isAsking && <Spinner />}
+        {isAsking ? 'Asking…' : 'Ask about this'}
+      </ActionButton>
+      <ActionButton aria-label="Close screen viewer" onClick={onClose}>
+        Close
+      </ActionButton>
+    </form>
+  )
+}

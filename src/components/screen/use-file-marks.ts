@@ -1,0 +1,44 @@
+import { useEffect, useRef, useState } from 'react'
+import { type Annotation, validateAnnotation } from '../../../common/annotations.ts'
+import { errorText } from '../../../common/text.ts'
+import { api } from '../../api/client.ts'
+import { useAppStore } from '../../store/store.ts'
+import { markOf, type Stroke, strokeOf } from './strokes.ts'
+
+/** The marks that lie with a file, page by page. Each change is saved at once, after those before it. */
+export function useFileMarks(fileId: string, onError: (text: string) => void) {
+  const [marks, setMarks] = useState<Annotation[] | null>(null)
+  const saving = useRef(Promise.resolve())
+  const url = `/api/files/${fileId}/annotations`
+
+  const load = () => api<{ annotations: Annotation[] }>(url).then(({ annotations }) => setMarks(annotations))
+  const tell = (error: unknown) => onError(errorText(error))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each file
+  useEffect(() => void load().catch(tell), [url])
+
+  function change(annotations: Annotation[]) {
+    setMarks(annotations)
+    const save = async () => {
+      const { count } = await api<{ count: number }>(url, { method: 'POST', body: { annotations } })
+      // No event tells members of an organisation.
+      useAppStore.getState().setMarkCount(fileId, count)
+    }
+    saving.current = saving.current.then(save).catch((error) => {
+      tell(error)
+      // What was refused does not stay on the page.
+      return load().catch(() => {})
+    })
+  }
+
+  const known = marks ?? []
+  return {
+    /** Nothing can be added before: it would replace them. */
+    areLoaded: !!marks,
+    pages: [...new Set(known.map(({ page }) => page))].sort((a, b) => a - b),
+    on: (page: number) => known.filter((mark) => mark.page === page).map(strokeOf),
+    add: (page: number, stroke: Stroke) =>
+      change([...known, validateAnnotation({ ...markOf(stroke), page })]),
+    clear: (page: number) => change(known.filter((mark) => mark.page !== page)),
+    saved: () => saving.current,
+  }
+}
