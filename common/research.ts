@@ -73,9 +73,18 @@ export interface ResearchReportDetail extends ResearchState {
   dossier: DossierEntry[]
 }
 
-/** The Research Library, newest first. A run that ended without a report has no place in it. */
-export const libraryOf = (states: ResearchState[]): ResearchState[] =>
-  states.filter(({ status, file }) => file || status === 'running').sort((a, b) => b.startedAt - a.startedAt)
+/** The Research Library, newest first. A run that ended without a report has no place in it, unless `keeps` it. */
+export const libraryOf = (
+  states: ResearchState[],
+  keeps?: (run: ResearchState) => boolean,
+): ResearchState[] =>
+  states
+    .filter((run) => run.file || run.status === 'running' || keeps?.(run))
+    .sort((a, b) => b.startedAt - a.startedAt)
+
+/** It has left neither a report nor a note in a chat: only a window that heard of it can still tell why. */
+export const hasFailedUnseen = ({ status, file, chatId }: ResearchState): boolean =>
+  status === 'failed' && !file && !chatId
 
 /** Why a refresh brought no new version; nothing when it did. */
 export function refreshFailure({ status, error }: ResearchState): string | undefined {

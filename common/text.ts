@@ -61,6 +61,14 @@ export const trimmed = (value: unknown): string => textOf(value).trim()
 /** Every run of white space, line breaks too, becomes one space. */
 export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim()
 
+const LONGEST_LINE = 800
+/** Of headings, rules, tables, bold words and code. */
+const MARKS = /^ *#{1,6} |^[|: -]+$|\*{2,}|`+/gm
+
+/** The beginning of a Markdown text, as one plain line. */
+export const plainLine = (markdown: string): string =>
+  oneLine(markdown.slice(0, LONGEST_LINE).replace(MARKS, ' '))
+
 /** A name or a title from outside: one line of at most `max` characters. */
 export const cleanLine = (value: unknown, max: number): string =>
   oneLine(asText(value)).slice(0, max).trimEnd()
@@ -96,7 +104,8 @@ export function codeBlock(code: string, language = ''): string {
 export const upperFirst = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
 
 /** "1 step", "2 steps". */
-export const countNoun = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`
+export const countNoun = (count: number, noun: string): string =>
+  `${count} ${noun}${count === 1 ? '' : noun.endsWith('ch') ? 'es' : 's'}`
 
 type Optional = string | false | null | undefined
 

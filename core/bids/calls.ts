@@ -1,4 +1,4 @@
-import { askRung, walkLadder } from '../models/ladder.ts'
+import { askRung, markdownOf, walkLadder } from '../models/ladder.ts'
 import { withFormat } from '../studies/response-format.ts'
 import { type Bids, KIND, type LiveBid } from './run.ts'
 
@@ -19,8 +19,7 @@ export function callModel({ app }: Bids, run: LiveBid, { format, ...request }: R
         reasoningEffort: 'max',
         extraBody: { response_format },
       })
-    return (
-      (await withFormat(run.cp, rung.ref.provider === 'openrouter' ? format : undefined, ask)) || undefined
-    )
+    const sent = rung.ref.provider === 'openrouter' ? format : undefined
+    return markdownOf(await withFormat(run.cp, sent, ask)) || undefined
   })
 }

@@ -2,6 +2,7 @@
 
 import { clampTo } from '../../common/numbers.ts'
 import { lines, paragraphs, truncate } from '../../common/text.ts'
+import { markdownOf } from '../models/ladder.ts'
 import { assertNotStopped } from '../studies/run.ts'
 import { stage } from '../studies/stage.ts'
 import { type FocusGroupRun, type FocusGroups, type LiveFocusGroup, reportCount } from './run.ts'
@@ -20,7 +21,10 @@ export async function moderate(runs: FocusGroups, run: LiveFocusGroup): Promise<
   const [report] = await stage(runs, run, {
     title: 'moderator',
     specs: [{ name: `Moderator: ${run.name}`, task: moderatorTask(run), ...WITHOUT_TOOLS }],
-    accept: (text) => (text.trim().length > TOO_SHORT ? text.trim() : undefined),
+    accept(result) {
+      const text = markdownOf(result.trim())
+      return text.length > TOO_SHORT ? text : undefined
+    },
   })
   assertNotStopped(run)
   if (report) return report

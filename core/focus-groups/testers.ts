@@ -1,6 +1,7 @@
 /** Every persona goes to work as an agent, and comes back with a report. */
 import type { Agent } from '../../common/agents/agent.ts'
 import { oneLine } from '../../common/text.ts'
+import { markdownOf } from '../models/ladder.ts'
 import { assertNotStopped, clip } from '../studies/run.ts'
 import { type StageSpec, stage } from '../studies/stage.ts'
 import { testerUrl } from './addresses.ts'
@@ -55,7 +56,7 @@ function specOf(run: FocusGroupRun, tester: FocusGroupPersona, position: number)
 }
 
 function reportOf(result: string, { id, model, parts, startedAt, endedAt }: Agent): TesterReport | undefined {
-  const text = result.trim()
+  const text = markdownOf(result.trim())
   if (text.length <= TOO_SHORT || !text.includes('##')) return
   const steps = parts.filter((part) => part.type === 'tool')
   return {

@@ -124,6 +124,21 @@ export const jsonOf = (reply: string | null | undefined) => jsonBetween(reply ??
 /** The list in a model's reply, else the record. */
 export const parseJsonLoose = (reply: string | null | undefined) => jsonBetween(reply ?? '', ['[]', '{}'])
 
+/** What opens a text that stands in a fence as a whole, with the words ahead of it. */
+const WRAPPING = /^(?:(?:(?!#)[^`\n]*\n)*```(?:markdown|md)|```(?=\n#))[ \t]*\n/i
+
+/** A reply's Markdown, out of the fence that models like to put around a whole text and without their words around that. */
+export function markdownOf(reply: string): string {
+  const text = reply.replace(WRAPPING, '')
+  if (text === reply) return reply
+  // Code blocks may follow it, such as the JSON that was asked for behind a report.
+  const fences = [...text.matchAll(/^```(.*)/gm)]
+  while (fences.at(-2)?.[1].trim()) fences.length -= 2
+  const { index: end = text.length, 0: closing = '' } = fences.at(-1) ?? {}
+  const rest = text.slice(end + closing.length)
+  return (text.slice(0, end) + (rest.includes('{') ? rest : '')).trim()
+}
+
 /** The list under that key of the record in a model's reply, or the bare list that it gave instead. */
 export function listIn(reply: string | null | undefined, key: string): unknown[] | undefined {
   const listed = (jsonOf(reply) as Record<string, unknown> | undefined)?.[key]

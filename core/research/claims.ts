@@ -11,7 +11,7 @@ import { ADDRESS, normUrl } from './addresses.ts'
 import { type LiveResearch, type ResearchRuns, type SourcedClaim, shortLine } from './run.ts'
 import { researcherSpecs } from './tasks.ts'
 
-export async function gatherClaims(runs: ResearchRuns, run: LiveResearch): Promise<void> {
+export async function doResearch(runs: ResearchRuns, run: LiveResearch): Promise<void> {
   const { cp } = run
   cp.followed ??= cp.plan
   runs.enter(run, 'researching sources')

@@ -12,7 +12,7 @@ const VERIFIED = 2
 
 type Ballot = unknown[] | undefined
 
-export async function verifySources(runs: ResearchRuns, run: LiveResearch): Promise<void> {
+export async function doVerify(runs: ResearchRuns, run: LiveResearch): Promise<void> {
   const { cp } = run
   runs.enter(run, 'verifying claims')
   const sources = [...Map.groupBy(cp.items!, ({ sourceUrl }) => sourceUrl.toLowerCase()).values()]

@@ -1,7 +1,7 @@
 /** One section of a saved report, written anew from its dossier. Neither status nor version changes. */
 import { errorText } from '../../common/text.ts'
 import { modelLadder } from '../models/ladder.ts'
-import { saveReport } from './output.ts'
+import { doSave } from './output.ts'
 import { STILL_RUNNING } from './refresh.ts'
 import { ensureSections, sectionBody, stripInvalidCitations, withSection } from './report.ts'
 import { type LiveResearch, type ResearchRuns, shortLine } from './run.ts'
@@ -30,7 +30,7 @@ export async function expandDeepResearch(
     if (cp.dossier !== dossier) throw new Error('The report was refreshed meanwhile. Expand the new version.')
     cp.report = stripInvalidCitations(ensureSections(withSection(cp.report, section, body), dossier), dossier)
     show('saving report')
-    await saveReport(runs, run)
+    await doSave(runs, run)
   } finally {
     if (run.status !== 'running') show(run.status)
   }

@@ -10,7 +10,7 @@ const FILES = ['report.md', 'report.html', 'sources.json'] as const
 
 const versionFolder = (folder: string, version: number) => join(folder, 'versions', `v${version}`)
 
-export async function saveReport(runs: ResearchRuns, run: LiveResearch): Promise<void> {
+export async function doSave(runs: ResearchRuns, run: LiveResearch): Promise<void> {
   const { id, name, goal, cp } = run
   const { version, report = '', followed: plan, dossier: sources } = cp
   const folder = await outputFolder(

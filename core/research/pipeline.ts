@@ -1,10 +1,10 @@
 import { errorText } from '../../common/text.ts'
 import { packContext } from '../studies/files.ts'
 import { assertNotStopped } from '../studies/run.ts'
-import { gatherClaims } from './claims.ts'
-import { verifySources } from './dossier.ts'
-import { keepVersion, saveReport } from './output.ts'
-import { approvePlan, makePlan } from './plan.ts'
+import { doResearch } from './claims.ts'
+import { doVerify } from './dossier.ts'
+import { doSave, keepVersion } from './output.ts'
+import { approvePlan, doPlan } from './plan.ts'
 import { diffDossiers } from './refresh.ts'
 import { ensureSections, plainReport, stripInvalidCitations } from './report.ts'
 import { DEFAULT_NAME, type LiveResearch, type ResearchRuns } from './run.ts'
@@ -15,23 +15,23 @@ import { askWriter } from './writer.ts'
 export async function runDeepResearch(runs: ResearchRuns, run: LiveResearch): Promise<undefined> {
   const { cp } = run
   await packContext(runs, run, DEFAULT_NAME)
-  if (!cp.plan) await makePlan(runs, run)
+  if (!cp.plan) await doPlan(runs, run)
   if (!cp.approved) await approvePlan(runs, run)
   if (!cp.approved) return void runs.end(run, 'stopped', 'plan denied')
 
   // Only while nothing of the new version exists: no restart copies that over the old one.
   if (cp.before && !cp.items) await keepVersion(run, cp.before.version)
-  if (!cp.items) await gatherClaims(runs, run)
+  if (!cp.items) await doResearch(runs, run)
   if (cp.before?.report && !cp.items?.length) throw new Error('No sources were found this time.')
-  if (!cp.dossier) await verifySources(runs, run)
-  if (!cp.report) await write(runs, run)
+  if (!cp.dossier) await doVerify(runs, run)
+  if (!cp.report) await doWrite(runs, run)
   if (cp.before?.dossier) cp.diff = diffDossiers(cp.before.dossier, cp.dossier!)
 
   runs.enter(run, 'saving report')
-  await saveReport(runs, run)
+  await doSave(runs, run)
 }
 
-async function write(runs: ResearchRuns, run: LiveResearch): Promise<void> {
+async function doWrite(runs: ResearchRuns, run: LiveResearch): Promise<void> {
   const { cp } = run
   const dossier = cp.dossier!
   runs.enter(run, 'writing report')

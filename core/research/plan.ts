@@ -32,7 +32,8 @@ export function readPlan(value: unknown): ResearchPlan | undefined {
     const list = value[field]
     if (!Array.isArray(list)) continue
     plan[field] = list
-      .map((entry) => shortLine(entry, length))
+      // Models also give a question as a record, with their reasons beside it.
+      .map((entry) => shortLine(isRecord(entry) ? entry.question : entry, length))
       .filter(Boolean)
       .slice(0, most)
   }
@@ -40,7 +41,7 @@ export function readPlan(value: unknown): ResearchPlan | undefined {
   return plan.questions.length ? plan : undefined
 }
 
-export async function makePlan(runs: ResearchRuns, run: LiveResearch): Promise<void> {
+export async function doPlan(runs: ResearchRuns, run: LiveResearch): Promise<void> {
   runs.enter(run, 'planning')
   const reply = await ask(runs.app, run, planPrompt(run), { kind: KIND, maxTokens: MAX_TOKENS })
   // The person may have written one meanwhile.
@@ -81,7 +82,7 @@ export async function approvePlan(runs: ResearchRuns, run: LiveResearch): Promis
 }
 
 /** New questions, a line each, or a whole new plan. Either answers an open approval with yes. */
-export function editPlan(
+export function editDeepResearchPlan(
   runs: ResearchRuns,
   run: LiveResearch,
   edit: { text?: string; plan?: unknown },

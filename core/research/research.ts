@@ -58,7 +58,7 @@ export const createResearch = (app: App): ResearchRuns => new StudyRuns(app, DEE
 
 /** Also those of earlier launches. */
 export async function listDeepResearch(runs: ResearchRuns, viewer: Viewer): Promise<ResearchState[]> {
-  await runs.load()
+  await runs.loadFromDisk()
   return libraryOf(runs.list(viewer).map(deepResearchState))
 }
 

@@ -1,10 +1,12 @@
 import type { App } from '../../common/app.ts'
-import { callLadder, type LadderRun } from '../models/ladder.ts'
+import { callLadder, type LadderRun, markdownOf } from '../models/ladder.ts'
 import { KIND } from './run.ts'
 
 const MAX_TOKENS = 32_000
 /** Up to here a reply is no report, and no section of one. */
 const TOO_SHORT = 100
+/** A heading or a citation. What has neither is an excuse, however long. */
+const WRITTEN = /^#|\[\d/m
 
 /** The text of the first model that writes one. Fails when none does. */
 export const askWriter = (app: App, run: LadderRun, prompt: string): Promise<string> =>
@@ -13,5 +15,8 @@ export const askWriter = (app: App, run: LadderRun, prompt: string): Promise<str
     kind: KIND,
     maxTokens: MAX_TOKENS,
     reasoningEffort: 'max',
-    read: (reply) => (reply.length > TOO_SHORT ? reply : undefined),
+    read(reply) {
+      const text = markdownOf(reply)
+      return text.length > TOO_SHORT && WRITTEN.test(text) ? text : undefined
+    },
   })

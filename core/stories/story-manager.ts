@@ -75,7 +75,7 @@ export class StoryManager extends StudyRuns<StoryRecord> {
 
   /** The newest first. */
   async listStories(owner?: string): Promise<Story[]> {
-    await this.load()
+    await this.loadFromDisk()
     return this.list(owner)
       .sort((one, other) => other.startedAt - one.startedAt)
       .map(publicView)

@@ -1,5 +1,5 @@
 /** The one note that a study leaves in its chat. */
-import { assertNotStopped, type Live, type Run, type StudyRun } from './run.ts'
+import { assertNotStopped, errorLine, type Live, type Run, type StudyRun } from './run.ts'
 import type { StudyRuns } from './study-runs.ts'
 
 interface StudyNote {
@@ -45,6 +45,11 @@ export async function postAs<R extends Run>(
 export const failureNote =
   (title: string, source: string, idField: string) =>
   <R extends StudyRun>(runs: StudyRuns<R>, run: Live<R>) => {
-    const text = `${title} "${run.name}" stopped with an error: ${run.error}`
-    return postOnce(runs, run, { text, source, meta: { [idField]: run.id, failed: true }, otherwise: text })
+    const who = `${title} "${run.name}"`
+    return postOnce(runs, run, {
+      text: `${who} stopped with an error: ${run.error}`,
+      source,
+      meta: { [idField]: run.id, failed: true },
+      otherwise: `${who} ${errorLine(run)}`,
+    })
   }

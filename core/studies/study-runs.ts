@@ -211,7 +211,7 @@ export class StudyRuns<R extends Run> {
   }
 
   /** Brings every run of earlier launches into `live`, once. */
-  load(): Promise<void> {
+  loadFromDisk(): Promise<void> {
     this.#loaded ??= savedIds(this).then(async (ids) => {
       for (const id of ids) await this.find(id)
     })

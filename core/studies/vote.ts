@@ -1,9 +1,10 @@
 /** A study that asks the person to vote, and goes on without them after a while. */
 import { notFound, StatusError } from '../../common/errors.ts'
 import { hasEnded, WAITING_FOR_VOTE } from '../../common/studies.ts'
+import { upperFirst } from '../../common/text.ts'
 import { sleep } from '../../common/time.ts'
 import { config } from '../config.ts'
-import type { Live, Run } from './run.ts'
+import type { Live, Run, StudyRun } from './run.ts'
 import type { StudyRuns } from './study-runs.ts'
 
 const VOTE_TIMEOUT_MS = 10 * 60_000
@@ -16,14 +17,18 @@ export const voteDeadline = (): number =>
  * Asks, and waits until the person has voted, the time is up or the run is hurried. Fails when it is stopped.
  * What the vote is about must stand in the run by now: it is saved and announced here.
  */
-export async function holdVote<R extends Run>(
+export async function holdVote<R extends StudyRun>(
   runs: StudyRuns<R>,
   run: Live<R>,
   expiresAt: number,
   hasVoted: () => boolean,
 ): Promise<void> {
   runs.enter(run, WAITING_FOR_VOTE)
-  while (!hasVoted() && !run.hurried && Date.now() < expiresAt) await sleep(config.votePoll, run.signal)
+  const isOpen = () => !hasVoted() && !run.hurried && Date.now() < expiresAt
+  // The panel with the vote may be closed.
+  const text = `${upperFirst(runs.kind.noun)} "${run.name}" waits for your vote in the Agents panel`
+  if (isOpen()) runs.app.events.emit('toast', { kind: 'info', text })
+  while (isOpen()) await sleep(config.votePoll, run.signal)
 }
 
 /** A vote route's whole work. `record` notes the vote in the run, or says that it is none. */

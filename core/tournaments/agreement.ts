@@ -114,5 +114,5 @@ export function agreement(champion: unknown, others: unknown[]): Agreement {
 export function agreementText(measured?: Agreement): string {
   if (!measured) return ''
   const { agreeing, others } = measured
-  return `${agreeing} of ${others} other valid ${others === 1 ? 'answer' : 'answers'} agree with its main points`
+  return `${agreeing} of ${others} other valid ${others === 1 ? 'answer agrees' : 'answers agree'} with its main points`
 }

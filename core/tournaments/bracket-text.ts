@@ -1,5 +1,5 @@
 /** A bracket as Markdown, as far as it has come. */
-import { lines, oneLine, paragraphs } from '../../common/text.ts'
+import { countNoun, lines, oneLine, paragraphs } from '../../common/text.ts'
 import { agreementText, evidenceCount } from './agreement.ts'
 import { confidenceOf } from './answers.ts'
 import {
@@ -41,7 +41,7 @@ function standing({ status, tries, model, ms, answer, why }: TournamentContestan
     tries === 2 ? 'valid (on the retry)' : 'valid',
     model,
     ms !== undefined && durationText(ms),
-    `${evidenceCount(answer)} evidence items`,
+    countNoun(evidenceCount(answer), 'evidence item'),
     confidence && `confidence ${confidence}`,
   )
 }

@@ -1,4 +1,5 @@
 import { paragraphs } from '../../common/text.ts'
+import { markdownOf } from '../models/ladder.ts'
 import { renderAnswer } from './answers.ts'
 import { type Contest, callModel } from './calls.ts'
 import { championsOf, finalPrompt, titleOf } from './final-prompt.ts'
@@ -27,7 +28,7 @@ async function reconcile(contest: Contest): Promise<FinalAnswer> {
   for (let attempt = 0; attempt < TRIES; attempt++) {
     const reply = await callModel(contest, request)
     if ('failure' in reply) break
-    const text = reply.content.trim()
+    const text = markdownOf(reply.content.trim())
     if (text.length > TOO_SHORT) return { text, by, model: reply.model, ms: reply.ms }
   }
   return { ...asTheyAre(run), note: CALL_FAILED }

@@ -25,7 +25,7 @@ export function postResult(runs: Tournaments, run: LiveTournament): Promise<void
 function figures(run: TournamentRun): string {
   const { brackets, valid, total, out, matchesDone, fallbacks } = countsOf(run)
   const answers = `${valid} of ${total} answers valid${out ? ` (${out} out)` : ''}`
-  const matches = `${matchesDone} matches judged${fallbacks ? ` (${fallbacks} by the evidence fallback)` : ''}`
+  const matches = `${countNoun(matchesDone, 'match')} judged${fallbacks ? ` (${fallbacks} by the evidence fallback)` : ''}`
   return `${countNoun(brackets, 'bracket')} of ${run.contestants} contestants: ${answers}, ${matches}, ${spendingText(run)}`
 }
 

@@ -62,7 +62,7 @@ function head(run: LiveTournament): string {
     `**Goal:** ${goal}`,
     `**Setup:** ${setup(run)}`,
     attachments.length > 0 && `**Attachments:** ${attachments.map(({ name }) => name).join('; ')}${pack}`,
-    `**Result:** ${valid} of ${total} answers valid (${out} out), ${matchesDone} matches judged (${fallbacks} by the evidence fallback), ${countNoun(champions, 'champion')}.`,
+    `**Result:** ${valid} of ${total} answers valid (${out} out), ${countNoun(matchesDone, 'match')} judged (${fallbacks} by the evidence fallback), ${countNoun(champions, 'champion')}.`,
     `**How agreement is measured:** ${AGREEMENT_RULE}. It is a cheap word-overlap check, not a model call, so a reworded point can be missed and a number written differently counts as a disagreement.`,
   )
 }

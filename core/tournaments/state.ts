@@ -42,7 +42,7 @@ export function progressLine(run: TournamentRun, counts = countsOf(run)): string
   if (status === 'failed') return errorLine(run)
   if (status === 'done') {
     const place = chatId ? 'chat' : 'report'
-    return `finished: ${countNoun(champions, 'champion')}, ${matchesDone} matches judged; the answer is in the ${place}`
+    return `finished: ${countNoun(champions, 'champion')}, ${countNoun(matchesDone, 'match')} judged; the answer is in the ${place}`
   }
   if (stage === 'packing context') return 'packing the files into one shared context'
   if (stage === 'final answer')
@@ -51,8 +51,8 @@ export function progressLine(run: TournamentRun, counts = countsOf(run)): string
 
   const size = countNoun(brackets, 'bracket')
   if (answered === total)
-    return `${size}: ${matchesDone} of ${matchesTotal} matches judged, ${decided} of ${brackets} decided`
-  const more = `${out ? ` (${out} out)` : ''}${matchesDone ? `, ${matchesDone} matches judged` : ''}`
+    return `${size}: ${matchesDone} of ${countNoun(matchesTotal, 'match')} judged, ${decided} of ${brackets} decided`
+  const more = `${out ? ` (${out} out)` : ''}${matchesDone ? `, ${countNoun(matchesDone, 'match')} judged` : ''}`
   return `${size}: ${answered} of ${total} contestants have answered${more}`
 }
 

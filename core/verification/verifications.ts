@@ -53,7 +53,7 @@ export const createVerifications = (app: App) =>
       ...(['startedAt', 'endedAt', 'error', 'owner', 'mode'] as const),
     ],
     form: FORM,
-    pipeline,
+    pipeline: processRun,
     ending: (_, run) => void (run.current = null),
     announce({ events }, run) {
       const moment = hasEnded(run) ? 'done' : run.status === 'queued' ? 'started' : 'progress'
@@ -96,7 +96,7 @@ export function verifyAnswer(app: App, { chatId, msgId, owner }: WhichAnswer): L
 }
 
 /** Each step begins by saving what the one before it has found. */
-async function pipeline(runs: StudyRuns<Verification>, run: Live<Verification>): Promise<undefined> {
+async function processRun(runs: StudyRuns<Verification>, run: Live<Verification>): Promise<undefined> {
   function enter(status: 'extracting' | 'checking', current: number | null): void {
     assertNotStopped(run)
     Object.assign(run, { status, current })

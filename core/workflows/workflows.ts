@@ -83,7 +83,7 @@ export class Workflows {
   /** The newest first. */
   async listRuns(workflowId: string, user?: string): Promise<WorkflowRun[]> {
     this.get(workflowId, user)
-    await this.runs.load()
+    await this.runs.loadFromDisk()
     const own = this.runs.list(memberIn(this.app, user)).filter((run) => run.workflowId === workflowId)
     return own
       .sort((a, b) => a.createdAt - b.createdAt)

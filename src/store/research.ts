@@ -1,4 +1,4 @@
-import type { ResearchState } from '../../common/research.ts'
+import { hasFailedUnseen, type ResearchState } from '../../common/research.ts'
 import { errorText } from '../../common/text.ts'
 import { api } from '../api/client.ts'
 import { joined } from './joined.ts'
@@ -33,9 +33,10 @@ export const research: Slice<ResearchSlice> = (set, get) => ({
       throw error
     })
     // An event that has overtaken the list is the newer word.
-    const moved = Object.values(get().research).filter((run) => run !== before[run.id])
+    const known = Object.values(get().research)
+    const kept = known.filter((run) => run !== before[run.id] || hasFailedUnseen(run))
     set({
-      research: runsById([...reports, ...moved], get().research),
+      research: runsById([...reports, ...kept], get().research),
       researchLoaded: true,
       researchError: null,
     })

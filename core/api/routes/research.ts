@@ -3,7 +3,7 @@ import { visible } from '../../../common/owners.ts'
 import type { ResearchReportDetail } from '../../../common/research.ts'
 import { is } from '../../../common/shape.ts'
 import { expandDeepResearch } from '../../research/expand.ts'
-import { editPlan } from '../../research/plan.ts'
+import { editDeepResearchPlan } from '../../research/plan.ts'
 import { refreshDeepResearch } from '../../research/refresh.ts'
 import { markdownToHtml } from '../../research/report-html.ts'
 import { listDeepResearch, reportOf, stopDeepResearch } from '../../research/research.ts'
@@ -41,7 +41,7 @@ export function registerDeepResearchRoutes(route: Route, { research: runs }: App
 
   route('POST', '/api/research/:id/plan', PLAN_EDIT, async ({ params, body, owner }) => {
     const run = await reportOf(runs, params.id, owner)
-    editPlan(runs, run, body)
+    editDeepResearchPlan(runs, run, body)
     return deepResearchState(run)
   })
 

@@ -1,4 +1,4 @@
-import { libraryOf, type ResearchState } from '../../../common/research.ts'
+import { hasFailedUnseen, libraryOf, type ResearchState } from '../../../common/research.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDate } from '../widgets/date-time.ts'
@@ -20,7 +20,7 @@ interface LibraryProps {
 }
 
 export function Library({ question, actions, onQuestion, onOpen }: LibraryProps) {
-  const reports = libraryOf(Object.values(useAppStore((state) => state.research)))
+  const reports = libraryOf(Object.values(useAppStore((state) => state.research)), hasFailedUnseen)
   const isLoaded = useAppStore((state) => state.researchLoaded)
   const error = useAppStore((state) => state.researchError)
   const isStarting = actions.busy === 'start'

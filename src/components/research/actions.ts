@@ -43,7 +43,10 @@ export function useResearchActions(reloadReport: () => Promise<unknown>) {
     expand: ({ id }: ResearchState, section: string) =>
       act('expand', 'Section expanded', () => post(`research/${id}/expand`, { section }, true)),
     remove: ({ id }: ResearchState) =>
-      act(`rm-${id}`, 'Removed', () => api(`/api/research/${id}`, { method: 'DELETE' })),
+      act(`rm-${id}`, 'Removed', async () => {
+        await api(`/api/research/${id}`, { method: 'DELETE' })
+        useAppStore.setState(({ research: { [id]: _, ...others } }) => ({ research: others }))
+      }),
   }
 }
 

@@ -6,7 +6,7 @@ import { Badge, type BadgeTone, Spinner } from '../widgets/marks.tsx'
 
 type Mark = [label: string, tone: BadgeTone]
 
-const VERDICTS: Partial<Record<Verdict, Mark>> = {
+const verdictStyles: Partial<Record<Verdict, Mark>> = {
   verified: ['Verified', 'ok'],
   contradicted: ['Contradicted', 'bad'],
   unconfirmed: ['Unconfirmed', 'warn'],
@@ -24,7 +24,7 @@ export function ClaimList({ claims, isLive }: { claims: Claim[]; isLive: boolean
   return (
     <ul>
       {claims.map((claim) => {
-        const mark = VERDICTS[claim.verdict] ?? (isLive ? CHECKING : LEFT_OVER)
+        const mark = verdictStyles[claim.verdict] ?? (isLive ? CHECKING : LEFT_OVER)
         const [label, tone] = mark
         const isOpen = claim.id === openId
         return (

@@ -2,7 +2,7 @@
 import { ShieldCheck } from 'lucide-react'
 import { isCard } from '../../../common/chats/cards.ts'
 import { messageText } from '../../../common/chats/message-text.ts'
-import { isDirectMedia } from '../../../common/media/messages.ts'
+import { isMediaMessage } from '../../../common/media/messages.ts'
 import { later } from '../../slots/later.ts'
 import type { AnswerProps } from '../../slots/messages.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -20,7 +20,7 @@ export function CheckButton({ message, chatId }: AnswerProps) {
   const { id, verificationId } = message
   const status = useAppStore((state) => state.verifications[verificationId ?? '']?.status)
   const isWritten = message.status !== 'streaming' && !!messageText(message)
-  if (!isWritten || isDirectMedia(message) || isCard(message)) return null
+  if (!isWritten || isMediaMessage(message) || isCard(message)) return null
   const canCheck = !verificationId || status === 'failed' || status === 'stopped'
   return (
     <ActionButton

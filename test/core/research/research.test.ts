@@ -162,7 +162,8 @@ test('files of this PC reach the researchers as one pack, with the tools to read
 
 test('without a writer the claims are the report; when every model fails, it says that it failed', async () => {
   const { bench, play, downloads } = await researchBench()
-  play({ verifier: refuse, writer: refuse })
+  const excuse = `I am sorry, but I cannot help with this. ${'Please ask me something else. '.repeat(5)}`
+  play({ verifier: refuse, writer: () => excuse })
   const plain = await finished(bench)
   expect(plain).toMatchObject({ status: 'done', sources: 4, claims: 4 })
   expect(plain.report).toContain('No writer output; dossier below.')

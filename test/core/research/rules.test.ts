@@ -50,7 +50,8 @@ test.each([
 })
 
 test('a plan keeps twelve questions, and is none without one', () => {
-  expect(readPlan({ questions: ['', ...Array(15).fill('Q?')] })?.questions).toEqual(Array(12).fill('Q?'))
+  const questions = ['', { question: 'Q?', why: 'It matters.' }, ...Array(15).fill('Q?')]
+  expect(readPlan({ questions })?.questions).toEqual(Array(12).fill('Q?'))
   expect(readPlan({ questions: [' '], depth: 'deep' })).toBeUndefined()
 })
 

@@ -86,7 +86,7 @@ export async function researchBench(options?: StartOptions) {
       JSON.stringify({
         picks: [[0, 1], [0], [1, 2, 2]][Number(taskOf(call).match(/verifier (\d)/)![1]) - 1],
       }),
-    writer: () => REPORT,
+    writer: () => `Here is the report:\n\n\`\`\`markdown\n${REPORT}\n\`\`\``,
     expander: () =>
       `Gladly.\n## Findings\nThe old radiators are large, so mild water is enough for them [1][9].\n\n## Bibliography\n[9] Nobody at all`,
   }

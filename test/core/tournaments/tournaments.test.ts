@@ -57,6 +57,7 @@ test("five answers fight it out, and the person's pick wins over the judges' cha
   const { id, chatId } = await askIn(bench, bench.model, { contestants: 5 })
   const open = await voting(bench, id)
   expect(open.line).toBe('1 bracket: 4 of 4 matches judged, 1 of 1 decided')
+  await bench.event('toast', ({ text }) => text.endsWith('waits for your vote in the Agents panel'))
   expect(open.vote!.finalists.map(({ label, answer }) => `${label}: ${answer}`)).toEqual(
     Object.entries({ A: 5, B: 2, C: 1, D: 4 }).map(
       ([key, n]) => `Answer ${key}: As  I advise a bicycle for ${n}00 euros.`,
@@ -329,7 +330,7 @@ test('the tools take sizes within bounds, tell how far it is, and stop it withou
     /^- tn_[\w-]+ "Tyres": 1 bracket: 0 of 2 .*\n- tn_[\w-]+ "Bicycle"/,
   )
   expect(await use(bench, 'tournament_status', { id: inVote })).toMatch(
-    /## Bracket 1: Choose.*\*\*Champion: #2\.\*\* Agreement: 1 of 1 other valid answer agree with its main points\.$/s,
+    /## Bracket 1: Choose.*\*\*Champion: #2\.\*\* Agreement: 1 of 1 other valid answer agrees with its main points\.$/s,
   )
   expect(await use(bench, 'tournament_stop')).toMatch(/^2 tournaments are running; say which/)
   for (const id of [inVote, asking]) {

@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
-import { never, planned, questionOf, refuse, researchBench } from '../../../core/research/script.ts'
+import {
+  allow,
+  ended,
+  never,
+  planned,
+  questionOf,
+  refuse,
+  researchBench,
+} from '../../../core/research/script.ts'
 import { savedFile } from '../../downloads.ts'
 import { obstacles } from '../../inspect.ts'
 import { gone, named, openWindow, press, pressText, see } from '../../window.ts'
@@ -56,6 +64,18 @@ test('a question is planned, edited, approved, read, expanded, exported, refresh
 
   await press(page, 'Back to library')
   await press(page, 'Remove Heat pump?')
+  await see(page, 'No reports yet')
+})
+
+test('a research that fails without a chat stays in the library, with its reason, until it is removed', async () => {
+  const { bench, play } = await researchBench()
+  play({ researcher: refuse, writer: refuse })
+  const page = await openWindow(bench)
+  await allow(bench, await planned(bench))
+  await ended(bench, bench.app.research.list()[0].id)
+  await press(page, 'Show research library')
+  await see(page, 'No sources were found, and no model could write the report')
+  await press(page, 'Remove Heat pump')
   await see(page, 'No reports yet')
 })
 
