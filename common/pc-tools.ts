@@ -1,5 +1,5 @@
-/** The tools that act on a PC. In an organisation they run on the member's own linked PC. */
-export const PC_TOOL_NAMES: readonly string[] = [
+/** The tools with which web chats work on a linked PC. An organisation has them in no other form. */
+export const LINK_TOOL_NAMES: readonly string[] = [
   'run_powershell',
   'read_file',
   'write_file',

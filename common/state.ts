@@ -1,6 +1,6 @@
 import type { ApprovalRequest } from './approvals.ts'
 import type { ChatMeta } from './chats/chats.ts'
-import type { ConnectorStatus } from './connectors.ts'
+import type { McpStatus } from './connectors.ts'
 import type { ModelInfo } from './models/models.ts'
 import type { Settings } from './settings.ts'
 import type { ToolSummary } from './tools.ts'
@@ -46,7 +46,7 @@ export interface AppStatus {
   openrouter: OpenRouterStatus
   github: AccountStatus
   cloudflare: AccountStatus
-  mcp: ConnectorStatus[]
+  mcp: McpStatus[]
   hermes: { installed: boolean; up: boolean; starting: boolean; configured: boolean }
 }
 
@@ -65,7 +65,7 @@ export interface StatePayload {
   /** Chats with an answer running now. */
   busy: string[]
   tools: ToolSummary[]
-  mcp: ConnectorStatus[]
+  mcp: McpStatus[]
   usage: UsageSnapshot
   web?: Pick<WebUser, 'user' | 'name' | 'org' | 'orgName' | 'role'>
 }

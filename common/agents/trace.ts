@@ -1,7 +1,7 @@
 /** An agent's record as a timeline: one span for each part. Nothing of it is stored. */
 import type { Usage } from '../models/models.ts'
 import { numberOf } from '../numbers.ts'
-import { PC_TOOL_NAMES } from '../pc-tools.ts'
+import { LINK_TOOL_NAMES } from '../pc-tools.ts'
 import { isRecord } from '../records.ts'
 import { oneLine } from '../text.ts'
 import type { Agent } from './agent.ts'
@@ -69,7 +69,7 @@ const OPEN = new Set(['running', 'pending', 'awaiting_approval', 'streaming', 'w
 export const isOpen = (status = 'done') => OPEN.has(status)
 
 /** With the two that only the host's own PC has. */
-const PC_TOOLS = new Set([...PC_TOOL_NAMES, 'find_files', 'pc_snapshot'])
+const PC_TOOLS = new Set([...LINK_TOOL_NAMES, 'find_files', 'pc_snapshot'])
 
 export function buildTrace(
   agent: Partial<Agent>,

@@ -1,8 +1,8 @@
 import type { Client } from '@modelcontextprotocol/client'
 import {
   type ConnectorHealth,
-  type ConnectorStatus,
   DEGRADED_THRESHOLD,
+  type McpStatus,
   type ProbeFindings,
   type ProbeResult,
 } from '../../common/connectors.ts'
@@ -21,7 +21,7 @@ const SPREAD = 60
 const healthOf = (manager: McpManager, id: string): Partial<ConnectorHealth> =>
   (Object.hasOwn(manager.healthMap(), id) && manager.healthMap()[id]) || {}
 
-export function statusOf(manager: McpManager, connection: Connection): ConnectorStatus {
+export function statusOf(manager: McpManager, connection: Connection): McpStatus {
   const { cfg, provider } = connection
   const info = connection.info()
   const health = healthOf(manager, cfg.id)

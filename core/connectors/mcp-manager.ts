@@ -2,8 +2,8 @@ import type { App } from '../../common/app.ts'
 import type {
   ConnectionInfo,
   ConnectorHealth,
-  ConnectorStatus,
   InstallResult,
+  McpStatus,
   ProbeResult,
 } from '../../common/connectors.ts'
 import { StatusError } from '../../common/errors.ts'
@@ -72,7 +72,7 @@ export class McpManager {
     await Promise.all(this.ending)
   }
 
-  status(): ConnectorStatus[] {
+  status(): McpStatus[] {
     this.sync()
     return [...this.conns.values()].map((connection) => statusOf(this, connection))
   }

@@ -1,7 +1,7 @@
 import type { App } from '../../common/app.ts'
 import type { ApprovalDecision, ApprovalRequest } from '../../common/approvals.ts'
 import { uid } from '../../common/ids.ts'
-import { PC_TOOL_NAMES } from '../../common/pc-tools.ts'
+import { LINK_TOOL_NAMES } from '../../common/pc-tools.ts'
 import type { CallerContext, RiskName, ToolArgs } from '../../common/tools.ts'
 import { type Grant, newGrant, readGrants, writeGrants } from './pc-grants.ts'
 
@@ -144,7 +144,7 @@ export class Approvals {
 
   /** In an organisation these tools run on the member's own linked PC. */
   isRemotePc(toolName: string): boolean {
-    return !!this.app.tenant && PC_TOOL_NAMES.includes(toolName)
+    return !!this.app.tenant && LINK_TOOL_NAMES.includes(toolName)
   }
 
   /**

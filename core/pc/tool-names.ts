@@ -1,5 +1,5 @@
-import { PC_TOOL_NAMES } from '../../common/pc-tools.ts'
+import { LINK_TOOL_NAMES } from '../../common/pc-tools.ts'
 
 /** These act on the host's PC, its browser or its secrets: no organisation gets them. */
 export const isHostOnlyTool = (name: string): boolean =>
-  PC_TOOL_NAMES.includes(name) || /^(browser|signup)_|vault|hermes|clipboard/i.test(name)
+  LINK_TOOL_NAMES.includes(name) || /^(browser|signup)_|vault|hermes|clipboard/i.test(name)

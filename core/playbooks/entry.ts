@@ -53,7 +53,7 @@ export function makeEntry(
     task: content.task || replaced?.task || content.title,
     pc: content.pc || replaced?.pc || null,
     notes: content.notes || replaced?.notes || '',
-    owner: owner || replaced?.owner || null,
+    owner: owner === undefined ? (replaced?.owner ?? null) : owner,
     sharing: sharing ?? replaced?.sharing ?? 'private',
     createdAt: replaced?.createdAt ?? now,
     updatedAt: now,

@@ -72,12 +72,15 @@ export class Playbooks {
     return playbookBlock(matches)
   }
 
-  /** Replaces the caller's playbook with that id, else the one with that title, or adds one. */
-  save(input: PlaybookInput, owner?: Caller): PlaybookEntry {
+  /**
+   * Replaces the caller's playbook with that id, else the one with that title, or adds one. It is the caller's
+   * own; whoever may change everybody's can say whose it is, and otherwise leaves that as it was.
+   */
+  save(input: PlaybookInput, caller?: Caller, owner: Caller = caller || undefined): PlaybookEntry {
     const content = cleanContent(input, STEPS_ARE_REQUIRED)
     const sharing = input.sharing == null ? undefined : checkedSharing(input.sharing)
     const all = this.#read()
-    const own = all.filter((entry) => this.#mayChange(entry, owner))
+    const own = all.filter((entry) => this.#mayChange(entry, caller))
     // Imports can bear the same title, and an edit of one must not land on the other.
     const replaced =
       own.find(({ id }) => id === input.id) ??

@@ -24,7 +24,12 @@ export const ORGANISATION_GUIDANCE: Guidance[] = [
   {
     label: 'Agents',
     tools: 'spawn_swarm spawn_agents reconcile_agents spawn_agent',
-    text: [AGENTS, ...SWARM],
+    text: [
+      AGENTS,
+      ...SWARM,
+      // The interface offers their templates to members, too.
+      'Fan-outs, tournaments and focus groups run only in the desktop app: say so, and offer a swarm instead.',
+    ],
   },
   {
     label: 'Your PC',

@@ -1,7 +1,7 @@
 import { AGENT_TOOL_CATEGORIES, HOST_ONLY_GROUPS } from '../../common/agents/agent.ts'
 import { MODEL_REF } from '../../common/models/shapes.ts'
 import { clamp } from '../../common/numbers.ts'
-import { PC_TOOL_NAMES } from '../../common/pc-tools.ts'
+import { LINK_TOOL_NAMES } from '../../common/pc-tools.ts'
 import { DEFAULT_TIME, intervalMinutesOf, normalizeWeekdays } from '../../common/schedules/recurrence.ts'
 import {
   KINDS,
@@ -16,7 +16,7 @@ import { oneLine } from '../../common/text.ts'
 
 const PROMPT_LENGTH = 20_000
 /** Nobody watches a scheduled agent, so in an organisation it gets no hands on anybody's PC. */
-const LINKED_PC_TOOLS = [...PC_TOOL_NAMES, 'list_pcs']
+const LINKED_PC_TOOLS = [...LINK_TOOL_NAMES, 'list_pcs']
 
 const RECURRENCE = is.orNull(
   is.record({

@@ -1,4 +1,4 @@
-import { PC_TOOL_NAMES } from '../../common/pc-tools.ts'
+import { LINK_TOOL_NAMES } from '../../common/pc-tools.ts'
 import { trimmed } from '../../common/text.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
 import { IS_WIN } from '../system/platform.ts'
@@ -55,6 +55,6 @@ const listPcsTool: ToolDefinition = {
 
 /** What an organisation has in place of the PC tools: the same ones, on the member's own PC. */
 export const linkPcTools: ToolDefinition[] = [
-  ...pcTools.filter(({ name }) => PC_TOOL_NAMES.includes(name)).map(linkedCopy),
+  ...pcTools.filter(({ name }) => LINK_TOOL_NAMES.includes(name)).map(linkedCopy),
   listPcsTool,
 ]

@@ -1,6 +1,6 @@
 /** What web chats ask of this PC. It runs with this PC's own tools, under this PC's own rules. */
 import type { App } from '../../common/app.ts'
-import { PC_TOOL_NAMES } from '../../common/pc-tools.ts'
+import { LINK_TOOL_NAMES } from '../../common/pc-tools.ts'
 import { isRecord } from '../../common/records.ts'
 import { asText, errorText, safeJson } from '../../common/text.ts'
 import type { ToolImage } from '../../common/tools.ts'
@@ -26,7 +26,7 @@ export function stopCalls({ calls }: WebLink): void {
   for (const stop of calls.values()) stop.abort(CLOSED)
 }
 
-export async function onFrame(link: WebLink, text: string): Promise<void> {
+export async function onMessage(link: WebLink, text: string): Promise<void> {
   const frame = safeJson<unknown>(text)
   if (!isRecord(frame) || typeof frame.id !== 'string') return
   const { type, id } = frame
@@ -43,7 +43,7 @@ export async function onFrame(link: WebLink, text: string): Promise<void> {
 
 async function runCall(app: App, frame: Record<string, unknown>, signal: AbortSignal): Promise<Outcome> {
   const name = asText(frame.name)
-  if (!PC_TOOL_NAMES.includes(name)) {
+  if (!LINK_TOOL_NAMES.includes(name)) {
     return failed(`${name} is not available through the web link. Only this PC's tools can be used.`)
   }
   const tool = app.tools.forMain().find((tool) => tool.name === name)

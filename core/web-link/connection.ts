@@ -4,7 +4,7 @@ import { BRAND_CONNECTOR_ID } from '../../common/connectors.ts'
 import { errorText, safeJson } from '../../common/text.ts'
 import type { Pause } from '../../common/web-link.ts'
 import { BROWSER_UA, config } from '../config.ts'
-import { onFrame, stopCalls } from './calls.ts'
+import { onMessage, stopCalls } from './calls.ts'
 import { LINK_SECRET, linkAddress } from './settings.ts'
 import type { WebLink } from './web-link.ts'
 
@@ -61,7 +61,7 @@ function follow(link: WebLink, socket: WebSocket, canRefresh: boolean): void {
     link.show('linked')
   })
   socket.on('message', (data) => {
-    if (link.socket === socket) void onFrame(link, String(data))
+    if (link.socket === socket) void onMessage(link, String(data))
   })
   socket.on('unexpected-response', (_, { statusCode = 0 }) => {
     isRefused = REFUSALS.includes(statusCode)

@@ -11,6 +11,8 @@ import { signedHeaders, WEB_SECRET } from '../web-mode/signature.ts'
 
 const NETWORK_MARGIN_MS = 30_000
 export const STATUS_TIMEOUT_MS = 20_000
+/** An approved call may wait for its person at the PC all the same, and nobody tells us. */
+const MAY_BE_ASKING_MS = 8000
 /** The web front end's answer when the PC is not online. */
 const OFFLINE = 409
 
@@ -34,7 +36,9 @@ export async function callLinkedPc(
   const risk = typeof tool.risk === 'function' ? tool.risk(args) : tool.risk
   const approved = ctx.app.approvals.remoteApproved(name, risk, ctx)
   const body = { id: uid('lc_'), name, args, timeoutMs, ...(pc && { pc }), ...(approved && { approved }) }
-  const { status, reply } = await linkFetch(ctx, 'POST', '/link/call', linkedTimeLimit(tool), body)
+  const hint = setTimeout(ctx.progress, MAY_BE_ASKING_MS, 'It may be waiting for your OK there.')
+  const answer = linkFetch(ctx, 'POST', '/link/call', linkedTimeLimit(tool), body)
+  const { status, reply } = await answer.finally(() => clearTimeout(hint))
   // No failure: the model can pick another PC.
   if (status === OFFLINE) return notOnline(reply ?? {}, pc)
   if (!reply || reply.ok === false) throw new Error(asText(reply?.text) || 'Your PC reported an error.')

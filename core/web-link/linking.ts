@@ -58,7 +58,11 @@ export async function startLinking(link: WebLink): Promise<{ started: true; url:
   endLinking(link)
   link.flow = flow
   flow.timer = setTimeout(() => {
-    fail(link, flow, `Linking stopped after 5 minutes without an answer from the browser. ${TRY_AGAIN}`)
+    failLinking(
+      link,
+      flow,
+      `Linking stopped after 5 minutes without an answer from the browser. ${TRY_AGAIN}`,
+    )
   }, config.linkPatience)
   link.show(link.state)
 
@@ -74,7 +78,7 @@ export async function startLinking(link: WebLink): Promise<{ started: true; url:
     await link.app.bridge.openExternal(url)
   } catch (error) {
     const message = `Could not open the browser: ${errorText(error)}`
-    fail(link, flow, message)
+    failLinking(link, flow, message)
     throw new Error(message)
   }
   return { started: true, url }
@@ -109,7 +113,7 @@ export function endLinking(link: WebLink, { linger = false } = {}): void {
   else flow.server.close()
 }
 
-function fail(link: WebLink, flow: LinkingFlow, message: string, options?: { linger: boolean }): void {
+function failLinking(link: WebLink, flow: LinkingFlow, message: string, options?: { linger: boolean }): void {
   if (link.flow !== flow) return
   endLinking(link, options)
   link.show(link.state, message)
@@ -122,16 +126,16 @@ async function onCallback(link: WebLink, flow: LinkingFlow, url: URL | null): Pr
   if (state !== flow.state) {
     const why =
       'The answer from the browser did not match this request (state mismatch), so this PC was not linked.'
-    fail(link, flow, `${why} Click Link this PC again.`)
+    failLinking(link, flow, `${why} Click Link this PC again.`)
     return [400, NOT_LINKED, `The answer did not match this request. ${AGAIN}`]
   }
   if (error || !code) {
-    fail(link, flow, `${NOT_LINKED}${error ? ` (${error})` : ''}. ${TRY_AGAIN}`)
+    failLinking(link, flow, `${NOT_LINKED}${error ? ` (${error})` : ''}. ${TRY_AGAIN}`)
     return [400, NOT_LINKED, error ? `The web app said: ${error}` : 'No authorization code came back.']
   }
 
   const giveUp = (status: number, reason: string): Page => {
-    fail(link, flow, `${NOT_LINKED}: ${reason.replace(/\.$/, '')}. ${TRY_AGAIN}`, { linger: true })
+    failLinking(link, flow, `${NOT_LINKED}: ${reason.replace(/\.$/, '')}. ${TRY_AGAIN}`, { linger: true })
     return [status, NOT_LINKED, reason]
   }
   try {

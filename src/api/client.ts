@@ -3,6 +3,10 @@ import type { FileMeta } from '../../common/files.ts'
 import { isRecord } from '../../common/records.ts'
 import { launchToken } from './launch.ts'
 
+const NO_ANSWER = 'Brennic AI does not answer. Try again in a moment.'
+/** A reload would cost a private chat. */
+export const SIGNED_OUT = 'You are signed out. Sign in again in a new tab, then go on here.'
+
 interface RequestOptions {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   /** Sent as JSON. */
@@ -24,8 +28,13 @@ async function request(url: string, { method = 'GET', body, signal }: RequestOpt
     method,
     headers: { ...tokenHeader(), ...(body !== undefined && { 'Content-Type': 'application/json' }) },
     body: body === undefined ? undefined : JSON.stringify(body),
+    redirect: 'manual',
     signal,
+  }).catch((error) => {
+    throw signal?.aborted ? error : new Error(NO_ANSWER)
   })
+  // The local API sends nobody elsewhere. A web front end does, to its sign-in page, which would pass for a reply.
+  if (response.type === 'opaqueredirect') throw new StatusError(401, SIGNED_OUT)
   const isJson = response.headers.get('content-type')?.includes('json')
   const reply = isJson ? await response.json() : await response.text()
   if (!response.ok) throw refusal(response.status, reply)
@@ -36,7 +45,9 @@ const tokenHeader = (): Record<string, string> => (launchToken ? { 'x-brennic-to
 
 function refusal(status: number, reply: unknown): StatusError {
   const error = isRecord(reply) && reply.error
-  return new StatusError(status, error ? String(error) : `HTTP ${status}`)
+  // The program itself always says why; a front end may send a page.
+  const otherwise = status === 401 ? SIGNED_OUT : `HTTP ${status}`
+  return new StatusError(status, error ? String(error) : otherwise)
 }
 
 /**
@@ -79,18 +90,18 @@ export function uploadToServer(
     const mime = encodeURIComponent(file.type)
     upload.open('POST', `/api/upload?name=${name}&mime=${mime}${options.private ? '&private=1' : ''}`)
     for (const [header, value] of Object.entries(tokenHeader())) upload.setRequestHeader(header, value)
+    upload.responseType = 'json'
     upload.upload.onprogress = ({ lengthComputable, loaded, total }) => {
       if (lengthComputable) onProgress?.(loaded / total)
     }
     upload.onerror = () => reject(new Error('Upload failed'))
     upload.onload = () => {
-      try {
-        const reply = JSON.parse(upload.responseText)
-        if (upload.status < 300) resolve(reply)
-        else reject(refusal(upload.status, reply))
-      } catch (error) {
-        reject(error)
-      }
+      // Null for what is no JSON.
+      const { status, response: reply } = upload
+      if (status >= 300) reject(refusal(status, reply))
+      // It has followed a web front end to its sign-in page.
+      else if (!reply) reject(new StatusError(401, SIGNED_OUT))
+      else resolve(reply)
     }
     upload.send(file)
   })

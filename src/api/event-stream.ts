@@ -3,9 +3,10 @@ import { isThisPc } from './this-pc.ts'
 
 /**
  * "reconnected" comes before "open" when the stream opens again after a failure: what happened meanwhile
- * is not told again. "refused" is the last word: the token belongs to an earlier start of the program.
+ * is not told again. "signed-out" is a failure too: the web front end no longer lets this person in.
+ * "refused" is the last word: the token belongs to an earlier start of the program.
  */
-export type StreamState = 'open' | 'closed' | 'reconnected' | 'refused'
+export type StreamState = 'open' | 'closed' | 'reconnected' | 'signed-out' | 'refused'
 
 export interface StreamListener {
   event(name: string, data: string): void
@@ -15,24 +16,27 @@ export interface StreamListener {
 const RETRY_STEP = 400
 const MAX_RETRY = 5000
 const UNAUTHORIZED = 401
+const REFUSALS = [UNAUTHORIZED, 403]
 
 /** Keeps one event stream open until the returned function is called. */
 export function followEvents(token: string | undefined, listener: StreamListener): () => void {
   const end = new AbortController()
   let failures = 0
 
-  async function follow(): Promise<void> {
+  /** Returns how the stream ended. */
+  async function follow(): Promise<StreamState> {
     const response = await fetch('/api/events', {
       headers: token ? { 'x-brennic-token': token } : {},
       // Otherwise the browser writes the endless reply into its cache.
       cache: 'no-store',
+      redirect: 'manual',
       signal: end.signal,
     })
     // On this PC only the launch token opens the door; elsewhere a front end does, and may change its mind.
-    if (response.status === UNAUTHORIZED && (token || isThisPc)) {
-      end.abort()
-      return listener.state('refused')
-    }
+    const hasFrontEnd = !token && !isThisPc
+    if (response.status === UNAUTHORIZED && !hasFrontEnd) return 'refused'
+    if (hasFrontEnd && (REFUSALS.includes(response.status) || response.type === 'opaqueredirect'))
+      return 'signed-out'
     if (!response.ok) throw new Error(`HTTP ${response.status}`)
     if (failures) listener.state('reconnected')
     failures = 0
@@ -40,14 +44,16 @@ export function followEvents(token: string | undefined, listener: StreamListener
     const parser = createParser({ onEvent: ({ event = 'message', data }) => listener.event(event, data) })
     const texts = response.body!.pipeThrough(new TextDecoderStream()).getReader()
     for (let read = await texts.read(); !read.done; read = await texts.read()) parser.feed(read.value)
+    return 'closed'
   }
 
   async function keepFollowing(): Promise<void> {
     // Every end is a failure: the server never ends the stream by itself.
-    await follow().catch(() => {})
+    const state = await follow().catch((): StreamState => 'closed')
     if (end.signal.aborted) return
+    listener.state(state)
+    if (state === 'refused') return
     failures++
-    listener.state('closed')
     setTimeout(keepFollowing, Math.min(MAX_RETRY, RETRY_STEP * failures))
   }
 

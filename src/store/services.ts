@@ -1,4 +1,4 @@
-import type { ConnectorStatus } from '../../common/connectors.ts'
+import type { McpStatus } from '../../common/connectors.ts'
 import type { ModelLists } from '../../common/models/models.ts'
 import type { AppStatus, StatePayload } from '../../common/state.ts'
 import type { ToolSummary } from '../../common/tools.ts'
@@ -17,7 +17,7 @@ interface ServicesSlice {
   status: AppStatus | null
   models: ModelLists
   /** Connectors and how they are. */
-  mcp: ConnectorStatus[]
+  mcp: McpStatus[]
   tools: ToolSummary[]
   usage: UsageSnapshot
   refreshStatus(): Promise<void>

@@ -20,10 +20,10 @@ interface StartSlice {
   /** The state has loaded; until then the start screen shows. */
   ready: boolean
   /**
-   * Of the event stream. "restarted": the page belongs to an earlier start of the program and is of no more
-   * use.
+   * Of the event stream. "signed-out": the web front end no longer lets this person in. "restarted": the page
+   * belongs to an earlier start of the program and is of no more use.
    */
-  connection: 'connecting' | 'open' | 'closed' | 'restarted'
+  connection: 'connecting' | 'open' | 'closed' | 'signed-out' | 'restarted'
   /** The web-mode user; null on the desktop. */
   web: StatePayload['web'] | null
   /** Opens the event stream and returns what closes it. Called once, before `init`. */
@@ -61,6 +61,8 @@ export const start: Slice<StartSlice> = (set, get) => {
         asked,
         get().ready || isSidePage ? {} : firstChats(asked),
       ])
+      // Somebody else has signed in, in another window: nothing of the person before may stay here.
+      if (get().ready && payload.web?.user !== get().web?.user) return location.reload()
       set((state) => {
         const taken = Object.assign({}, ...starts.map(({ take }) => take?.(payload, state)))
         const shown = show({ ...state, ...taken }, showing)

@@ -90,7 +90,7 @@ export class FrontEnd {
   forwarded = 0
   waiting = new Set<ServerResponse>()
   /** Answers in place of the front end, by path. */
-  instead: Record<string, [status: number, body: unknown]> = {}
+  instead: Record<string, [status: number, body: unknown, headers?: Record<string, string>]> = {}
   #codes = new Map<string, { person: Person; query: URLSearchParams }>()
   #visitors: Visitor[] = []
   #sockets = new WebSocketServer({ noServer: true })
@@ -128,13 +128,17 @@ export class FrontEnd {
   async page(person: Person): Promise<Page> {
     const page = await this.host.page('about:blank')
     this.#likeTheBench()
-    // Under a name of its own: the interface tells by its address whether it is on this PC.
-    await page.goto(
-      `${this.origin.replace('127.0.0.1', 'web.localhost')}/auth/login?session=${sessionOf(person)}`,
-    )
-    await page.waitForSelector('#composer')
+    await this.signIn(page, person)
     this.#likeTheBench()
     return page
+  }
+
+  /** From then on, that person is signed in in all windows of that browser. */
+  async signIn(page: Page, person: Person): Promise<void> {
+    // Under a name of its own: the interface tells by its address whether it is on this PC.
+    const origin = this.origin.replace('127.0.0.1', 'web.localhost')
+    await page.goto(`${origin}/auth/login?session=${sessionOf(person)}`)
+    await page.waitForSelector('#composer')
   }
 
   /** Organisations may be older than the first page; and their late look for to-dos would take a scripted reply. */

@@ -4,13 +4,13 @@ import { join } from 'node:path'
 import type { ElementHandle } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { answerWith } from '../core/sites/written.ts'
-import { ANN, type FrontEnd, withFrontEnd } from '../fakes/web-front-end.ts'
+import { ANN, BOB, type FrontEnd, withFrontEnd } from '../fakes/web-front-end.ts'
 import { freshFolder, start } from '../start.ts'
 import { inPreview } from './components/artifacts/frames.ts'
 import { openTab, shows } from './components/settings/tabs.ts'
 import { inFrame, SITES } from './components/sites/panel.ts'
 import { savedFile } from './downloads.ts'
-import { clickAnswer, named, press, pressText, say, see } from './window.ts'
+import { clickAnswer, draftIn, gone, named, press, pressText, say, see } from './window.ts'
 
 /** Until what a click has opened has asked for all that it shows: nothing new since the last look. */
 function settled(front: FrontEnd): Promise<unknown> {
@@ -147,4 +147,28 @@ test("what is made for a member comes through the browser, not into the host's f
     name: 'compliance-matrix.csv',
     text: expect.stringContaining('Pave the quay'),
   })
+})
+
+test('who is signed out learns it and loses no word, and leaves nothing to whoever signs in next', async () => {
+  await using bench = await start()
+  const front = await withFrontEnd(bench)
+  const page = await front.page(ANN)
+  await say(page, 'Hello')
+  await see(page, 'You said: Hello')
+  const { events, store } = bench.app.webTenants!.get('acme')!
+
+  // Many front ends send every request to their sign-in page, which a browser takes for the reply.
+  const signIn: FrontEnd['instead'][string] = [302, null, { Location: '/auth/login' }]
+  front.instead = { '/api/events': signIn, [`/api/chats/${store.listChats()[0].id}/send`]: signIn }
+  for (const stream of events.clients.keys()) stream.destroy()
+  await see(page, 'Signed out.')
+  await say(page, 'Are you there?')
+  await see(page, 'You are signed out.')
+  expect(await draftIn(page)).toBe('Are you there?')
+
+  await front.signIn(await page.browserContext().newPage(), BOB)
+  front.instead = {}
+  await gone(page, '::-p-text(You said: Hello)')
+  await page.waitForSelector('#composer')
+  expect(await draftIn(page)).toBe('')
 })

@@ -28,7 +28,8 @@ export function registerPlaybookRoutes(route: Route, { playbooks }: App): void {
     // An edit of somebody else's playbook must not pass for done, as a copy.
     const edited = playbooks.get(body.id, null)
     if (edited) visible(edited, owner)
-    return playbooks.save(body, owner || body.owner || null)
+    const given = body.owner === undefined ? undefined : body.owner || null
+    return playbooks.save(body, owner ?? null, owner ?? given)
   })
 
   route('POST', '/api/playbooks/import', PLAYBOOK, ({ body, owner }) => playbooks.importPlaybook(body, owner))

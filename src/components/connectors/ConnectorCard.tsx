@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { type ConnectorStatus, isDegraded } from '../../../common/connectors.ts'
+import { isDegraded, type McpStatus } from '../../../common/connectors.ts'
 import { countNoun, factsLine } from '../../../common/text.ts'
 import { useWork } from '../settings/work.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
@@ -11,10 +11,10 @@ import { StateBadge } from './StateBadge.tsx'
 import { connectorFailures, connectorPlaces } from './words.ts'
 
 interface Props {
-  connector: ConnectorStatus
+  connector: McpStatus
 }
 
-function connectorHealthTone(connector: ConnectorStatus): DotTone {
+function connectorHealthTone(connector: McpStatus): DotTone {
   const { status, consecutiveFailures } = connector
   if (status === 'error' || isDegraded(connector)) return 'bad'
   if (status === 'needs_auth' || status === 'connecting' || consecutiveFailures) return 'warn'
@@ -89,7 +89,7 @@ export function ConnectorCard({ connector }: Props) {
   )
 }
 
-const facts = ({ latencyMs, toolCount, lastChecked }: ConnectorStatus) =>
+const facts = ({ latencyMs, toolCount, lastChecked }: McpStatus) =>
   factsLine(
     latencyMs !== null && `${latencyMs} ms`,
     toolCount && countNoun(toolCount, 'tool'),
@@ -140,7 +140,7 @@ function Tools({ connector: { toolDetails, toolNames } }: Props) {
   )
 }
 
-function diagnosis(connector: ConnectorStatus): string {
+function diagnosis(connector: McpStatus): string {
   const { id, status, failureClass, consecutiveFailures, lastOk, lastChecked, latencyMs, toolCount } =
     connector
   const lastError = connector.lastError ?? connector.error

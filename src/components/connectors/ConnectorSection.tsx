@@ -1,4 +1,4 @@
-import { BRAND_CONNECTOR_ID, type ConnectorStatus, isWebAddress } from '../../../common/connectors.ts'
+import { BRAND_CONNECTOR_ID, isWebAddress, type McpStatus } from '../../../common/connectors.ts'
 import { useAppStore } from '../../store/store.ts'
 import { SettingsSection } from '../settings/SettingsSection.tsx'
 import { useWork } from '../settings/work.ts'
@@ -8,14 +8,14 @@ import { Badge } from '../widgets/marks.tsx'
 import { askConnector, changeConnectors, connectConnector, removeConnector } from './actions.ts'
 import { StateBadge } from './StateBadge.tsx'
 
-function describe({ id, url, command }: ConnectorStatus): string | undefined {
+function describe({ id, url, command }: McpStatus): string | undefined {
   if (id !== BRAND_CONNECTOR_ID) return url || command
   const host = URL.parse(url ?? '')?.host
   return `DADUV fleet connector${host ? ` (${host})` : ''}: list devices, run PowerShell on fleet nodes, read the audit log. Same sign-in as the Claude connector.`
 }
 
 /** How one connector is set up. */
-export function ConnectorSection({ connector }: { connector: ConnectorStatus }) {
+export function ConnectorSection({ connector }: { connector: McpStatus }) {
   const { id, name, type, status, error, tools, authUrl, builtin } = connector
   const isEnabled = useAppStore(
     (state) => state.settings?.mcpServers.find((entry) => entry.id === id)?.enabled !== false,

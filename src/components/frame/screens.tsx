@@ -1,5 +1,6 @@
 import { LampDesk } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { SIGNED_OUT } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { Spinner } from '../widgets/marks.tsx'
 import './screens.css'
@@ -14,11 +15,12 @@ function Screen({ children }: { children: ReactNode }) {
 }
 
 export function StartScreen() {
-  const isCut = useAppStore((state) => state.connection === 'closed')
+  const connection = useAppStore((state) => state.connection)
+  if (connection === 'signed-out') return <Screen>{SIGNED_OUT}</Screen>
   return (
     <Screen>
       <Spinner size={18} />
-      {isCut ? 'Brennic AI does not answer yet. Trying again…' : 'Starting Brennic AI…'}
+      {connection === 'closed' ? 'Brennic AI does not answer yet. Trying again…' : 'Starting Brennic AI…'}
     </Screen>
   )
 }

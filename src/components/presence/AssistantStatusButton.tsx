@@ -49,7 +49,7 @@ function usePresence(): PresenceState {
       busy: Object.values(state.busy).some(Boolean) || statusRows.some(({ isBusy }) => isBusy?.(state)),
       speaking: state.ui.speaking,
       listening: state.ui.dictating,
-      error: state.connection === 'closed' || state.connection === 'restarted',
+      error: !['connecting', 'open'].includes(state.connection),
       runningAgents: state.activeAgents,
       pendingApprovals: state.approvals.length,
       reducedMotion: systemIsStill || state.settings?.presence?.reduceMotion,

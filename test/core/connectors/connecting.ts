@@ -1,4 +1,4 @@
-import type { ConnectionInfo, ConnectorConfig, ConnectorStatus } from '../../../common/connectors.ts'
+import type { ConnectionInfo, ConnectorConfig, McpStatus } from '../../../common/connectors.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
 import type { Bench } from '../../start.ts'
 
@@ -8,8 +8,8 @@ export async function connect(bench: Bench, entry: ConnectorConfig): Promise<Con
   return bench.post(`/api/mcp/${entry.id}/connect`)
 }
 
-export const statusOf = async (bench: Bench, id: string): Promise<ConnectorStatus> =>
-  (await bench.get('/api/mcp/health')).status.find((connector: ConnectorStatus) => connector.id === id)
+export const statusOf = async (bench: Bench, id: string): Promise<McpStatus> =>
+  (await bench.get('/api/mcp/health')).status.find((connector: McpStatus) => connector.id === id)
 
 export const call = (bench: Bench, id: string, tool: string, args?: ToolArgs) =>
   bench.app.mcp.conns.get(id)!.call(tool, args)

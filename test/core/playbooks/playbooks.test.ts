@@ -83,6 +83,12 @@ test('what is too much is cut, what is missing refused, and an edit lands on its
   await bench.post('/api/playbooks', { ...REPORT, id: long.id, steps: ['Short'] })
   expect(bench.app.playbooks.list()).toMatchObject([namesake, { id: long.id, steps: ['Short'] }])
 
+  const owners: unknown[] = []
+  for (const said of [{ owner: 'ann@acme.example' }, {}, { owner: '' }]) {
+    owners.push((await bench.post('/api/playbooks', { ...REPORT, id: long.id, ...said })).owner)
+  }
+  expect(owners).toEqual(['ann@acme.example', 'ann@acme.example', null])
+
   const old = Array.from({ length: 300 }, (_, at) => ({ id: `pb_${at}`, title: `Old ${at}` }))
   await writeFile(join(bench.dir, 'playbooks.json'), JSON.stringify(old))
   await bench.post('/api/playbooks', REPORT)

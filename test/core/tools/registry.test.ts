@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { App } from '../../../common/app.ts'
 import type { ModelInfo } from '../../../common/models/models.ts'
-import { PC_TOOL_NAMES } from '../../../common/pc-tools.ts'
+import { LINK_TOOL_NAMES } from '../../../common/pc-tools.ts'
 import type { ToolCategory, ToolDefinition } from '../../../common/tools.ts'
 import { fitTools } from '../../../core/tools/fit-tools.ts'
 import { ToolRegistry } from '../../../core/tools/registry.ts'
@@ -36,7 +36,7 @@ test('connectors come and go with the next list', () => {
 
 test("an organisation gets no tool of the host's PC, browser and vaults", () => {
   const refused: [string, ToolCategory][] = [
-    ...PC_TOOL_NAMES.map((name): [string, ToolCategory] => [name, 'web']),
+    ...LINK_TOOL_NAMES.map((name): [string, ToolCategory] => [name, 'web']),
     ['find_files', 'pc'],
     ['browser_eval', 'web'],
     ['signup_queue', 'memory'],

@@ -12,7 +12,7 @@ import { type ServiceItem, serviceItems } from './services.ts'
 /** Whether the program answers, which services do, and what a model may cost. */
 export function StatusBar() {
   const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
-  const isCut = useAppStore((state) => state.connection !== 'open')
+  const connection = useAppStore((state) => state.connection)
   const status = useAppStore((state) => state.status)
   const guard = useAppStore(guardText)
   if (useIsMobile()) return null
@@ -20,10 +20,19 @@ export function StatusBar() {
   return (
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: as a landmark it has a name
     <footer className="frame-statusbar" aria-label="Status and services">
-      {isCut && (
-        <span className="flex items-center gap-1.5 text-warn" role="status">
-          <Spinner size={11} /> Reconnecting…
+      {connection === 'signed-out' ? (
+        <span className="text-warn" role="status">
+          Signed out.{' '}
+          <a className="link" href="/" target="_blank" rel="noopener">
+            Sign in again
+          </a>
         </span>
+      ) : (
+        connection !== 'open' && (
+          <span className="flex items-center gap-1.5 text-warn" role="status">
+            <Spinner size={11} /> Reconnecting…
+          </span>
+        )
       )}
       {items.map((item) => (
         <StatusItem key={item.id} item={item}>

@@ -1,4 +1,4 @@
-import { BRAND_CONNECTOR_ID, type ConnectorStatus, isDegraded } from '../../../../common/connectors.ts'
+import { BRAND_CONNECTOR_ID, isDegraded, type McpStatus } from '../../../../common/connectors.ts'
 import type { AppStatus } from '../../../../common/state.ts'
 import type { DotTone } from '../../widgets/marks.tsx'
 
@@ -70,7 +70,7 @@ function openrouterTitle(openrouter: AppStatus['openrouter'] | undefined): strin
 }
 
 /** The built-in connector speaks for all: a sign-in that it waits for comes before others' troubles. */
-function connectorItem(connectors: ConnectorStatus[]): ServiceItem {
+function connectorItem(connectors: McpStatus[]): ServiceItem {
   const status = connectors.find(({ id }) => id === BRAND_CONNECTOR_ID)?.status
   const anyDegraded = connectors.some(isDegraded)
   const tones: Record<string, DotTone> = {
