@@ -4,6 +4,7 @@ import type {
   AnswerStatus,
   AssistantMessage,
   ChatMessage,
+  ComingRetry,
   Feedback,
   MessageBookmark,
   MessagePart,
@@ -57,6 +58,7 @@ export interface ServerEvents {
   /** `at` is the length of the part's text before this piece. */
   'msg.delta': { chatId: string; msgId: string; index: number; text: string; at: number }
   'msg.update': { chatId: string; msgId: string; index: number; patch: Record<string, unknown> }
+  'msg.retry': { chatId: string; msgId: string; retry: ComingRetry }
   'msg.done': {
     chatId: string
     msgId: string

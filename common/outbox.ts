@@ -6,6 +6,8 @@ export interface OutboxItem {
   payload: Record<string, any>
   owner: string | null
   attempts: number
+  /** Why the last attempt failed. */
+  error?: string
   nextAt: number
   /** The order in which items go out. */
   createdAt: number

@@ -17,7 +17,7 @@ export interface CitationSource {
 }
 
 /** A marker: a source's number in square brackets. */
-const MARKER = /\[(\d+)\]/g
+const CITATION_RE = /\[(\d+)\]/g
 const CODE_BLOCK = /(```[\s\S]*?```)/
 
 type CitationPiece =
@@ -31,7 +31,7 @@ type Sources = readonly object[] | null | undefined
 /** Which markers of a text name a source, and which do not. */
 export function validateMarkers(text: string, sources: Sources) {
   const known = new Set(byNumber(sources).keys())
-  const cited = new Set(Array.from((text ?? '').matchAll(MARKER), ([, digits]) => Number(digits)))
+  const cited = new Set(Array.from((text ?? '').matchAll(CITATION_RE), ([, digits]) => Number(digits)))
   const unverified = [...cited.difference(known)].sort((a, b) => a - b)
   return { valid: cited.intersection(known), unverified, known }
 }
@@ -47,7 +47,7 @@ export function parseCitations(text: string, sources: Sources): CitationPiece[] 
       continue
     }
     let end = 0
-    for (const { 0: raw, 1: digits, index } of part.matchAll(MARKER)) {
+    for (const { 0: raw, 1: digits, index } of part.matchAll(CITATION_RE)) {
       addText(part.slice(end, index))
       const n = Number(digits)
       const source = known.get(n)

@@ -132,6 +132,15 @@ export interface UserMessage {
   bookmark?: MessageBookmark
 }
 
+/** The next attempt at a model that could not answer. */
+export interface ComingRetry {
+  /** What is wrong with the model. */
+  headline: string
+  at: number
+  attempt: number
+  attempts: number
+}
+
 export interface AssistantMessage {
   id: string
   role: 'assistant'
@@ -144,6 +153,8 @@ export interface AssistantMessage {
   usage?: Usage
   error?: string | null
   recovery?: RecoveryCard
+  /** Only while it streams. */
+  retry?: ComingRetry
   sources?: (CitationSource | LibrarySource)[]
   verificationId?: string
   feedback?: Feedback

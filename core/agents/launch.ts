@@ -88,7 +88,7 @@ export async function launchSwarm(manager: AgentManager, options: LaunchOptions)
   })
   const { swarmId } = swarm
   const meta = { agentIds: swarm.agents.map(({ id }) => id), swarmId, count }
-  if (!options.wait) return { ...swarm, meta, text: startedText(swarm, plan, contextNote) }
+  if (!options.wait) return { ...swarm, meta, text: startedText(app, swarm, plan, contextNote, options) }
 
   const job = jobOf(swarm)
   options.onStarted?.(swarm)
@@ -156,10 +156,18 @@ function researchBrief(hasAttachments: boolean): string {
 Finish with a report: 1) findings, specific and concrete, 2) recommendations with the expected impact, 3) sources, 4) confidence and anything you could not confirm.`
 }
 
-function startedText({ swarmId, swarmName, agents }: Swarm, plan: PlanEntry[], contextNote: string): string {
+function startedText(
+  app: App,
+  { swarmId, swarmName, agents }: Swarm,
+  plan: PlanEntry[],
+  contextNote: string,
+  { reconcile = true }: LaunchOptions,
+): string {
   const [first] = agents
   const given = contextNote && `, each with ${contextNote}`
   const areas = [...new Set(plan.map(({ area }) => area))].slice(0, AREAS_NAMED).join('; ')
-  const saved = first.private ? '' : ', and every report is saved to Downloads'
-  return `Started the swarm "${swarmName}" (${swarmId}): all ${agents.length} agents are running now on ${first.model.id}${given}. Areas: ${areas}. When they finish, their reports are merged and the combined answer is posted in this chat automatically${saved}. Tell the user it is running and that they can watch it in the Agents panel; do not wait for it.`
+  const outcome = reconcile ? 'their reports are merged and the combined answer' : 'a summary'
+  // A member of an organisation has no way to that folder.
+  const saved = first.private || app.tenant ? '' : ', and every report is saved to Downloads'
+  return `Started the swarm "${swarmName}" (${swarmId}): all ${agents.length} agents are running now on ${first.model.id}${given}. Areas: ${areas}. When they finish, ${outcome} is posted in this chat automatically${saved}. Tell the user it is running and that they can watch it in the Agents panel; do not wait for it.`
 }

@@ -8,6 +8,7 @@ import type { CallerContext } from '../../common/tools.ts'
 import { maybeCompactAgent } from '../context/compact-messages.ts'
 import { runLoop } from '../loop/loop.ts'
 import { effortFor } from '../models/ladder.ts'
+import { providerFacts } from '../models/model-error.ts'
 import { agentSystemPrompt } from '../prompts/prompts.ts'
 import { closeSteps } from '../store/interrupted.ts'
 import { dropResults } from '../store/results.ts'
@@ -113,7 +114,11 @@ function failure(app: App, agent: LiveAgent, error: unknown, signal: AbortSignal
   }
   if (signal.aborted) return { status: 'stopped', error: 'Stopped by the user' }
   const text = errorText(error)
-  const recovery = explainError({ message: text, context: { agentId: agent.id, workSaved: true } })
+  const recovery = explainError({
+    message: text,
+    ...providerFacts(error),
+    context: { agentId: agent.id, workSaved: true },
+  })
   closeSteps(agent.parts, `Error: ${text}`)
   // No model takes a conversation in which a call has no result.
   if (agent._messages?.at(-1)?.tool_calls) agent._messages = undefined

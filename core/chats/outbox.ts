@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import type { App } from '../../common/app.ts'
 import { uid } from '../../common/ids.ts'
 import type { OutboxItem } from '../../common/outbox.ts'
+import { redactText } from '../../common/recovery.ts'
 import { hasShape, is } from '../../common/shape.ts'
 import { errorText, safeJson } from '../../common/text.ts'
 import { runTool } from '../loop/run-tool.ts'
@@ -176,7 +177,8 @@ export class Outbox {
       return true
     } catch (error) {
       if (stop.signal.aborted) return true
-      console.error(`The waiting ${item.kind} ${item.id} did not go out: ${errorText(error)}`)
+      item.error = redactText(errorText(error))
+      console.error(`The waiting ${item.kind} ${item.id} did not go out: ${item.error}`)
       item.attempts++
       item.status = 'waiting'
       item.nextAt = Date.now() + BACKOFF_MS[Math.min(item.attempts, BACKOFF_MS.length - 1)]

@@ -8,7 +8,7 @@ import { uid } from '../../common/ids.ts'
 import { isDirectMedia } from '../../common/media/messages.ts'
 import { explainError, redactText } from '../../common/recovery.ts'
 import { errorText } from '../../common/text.ts'
-import type { ModelError } from '../models/model-error.ts'
+import { providerFacts } from '../models/model-error.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { drainQueue } from './queue.ts'
@@ -67,7 +67,7 @@ function explainFailure(app: App, chat: Chat, answer: AssistantMessage, error: u
   answer.recovery = explainError({
     message: answer.error,
     // Named when it was the model's fault: then another model may help.
-    provider: (error as Partial<ModelError>)?.recovery?.provider,
+    ...providerFacts(error),
     workSaved: true,
     context: { msgId: answer.id },
   })
@@ -76,6 +76,7 @@ function explainFailure(app: App, chat: Chat, answer: AssistantMessage, error: u
 
 function closeTurn({ app, active, pausing }: ChatManager, chat: Chat, answer: AssistantMessage) {
   delete chat.pendingFeedbackNote
+  delete answer.retry
   pausing.delete(chat.id)
   app.events.flush()
   answer.endedAt = Date.now()

@@ -8,6 +8,7 @@ import type {
   ReasoningEffort,
   Usage,
 } from '../../common/models/models.ts'
+import type { RecoveryCard } from '../../common/recovery.ts'
 import { estimateTokens } from '../../common/tokens.ts'
 import type { CallerContext, Sink, ToolDefinition } from '../../common/tools.ts'
 import { tryCompactMessages } from '../context/compact-messages.ts'
@@ -77,7 +78,14 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
     maxSteps = MAX_STEPS,
     reasoningEffort,
   } = options
-  const call = { ref, messages, reasoningEffort, signal, meta: { ...ctx } }
+  const call = {
+    ref,
+    messages,
+    reasoningEffort,
+    signal,
+    meta: { ...ctx },
+    onRetry: (card: RecoveryCard) => sink.announceRetry?.(card),
+  }
   const usage = noUsage()
   const { sources = [] } = options
   let carried = carry(tools)
@@ -113,6 +121,7 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
     await runTools(options, answer, sources)
   }
 
+  fitContext(messages, info)
   messages.push(ownNote(WRAP_UP))
   const { onText } = streamInto(sink)
   const answer = await app.models.complete({ ...call, callbacks: { onText } })

@@ -20,6 +20,7 @@ export async function readAnswer(
     for await (const events of readSSE(body)) {
       for (const event of events) {
         if (signal?.aborted) throw new Error('aborted')
+        callbacks.onPiece?.()
         answer.take(event)
       }
       if (answer.closed) break

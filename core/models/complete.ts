@@ -35,6 +35,8 @@ export interface AnswerCallbacks {
   onText?(text: string): void
   onReasoning?(text: string): void
   onToolProgress?(event: ToolProgress): void
+  /** With every piece, whatever it holds: the server is at work on the answer. */
+  onPiece?(): void
 }
 
 export interface CompleteOptions {
@@ -72,9 +74,14 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
   await unlessStopped(models.assertAllowed(ref), signal)
   for (let attempt = 1; ; attempt++) {
     const watch = new Stopwatch()
-    const run = () => requestAnswer(models, { ...options, callbacks: watch.listen(options.callbacks) })
+    const run: Attempt = (stop = signal, onPiece) =>
+      requestAnswer(models, {
+        ...options,
+        signal: stop,
+        callbacks: { ...watch.listen(options.callbacks), onPiece },
+      })
     try {
-      const answer = await (ref.provider === 'openrouter' ? models.orGate.run(run, signal) : run())
+      const answer = await inLine(models, ref, run, signal)
       record(models, options, watch.measure(answer.usage))
       return { ...answer, ref }
     } catch (error) {
@@ -91,6 +98,14 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
       await sleep(wait, signal)
     }
   }
+}
+
+type Attempt = (signal?: AbortSignal, onPiece?: () => void) => Promise<CompletionResult>
+
+/** Where many ask at once, the person goes first. */
+function inLine(models: Models, ref: ModelRef, run: Attempt, signal?: AbortSignal) {
+  if (ref.provider === 'openrouter') return models.orGate.run(() => run(), signal)
+  return ref.provider === 'local' ? models.localLine(ref).run(run, signal) : run()
 }
 
 /** Times one attempt and notices whether the caller has heard anything of it. */
@@ -132,10 +147,11 @@ function record({ app }: Models, { ref, meta }: CompleteOptions, usage: Usage): 
 }
 
 function explain({ app }: Models, ref: ModelRef, error: unknown, attempt: number): RecoveryCard {
-  const { retryAfter } = error as Partial<ModelError>
+  const { status, retryAfter } = error as Partial<ModelError>
   const { provider } = ref
   const recovery = explainError({
     message: errorText(hideSecretsInError(app, error)),
+    status,
     provider,
     attempt,
     attempts: ATTEMPTS,

@@ -1,7 +1,8 @@
 import type { Usage } from '../../common/models/models.ts'
-import type { RecoveryCard } from '../../common/recovery.ts'
+import type { Failure, RecoveryCard } from '../../common/recovery.ts'
 
 interface Details {
+  status?: number
   retryable?: boolean
   retryAfter?: number
   usage?: Usage
@@ -9,6 +10,8 @@ interface Details {
 
 /** A model call that failed, with a sentence for the person. */
 export class ModelError extends Error {
+  /** The HTTP status of a refusal. */
+  status: number | undefined
   /** Another attempt may help. */
   retryable: boolean
   /** Milliseconds that the provider asked to wait. */
@@ -17,10 +20,18 @@ export class ModelError extends Error {
   usage: Usage | undefined
   recovery?: RecoveryCard
 
-  constructor(message: string, { retryable = false, retryAfter, usage }: Details = {}) {
+  constructor(message: string, { status, retryable = false, retryAfter, usage }: Details = {}) {
     super(message)
+    this.status = status
     this.retryable = retryable
     this.retryAfter = retryAfter
     this.usage = usage
   }
+}
+
+/** What the card of a failed answer takes from that of the model call: how long to wait, and whom to blame. */
+export function providerFacts(error: unknown): Pick<Failure, 'provider' | 'status' | 'retryAfterMs'> {
+  const { provider, status, retryAfterMs } = (error as Partial<ModelError> | undefined)?.recovery ?? {}
+  // What a local server says, such as that the memory is too small, tells more than its status.
+  return { provider, retryAfterMs, ...(provider !== 'local' && { status }) }
 }

@@ -4,6 +4,7 @@ import { retryDelayMs } from '../../common/recovery.ts'
 import { info, listHermes, listLocal, listOpenRouter } from './catalog.ts'
 import { type CompleteOptions, type Completion, complete } from './complete.ts'
 import { Gate } from './gate.ts'
+import { LocalLine } from './local-line.ts'
 import { assertAllowed, baseFor, headersFor, localServer, orKey } from './providers.ts'
 import { resolve } from './stand-in.ts'
 
@@ -34,6 +35,7 @@ export class Models {
   retryDelay: (repeated: number) => number = retryDelayMs
   /** Every request to the model router passes it. */
   orGate = new Gate(() => Number(this.app.store.settings.maxModelRequests))
+  #localLines = new Map<string, LocalLine>()
 
   constructor(app: App) {
     this.app = app
@@ -50,6 +52,13 @@ export class Models {
 
   localServer = (ref: ModelRef): LocalServer | undefined => localServer(this, ref)
   baseFor = (provider: string, ref: ModelRef): string => baseFor(this, provider, ref)
+  /** Every request to that model's local server passes it. */
+  localLine(ref: ModelRef): LocalLine {
+    const url = this.baseFor('local', ref)
+    const line = this.#localLines.get(url) ?? new LocalLine()
+    this.#localLines.set(url, line)
+    return line
+  }
   headersFor = (provider: string, ref: ModelRef): Record<string, string> => headersFor(this, provider, ref)
   orKey = (): { key: string; shared: boolean } => orKey(this)
   assertAllowed = (ref: ModelRef): Promise<void> => assertAllowed(this, ref)

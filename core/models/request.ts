@@ -143,6 +143,7 @@ async function refusal(models: Models, ref: ModelRef, reply: Dispatcher.Response
   const body = safeJson<{ usage?: unknown } | null>(text, null)
   const seconds = Number(reply.headers['retry-after'])
   return new ModelError(`${provider} error ${reply.statusCode}: ${wordsOf(body ?? text)}`, {
+    status: reply.statusCode,
     retryable: isTransientStatus(reply.statusCode),
     retryAfter: seconds > 0 ? Math.min(seconds * 1000, MAX_RETRY_AFTER) : undefined,
     usage: body?.usage ? normalizeUsage(body.usage) : undefined,

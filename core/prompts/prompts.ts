@@ -3,6 +3,7 @@ import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import { oncePerMinute } from '../../common/dates.ts'
 import { languagePromptBlock } from '../../common/languages.ts'
+import { isDefaultModel } from '../../common/models/default-model.ts'
 import type { ModelRef } from '../../common/models/models.ts'
 import { memberIn } from '../../common/owners.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
@@ -12,7 +13,7 @@ import { HOST_CLOSING, HOST_GUIDANCE, VOICE } from './host.ts'
 import { memoryBlock } from './memories.ts'
 import { ORGANISATION_CLOSING, ORGANISATION_GUIDANCE } from './organisation.ts'
 import { platform } from './platform.ts'
-import { STYLE } from './shared.ts'
+import { DEFAULT_AGENTS, STYLE } from './shared.ts'
 import { tutorPromptBlock } from './tutor.ts'
 
 const PLAYBOOK_GUIDE = `After you finish a task of several steps on a PC, app, game or website, call \`save_playbook\` with the most direct steps that worked, generalised: launcher links, commands, window titles, key presses, menu names, waits and pitfalls, no one-off details. Playbooks that match a request are listed with it: follow them first. When a step has changed, find the new way and save the playbook again under the same title.`
@@ -164,22 +165,22 @@ function introduction(app: App, { ref }: PromptContext): string {
       '',
       STYLE,
     )
-  const model =
-    ref &&
-    {
-      local: `the local model ${ref.id} on this PC's GPU`,
-      openrouter: `${ref.id} via OpenRouter`,
-      hermes: 'Hermes Agent',
-    }[ref.provider]
   return lines(
     `You are Brennic AI, the user's assistant running on their ${platform.pc} "${hostname()}" (user ${userInfo().username}).`,
     today(),
-    ...(model ? [`You are running on: ${model}.`] : []),
+    ...(ref ? [`You are running on: ${placeOf(ref)}.`] : []),
     '',
     VOICE,
     STYLE,
   )
 }
+
+const placeOf = ({ provider, id }: ModelRef) =>
+  ({
+    local: `the local model ${id} on this PC's GPU`,
+    openrouter: `${id} via OpenRouter`,
+    hermes: 'Hermes Agent',
+  })[provider]
 
 function toolGuidance(app: App, { tools }: PromptContext): string {
   if (!tools.length) return ''
@@ -187,7 +188,10 @@ function toolGuidance(app: App, { tools }: PromptContext): string {
   const [guidance, closing] = app.tenant
     ? [ORGANISATION_GUIDANCE, ORGANISATION_CLOSING]
     : [HOST_GUIDANCE, HOST_CLOSING]
-  return lines('\n\n## Tools', ...guidanceLines(guidance, names), ...closing)
+  const text = lines('\n\n## Tools', ...guidanceLines(guidance, names), ...closing)
+  const { agentModel } = app.store.settings
+  if (isDefaultModel(agentModel)) return text
+  return text.replace(DEFAULT_AGENTS, () => `Background agents run on ${placeOf(agentModel)}.`)
 }
 
 function instructions(app: App): string {

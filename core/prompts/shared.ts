@@ -2,8 +2,11 @@ import type { Guidance } from './guidance.ts'
 
 /** Guidance that the desktop and organisations give in the same words. */
 
-export const AGENTS =
-  'Background agents run on OpenRouter, always on Divazud Adevo (free, the full 1M-token context, maximum reasoning; it sees images, PDF, audio and video). The user watches them in the Agents panel, and any number may run at once.'
+/** Holds as long as the settings name the default model for agents. */
+export const DEFAULT_AGENTS =
+  'Background agents run on OpenRouter, always on Divazud Adevo (free, the full 1M-token context, maximum reasoning; it sees images, PDF, audio and video).'
+
+export const AGENTS = `${DEFAULT_AGENTS} The user watches them in the Agents panel, and any number may run at once.`
 
 export const SWARM = [
   'For more than about 10 agents, or whenever the user says swarm, make one {spawn_swarm} call with `count` exactly the number asked for (2500 means 2500) and a full `goal`: never write the agents out one by one, never start fewer, never split one request into several swarms.',

@@ -4,7 +4,7 @@ const background = new AsyncLocalStorage<true>()
 
 /**
  * Runs work that nobody sits and waits for, such as an agent's. Wherever there is a line (the readers, the
- * web, the model router), what it asks for stands behind what the person asks for.
+ * web, the models), what it asks for stands behind what the person asks for.
  */
 export const inBackground = <T>(work: () => T): T => background.run(true, work)
 

@@ -26,6 +26,13 @@ const AUDIO_FORMATS: Record<string, string> = {
   aac: 'aac',
 }
 
+/**
+ * A file that a model service cannot open makes it refuse the request, and every later one of the chat: any
+ * other picture, and a PDF that is damaged or wants a password.
+ */
+const SEEN_PICTURES = /^image\/(png|jpe?g|gif|webp)$/
+const CLOSED_PDF = /^Invalid PDF|password/i
+
 /** Stands where a person sent files and wrote nothing. */
 export const NO_WORDS = '(see attachments)'
 
@@ -72,14 +79,16 @@ async function ownParts(store: Store, file: Attachment | FileMeta, info: ModelIn
   const note = (words: string): ContentPart[] => [
     { type: 'text', text: `[Attachment "${file.name}": ${words}]` },
   ]
-  if (takesItself(info, file.kind)) {
+  const closed = file.kind === 'pdf' && 'extractError' in file ? file.extractError : undefined
+  if (closed && CLOSED_PDF.test(closed)) return note(`PDF that cannot be opened: ${closed}`)
+  if (takesItself(info, file)) {
     const media = await sharedPart(file, 'itself', async () => {
       const data = await base64Of(store, file.id)
       return data === undefined ? undefined : mediaPart(file, data)
     })
     return media ? [media] : note('the file is missing.')
   }
-  const unseen = UNSEEN[file.kind]
+  const unseen = isOddPicture(file) ? undefined : UNSEEN[file.kind]
   if (unseen) return note(unseen)
 
   const part = await textPart(store, file, info)
@@ -91,8 +100,12 @@ async function ownParts(store: Store, file: Attachment | FileMeta, info: ModelIn
   return note(`binary file (${file.mime}, ${file.size} bytes) ${help}`)
 }
 
-function takesItself({ provider, vision, inputs = [] }: ModelInfo, kind: FileKind): boolean {
-  if (kind === 'image') return vision || inputs.includes('image')
+const isOddPicture = ({ kind, mime }: Attachment | FileMeta) => kind === 'image' && !SEEN_PICTURES.test(mime)
+
+function takesItself(info: ModelInfo, file: Attachment | FileMeta): boolean {
+  const { provider, vision, inputs = [] } = info
+  const { kind } = file
+  if (kind === 'image') return !isOddPicture(file) && (vision || inputs.includes('image'))
   if (kind === 'pdf') return provider === 'openrouter' && inputs.includes('file')
   return (kind === 'audio' || kind === 'video') && inputs.includes(kind)
 }

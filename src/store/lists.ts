@@ -45,7 +45,12 @@ export function patchMessage(chat: Chat, msgId: string, change: (message: ChatMe
 }
 
 /** Sets a field of a message, or takes it away when there is no value. */
-export const withField = (chat: Chat, msgId: string, field: 'feedback' | 'bookmark', value: unknown): Chat =>
+export const withField = (
+  chat: Chat,
+  msgId: string,
+  field: 'feedback' | 'bookmark' | 'retry',
+  value: unknown,
+): Chat =>
   patchMessage(chat, msgId, (message) => {
     const { [field]: _, ...others } = message as Record<string, unknown>
     return (value ? { ...others, [field]: value } : others) as unknown as ChatMessage

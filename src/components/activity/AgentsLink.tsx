@@ -1,4 +1,5 @@
 import type { ToolPart } from '../../../common/chats/messages.ts'
+import { useUiText } from '../../i18n/language.ts'
 import { canOpen } from '../../slots/openable.ts'
 import { panels } from '../../slots/panels.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -6,6 +7,7 @@ import { useAppStore } from '../../store/store.ts'
 /** Leads to the agents that the steps have started. */
 export function AgentsLink({ steps }: { steps: ToolPart[] }) {
   const web = useAppStore((state) => state.web)
+  const t = useUiText()
   const ids = new Set(steps.flatMap(({ meta }) => (Array.isArray(meta?.agentIds) ? meta.agentIds : [])))
   if (!ids.size || !canOpen(panels.agents, web)) return null
   const [agentId] = ids.size === 1 ? ids : [null]
@@ -15,7 +17,7 @@ export function AgentsLink({ steps }: { steps: ToolPart[] }) {
       className="link"
       onClick={() => useAppStore.getState().setUi({ right: 'agents', agentId })}
     >
-      {agentId ? 'Watch the agent' : 'Watch the agents'}
+      {t(agentId ? 'watchAgent' : 'watchAgents')}
     </button>
   )
 }

@@ -2,8 +2,8 @@ import { useState } from 'react'
 import { type RecoveryCard, redactText } from '../../../common/recovery.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { copyText } from '../widgets/copy.ts'
-import { useNow } from '../widgets/hooks.ts'
+import { copyToClipboard } from '../widgets/copy.ts'
+import { useSecondsUntil } from '../widgets/hooks.ts'
 import { ScrollingText } from '../widgets/ScrollingText.tsx'
 import { placeToFix } from './recovery-links.ts'
 import { cardOf, dismiss, isDismissed, recoveryDismissKey } from './recovery-source.ts'
@@ -35,9 +35,9 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
   const { headline, plain, workSafeText, retryText, kind, retryAction, deepLink, idempotencyKey } = card
   const { isBusy, outcome, run, retry } = useRetry(card, props)
   const isTransient = kind === 'transient'
+  const failedAt = props.part?.endedAt ?? props.message?.endedAt
   const canRetry = retryAction && props.onRetry !== null
-  // A model on this PC has no account.
-  const canFix = deepLink && !(deepLink.action === 'open-accounts' && card.provider === 'local')
+  const canFix = deepLink && (deepLink.action !== 'open-accounts' || mayBeAccount(card))
   return (
     <div
       className="activity-recovery"
@@ -45,7 +45,12 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
       aria-label={`Recovery: ${headline}`}
       data-tone={isTransient ? 'accent' : 'warn'}
     >
-      <strong>{headline}</strong>
+      <p>
+        <strong>{headline}</strong>{' '}
+        {canRetry && isTransient && (
+          <Countdown key={idempotencyKey} ms={card.retryAfterMs || card.countdownMs || 0} since={failedAt} />
+        )}
+      </p>
       <p>What happened: {plain}</p>
       <p>{workSafeText}</p>
       {canRetry && <p>{retryText}</p>}
@@ -66,9 +71,6 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
         <ActionButton size="sm" variant="ghost" onClick={onDismiss}>
           Dismiss
         </ActionButton>
-        {canRetry && isTransient && (
-          <Countdown key={idempotencyKey} ms={card.retryAfterMs || card.countdownMs || 0} />
-        )}
       </div>
       {!props.compact && (
         <details>
@@ -79,6 +81,13 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
     </div>
   )
 }
+
+const ACCOUNT_WORDS =
+  /\b(401|403|unauthori[sz]ed|forbidden|accounts?|credentials?|keys?|tokens?|(sign|log)(ed|ged)?[- ]?in)\b/i
+
+/** A model on this PC has no account, and none helps with a missing file or a step that was stopped. */
+const mayBeAccount = ({ provider, redacted }: RecoveryCard) =>
+  provider ? provider !== 'local' : ACCOUNT_WORDS.test(redacted)
 
 const Outcome = ({ text, failed }: RetryOutcome) => (
   <ScrollingText role="status" data-tone={failed ? 'bad' : undefined}>
@@ -97,19 +106,16 @@ function FixLink({ label, action }: NonNullable<RecoveryCard['deepLink']>) {
   )
 }
 
-const SECOND = 1000
-
 /** Nothing starts by itself when it ends: the person decides. As a timer it is not read out every second. */
-function Countdown({ ms }: { ms: number }) {
-  const [end] = useState(() => Date.now() + ms)
-  const now = useNow(ms > 0 && Date.now() < end)
-  const seconds = Math.ceil((end - now) / SECOND)
+function Countdown({ ms, since }: { ms: number; since?: number }) {
+  const [end] = useState(() => (since ?? Date.now()) + ms)
+  const seconds = useSecondsUntil(end)
   return seconds > 0 ? <small role="timer">Worth trying again in {seconds}s</small> : null
 }
 
 async function copyDetails({ headline, plain, workSafeText, retryText, redacted }: RecoveryCard) {
   const { toast } = useAppStore.getState()
   const text = [headline, plain, workSafeText, retryText, '', 'Diagnostics (redacted):', redacted].join('\n')
-  if (await copyText(text)) toast('Details copied', 'ok')
+  if (await copyToClipboard(text)) toast('Details copied', 'ok')
   else toast('Could not copy details', 'bad')
 }

@@ -5,9 +5,9 @@ import { lowerFirst } from './words.ts'
 
 export type ActivityItem = ToolPart | ReasoningPart
 
-const ACTIVE = ['running', 'pending', 'awaiting_approval']
+const activeToolStatuses = ['running', 'pending', 'awaiting_approval']
 
-export const isActive = ({ status }: ToolPart) => ACTIVE.includes(status)
+export const isActive = ({ status }: ToolPart) => activeToolStatuses.includes(status)
 
 /** What a run of steps and thoughts is doing now. */
 interface Activity {

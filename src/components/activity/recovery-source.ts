@@ -9,7 +9,7 @@ export interface FailureSource {
   errorText?: string | null
   toolName?: string
   part?: ToolPart & { error?: string; recovery?: RecoveryCard }
-  message?: Partial<Pick<AssistantMessage, 'id' | 'error' | 'recovery'>>
+  message?: Partial<Pick<AssistantMessage, 'id' | 'error' | 'recovery' | 'endedAt'>>
 }
 
 export const failureText = ({ errorText, part, message }: FailureSource): string =>

@@ -1,14 +1,14 @@
 import { Cloud, Monitor } from 'lucide-react'
 import { memo } from 'react'
 import { type Agent, isActive } from '../../../common/agents/agent.ts'
-import { countNoun, factsLine } from '../../../common/text.ts'
+import { countNoun, factsLine, plainLine } from '../../../common/text.ts'
 import { RecoveryCardView } from '../activity/RecoveryCard.tsx'
 import { AgentPresenceOrb } from '../presence/orbs.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatTokens, totalTokens } from '../widgets/format.ts'
 import { Spinner } from '../widgets/marks.tsx'
 import { openAgent, stopAgent } from './commands.ts'
-import { agentLiveActivity, type LiveActivity, previewOf } from './live-activity.ts'
+import { agentLiveActivity, type LiveActivity } from './live-activity.ts'
 import { AgentStatusBadge, useRunTime } from './status.tsx'
 
 /** An agent that belongs to no swarm. */
@@ -33,7 +33,7 @@ export const AgentCard = memo(function AgentCard({ agent }: { agent: Agent }) {
       {activity && <Doing {...activity} />}
       {status === 'done' && result && (
         <p className="line-clamp-3 text-muted" dir="auto">
-          {previewOf(result)}
+          {plainLine(result)}
         </p>
       )}
       {status === 'error' && <AgentFailure agent={agent} compact />}
@@ -90,7 +90,7 @@ function Doing({ kind, text, waiting }: LiveActivity) {
 export function AgentFailure({ agent, compact }: { agent: Agent; compact?: boolean }) {
   const { id, error, recovery, endedAt } = agent
   // Dismissing it hides this one failure, not all that read alike.
-  const failure = { id: `${id}:${endedAt}` }
+  const failure = { id: `${id}:${endedAt}`, endedAt: endedAt ?? undefined }
   return (
     <RecoveryCardView
       compact={compact}

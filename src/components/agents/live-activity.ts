@@ -23,11 +23,3 @@ export function agentLiveActivity(agent: Agent): LiveActivity | undefined {
     if (activity?.tail) return { kind: KINDS[activity.kind], text: activity.tail }
   }
 }
-
-/** The beginning of a Markdown text as one plain line. */
-export const previewOf = (text: string) =>
-  text
-    .slice(0, 2 * TAILS.text)
-    .replace(/[#*|`-]{2,}|[#*`]/g, ' ')
-    .replace(/\s+/g, ' ')
-    .trim()

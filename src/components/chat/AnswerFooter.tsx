@@ -26,7 +26,12 @@ export function AnswerFooter(props: AnswerProps) {
       <Rating message={message} chatId={chatId}>
         <CopyButton label={t('copyReply')} text={text} />
         <SavedButtons message={message} chatId={chatId} />
-        <IconButton icon={Volume2} label="Read reply aloud" onClick={() => speakText(text)} />
+        <IconButton
+          icon={Volume2}
+          label="Read reply aloud"
+          disabled={!text}
+          onClick={() => speakText(text)}
+        />
         {offers(message, 'branch') && <BranchButton chatId={chatId} msgId={message.id} />}
         {isLast && offers(message, 'regenerate') && <RegenerateButton chatId={chatId} msgId={message.id} />}
         <Entries of={answerActions} {...props} />

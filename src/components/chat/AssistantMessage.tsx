@@ -1,6 +1,7 @@
 import { LampDesk, Link, Monitor } from 'lucide-react'
 import { memo, useCallback, useState } from 'react'
 import { isCard } from '../../../common/chats/cards.ts'
+import type { ComingRetry } from '../../../common/chats/messages.ts'
 import { modelOf } from '../../../common/documents.ts'
 import type { ProviderName } from '../../../common/models/models.ts'
 import { countNoun } from '../../../common/text.ts'
@@ -11,6 +12,7 @@ import { citationsOf } from '../reply/sources.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Entries } from '../widgets/Entries.tsx'
 import { modelLabel } from '../widgets/format.ts'
+import { useSecondsUntil } from '../widgets/hooks.ts'
 import { AnswerEnd } from './AnswerEnd.tsx'
 import { AnswerFooter } from './AnswerFooter.tsx'
 import { MessageParts } from './MessageParts.tsx'
@@ -30,11 +32,6 @@ export const AssistantMessage = memo(function AssistantMessage(props: AnswerProp
   return (
     <div className="chat-answer">
       <AnswerHeader {...props} />
-      {isLive && !parts.length && (
-        <p className="shimmer" role="status">
-          Working…
-        </p>
-      )}
       <MessageParts
         parts={parts}
         live={isLive}
@@ -45,6 +42,7 @@ export const AssistantMessage = memo(function AssistantMessage(props: AnswerProp
         onOpenSource={openSource}
         highlights={bookmark?.highlights}
       />
+      {isLive && <Pause retry={message.retry} hasBegun={parts.length > 0} />}
       <Entries of={answerNotes} {...props} />
       {count > 0 && (
         <ActionButton
@@ -70,6 +68,23 @@ export const AssistantMessage = memo(function AssistantMessage(props: AnswerProp
     </div>
   )
 })
+
+/** Why nothing is being written: the model has yet to begin, or could not answer and is asked again. */
+function Pause({ retry, hasBegun }: { retry?: ComingRetry; hasBegun: boolean }) {
+  const seconds = useSecondsUntil(retry?.at)
+  if (retry && seconds)
+    return (
+      <p className="text-muted" role="timer">
+        {retry.headline}. Retrying in {seconds}s, attempt {retry.attempt} of {retry.attempts}
+      </p>
+    )
+  if (hasBegun) return null
+  return (
+    <p className="shimmer" role="status">
+      Working…
+    </p>
+  )
+}
 
 const PLACES: Partial<Record<ProviderName, string>> = { local: '· this PC', hermes: '· Hermes Agent' }
 

@@ -10,6 +10,8 @@ import { ScrollingText } from '../widgets/ScrollingText.tsx'
 
 /** In milliseconds. */
 const REFRESH = 8000
+/** A model writes the summary, which may take a while. */
+const AT_WORK = 'Compacting…'
 
 interface ContextUse {
   /** Tokens, about. */
@@ -64,7 +66,10 @@ function ContextUsage({ chatId }: { chatId: string }) {
       setStatus(errorText(error))
     }
   }
-  const compact = () => act('/compact', compactionText)
+  const compact = () => {
+    setStatus(AT_WORK)
+    return act('/compact', compactionText)
+  }
   const undo = () => act('/compact/undo', () => 'Compaction undone; full history restored')
 
   const percent = context ? Math.min(100, Math.round(context.pct * 100)) : 0
@@ -80,7 +85,7 @@ function ContextUsage({ chatId }: { chatId: string }) {
         </div>
         <div>
           <span>{checkpoints.length ? countNoun(checkpoints.length, 'checkpoint') : 'no checkpoints'}</span>
-          <button type="button" className="link" disabled={isBusy} onClick={compact}>
+          <button type="button" className="link" disabled={isBusy || status === AT_WORK} onClick={compact}>
             Compact now
           </button>
           <button

@@ -4,5 +4,6 @@ import { useCopy } from '../widgets/copied.ts'
 
 export function CopyButton({ label, text }: { label: string; text: string }) {
   const [isCopied, copy] = useCopy()
-  return <IconButton icon={isCopied ? Check : Copy} label={label} onClick={() => copy(text)} />
+  const icon = isCopied ? Check : Copy
+  return <IconButton icon={icon} label={label} disabled={!text} onClick={() => copy(text)} />
 }

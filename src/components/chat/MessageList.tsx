@@ -57,7 +57,11 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
     if (next < 0) return
     choose(next)
     const article = view.current!.querySelector<HTMLElement>(`[data-message-index="${next}"]`)
-    article?.focus()
+    if (!article) return
+    article.focus({ preventScroll: true })
+    // One that is higher than the window is read from its start.
+    const isWhole = article.offsetHeight < view.current!.clientHeight
+    article.scrollIntoView({ block: isWhole ? 'center' : 'start', behavior: 'instant' })
   }
 
   return (

@@ -9,6 +9,7 @@ import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { inputClass } from '../widgets/fields.tsx'
 import { useEscape } from '../widgets/layers.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
+import { LaterMessages } from './LaterMessages.tsx'
 
 const MAX_NOTE = 500
 const QUESTION = 'What was wrong, or what should change?'
@@ -84,7 +85,8 @@ export function Rating({ message, chatId, children }: RatingProps) {
       )}
       {isOpen && (
         <NoteForm
-          id={`feedback-note-${id}`}
+          chatId={chatId}
+          msgId={id}
           note={note}
           setNote={setNote}
           isSaving={isSaving}
@@ -98,7 +100,8 @@ export function Rating({ message, chatId, children }: RatingProps) {
 }
 
 interface NoteFormProps {
-  id: string
+  chatId: string
+  msgId: string
   note: string
   setNote(note: string): void
   isSaving: boolean
@@ -107,8 +110,10 @@ interface NoteFormProps {
   onClose(): void
 }
 
-function NoteForm({ id, note, setNote, isSaving, canRegenerate, onSave, onClose }: NoteFormProps) {
+function NoteForm(props: NoteFormProps) {
+  const { chatId, msgId, note, setNote, isSaving, canRegenerate, onSave, onClose } = props
   const t = useUiText()
+  const id = `feedback-note-${msgId}`
   useEscape(true, onClose)
   return (
     <div className="chat-note-form">
@@ -124,6 +129,7 @@ function NoteForm({ id, note, setNote, isSaving, canRegenerate, onSave, onClose 
         value={note}
         onChange={(event) => setNote(event.target.value)}
       />
+      {canRegenerate && <LaterMessages chatId={chatId} msgId={msgId} />}
       <div className="actions">
         <ActionButton size="sm" variant="primary" disabled={isSaving} onClick={() => onSave(false)}>
           Save feedback

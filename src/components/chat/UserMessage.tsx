@@ -58,7 +58,7 @@ function Attachment(props: AttachmentProps) {
   const chip = (
     <AttachmentChip
       attachment={props.attachment}
-      onAnnotate={(picture) => openScreenViewer([picture], props.chatId)}
+      onAnnotate={(file) => openScreenViewer([file], props.chatId)}
     />
   )
   return <Guard fallback={chip}>{View ? <View {...props} /> : chip}</Guard>

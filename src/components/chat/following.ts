@@ -33,6 +33,8 @@ export function useFollowing(hasMessages: boolean): Following {
   const view = useRef<HTMLElement>(null)
   const content = useRef<HTMLDivElement>(null)
   const isFollowing = useRef(true)
+  /** Text is selected, and what can be done with it is offered beside it: it has to stand still. */
+  const isChosen = useRef(false)
   const [isAway, setAway] = useState(false)
 
   const follow = useCallback((yes: boolean) => {
@@ -40,6 +42,7 @@ export function useFollowing(hasMessages: boolean): Following {
     setAway(!yes)
   }, [])
   const toEnd = useCallback(() => {
+    isChosen.current = false
     follow(true)
     view.current?.scrollTo({ top: view.current.scrollHeight, behavior: 'instant' })
   }, [follow])
@@ -68,12 +71,16 @@ export function useFollowing(hasMessages: boolean): Following {
     const onClick = ({ target }: Event) => {
       if (target instanceof Element && target.closest(UNFOLDS)) hold()
     }
+    const onSelection = () => {
+      const selection = getSelection()
+      isChosen.current = !!selection && !selection.isCollapsed && grower.contains(selection.anchorNode)
+    }
 
     const approach = (now: number) => {
       frame = 0
       if (!isFollowing.current) return
       const rest = distance()
-      if (now < heldUntil) return follow(rest < NEAR_END)
+      if (now < heldUntil || isChosen.current) return follow(rest < NEAR_END)
       const isStill = rest > FAR || rest < 2 || getComputedStyle(scroller).getPropertyValue('--calm') === '0s'
       const share = 1 - Math.exp(-Math.max(FRAME, now - drawnAt) / GLIDE)
       scroller.scrollTop += isStill ? rest : Math.ceil(rest * share)
@@ -94,6 +101,7 @@ export function useFollowing(hasMessages: boolean): Following {
     scroller.addEventListener('wheel', onWheel, { passive: true })
     scroller.addEventListener('touchmove', hold, { passive: true })
     scroller.addEventListener('click', onClick, true)
+    document.addEventListener('selectionchange', onSelection)
     return () => {
       observer.disconnect()
       cancelAnimationFrame(frame)
@@ -101,6 +109,7 @@ export function useFollowing(hasMessages: boolean): Following {
       scroller.removeEventListener('wheel', onWheel)
       scroller.removeEventListener('touchmove', hold)
       scroller.removeEventListener('click', onClick, true)
+      document.removeEventListener('selectionchange', onSelection)
     }
   }, [follow, hasMessages])
 

@@ -12,29 +12,29 @@ const MINUTE = 60
 const ROUGH = 5
 
 const STUDIO = 'Zavoru Zozeva'
-const SOURCES = new Map([
+const mediaSourceLabels = new Map([
   ['studio', STUDIO],
   ['brennic', 'Brennic AI'],
 ])
 
-function roughly(seconds: number): string {
+function roughSeconds(seconds: number): string {
   if (seconds >= MINUTE) return `${Math.round(seconds / MINUTE)} min`
   return `${Math.max(ROUGH, Math.round(seconds / ROUGH) * ROUGH)} s`
 }
 
-const clock = (seconds: number) =>
+const clockText = (seconds: number) =>
   `${Math.floor(seconds / MINUTE)}:${String(Math.floor(seconds % MINUTE)).padStart(2, '0')}`
 
 export function stateLine(job: MediaJobView, pc: string, since: number): string {
   const { status, position, elapsedS, expectedS, etaS, error } = job
-  const left = etaS === null ? '' : roughly(Math.max(LEAST_LEFT_S, etaS - since))
+  const left = etaS === null ? '' : roughSeconds(Math.max(LEAST_LEFT_S, etaS - since))
   switch (status) {
     case 'writing':
       return 'Writing the prompt…'
     case 'queued':
       return `${position ? `${position} ahead of it` : 'Next in line'} on ${pc}${left && ` · ready in about ${left}`}`
     case 'running':
-      return `Making on ${pc} · ${clock(elapsedS + since)} of about ${roughly(expectedS)}${left && ` · about ${left} left`}`
+      return `Making on ${pc} · ${clockText(elapsedS + since)} of about ${roughSeconds(expectedS)}${left && ` · about ${left} left`}`
     case 'done':
       return 'Done: it is in the chat'
     default:
@@ -42,7 +42,7 @@ export function stateLine(job: MediaJobView, pc: string, since: number): string 
   }
 }
 
-const whose = ({ source, kind }: RunnerItem) => `${SOURCES.get(source) ?? 'another app'} ${kind}`
+const whose = ({ source, kind }: RunnerItem) => `${mediaSourceLabels.get(source) ?? 'another app'} ${kind}`
 
 /** What the media PC has to do for others; empty when nothing. */
 export function othersLine(queue: MediaQueueSnapshot['queue'], since: number): string {
@@ -51,9 +51,9 @@ export function othersLine(queue: MediaQueueSnapshot['queue'], since: number): s
   const waiting = others.filter((item) => item !== running)
   const { videos, photos } = studioWaiting ?? {}
   const backlog = [videos && countNoun(videos, 'video'), photos && countNoun(photos, 'photo')].filter(Boolean)
-  const expected = running?.expectedS ? ` of about ${roughly(running.expectedS)}` : ''
+  const expected = running?.expectedS ? ` of about ${roughSeconds(running.expectedS)}` : ''
   return [
-    running && `making a ${whose(running)} (${clock((running.elapsedS ?? 0) + since)}${expected})`,
+    running && `making a ${whose(running)} (${clockText((running.elapsedS ?? 0) + since)}${expected})`,
     waiting.length && `${waiting.length} more waiting (${waiting.map(whose).join(', ')})`,
     backlog.length && `${STUDIO} has ${backlog.join(' and ')} after that`,
   ]

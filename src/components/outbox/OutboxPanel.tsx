@@ -43,6 +43,7 @@ export function OutboxPanel() {
           {items.map((item) => (
             <li key={item.id}>
               <Entry item={item} onEdit={() => setEditedId(item.id)} />
+              {item.error && <small data-tone="warn">Did not go out: {item.error}</small>}
               {item.id === editedId && <Editor item={item} onClose={() => setEditedId(null)} />}
             </li>
           ))}

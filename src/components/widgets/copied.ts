@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { copyText } from './copy.ts'
+import { copyToClipboard } from './copy.ts'
 
 const SHOWN = 1500
 
@@ -12,7 +12,7 @@ export function useCopy(shownMs = SHOWN): [copied: boolean, copy: (text: string)
     return () => clearTimeout(timer)
   }, [copies, shownMs])
   const copy = async (text: string) => {
-    const isCopied = await copyText(text)
+    const isCopied = await copyToClipboard(text)
     if (isCopied) setCopies((count) => count + 1)
     return isCopied
   }

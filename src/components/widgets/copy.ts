@@ -6,8 +6,9 @@ const WAYS: ((text: string) => Promise<boolean> | boolean | undefined)[] = [
   byCommand,
 ]
 
-/** Puts a text on the clipboard; false when the system refused in every way. */
-export async function copyText(text: string): Promise<boolean> {
+/** Puts a text on the clipboard; false when there is none, or when the system refused in every way. */
+export async function copyToClipboard(text: string): Promise<boolean> {
+  if (!text) return false
   for (const way of WAYS) {
     try {
       if (await way(text)) return true

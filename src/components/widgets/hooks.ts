@@ -34,6 +34,12 @@ export function useGrowing(count: number, step: number): number {
   return drawn
 }
 
+/** Counts down to a time; 0 once it has come. */
+export function useSecondsUntil(time = 0): number {
+  useNow(Date.now() < time)
+  return Math.max(0, Math.ceil((time - Date.now()) / SECOND))
+}
+
 /** The time, refreshed while `active`. */
 export function useNow(active: boolean, intervalMs = SECOND): number {
   const [now, setNow] = useState(Date.now)

@@ -43,6 +43,9 @@ onEvents({
       changePart(chat, msgId, index, (part) => ({ ...part, ...patch }) as MessagePart),
     ),
 
+  'msg.retry': ({ chatId, msgId, retry }, set) =>
+    changeChat(set, chatId, (chat) => withField(chat, msgId, 'retry', retry)),
+
   'msg.done'({ chatId, msgId, ...end }, set, get) {
     const target = { chatId }
     if (end.status === 'done') {

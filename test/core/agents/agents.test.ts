@@ -249,3 +249,27 @@ test("the person's question goes before the requests of agents", async () => {
   await model.answer('Hello')
   expect((await answer).status).toBe('done')
 })
+
+test("at a local server the person's question goes before what has not begun there", async () => {
+  const local = { provider: 'local', id: 'practice', server: 'fake' } as const
+  await using bench = await start({ settings: { chatModel: local, agentModel: local } })
+  const model = holdAnswers(bench.model)
+  const asked = () => bench.model.calls.map(taskOf)
+  const rest = Promise.withResolvers<void>()
+  for (const task of numbered(3)) await startAgent(bench, task)
+  await expect.poll(() => asked().toSorted()).toEqual(numbered(3))
+  await model.answer('Task 1', { text: ['One ', rest.promise, 'two.'] })
+  const { id } = await bench.post('/api/chats')
+  await bench.patch(`/api/chats/${id}`, { title: 'Named' })
+
+  const answer = bench.ask(id, 'Hello')
+  await model.asked('Hello')
+  expect(asked()).toHaveLength(4)
+  await model.answer('Hello')
+  expect((await answer).status).toBe('done')
+  await expect.poll(() => asked().slice(4).toSorted()).toEqual(['Task 2', 'Task 3'])
+  rest.resolve()
+  await model.answer('Task 2')
+  await model.answer('Task 3')
+  await expect.poll(() => statuses(bench)).toEqual(['done', 'done', 'done'])
+})

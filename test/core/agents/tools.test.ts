@@ -110,7 +110,9 @@ test('members of an organisation reach only their own agents and files', async (
   }
   const swarm = { swarm_name: 'Bob', goal: 'Read', count: 1, areas: ['a'], attachment_ids: [upload.id] }
   expect(await step('spawn_swarm', { ...swarm, context_paths: ['/etc'] })).toContain('not available here')
-  await step('spawn_swarm', swarm)
+  expect(await step('spawn_swarm', { ...swarm, reconcile: false })).toContain(
+    'When they finish, a summary is posted in this chat automatically. Tell',
+  )
   await step('spawn_agent', { name: 'Bob', task: 'Read', attachment_ids: [upload.id] })
   await bob.post('/api/agents', { task: 'Join', swarmId, attachments: [upload] })
   const own = await allAgents(bob)

@@ -79,6 +79,7 @@ test('a failure ends the pass; later items overtake it, and it waits longer each
   expect(sent).toEqual(['a'])
   await outbox.drain()
   expect(sent).toEqual(['a', 'c'])
+  expect(outbox.list()).toMatchObject([{ id: 'b', attempts: 1, error: 'refused' }])
   for (const wait of [5000, 15_000, 60_000, 60_000]) {
     expect(outbox.list()[0].nextAt - Date.now()).toBe(wait)
     vi.advanceTimersByTime(wait)

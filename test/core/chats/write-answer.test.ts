@@ -14,7 +14,7 @@ const textOf = ({ content }: ModelMessage) =>
     ? content
     : content.map((part) => (part.type === 'text' ? part.text : '')).join('\n')
 
-test('a refusal is waited out as long as the provider wants, and the person sees nothing of it', async () => {
+test('a refusal is waited out as long as the provider wants, and leaves no trace in the answer', async () => {
   await using bench = await start()
   bench.model.reply({ status: 429, retryAfter: 1 }, 'Here you are.')
   const { id } = await bench.post('/api/chats')

@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import type { MessagePart, ToolPart } from '../../../common/chats/messages.ts'
 import type { ModelMessage, ModelRef } from '../../../common/models/models.ts'
+import { estimateTokens } from '../../../common/tokens.ts'
 import type { Sink, ToolDefinition } from '../../../common/tools.ts'
 import { type LoopOptions, runLoop } from '../../../core/loop/loop.ts'
 import type { Answer } from '../../fakes/model-server.ts'
@@ -149,6 +150,15 @@ test('a small window holds the question in every step, beside many tools and lon
     const made = messages.flatMap((message: ModelMessage) => message.tool_calls ?? []).length
     expect(messages.filter(({ role }: ModelMessage) => role === 'tool')).toHaveLength(made)
   }
+})
+
+test('after the last step, too, the request fits the window', async () => {
+  const read = fakeTool('read', { run: async () => 'word '.repeat(10_000) })
+  const calls = { text: '', tools: Array.from({ length: 5 }, () => ({ name: 'read' })) }
+  bench.model.reply(calls, calls, 'Read.')
+  const { requests } = await run([read], { ref: LOCAL, maxSteps: 2 })
+  expect(requests).toHaveLength(3)
+  expect(estimateTokens(requests[2].messages)).toBeLessThan(32_768)
 })
 
 test('tools of the local agent server show as steps and never go back to a model', async () => {

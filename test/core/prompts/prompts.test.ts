@@ -98,6 +98,15 @@ test('only tools that the request carries are promised', () => {
   expect(prompt).toContain('- Diagrams and charts: ')
 })
 
+test('whoever runs agents on a model of this PC is not told that they run elsewhere', () => {
+  app.store.settings.agentModel = { provider: 'local', id: 'small' }
+  const prompt = chatPrompt(['spawn_agents'])
+  expect(prompt).toContain(
+    "Background agents run on the local model small on this PC's GPU. The user watches",
+  )
+  expect(prompt).not.toContain('Divazud')
+})
+
 test('a private chat counts no memory as used, and is not told to save playbooks', () => {
   const chat = app.store.createChat(app.store.settings.chatModel, null, null, { private: true })
   const prompt = chatSystemPrompt(app, chat, { tools: tools('save_playbook') })

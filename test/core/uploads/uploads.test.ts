@@ -50,6 +50,7 @@ test.each([
 
 test.each([
   ['logo.svg', 'image/svg+xml', '<svg/>', expect.stringContaining('```svg\n<svg/>')],
+  ['photo.heic', 'image/heic', 'x', expect.stringContaining('binary file (image/heic, 1 bytes) saved at')],
   ['main.ts', 'video/mp2t', 'let a = 1', expect.stringContaining('```ts\nlet a = 1')],
   ['show.ts', 'video/mp2t', 'G@\0\x10\0\0', expect.stringContaining('video file')],
 ])('%s, which a browser calls %s, reaches a model as what it is', async (name, mime, content, sent) => {
@@ -59,9 +60,11 @@ test.each([
 test('a file that cannot be read is stored all the same', async () => {
   const meta = await saveUpload(store, 'bad.pdf', undefined, Buffer.from('nonsense'))
   expect(meta.extractError).toBe('Invalid PDF structure.')
-  expect(await read(meta)).toEqual([
-    expect.stringMatching(/^\[Attachment "bad.pdf": PDF with no extractable/),
-  ])
+  // A service that reads PDF files itself would refuse this one, and the chat with it.
+  for (const model of [undefined, ROUTER])
+    expect(await read(meta, model)).toEqual([
+      '[Attachment "bad.pdf": PDF that cannot be opened: Invalid PDF structure.]',
+    ])
 })
 
 test('a Word file reaches the model with its last paragraph', async () => {

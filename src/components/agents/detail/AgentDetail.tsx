@@ -7,7 +7,7 @@ import { MessageParts } from '../../chat/MessageParts.tsx'
 import { MessageMarkdown } from '../../reply/MessageMarkdown.tsx'
 import { SourcesDrawer } from '../../reply/SourcesDrawer.tsx'
 import { ActionButton, IconButton } from '../../widgets/buttons.tsx'
-import { copyText } from '../../widgets/copy.ts'
+import { copyToClipboard } from '../../widgets/copy.ts'
 import { ScrollingText } from '../../widgets/ScrollingText.tsx'
 import { PanelHeader } from '../../widgets/SidePanel.tsx'
 import { Tabs } from '../../widgets/Tabs.tsx'
@@ -149,7 +149,7 @@ function Export({ id }: { id: string }) {
 
 async function copyReport(text: string): Promise<void> {
   const { toast } = useAppStore.getState()
-  if (await copyText(text)) toast('Report copied', 'ok')
+  if (await copyToClipboard(text)) toast('Report copied', 'ok')
   else toast('Could not copy the report', 'bad')
 }
 

@@ -3,7 +3,7 @@ import { memo, useState } from 'react'
 import { type Agent, isActive } from '../../../../common/agents/agent.ts'
 import { countsFor, type SwarmStatusCounts } from '../../../../common/agents/graph.ts'
 import { byRole, finalReconciler, tokensOf } from '../../../../common/agents/swarm.ts'
-import { countNoun, factsLine } from '../../../../common/text.ts'
+import { countNoun, factsLine, plainLine } from '../../../../common/text.ts'
 import { api } from '../../../api/client.ts'
 import { later } from '../../../slots/later.ts'
 import { isLimitedWebUser } from '../../../store/start.ts'
@@ -17,7 +17,6 @@ import { useNow } from '../../widgets/hooks.ts'
 import { Meter } from '../../widgets/marks.tsx'
 import { toastFailure } from '../../widgets/toast-failure.ts'
 import { openAgent } from '../commands.ts'
-import { previewOf } from '../live-activity.ts'
 import { lookOf, StatusSign } from '../status.tsx'
 import { AgentRows } from './AgentRows.tsx'
 import { Steering } from './Steering.tsx'
@@ -137,7 +136,8 @@ function Facts({ swarmId, members, swarm }: SwarmCardProps & { swarm: Swarm }) {
   )
 }
 
-function StopOrReconcile({ swarmId, swarm: { name, final, isLive } }: { swarmId: string; swarm: Swarm }) {
+function StopOrReconcile({ swarmId, swarm }: { swarmId: string; swarm: Swarm }) {
+  const { name, workers, final, isLive } = swarm
   const post = (what: string) =>
     toastFailure(api(`/api/swarms/${swarmId}/${what}`, { method: 'POST', body: {} }))
   const reconcile = async () => {
@@ -155,7 +155,8 @@ function StopOrReconcile({ swarmId, swarm: { name, final, isLive } }: { swarmId:
   ) : (
     <ActionButton
       size="sm"
-      variant={final ? 'default' : 'primary'}
+      // A study combines the reports of its agents itself.
+      variant={final || workers[0]?.staged ? 'default' : 'primary'}
       aria-label={`Reconcile ${name}`}
       onClick={reconcile}
     >
@@ -179,7 +180,7 @@ function CombinedAnswer({ final }: { final: Agent }) {
       </strong>
       {preview && (
         <span className="line-clamp-3 text-muted" dir="auto">
-          {previewOf(preview)}
+          {plainLine(preview)}
         </span>
       )}
     </button>

@@ -95,7 +95,6 @@ test('a failed step explains itself, runs again once per press, and stays dismis
   expect(await textOf(page, '.activity li')).toContain(
     "Using read tides didn't work — The service timed out details",
   )
-  expect(await textOf(page, '.activity-recovery')).toContain('Worth trying again in')
   const outcome = (text: string) => page.waitForSelector(`.activity-recovery ::-p-text(${text})`)
   await press(page, 'Retry this step')
   await outcome('The service timed out')
@@ -115,6 +114,22 @@ test('a failed step explains itself, runs again once per press, and stays dismis
   await say(page, 'And tomorrow?')
   await press(page, 'Show steps (1)')
   await page.waitForSelector('.activity-recovery')
+})
+
+test('a busy model: when it is asked again, and after the last attempt when the person may', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  bench.model.reply({ status: 429, retryAfter: 60 })
+  await say(page, 'Hello?')
+  await page.waitForSelector('.chat-messages ::-p-text(Rate limited. Retrying in)')
+  await press(page, 'Stop')
+  await page.waitForSelector('.chat-messages ::-p-text(Stopped.)')
+
+  bench.app.models.retryDelay = () => 0
+  bench.model.answer = { status: 429 }
+  await say(page, 'And now?')
+  await page.waitForSelector('.activity-recovery ::-p-text(Worth trying again in)')
+  expect(await textOf(page, '.activity-recovery')).toMatch(/^Rate limited Worth trying again in [5-9]\ds/)
 })
 
 test('another model takes over a failed answer', async () => {

@@ -14,7 +14,7 @@ const SETTLING = 10
  * Offers to keep a passage that the person selects in an answer: when the selection toolbar hands it over, or at
  * once where that is switched off. It stands once in the window.
  */
-export function SelectionBookmark() {
+export function SelectionBookmarkPopover() {
   const [chosen, choose] = useState<ChosenText | null>(null)
   const [note, setNote] = useState('')
   const isOpen = !!chosen

@@ -11,7 +11,7 @@ import { toastFailure } from '../widgets/toast-failure.ts'
 const MAX_TEXT = 160
 
 /** The messages that the person pinned, in front of the first one. */
-export function PinnedMessages({ chatId }: BarProps) {
+export function PinnedMessagesBar({ chatId }: BarProps) {
   const pinned = useShownChat(
     chatId,
     useShallow((chat) => chat.messages.filter((message) => message.bookmark?.pinned)),

@@ -1,0 +1,47 @@
+import { expect, test, vi } from 'vitest'
+import { LocalLine } from '../../../core/models/local-line.ts'
+import { inBackground } from '../../../core/system/background.ts'
+
+const MINUTES = 60_000
+
+/** A request that gets no answer, and fails as a real one does after half an hour of silence. */
+function unanswered(signal?: AbortSignal): Promise<never> {
+  return new Promise((_, fail) => {
+    signal?.addEventListener('abort', () => fail(new Error('aborted')))
+    setTimeout(() => fail(new Error('silent')), 30 * MINUTES)
+  })
+}
+
+test('an agent stands in line for longer than a server may be silent, while that answers others', async () => {
+  vi.useFakeTimers()
+  try {
+    const line = new LocalLine()
+    const send = vi.fn(unanswered)
+    const waiting = expect(inBackground(() => line.run(send))).rejects.toThrow('silent')
+    await vi.advanceTimersByTimeAsync(20 * MINUTES)
+    await inBackground(() => line.run(async (_, onPiece) => onPiece()))
+    await vi.advanceTimersByTimeAsync(20 * MINUTES)
+    expect(send).toHaveBeenCalledTimes(2)
+    await vi.advanceTimersByTimeAsync(20 * MINUTES)
+    await waiting
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
+test('of a swarm only a few requests wait at the server, and more follow as it answers', async () => {
+  const line = new LocalLine()
+  const answers: (() => void)[] = []
+  const stop = new AbortController()
+  const send = (signal: AbortSignal | undefined, onPiece: () => void) => {
+    answers.push(onPiece)
+    return new Promise<void>((_, fail) => signal?.addEventListener('abort', () => fail(new Error('aborted'))))
+  }
+  const all = Array.from({ length: 20 }, () => inBackground(() => line.run(send, stop.signal)))
+  await expect.poll(() => answers.length).toBe(8)
+  for (const begin of answers.slice(0, 3)) begin()
+  await expect.poll(() => answers.length).toBe(11)
+  stop.abort()
+  expect((await Promise.allSettled(all)).every(({ status }) => status === 'rejected')).toBe(true)
+  expect(answers).toHaveLength(11)
+})
