@@ -8,9 +8,11 @@ import {
   chooseOption,
   focusField,
   holdForms,
+  keepListsShut,
   pointAt,
   releaseForms,
   scrollPage,
+  setDate,
   uploadField,
 } from './page-scripts.js'
 import type { BrowserTab } from './tab.ts'
@@ -30,6 +32,15 @@ const AFTER = {
 const LOAD = { page: 30_000, history: 10_000, click: 8000 }
 
 const SCREENS = 0.8
+
+/** How each kind of field wants its value written. */
+const DATES: Record<string, string> = {
+  date: '2026-12-24',
+  time: '14:30',
+  'datetime-local': '2026-12-24T14:30',
+  month: '2026-12',
+  week: '2026-W52',
+}
 
 type Who = InTab & { byPerson?: boolean }
 
@@ -118,10 +129,18 @@ export async function type(tab: BrowserTab, ref: number | undefined, text: strin
   if (field === 'gone') throw gone(ref)
   if (field === 'no field')
     throw new Error(`Element [${ref}] takes no text; choose a field from a new snapshot.`)
-  if (text) await send(tab, { type: 'text', text })
+  if (text && !(await typeDate(tab, text))) await send(tab, { type: 'text', text })
   if (submit) await press(tab, 'enter', options)
   await tab.pause(AFTER.type)
   return placeOf(tab)
+}
+
+/** False when the focused field is none for a date or a time. */
+async function typeDate(tab: BrowserTab, text: string): Promise<boolean> {
+  const date = await tab.call<{ type: string; isSet: boolean } | null>(setDate, { text })
+  if (date && !date.isSet)
+    throw new Error(`The field takes only a ${date.type} such as ${DATES[date.type]}, so it is empty now.`)
+  return !!date
 }
 
 export async function select(tab: BrowserTab, ref: number, value: string): Promise<{ selected: string }> {
@@ -131,8 +150,11 @@ export async function select(tab: BrowserTab, ref: number, value: string): Promi
 }
 
 export async function press(tab: BrowserTab, keys: string, options: InputOptions): Promise<PagePlace> {
+  const key = keyInput(keys)
   tab.markDriven()
-  await sendUnlessForm(tab, options, keyInput(keys))
+  // A page that is just leaving has no list to open.
+  await tab.call(keepListsShut).catch(() => {})
+  await sendUnlessForm(tab, options, key)
   await tab.pause(AFTER.key)
   return placeOf(tab)
 }

@@ -145,6 +145,27 @@ export function focusField({ ref, clear, secret }) {
   return 'ready'
 }
 
+/** Fields for dates and times take no text, only a whole value. Nothing when the focused one is another. */
+export function setDate({ text }) {
+  const field = document.activeElement
+  if (!/^(date|time|datetime-local|month|week)$/.test(field.type)) return null
+  field.value = text.trim()
+  for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }))
+  return { type: field.type, isSet: !!field.value }
+}
+
+/** Keys that open the engine's lists and calendars: those would come onto the person's screen. */
+export function keepListsShut() {
+  const listener = { capture: true, signal: AbortSignal.timeout(1500) }
+  const isOpener = ({ key, altKey }) => [' ', 'F4'].includes(key) || (altKey && /^Arrow(Up|Down)$/.test(key))
+  const hasList = ({ type }) => /^(select-one|color|date|time|datetime-local|month|week)$/.test(type)
+  addEventListener(
+    'keydown',
+    (event) => isOpener(event) && hasList(event.target) && event.preventDefault(),
+    listener,
+  )
+}
+
 /** Until `releaseForms`, no form is sent, and its own handlers hear nothing. It lapses, should that call be lost. */
 export function holdForms({ ms }) {
   const hold = { end: new AbortController(), wasNeeded: false }

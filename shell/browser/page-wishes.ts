@@ -28,11 +28,17 @@ export function answerPage(tab: BrowserTab, view: WebView): void {
     tab.markDriven(false)
     browser.shell.window?.send('onBrowserKeyboard', 'page')
   })
+  view.on('scrolled', () => browser.touch())
   view.on('leave', () => {
     if (!view.hasKeyboard()) return
     view.setKeyboard(false)
     browser.shell.window?.send('onBrowserKeyboard', 'address')
   })
+}
+
+function giveKeyboard({ view, browser }: BrowserTab): void {
+  view?.setKeyboard(true)
+  if (view?.hasKeyboard()) browser.shell.window?.send('onBrowserKeyboard', 'page')
 }
 
 /** To the driver with its next reply, else to the person. */
@@ -43,13 +49,17 @@ function tell(tab: BrowserTab, sentence: string): void {
 }
 
 export function answerDialog(tab: BrowserTab, dialog: PageDialog): void {
-  const { type, answer } = dialog
+  const { type, answer, over } = dialog
   const message = tab.secrets.hide(dialog.message).slice(0, MESSAGE_SHOWN)
   if (!tab.isUnattended) {
-    if (tab.browser.views.embedded) return
+    if (tab.browser.views.embedded) {
+      // The press that led away went to a button of the panel; Enter and Escape are meant for the question.
+      if (type === 'beforeunload') giveKeyboard(tab)
+      return
+    }
     // A picture of a page shows none of its dialogs.
     const question = `${hostOfUrl(tab.page.url) || 'The page'} says: ${message || 'Leave this page?'}`
-    void tab.askPerson(question, { allow: 'OK', deny: 'Cancel' }).then(answer)
+    void tab.askPerson(question, { allow: 'OK', deny: 'Cancel' }, over).then(answer)
   } else if (type === 'beforeunload') {
     // Saying no would keep the driver on this page for good.
     answer(true)
@@ -65,9 +75,10 @@ export function answerDialog(tab: BrowserTab, dialog: PageDialog): void {
 
 /** A driver keeps track of one page; the person gets a tab, as in any browser. */
 function openPopup(tab: BrowserTab, view: WebView, url: string): void {
-  if (tab.owner || tab.isUnattended) {
-    if (POPUP.test(url)) view.load(url).catch(() => {})
-  } else if (POPUP.test(url) || url === BLANK_PAGE) tab.browser.newTab(url, null, { identity: tab.identity })
+  // No page can ask for an empty tab: the person has pressed the key for one.
+  const isPersons = url === BLANK_PAGE || (POPUP.test(url) && !tab.owner && !tab.isUnattended)
+  if (isPersons) tab.browser.newTab(url, null, { identity: tab.identity })
+  else if (POPUP.test(url)) view.load(url).catch(() => {})
 }
 
 async function handOver(tab: BrowserTab, view: WebView, address: string): Promise<void> {

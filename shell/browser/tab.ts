@@ -158,11 +158,16 @@ export class BrowserTab {
     if (signal?.aborted) throw Object.assign(new Error('Stopped'), { code: 'STOPPED' })
   }
 
-  /** Puts a page's wish on a card. Closing the tab takes it back, as a no. */
-  async askPerson(summary: string, labels: { allow: string; deny: string }): Promise<boolean> {
+  /** Puts a page's wish on a card. Closing the tab takes it back, as a no, and so does the signal. */
+  async askPerson(
+    summary: string,
+    labels: { allow: string; deny: string },
+    signal = this.life.signal,
+  ): Promise<boolean> {
     const question = { tool: 'browser_page', risk: 'handoff', ctx: { via: 'a page in the browser' } } as const
     const { approvals } = this.browser.app
-    return (await approvals.request({ ...question, summary, labels, signal: this.life.signal })) === 'allow'
+    const until = AbortSignal.any([signal, this.life.signal])
+    return (await approvals.request({ ...question, summary, labels, signal: until })) === 'allow'
   }
 
   /** Lets the page respond to an action. */

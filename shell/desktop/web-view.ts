@@ -11,6 +11,8 @@ export interface PageDialog {
   type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'
   message: string
   answer(accept: boolean): void
+  /** Fires when it is over: answered, or gone with its page. */
+  over: AbortSignal
 }
 
 export interface WebViewEvents {
@@ -26,6 +28,8 @@ export interface WebViewEvents {
   download: [name: string]
   /** The person has clicked into it. */
   pressed: []
+  /** The person turns the wheel over it. */
+  scrolled: []
   /** The person wants the keyboard back in the program. */
   leave: []
   /** `lost`: nobody closed it, it went with its engine or its window. */

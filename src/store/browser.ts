@@ -37,7 +37,12 @@ interface BrowserSlice {
   /** Shows an address in the panel, in its tab if it has one. Tells of a failure itself. */
   navigateBrowser(url: string): void
   setTakenOver(tabId: string, takenOver: boolean): Promise<void>
+  /** The person is at the panel: for a while no agent's tab takes the place of theirs. */
+  noteBrowserUse(): void
 }
+
+/** Milliseconds between two notes that the person is still there. */
+const USE_NOTED = 5000
 
 export const NO_TIMELINE: Timeline = { entries: [], takenOver: false, note: '' }
 const NO_TABS: BrowserState = { tabs: [], active: null, visible: false, driver: null }
@@ -56,7 +61,11 @@ atStart({
 
 onEvents({
   'browser.state': (browser, set) => set({ browser }),
-  'browser.show': (_, __, get) => get().setUi({ right: 'browser' }),
+  'browser.show'(_, set, get) {
+    // A chat that opens the panel means its page. Whoever has it open may be at the start view.
+    if (get().ui.right !== 'browser') set({ browserStartView: false })
+    get().setUi({ right: 'browser' })
+  },
   // The person is asked about a form, which the start view must not hide.
   'approval.request': ({ tool }, set) => {
     if (tool === 'signup_submit' || tool === 'signup_needs_you') set({ browserStartView: false })
@@ -80,6 +89,7 @@ export const browser: Slice<BrowserSlice> = (set, get) => {
     if (get().browser === before) set({ browser: { ...NO_TABS, ...reply } })
   }
 
+  let noted = 0
   return {
     browser: NO_TABS,
     browserStartView: false,
@@ -118,5 +128,12 @@ export const browser: Slice<BrowserSlice> = (set, get) => {
 
     setTakenOver: (tabId, takenOver) =>
       api(`/api/browser/${takenOver ? 'takeover' : 'handover'}`, { method: 'POST', body: { tabId } }),
+
+    noteBrowserUse() {
+      if (Date.now() - noted < USE_NOTED) return
+      noted = Date.now()
+      // A command without an action.
+      api('/api/browser/command', { method: 'POST', body: {} }).catch(() => {})
+    },
   }
 }

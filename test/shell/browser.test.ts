@@ -99,8 +99,18 @@ test('the page fills its place in the panel, and keys go where the person last c
     await press(key)
   }
   await expect.poll(typed).toEqual(['a', 'bc'])
+  const hasFocus = () => inInterface('document.activeElement.ariaLabel')
   await press('ctrl+l')
-  await expect.poll(() => inInterface('document.activeElement.ariaLabel')).toBe('Address bar')
+  await expect.poll(hasFocus).toBe('Address bar')
+
+  // A tab of the person's own, also out of a chat's.
+  await click(...inPage)
+  await expect.poll(hasFocus).toContain('the page')
+  await press('ctrl+t')
+  await expect.poll(hasFocus).toBe('Address bar')
+  expect(shell.browser!.tab().owner).toBe(null)
+  shell.browser!.closeTab()
+  await expect.poll(pageIsSeen).toBe(true)
   expect(await screen.windows()).toBe(1)
 })
 

@@ -16,6 +16,7 @@ export function BrowserPanel() {
   const isStart = useAppStore((state) => state.browserStartView)
   useEffect(() => void useAppStore.getState().refreshBrowser(), [])
   const shown = isStart ? undefined : tab
+  const { noteBrowserUse } = useAppStore.getState()
   return (
     <aside
       id={ELEMENT_IDS.browserPanel}
@@ -23,6 +24,8 @@ export function BrowserPanel() {
       aria-label="DADUV Browser"
       data-drop-target="browser"
       tabIndex={-1}
+      onPointerDown={noteBrowserUse}
+      onKeyDown={noteBrowserUse}
     >
       <TabStrip shownId={shown?.id} />
       <Toolbar tab={tab} />

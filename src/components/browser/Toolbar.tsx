@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, Bot, RotateCw } from 'lucide-react'
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useEffect, useState } from 'react'
 import { BLANK_PAGE, type TabState } from '../../../common/browser.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
@@ -16,6 +16,11 @@ export function Toolbar({ tab }: { tab?: TabState }) {
   const driver = useAppStore((state) => state.browser.driver)
   const go = (action: 'back' | 'forward' | 'reload') => () =>
     toastFailure(useAppStore.getState().commandBrowser({ action }))
+  const emptyTab = tab?.url === BLANK_PAGE && !tab.owner && tab.id
+  useEffect(() => {
+    // It waits for an address; whoever is typing somewhere else is left alone.
+    if (emptyTab && document.activeElement?.matches('body, .browser-page')) focusAddressBar()
+  }, [emptyTab])
   return (
     <div className="browser-bar">
       <IconButton

@@ -109,7 +109,7 @@ export function BrenvaultCard() {
           connected={installed && isSetUp}
           otherwise={installed ? 'Not set up on this PC' : 'Not installed'}
         >
-          Unlocked · {names.length} entries
+          Unlocked · {names.length} {names.length === 1 ? 'entry' : 'entries'}
         </AccountBadge>
       }
     >

@@ -139,6 +139,12 @@ test('a takeover halts clicks and pictures, and what changed is told once', asyn
   expect(await stale).toContain('Element [1] is gone')
 })
 
+test('a title that a page takes later is told', async () => {
+  const tabId = await ownTab(form)
+  await browser.evaluate(`document.title = '(1) Form'`, tabId)
+  await bench.event('browser.state', ({ tabs }) => tabs[0]?.title === '(1) Form')
+})
+
 test('the steps of a private chat stay in memory, and its tab goes with it', async () => {
   const { id: chatId } = await bench.post('/api/chats', { private: true })
   await browserUser(bench, { chatId })('open', { url: form })
@@ -177,6 +183,10 @@ test("a site in the person's tab is asked about once; its popups become tabs", a
   const confirmed = wish(`confirm('Sure?')`)
   expect(await answer('allow')).toBe('127.0.0.1 says: Sure?')
   expect(await confirmed).toBe(true)
+  wish(`confirm('Stay?')`).catch(() => {})
+  await expect.poll(() => bench.app.approvals.list()).toHaveLength(1)
+  await command({ action: 'navigate', url: form, tabId })
+  await expect.poll(() => bench.app.approvals.list()).toEqual([])
 
   await wish(`void window.open('${next}')`)
   await bench.event('browser.state', ({ tabs, active }) => tabs[1]?.url === next && active === tabs[1].id)

@@ -87,6 +87,10 @@ test('a form is typed into, chosen in and sent, and the way leads back', async (
   await shows('Page: Form')
   await use('type', { ref: 1, text: 'Bo', submit: true })
   await expect.poll(() => site.visits('/sent')[1]?.query.get('who')).toBe('Bo')
+
+  await open('<input type=date><input type=time>')
+  expect(await use('type', { ref: 1, text: '2026-12-24' })).toContain('value="2026-12-24"')
+  await expect(use('type', { ref: 2, text: 'noon' })).rejects.toThrow('takes only a time such as 14:30')
 })
 
 test('scrolling, waiting, scripts and pictures', async () => {
@@ -224,8 +228,10 @@ test('a driven page gets no window, no other program, no camera and no passkeys'
       .poll(async () => (said += await use('snapshot')))
       .toMatch(/was not followed[\s\S]*Page: Links/)
   }
-  const camera = 'navigator.mediaDevices.getUserMedia({ video: true }).catch((error) => error.name)'
-  expect(await use('eval', { code: camera })).toBe('NotAllowedError')
+  for (const wish of ['getUserMedia({ video: true })', 'getDisplayMedia()']) {
+    const code = `navigator.mediaDevices.${wish}.catch((error) => error.name)`
+    expect(await use('eval', { code })).toBe('NotAllowedError')
+  }
   expect(await use('eval', { code: 'typeof navigator.credentials + typeof PublicKeyCredential' })).toBe(
     'undefinedundefined',
   )

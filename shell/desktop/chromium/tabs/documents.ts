@@ -57,8 +57,9 @@ export async function watchDocuments(view: ChromiumView): Promise<void> {
     { payload, executionContextId }: Protocol.Runtime.BindingCalledEvent,
   ) {
     const [what, value, kinds] = JSON.parse(payload)
+    if (what === 'title') view.change({ title: String(value) })
     if (what === 'link') view.emit('link', String(value))
-    if (what === 'leave') view.emit('leave')
+    if (what === 'leave' || what === 'scrolled') view.emit(what)
     if (what !== 'permission') return
     const expression = `${inlet}(${Number(value)}, ${await grant(kinds).catch(() => false)})`
     await session.send('Runtime.evaluate', { expression, contextId: executionContextId })

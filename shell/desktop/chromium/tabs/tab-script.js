@@ -17,12 +17,33 @@ export function tabScript({ wire, inlet, asks, browserKeys }) {
     true,
   )
 
+  // The engine tells of no title that a page takes later.
+  const watchTitle = () => {
+    let told = document.title
+    const look = () => {
+      if (document.title === told) return
+      told = document.title
+      tell('title', told)
+    }
+    const changes = { subtree: true, childList: true, characterData: true }
+    if (document.head) new MutationObserver(look).observe(document.head, changes)
+  }
+  if (window === top) addEventListener('DOMContentLoaded', watchTitle)
+
   globalThis.navigation?.addEventListener('navigate', (event) => {
     const { url } = event.destination
     if (/^(https?|about|data|blob|file):/i.test(url)) return
     event.preventDefault()
     tell('link', url)
   })
+
+  let scrolledAt = Number.NEGATIVE_INFINITY
+  const tellScroll = ({ timeStamp }) => {
+    if (timeStamp - scrolledAt < 1000) return
+    scrolledAt = timeStamp
+    tell('scrolled')
+  }
+  addEventListener('wheel', tellScroll, { capture: true, passive: true })
 
   // The engine's own bars are out of sight, and so is all that these keys would do there.
   const dropBrowserKey = (event) => {
@@ -42,7 +63,11 @@ export function tabScript({ wire, inlet, asks, browserKeys }) {
   const waiting = []
   const answer = (number, allowed) => waiting[number](allowed)
   if (asks) Object.defineProperty(globalThis, inlet, { value: answer, configurable: true })
-  else window.print = () => {}
+  else {
+    // These would come onto the person's screen.
+    window.print = () => {}
+    for (const field of [HTMLInputElement, HTMLSelectElement]) field.prototype.showPicker = () => {}
+  }
   const ask = (kinds) =>
     new Promise((resolve) => (asks ? tell('permission', waiting.push(resolve) - 1, kinds) : resolve(false)))
 
@@ -57,6 +82,8 @@ export function tabScript({ wire, inlet, asks, browserKeys }) {
   const notAllowed = () => Promise.reject(new DOMException('Permission denied', 'NotAllowedError'))
   const devices = (wanted) => [wanted?.video && 'camera', wanted?.audio && 'microphone'].filter(Boolean)
   hold(globalThis.MediaDevices?.prototype, 'getUserMedia', devices, notAllowed)
+  // Its dialog would hold a page that nobody is at.
+  hold(globalThis.MediaDevices?.prototype, 'getDisplayMedia', () => [], notAllowed)
   hold(Navigator.prototype, 'requestMIDIAccess', () => ['midi'], notAllowed)
   for (const name of ['read', 'readText', 'write', 'writeText']) {
     hold(globalThis.Clipboard?.prototype, name, () => ['clipboard'], notAllowed)

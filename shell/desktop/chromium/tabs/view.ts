@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
-import type { BrowserBounds, PageInput } from '../../../../common/browser.ts'
+import type { BrowserBounds, PageInput, PageState } from '../../../../common/browser.ts'
 import { withTimeout } from '../../../../common/time.ts'
 import type { HistoryStep } from '../../../../core/browser/browser.ts'
 import type { DesktopWindow, Size } from '../../desktop.ts'
@@ -52,19 +52,22 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
     this.session = session
     this.livePicture = screencast(session)
     const { connection, views } = options.engine
-    this.page = followPage(connection, session, targetId, (news) => {
-      const before = JSON.stringify(this.state)
-      this.state = { ...this.state, ...news }
-      if (JSON.stringify(this.state) !== before) this.emit('changed')
-    })
+    this.page = followPage(connection, session, targetId, (news) => this.change(news))
+    let dialogLife = new AbortController()
     session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt: promptText }) => {
-      const answer = (accept: boolean) =>
-        void session.send('Page.handleJavaScriptDialog', { accept, promptText }).catch(() => {})
-      this.dialog = { type, message, answer }
+      dialogLife = new AbortController()
+      const { signal: over } = dialogLife
+      const answer = (accept: boolean) => {
+        // A late one would go to the next dialog.
+        if (over.aborted) return
+        session.send('Page.handleJavaScriptDialog', { accept, promptText }).catch(() => {})
+      }
+      this.dialog = { type, message, answer, over }
       this.emit('dialog', this.dialog)
     })
     session.on('Page.javascriptDialogClosed', () => {
       this.dialog = undefined
+      dialogLife.abort()
     })
     views.set(targetId, this)
     session.once('closed', () => {
@@ -115,6 +118,12 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
       settling = setTimeout(() => measure().catch(() => {}), SETTLED).unref()
     })
     await measure()
+  }
+
+  change(news: Partial<PageState>): void {
+    const before = JSON.stringify(this.state)
+    this.state = { ...this.state, ...news }
+    if (JSON.stringify(this.state) !== before) this.emit('changed')
   }
 
   async load(url: string): Promise<void> {

@@ -1,4 +1,5 @@
 import type { ApprovalDecision, ApprovalRequest } from '../../../../common/approvals.ts'
+import type { UiText } from '../../../i18n/texts.ts'
 import type { AppState } from '../../../store/state.ts'
 
 /** How a question to the person is worded. */
@@ -11,6 +12,7 @@ export const nameOf = (request: ApprovalRequest) => `Approval needed: ${request.
 /** By the tool, else by its risk. */
 const TITLES: Record<string, string | undefined> = {
   workflow_approval: 'Continue this workflow?',
+  browser_page: 'A web page asks',
   handoff: 'Your turn in the Browser panel',
   submit: 'Submit this form?',
 }
@@ -52,13 +54,14 @@ interface Answer {
 }
 
 /** The answers to choose from; the last one refuses. */
-export function answersTo({ labels, allowAll, tool }: ApprovalRequest): Answer[] {
-  const deny: Answer = { decision: 'deny', text: labels?.deny || 'Deny' }
+export function answersTo(request: ApprovalRequest, t: UiText): Answer[] {
+  const { labels, allowAll, tool } = request
+  const deny: Answer = { decision: 'deny', text: labels?.deny || t('deny') }
   if (labels) return [{ decision: 'allow', text: labels.allow }, deny]
-  if (allowAll) return [{ decision: 'allow', text: 'Allow all for 30 days' }, deny]
+  if (allowAll) return [{ decision: 'allow', text: t('allowAll30') }, deny]
   return [
-    { decision: 'allow', text: 'Allow' },
-    { decision: 'always', text: 'Trust tool', name: `Trust ${tool} from now on` },
+    { decision: 'allow', text: t('allow') },
+    { decision: 'always', text: t('trustTool'), name: `Trust ${tool} from now on` },
     deny,
   ]
 }

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { ME } from '../../../../common/browser.ts'
 import { browserUser, Site, withBrowser } from '../../../fakes/browser.ts'
 import { start } from '../../../start.ts'
@@ -21,6 +21,7 @@ test('the person watches a chat browse, steps in, and opens tabs of their own', 
   await page.keyboard.up('Alt')
   await page.waitForSelector('#browser-panel:focus')
   await see(page, 'No open sessions yet.')
+  await press(page, 'Show browser start view')
   for (const key of ['Control', 'Shift', 'B'] as const) await page.keyboard.down(key)
   for (const key of ['Control', 'Shift', 'B'] as const) await page.keyboard.up(key)
   await gone(page, '#browser-panel')
@@ -72,10 +73,13 @@ test('the person watches a chat browse, steps in, and opens tabs of their own', 
 
 test('an identity needs a name, and is chosen once it is saved', async () => {
   await using bench = await start()
-  await using _ = withBrowser(bench)
+  await using browser = withBrowser(bench)
+  const touch = vi.spyOn(browser, 'touch')
   const page = await openWindow(bench)
   await press(page, 'Show browser')
   await pressText(page, 'Add identity')
+  // While somebody is at the panel, no agent's tab comes to the front.
+  await expect.poll(() => touch).toHaveBeenCalled()
   await pressText(page, 'Save identity')
   await see(page, 'Give this identity a name.')
   await page.type(named('Identity name'), 'Acme')
