@@ -14,6 +14,8 @@ interface DiagramText {
   word: string
   /** Trimmed, from that word on, without comments and empty ones. */
   lines: string[]
+  /** Of each line: the tree of a mind map is told by nothing else. */
+  indents: number[]
   /** Empty when it has none. */
   title: string
 }
@@ -21,14 +23,15 @@ interface DiagramText {
 /** Models like to put a title, a theme or a comment before the first word. */
 export function readDiagramText(source: string): DiagramText {
   const text = source.replaceAll('\r\n', '\n').trim()
-  const lines = text
+  const written = text
     .replace(FRONT_MATTER, '')
     .replace(DIRECTIVE, '')
     .split('\n')
-    .map((line) => line.trim())
-    .filter((line) => line && !line.startsWith('%%'))
+    .filter((line) => /^\s*(?!%%)\S/.test(line))
+  const lines = written.map((line) => line.trim())
+  const indents = written.map((line) => line.search(/\S/))
   const title = text.match(FRONT_MATTER)?.[1].match(TITLE) ?? lines[1]?.match(TITLE)
-  return { word: lines[0]?.split(/[\s;]/)[0] ?? '', lines, title: plainLabel(title?.[1] ?? '') }
+  return { word: lines[0]?.split(/[\s;]/)[0] ?? '', lines, indents, title: plainLabel(title?.[1] ?? '') }
 }
 
 export const isFlowchart = (word: string) => word === 'flowchart' || word === 'graph'

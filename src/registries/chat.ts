@@ -2,9 +2,9 @@ import { ChatView } from '../components/chat/ChatView.tsx'
 import { ConnectionBar } from '../components/chat/ConnectionBar.tsx'
 import { ContextUsageBar } from '../components/chat/ContextUsageBar.tsx'
 import { NoAnswer } from '../components/chat/NoAnswer.tsx'
-import { PinnedMessages } from '../components/chat/PinnedMessages.tsx'
+import { PinnedMessagesBar } from '../components/chat/PinnedMessagesBar.tsx'
 import { PrivateBar } from '../components/chat/PrivateBar.tsx'
-import { SelectionBookmark } from '../components/chat/SelectionBookmark.tsx'
+import { SelectionBookmarkPopover } from '../components/chat/SelectionBookmarkPopover.tsx'
 import { SplitView } from '../components/chat/SplitView.tsx'
 import { TextPartView } from '../components/chat/TextPartView.tsx'
 import { bars } from '../slots/bars.ts'
@@ -13,12 +13,12 @@ import { overlays, places } from '../slots/window.ts'
 
 places.chat = ChatView
 places.split = SplitView
-overlays.add(100, SelectionBookmark)
+overlays.add(100, SelectionBookmarkPopover)
 
 bars.notices.add(100, PrivateBar)
 bars.notices.add(200, ConnectionBar)
 bars.facts.add(100, ContextUsageBar)
-bars.beforeMessages.add(100, PinnedMessages)
+bars.beforeMessages.add(100, PinnedMessagesBar)
 bars.emptyChat.add(100, NoAnswer)
 
 partViews.text = TextPartView

@@ -3,7 +3,7 @@
  * (components/composer/state.ts) gives them the files, the options and the flags, `useTyped()` the text.
  */
 import type { ComponentType } from 'react'
-import type { TextKey } from '../i18n/texts.ts'
+import type { UiText } from '../i18n/texts.ts'
 import type { AppState } from '../store/state.ts'
 import type { ComposerState, Outgoing } from './composer-state.ts'
 import type { Openable } from './openable.ts'
@@ -33,7 +33,7 @@ export const composerPanels = {
 export type Wording = (
   composer: ComposerState,
   state: AppState,
-  t: (key: TextKey) => string,
+  t: UiText,
 ) => string | false | null | undefined
 
 /** The line under the frame: the first that applies. */

@@ -5,7 +5,7 @@ import type { BookmarkRow } from '../../../common/chats/chats.ts'
 import { useAppStore } from '../../store/store.ts'
 import { leaveDrawer } from '../sidebar/drawer.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { copyText } from '../widgets/copy.ts'
+import { copyToClipboard } from '../widgets/copy.ts'
 import { inputClass } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
@@ -30,7 +30,7 @@ async function jump({ chatId, msgId }: BookmarkRow): Promise<void> {
 }
 
 async function copy({ text }: BookmarkRow): Promise<void> {
-  if (!(await copyText(text))) throw new Error('The clipboard refused the text. Try again.')
+  if (!(await copyToClipboard(text))) throw new Error('The clipboard refused the text. Try again.')
   useAppStore.getState().toast('Saved message copied', 'ok')
 }
 

@@ -4,7 +4,7 @@ import { type CompareColumn, type CompareRun, hidesNames } from '../../../common
 import { useAppStore } from '../../store/store.ts'
 import { MessageParts } from '../chat/MessageParts.tsx'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
-import { copyText } from '../widgets/copy.ts'
+import { copyToClipboard } from '../widgets/copy.ts'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { formatTokens, totalTokens } from '../widgets/format.ts'
 import { Badge, Spinner } from '../widgets/marks.tsx'
@@ -113,6 +113,6 @@ function figuresOf({ status, error, startedAt, elapsedMs, usage }: CompareColumn
 
 async function copy(text: string): Promise<void> {
   const { toast } = useAppStore.getState()
-  if (await copyText(text)) toast('Answer copied', 'ok')
+  if (await copyToClipboard(text)) toast('Answer copied', 'ok')
   else toast('The answer could not be copied.', 'bad')
 }

@@ -1,6 +1,6 @@
 /** The ways in which a drawing leaves its card. */
 import { useAppStore } from '../../store/store.ts'
-import { copyText } from '../widgets/copy.ts'
+import { copyToClipboard } from '../widgets/copy.ts'
 import { download } from '../widgets/download.ts'
 import { SVG_TYPE, svgToPng } from './png.ts'
 
@@ -10,7 +10,7 @@ function tellCopied(label: string, isCopied: boolean): void {
   else toast(`Could not copy ${label.toLowerCase()}`, 'bad')
 }
 
-export const copyAs = async (label: string, text: string) => tellCopied(label, await copyText(text))
+export const copyAs = async (label: string, text: string) => tellCopied(label, await copyToClipboard(text))
 
 export async function copyPng(svg: string): Promise<void> {
   try {

@@ -21,8 +21,8 @@ interface DropAction {
 }
 
 const withFiles =
-  (take: (state: AppState, id: string | null, files: File[]) => unknown): DropAction['run'] =>
-  async (state, { id, data }) => {
+  (take: (state: AppState, id: string | null, files: File[]) => unknown) =>
+  async (state: AppState, { id, data }: Drop) => {
     const files = await collectDroppedFiles(data)
     if (files.length) await take(state, id, files)
   }
@@ -30,11 +30,22 @@ const withFiles =
 const startWithFiles = withFiles((state, projectId, files) => state.newChatWithFiles(projectId, files))
 const startWithText: DropAction['run'] = (state, { id, text }) => state.newChatWithText(text, id)
 
-const write: DropAction['run'] = (state, { element, text }) => {
+/** The person's own words come next. */
+function goOnWriting(state: AppState, { element }: Drop): void {
   const pane = element.closest<HTMLElement>('[data-pane-index]')?.dataset.paneIndex
   if (pane) state.setFocusedPane(Number(pane))
-  state.setExternalDraft(text)
   focusMessageBox()
+}
+
+const write: DropAction['run'] = (state, drop) => {
+  goOnWriting(state, drop)
+  state.setExternalDraft(drop.text)
+}
+
+const uploadFiles = withFiles((state, id, files) => state.uploadAttachments(id, files))
+const attach: DropAction['run'] = (state, drop) => {
+  goOnWriting(state, drop)
+  return uploadFiles(state, drop)
 }
 
 const ATTACH = 'Attach to this chat'
@@ -50,12 +61,12 @@ const newChat = {
 const ACTIONS: Record<DropTargetKind, Partial<Record<DragPayload['kind'], DropAction>>> = {
   composer: {
     // It attaches them itself.
-    files: { label: ATTACH, run() {} },
+    files: { label: ATTACH, run: goOnWriting },
     text: { label: 'Quote this text in the composer', run: write },
     url: { label: 'Add this link to the message', run: write },
   },
   pane: {
-    files: { label: ATTACH, run: withFiles((state, id, files) => state.uploadAttachments(id, files)) },
+    files: { label: ATTACH, run: attach },
   },
   chat: {
     files: { label: ATTACH, run: withFiles((state, id, files) => state.attachFilesToChat(id, files)) },

@@ -7,7 +7,7 @@ import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useWork } from '../settings/work.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
-import { copyText } from '../widgets/copy.ts'
+import { copyToClipboard } from '../widgets/copy.ts'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { Field, inputClass } from '../widgets/fields.tsx'
 import { ImageDialog } from '../widgets/ImageDialog.tsx'
@@ -44,7 +44,7 @@ export function GenerationDetail({ opened, onBack, onDeleted }: GenerationDetail
     )
   }
   async function copy(): Promise<void> {
-    if (await copyText(prompt)) toast('Prompt copied', 'ok')
+    if (await copyToClipboard(prompt)) toast('Prompt copied', 'ok')
     else toast('Could not copy.', 'bad')
   }
   const save = () =>

@@ -4,7 +4,7 @@ import { shell } from '../../api/shell.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { copyText } from '../widgets/copy.ts'
+import { copyToClipboard } from '../widgets/copy.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
 const NO_REPLACE_ON_WEB =
@@ -54,7 +54,7 @@ export function closeCard(): void {
 }
 
 async function copy(text: string): Promise<void> {
-  const isCopied = await copyText(text)
+  const isCopied = await copyToClipboard(text)
   if (!isCopied) await api('/api/inline/restore-clipboard', { method: 'POST', body: { text } })
   useAppStore.getState().toast(isCopied ? 'Copied' : 'Copy queued', 'ok')
 }

@@ -1,4 +1,5 @@
 import type { Element, Root } from 'hast'
+import { textNodes } from './marks.ts'
 
 /** Where the last words can stand. */
 const PLACES = [
@@ -14,7 +15,11 @@ export const caret = () => (tree: Root) => {
     properties: { className: ['reply-caret-end'] },
     children: [],
   }
-  lastPlace(tree).children.push(end)
+  const place = lastPlace(tree)
+  // Code ends with a line break, behind which the caret would take a line of its own.
+  const text = [...textNodes(place)].at(-1)?.node
+  if (text) text.value = text.value.replace(/\n$/, '')
+  place.children.push(end)
 }
 
 function lastPlace(place: Root | Element): Root | Element {

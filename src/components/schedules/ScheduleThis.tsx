@@ -6,7 +6,7 @@ import { useComposer, useTyped } from '../composer/state.ts'
 import { useWork } from '../settings/work.ts'
 import { bringIntoView } from '../widgets/in-view.ts'
 
-const SCHEDULE_WORDS =
+const scheduleWords =
   /every (week|mon|tues|wednes|thurs|fri|satur|sun)?day|tomorrow|monthly|(in|every) \d+ (minute|hour)/i
 const TITLE_LENGTH = 80
 
@@ -15,7 +15,7 @@ export function ScheduleThis() {
   const { options, isPrivate, ensureChat } = useComposer()
   const text = useTyped()
   const { busy, run } = useWork()
-  if (isPrivate || !SCHEDULE_WORDS.test(text)) return null
+  if (isPrivate || !scheduleWords.test(text)) return null
 
   async function scheduleFromDraft() {
     const { saveSchedule, setUi } = useAppStore.getState()

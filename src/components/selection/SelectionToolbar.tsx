@@ -5,7 +5,7 @@ import { WINDOW_EVENTS } from '../../constants.ts'
 import { useAppStore } from '../../store/store.ts'
 import { chosenText } from '../chat/chosen-text.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
-import { copyText } from '../widgets/copy.ts'
+import { copyToClipboard } from '../widgets/copy.ts'
 import { focusMessageBox } from '../widgets/focus-message-box.ts'
 import { useEscape } from '../widgets/layers.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
@@ -82,7 +82,7 @@ function Toolbar({ selected: { text, range, end }, onDone, onCopyBlocked }: Tool
   }, [copied])
 
   async function copy(id: ActionId, wanted: string): Promise<void> {
-    if (await copyText(wanted)) {
+    if (await copyToClipboard(wanted)) {
       setCopied(id)
       return toast('Copied', 'ok')
     }

@@ -3,7 +3,7 @@ import type { Variant } from '../../../common/writing.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useComposer, useTyped } from '../composer/state.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { copyText } from '../widgets/copy.ts'
+import { copyToClipboard } from '../widgets/copy.ts'
 
 export function VariantCard({ variant: { label, text, note, words } }: { variant: Variant }) {
   const { setText, box } = useComposer()
@@ -29,7 +29,7 @@ export function VariantCard({ variant: { label, text, note, words } }: { variant
   }
 
   async function copy(): Promise<void> {
-    if (await copyText(text)) toast(`Copied the ${name} version`, 'ok')
+    if (await copyToClipboard(text)) toast(`Copied the ${name} version`, 'ok')
     else toast('Copy failed. Select the text and copy it by hand.', 'bad')
   }
 

@@ -5,7 +5,7 @@ import { useComposer } from '../state.ts'
 import { ToolButton } from './ToolButton.tsx'
 
 export function Attach() {
-  const { uploadFiles } = useComposer()
+  const { uploadFiles, box } = useComposer()
   const t = useUiText()
   const picker = useRef<HTMLInputElement>(null)
   return (
@@ -23,6 +23,7 @@ export function Attach() {
         hidden
         onChange={({ target }) => {
           void uploadFiles([...target.files!])
+          box.current?.focus()
           // The same file may be chosen again.
           target.value = ''
         }}

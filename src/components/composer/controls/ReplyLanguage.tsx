@@ -15,7 +15,7 @@ export function ReplyLanguage() {
   const [beingSaved, setBeingSaved] = useState<string | null>(null)
   const t = useUiText()
 
-  async function choose(value: string): Promise<void> {
+  async function setReplyLanguage(value: string): Promise<void> {
     const { organizeChat } = useAppStore.getState()
     setBeingSaved(value)
     await toastFailure(
@@ -28,7 +28,7 @@ export function ReplyLanguage() {
     <ToolSelect
       label="Reply language for this chat"
       value={beingSaved ?? saved}
-      onChange={choose}
+      onChange={setReplyLanguage}
       options={[{ value: 'auto', label: `${t('replyLanguage')}: ${t('languageAuto')}` }, ...LANGUAGES]}
     />
   )

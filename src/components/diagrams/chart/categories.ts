@@ -3,6 +3,7 @@ import { type Attributes, heightOfLines } from '../svg.ts'
 import type { SvgTheme } from '../themes.ts'
 import { cutToFit, wrap } from '../wrap.ts'
 import type { Chart } from './read-chart.ts'
+import { numberOf } from './rows.ts'
 import { closeScale, logScale, numberWriter } from './scales.ts'
 
 export const LABEL_SIZE = 11
@@ -10,7 +11,7 @@ export const LABEL_SIZE = 11
 const BETWEEN_LABELS = 8
 const ROOM_OF_NUMBER = 60
 const SLANTED = { degrees: 40, longest: 140, closest: 17 }
-const MOST_LINES = 3
+const MOST_LINES = 5
 /** Of the axis, before the first dot and after the last. */
 const BESIDE_DOTS = 0.06
 
@@ -27,9 +28,12 @@ interface CategoryScale {
 
 export function categoryScale(chart: Chart, length: number): CategoryScale {
   const { categories, spacing, mark, categoryAxis } = chart
+  const words = withoutSameTimes(categories)
   const named = (share: CategoryScale['share']) => ({
     share,
-    labels: categories.map((text) => ({ share: share(text), text })).sort((a, b) => a.share - b.share),
+    labels: categories
+      .map((name, index) => ({ share: share(name), text: words[index] }))
+      .sort((a, b) => a.share - b.share),
   })
   if (spacing === 'even') {
     const places = new Map(categories.map((category, index) => [category, index]))
@@ -38,7 +42,7 @@ export function categoryScale(chart: Chart, length: number): CategoryScale {
     const isLine = (mark === 'line' || mark === 'area') && count > 1
     return named((name) => (isLine ? places.get(name)! / (count - 1) : (places.get(name)! + 0.5) / count))
   }
-  const read = spacing === 'date' ? Date.parse : Number
+  const read = spacing === 'date' ? Date.parse : numberOf
   const values = categories.map((name) => read(name))
   const isLog = categoryAxis.isLog && values.every((value) => value > 0)
   const padding = mark === 'dot' ? BESIDE_DOTS : 0
@@ -49,6 +53,18 @@ export function categoryScale(chart: Chart, length: number): CategoryScale {
     share: (name) => share(read(name)),
     labels: ticks.map((at) => ({ share: share(at), text: write(at) })),
   }
+}
+
+const DATE_AND_TIME =
+  /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d(?::(?!00)\d\d)?)(?::00)?(?:\.\d+)?(?:Z|[+-]\d\d:?\d\d)?$/
+
+/** Of "2025-03-01T09:00:00Z" and its like, only the part in which they differ. */
+function withoutSameTimes(names: string[]): string[] {
+  const parts = names.map((name) => name.match(DATE_AND_TIME)?.slice(1) ?? [])
+  const [dates, times] = [0, 1].map((n) => new Set(parts.map((part) => part[n])))
+  if (dates.has(undefined!)) return names
+  if (times.size === 1) return parts.map(([date]) => date)
+  return parts.map(([date, time]) => (dates.size === 1 ? time : `${date} ${time}`))
 }
 
 interface FittedLabels {

@@ -4,14 +4,17 @@ import type { SvgTheme } from '../themes.ts'
 import { cutToFit, wrap } from '../wrap.ts'
 import { categoryScale, fitLabels, LABEL_SIZE, type Label, slanted } from './categories.ts'
 import type { Chart } from './read-chart.ts'
-import { numberWriter, valueScale } from './scales.ts'
+import { numberWriter, type Scale, valueScale } from './scales.ts'
 
 /** Pixels. */
 const MARGIN = { left: 56, right: 18, bottom: 42, edge: 10 }
 const BESIDE_AXIS = 8
 const TITLE = { size: 12, room: 26 }
 /** The least height of a category whose bars run sideways, and of each bar in it. */
-const SIDEWAYS = { slot: 24, bar: 16, besideValue: 14 }
+const SIDEWAYS = { slot: 24, bar: 16 }
+/** Of a bold text, as wide as so many plain ones. */
+const BOLD = 1.06
+export const BAR_TO_NUMBER = 6
 /** Of the width, for the names of such categories. */
 const NAMES_SHARE = 0.3
 
@@ -49,7 +52,7 @@ export function frameOf(chart: Chart, sheet: Sheet, theme: SvgTheme): Frame {
     { title: categoryAxis.title, labels: along.labels },
   ]
   const [upright, level] = isSideways ? axes.toReversed() : axes
-  const layout = layOut(chart, upright, level, sheet, theme)
+  const layout = layOut(chart, values, [upright, level], sheet, theme)
   const { plot, height } = layout
 
   /** Both from 0 to 1. */
@@ -85,7 +88,7 @@ const yIn = ({ top, bottom }: Frame['plot'], share: number, isDownwards: boolean
 
 type Layout = ReturnType<typeof layOut>
 
-function layOut(chart: Chart, upright: AxisWords, level: AxisWords, sheet: Sheet, theme: SvgTheme) {
+function layOut(chart: Chart, values: Scale, [upright, level]: AxisWords[], sheet: Sheet, theme: SvgTheme) {
   const { isSideways, categories, points } = chart
   const { width, top, plotHeight } = sheet
   const bars = chart.isStacked || chart.mark !== 'bar' ? categories.length : points.length
@@ -100,21 +103,21 @@ function layOut(chart: Chart, upright: AxisWords, level: AxisWords, sheet: Sheet
 
   const labelsBetween = (left: number, right: number) =>
     fitLabels(level.labels, right - left, isSideways ? { ...chart, spacing: 'number' } : chart, theme)
-  const widest = {
-    left: Math.max(MARGIN.left, beside.width + BESIDE_AXIS + (upright.title ? TITLE.room : MARGIN.edge)),
-    right: width - MARGIN.right - (isSideways ? SIDEWAYS.besideValue : 0),
-  }
+  const namesRoom = beside.width + BESIDE_AXIS + (upright.title ? TITLE.room : MARGIN.edge)
+  const names = Math.max(MARGIN.left, namesRoom)
+  const [losses, gains] = numbersOutside(chart, values, width - MARGIN.right - names, theme)
+  const widest = { left: names + losses, right: width - MARGIN.right - gains }
   const [before, after] = labelsBetween(widest.left, widest.right).overhang
   const left = Math.max(widest.left, before + MARGIN.edge)
   const right = Math.min(widest.right, width - after - MARGIN.edge)
   const below = labelsBetween(left, right)
   const height = bottom + MARGIN.bottom + below.height - heightOfLines(1, LABEL_SIZE)
-  return { plot: { left, right, top, bottom }, height, beside, below }
+  return { plot: { left, right, top, bottom }, height, beside, losses, below }
 }
 
-const drawLabels = ({ plot, beside, below }: Layout, isSideways: boolean, { muted }: SvgTheme) => [
+const drawLabels = ({ plot, beside, losses, below }: Layout, isSideways: boolean, { muted }: SvgTheme) => [
   ...beside.labels.map(({ share, lines }) => {
-    const end: Position = [plot.left - BESIDE_AXIS, yIn(plot, share, isSideways)]
+    const end: Position = [plot.left - losses - BESIDE_AXIS, yIn(plot, share, isSideways)]
     return textBlock(lines, end, LABEL_SIZE, muted, { 'text-anchor': 'end' })
   }),
   ...below.labels.map(({ share, lines }) => {
@@ -143,6 +146,32 @@ function uprightNames(all: Label[], room: number, rowHeight: number, theme: SvgT
   })
   const widths = labels.flatMap(({ lines }) => lines.map((line) => theme.measure(line, LABEL_SIZE)))
   return { labels, width: Math.max(0, ...widths) }
+}
+
+/** Of the bold number at the end of a bar. */
+export const widthOfNumber = (written: string, theme: SvgTheme) => theme.measure(written, LABEL_SIZE) * BOLD
+
+/** How far the numbers at the ends of sideways bars stand out of a plot so long: those of losses, and the others. */
+function numbersOutside(
+  { isSideways, mark, points, valueAxis }: Chart,
+  { share }: Scale,
+  length: number,
+  theme: SvgTheme,
+) {
+  if (!isSideways || mark !== 'bar') return [0, 0]
+  const write = numberWriter(
+    points.map(({ to }) => to),
+    valueAxis,
+  )
+  return [true, false].map((isLoss) => {
+    const outside = points
+      .filter(({ to }) => to < 0 === isLoss)
+      .map(
+        ({ to }) =>
+          2 * BAR_TO_NUMBER + widthOfNumber(write(to), theme) - (isLoss ? share(to) : 1 - share(to)) * length,
+      )
+    return Math.max(0, ...outside)
+  })
 }
 
 const axisTitle = (title: string, position: Position, room: number, theme: SvgTheme) =>

@@ -3,17 +3,15 @@ import type { SvgTheme } from '../themes.ts'
 import { cutToFit } from '../wrap.ts'
 import { LABEL_SIZE } from './categories.ts'
 import { needsLegend, paintOf } from './colours.ts'
-import type { Frame } from './frame.ts'
+import { BAR_TO_NUMBER, type Frame, widthOfNumber } from './frame.ts'
 import type { Chart, Point } from './read-chart.ts'
 import { exact, numberWriter } from './scales.ts'
 
 /** Shares are of a category's slot, the rest is in pixels. */
-const BAR = { widest: 56, widestSideways: 32, share: 0.6, groupShare: 0.8, gap: 2, toValue: 6 }
+const BAR = { widest: 56, widestSideways: 32, share: 0.6, groupShare: 0.8, gap: 2 }
 const DOT = { alone: 6, crowded: 4, onLine: 4, longestName: 140 }
 /** From so many dots on they are smaller, and those of a line show only to the pointer. */
 const CROWD = 40
-/** So much wider than plain letters. */
-const BOLD = 1.06
 
 export function drawMarks(chart: Chart, frame: Frame, theme: SvgTheme): string {
   const draw = { bar: drawBars, line: drawLines, area: drawLines, dot: drawDots }[chart.mark]
@@ -71,7 +69,7 @@ function drawValues(
   )
   const values = ends.map(({ to }) => to)
   const areAllWhole = ends.length < points.length && new Set(values.map(exact)).size === 1
-  const widthOf = (words: string) => (isSideways ? LABEL_SIZE : theme.measure(words, LABEL_SIZE) * BOLD)
+  const widthOf = (words: string) => (isSideways ? LABEL_SIZE : widthOfNumber(words, theme))
   const write = [false, true]
     .map((isCramped) => numberWriter(values, valueAxis, isCramped))
     .find((write) => values.every((value) => widthOf(write(value)) < room))
@@ -82,8 +80,8 @@ function drawValues(
     const [x, y] = endOf(point)
     const isLoss = point.to < 0
     const place: Position = isSideways
-      ? [x + (isLoss ? -BAR.toValue : BAR.toValue), y + 4]
-      : [x, y + (isLoss ? BAR.toValue + LABEL_SIZE - 2 : -BAR.toValue)]
+      ? [x + (isLoss ? -BAR_TO_NUMBER : BAR_TO_NUMBER), y + 4]
+      : [x, y + (isLoss ? BAR_TO_NUMBER + LABEL_SIZE - 2 : -BAR_TO_NUMBER)]
     const anchor = isSideways && (isLoss ? 'end' : 'start')
     return text(write(point.to), place, LABEL_SIZE, theme.fg, { ...look, 'text-anchor': anchor })
   })

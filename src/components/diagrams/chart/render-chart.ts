@@ -1,6 +1,6 @@
 import { type Spec, withoutLayers } from '../../../../common/diagrams/chart-spec.ts'
 import { clamp } from '../../../../common/numbers.ts'
-import { recordOf } from '../../../../common/records.ts'
+import { isRecord } from '../../../../common/records.ts'
 import { type Drawing, drawing, textBlock } from '../svg.ts'
 import type { SvgTheme } from '../themes.ts'
 import { wrap } from '../wrap.ts'
@@ -23,7 +23,7 @@ const TITLE = { size: 16, top: 6, room: 22, margin: 20 }
 export function renderChartSvg(written: Spec, theme: SvgTheme, room?: number): Drawing {
   const spec = withoutLayers(written)
   const chart = readChart(spec)
-  const ownTitle = titleText(recordOf(spec.title).text ?? (typeof spec.title === 'string' ? spec.title : ''))
+  const ownTitle = titleText(isRecord(spec.title) ? spec.title.text : spec.title)
   const title = ownTitle || 'Chart'
   const width = Math.min(sizeOf(spec.width, WIDTH), Math.max(WIDTH.narrowest, room ?? WIDTH.most))
   const plotHeight = Math.min(

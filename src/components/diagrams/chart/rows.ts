@@ -32,9 +32,17 @@ export function channelOf(spec: Spec, name: string): Channel {
 export const cellOf = (row: Spec, field: string): unknown =>
   Object.hasOwn(row, field) ? row[field] : undefined
 
+/** "$1,200", "64.8%" */
+const DRESSED = /^\s*([-+]?)[$€£¥]?(\d{1,3}(?:,\d{3})+|\d+)(\.\d+)?\s*%?\s*$/
+
 /** Not a number where there is none: a month without a figure is no month with zero. */
 export const numberOf = (value: unknown): number => {
-  const number = value === null || value === '' || typeof value === 'object' ? Number.NaN : Number(value)
+  if (value === null || value === '' || typeof value === 'object') return Number.NaN
+  const plain =
+    typeof value === 'string'
+      ? value.replace(DRESSED, (_, sign, whole, rest = '') => sign + whole.replaceAll(',', '') + rest)
+      : value
+  const number = Number(plain)
   return Number.isFinite(number) ? number : Number.NaN
 }
 

@@ -5,7 +5,7 @@ const HEADROOM = 0.1
 const STEPS = 4
 const ROUND_STEPS = [1, 2, 2.5, 5, 10]
 
-interface Scale {
+export interface Scale {
   /** From 0 at the start of the axis to 1 at its end. */
   share(value: number): number
   ticks: number[]
@@ -72,10 +72,14 @@ export function logScale(values: number[]): Scale {
 /** Below it, a number may be a year. */
 const GROUPED_FROM = 10_000
 const SHORTENED_FROM = 1_000_000
+/** Beyond, nobody counts the noughts. */
+const LARGEST_WRITTEN = 1e15
+const SMALLEST_WRITTEN = 1e-5
 const formats = {
   plain: new Intl.NumberFormat('en', { maximumSignificantDigits: 6, useGrouping: false }),
   grouped: new Intl.NumberFormat('en', { maximumFractionDigits: 1 }),
   short: new Intl.NumberFormat('en', { notation: 'compact', maximumSignificantDigits: 3 }),
+  power: new Intl.NumberFormat('en', { notation: 'scientific', maximumSignificantDigits: 3 }),
 }
 
 /** Writes numbers that stand together in one way, which the largest of them decides. */
@@ -84,10 +88,11 @@ export function numberWriter(values: number[], { format }: Axis, isCramped = fal
   // The marks of a narrow axis would all be shortened to the same.
   const mayShorten = new Set(values.map(formats.short.format)).size === new Set(values).size || isCramped
   const isShort = (isCramped || largest >= SHORTENED_FROM) && mayShorten
-  const way = formats[isShort ? 'short' : largest >= GROUPED_FROM ? 'grouped' : 'plain']
+  const isExtreme = largest >= LARGEST_WRITTEN || (largest > 0 && largest < SMALLEST_WRITTEN)
+  const usual = isShort ? 'short' : largest >= GROUPED_FROM ? 'grouped' : 'plain'
   const write = (size: number) =>
     format.endsWith('%')
       ? `${formats.grouped.format(size * 100)}%`
-      : (format.includes('$') ? '$' : '') + way.format(size)
+      : (format.includes('$') ? '$' : '') + formats[isExtreme && size ? 'power' : usual].format(size)
   return (value: number) => (value < 0 ? '−' : '') + write(Math.abs(value))
 }

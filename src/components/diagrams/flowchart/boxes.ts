@@ -21,6 +21,7 @@ export const SPACINGS: Spacing[] = [
   { box: 150, words: 126, edgeWords: 130, x: 56, y: 28 },
   { box: 116, words: 116, edgeWords: 100, x: 28, y: 28 },
   { box: 76, words: 88, edgeWords: 70, x: 26, y: 28 },
+  { box: 64, words: 72, edgeWords: 60, x: 18, y: 28 },
 ]
 
 export interface Box {

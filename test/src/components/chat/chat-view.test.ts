@@ -10,11 +10,12 @@ const until = <T>(fits: () => T) => vi.waitUntil(fits)
 const articles = (page: Page) =>
   page.$$eval('article', (all) => all.map((article) => article.getAttribute('aria-label')))
 
+const ANSWER = `**Answer** with a list:\n\n- one\n- two\n\n${'Some more words about it. '.repeat(20)}`
+
 /** A chat with `count` messages, as if the person had had it for months. */
-async function longChat(bench: Bench, count: number): Promise<Chat> {
+async function longChat(bench: Bench, count: number, text = ANSWER): Promise<Chat> {
   const { id } = await bench.post('/api/chats')
   const chat = bench.app.store.getChat(id)!
-  const text = `**Answer** with a list:\n\n- one\n- two\n\n${'Some more words about it. '.repeat(20)}`
   for (let index = 0; index < count; index += 2) {
     chat.messages.push(
       { id: `q${index}`, role: 'user', text: `Question ${index}`, attachments: [], createdAt: index },
@@ -112,6 +113,48 @@ test('the view follows an answer until the person scrolls up, and again from the
   expect(await top()).toBeGreaterThan(before)
   later.resolve()
   await see(page, 'Later.')
+})
+
+test('while the person scrolls up, answers that turn out higher than expected move nothing', async () => {
+  await using bench = await start()
+  const table = `| a | b |\n|---|---|\n${'| 1 | 2 |\n'.repeat(20)}`
+  const page = await openChat(bench, await longChat(bench, 20, `\n\n${table}\nThe end.`))
+  await page.waitForSelector('article:last-of-type td')
+  const messages = await page.$('#messages')
+  await messages!.hover()
+  const jumps: number[] = []
+  for (let step = 0; step < 20; step++) {
+    const seen = await messages!.evaluateHandle((list) => {
+      const { left, top, height } = list.getBoundingClientRect()
+      return document.elementFromPoint(left + 100, top + height / 2)!.closest('tr, .reply p, article')!
+    })
+    const topOf = () => seen.evaluate((text) => text.getBoundingClientRect().top)
+    const before = await topOf()
+    await page.mouse.wheel({ deltaY: -200 })
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    const jump = (await topOf()) - before - 200
+    if (Math.abs(jump) > 2) jumps.push(jump)
+  }
+  expect(jumps).toEqual([])
+})
+
+test('what is selected in a growing answer stands still, with its toolbar', async () => {
+  await using bench = await start()
+  const page = await openChat(bench, await longChat(bench, 4))
+  const parts = dictate([1, 2].map((part) => `Part ${part} of a slow answer. `.repeat(50)))
+  bench.model.reply({ text: parts.text })
+  await say(page, 'Tell me')
+  parts.next()
+  await see(page, 'Part 1 of')
+  await until(async () => (await distance(page)) < 2)
+  await page.click('.reply-caret p', { count: 2, offset: { x: 20, y: 10 } })
+  const toolbar = await page.waitForSelector(named('Selection actions'))
+  parts.next()
+  await bench.event('msg.done')
+  await page.waitForSelector(named('Scroll to bottom'))
+  expect(await toolbar!.isVisible()).toBe(true)
+  await press(page, 'Scroll to bottom')
+  await until(async () => (await distance(page)) < 2)
 })
 
 test('waiting messages stand in line and can be taken back', async () => {

@@ -230,7 +230,7 @@ test('a private message that fails after its chat has ended is stored nowhere', 
   await press(page, 'New chat')
   await bench.event('chat.deleted')
   await request.abort()
-  await see(page, 'Failed to fetch')
+  await see(page, 'Brennic AI does not answer')
   await page.keyboard.type('Public')
   const stored = () => page.evaluate(() => JSON.stringify(localStorage))
   await expect.poll(stored).toContain('Public')

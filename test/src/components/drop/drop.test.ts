@@ -86,7 +86,9 @@ test('files are attached once, without secrets unless one is dropped alone, and 
 
   expect(await drop(page, files(folder), '#composer')).toEqual(['Attach to this chat', ALLOWED])
   await expect.poll(() => pendingIn(page)).toEqual(['ci.yml', 'deepest.md', 'tokens.ts'])
+  await page.focus('.sidebar input')
   await drop(page, files(join(folder, 'id_rsa')), '#messages')
+  await page.waitForSelector('#composer:focus')
   await expect.poll(() => pendingIn(page)).toEqual(['ci.yml', 'deepest.md', 'id_rsa', 'tokens.ts'])
 
   await drop(page, files(join(folder, 'node_modules')), '.sidebar-history h2')
