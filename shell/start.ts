@@ -15,6 +15,7 @@ import { handleTaskbarAction, parseJumpListArgv } from './tray/actions.ts'
 import { startTaskbar } from './tray/taskbar.ts'
 import { createTray, keepReachable } from './tray/tray.ts'
 import { startAutoUpdate } from './updates/start.ts'
+import { prepareFloating } from './window/floating.ts'
 import { createWindow } from './window/main-window.ts'
 
 /** After `prepareDesktop`. */
@@ -28,6 +29,7 @@ export async function startWithWindow(shell: Shell): Promise<void> {
   // Opened at the start, it has just lost the keyboard to the main window.
   if (shell.quickAsk?.isVisible()) await shell.quickAsk.show()
   if (!shell.desktop.openWindow) printAddress(shell)
+  void prepareFloating(shell)
 }
 
 /** The person opens the program while it runs a swarm for the command line. */

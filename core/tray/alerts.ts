@@ -3,7 +3,7 @@ import { type AgentStatus, isReconciler } from '../../common/agents/agent.ts'
 import type { App } from '../../common/app.ts'
 import type { ServerEvent, ServerEvents } from '../../common/events.ts'
 import { isUnderWay, type MediaJob } from '../../common/media/jobs.ts'
-import { oneLine, shorten } from '../../common/text.ts'
+import { plainLine, shorten } from '../../common/text.ts'
 import {
   isBackgroundNote,
   MAX_NOTICE_BODY,
@@ -90,8 +90,7 @@ function noteAlert(app: App, { chatId, message }: ServerEvents['chat.message']):
     key: `msg:${message.id}`,
     kind: message.failed ? 'error' : 'finished',
     title: message.failed ? 'Swarm failed' : 'Swarm finished',
-    // A note begins in bold, and a notice would show the marks.
-    text: text?.replaceAll('**', ''),
+    text,
     owner: app.store.chatOwner(chatId),
     chatId,
   }
@@ -117,7 +116,7 @@ export function makeNotification(alert: Alert): TrayNotification {
   const { kind, title, text, owner, chatId, agentId, approvalId } = alert
   return {
     title,
-    body: shorten(oneLine(text ?? ''), MAX_NOTICE_BODY),
+    body: shorten(plainLine(text ?? ''), MAX_NOTICE_BODY),
     kind,
     owner: owner ?? null,
     data: { kind, ...(chatId && { chatId }), ...(agentId && { agentId }), ...(approvalId && { approvalId }) },

@@ -9,7 +9,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { config } from '../../core/config.ts'
-import { startScreen } from '../../test/shell/screen.ts'
+import { press, startScreen } from '../../test/shell/screen.ts'
 import { print } from './print.ts'
 import { at } from './window.ts'
 
@@ -42,6 +42,7 @@ export async function benchStart(): Promise<void> {
     const shown = `${middle('window')} ms later, ${middle('whole')} ms after the start`
     print('  the window is there', shown, '500 ms later')
     print('  at rest the core takes', `${middle('memoryMb')} MB`, '150 MB')
+    print('  Quick Ask comes at its first press', `${middle('quickAsk')} ms`, '200 ms')
   } finally {
     await rm(dir, { recursive: true, force: true })
   }
@@ -69,7 +70,11 @@ async function startOnce(dir: string, screen: Screen) {
     const whole = performance.now() - begun
     await sleep(REST)
     const kilobytes = Number(execFileSync('ps', ['-o', 'rss=', '-p', String(child.pid)]))
-    return { answer, window: whole - answer, whole, memoryMb: (kilobytes * 1024) / 1e6 }
+    const pressed = performance.now()
+    await press('ctrl+alt+space')
+    await until(async () => (await screen.windows()) > 1)
+    const quickAsk = performance.now() - pressed
+    return { answer, window: whole - answer, whole, memoryMb: (kilobytes * 1024) / 1e6, quickAsk }
   } finally {
     child.kill()
     await ended

@@ -149,6 +149,8 @@ export interface Desktop extends EventEmitter<DesktopEvents> {
   expectWindow?(): void
   /** Opens a hidden window. Absent where no window can be shown. */
   openWindow?(options: WindowOptions): Promise<DesktopWindow>
+  /** Whether windows can be off the screen. Elsewhere they are minimised, and seen while they are made. */
+  hidesWindows: boolean
   openHiddenPage?(options: HiddenPageOptions): Promise<HiddenPage>
   /** The pages of the embedded browser. */
   webViews?: WebViews

@@ -66,6 +66,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     ...services,
     expectWindow: windows?.prepare,
     openWindow: windows?.open,
+    hidesWindows: !!screen?.server,
     openHiddenPage: pages?.open,
     webViews,
     displays: async () => (await screen?.displays()) ?? [],

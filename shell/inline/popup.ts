@@ -36,6 +36,12 @@ export class InlinePopup {
 
   close = (): Promise<void> => this.#inTurn.run(() => this.#hide())
 
+  /** Makes the window ahead of the first press. */
+  prepare = (): Promise<void> =>
+    this.#inTurn.run(async () => {
+      if (!this.window) await (await this.#open(inlineWindowBounds([], UNKNOWN_POINTER))).hide()
+    })
+
   async #show(): Promise<void> {
     const shell = this.#shell
     const { desktop } = shell
@@ -53,7 +59,7 @@ export class InlinePopup {
 
     const bounds = inlineWindowBounds(displays, point)
     this.#hand(selection)
-    const window = (this.window ??= await this.#open(bounds))
+    const window = this.window ?? (await this.#open(bounds))
     await window.place(bounds)
     await window.show({ focus: true })
     shell.core!.events.emit('inline.popup', { point, at: Date.now() })
@@ -78,6 +84,7 @@ export class InlinePopup {
       bridge: this.#bridge(),
       loaded: (window) => window.send('onInlineSelection', this.#selection),
     })
+    this.window = window
     window.on('closed', () => {
       this.window = undefined
       this.#selection = ''

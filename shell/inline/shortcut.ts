@@ -5,7 +5,7 @@ import { InlinePopup } from './popup.ts'
 
 declare module '../shell.ts' {
   interface Shell {
-    /** Absent where no window can be shown. */
+    /** Absent where no window can be shown, and without its shortcut. */
     inline?: InlinePopup
   }
 }
@@ -20,8 +20,9 @@ export async function wireInline(shell: Shell): Promise<void> {
   const { desktop, core } = shell
   const shortcut = inlineShortcutOf(core!.store.settings.inline)
   if (!shortcut || !desktop.openWindow || !desktop.bindShortcut) return
-  shell.inline = new InlinePopup(shell)
-  await registerInlineShortcut(desktop, shortcut, shell.inline.trigger)
+  const popup = new InlinePopup(shell)
+  await registerInlineShortcut(desktop, shortcut, popup.trigger)
+  shell.inline = popup
 }
 
 /** Fails with the reason. A combination that the program uses already keeps what it does. */

@@ -12,13 +12,14 @@ const LEAST_DROP = 40
 /** Milliseconds in which other programs draw again what was covered. */
 const REPAINT = 250
 
-/** Made when it is first shown. Hidden, it keeps its page with all that was typed, attached and answered. */
+/** Hidden, it keeps its page with all that was typed, attached and answered. */
 export class QuickAskWindow {
   window?: DesktopWindow
   #shell: Shell
   /** A second press may come while the window still opens. */
   #inTurn = new Limiter(1)
-  #isOpening = false
+  /** Asked for before it was made. */
+  #isComing = false
 
   constructor(shell: Shell) {
     this.#shell = shell
@@ -28,13 +29,24 @@ export class QuickAskWindow {
     return !!this.window && !this.window.state.hidden && !this.window.state.minimized
   }
 
-  /** None of these three fails. */
-  show = () => this.#step(() => this.#show())
+  /** None of these four fails. */
+  show = async () => {
+    this.#isComing = !this.window
+    await this.#step(() => this.#show())
+    this.#isComing = false
+  }
   hide = () => this.#step(() => this.#hide())
   toggle = async () => {
     // Who presses again because nothing has come yet does not mean to close it.
-    if (!this.#isOpening) await this.#step(() => (this.isVisible() ? this.#hide() : this.#show()))
+    if (this.#isComing) return
+    if (!this.window) return this.show()
+    await this.#step(() => (this.isVisible() ? this.#hide() : this.#show()))
   }
+  /** Makes it ahead of the first press, where there is a shortcut to press. */
+  prepare = () =>
+    this.#step(async () => {
+      if (!this.window && this.#shell.core!.quickAsk.registered) await (await this.#open()).hide()
+    })
 
   /** Takes a picture of what lies behind the window. */
   withoutWindow<T>(capture: () => Promise<T>): Promise<T> {
@@ -53,17 +65,16 @@ export class QuickAskWindow {
   }
 
   #step(step: () => Promise<void>): Promise<void> {
-    return this.#inTurn.run(step).catch((error) => console.error('The Quick Ask window failed:', error))
+    return this.#inTurn.run(step).catch((error) => {
+      if (!this.#shell.quitting) console.error('The Quick Ask window failed:', error)
+    })
   }
 
   async #show(): Promise<void> {
-    const { desktop, window: main, core } = this.#shell
-    const { width, height } = this.window?.state.bounds ?? SIZE
-    const bounds = quickAskBounds(await desktop.displays(), main?.state, { width, height })
-    const window = (this.window ??= await this.#open(bounds))
-    await window.place(bounds)
+    const window = this.window ?? (await this.#open())
+    await window.place(await this.#placeFor(window.state.bounds))
     await window.show({ focus: true })
-    core!.quickAsk.open()
+    this.#shell.core!.quickAsk.open()
   }
 
   /** The system hands the keyboard back to the program that the person was in. */
@@ -72,18 +83,20 @@ export class QuickAskWindow {
     this.#shell.core!.quickAsk.close()
   }
 
-  async #open(bounds: Rect): Promise<DesktopWindow> {
+  async #placeFor({ width, height }: Size): Promise<Rect> {
+    const { desktop, window: main } = this.#shell
+    return quickAskBounds(await desktop.displays(), main?.state, { width, height })
+  }
+
+  async #open(): Promise<DesktopWindow> {
     const shell = this.#shell
+    const bounds = await this.#placeFor(SIZE)
     const { values, calls, listeners } = pageBridge(shell)
     // The embedded browser has its place in the main window.
     const { setBrowserBounds, setBrowserKeyboard, ...own } = calls
     const bridge = { values, calls: own, listeners }
-    this.#isOpening = true
-    const window = await openFloating(shell, { page: 'quickask', bounds, minimum: MINIMUM, bridge }).finally(
-      () => {
-        this.#isOpening = false
-      },
-    )
+    const window = await openFloating(shell, { page: 'quickask', bounds, minimum: MINIMUM, bridge })
+    this.window = window
     window.on('closed', () => {
       this.window = undefined
       shell.core!.quickAsk.close()

@@ -35,8 +35,9 @@ export const TASKS: Task[] = [
 ]
 
 export function recentChats({ core }: Shell, max: number): Task[] {
-  const chats = core?.store.listChats().sort((a, b) => b.updatedAt - a.updatedAt) ?? []
-  return chats.slice(0, max).map(({ id, title }) => ({
+  const chats = core?.store.listChats().filter(({ count }) => count) ?? []
+  const latestFirst = chats.sort((a, b) => b.updatedAt - a.updatedAt)
+  return latestFirst.slice(0, max).map(({ id, title }) => ({
     type: 'open-chat',
     id,
     label: shorten(oneLine(title), MAX_LABEL) || 'Untitled chat',

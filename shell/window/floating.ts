@@ -1,4 +1,5 @@
 /** The small windows that lie above all others, each with one page of the interface. */
+import { sleep } from '../../common/time.ts'
 import type { DesktopWindow, Display, PageBridge, Point, Rect, Size } from '../desktop/desktop.ts'
 import { quit } from '../quit.ts'
 import type { Shell } from '../shell.ts'
@@ -9,6 +10,9 @@ import { keepLoaded } from './reload.ts'
 const USUAL_SCREEN: Rect = { x: 0, y: 0, width: 1920, height: 1080 }
 /** Kept free at the right and the lower edge. */
 const MARGIN = 8
+
+/** Milliseconds after the start, which has the machine to itself until then. */
+const PREPARE_AFTER = 2000
 
 interface Floating {
   /** Its name among the interface's `pages`. */
@@ -41,6 +45,16 @@ export async function openFloating(shell: Shell, wanted: Floating): Promise<Desk
   keepLoaded(window, load, shell.launch.dataDir)
   await settled
   return window
+}
+
+/** Quick Ask and Inline would otherwise take a second or more to come at the first press of their keys. */
+export async function prepareFloating(shell: Shell): Promise<void> {
+  if (!shell.desktop.hidesWindows) return
+  await sleep(PREPARE_AFTER)
+  for (const prepare of [shell.quickAsk?.prepare, shell.inline?.prepare]) {
+    // The next press tries again, and tells what is wrong.
+    if (!shell.quitting) await prepare?.().catch(() => {})
+  }
 }
 
 /** What bars and docks leave free of the display that holds the point, else of the first. */

@@ -66,13 +66,14 @@ afterAll(async () => {
 test('Quick Ask comes on its keys, keeps what was typed, and hands its chat to the main window', async () => {
   const hasKeyboard = () => expect.poll(() => inQuickAsk(FOCUSED)).toBe('Quick ask question')
   const handsKeyboardBack = () => expect.poll(screen.activeWindow).toBe(OTHER)
-  // An impatient second press, while the window is still being made, does not close it.
+  // Presses that come while the window is still being made, ahead of the first, all mean to open it.
   const open = shell.desktop.openWindow!
   vi.spyOn(shell.desktop, 'openWindow').mockImplementationOnce((options) => {
     void shell.quickAsk!.toggle()
     return open(options)
   })
   await screen.otherProgram()
+  void shell.quickAsk!.prepare()
   await press('ctrl+alt+space')
   await hasKeyboard()
   expect(await screen.floats(shell.quickAsk!.window!.handle!)).toBe(true)
@@ -138,6 +139,9 @@ test('Inline opens beside the pointer on the selection, and inside the main wind
   await shell.desktop.writeClipboard('Copied before')
 
   await screen.otherProgram()
+  await shell.inline!.prepare()
+  await expect.poll(() => inPopup('document.visibilityState')).toBe('hidden')
+  expect(await screen.activeWindow()).toBe(OTHER)
   await pressAt(100, 120)
   await expect.poll(() => inPopup(FOCUSED)).toBe('Inline actions')
   await expect.poll(place).toEqual([116, 136, 420, 480])

@@ -40,7 +40,12 @@ test('arguments name actions, in order; anything else is none', () => {
 
 test('many changes of chats rebuild the Jump List once, and each of its items is understood', async () => {
   const { bench, setJumpList } = await withTaskbar()
-  const { id } = bench.app.store.createChat(bench.app.store.settings.chatModel)
+  const { store } = bench.app
+  const chat = store.createChat(store.settings.chatModel)
+  chat.messages.push({ id: 'm1', role: 'user', text: 'Hi', createdAt: 1, attachments: [] })
+  store.saveChat(chat)
+  // One that nobody has written in would only stand beside the item "New chat".
+  store.createChat(store.settings.chatModel)
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   setJumpList.mockClear()
@@ -54,7 +59,7 @@ test('many changes of chats rebuild the Jump List once, and each of its items is
   const [[items]] = setJumpList.mock.calls
   const actions = parseJumpListArgv(items.map(({ argument }) => argument))
   expect(actions).toHaveLength(items.length)
-  expect([actions[0], actions.at(-1)]).toEqual([{ type: 'open-chat', id }, { type: 'quit-app' }])
+  expect([actions[0], actions.at(-1)]).toEqual([{ type: 'open-chat', id: chat.id }, { type: 'quit-app' }])
 
   // The same list is not given again.
   bench.app.events.emit('chat.meta', null)

@@ -63,7 +63,6 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
     const { origin, minimum, floating } = wanted
     const { connection, process: running } = await engine.running()
     pid = running.pid
-    const allowed = connection.send('Browser.grantPermissions', { origin, permissions: ALLOWED })
     const page = `${origin}${EMPTY_PAGE}#${++opened}`
     const launch = async () => {
       // In a window of the installed app the engine always draws its buttons.
@@ -71,11 +70,11 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
       else await launchApp(connection, origin, page)
       return pageAt(connection, page)
     }
-    const { targetId, frame } = await oneByOne.run(() =>
-      system({ connection, launch, minimum, floating, changed }),
-    )
-    const [session] = await Promise.all([connection.attach(targetId), allowed])
-    return { connection, targetId, frame, session }
+    const [{ targetId, frame }] = await Promise.all([
+      oneByOne.run(() => system({ connection, launch, minimum, floating, changed })),
+      connection.send('Browser.grantPermissions', { origin, permissions: ALLOWED }),
+    ])
+    return { connection, targetId, frame, session: await connection.attach(targetId) }
   }
 
   return {

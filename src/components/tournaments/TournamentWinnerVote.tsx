@@ -1,8 +1,7 @@
 import { useState } from 'react'
-import { shorten } from '../../../common/text.ts'
+import { plainLine, shorten } from '../../../common/text.ts'
 import type { OpenVote } from '../../../common/tournaments.ts'
 import { api } from '../../api/client.ts'
-import { previewOf } from '../agents/live-activity.ts'
 import { VoteBox, VoteChoice } from '../agents/VoteBox.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
@@ -43,7 +42,7 @@ export function TournamentWinnerVote({ id, vote, now }: { id: string; vote: Open
           checked={picked === key}
           onChange={() => setPicked(key)}
         >
-          <strong>{label}</strong>: <bdi>{shorten(previewOf(answer), SHOWN)}</bdi>
+          <strong>{label}</strong>: <bdi>{shorten(plainLine(answer), SHOWN)}</bdi>
         </VoteChoice>
       ))}
     </VoteBox>

@@ -20,6 +20,12 @@ export interface Microphone {
   closed: AbortSignal
 }
 
+/** The engine's own words, "Requested device not found" for one, tell nobody what to do. */
+const REFUSALS: Record<string, string> = {
+  NotFoundError: 'No microphone was found. Connect one and try again.',
+  NotAllowedError: 'The microphone is not allowed here. Allow it for this page and try again.',
+}
+
 /**
  * Opens the microphone until the signal fires. It also goes off with its device, and when the window is hidden:
  * nothing would show then that it is on.
@@ -28,7 +34,9 @@ export async function openMicrophone(
   audio: MediaTrackConstraints | true,
   until: AbortSignal,
 ): Promise<Microphone> {
-  const stream = await navigator.mediaDevices.getUserMedia({ audio })
+  const stream = await navigator.mediaDevices.getUserMedia({ audio }).catch((error) => {
+    throw new Error(REFUSALS[error.name] ?? error.message, { cause: error })
+  })
   const off = new AbortController()
   const closed = AbortSignal.any([until, off.signal])
   whenAborted(closed, () => {

@@ -51,7 +51,7 @@ test('a notice says how an agent ended, and a swarm speaks only through its reco
   await using bench = await away()
   const model = holdAnswers(bench.model)
   const [good, bad, slow] = await Promise.all(['Good', 'Bad', 'Slow'].map((task) => startAgent(bench, task)))
-  await model.answer('Good')
+  await model.answer('Good', '## Tea\n\n**Green** tea')
   await reaches(bench, good.id, 'done')
   await model.answer('Bad', { status: 400, message: 'Not like this' })
   await reaches(bench, bad.id, 'error')
@@ -60,7 +60,7 @@ test('a notice says how an agent ended, and a swarm speaks only through its reco
   await reaches(bench, slow.id, 'stopped')
   expect(noticesOf(bench)[0].data).toEqual({ kind: 'finished', agentId: good.id })
   expect(told(bench)).toEqual([
-    'Agent finished: Good: Report on Good',
+    'Agent finished: Good: Tea Green tea',
     expect.stringMatching(/^Agent failed: Bad: .*Not like this/),
     'Agent stopped: Slow: Stopped by the user',
   ])
