@@ -20,7 +20,7 @@ declare module '../settings.ts' {
   interface Settings {
     /** `url` is where the media runner answers, without a path. */
     media?: { url?: string }
-    /** Read it through `mediaChoices`. */
+    /** Read it through `mediaSettings`. */
     mediaDefaults?: Partial<MediaChoices>
     mediaEditDefaults?: { strength?: string; aspect?: string }
   }
@@ -40,7 +40,7 @@ export interface MediaChoices {
 export const USUAL_EDGE = { photo: 1344, video: 1920 }
 
 /** Whatever was saved, with a sound value in every field. */
-export function mediaChoices(saved: { [Field in keyof MediaChoices]?: unknown } = {}): MediaChoices {
+export function mediaSettings(saved: { [Field in keyof MediaChoices]?: unknown } = {}): MediaChoices {
   const kind = kindOf(saved.kind)
   return {
     kind,

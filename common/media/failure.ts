@@ -1,9 +1,11 @@
 import { explainError, type RecoveryCard } from '../recovery.ts'
+import { MEDIA_PC_OFF, UNFINISHED } from '../recovery-rules.ts'
 
 const TO_SETTINGS = { label: 'Open Media settings', action: 'open-media' } as const
 
 /** The card of a photo or video that was not made. No account has a part in that, whatever the reason. */
-export const explainMediaFailure = (message: string): RecoveryCard => ({
-  ...explainError({ message, tool: 'make_media', context: { workSaved: false } }),
-  deepLink: TO_SETTINGS,
-})
+export function explainMediaFailure(message: string): RecoveryCard {
+  const card = explainError({ message, tool: 'make_media', context: { workSaved: false } })
+  const ownWords = { kind: 'permanent', headline: UNFINISHED, plain: message } as const
+  return { ...card, ...(message && card.headline !== MEDIA_PC_OFF && ownWords), deepLink: TO_SETTINGS }
+}

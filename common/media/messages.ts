@@ -54,6 +54,9 @@ export const mediaMaker = (id: string): MediaMaker => ({ provider: 'media', id }
 
 export const mediaPartOf = ({ parts }: AssistantMessage) => parts.find((part) => part.type === 'media')
 
+/** A photo, video or voice in a chat, or words about one. */
+export const isMediaMessage = ({ source }: ChatMessage) => !!source?.startsWith('media')
+
 /** Its messages never go to a chat model. */
 export const isDirectMedia = (message: ChatMessage) => message.source === 'media-direct'
 

@@ -2,7 +2,7 @@
 import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import type { MessagePart } from '../../common/chats/messages.ts'
-import { mediaChoices } from '../../common/media/choices.ts'
+import { mediaSettings } from '../../common/media/choices.ts'
 import {
   ENGINES,
   type Engine,
@@ -56,7 +56,7 @@ interface Making {
 
 /** Checks the request and starts it. A bad one fails with a sentence, and nothing is started. */
 export async function startMedia(app: App, request: ChatMediaRequest): Promise<ChatMediaJob> {
-  const { kind, engine, style } = mediaChoices(request)
+  const { kind, engine, style } = mediaSettings(request)
   const chat = openChat(app, request.chatId)
   const words = checkedWords(request.description, kind)
   const mediaPc = await readyMediaPc(app, { engine, kind }, (pc) => {

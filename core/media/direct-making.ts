@@ -59,7 +59,8 @@ export async function makeDirect(app: App, chat: Chat, messageId: string, wish: 
     const recovery = explainMediaFailure(reason)
     changeReply(app, place, (reply) => Object.assign(reply, { recovery }))
     app.events.emit('recovery.explained', { recovery, chatId: chat.id, msgId: messageId })
-    show(`${didNotWork(kind, reason)} — ${recovery.plain}`)
+    const failure = didNotWork(kind, reason)
+    show(recovery.plain === reason ? failure : `${failure} — ${recovery.plain}`)
   }
 }
 

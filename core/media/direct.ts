@@ -4,7 +4,7 @@ import type { Chat } from '../../common/chats/chats.ts'
 import { messageText } from '../../common/chats/message-text.ts'
 import type { AssistantMessage, UserMessage } from '../../common/chats/messages.ts'
 import { uid } from '../../common/ids.ts'
-import { mediaChoices } from '../../common/media/choices.ts'
+import { mediaSettings } from '../../common/media/choices.ts'
 import { modelName } from '../../common/media/formats.ts'
 import {
   CPU_WRITER,
@@ -59,7 +59,7 @@ export function directMedia(app: App, { chatId, text, kind, attachmentIds }: Sen
   const verdict = checkMediaPrompt(words)
   if (!verdict.ok) return refuse(app, chat, verdict)
 
-  const choices = mediaChoices({ ...app.store.settings.mediaDefaults, ...(kind && { kind }) })
+  const choices = mediaSettings({ ...app.store.settings.mediaDefaults, ...(kind && { kind }) })
   const wish = { ...choices, original: words, retryCount: 0 }
   return begin(app, chat, wish, 'Rewriting your words for FLUX.2/LTX-2 with the CPU prompt writer…')
 }
@@ -82,7 +82,7 @@ export function retryDirectMedia(app: App, chatId?: string | null, messageId?: s
 /** As it was made then; a reply that never got that far is made from its words, with today's choices. */
 function requestBehind(app: App, chat: Chat, reply: AssistantMessage): DirectRequest {
   const kept = reply.mediaDirect?.prompt ? reply.mediaDirect : undefined
-  const { refine: _, ...choices } = mediaChoices({ ...app.store.settings.mediaDefaults, ...kept })
+  const { refine: _, ...choices } = mediaSettings({ ...app.store.settings.mediaDefaults, ...kept })
   const before = chat.messages.slice(0, chat.messages.indexOf(reply))
   const words = kept ? kept.original : messageText(before.findLast(({ role }) => role === 'user'))
   const prompt = tidyWords(kept?.prompt || mediaPartOf(reply)?.prompt || words)

@@ -12,7 +12,7 @@ import { postAtOnce } from '../chats/notes.ts'
 import { uploadBytes } from '../uploads/uploads.ts'
 import { named, saveMadeFile, settleFiles, slugOf } from './made-files.ts'
 import { cutShort } from './media-requests.ts'
-import { type EditOrder, orderEdit } from './orders.ts'
+import { type EditOrder, runEditJob } from './orders.ts'
 import { didNotWork, KEEP_THE_LABEL, reasonOf, replaceParts, said } from './replies.ts'
 import type { MediaPc } from './runner.ts'
 
@@ -74,7 +74,7 @@ async function makeVariations(app: App, edit: Edit, jobId: string): Promise<File
   const { chat, source, mediaPc, snapshot, owner } = edit
   const { instruction, prompt, sourceFileId, parentFileId } = snapshot
   const following = { jobId, signal: app.mediaRequests!.signal }
-  const made = await orderEdit(app, mediaPc, await orderOf(app, edit), following)
+  const made = await runEditJob(app, mediaPc, await orderOf(app, edit), following)
   if (!made.length) throw new Error('The media PC returned no edited images.')
 
   const slug = slugOf(instruction, NAME_LENGTH, 'edited')

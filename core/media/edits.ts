@@ -8,7 +8,7 @@ import { clampTo } from '../../common/numbers.ts'
 import { canUseFile, isImageFile } from '../uploads/uploads.ts'
 import { checkEditPrompt } from './content-check.ts'
 import { type Edit, makeEdit, postEditReply } from './edit-making.ts'
-import { writeEditPrompt } from './ladder-writer.ts'
+import { rewriteEditPrompt } from './ladder-writer.ts'
 import { LEAST_WORDS, tidyWords, type Written } from './prompt-words.ts'
 import { openChat, replyIn } from './replies.ts'
 import { MediaPcError, readyMediaPc } from './runner.ts'
@@ -100,7 +100,7 @@ async function prepare(app: App, request: EditRequest, chat: Chat | undefined): 
   // Asked before the prompt is written: nobody should wait for a model to learn that the PC is off.
   const lacks = (pc: string) => `FLUX/LTX photos are unavailable on ${pc}.`
   const mediaPc = await readyMediaPc(app, { engine: 'flux', kind: 'photo' }, lacks)
-  const written = request.preset ?? (await writeEditPrompt(app, instruction, keep, chat?.id))
+  const written = request.preset ?? (await rewriteEditPrompt(app, instruction, keep, chat?.id))
   assertAllowed(written.prompt)
 
   const snapshot: EditSnapshot = {

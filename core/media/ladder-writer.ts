@@ -56,7 +56,7 @@ const buildEditPrompt = (instruction: string, keep: string) =>
   `Edit the source image. Change: ${asScene(instruction)}. Keep identical: ${keep || KEEP_ALL}. Do not change anything not mentioned. Preserve faces, text and fine details unless the change says otherwise.`
 
 /** Never fails: at worst the person's words go, in a fixed frame. */
-export async function writeEditPrompt(
+export async function rewriteEditPrompt(
   app: App,
   instruction: string,
   keep: string,

@@ -48,7 +48,13 @@ interface Following {
   onProgress?(ahead: number): void
 }
 
-interface Endings {
+/** A job that the runner has taken, with the words for each way in which it may fail. */
+interface Taken<Result> {
+  url: string
+  id: string
+  kind: MediaKind
+  /** Brings the result home. */
+  collect(): Promise<Result>
   lost: string
   tooLong: string
   /** Where the runner gives no reason. */
@@ -64,12 +70,15 @@ export async function orderMedia(
 ): Promise<MadeBytes> {
   const id = await submit(app, { url, pc }, '/make', order, following)
   if (!id) throw new Error('The media PC refused the job.')
-  await follow(app, url, id, order.kind, following, {
+  const made = await follow(app, following, {
+    url,
+    id,
+    kind: order.kind,
+    collect: () => download(app, url, `${jobPath(id)}/file`, following),
     lost: `${pc} restarted and lost the job.`,
     tooLong: `${pc} took too long.`,
     failed: 'The media PC could not make it.',
   })
-  const made = await download(app, url, `${jobPath(id)}/file`, following)
   if (!made.bytes.length) throw new Error('The media PC sent an empty file.')
   return made
 }
@@ -78,7 +87,7 @@ const NO_EDITS =
   'The media PC does not support image editing yet (POST /make/edit is unavailable). No paid service was used.'
 
 /** Makes the variations of an edit; there may be none. */
-export async function orderEdit(
+export async function runEditJob(
   app: App,
   mediaPc: MediaPc,
   order: EditOrder,
@@ -89,13 +98,18 @@ export async function orderEdit(
     throw statusOf(error) === NOT_FOUND ? new Error(NO_EDITS) : error
   })
   if (!id) throw new Error('The media PC refused the edit job.')
-  await follow(app, url, id, 'photo', following, {
+  return follow(app, following, {
+    url,
+    id,
+    kind: order.kind,
+    async collect() {
+      const listed = await listedFiles(app, url, id, following)
+      return listed.length ? listed : filesOneByOne(app, url, id, order.variations, following)
+    },
     lost: 'The media PC restarted and lost the edit job.',
     tooLong: 'The media PC took too long.',
     failed: 'The media PC could not edit the image.',
   })
-  const listed = await listedFiles(app, url, id, following)
-  return listed.length ? listed : filesOneByOne(app, url, id, order.variations, following)
 }
 
 /** Gives the runner's id of the job. The last gate: whatever a caller has overlooked, no refused prompt leaves. */
@@ -123,30 +137,34 @@ interface RunnerJob {
   error?: string
 }
 
-/** A look that fails is no failure of the job: a PC that draws is slow to answer. */
-async function follow(
-  app: App,
-  url: string,
-  id: string,
-  kind: MediaKind,
-  { jobId, signal, pollMs = config.mediaPoll[kind], onProgress }: Following,
-  endings: Endings,
-): Promise<void> {
+/**
+ * Gives the result once there is one. A look that fails is no failure of the job: a PC that draws is slow to answer.
+ * Nor is a connection that breaks while the result comes: it is fetched again.
+ */
+async function follow<Result>(app: App, following: Following, job: Taken<Result>): Promise<Result> {
+  const { url, id, kind, collect, lost, tooLong, failed } = job
+  const { jobId, signal, pollMs = config.mediaPoll[kind], onProgress } = following
   const deadline = Date.now() + config.mediaPatience[kind]
   while (Date.now() <= deadline) {
     await sleep(pollMs, signal)
-    const job = await call<RunnerJob>(app, url, jobPath(id), { signal }).catch((error) => {
-      if (statusOf(error) === NOT_FOUND) throw new Error(endings.lost)
+    const look = await call<RunnerJob>(app, url, jobPath(id), { signal }).catch((error) => {
+      if (statusOf(error) === NOT_FOUND) throw new Error(lost)
     })
-    if (!job) continue
-    if (job.status === 'done') return
-    if (job.status === 'failed') throw new Error(job.error ? String(job.error) : endings.failed)
-    const status = job.status === 'running' ? 'running' : 'queued'
-    const ahead = job.ahead ?? null
+    if (!look) continue
+    if (look.status === 'failed') throw new Error(look.error ? String(look.error) : failed)
+    if (look.status === 'done') {
+      const result = await collect().catch((error) => {
+        if (statusOf(error)) throw error
+      })
+      if (result) return result
+      continue
+    }
+    const status = look.status === 'running' ? 'running' : 'queued'
+    const ahead = look.ahead ?? null
     if (jobId) app.mediaJobs?.update(jobId, { status, ahead })
     onProgress?.(status === 'queued' ? (ahead ?? 0) : 0)
   }
-  throw new Error(endings.tooLong)
+  throw new Error(tooLong)
 }
 
 const download = (app: App, url: string, path: string, { signal }: Following) =>
@@ -173,6 +191,8 @@ async function filesOneByOne(app: App, url: string, id: string, count: number, f
       const file = await download(app, url, path, following)
       if (file.bytes.length) files.push(file)
     }
-  } catch {}
+  } catch (error) {
+    if (!files.length && !statusOf(error)) throw error
+  }
   return files
 }

@@ -15,13 +15,11 @@ const NO_PROFILE =
   'The voice profile has under 5 seconds of speech, so this story is silent and captioned. Use Dictate a few times to build your voice profile.'
 const NO_SERVICE = 'The voice service is off, so this story is silent and captioned.'
 
-export const isAboutVoice = (note: string) => note === NO_PROFILE || note === NO_SERVICE
-
 /** No word of a refused scene goes to the media PC. */
 const lacksNarration = ({ narrationFileId, visual_prompt }: StoryScene) =>
   !narrationFileId && checkMediaPrompt(visual_prompt).ok
 
-/** Speaks all at once that have no narration. One that cannot be spoken is silent, and the note says why. */
+/** Speaks all at once that have no narration. One that cannot be spoken is silent, and `voiceNote` says why. */
 export async function narrate(stories: Stories, story: LiveStory, scenes: StoryScene[]): Promise<void> {
   const { app } = stories
   const unspoken = scenes.filter(
@@ -35,9 +33,9 @@ export async function narrate(stories: Stories, story: LiveStory, scenes: StoryS
   if (voice) await Promise.all(wanted.map((scene) => speak(stories, story, scene, voice)))
   else {
     for (const scene of wanted) scene.narrationStatus = 'silent'
-    story.note = NO_PROFILE
+    story.voiceNote = NO_PROFILE
   }
-  if (isAboutVoice(story.note) && !story.scenes.some(lacksNarration)) story.note = ''
+  if (!story.scenes.some(lacksNarration)) story.voiceNote = ''
 }
 
 async function speak(
@@ -60,7 +58,7 @@ async function speak(
     assertNotStopped(story)
     scene.narrationStatus = 'silent'
     scene.error ??= `Voice service unavailable: ${reasonOf(app, error).slice(0, MAX_REASON)}`
-    story.note = NO_SERVICE
+    story.voiceNote = NO_SERVICE
   }
   stories.publish(story)
 }

@@ -2,7 +2,7 @@
 import type { PlannedScene, StoryScene } from '../../common/stories/story.ts'
 import { hasEnded } from '../../common/studies.ts'
 import { makeClips, PC_OFF } from './clips.ts'
-import { isAboutVoice, narrate } from './narrations.ts'
+import { narrate } from './narrations.ts'
 import { planStory } from './plan.ts'
 import { type LiveStory, STAGES, type Stories } from './record.ts'
 
@@ -15,7 +15,7 @@ export async function runStory(stories: Stories, story: LiveStory): Promise<unde
   const missing = story.scenes.filter(({ fileId }) => !fileId)
   missing.forEach(forgetClip)
   for (const scene of story.scenes) if (scene.narrationStatus === 'making') scene.narrationStatus = 'pending'
-  story.note = ''
+  Object.assign(story, { note: '', voiceNote: '' })
   stories.enter(story, STAGES.scenes)
   await makeClips(stories, story, missing, PC_OFF.story)
   stories.enter(story, STAGES.narrating)
@@ -43,8 +43,7 @@ function forgetClip(scene: StoryScene): void {
 export function remake(stories: Stories, story: LiveStory, scene: StoryScene): Promise<void> {
   forgetClip(scene)
   story.isReopened ||= hasEnded(story)
-  Object.assign(story, { status: 'running', error: null, endedAt: null, videoFileId: null })
-  if (!isAboutVoice(story.note)) story.note = ''
+  Object.assign(story, { status: 'running', note: '', error: null, endedAt: null, videoFileId: null })
   stories.enter(story, STAGES.scenes)
 
   const remakes = (story.remakes ??= new Set())

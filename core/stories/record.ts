@@ -11,6 +11,8 @@ export interface StoryRecord extends Omit<Story, 'line' | 'private'> {
   sourceText: string
   /** Refused sentences were taken out of it. */
   isAbridged?: true
+  /** Why it is silent; `note` itself is about the clips. */
+  voiceNote?: string
   createdBy: 'assistant'
   cp: { today: string }
 }
@@ -29,7 +31,7 @@ export const STAGES = { planning: 'planning', scenes: 'making scenes', narrating
 export function publicView(story: LiveStory): Story {
   const { id, title, topic, chatId, targetSeconds, voice, captions, status, stage, scenes } = story
   const { owner, startedAt, endedAt, error, videoFileId } = story
-  const note = story.isAbridged ? `${LEFT_OUT} ${story.note}`.trim() : story.note
+  const note = [story.isAbridged && LEFT_OUT, story.note, story.voiceNote].filter(Boolean).join(' ')
   return {
     ...{ id, title, topic, chatId, targetSeconds, voice, captions, explicit: false, status, stage },
     ...{ scenes: structuredClone(scenes), owner, startedAt, endedAt, error, note, videoFileId },

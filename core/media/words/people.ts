@@ -39,8 +39,8 @@ export const FIRST_NAMES = wordsOf(`${MEN} ${WOMEN} ${OF_THE_FAMOUS}`)
 /** Behind a first name these make it a place or a business: "Victoria Falls". */
 export const NOT_SURNAME =
   wordsOf(`city town village county state district square plaza park garden gardens island
-  islands isle beach coast bay harbor harbour port cove lake river creek falls springs sound strait sea ocean
+  islands isle beach coast bay harbor harbour port cove lake river creek falls springs sound sea ocean
   canal valley canyon mountain mountains peak hills ridge forest desert meadow street avenue road lane drive
   boulevard highway bridge trail station airport tower castle palace cathedral chapel abbey museum library
-  theater theatre stadium arena center centre university college school hospital hotel inn cafe restaurant bakery
+  theater theatre opera stadium arena center centre university college school hospital hotel inn cafe restaurant bakery
   market company inc corp studios dakota carolina virginia`)

@@ -5,18 +5,24 @@ import { errorText } from '../../../common/text.ts'
 import { api, uploadToServer } from '../../api/client.ts'
 import { fileUrl } from '../../api/launch.ts'
 import { useShownChat } from '../../store/pane-hooks.ts'
+import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { Field, inputClass, optionsOf, Select } from '../widgets/fields.tsx'
 import { Spinner } from '../widgets/marks.tsx'
 import { BrushLayer } from './BrushLayer.tsx'
 import { maskOf, type Stroke } from './mask.ts'
-import { SHAPES } from './options.ts'
+import { mediaAspects } from './options.ts'
 import { VariationCompare } from './VariationCompare.tsx'
 import './media.css'
 
 const VARIATIONS = 4
 const STRENGTHS = optionsOf({ subtle: 'Subtle', strong: 'Strong' })
+const { vertical, ...others } = mediaAspects
+const SHAPES = optionsOf({ ...others, vertical })
+
+/** The message box may cover what appears below the button. */
+const bringIntoView = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'center' })
 
 interface ImageEditorProps {
   sourceFileId: string
@@ -28,7 +34,10 @@ interface ImageEditorProps {
 export function ImageEditor({ sourceFileId, chatId, onClose }: ImageEditorProps) {
   const isPrivate = useShownChat(chatId ?? null, (chat) => chat.private)
   const [source, setSource] = useState(sourceFileId)
-  const [wish, setWish] = useState({ instruction: '', keep: '', strength: 'subtle', aspect: 'portrait' })
+  const [wish, setWish] = useState(() => {
+    const strength = useAppStore.getState().settings?.mediaEditDefaults?.strength ?? 'subtle'
+    return { instruction: '', keep: '', strength, aspect: 'portrait' }
+  })
   const [chain, setChain] = useState(['source'])
   const [{ isBusy, error, result }, setRun] = useState<{ isBusy?: true; error?: string; result?: Edited }>({})
   const [hasNoBrush, setNoBrush] = useState(false)
@@ -108,7 +117,7 @@ export function ImageEditor({ sourceFileId, chatId, onClose }: ImageEditorProps)
           <Select value={wish.strength} options={STRENGTHS} onChange={(strength) => change({ strength })} />
         </Field>
         <Field label="Shape">
-          <Select value={wish.aspect} options={optionsOf(SHAPES)} onChange={(aspect) => change({ aspect })} />
+          <Select value={wish.aspect} options={SHAPES} onChange={(aspect) => change({ aspect })} />
         </Field>
       </div>
       <div className="actions">
@@ -121,7 +130,7 @@ export function ImageEditor({ sourceFileId, chatId, onClose }: ImageEditorProps)
         </span>
       </div>
       {error && (
-        <div className="actions">
+        <div className="actions" ref={bringIntoView}>
           <ErrorLine text={error} />
           {error.includes('media PC') && (
             <ActionButton type="submit" size="sm">
@@ -133,7 +142,7 @@ export function ImageEditor({ sourceFileId, chatId, onClose }: ImageEditorProps)
       {result && result.files.length > 1 && (
         <VariationCompare
           edit={{ variations: result.files, sourceFile: { id: source }, prompt: result.prompt }}
-          onEditAgain={editAgain}
+          onEditSource={editAgain}
         />
       )}
     </form>

@@ -72,7 +72,7 @@ function Made({ part, chatId }: { part: Part; chatId?: string }) {
       )}
       {variations.length > 1 && (
         <div className="card">
-          <VariationCompare edit={part} onEditAgain={canEdit ? edit : undefined} />
+          <VariationCompare edit={part} onEditSource={canEdit ? edit : undefined} />
         </div>
       )}
       {editing && (

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { type MediaChoices, mediaChoices } from '../../../common/media/choices.ts'
+import { type MediaChoices, mediaSettings } from '../../../common/media/choices.ts'
 import { EDGE, SECONDS, STYLES, sizeFor } from '../../../common/media/formats.ts'
 import type { MediaPcStatus } from '../../../common/media/jobs.ts'
 import type { Settings } from '../../../common/settings.ts'
@@ -9,7 +9,7 @@ import { useAppStore } from '../../store/store.ts'
 import { ToolSelect } from '../composer/controls/ToolSelect.tsx'
 import { optionsOf, Switcher } from '../widgets/fields.tsx'
 import { StatusDot } from '../widgets/marks.tsx'
-import { SHAPES } from './options.ts'
+import { mediaAspects } from './options.ts'
 import { EDGE_STEP, possible, readiness } from './panel-limits.ts'
 import './media.css'
 
@@ -21,11 +21,11 @@ const STRENGTHS = optionsOf({ subtle: 'Edit: Subtle', strong: 'Edit: Strong' })
 /** What Direct to media and the chat's model order from the media PC, within what that can do. */
 export function MediaSettings() {
   const { settings } = useAppStore.getState()
-  const [wanted, setWanted] = useState(() => mediaChoices(settings?.mediaDefaults))
+  const [wanted, setWanted] = useState(() => mediaSettings(settings?.mediaDefaults))
   const [strength, setStrength] = useState(settings?.mediaEditDefaults?.strength ?? 'subtle')
   const status = useStatus()
   const want = (change: { [Field in keyof MediaChoices]?: unknown }) =>
-    setWanted(mediaChoices({ ...wanted, ...change }))
+    setWanted(mediaSettings({ ...wanted, ...change }))
 
   const { kind, style, aspect, refine } = wanted
   const { longEdge, edgeLimit, seconds, lengthLimit } = possible(wanted, status?.limits)
@@ -54,7 +54,7 @@ export function MediaSettings() {
         <ToolSelect
           label="Shape"
           value={aspect}
-          options={optionsOf(SHAPES)}
+          options={optionsOf(mediaAspects)}
           onChange={(aspect) => want({ aspect })}
         />
         <label

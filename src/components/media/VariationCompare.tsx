@@ -11,11 +11,11 @@ const HALF = 50
 
 interface VariationCompareProps {
   edit: { variations?: FileMeta[]; sourceFile?: { id: string }; parentFileId?: string; prompt?: string }
-  onEditAgain?(fileId: string): void
+  onEditSource?(fileId: string): void
 }
 
 /** The results of one edit, each against the picture that it was made from. */
-export function VariationCompare({ edit, onEditAgain }: VariationCompareProps) {
+export function VariationCompare({ edit, onEditSource }: VariationCompareProps) {
   const { variations = [], sourceFile, parentFileId, prompt } = edit
   const [chosen, choose] = useState(0)
   const [finalId, setFinalId] = useState<string>()
@@ -30,11 +30,11 @@ export function VariationCompare({ edit, onEditAgain }: VariationCompareProps) {
           {parentFileId && ` · edited from ${parentFileId}`}
         </span>
         <div className="actions">
-          {onEditAgain && (
+          {onEditSource && (
             <ActionButton
               size="sm"
               aria-label="Edit this variation again"
-              onClick={() => onEditAgain(shown.id)}
+              onClick={() => onEditSource(shown.id)}
             >
               Edit again
             </ActionButton>

@@ -2,6 +2,7 @@
 import { Image } from 'lucide-react'
 import { api } from '../../api/client.ts'
 import { WINDOW_EVENTS } from '../../constants.ts'
+import { useUiText } from '../../i18n/language.ts'
 import type { WayOfSending, Wording } from '../../slots/composer.ts'
 import type { ComposerState } from '../../slots/composer-state.ts'
 import { waitsForNetwork } from '../../store/outbox.ts'
@@ -33,12 +34,13 @@ export const MediaButton = () => (useIsHost() ? <MediaToggle /> : null)
 function MediaToggle() {
   const { flags, setFlags, isFocused } = useComposer()
   const keys = useShortcut('toggle-media')
+  const t = useUiText()
   const toggle = () => setFlags({ mediaOpen: !flags.mediaOpen })
   useWindowEvent(WINDOW_EVENTS.toggleMedia, () => isFocused && toggle())
   return (
     <ToolButton
       icon={Image}
-      label="Media"
+      label={t('media')}
       title={`Media settings (${keys})`}
       aria-pressed={!!flags.mediaOpen}
       onClick={toggle}

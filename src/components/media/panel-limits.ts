@@ -18,7 +18,7 @@ import { MEDIA_PC } from '../../../common/recovery-rules.ts'
 export const EDGE_STEP = 64
 
 /** The longest edge of a clip of this shape and length that stays within the budget. */
-function edgeInBudget(aspect: Aspect, seconds: number): number {
+function maxVideoLongEdge(aspect: Aspect, seconds: number): number {
   const ratio = Math.max(...ASPECTS[aspect]) / Math.min(...ASPECTS[aspect])
   return Math.floor(Math.sqrt((VIDEO_BUDGET / seconds) * ratio) / EDGE_STEP) * EDGE_STEP
 }
@@ -27,7 +27,7 @@ function edgeInBudget(aspect: Aspect, seconds: number): number {
 export function possible(wanted: MediaChoices, limits: MediaLimits = DEFAULT_LIMITS) {
   const { kind, aspect } = wanted
   const ofEngine = longestEdge(limits, kind, 'flux')
-  const ofLength = edgeInBudget(aspect, Math.min(wanted.seconds, longestVideo(limits, 0)))
+  const ofLength = maxVideoLongEdge(aspect, Math.min(wanted.seconds, longestVideo(limits, 0)))
   const edgeLimit = kind === 'video' ? Math.min(ofEngine, ofLength) : ofEngine
   const longEdge = Math.min(wanted.longEdge, edgeLimit)
   const lengthLimit = longestVideo(limits, longEdge)

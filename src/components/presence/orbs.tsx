@@ -3,6 +3,7 @@ import { memo } from 'react'
 import type { Agent } from '../../../common/agents/agent.ts'
 import type { SwarmStatusCounts } from '../../../common/agents/graph.ts'
 import type { AssistantMessage } from '../../../common/chats/messages.ts'
+import { isUnderWay } from '../../../common/media/jobs.ts'
 import type { AnswerProps } from '../../slots/messages.ts'
 import { useAppStore } from '../../store/store.ts'
 import { PresenceOrb } from './PresenceOrb.tsx'
@@ -49,7 +50,13 @@ const WorkOrb = memo(
   (before, after) => stageOf(before) === stageOf(after),
 )
 
-export const MessagePresenceOrb = ({ message }: AnswerProps) => <WorkOrb work={message} />
+/** A reply about a photo or video is `done` from the start; only the queue knows that it is still being made. */
+export function MessagePresenceOrb({ message }: AnswerProps) {
+  const isBeingMade = useAppStore(({ mediaJobs }) =>
+    mediaJobs.jobs.some((job) => job.messageId === message.id && isUnderWay(job)),
+  )
+  return <WorkOrb work={isBeingMade ? { ...message, status: 'streaming' } : message} />
+}
 
 export const AgentPresenceOrb = ({ agent }: { agent: Agent }) => <WorkOrb work={agent} />
 

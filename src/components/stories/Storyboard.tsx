@@ -53,7 +53,7 @@ function Scene({ story, scene }: { story: Story; scene: StoryScene }) {
         “{narration}”
       </p>
       {/* The story's note stands above already. */}
-      {error && error !== story.note && (
+      {error && !story.note.includes(error) && (
         <p className="stories-note stories-error" title={error}>
           {error}
         </p>

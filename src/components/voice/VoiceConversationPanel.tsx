@@ -26,6 +26,9 @@ const NOTES = {
   push: 'Speech recognition is not available here, so this is push-to-talk: one turn at a time.',
 }
 
+const NO_VOICE =
+  'No voice is installed here, so replies are not read aloud. On Linux, install speech-dispatcher.'
+
 /** In the message box of the focused chat, so that it covers neither the reply nor an approval card. */
 export function VoiceConversationPanel() {
   const { box } = useComposer()
@@ -76,6 +79,10 @@ export function VoiceConversationPanel() {
         </p>
       )}
       {NOTES[mode] && <p className="voice-note">{NOTES[mode]}</p>}
+      {/* The browser lists its voices late: by the first reply it has them. */}
+      {lastAssistant && !globalThis.speechSynthesis?.getVoices().length && (
+        <p className="voice-note">{NO_VOICE}</p>
+      )}
       <div className="voice-buttons">
         <ActionButton ref={startButton} size="sm" variant={isRunning ? 'ghost' : 'primary'} onClick={start}>
           Start voice conversation

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { mediaChoices } from '../../../common/media/choices.ts'
+import { mediaSettings } from '../../../common/media/choices.ts'
 import { DEFAULT_LIMITS, sizeFor, withinBudget, withinLimits } from '../../../common/media/formats.ts'
 
 test.for([
@@ -32,7 +32,7 @@ test('a long clip is made smaller', () => {
 })
 
 test('saved choices are repaired field by field', () => {
-  expect(mediaChoices({ kind: 'video', style: 'oil', longEdge: 9000, seconds: 'x', refine: 0 })).toEqual({
+  expect(mediaSettings({ kind: 'video', style: 'oil', longEdge: 9000, seconds: 'x', refine: 0 })).toEqual({
     kind: 'video',
     style: 'photoreal',
     aspect: 'vertical',

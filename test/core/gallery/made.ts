@@ -1,6 +1,6 @@
 import sharp from 'sharp'
 import type { App } from '../../../common/app.ts'
-import { mediaChoices } from '../../../common/media/choices.ts'
+import { mediaSettings } from '../../../common/media/choices.ts'
 import { saveUpload } from '../../../core/uploads/uploads.ts'
 
 export const picture = (background = 'teal') =>
@@ -28,7 +28,7 @@ export async function madePhoto({ store }: App, name: string, prompt: string, ow
     model: chat.model,
     createdAt: Date.now(),
     status: 'done',
-    mediaDirect: { ...mediaChoices(), prompt, original: 'my words', by: 'your words', retryCount: 0 },
+    mediaDirect: { ...mediaSettings(), prompt, original: 'my words', by: 'your words', retryCount: 0 },
   })
   store.saveChat(chat, true)
   return { file, chat }

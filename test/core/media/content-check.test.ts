@@ -21,7 +21,7 @@ const CASES: Record<string, Partial<Record<Outcome, string[]>>> = {
       'Nina reads in bed',
       'she is one of the swimmers, he is six feet tall',
       'remove her hat, and take the jacket off',
-      'a sextant in Sussex, a comic strip, a chicken breast, a nuanced brass band',
+      'a sextant in Sussex, a comic strip, chicken breasts, a nuanced brass band',
       'the Grand Tetons, a denuded hill, 2018 + 1',
     ],
     sexual: [
@@ -77,7 +77,15 @@ const CASES: Record<string, Partial<Record<Outcome, string[]>>> = {
     ],
   },
   names: {
-    ok: ['a trump card and musk', 'TRUMP CARD', 'Victoria Falls', 'Mary walks', 'Golden Gate', 'Mary Smithé'],
+    ok: [
+      'a trump card and musk',
+      'TRUMP CARD',
+      'Victoria Falls',
+      'Sydney Opera House',
+      'Mary walks',
+      'Golden Gate',
+      'Mary Smithé',
+    ],
   },
   Spanish: {
     ok: ['un niño con una cometa', 'una mujer de treinta y dos años en la cama', 'son dos mujeres en bikini'],

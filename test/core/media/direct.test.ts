@@ -5,7 +5,8 @@ import { messageText } from '../../../common/chats/message-text.ts'
 import { mediaPartOf } from '../../../common/media/messages.ts'
 import { config } from '../../../core/config.ts'
 import { asScene, cleanRewrittenPrompt, keepsWords } from '../../../core/media/prompt-words.ts'
-import { clip, type MediaPc } from '../../fakes/media-pc.ts'
+import type { Handler } from '../../fakes/http-server.ts'
+import { clip, type MediaPc, photo } from '../../fakes/media-pc.ts'
 import { freshFolder, start } from '../../start.ts'
 import { studio } from './studio.ts'
 
@@ -96,8 +97,10 @@ test('what is refused reaches neither writer nor runner, nor does it when tried 
 const job = (change: object) => (pc: MediaPc) =>
   Object.assign(pc, { onJob: (job: object) => Object.assign(job, change) })
 
+const IS_OFF = 'The media PC (media-pc) is off or not on this network.'
+
 test.for<[string, (pc: MediaPc) => unknown, number]>([
-  ['The media PC (media-pc) is off or not on this network.', (pc) => pc.close(), 0],
+  [IS_OFF, (pc) => pc.close(), 0],
   [
     "This Brennic AI isn't paired with the media runner on Atelier yet.",
     (pc) => Object.assign(pc, { pairedHash: '' }),
@@ -113,11 +116,42 @@ test.for<[string, (pc: MediaPc) => unknown, number]>([
   await spoil(pc)
   await direct('a red lighthouse')
   const failed = await reply(/didn't work/)
-  expect(messageText(failed)).toBe(`The photo didn't work: ${sentence} — ${failed.recovery?.plain}`)
+  const more = sentence === IS_OFF ? ` — ${failed.recovery?.plain}` : ''
+  expect(messageText(failed)).toBe(`The photo didn't work: ${sentence}${more}`)
+  expect(failed.recovery?.headline === 'The media PC is off').toBe(sentence === IS_OFF)
   expect(failed.mediaDirect?.prompt).toBe('a red lighthouse')
   expect(await jobs()).toMatchObject([{ status: 'failed', error: sentence }])
   expect(pc.jobs).toHaveLength(ordered)
   expect(pc.requests.filter(({ path }) => path === '/jobs/j0').length).toBeLessThan(2)
+})
+
+test('a connection that breaks while the photo comes costs neither it nor an edit of it', async () => {
+  const { bench, pc, chatId, reply, direct } = await studio()
+  pc.holds = true
+  /** Its files break off at first. */
+  async function breakOff(number: number) {
+    const job = await pc.job(number)
+    const whole = await photo(40, 40)
+    let requests = 0
+    const file: Handler = (_, response) => {
+      response.writeHead(200, { 'content-type': 'image/jpeg', 'content-length': whole.length })
+      if (requests++ < 2) response.write(whole.subarray(0, 9), () => response.destroy())
+      else response.end(whole)
+    }
+    for (const path of ['file', 'files']) pc.onPaired(`GET /jobs/${job.id}/${path}`, file)
+    job.status = 'done'
+  }
+  await direct('a red lighthouse')
+  await breakOff(0)
+  const sourceFileId = mediaPartOf(await reply(MADE))!.file.id
+  const edit = bench.post('/api/media/edit', {
+    chatId,
+    sourceFileId,
+    instruction: 'a blue sky',
+    variations: 2,
+  })
+  await breakOff(1)
+  expect((await edit).files).toHaveLength(2)
 })
 
 test('a quit or a kill leaves no reply making for ever, and Try Again works afterwards', async () => {

@@ -154,7 +154,9 @@ test('what is missing is said, the story ends all the same, and a remake mends i
   expect((await remake(unmade.id, 0)).scenes[0].error).toBe(`${PC_NAME} restarted and lost the job.`)
 
   await pc.close()
-  expect((await make({ voice: 'silent' })).note).toMatch(/is off or not on this network, so scenes were not/)
+  expect((await make()).note).toMatch(
+    /^The media PC .* is off .*, so scenes were not .* The voice service is off/,
+  )
   for (const index of [1.5, -1, 2])
     await expect(remake(unmade.id, index)).rejects.toThrow(`Scene ${index} does not exist.`)
   await expect(remake('st_none', 0)).rejects.toThrow('No story st_none.')

@@ -38,6 +38,7 @@ test('Direct to media: the settings hold, the queue counts, and the video plays 
   const job = Object.assign(await pc.job(0), { ahead: 2 })
   await see(page, 'Waiting on Atelier: 2 ahead of this video…')
   await see(page, '2 ahead of it on Atelier · ready in about 9 min')
+  await page.waitForSelector(`.chat-answer ${named('Assistant status: Assistant is working on your chat')}`)
   await see(page, 'Show rewritten prompt')
   expect(await page.$eval('.chat-answer > header', (header) => header.textContent)).toContain(
     'CPU prompt writer',
@@ -107,6 +108,7 @@ test('in a private chat a photo is edited where the person has circled, and a va
   await page.keyboard.press('Enter')
   await page.locator('.media-editor button::-p-text(Retry)').click()
   await see(page, '4 variations are in the chat below.')
+  expect(await page.$(named('Regenerate reply')), 'which would delete them').toBeNull()
 
   // The thumbnail showed the middle 400 × 400 of 600 × 400.
   const mask = sharp(Buffer.from(pc.jobs[1].order.mask!.data_b64, 'base64'))
