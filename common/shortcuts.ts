@@ -58,7 +58,7 @@ export const shortcutReference: ShortcutRow[] = [
   { id: 'run', action: 'Run selected command', keys: 'Enter' },
 ]
 
-export const isBindable = (id: string) => Object.hasOwn(defaultKeyBindings, id)
+export const bindableCommandIds: ReadonlySet<string> = new Set(Object.keys(defaultKeyBindings))
 
 const MODIFIERS = ['ctrl', 'alt', 'shift', 'meta']
 const ALIASES: Record<string, string> = {

@@ -1,8 +1,7 @@
 import { type ComponentType, useEffect, useState } from 'react'
 import { useAppearance } from './components/frame/appearance.ts'
-import { useApprovalNotices } from './components/frame/approval-notices.ts'
 import { useDesktop } from './components/frame/desktop.ts'
-import { RestartedScreen, StartScreen } from './components/frame/screens.tsx'
+import { RestartedScreen, StartScreen, UnloadedScreen } from './components/frame/screens.tsx'
 import { useStrayFiles } from './components/frame/stray-files.ts'
 import { usePageLanguage } from './i18n/language.ts'
 import { useAppStore } from './store/store.ts'
@@ -15,7 +14,6 @@ export function AppRoot({ contents }: { contents: Promise<ComponentType> }) {
   usePageLanguage()
   useDesktop()
   useStrayFiles()
-  useApprovalNotices()
 
   if (connection === 'restarted') return <RestartedScreen />
   return ready && Contents ? <Contents /> : <StartScreen />
@@ -26,7 +24,10 @@ function useContents(contents: Promise<ComponentType>): ComponentType | undefine
   useEffect(() => {
     contents
       .then((Contents) => show(() => Contents))
-      .catch((error) => console.error('The window could not be loaded:', error))
+      .catch((error) => {
+        console.error('The window could not be loaded:', error)
+        show(() => UnloadedScreen)
+      })
   }, [contents])
   return view
 }

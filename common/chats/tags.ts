@@ -9,7 +9,7 @@ export function normalizeTags(tags: unknown): string[] {
       .trim()
       .toLowerCase()
       .replace(/[\s_]+/g, '-')
-      .replace(/[^a-z0-9-]/g, '')
+      .replace(/[^\p{L}\p{M}\p{N}-]/gu, '')
       .replace(/-+/g, '-')
       .replace(/^-|-$/g, '')
       .slice(0, TAG_LENGTH),

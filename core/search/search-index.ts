@@ -93,7 +93,8 @@ export class SearchIndex {
       this.#state = 'built'
     }
     await catchUp(this)
-    if (this.isUnsaved) this.#saveTimer ??= setTimeout(() => this.#save(), isFirst ? 0 : SAVE_EVERY).unref()
+    if (this.isUnsaved)
+      this.#saveTimer ??= setTimeout(() => this.#saveNow(), isFirst ? 0 : SAVE_EVERY).unref()
   }
 
   async #updateNow(): Promise<void> {
@@ -103,7 +104,7 @@ export class SearchIndex {
     })
   }
 
-  async #save(): Promise<void> {
+  async #saveNow(): Promise<void> {
     this.#saveTimer = undefined
     this.isUnsaved = false
     const sources = Object.values(this.sources).flatMap((ofType) => [...ofType.values()])

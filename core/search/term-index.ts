@@ -31,7 +31,7 @@ export class TermIndex {
   /** By the first sign of the term: a search for beginnings walks one of these, and none grows very large. */
   #terms = new Map<number, Map<string, number[]>>()
 
-  add(entry: SearchEntry): void {
+  addEntry(entry: SearchEntry): void {
     const first = this.chunks.length
     this.#firsts.set(entry, first)
     const heading = tokenize(`${entry.title} ${entry.subtitle}`)
@@ -47,7 +47,7 @@ export class TermIndex {
     } while (start < entry.text.length)
   }
 
-  remove(entry: SearchEntry): void {
+  removeEntry(entry: SearchEntry): void {
     for (let number = this.#firsts.get(entry)!; this.chunks[number]?.entry === entry; number++) {
       this.chunks[number] = undefined
       this.size--

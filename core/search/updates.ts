@@ -65,10 +65,10 @@ async function put(index: SearchIndex, source: IndexedSource, breathe: Breathe):
   for (const [at, entry] of source.entries.entries()) {
     const old = known.get(entry.id)
     if (old && isDeepStrictEqual(old, entry) && outdated.delete(old)) source.entries[at] = old
-    else index.terms.add(entry)
+    else index.terms.addEntry(entry)
     await breathe()
   }
-  for (const entry of outdated) index.terms.remove(entry)
+  for (const entry of outdated) index.terms.removeEntry(entry)
   sources.set(source.id, source)
   await breathe()
 }

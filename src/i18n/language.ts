@@ -2,7 +2,7 @@ import { useCallback, useLayoutEffect } from 'react'
 import { dirFor, resolveUiLocale } from '../../common/languages.ts'
 import { shellLocale } from '../components/widgets/platform.ts'
 import { useAppStore } from '../store/store.ts'
-import { type TextKey, uiText } from './texts.ts'
+import { type UiText, uiText } from './texts.ts'
 
 const deviceLanguage = (): string => navigator.languages?.[0] || shellLocale
 
@@ -22,9 +22,9 @@ export function useUiLanguage(): string {
 }
 
 /** `const t = useUiText()`; it stays the same function until the language changes. */
-export function useUiText(): (key: TextKey) => string {
+export function useUiText(): UiText {
   const language = useUiLanguage()
-  return useCallback((key: TextKey) => uiText(language, key), [language])
+  return useCallback<UiText>((key) => uiText(language, key), [language])
 }
 
 /** Tells the page its language and direction, live. */

@@ -19,6 +19,8 @@ export type Language = 'en' | 'es' | 'fr' | 'de' | 'pt-BR' | 'ar'
 /** One word or sentence in every language. */
 export type Text = Record<Language, string>
 export type TextKey = keyof typeof texts
+/** Gives the words in the person's language. */
+export type UiText = (key: TextKey) => string
 
 /** Falls back to English, then to the key itself. */
 export function uiText(language: string, key: TextKey): string {

@@ -1,9 +1,10 @@
 import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
+import { StatusError } from '../../common/errors.ts'
 import type { ServerEvents } from '../../common/events.ts'
 import type { ModelRef } from '../../common/models/models.ts'
 import { keepSame, sortChats } from './lists.ts'
 import { createChat, discardPrivate, splitWithOpened, takeTurn } from './opening.ts'
-import { isChatShown, isSplitShown, readChat, show } from './shown-chats.ts'
+import { dropChats, isChatShown, isSplitShown, readChat, show } from './shown-chats.ts'
 import { atStart, type Slice } from './state.ts'
 import { LAST_CHAT, remember } from './storage.ts'
 
@@ -85,7 +86,10 @@ export const chats: Slice<ChatsSlice> = (set, get) => ({
         if (!chat.private) remember(LAST_CHAT, id)
       })
     } catch (error) {
-      if (isNewest()) throw error
+      // Memories, schedules and search results name chats that may be long gone.
+      const isGone = error instanceof StatusError && error.status === 404
+      if (isGone) dropChats(set, get, [id])
+      if (isNewest()) throw isGone ? new Error('That chat was deleted.') : error
     }
     if (!isNewest()) return
     get().saveSplit()

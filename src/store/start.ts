@@ -35,6 +35,7 @@ interface StartSlice {
 }
 
 const STATUS_EVERY = 20_000
+const LOAD_AGAIN = 2000
 
 export const start: Slice<StartSlice> = (set, get) => {
   /** Settles when the event stream is open or has failed: nothing may happen unheard before the state is read. */
@@ -76,6 +77,12 @@ export const start: Slice<StartSlice> = (set, get) => {
     }
   }
 
+  /** While the event stream is open, nothing else asks for a state that did not arrive. */
+  function loadAgain(): void {
+    const { connection, init } = get()
+    if (connection === 'open') init().catch(() => {})
+  }
+
   return {
     ready: false,
     connection: 'connecting',
@@ -100,7 +107,10 @@ export const start: Slice<StartSlice> = (set, get) => {
 
     init: joined(async () => {
       const isFirst = !get().ready
-      await loadState()
+      await loadState().catch((error) => {
+        setTimeout(loadAgain, LOAD_AGAIN)
+        throw error
+      })
       if (isFirst) {
         get().saveSplit()
         setInterval(() => get().refreshStatus(), STATUS_EVERY)

@@ -11,7 +11,8 @@ export function BranchButton({ chatId, msgId }: { chatId: string; msgId: string 
       icon={GitBranch}
       label="Branch from here"
       disabled={useIsBusy(chatId)}
-      onClick={() => void forkChat(chatId, msgId)}
+      // The branch opens with the same button under the pointer: a double click must not branch it again.
+      onClick={({ detail }) => detail < 2 && void forkChat(chatId, msgId)}
     />
   )
 }

@@ -2,6 +2,7 @@ import { memo } from 'react'
 import type { ApprovalRequest } from '../../../common/approvals.ts'
 import { countNoun } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'
+import { useUiText } from '../../i18n/language.ts'
 import { useAppStore } from '../../store/store.ts'
 import { answer } from '../frame/approvals/ApprovalCard.tsx'
 import { answersTo, detailOf, questionOf } from '../frame/approvals/words.ts'
@@ -52,7 +53,7 @@ function openSignupQueue() {
 const Approval = memo(function Approval({ request }: { request: ApprovalRequest }) {
   const detail = detailOf(request)
   // Trusting a tool for good is left to the full card.
-  const answers = answersTo(request).filter(({ decision }) => decision !== 'always')
+  const answers = answersTo(request, useUiText()).filter(({ decision }) => decision !== 'always')
   return (
     <li>
       <strong>{questionOf(request)}</strong>

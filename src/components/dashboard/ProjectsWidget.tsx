@@ -20,7 +20,8 @@ export function ProjectsWidget({ chatId }: WidgetProps) {
           type="button"
           className="row"
           aria-label={`Open project ${name} and start a chat`}
-          onClick={() => startChatIn(id)}
+          // A double click makes one chat.
+          onClick={({ detail }) => detail < 2 && startChatIn(id)}
         >
           <span dir="auto">{name}</span>
           {sharing === 'private' && <small>Private</small>}

@@ -1,5 +1,6 @@
 import { Search, X } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
+import { clamp } from '../../../common/numbers.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { Empty, Loading } from '../widgets/Empty.tsx'
@@ -11,7 +12,6 @@ import { FileRow } from './FileRow.tsx'
 import { IndexNotes } from './IndexNotes.tsx'
 import { useHits, type Wanted } from './use-hits.ts'
 import './file-index.css'
-import { clamp } from '../../../common/numbers.ts'
 
 const KINDS = optionsOf({
   all: 'All',

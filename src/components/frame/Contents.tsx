@@ -4,6 +4,7 @@ import { windowKeys } from '../../slots/keys.ts'
 import { pages } from '../../slots/window.ts'
 import { GuardedPlace } from '../widgets/Guard.tsx'
 import { closeTopLayer } from '../widgets/layers.ts'
+import { useApprovalNotices } from './approval-notices.ts'
 import { Layout } from './Layout.tsx'
 import { LiveRegion } from './LiveRegion.tsx'
 import { ToastHost } from './Toast.tsx'
@@ -15,6 +16,7 @@ const PAGE_KEYS = [closeTopLayer]
 export function Contents() {
   const page = Object.entries(pages).find(([name]) => launchQuery.get(name) === '1')?.[1]
   useWindowKeys(page ? PAGE_KEYS : windowKeys)
+  useApprovalNotices()
   if (!page) return <Layout />
   return (
     <>

@@ -79,13 +79,13 @@ function Main() {
 /** The board of the open chat; it stays open across chats. */
 function Canvas() {
   const chatId = useAppStore((state) => state.chatId)
-  const [isOpen, setOpen] = useState(false)
+  const [canvasOpen, setCanvasOpen] = useState(false)
   const Board = places.canvas
   if (!chatId || !Board) return null
-  if (isOpen)
+  if (canvasOpen)
     return (
       <Guard retryOn={chatId}>
-        <Board chatId={chatId} onClose={() => setOpen(false)} />
+        <Board chatId={chatId} onClose={() => setCanvasOpen(false)} />
       </Guard>
     )
   return (
@@ -93,7 +93,7 @@ function Canvas() {
       type="button"
       className="frame-canvas-tab"
       aria-label="Open canvas board"
-      onClick={() => setOpen(true)}
+      onClick={() => setCanvasOpen(true)}
     >
       <span>Canvas board</span>
     </button>

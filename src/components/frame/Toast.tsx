@@ -4,7 +4,7 @@ import { useAppStore } from '../../store/store.ts'
 export function ToastHost() {
   const toast = useAppStore((state) => state.ui.toast)
   return (
-    <div className="frame-below-message-box" role="status">
+    <div role="status">
       {toast && (
         <p
           key={toast.at}

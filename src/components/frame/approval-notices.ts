@@ -14,6 +14,7 @@ export function useApprovalNotices(): void {
       told.current.add(id)
       announceText(`Approval needed: ${tool}`)
       notify(state, {
+        tag: id,
         kind: 'approval',
         title: 'Needs approval',
         body: `Allow ${tool?.replaceAll('_', ' ') || 'an action'}?`,

@@ -64,11 +64,16 @@ function heirOf(gone: HTMLElement, changes: MutationRecord[]): HTMLElement | und
   const change = changes.find(({ removedNodes }) => [...removedNodes].some((node) => node.contains(gone)))
   if (!change) return
   const { removedNodes, nextSibling, previousSibling, target } = change
-  if (removedNodes[0] === gone) {
-    const added = changes.flatMap((other) => (other.target === target ? [...other.addedNodes] : []))
-    const successor = added.find(isControl)
-    if (successor) return successor
-  }
+  const added = changes.flatMap(({ addedNodes }) => [...addedNodes])
+  const successor = added.filter(isControl).find((control) => target.contains(control))
+  const replacement = added.find(
+    (node) =>
+      node.parentNode === target &&
+      node.previousSibling === previousSibling &&
+      node.nextSibling === nextSibling,
+  )
+  const heir = successor ?? (replacement instanceof Element && controlsIn(replacement)[0])
+  if (heir) return heir
   for (const neighbour of [nextSibling, previousSibling]) {
     if (!neighbour?.isConnected || !isAlike(neighbour, removedNodes[0])) continue
     const place = isControl(neighbour) ? neighbour : controlsIn(neighbour)[0]

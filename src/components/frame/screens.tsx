@@ -25,6 +25,18 @@ export function StartScreen() {
   )
 }
 
+/** Parts of the program did not arrive: the connection broke, or a newer version has taken their place. */
+export function UnloadedScreen() {
+  return (
+    <Screen>
+      The window could not be loaded. Your chats and files are safe.
+      <button type="button" className="button" onClick={() => location.reload()}>
+        Reload
+      </button>
+    </Screen>
+  )
+}
+
 /** This page belongs to an earlier start of the program; its token opens nothing any more. */
 export function RestartedScreen() {
   return (

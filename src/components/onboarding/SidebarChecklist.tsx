@@ -9,10 +9,12 @@ import { noteDate, restartTour, useProgress } from './tour.ts'
 export function SidebarChecklist() {
   const progress = useProgress()
   const chatId = useAppStore((state) => state.chatId)
-  const isUnnoted = useAppStore((state) => progress.complete && !currentOnboarding(state).completedAt)
+  const shouldPersistCompleted = useAppStore(
+    (state) => progress.complete && !currentOnboarding(state).completedAt,
+  )
   useEffect(() => {
-    if (isUnnoted) noteDate('completedAt')
-  }, [isUnnoted])
+    if (shouldPersistCompleted) noteDate('completedAt')
+  }, [shouldPersistCompleted])
   return progress.show ? <GetStartedChecklist chatId={chatId} isFolded /> : <TourRestartPill {...progress} />
 }
 

@@ -1,5 +1,6 @@
 import { History, Search, X } from 'lucide-react'
 import { Fragment, type KeyboardEvent, useState } from 'react'
+import { clamp } from '../../../common/numbers.ts'
 import { SEARCH_TYPES, type SearchResult, type SearchType } from '../../../common/search.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
@@ -11,7 +12,6 @@ import { recentSearches, rememberSearch } from './recent.ts'
 import { SearchHit } from './SearchHit.tsx'
 import { type Found, useResults } from './use-results.ts'
 import './search.css'
-import { clamp } from '../../../common/numbers.ts'
 
 const LIST = 'search-results'
 

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import {
+  bindableCommandIds,
   bindingFor,
   defaultKeyBindings,
-  isBindable,
   shortcutReference,
   validateBindings,
   validateCombo,
@@ -16,7 +16,7 @@ import { toastFailure } from '../widgets/toast-failure.ts'
 import { SettingsSection } from './SettingsSection.tsx'
 import { changeSettings } from './save.ts'
 
-const COMMANDS = shortcutReference.filter(({ id }) => isBindable(id))
+const COMMANDS = shortcutReference.filter(({ id }) => bindableCommandIds.has(id))
 /** Pressed on the way to a combination. */
 const MODIFIER_KEYS = ['Control', 'Shift', 'Alt', 'AltGraph', 'Meta']
 

@@ -1,4 +1,4 @@
-import { memo, useMemo } from 'react'
+import { memo, useEffect, useMemo, useRef } from 'react'
 import type { ChatMeta } from '../../../common/chats/chats.ts'
 import { MINUTE } from '../../../common/time.ts'
 import { dateLocale } from '../../i18n/language.ts'
@@ -21,6 +21,12 @@ export const ChatHistory = memo(function ChatHistory({ choice, selection }: Chat
   const chats = useAppStore((state) => state.chats)
   const folders = useAppStore((state) => state.folders)
   const chosen = useMemo(() => chosenChats(chats, choice, folders), [chats, choice, folders])
+  const list = useRef<HTMLDivElement>(null)
+  const first = useRef(choice)
+  // What is found would otherwise stand out of sight, below the sections.
+  useEffect(() => {
+    if (choice !== first.current) list.current?.scrollIntoView()
+  }, [choice])
   return (
     <nav
       className="sidebar-history"
@@ -29,15 +35,23 @@ export const ChatHistory = memo(function ChatHistory({ choice, selection }: Chat
       onKeyDown={moveAmongRows}
     >
       <Entries of={sidebarSections} selection={selection} />
-      {choice.archive === 'archived' ? (
-        <Archive chats={chosen} selection={selection} />
-      ) : (
-        <>
-          <Pinned chats={chosen} selection={selection} />
-          {!chats.length && <p className="empty">Your chats are saved here.</p>}
-          <Dated chats={chosen} selection={selection} />
-        </>
-      )}
+      <div ref={list} className="sidebar-chats">
+        {choice.archive === 'archived' ? (
+          <Archive chats={chosen} selection={selection} />
+        ) : (
+          <>
+            <Pinned chats={chosen} selection={selection} />
+            {!chosen.length && (
+              <p className="empty">
+                {chats.length
+                  ? 'No chats match. “Search everything” looks into their messages, too.'
+                  : 'Your chats are saved here.'}
+              </p>
+            )}
+            <Dated chats={chosen} selection={selection} />
+          </>
+        )}
+      </div>
     </nav>
   )
 })

@@ -3,7 +3,7 @@ import type { ChatMeta } from '../../../common/chats/chats.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useGrowing, useMedia } from '../widgets/hooks.ts'
 import { ChatRows } from './ChatRows.tsx'
-import { branchRows, rowGrouper, type TreeRow } from './lists.ts'
+import { chatBranchTree, rowGrouper, type TreeRow } from './lists.ts'
 import type { Selection } from './selection.ts'
 
 export interface ChatTreeProps {
@@ -22,7 +22,7 @@ export const ChatTree = memo(function ChatTree({ chats, selection, after }: Chat
   const usage = useAppStore((state) => state.usage.chats)
   const isTouch = useMedia('(pointer: coarse)')
   const [group] = useState(rowGrouper)
-  const groups = useMemo(() => group(branchRows(chats, useAppStore.getState().chats)), [chats, group])
+  const groups = useMemo(() => group(chatBranchTree(chats, useAppStore.getState().chats)), [chats, group])
   const [reachedId, reach] = useState<string>()
   const isListed = (id: string | null | undefined) => !!id && groups.some((rows) => has(rows, id))
   const tabStop = isListed(reachedId) ? reachedId : isListed(openId) ? openId : groups[0]?.[0]?.chat.id

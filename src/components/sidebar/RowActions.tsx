@@ -27,7 +27,8 @@ export function RowActions({ chat, isBusy, onRename }: RowActionsProps) {
         icon={GitBranch}
         label="Branch chat"
         disabled={isBusy}
-        onClick={() => forkChat(id)}
+        // A double click makes one branch.
+        onClick={({ detail }) => detail < 2 && forkChat(id)}
       />
       <IconButton
         size={ICON}

@@ -48,8 +48,8 @@ function dateGroups(now = Date.now()): (time: number) => string {
 }
 
 export function byDate(chats: ChatMeta[], now?: number): Map<string, ChatMeta[]> {
-  const groupOf = dateGroups(now)
-  return Map.groupBy(chats, ({ updatedAt }) => groupOf(updatedAt))
+  const chatDateGroup = dateGroups(now)
+  return Map.groupBy(chats, ({ updatedAt }) => chatDateGroup(updatedAt))
 }
 
 /** How many chats bear each tag, the most used first. */
@@ -67,7 +67,7 @@ export interface TreeRow {
 }
 
 /** Puts branches under their parents, as far as these are in the same list. `all` knows the others' titles. */
-export function branchRows(chats: ChatMeta[], all = chats): TreeRow[] {
+export function chatBranchTree(chats: ChatMeta[], all = chats): TreeRow[] {
   if (!chats.some((chat) => chat.parentChatId)) return chats.map((chat) => ({ chat, depth: 0 }))
   const titles = new Map(all.map(({ id, title }) => [id, title]))
   const listed = new Set(chats.map(({ id }) => id))

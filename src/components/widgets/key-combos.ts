@@ -50,7 +50,7 @@ export function pressedCombo(
 }
 
 /** The pressed keys in the form of the keyboard help: "Alt+N", "?", "Shift+ArrowDown". */
-export function pressedHelpKeys(event: KeyboardEvent): string {
+export function eventComboText(event: KeyboardEvent): string {
   const key = keyOf(event)
   return [
     event.altKey && 'Alt',

@@ -32,7 +32,8 @@ export const settings = {
     fr: 'Entrée envoie le message',
     de: 'Enter sendet die Nachricht',
     'pt-BR': 'Enter envia a mensagem',
-    ar: 'Enter يرسل الرسالة',
+    // The mark before its first word keeps the line running from right to left.
+    ar: '\u200fEnter يرسل الرسالة',
   },
   toolsDefault: {
     en: 'Tools on by default',

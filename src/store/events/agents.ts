@@ -89,12 +89,12 @@ const withChange = (agent: Agent, { recovery = agent.recovery, ...change }: Agen
 
 function notifyOfEnd(state: AppState, agent: Agent): void {
   if (agent.swarmId && !isReconciler(agent)) return
-  const { id: agentId, name, status, result, error } = agent
-  const target = { agentId }
+  const { id: agentId, name, status, result, error, endedAt } = agent
+  const news = { tag: `${agentId} ${endedAt}`, target: { agentId } }
   if (status === 'done')
-    notify(state, { kind: 'finished', title: `Agent finished: ${name}`, body: result ?? '', target })
+    notify(state, { ...news, kind: 'finished', title: `Agent finished: ${name}`, body: result ?? '' })
   if (status === 'error')
-    notify(state, { kind: 'error', title: `Agent failed: ${name}`, body: error ?? '', target })
+    notify(state, { ...news, kind: 'error', title: `Agent failed: ${name}`, body: error ?? '' })
 }
 
 const toCount = new Set<string>()

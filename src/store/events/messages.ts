@@ -20,7 +20,8 @@ onEvents({
       const body = messageText(message) || 'A swarm finished'
       const hasFailed = message.role === 'assistant' && message.failed
       const title = `Background work ${hasFailed ? 'failed' : 'finished'}`
-      notify(get(), { kind: hasFailed ? 'error' : 'finished', title, body, target: { chatId } })
+      const kind = hasFailed ? 'error' : 'finished'
+      notify(get(), { tag: message.id, kind, title, body, target: { chatId } })
     }
     if (meta) set(({ chats }) => ({ chats: withSummaries(chats, [meta]) }))
     changeChat(set, chatId, (chat) => placeMessage(meta ? withMeta(chat, meta) : chat, message))
@@ -47,14 +48,14 @@ onEvents({
     changeChat(set, chatId, (chat) => withField(chat, msgId, 'retry', retry)),
 
   'msg.done'({ chatId, msgId, ...end }, set, get) {
-    const target = { chatId }
+    const news = { tag: msgId, target: { chatId } }
     if (end.status === 'done') {
       const body = 'Your chat answer is ready.'
-      notify(get(), { kind: 'finished', title: 'Chat answer finished', body, target })
+      notify(get(), { ...news, kind: 'finished', title: 'Chat answer finished', body })
     }
     if (end.status === 'error') {
       const body = end.error || 'Something went wrong'
-      notify(get(), { kind: 'error', title: 'Chat answer failed', body, target })
+      notify(get(), { ...news, kind: 'error', title: 'Chat answer failed', body })
     }
     changeChat(set, chatId, (chat) =>
       patchMessage(chat, msgId, (message) => ({ ...message, ...end }) as AssistantMessage),

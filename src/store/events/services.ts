@@ -9,7 +9,11 @@ onEvents({
     set((state) => ({ status: keepSame(state.status, status), mcp: keepSame(state.mcp, status.mcp) })),
   settings: (settings, set) => set((state) => ({ settings: takeSettings(state, settings) })),
   secrets: (secrets, set) => set({ secrets }),
-  'mcp.status': (connector, set) => set(({ mcp }) => ({ mcp: upsertById(mcp, connector) })),
+  // A new one stands last, as in the core's own list: otherwise its card would jump there under the pointer.
+  'mcp.status': (connector, set) =>
+    set(({ mcp }) => ({
+      mcp: mcp.some(({ id }) => id === connector.id) ? upsertById(mcp, connector) : [...mcp, connector],
+    })),
   outbox: ({ items, online }, set) => set({ outbox: items ?? [], online: online !== false }),
 
   usage: ({ reset, ...fresh }, set) =>

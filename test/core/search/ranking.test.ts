@@ -9,7 +9,7 @@ function indexOf(texts: (string | Partial<SearchEntry>)[]) {
     const fields = typeof text === 'string' ? { text } : text
     return { id: `${at}`, type: 'chat', title: 'Chat', subtitle: 'You', ts: at, text: '', ...fields }
   })
-  for (const entry of entries) index.add(entry)
+  for (const entry of entries) index.addEntry(entry)
   return { index, entries, find: (query: string, limit = 30) => rank(index, query, limit, () => true) }
 }
 
@@ -55,7 +55,7 @@ test('the best ones win wherever they stand, and the snippet shows the hit', () 
 
 test('what was removed stays away, and a sweep keeps the rest', async () => {
   const { index, entries, find } = indexOf(Array.from({ length: 1200 }, (_, at) => `shared own${at}`))
-  for (const entry of entries.slice(1)) index.remove(entry)
+  for (const entry of entries.slice(1)) index.removeEntry(entry)
   expect(find('shared')).toMatchObject([{ id: '0' }])
   await index.sweep()
   expect([index.holders('shared'), index.holders('own7')]).toEqual([[0], []])

@@ -328,5 +328,6 @@ test('a new chat understands every way of calling it', () => {
 test('tags are cleaned', () => {
   expect(normalizeTags('Work Stuff, work_stuff, Q3!')).toEqual(['work-stuff', 'q3'])
   expect(normalizeTags([' --a  b-- ', null, 7, 'x'.repeat(50)])).toEqual(['a-b', '7', 'x'.repeat(40)])
+  expect(normalizeTags('Büro, 旅行, مهم')).toEqual(['büro', '旅行', 'مهم'])
   expect(normalizeTags(undefined)).toEqual([])
 })

@@ -32,7 +32,7 @@ test('a private chat ends when another one has opened, and not before', async ()
   const { id } = await bench.post('/api/chats')
   const { newPrivateChat, openChat, savePrivateChat } = page.state
   const secret = await newPrivateChat()
-  await expect(openChat('c_missing')).rejects.toThrow('Not found')
+  await expect(openChat('c_missing')).rejects.toThrow('That chat was deleted.')
   expect(page.state.chatId).toBe(secret)
   expect(page.state.chats.map((chat) => chat.id)).toEqual([id])
 

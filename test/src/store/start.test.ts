@@ -53,6 +53,21 @@ test('after a break everything is current again', async () => {
   expect(page.requests.filter(({ url }) => url === '/api/status')).toHaveLength(1)
 })
 
+test('a state that did not arrive is asked for again, though the event stream is open', async () => {
+  await using bench = await start()
+  using page = await openPage(bench)
+  const lost = Promise.reject(new Error('Bad gateway'))
+  lost.catch(() => {})
+  page.delays['/api/state'] = lost
+  page.cut()
+  const { id } = await bench.post('/api/chats')
+  page.requests.length = 0
+  page.mend()
+  await vi.waitUntil(() => page.requests.filter(({ url }) => url === '/api/state').length > 1)
+  delete page.delays['/api/state']
+  await page.until(({ chats }) => chats.some((chat) => chat.id === id))
+})
+
 test('a page whose token no longer fits learns that the program was restarted', async () => {
   await using bench = await start()
   using page = await openPage(bench)

@@ -1,5 +1,6 @@
 import { TriangleAlert } from 'lucide-react'
 import type { ApprovalDecision, ApprovalRequest } from '../../../../common/approvals.ts'
+import { useUiText } from '../../../i18n/language.ts'
 import { answerApproval } from '../../../store/approvals.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton, type ButtonVariant } from '../../widgets/buttons.tsx'
@@ -20,6 +21,7 @@ export const answer = (id: string, decision: ApprovalDecision) => toastFailure(a
 export function ApprovalCard({ request }: { request: ApprovalRequest }) {
   const title = useAppStore((state) => titleOf(request, state))
   const detail = detailOf(request)
+  const t = useUiText()
   return (
     <article
       className="frame-approval float"
@@ -45,7 +47,7 @@ export function ApprovalCard({ request }: { request: ApprovalRequest }) {
         </p>
       )}
       <footer>
-        {answersTo(request).map(({ decision, text, name }) => (
+        {answersTo(request, t).map(({ decision, text, name }) => (
           <ActionButton
             key={decision}
             size="sm"

@@ -23,11 +23,11 @@ const LIST = 'cmd-listbox'
 export function CommandPalette() {
   const [query, setQuery] = useState('')
   const items = useItems(query)
-  const [selected, setSelected] = useState({ index: 0, of: '' })
-  // Another list begins at its first item.
-  const list = `${query} ${items.length}`
-  const index = selected.of === list ? selected.index : 0
-  const select = (index: number) => setSelected({ index, of: list })
+  const [selected, setSelected] = useState({ id: '', of: '' })
+  // Another query begins at its first item; chats that the server finds later must not move the choice.
+  const chosen = selected.of === query ? items.findIndex(({ id }) => id === selected.id) : 0
+  const index = Math.max(0, chosen)
+  const select = (index: number) => setSelected({ id: items[index].id, of: query })
   const current = items[index] as PaletteItem | undefined
   const { setPaletteOpen, setShortcutsOpen, recordCommand } = useAppStore.getState()
 

@@ -34,9 +34,10 @@ export const chatCommands: Record<string, Command> = {
     title: 'Regenerate reply',
     hint: 'Try the last reply again',
     keywords: 'regenerate retry again redo reply',
-    run({ chat }) {
+    run({ chat, toast }) {
       const last = chat?.messages.findLast(({ role }) => role === 'assistant')
-      return chat && last && offers(last, 'regenerate') && regenerate(chat.id, last.id)
+      if (chat && last && offers(last, 'regenerate')) return regenerate(chat.id, last.id)
+      toast('There is no reply to try again.')
     },
   },
   'export-chat': {
@@ -44,7 +45,7 @@ export const chatCommands: Record<string, Command> = {
     title: 'Export chat',
     hint: 'Save this chat as Markdown',
     keywords: 'export download save markdown chat',
-    run: ({ chat }) => chat && exportChat(chat),
+    run: ({ chat, toast }) => (chat ? exportChat(chat) : toast('There is no open chat to export.')),
   },
   'toggle-tools': {
     group: 'Actions',

@@ -10,7 +10,7 @@ import { comboLabel } from '../../widgets/key-combos.ts'
 /** A chat in whose messages the server found the words. */
 export type FoundChat = Pick<ChatMeta, 'id' | 'title'> & { snippet: string; words?: string }
 
-const MAX_MODELS = 40
+/** The server finds the others. */
 const MAX_CHATS = 80
 
 /** Everything that this person can run or open now; a chat that is `found` stands in place of its listed self. */
@@ -45,7 +45,7 @@ export function settingsItems(state: AppState): PaletteItem[] {
 
 export function modelItems({ models, web }: AppState): PaletteItem[] {
   const offered = [...models.openrouter, ...(isLimitedWebUser(web) ? [] : models.local)]
-  return offered.slice(0, MAX_MODELS).map(({ provider, id, name, server, free }) => ({
+  return offered.map(({ provider, id, name, server, free }) => ({
     id: `switch-model:${provider}:${id}`,
     group: 'Models',
     title: `Switch model: ${name || id}`,

@@ -2,18 +2,29 @@ import { sum } from '../../../../common/numbers.ts'
 import type { PaletteItem } from '../../../slots/commands.ts'
 
 const GROUP_ORDER = ['Actions', 'Chats', 'Projects', 'Models', 'Modes', 'Panels', 'Settings']
+/** The list stays short; a query finds the others. */
+const MOST_LISTED: Record<string, number | undefined> = { Models: 40, Projects: 40 }
 const NOT_FOUND = -1
 /** How much a match late in the title counts less, at most. */
 const MAX_DISTANCE = 100
 
 const wordsOf = (query: string) => query.trim().toLowerCase().split(/\s+/).filter(Boolean)
 
+interface Recent {
+  recentCommandIds?: string[]
+}
+
 /** The items in the order in which they are shown; without a query, those used last come first. */
-export function rankCommands(
-  items: PaletteItem[],
-  query: string,
-  { recentCommandIds = [] }: { recentCommandIds?: string[] } = {},
-): PaletteItem[] {
+export function rankCommands(items: PaletteItem[], query: string, recent: Recent = {}): PaletteItem[] {
+  const groups = new Map<string, number>()
+  return ranked(items, query, recent).filter(({ group }) => {
+    const place = groups.get(group) ?? 0
+    groups.set(group, place + 1)
+    return place < (MOST_LISTED[group] ?? Infinity)
+  })
+}
+
+function ranked(items: PaletteItem[], query: string, { recentCommandIds = [] }: Recent): PaletteItem[] {
   const byTitle = (a: PaletteItem, b: PaletteItem) => a.title.localeCompare(b.title)
   if (!query.trim()) {
     const recency = new Map(recentCommandIds.map((id, index) => [id, index]))

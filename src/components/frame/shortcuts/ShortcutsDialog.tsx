@@ -1,4 +1,4 @@
-import { bindingFor, isBindable, shortcutReference } from '../../../../common/shortcuts.ts'
+import { bindableCommandIds, bindingFor, shortcutReference } from '../../../../common/shortcuts.ts'
 import { commands } from '../../../slots/commands.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
@@ -22,7 +22,7 @@ export function ShortcutsDialog() {
           <div key={id}>
             <dt>{action}</dt>
             <dd>
-              <Kbd>{isBindable(id) ? comboLabel(bindingFor(bindings, id)) : keys}</Kbd>
+              <Kbd>{bindableCommandIds.has(id) ? comboLabel(bindingFor(bindings, id)) : keys}</Kbd>
             </dd>
           </div>
         ))}

@@ -1,5 +1,5 @@
 import { ELEMENT_IDS } from '../../../constants.ts'
-import { pressedHelpKeys } from '../../widgets/key-combos.ts'
+import { eventComboText } from '../../widgets/key-combos.ts'
 
 /** The fixed keys, for everyone who finds their way by keyboard or by ear. */
 interface HelpEntry {
@@ -94,6 +94,6 @@ export const skipLinks: { id: string; target: string; label: string; panel?: str
 
 /** The entry that a key press stands for. */
 export function findHelpShortcut(event: KeyboardEvent): HelpEntry | undefined {
-  const pressed = pressedHelpKeys(event)
+  const pressed = eventComboText(event)
   return keyboardHelp.find(({ keys }) => keys.includes(pressed))
 }

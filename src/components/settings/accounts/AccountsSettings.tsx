@@ -1,4 +1,5 @@
 import { RefreshCw } from 'lucide-react'
+import { api } from '../../../api/client.ts'
 import { canOpen } from '../../../slots/openable.ts'
 import { accountCards } from '../../../slots/settings.ts'
 import { useAppStore } from '../../../store/store.ts'
@@ -6,6 +7,9 @@ import { ActionButton } from '../../widgets/buttons.tsx'
 import { Entries } from '../../widgets/Entries.tsx'
 import { Spinner } from '../../widgets/marks.tsx'
 import { useWork } from '../work.ts'
+
+/** What is known of an account is otherwise minutes old. */
+const askAnew = () => api('/api/status?refresh=1').then(useAppStore.getState().refreshStatus)
 
 /** The outside accounts that the assistant works with. No key's value is ever shown. */
 export function AccountsSettings() {
@@ -20,7 +24,7 @@ export function AccountsSettings() {
             variant="ghost"
             icon={busy ? undefined : RefreshCw}
             disabled={!!busy}
-            onClick={() => run('refresh', useAppStore.getState().refreshStatus)}
+            onClick={() => run('refresh', askAnew)}
           >
             {busy && <Spinner />}
             Refresh status

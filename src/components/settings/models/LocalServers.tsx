@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { WANTS_KEY, WANTS_OTHER_KEY } from '../../../../common/models/local-models.ts'
 import type { LocalServer } from '../../../../common/models/models.ts'
 import type { Settings } from '../../../../common/settings.ts'
 import { useAppStore } from '../../../store/store.ts'
@@ -27,7 +28,13 @@ export function LocalServers({ settings }: { settings: Settings }) {
 }
 
 function Server({ server }: { server: LocalServer }) {
-  const { id, name, url, context, start, key } = server
+  const { id, name, url, context, start } = server
+  const takesKey = useAppStore(
+    ({ secrets, status }) =>
+      server.key ||
+      !!secrets[`serverKey:${id}`] ||
+      [WANTS_KEY, WANTS_OTHER_KEY].includes(status?.local.errors?.[id] ?? ''),
+  )
   const change =
     (patch: Partial<LocalServer>): SettingsChange =>
     ({ localServers }) => ({
@@ -56,7 +63,7 @@ function Server({ server }: { server: LocalServer }) {
           />
         </Field>
       </div>
-      {key && (
+      {takesKey && (
         <SecretField
           name={`serverKey:${id}`}
           label="Key"

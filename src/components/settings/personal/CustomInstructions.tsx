@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { Settings } from '../../../../common/settings.ts'
+import { useUiText } from '../../../i18n/language.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
 import { inputClass } from '../../widgets/fields.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
@@ -7,13 +8,14 @@ import { changeSettings } from '../save.ts'
 
 export function CustomInstructions({ settings: { systemPrompt } }: { settings: Settings }) {
   const [text, setText] = useState(systemPrompt)
+  const t = useUiText()
   return (
-    <SettingsSection title="Custom instructions" desc="Added to every chat's system prompt.">
+    <SettingsSection title={t('customInstructions')} desc="Added to every chat's system prompt.">
       <textarea
         className={inputClass}
         rows={6}
         dir="auto"
-        aria-label="Custom instructions"
+        aria-label={t('customInstructions')}
         placeholder="e.g. I run a small repair shop. Keep answers short."
         value={text}
         onChange={({ target }) => setText(target.value)}
@@ -24,7 +26,7 @@ export function CustomInstructions({ settings: { systemPrompt } }: { settings: S
           disabled={text === systemPrompt}
           onClick={() => changeSettings({ systemPrompt: text })}
         >
-          Save instructions
+          {t('saveInstructions')}
         </ActionButton>
       </div>
     </SettingsSection>

@@ -2,6 +2,7 @@ import { Power } from 'lucide-react'
 import type { Settings } from '../../../../common/settings.ts'
 import { api } from '../../../api/client.ts'
 import { shell } from '../../../api/shell.ts'
+import { useUiText } from '../../../i18n/language.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
 import { SwitchRow } from '../../widgets/fields.tsx'
 import { toastFailure } from '../../widgets/toast-failure.ts'
@@ -10,19 +11,20 @@ import { changeSettings } from '../save.ts'
 import { wording } from './wordings.ts'
 
 export function DesktopWindow({ settings }: { settings: Settings }) {
+  const t = useUiText()
   return (
     <SettingsSection
-      title="Window"
+      title={t('windowTitle')}
       desc="The close button can keep Brennic AI running on the taskbar, so agents and links keep working."
     >
       <SwitchRow
-        label="Close button keeps Brennic AI running in the tray"
+        label={t('closeToTray')}
         description="When this is on, the close button hides Brennic AI to its icon by the clock, where agents and web chats keep working. Click the icon to open it; right-click it for Open and Quit. Ctrl+Q also quits."
         checked={settings.closeToTaskbar}
         onChange={(closeToTaskbar) => changeSettings({ closeToTaskbar })}
       />
       <SwitchRow
-        label={wording.startAtSignIn}
+        label={wording.startsWithSystem ?? t('startAtSignIn')}
         description={wording.startsHow}
         checked={settings.startWithWindows}
         onChange={(startWithWindows) => changeSettings({ startWithWindows })}
@@ -41,7 +43,7 @@ export function DesktopWindow({ settings }: { settings: Settings }) {
           icon={Power}
           onClick={() => toastFailure(api('/api/app/quit', { method: 'POST' }))}
         >
-          Quit Brennic AI
+          {t('quitApp')}
         </ActionButton>
       </div>
     </SettingsSection>

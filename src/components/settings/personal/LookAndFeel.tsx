@@ -1,4 +1,5 @@
 import type { Settings } from '../../../../common/settings.ts'
+import { useUiText } from '../../../i18n/language.ts'
 import { Field, Select, SwitchRow } from '../../widgets/fields.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { SliderSetting } from '../SliderSetting.tsx'
@@ -15,10 +16,11 @@ const savePresence = (patch: Partial<Settings['presence']>) =>
   changeSettings(({ presence }) => ({ presence: { ...presence, ...patch } }))
 
 export function LookAndFeel({ settings }: { settings: Settings }) {
+  const t = useUiText()
   return (
     <SettingsSection title="Look and feel">
       <div className="columns">
-        <Field label="Theme">
+        <Field label={t('theme')}>
           <Select
             value={settings.theme}
             options={THEMES}
@@ -26,7 +28,7 @@ export function LookAndFeel({ settings }: { settings: Settings }) {
           />
         </Field>
         <SliderSetting
-          label={(scale) => `Text size (${Math.round(scale * 100)}%)`}
+          label={(scale) => `${t('textSize')} (${Math.round(scale * 100)}%)`}
           min={0.85}
           max={1.5}
           step={0.05}
@@ -35,7 +37,7 @@ export function LookAndFeel({ settings }: { settings: Settings }) {
         />
       </div>
       <SwitchRow
-        label="Read replies aloud"
+        label={t('readAloud')}
         description={wording.speaksHow}
         checked={settings.speakReplies}
         onChange={(speakReplies) => changeSettings({ speakReplies })}
@@ -53,13 +55,13 @@ export function LookAndFeel({ settings }: { settings: Settings }) {
         onChange={(reduceMotion) => savePresence({ reduceMotion })}
       />
       <SwitchRow
-        label="Enter sends the message"
+        label={t('enterSends')}
         description="Say “press enter” to send. Shift+Enter adds a new line."
         checked={settings.sendOnEnter}
         onChange={(sendOnEnter) => changeSettings({ sendOnEnter })}
       />
       <SwitchRow
-        label="Tools on by default"
+        label={t('toolsDefault')}
         checked={settings.toolsEnabled}
         onChange={(toolsEnabled) => changeSettings({ toolsEnabled })}
       />

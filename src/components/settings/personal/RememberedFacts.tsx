@@ -1,5 +1,6 @@
 import { Trash2, Users } from 'lucide-react'
 import type { Settings } from '../../../../common/settings.ts'
+import { useUiText } from '../../../i18n/language.ts'
 import { useIsMine } from '../../../store/owning.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton, IconButton } from '../../widgets/buttons.tsx'
@@ -8,10 +9,11 @@ import { SettingsSection } from '../SettingsSection.tsx'
 
 export function RememberedFacts({ settings }: { settings: Settings }) {
   const facts = settings.memory.filter(useIsMine())
+  const t = useUiText()
   const { setUi, changeMemory } = useAppStore.getState()
   return (
     <SettingsSection
-      title="Memory"
+      title={t('memory')}
       desc="Facts the assistant saved with the remember tool. They are included in every chat."
       right={
         <ActionButton
@@ -32,7 +34,7 @@ export function RememberedFacts({ settings }: { settings: Settings }) {
               <IconButton
                 icon={Trash2}
                 size={16}
-                label={`Forget: ${text}`}
+                label={`${t('forget')}: ${text}`}
                 onClick={() => toastFailure(changeMemory(id, { action: 'delete' }))}
               />
             </li>

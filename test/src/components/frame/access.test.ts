@@ -67,6 +67,8 @@ test('with the keyboard alone: the focus goes on from what is gone', async () =>
   }
   const page = await openWindow(bench)
   const until = (name: string) => expect.poll(() => focused(page)).toBe(name)
+  const untilText = (text: string) =>
+    expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe(text)
 
   await page.focus(named('Open chat Trip'))
   await page.keyboard.press('ArrowDown')
@@ -79,6 +81,17 @@ test('with the keyboard alone: the focus goes on from what is gone', async () =>
   await page.keyboard.up('Shift')
   await page.keyboard.press('Enter')
   await until('Open chat Bread')
+
+  // Whoever keeps the chat is back where the question came from.
+  while ((await focused(page)) !== 'Organize chat') await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await untilText('Pin chat')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  await until('Keep chat')
+  await page.keyboard.press('Enter')
+  await untilText('Delete chat')
+  await page.keyboard.press('Escape')
 
   // A second Enter must not answer what nobody has read.
   const asked = ['a', 'b'].map((tool) => bench.app.approvals.request({ tool, risk: 'write', args: {} }))

@@ -34,6 +34,12 @@ test('the closest match comes first', () => {
   expect(titles('new xyz')).toEqual([])
 })
 
+test('a long list is cut short, and searched whole', () => {
+  const projects = Array.from({ length: 50 }, (_, n) => item('Projects', `Flat ${n + 10}`))
+  expect(rankCommands(projects, '')).toHaveLength(40)
+  expect(rankCommands(projects, 'flat 59')).toHaveLength(1)
+})
+
 test('words of two letters and more are marked, whatever signs they hold', () => {
   expect(matchingPieces('Agents panel (new)', 'agents a (new')).toEqual([
     '',

@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { start } from '../../../start.ts'
-import { gone, named, openChat, press } from '../../window.ts'
+import { gone, named, openChat, press, see } from '../../window.ts'
 
 /** The names of the controls in an element that reach beyond it. */
 const outOfSight = (page: Page, selector: string) =>
@@ -37,6 +37,12 @@ test('neither the chats nor a control of the top bar or of the message box are p
     await page.setViewport({ width, height: 600 })
     await expect.poll(() => outOfSight(page, '.frame-titlebar'), { message: `${width} px` }).toEqual([])
   }
+  await bench.put('/api/settings', { fontScale: 1.5 })
+  await page.setViewport({ width: 1920, height: 900 })
+  await page.waitForFunction(() => document.documentElement.style.getPropertyValue('--font-scale') === '1.5')
+  await expect.poll(() => outOfSight(page, '.frame-titlebar')).toEqual([])
+
+  await page.setViewport({ width: 320, height: 600 })
   await press(page, 'More')
   await press(page, 'Hide schedule')
   await gone(page, '.frame-panel')
@@ -59,4 +65,27 @@ test('an approval card is no wider than the message box, and no panel pushes Sen
   await page.waitForSelector('.stories-panel')
   await page.setViewport({ width: 900, height: 600 })
   expect((await edges('.composer-sending')).bottom).toBeLessThan((await edges('.chat')).bottom)
+})
+
+test('a toast stands below the message box, and above it and the questions when it is long', async () => {
+  await using bench = await start()
+  const page = await openChat(bench, await bench.post('/api/chats'))
+  await page.setViewport({ width: 390, height: 800 })
+  void bench.app.approvals.request({ tool: 'write_note', risk: 'write', args: { text: 'Eggs' } })
+  await page.waitForSelector('.frame-approval')
+
+  /** What the toast has above and below it. */
+  const place = () =>
+    page.evaluate(() => {
+      const [toast, card, box] = ['.frame-toast', '.frame-approval', '.composer'].map((selector) =>
+        document.querySelector(selector)!.getBoundingClientRect(),
+      )
+      return [toast.bottom <= card.top, toast.top >= box.bottom - 1]
+    })
+  bench.app.events.emit('toast', { text: 'Saved' })
+  await see(page, 'Saved')
+  await expect.poll(place).toEqual([false, true])
+  bench.app.events.emit('toast', { text: 'The message was not sent. It stands in the box: try it again.' })
+  await see(page, 'try it again')
+  await expect.poll(place).toEqual([true, false])
 })

@@ -237,4 +237,12 @@ test('the palette finds a listed chat by words that stand only in its messages',
   await page.waitForSelector('[role=combobox]')
   await page.type('[role=combobox]', 'quinoa')
   await page.waitForSelector(`[id="cmd-open-chat:${id}"]::-p-text(Try)`)
+
+  // What comes late leaves the choice alone.
+  await page.locator('[role=combobox]').fill('try')
+  await page.keyboard.press('ArrowDown')
+  const chosen = () => page.$eval('[role=option][aria-selected=true]', (option) => option.id)
+  const first = await chosen()
+  await page.waitForSelector(`[id="cmd-open-chat:${id}"]::-p-text(Try)`)
+  expect(await chosen()).toBe(first)
 })

@@ -1,5 +1,6 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
+import { ANN, withFrontEnd } from '../../../fakes/web-front-end.ts'
 import { start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
 import { gone, named, openWindow, press, pressText, see } from '../../window.ts'
@@ -84,4 +85,19 @@ test('`folder:` finds the chats of a folder that was made meanwhile, and of thos
   await expect.poll(rows).toBe(2)
   await page.type(named('Search chats'), 'folder:my-stuff')
   await expect.poll(rows).toBe(1)
+})
+
+test('a member is offered to edit only the projects that they made', async () => {
+  await using bench = await start()
+  bench.app.projects.create(undefined, { name: 'Shared', org: ANN.org })
+  const front = await withFrontEnd(bench)
+  const page = await front.page(ANN)
+  await press(page, 'Open project Shared')
+  await see(page, 'New chat in Shared')
+  expect(await page.$$('::-p-text(Edit project)')).toEqual([])
+  await press(page, 'New project')
+  await page.waitForSelector(`${named('Project name')}:focus`)
+  await page.keyboard.type('Own\n')
+  await see(page, 'New chat in Own')
+  await see(page, 'Edit project')
 })

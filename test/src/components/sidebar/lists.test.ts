@@ -3,8 +3,8 @@ import type { ChatMeta } from '../../../../common/chats/chats.ts'
 import { matchChatFilter, parseChatFilter } from '../../../../src/components/sidebar/filter.ts'
 import {
   type ArchiveFilter,
-  branchRows,
   byDate,
+  chatBranchTree,
   chosenChats,
   rowGrouper,
   tagCounts,
@@ -78,7 +78,7 @@ test('branches stand below their parents, as far as these are listed', () => {
     chat('root'),
     chat('leaf', { parentChatId: 'late' }),
   ]
-  expect(branchRows(chats).map(({ chat, depth }) => `${chat.id} ${depth}`)).toEqual([
+  expect(chatBranchTree(chats).map(({ chat, depth }) => `${chat.id} ${depth}`)).toEqual([
     'other 0',
     'root 0',
     'late 1',
@@ -97,12 +97,12 @@ test('a change in a long list draws only the rows around it again', () => {
   )
   const group = rowGrouper()
   const changed = (next: ChatMeta[]) => {
-    const before = group(branchRows(chats, chats))
-    return group(branchRows(next, next)).flatMap((rows, index) => (rows === before[index] ? [] : [index]))
+    const before = group(chatBranchTree(chats, chats))
+    return group(chatBranchTree(next, next)).flatMap((rows, index) => (rows === before[index] ? [] : [index]))
   }
   expect(changed([...chats])).toEqual([])
   expect(changed(chats.with(120, chat('c120', { title: 'New' })))).toEqual([2])
   // The row of a branch names its parent, which may have moved into another list.
   const [branch, parent] = [chats[190]!, chat('c3', { title: 'New' })]
-  expect(branchRows([branch], [parent, branch])[0]!.parentTitle).toBe('New')
+  expect(chatBranchTree([branch], [parent, branch])[0]!.parentTitle).toBe('New')
 })

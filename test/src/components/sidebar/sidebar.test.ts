@@ -19,9 +19,7 @@ const lists = (page: Page, ...lines: string[]) =>
     .waitForFunction(
       (wanted) => {
         const shown = [
-          ...document.querySelectorAll(
-            '.sidebar-history > section:not([aria-label]) :is(h2, .sidebar-row .row > span:not(.badge))',
-          ),
+          ...document.querySelectorAll('.sidebar-chats :is(h2, .sidebar-row .row > span:not(.badge))'),
         ]
         return shown.map((line) => line.textContent.trim()).join('\n') === wanted
       },
@@ -29,7 +27,7 @@ const lists = (page: Page, ...lines: string[]) =>
       lines.join('\n'),
     )
     .catch(async () => {
-      const shown = await page.$eval('.sidebar-history', (list) => list.textContent)
+      const shown = await page.$eval('.sidebar-chats', (list) => list.textContent)
       throw new Error(`The list reads "${shown}" instead of "${lines.join(' ')}"`)
     })
 
@@ -81,7 +79,7 @@ test('a chat is renamed, pinned, tagged, archived and deleted; another window fo
   await press(page, 'Delete chat')
   await press(page, 'Yes, delete chat')
   await lists(page)
-  expect(await page.$eval('.sidebar-history > .empty', (line) => line.textContent)).toBe(
+  expect(await page.$eval('.sidebar-chats > .empty', (line) => line.textContent)).toBe(
     'Your chats are saved here.',
   )
 })
@@ -145,4 +143,34 @@ test('a chosen tag goes with its last chat', async () => {
   await lists(page, 'Today', 'Bread #food')
   await bench.delete(`/api/chats/${bread.id}`)
   await lists(page, 'Today', 'Letter')
+})
+
+test('however many projects there are, the chats are in view, and so is what a search finds', async () => {
+  await using bench = await start()
+  for (let n = 1; n <= 50; n++) bench.app.projects.create(undefined, { name: `Flat ${n}` })
+  for (const title of ['Bread', 'Letter']) {
+    const { id } = await bench.post('/api/chats')
+    await bench.patch(`/api/chats/${id}`, { title })
+  }
+  const page = await openWindow(bench)
+  const inView = (selector: string) =>
+    page.waitForFunction(
+      (selector) => {
+        const list = document.querySelector('.sidebar-history')!.getBoundingClientRect()
+        const place = document.querySelector(selector)?.getBoundingClientRect()
+        return place && place.top >= list.top && place.bottom <= list.bottom
+      },
+      {},
+      selector,
+    )
+  await inView('[aria-label="Open chat Bread"]')
+
+  await page.locator('::-p-text(Show all 50 projects)').click()
+  await page.locator('[aria-label="Search chats"]').fill('bread')
+  await inView('[aria-label="Open chat Bread"]')
+  await page.locator('[aria-label="Search chats"]').fill('cheese')
+  await page.waitForSelector('::-p-text(No chats match.)')
+
+  await press(page, 'Open project Flat 7')
+  await inView('[aria-label="Chats in Flat 7"]')
 })

@@ -18,16 +18,15 @@ const modelFitLabels: Record<ModelFit, { label: string; tone: BadgeTone }> = {
 
 interface CatalogProps {
   catalog: CatalogModel[]
-  /** Those under way. */
-  downloads: ModelDownload[]
+  jobs: ModelDownload[]
   installed: InstalledModel[]
   memoryGb: number
   actions: HubActions
 }
 
 /** The models to be had, and after them whatever else is being fetched. */
-export function Catalog({ catalog, downloads, installed, memoryGb, actions }: CatalogProps) {
-  const others = downloads.filter(({ model }) => !catalog.some(({ id }) => id === model))
+export function Catalog({ catalog, jobs, installed, memoryGb, actions }: CatalogProps) {
+  const others = jobs.filter((job) => isRunning(job) && !catalog.some(({ id }) => id === job.model))
   return (
     <ul className="settings-list settings-hub-list" aria-label="Models to download">
       {catalog.map((model) => (
@@ -35,7 +34,7 @@ export function Catalog({ catalog, downloads, installed, memoryGb, actions }: Ca
           key={model.id}
           model={model}
           fit={fitFor(model.sizeGb, memoryGb)}
-          download={downloads.find((job) => job.model === model.id)}
+          job={jobOf(model, jobs)}
           // The server completes a tag that names no version.
           installedAs={installed.find(({ name }) => name === model.id || name === `${model.id}:latest`)?.name}
           actions={actions}
@@ -54,16 +53,23 @@ export function Catalog({ catalog, downloads, installed, memoryGb, actions }: Ca
   )
 }
 
+const isRunning = ({ status }: ModelDownload) => status === 'downloading'
+
+/** The one under way, else the last. */
+const jobOf = ({ id }: CatalogModel, jobs: ModelDownload[]) =>
+  jobs.find((job) => job.model === id && isRunning(job)) ?? jobs.findLast((job) => job.model === id)
+
 interface CatalogRowProps {
   model: CatalogModel
   fit: ModelFit
-  download?: ModelDownload
+  job?: ModelDownload
   installedAs?: string
   actions: HubActions
 }
 
-function CatalogRow({ model, fit, download, installedAs, actions }: CatalogRowProps) {
+function CatalogRow({ model, fit, job, installedAs, actions }: CatalogRowProps) {
   const { id, name, params, sizeGb, recommended, capabilities, description } = model
+  const download = job && isRunning(job) ? job : undefined
   const [isAsking, setAsking] = useState(false)
   // A double click fetches it once.
   const { run } = useWork()
@@ -84,6 +90,9 @@ function CatalogRow({ model, fit, download, installedAs, actions }: CatalogRowPr
         </div>
         <small>{description}</small>
         {download && <Progress job={download} />}
+        {job?.status === 'error' && !installedAs && (
+          <small className="text-bad">The download failed: {job.message}</small>
+        )}
       </div>
       {installedAs ? (
         <ActionButton

@@ -20,11 +20,11 @@ const TITLE = 'Local Models Hub'
 /** Fetches models to a server of this PC, and uses, unloads and deletes those that it has. */
 export function LocalModelsHub() {
   const { report, catalog, error, reload } = useLocalModels()
-  const [selected, select] = useState(DEFAULT_SERVER)
+  const [selectedLocalServer, selectLocalServer] = useState(DEFAULT_SERVER)
   const { servers = [], jobs = [], diskGb = 0, totalMemGb } = report ?? {}
   const managed = servers.filter((listing) => listing.managed)
-  const shown = servers.find(({ server }) => server?.id === selected) ?? managed[0] ?? servers[0]
-  const serverId = shown?.server?.id ?? selected
+  const shown = servers.find(({ server }) => server?.id === selectedLocalServer) ?? managed[0] ?? servers[0]
+  const serverId = shown?.server?.id ?? selectedLocalServer
   const actions = useHubActions(serverId, reload)
 
   if (!report && !error)
@@ -47,7 +47,7 @@ export function LocalModelsHub() {
             className="w-auto"
             value={serverId}
             options={managed.map(({ server }) => ({ value: server!.id, label: server!.name }))}
-            onChange={select}
+            onChange={selectLocalServer}
           />
         )
       }
@@ -59,7 +59,7 @@ export function LocalModelsHub() {
         <>
           <Catalog
             catalog={catalog}
-            downloads={jobs.filter(({ status }) => status === 'downloading')}
+            jobs={jobs}
             installed={shown?.installed ?? []}
             memoryGb={shown?.totalMemGb ?? USUAL_MEMORY_GB}
             actions={actions}
