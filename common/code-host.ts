@@ -125,8 +125,8 @@ export const listSkipped = (skipped: SkippedFile[]): string =>
   skipped.map(({ filename, reason }) => `${filename} (${reason})`).join('; ')
 
 /** The gravest first. */
-export const SEVERITIES = ['critical', 'high', 'medium', 'low'] as const
-export type Severity = (typeof SEVERITIES)[number]
+export const SEVERITY_ORDER = ['critical', 'high', 'medium', 'low'] as const
+export type Severity = (typeof SEVERITY_ORDER)[number]
 
 export interface ReviewFinding {
   file: string

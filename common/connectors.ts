@@ -1,7 +1,7 @@
 declare module './settings.ts' {
   interface Settings {
     /** By connector id. Only probes write it. */
-    mcpHealth?: Record<string, ConnectorHealth>
+    mcpHealth?: Record<string, McpHealthRecord>
   }
 }
 
@@ -25,7 +25,7 @@ export type ConnectorType = 'http' | 'stdio'
  * An outside server whose tools the assistant may call. In the settings, the values of `headers` and `env` and
  * the keys in `url` and `args` are empty: the store keeps them with the secrets.
  */
-export interface ConnectorConfig {
+export interface McpServerConfig {
   id: string
   name: string
   type: ConnectorType
@@ -68,7 +68,7 @@ export interface ProbeFindings {
 }
 
 /** A failed probe leaves the findings of the last success as they are. */
-export interface ConnectorHealth extends Partial<ProbeFindings> {
+export interface McpHealthRecord extends Partial<ProbeFindings> {
   lastChecked: number
   lastOk?: number
   consecutiveFailures: number
@@ -77,16 +77,16 @@ export interface ConnectorHealth extends Partial<ProbeFindings> {
   failureClass: FailureClass | null
 }
 
-export type ProbeResult = { id: string; health?: ConnectorHealth } & (
+export type McpProbeResult = { id: string; health?: McpHealthRecord } & (
   | ({ ok: true } & ProbeFindings)
   | { ok: false; failureClass: FailureClass; diagnosis: string }
 )
 
 export interface McpStatus
   extends ConnectionInfo,
-    Pick<ConnectorConfig, 'enabled' | 'url' | 'command'>,
+    Pick<McpServerConfig, 'enabled' | 'url' | 'command'>,
     Pick<ProbeFindings, 'toolCount' | 'toolNames'>,
-    Pick<ConnectorHealth, 'consecutiveFailures' | 'degraded' | 'lastError' | 'failureClass'> {
+    Pick<McpHealthRecord, 'consecutiveFailures' | 'degraded' | 'lastError' | 'failureClass'> {
   builtin: boolean
   lastOk: number | null
   lastChecked: number | null
@@ -98,7 +98,7 @@ export const isDegraded = ({ degraded, consecutiveFailures }: McpStatus): boolea
   degraded || consecutiveFailures >= DEGRADED_THRESHOLD
 
 /** A server from its official publisher that can be added in one step. */
-export interface CatalogEntry {
+export interface McpCatalogEntry {
   id: string
   name: string
   description: string
@@ -109,6 +109,8 @@ export interface CatalogEntry {
   args?: string[]
   /** How the server expects to be signed in to; only shown. */
   auth: 'oauth' | 'api-key' | 'none'
+  /** The header in which a remote server takes the person's API key. */
+  keyHeader?: string
   docsUrl: string
   checkedAt: string
   riskNote: string
@@ -120,7 +122,7 @@ export interface CatalogEntry {
 export interface ConnectorCatalog {
   version: string
   categories: string[]
-  entries: CatalogEntry[]
+  entries: McpCatalogEntry[]
   /** Programs of this PC are left out. */
   web: boolean
 }
@@ -128,9 +130,9 @@ export interface ConnectorCatalog {
 export interface InstallResult {
   ok: boolean
   /** Once it is saved, also when it does not answer yet. */
-  cfg?: ConnectorConfig
+  cfg?: McpServerConfig
   status?: ConnectionInfo
-  probe?: ProbeResult
+  probe?: McpProbeResult
   /** When it was refused. */
   error?: string
   missingRuntime?: boolean
@@ -140,7 +142,11 @@ export interface InstallResult {
 
 export const EVERY_CATEGORY = 'All'
 
-export function searchCatalog(entries: CatalogEntry[], category: string, query: string): CatalogEntry[] {
+export function searchCatalog(
+  entries: McpCatalogEntry[],
+  category: string,
+  query: string,
+): McpCatalogEntry[] {
   const words = query.trim().toLowerCase()
   return entries.filter(
     (entry) =>

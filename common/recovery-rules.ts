@@ -59,6 +59,8 @@ const MEDIA: Clue[] = [
   `${MEDIA_PC.toLowerCase()} is off`,
   /\bmedia\b.{0,80}\boff(line)?\b/,
 ]
+/** It may also answer and refuse, and then its own words tell more. */
+const OFF: Clue[] = [/\boff(line)?\b/, 'not on this network', 'not answer']
 const FROZEN_PAGE = [
   'browser_open',
   'empty tab',
@@ -68,7 +70,8 @@ const FROZEN_PAGE = [
   'blank tab',
 ]
 const BUSY: Clue[] = [
-  'rate limit',
+  /rate[ -]limit/,
+  'too many requests',
   /\b(429|503)\b/,
   'overloaded',
   'capacity',
@@ -88,6 +91,8 @@ const BUSY: Clue[] = [
   /\b(econnrefused|etimedout|ehostunreach|enetunreach|eai_again)\b/,
   /connection[ _](refused|reset)|other side closed|socket hang up/,
 ]
+/** Not busy: the service wants money or another day, and its own words say which. */
+const USED_UP: Clue[] = [/\b(per[- ]day|daily|quota|credits|billing)\b/]
 /** These failures say themselves how to start the server. */
 const SERVER_DOWN: Clue[] = [['local model server', 'is not answering'], 'api server is not running']
 
@@ -116,6 +121,8 @@ function says(text: string, clues: Clue[]): boolean {
 const isBusy = ({ text, transient }: Facts) => transient || says(text, BUSY)
 const isWrite = ({ risk }: Facts) => WRITE_RISKS.has(risk)
 
+/** The headline where no rule knows better than the failure's own words. */
+export const UNFINISHED = 'This step could not finish'
 const SAME_STEP = 'If you retry: same prompt and files, only this step. It will not re-run'
 
 /** Without a `plain` of its own a rule shows the failure's words. */
@@ -128,6 +135,18 @@ const UNAVAILABLE: Omit<Rule, 'applies'> = {
   retryAction: { type: 'retry', label: 'Retry this step' },
   deepLink: null,
   retryText: `${SAME_STEP} steps that already finished.`,
+}
+
+export const MEDIA_PC_OFF = 'The media PC is off'
+
+const MEDIA_FAILURE: Omit<Rule, 'applies'> = {
+  kind: 'permanent',
+  headline: UNFINISHED,
+  safeToRetry: false,
+  retryAction: { type: 'retry-media', label: 'Retry this step' },
+  deepLink: { label: 'Open Media settings', action: 'open-media' },
+  retryText:
+    'If you retry: same prompt and settings. It will not make a duplicate while one is already running.',
 }
 
 /** The first rule that applies makes the card. */
@@ -186,16 +205,12 @@ const RULES: Rule[] = [
       'If you retry after saving the login: it will fill from the vault. It will not guess a password.',
   },
   {
-    applies: ({ text }) => says(text, MEDIA),
-    kind: 'permanent',
-    headline: 'The media PC is off',
+    ...MEDIA_FAILURE,
+    applies: ({ text }) => says(text, MEDIA) && says(text, OFF),
+    headline: MEDIA_PC_OFF,
     plain: `The PC that makes photos and videos (${MEDIA_PC}) is off or not on this network, so the media step did not run.`,
-    safeToRetry: false,
-    retryAction: { type: 'retry-media', label: 'Retry this step' },
-    deepLink: { label: 'Open Media settings', action: 'open-media' },
-    retryText:
-      'If you retry: same prompt and settings. It will not make a duplicate while one is already running.',
   },
+  { ...MEDIA_FAILURE, applies: ({ text }) => says(text, MEDIA) },
   {
     applies: (facts) => isWrite(facts) && isBusy(facts),
     kind: 'unsafe-to-retry',
@@ -207,6 +222,11 @@ const RULES: Rule[] = [
     deepLink: null,
     retryText:
       'If you retry: it will ask first, use the same prompt and files, and carry a one-time key so a double-click cannot run it twice. It will not re-post or re-submit.',
+  },
+  {
+    ...UNAVAILABLE,
+    applies: ({ status, text }) => status === TOO_MANY_REQUESTS && says(text, USED_UP),
+    headline: 'Rate limited',
   },
   {
     ...UNAVAILABLE,
@@ -243,7 +263,7 @@ export function judge(facts: Facts, said: string): Verdict {
   const safeToRetry = facts.risk === 'read' || facts.risk === 'web'
   return {
     kind: 'permanent',
-    headline: 'This step could not finish',
+    headline: UNFINISHED,
     plain: said || 'This step did not finish.',
     safeToRetry,
     retryAction: { type: safeToRetry ? 'retry' : 'retry-tool', label: 'Retry this step' },

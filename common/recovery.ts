@@ -183,13 +183,13 @@ export const maskFieldValue = <T>(key: string, value: T) =>
   /pass|pwd|secret|token|api[_-]?key/i.test(key) ? '(from vault)' : value
 
 /** The same request may well succeed a little later. */
-const TRANSIENT_STATUSES = new Set([408, 409, 425, 429, 500, 502, 503, 504, 520, 521, 522, 523, 524, 529])
+const RETRY_STATUS = new Set([408, 409, 425, 429, 500, 502, 503, 504, 520, 521, 522, 523, 524, 529])
 const MAX_GIVEN_DELAY = 120_000
 const FIRST_DELAY = 2000
 const MAX_DELAY = 90_000
 const MAX_DOUBLINGS = 6
 
-export const isTransientStatus = (status: unknown) => TRANSIENT_STATUSES.has(Number(status))
+export const isTransientStatus = (status: unknown) => RETRY_STATUS.has(Number(status))
 
 /** How long to wait after `attempt` failed retries; a service's own wish wins. */
 export function retryDelayMs(attempt?: unknown, retryAfterMs?: unknown): number {

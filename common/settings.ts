@@ -1,4 +1,4 @@
-import type { ConnectorConfig } from './connectors.ts'
+import type { McpServerConfig } from './connectors.ts'
 import type { LocalServer, ModelRef, ReasoningEffort } from './models/models.ts'
 import type { RiskName } from './tools.ts'
 import type { LinkSettings } from './web-link.ts'
@@ -87,7 +87,7 @@ export interface Settings {
   /** Names of tools that never ask. */
   alwaysAllow: string[]
   hermes: { baseUrl: string; model: string; configured?: boolean }
-  mcpServers: ConnectorConfig[]
+  mcpServers: McpServerConfig[]
   systemPrompt: string
   compaction: { auto: boolean; threshold: number; keepTurns: number; spillThreshold: number }
   memory: MemoryEntry[]

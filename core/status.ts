@@ -46,6 +46,12 @@ export async function organisationStatus(app: App): Promise<AppStatus> {
   }
 }
 
+/** Who is signed in is asked anew; it otherwise stays known for some minutes. */
+export function forgetAccounts({ openrouter, github }: App): void {
+  openrouter.keyInfo = null
+  github.user = null
+}
+
 /** Asks every service again and tells the open interfaces which of them answer now. */
 export async function announceStatus(app: App): Promise<void> {
   try {

@@ -110,6 +110,8 @@ export class Bench extends Client {
   async quit(): Promise<void> {
     this.disconnect()
     await this.app.shutdown()
+    // This process lives on. A request that is tried again would reach the next test's router, and take its reply.
+    this.app.store.getSecret = () => ''
   }
 
   /** Quits and starts again on the same folder. */
@@ -153,8 +155,6 @@ export class Bench extends Client {
     for (const page of this.#pages) await page.browserContext().close()
     await this.#browser?.disconnect()
     await this.quit()
-    // This process lives on. A request that is tried again would reach the next test's router, and take its reply.
-    this.app.store.getSecret = () => ''
     await this.model.close()
     if (!this.options.dir) await rm(this.dir, { recursive: true, force: true })
   }

@@ -1,5 +1,9 @@
 import type { LocalServer } from './models.ts'
 
+/** Why a server lists nothing, when it is for the key. */
+export const WANTS_KEY = 'It wants a key.'
+export const WANTS_OTHER_KEY = 'It wants another key.'
+
 /** One download of a model to a local server. */
 export interface ModelDownload {
   id: string

@@ -32,7 +32,7 @@ interface Reading {
   phrase: string
   /** The first number of the phrase as a time. */
   time: string
-  from: number
+  fromMs: number
   timezone: string
 }
 
@@ -62,26 +62,26 @@ const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefine
   ],
   [
     /tomorrow(?: at)? ?(\d{1,2}(?::\d{2})? ?(?:am|pm)?)/,
-    ([, written], { from, timezone }) => {
+    ([, written], { fromMs, timezone }) => {
       const time = parseTimeOfDay(written)!
-      return [`Tomorrow at ${time}`, tomorrowAt(time, from, timezone)]
+      return [`Tomorrow at ${time}`, tomorrowAt(time, fromMs, timezone)]
     },
   ],
   [
     /in (\d+) ?((minute|hour)s?)/,
-    ([, count, units, unit], { from }) => [
+    ([, count, units, unit], { fromMs }) => [
       `In ${count} ${units}`,
-      { kind: 'once', at: from + Number(count) * MINUTES_IN[unit] * MINUTE },
+      { kind: 'once', at: fromMs + Number(count) * MINUTES_IN[unit] * MINUTE },
     ],
   ],
   [
     new RegExp(`(\\d{1,2}(?::\\d{2})? ?(?:am|pm))(?: (?:on )?(${FULL_DAY}))?`),
-    ([, written, day], { phrase, from, timezone }) => {
+    ([, written, day], { phrase, fromMs, timezone }) => {
       if (!/\b(remind|schedule|at)\b/.test(phrase)) return
       const time = parseTimeOfDay(written)!
       if (day) return weekly(day, time)
-      const today = instantOn(dateIn(timezone, from), time, timezone)
-      return [`At ${time}`, today > from ? { kind: 'once', at: today } : tomorrowAt(time, from, timezone)]
+      const today = instantOn(dateIn(timezone, fromMs), time, timezone)
+      return [`At ${time}`, today > fromMs ? { kind: 'once', at: today } : tomorrowAt(time, fromMs, timezone)]
     },
   ],
 ]
@@ -91,15 +91,15 @@ const weekly = (day: string, time: string): Found => [
   { kind: 'weekly', time, weekdays: [dayNumber(day)] },
 ]
 
-const tomorrowAt = (time: string, from: number, zone: string): Recurrence => ({
+const tomorrowAt = (time: string, fromMs: number, zone: string): Recurrence => ({
   kind: 'once',
-  at: instantOn(dateIn(zone, from), time, zone, 1),
+  at: instantOn(dateIn(zone, fromMs), time, zone, 1),
 })
 
-export function parseSchedulePhrase(text: string, from = Date.now()): SchedulePhrase | null {
+export function parseSchedulePhrase(text: string, fromMs = Date.now()): SchedulePhrase | null {
   const phrase = comparable(text)
   const timezone = defaultTimezone()
-  const reading = { phrase, time: parseTimeOfDay(phrase) ?? DEFAULT_TIME, from, timezone }
+  const reading = { phrase, time: parseTimeOfDay(phrase) ?? DEFAULT_TIME, fromMs, timezone }
   for (const [pattern, read] of PATTERNS) {
     const match = pattern.exec(phrase)
     const found = match && read(match, reading)
@@ -112,17 +112,17 @@ const WRITTEN_TIME = /\b\d{1,2}([:.]\d{2})?\s*[ap]\.?m\b|\b\d{1,2}:\d{2}\b/i
 const MESSAGE_TIME = '09:00'
 
 /** For a whole message, whose other numbers are no times: "every monday send me the 5 best links". */
-export function timingOfMessage(text: string, from = Date.now()): Omit<SchedulePhrase, 'title'> {
+export function timingOfMessage(text: string, fromMs = Date.now()): Omit<SchedulePhrase, 'title'> {
   const timezone = defaultTimezone()
   // Also as "7.30pm" and "7:30 p.m.".
   const written = WRITTEN_TIME.exec(text)?.[0].replace(/\.m/i, 'm').replace('.', ':')
   const time = parseTimeOfDay(written ?? '') ?? MESSAGE_TIME
   // Without its time, which would pass for the day of the month.
-  const found = parseSchedulePhrase(text.replace(WRITTEN_TIME, ' '), from)?.recurrence
+  const found = parseSchedulePhrase(text.replace(WRITTEN_TIME, ' '), fromMs)?.recurrence
   if (found?.time) return { recurrence: { ...found, time }, timezone }
   const isTomorrow = found?.kind !== 'interval' && /tomorrow/i.test(text)
   return {
-    recurrence: isTomorrow ? tomorrowAt(time, from, timezone) : (found ?? { kind: 'daily', time }),
+    recurrence: isTomorrow ? tomorrowAt(time, fromMs, timezone) : (found ?? { kind: 'daily', time }),
     timezone,
   }
 }

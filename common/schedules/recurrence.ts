@@ -42,48 +42,48 @@ export function intervalMsOf({ recurrence: { kind, intervalMinutes } }: Timing):
   return kind === 'daily' || kind === 'once' ? DAY : 7 * DAY
 }
 
-/** The first run after `from`; null when there is none. */
-export function computeNextRun(schedule: Timing, from = Date.now()): number | null {
-  const at = isInstant(from) ? candidate(schedule, from) : null
+/** The first run after `fromMs`; null when there is none. */
+export function computeNextRun(schedule: Timing, fromMs = Date.now()): number | null {
+  const at = isInstant(fromMs) ? candidate(schedule, fromMs) : null
   const end = schedule.recurrence.endAt || Infinity
-  return at != null && isInstant(at) && at > from && at <= end ? at : null
+  return at != null && isInstant(at) && at > fromMs && at <= end ? at : null
 }
 
-/** Every run after `from`, as if each took place on time. */
-export function* runsAfter(schedule: Timing, from: number): Generator<number> {
-  let at = computeNextRun(schedule, from)
+/** Every run after `fromMs`, as if each took place on time. */
+export function* runsAfter(schedule: Timing, fromMs: number): Generator<number> {
+  let at = computeNextRun(schedule, fromMs)
   while (at !== null) {
     yield at
     at = computeNextRun({ ...schedule, lastRunAt: at, nextRunAt: null }, at)
   }
 }
 
-export const nextRuns = (schedule: Timing, count = 3, from = Date.now()): number[] =>
-  runsAfter(schedule, from).take(count).toArray()
+export const nextRuns = (schedule: Timing, count = 3, fromMs = Date.now()): number[] =>
+  runsAfter(schedule, fromMs).take(count).toArray()
 
-function candidate(schedule: Timing, from: number): number | null | undefined {
+function candidate(schedule: Timing, fromMs: number): number | null | undefined {
   const { kind, at } = schedule.recurrence
   if (kind === 'once') return at ?? schedule.nextRunAt
-  return kind === 'interval' ? nextStep(schedule, from) : nextDate(schedule, from)
+  return kind === 'interval' ? nextStep(schedule, fromMs) : nextDate(schedule, fromMs)
 }
 
-function nextStep(schedule: Timing, from: number): number {
+function nextStep(schedule: Timing, fromMs: number): number {
   const { lastRunAt, nextRunAt, createdAt } = schedule
-  if (!lastRunAt && nextRunAt && nextRunAt > from) return nextRunAt
+  if (!lastRunAt && nextRunAt && nextRunAt > fromMs) return nextRunAt
   const step = intervalMsOf(schedule)
-  const start = lastRunAt || createdAt || from
-  return start + step * Math.max(1, Math.floor((from - start) / step) + 1)
+  const start = lastRunAt || createdAt || fromMs
+  return start + step * Math.max(1, Math.floor((fromMs - start) / step) + 1)
 }
 
-function nextDate({ recurrence, timezone, series }: Timing, from: number): number | null {
+function nextDate({ recurrence, timezone, series }: Timing, fromMs: number): number | null {
   const zone = timezone || defaultTimezone()
-  const first = dateIn(zone, Math.max(from, series?.start ?? from)).getTime()
+  const first = dateIn(zone, Math.max(fromMs, series?.start ?? fromMs)).getTime()
   if (!isInstant(first + 2 * DATES_SEARCHED * DAY)) return null
   for (let offset = 0; offset < DATES_SEARCHED; offset++) {
     const date = new Date(first + offset * DAY)
     if (!runsOn(date, recurrence) || (series && isLeftOut(date, recurrence, series, zone))) continue
     const at = instantOn(date, recurrence.time ?? DEFAULT_TIME, zone)
-    if (at > from) return at
+    if (at > fromMs) return at
   }
   return null
 }

@@ -87,6 +87,8 @@ function httpsConnectors(value: unknown) {
         enabled: !!entry.enabled,
         ...(entry.builtin && { builtin: true }),
         ...(entry.scope && { scope: String(entry.scope) }),
+        // Their values lie with the secrets, which would go with the names.
+        ...(entry.headers && { headers: entry.headers }),
       }
     })
 }

@@ -55,7 +55,7 @@ export function addWebMode(host: App): void {
 
 async function startWeb(host: App, requestedPort: number, isClosed: () => boolean): Promise<void> {
   const { store } = host
-  if (!store.getSecret(WEB_SECRET)) store.setSecret(WEB_SECRET, randomBytes(SECRET_BYTES).toString('hex'))
+  store.ownSecret(WEB_SECRET, () => randomBytes(SECRET_BYTES).toString('hex'))
 
   // Their interrupted work and their schedules go on without waiting for a first visitor.
   const breathe = breather()

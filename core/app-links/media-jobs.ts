@@ -24,7 +24,7 @@ const FAILURE_SENT = 380
 const SEED_FACTOR = 7919
 const SEED_RANGE = 2 ** 31 - 1
 
-interface MediaJob extends Job {
+interface AppLinkMediaJob extends Job {
   /** A photo unless it is "video". */
   kind?: string
   prompt?: string
@@ -50,7 +50,7 @@ const rendersFor = (links: AppLinks, link: AppLink) =>
 async function workOff(links: AppLinks, link: AppLink): Promise<void> {
   const refusedInThisRun = new Set<unknown>()
   for (let count = 0; count < MAX_JOBS_IN_A_RUN && rendersFor(links, link); count++) {
-    const jobs = await listJobs<MediaJob>(links, link, 'media-jobs')
+    const jobs = await listJobs<AppLinkMediaJob>(links, link, 'media-jobs')
     const lost = stillLost(links, link, jobs)
     const job = jobs.find((job) => isOpen(link, job) && !lost.has(job.id) && !refusedInThisRun.has(job.id))
     // Once ComfyUI is closed, every job that waits would be claimed, only to fail.
@@ -70,11 +70,11 @@ async function workOff(links: AppLinks, link: AppLink): Promise<void> {
 }
 
 /** A claimed job is this PC's own, from before a restart, unless the app says whose it is. */
-const isOpen = (link: AppLink, { status, deviceId }: MediaJob) =>
+const isOpen = (link: AppLink, { status, deviceId }: AppLinkMediaJob) =>
   status === 'queued' || (status === 'claimed' && (deviceId == null || deviceId === link.deviceId))
 
 /** A job is the other PC's for as long as it is listed as claimed. */
-function stillLost({ lostClaims }: AppLinks, link: AppLink, jobs: MediaJob[]): Set<unknown> {
+function stillLost({ lostClaims }: AppLinks, link: AppLink, jobs: AppLinkMediaJob[]): Set<unknown> {
   const claimed = new Set<unknown>(jobs.filter(({ status }) => status === 'claimed').map(({ id }) => id))
   const lost = claimed.intersection(lostClaims.get(link.id) ?? new Set())
   lostClaims.set(link.id, lost)
@@ -82,7 +82,7 @@ function stillLost({ lostClaims }: AppLinks, link: AppLink, jobs: MediaJob[]): S
 }
 
 function render(
-  { id, kind, prompt, width, height, seconds }: MediaJob,
+  { id, kind, prompt, width, height, seconds }: AppLinkMediaJob,
   signal: AbortSignal,
 ): Promise<Content> {
   const isVideo = kind === 'video'

@@ -1,6 +1,7 @@
 import type { Chat } from '../../common/chats/chats.ts'
 import { messageText } from '../../common/chats/message-text.ts'
 import type { ChatMessage } from '../../common/chats/messages.ts'
+import { plainLine } from '../../common/text.ts'
 import { type CardData, FIRST_PLACE, numberOr } from './cards.ts'
 
 const TITLE_LENGTH = 60
@@ -22,7 +23,7 @@ export function highlightOf(chat: Chat | undefined, { messageId, title, x, y }: 
   if (!body) throw new Error('That message has no text to pin')
   return {
     type: 'highlight',
-    title: title || body.slice(0, TITLE_LENGTH),
+    title: title || plainLine(body).slice(0, TITLE_LENGTH),
     body,
     x: numberOr(x, FIRST_PLACE),
     y: numberOr(y, FIRST_PLACE),

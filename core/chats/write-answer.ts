@@ -93,7 +93,8 @@ async function chooseModel(app: App, chat: Chat, answer: AssistantMessage, signa
 function wantedTools(chat: Chat, earlier: ChatMessage[]): string[] {
   const modeOf = (message: ChatMessage) =>
     message.role === 'user'
-      ? chatModes.find(({ starter, tool }) => tool && hasStarter(message.text, starter))
+      ? // Also without its colon: "Start a swarm of 10 agents to …".
+        chatModes.find(({ starter, tool }) => tool && hasStarter(message.text, starter.replace(':', '')))
       : undefined
   const mode = earlier.map(modeOf).findLast(Boolean)
   return [mode?.tool, chat.tutorId && 'tutor_grade'].flatMap((name) => name || [])

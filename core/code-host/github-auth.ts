@@ -42,7 +42,11 @@ export class GitHubAuth {
 
   /** The code and the outcome come as `auth.github` events. */
   start(): { started: true } | { running: true } {
-    if (this.proc) return { running: true }
+    if (this.proc) {
+      // Whoever asks again no longer sees it: the page was loaded anew.
+      if (this.code) this.showCode()
+      return { running: true }
+    }
     this.runClient(NEWER_FLAGS)
     return { started: true }
   }
@@ -58,7 +62,12 @@ export class GitHubAuth {
     const listen = (text: string) => {
       const wasAsked = ASKS_TO_OPEN.test(output)
       output += text
-      if (!this.code) this.showCode(proc, output)
+      const code = !this.code && ONE_TIME_CODE.exec(output)?.[1]
+      if (code) {
+        this.code = code
+        this.showCode()
+        proc.stdin.write('\n')
+      }
       if (!wasAsked && ASKS_TO_OPEN.test(output)) this.openPage()
     }
     proc.stdout.setEncoding('utf8').on('data', listen)
@@ -72,12 +81,8 @@ export class GitHubAuth {
     })
   }
 
-  showCode(proc: ChildProcess, output: string): void {
-    const code = ONE_TIME_CODE.exec(output)?.[1]
-    if (!code) return
-    this.code = code
-    this.app.events.emit('auth.github', { stage: 'code', code, url: DEVICE_PAGE })
-    proc.stdin?.write('\n')
+  showCode(): void {
+    this.app.events.emit('auth.github', { stage: 'code', code: this.code, url: DEVICE_PAGE })
   }
 
   /** The window shows the link and the code too, for a PC where this comes to nothing. */

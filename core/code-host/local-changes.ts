@@ -8,7 +8,8 @@ import type { DiffFile } from '../../common/code-host.ts'
 import { StatusError } from '../../common/errors.ts'
 import { resolvePath } from '../pc/paths.ts'
 import { childEnv, MAX_OUTPUT, runProgram, type ShellResult } from '../system/platform.ts'
-import { parseUnifiedDiff } from './review/diff.ts'
+import { GENERATED_PATTERNS } from './review/cap-files.ts'
+import { parsePatch, parseUnifiedDiff } from './review/diff.ts'
 
 const LOOK_TIMEOUT = 30_000
 const DIFF_TIMEOUT = 60_000
@@ -46,22 +47,31 @@ export async function localChanges(folder: string, base: string): Promise<LocalC
   const toplevel = await topFolder(folder)
   const isUncommitted = base === 'HEAD'
   const range = isUncommitted ? 'HEAD' : `${base}...HEAD`
-  const diff = await git(
-    toplevel,
-    ['diff', ...PLAIN_DIFF, range, '--'],
-    await noFilters(toplevel),
-    DIFF_TIMEOUT,
-  )
-  if (diff.code !== 0) throw new StatusError(400, `git diff failed: ${detailOf(diff)}`)
-  if (!diff.out.trim()) throw new StatusError(400, 'No changes to review (git diff is empty).')
+  const settings = await noFilters(toplevel)
+  async function diff(flags: string[], paths: string[]): Promise<string> {
+    const args = ['diff', ...PLAIN_DIFF, ...flags, range, '--', ...paths]
+    const run = await git(toplevel, args, settings, DIFF_TIMEOUT)
+    if (run.code !== 0) throw new StatusError(400, `git diff failed: ${detailOf(run)}`)
+    return run.out
+  }
 
-  const changed = parseUnifiedDiff(diff.out)
+  // Of what is skipped only the names: a long lock file would take the place of the sources behind it.
+  const text = await diff([], ['.', ...GENERATED_PATTERNS.map((pattern) => `:(exclude,glob)${pattern}`)])
+  const generated = await diff(
+    ['--name-only', '-z'],
+    GENERATED_PATTERNS.map((pattern) => `:(glob)${pattern}`),
+  )
+  const written = parseUnifiedDiff(text)
+  const skipped = generated.split('\0').filter(Boolean)
+  const changed = [...written, ...skipped.map((name) => parsePatch(name, name, ''))]
+  if (!changed.length) throw new StatusError(400, 'No changes to review (git diff is empty).')
+
   const binary = changed.filter(({ patch }) => /^Binary files /m.test(patch)).map(({ filename }) => filename)
   const untracked = isUncommitted ? await untrackedCount(toplevel) : 0
   const gaps: string[] = []
   if (binary.length) gaps.push(`Not read, since git takes them for binary: ${binary.join(', ')}.`)
-  if (diff.out.length >= MAX_OUTPUT) {
-    gaps.push(`The diff is too long: it was read no further than into ${changed.at(-1)?.filename}.`)
+  if (text.length >= MAX_OUTPUT) {
+    gaps.push(`The diff is too long: it was read no further than into ${written.at(-1)?.filename}.`)
   }
   if (untracked) gaps.push(`Not read: ${untracked} new file(s) or folder(s) that git does not track yet.`)
   return { toplevel, changed, gaps }

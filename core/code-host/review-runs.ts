@@ -9,7 +9,7 @@ import {
   type PullRequestDetail,
   type PullRequestRef,
   type ReviewFinding,
-  SEVERITIES,
+  SEVERITY_ORDER,
 } from '../../common/code-host.ts'
 import { StatusError } from '../../common/errors.ts'
 import type { CallerContext } from '../../common/tools.ts'
@@ -108,5 +108,5 @@ async function readFiles(
 /** Such as " 1 high 2 low". */
 function bySeverity(findings: ReviewFinding[]): string {
   const groups = Object.groupBy(findings, ({ severity }) => severity)
-  return SEVERITIES.map((name) => (groups[name] ? ` ${groups[name].length} ${name}` : '')).join('')
+  return SEVERITY_ORDER.map((name) => (groups[name] ? ` ${groups[name].length} ${name}` : '')).join('')
 }

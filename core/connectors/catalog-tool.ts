@@ -16,10 +16,12 @@ export const catalogTool: ToolDefinition = {
       category || EVERY_CATEGORY,
       String(query ?? ''),
     )
-    const rows = found.map(({ checkedAt: _at, riskNote: _note, runtime: _runtime, ...entry }) => {
-      const { url = null, command = null, args = null } = entry
-      return { ...entry, url, command, args }
-    })
+    const rows = found.map(
+      ({ checkedAt: _at, riskNote: _note, runtime: _runtime, keyHeader: _header, ...entry }) => {
+        const { url = null, command = null, args = null } = entry
+        return { ...entry, url, command, args }
+      },
+    )
     return JSON.stringify(rows, null, 1)
   },
 }

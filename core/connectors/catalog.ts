@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { type CatalogEntry, EVERY_CATEGORY } from '../../common/connectors.ts'
+import { EVERY_CATEGORY, type McpCatalogEntry } from '../../common/connectors.ts'
 
 /** The day on which the entries were last reviewed. */
 export const MCP_CATALOG_VERSION = '2026-11-06'
@@ -22,7 +22,7 @@ const local = (command: string, args: string[], runtime: string) => ({
 const npx = (...args: string[]) => local('npx', ['-y', ...args], 'node')
 const uvx = (...args: string[]) => local('uvx', args, 'uvx')
 
-const entries = (): Omit<CatalogEntry, 'checkedAt'>[] => [
+const entries = (): Omit<McpCatalogEntry, 'checkedAt'>[] => [
   {
     id: 'github',
     name: 'GitHub',
@@ -47,6 +47,7 @@ const entries = (): Omit<CatalogEntry, 'checkedAt'>[] => [
     category: 'Docs',
     ...remote('https://mcp.context7.com/mcp'),
     auth: 'api-key',
+    keyHeader: 'CONTEXT7_API_KEY',
     docsUrl: 'https://github.com/upstash/context7',
     riskNote: 'Official Context7 server. API key optional.',
     toolsPreview: ['resolve-library-id', 'get-library-docs'],
@@ -58,6 +59,7 @@ const entries = (): Omit<CatalogEntry, 'checkedAt'>[] => [
     category: 'Search',
     ...remote('https://api.search.brave.com/mcp'),
     auth: 'api-key',
+    keyHeader: 'X-Subscription-Token',
     docsUrl: 'https://github.com/brave/brave-search-mcp-server',
     riskNote: "Official Brave remote server. Needs a Brave Search API key in the connector's sign-in.",
     toolsPreview: ['brave-search_brave_web_search', 'brave-search_brave_image_search'],
@@ -187,7 +189,7 @@ const entries = (): Omit<CatalogEntry, 'checkedAt'>[] => [
 ]
 
 /** An organisation sees no entry that would run a program on this PC. */
-export const catalogForTenant = (isTenant: boolean): CatalogEntry[] =>
+export const catalogForTenant = (isTenant: boolean): McpCatalogEntry[] =>
   entries()
     .filter(({ transport }) => !isTenant || transport === 'http')
     .map((entry) => ({ ...entry, checkedAt: MCP_CATALOG_VERSION }))

@@ -4,13 +4,13 @@ import {
   BRAND_CONNECTOR_ID,
   type ConnectionInfo,
   type ConnectionState,
-  type ConnectorConfig,
+  type McpServerConfig,
 } from '../../common/connectors.ts'
 import { errorText } from '../../common/text.ts'
 import type { ToolArgs, ToolDefinition, ToolResult } from '../../common/tools.ts'
 import { originOf } from '../store/connector-keys.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
-import { ConnectionLost, SignInNeeded } from './failures.ts'
+import { ConnectionLost, KeyNeeded, SignInNeeded } from './failures.ts'
 import { OAuthProvider } from './oauth-provider.ts'
 import { CALL_TIME, toolDefinition, toolResult } from './server-tools.ts'
 import type { Session } from './session.ts'
@@ -23,7 +23,7 @@ const FINISH_SIGN_IN = 'Finish signing in in your browser.'
 export class Connection {
   readonly app: App
   /** Follows the settings. An entry that moves to another host gets a new connection. */
-  cfg: ConnectorConfig
+  cfg: McpServerConfig
   readonly origin: string
   readonly provider?: OAuthProvider
   status: ConnectionState = 'disconnected'
@@ -40,7 +40,7 @@ export class Connection {
   /** A tool asked for a sign-in, perhaps for more rights than connecting asks for. */
   private toolWantsSignIn = false
 
-  constructor(app: App, cfg: ConnectorConfig) {
+  constructor(app: App, cfg: McpServerConfig) {
     this.app = app
     this.cfg = cfg
     this.origin = originOf(cfg)
@@ -104,7 +104,8 @@ export class Connection {
       if (epoch !== this.epoch) return
       void this.close()
       const text = errorText(error)
-      if (!(error instanceof SignInNeeded || UNAUTHORIZED.test(text))) this.set('error', text)
+      if (error instanceof KeyNeeded) this.set('needs_auth', text)
+      else if (!(error instanceof SignInNeeded || UNAUTHORIZED.test(text))) this.set('error', text)
       else this.set('needs_auth', interactive && provider?.authUrl ? FINISH_SIGN_IN : SIGN_IN_REQUIRED)
     }
   }

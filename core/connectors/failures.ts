@@ -32,6 +32,11 @@ export const diagnosisFor = (failureClass: FailureClass): string => DIAGNOSES[fa
 /** The server wants the person to sign in. */
 export class SignInNeeded extends Error {}
 
+/** It offers no sign-in that we could begin. */
+export class KeyNeeded extends SignInNeeded {
+  override message = 'This server takes an API key instead of a sign-in, and has not accepted one yet.'
+}
+
 /** The way to the server is gone, which a new connection may mend. Never an error that a tool answered. */
 export class ConnectionLost extends Error {}
 

@@ -1,10 +1,10 @@
 import type { Client } from '@modelcontextprotocol/client'
 import {
-  type ConnectorHealth,
   DEGRADED_THRESHOLD,
+  type McpHealthRecord,
+  type McpProbeResult,
   type McpStatus,
   type ProbeFindings,
-  type ProbeResult,
 } from '../../common/connectors.ts'
 import { errorText } from '../../common/text.ts'
 import { config } from '../config.ts'
@@ -18,7 +18,7 @@ const MAX_ERROR = 300
 /** The probes of one round are spread over so many steps, by the first letter of the id. */
 const SPREAD = 60
 
-const healthOf = (manager: McpManager, id: string): Partial<ConnectorHealth> =>
+const healthOf = (manager: McpManager, id: string): Partial<McpHealthRecord> =>
   (Object.hasOwn(manager.healthMap(), id) && manager.healthMap()[id]) || {}
 
 export function statusOf(manager: McpManager, connection: Connection): McpStatus {
@@ -45,7 +45,7 @@ export function statusOf(manager: McpManager, connection: Connection): McpStatus
 }
 
 /** Has the server list what it offers, and calls none of it. Never fails. */
-export async function probe(manager: McpManager, id: string, timeoutMs: number): Promise<ProbeResult> {
+export async function probe(manager: McpManager, id: string, timeoutMs: number): Promise<McpProbeResult> {
   const lastChecked = Date.now()
   const connection = manager.conns.get(id)
   try {
@@ -116,7 +116,7 @@ function withProbeTimeout<T>(operation: Promise<T>, timeoutMs: number, label: st
   return Promise.race([operation, late.promise]).finally(() => clearTimeout(timer))
 }
 
-function recordHealth(manager: McpManager, id: string, patch: ConnectorHealth): ConnectorHealth {
+function recordHealth(manager: McpManager, id: string, patch: McpHealthRecord): McpHealthRecord {
   const health = { ...healthOf(manager, id), ...patch }
   try {
     manager.app.store.saveSettings({ mcpHealth: { ...manager.healthMap(), [id]: health } })

@@ -1,10 +1,10 @@
 import type { App } from '../../common/app.ts'
 import type {
   ConnectionInfo,
-  ConnectorHealth,
   InstallResult,
+  McpHealthRecord,
+  McpProbeResult,
   McpStatus,
-  ProbeResult,
 } from '../../common/connectors.ts'
 import { StatusError } from '../../common/errors.ts'
 import { isRecord } from '../../common/records.ts'
@@ -87,18 +87,18 @@ export class McpManager {
     return [...Map.groupBy(tools, ({ name }) => name).values()].map(([first]) => first)
   }
 
-  healthMap(): Record<string, ConnectorHealth> {
+  healthMap(): Record<string, McpHealthRecord> {
     const { mcpHealth } = this.app.store.settings
     return isRecord(mcpHealth) ? mcpHealth : {}
   }
 
-  probe(id: string, { timeoutMs = PROBE_TIMEOUT_MS } = {}): Promise<ProbeResult> {
+  probe(id: string, { timeoutMs = PROBE_TIMEOUT_MS } = {}): Promise<McpProbeResult> {
     this.sync()
     return probe(this, id, timeoutMs)
   }
 
-  installFromCatalog(catalogId: string): Promise<InstallResult> {
-    return installFromCatalog(this, catalogId)
+  installFromCatalog(catalogId: string, key?: string): Promise<InstallResult> {
+    return installFromCatalog(this, catalogId, key)
   }
 
   async connect(id: string, interactive = true): Promise<ConnectionInfo> {

@@ -7,7 +7,7 @@ import {
   type Transport,
 } from '@modelcontextprotocol/client'
 import { spawn } from 'cross-spawn'
-import type { ConnectorConfig } from '../../common/connectors.ts'
+import type { McpServerConfig } from '../../common/connectors.ts'
 import { childEnv, endWithUs, IS_WIN, killTree } from '../system/platform.ts'
 import { missingProgramText } from './runtimes.ts'
 
@@ -30,11 +30,11 @@ export class ProgramTransport implements Transport {
   readonly stderr = null
   /** Why the program is gone, when it went by itself. */
   failure?: string
-  private readonly entry: ConnectorConfig
+  private readonly entry: McpServerConfig
   private child?: ChildProcess
   private ended = Promise.resolve()
 
-  constructor(entry: ConnectorConfig) {
+  constructor(entry: McpServerConfig) {
     this.entry = entry
   }
 

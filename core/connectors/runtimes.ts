@@ -1,4 +1,4 @@
-import type { CatalogEntry } from '../../common/connectors.ts'
+import type { McpCatalogEntry } from '../../common/connectors.ts'
 import { findProgram, IS_WIN, runProgram } from '../system/platform.ts'
 
 const NODE_PAGE = 'https://nodejs.org/en/download'
@@ -41,7 +41,7 @@ const isInstalled = async (name: string) =>
 /** Which of the programs that an entry needs this PC lacks, and how to get them. */
 export async function runtimeCheck({
   runtime = [],
-}: CatalogEntry): Promise<{ missing: string[]; hint: string }> {
+}: McpCatalogEntry): Promise<{ missing: string[]; hint: string }> {
   const found = await Promise.all(runtime.map(isInstalled))
   const missing = runtime.filter((_, index) => !found[index])
   return { missing, hint: missing.length ? installHintFor(runtime) : '' }

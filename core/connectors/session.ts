@@ -3,17 +3,18 @@ import {
   auth,
   Client,
   ProtocolError,
+  RegistrationRejectedError,
   SdkError,
   SdkErrorCode,
   SdkHttpError,
   UnauthorizedError,
 } from '@modelcontextprotocol/client'
 import type { App } from '../../common/app.ts'
-import type { ConnectorConfig } from '../../common/connectors.ts'
+import type { McpServerConfig } from '../../common/connectors.ts'
 import { errorText } from '../../common/text.ts'
 import { addressOf, hideKeys, withKeys } from '../store/connector-keys.ts'
 import { hasLogin } from '../store/connector-typed-keys.ts'
-import { ConnectionLost, SessionGone, SignInNeeded } from './failures.ts'
+import { ConnectionLost, KeyNeeded, SessionGone, SignInNeeded } from './failures.ts'
 import type { OAuthProvider } from './oauth-provider.ts'
 import { ProgramTransport } from './program-transport.ts'
 import { connectorFetch, RemoteTransport } from './remote-transport.ts'
@@ -31,6 +32,8 @@ const GREETING_TIME = { stdio: 180_000, http: 60_000 }
 const LOGIN_IN_ADDRESS =
   'An address cannot hold a user name and password. Add the connector again without them.'
 
+const NO_REGISTRATION = /does not support dynamic client registration/
+
 const CLOSED: unknown[] = [SdkErrorCode.ConnectionClosed, SdkErrorCode.NotConnected]
 const UNREACHED = /^(ECONN|EPIPE|ENOTFOUND|EAI_AGAIN|E(HOST|NET)UNREACH|UND_ERR_SOCKET)/
 
@@ -42,10 +45,10 @@ export class Session {
   private client!: Client
   private transport?: ProgramTransport | RemoteTransport
   private readonly app: App
-  private readonly entry: ConnectorConfig
+  private readonly entry: McpServerConfig
   private readonly provider?: OAuthProvider
 
-  constructor(app: App, entry: ConnectorConfig, provider?: OAuthProvider) {
+  constructor(app: App, entry: McpServerConfig, provider?: OAuthProvider) {
     this.app = app
     this.entry = withKeys(app.store, entry)
     this.provider = provider
@@ -102,6 +105,7 @@ export class Session {
     if (error instanceof ProtocolError) return new Error(hideKeys(this.entry, error.message))
     if (transport instanceof ProgramTransport && transport.failure) return new SessionGone(transport.failure)
     const text = describe(error, this.entry)
+    if (error instanceof RegistrationRejectedError || NO_REGISTRATION.test(text)) return new KeyNeeded()
     if (error instanceof UnauthorizedError || statusOf(error) === 401) return new SignInNeeded(text)
     if (isSessionGone(error)) return new SessionGone(text)
     return isUnreached(error) ? new ConnectionLost(text) : new Error(text)
@@ -145,11 +149,14 @@ function isUnreached(error: unknown): boolean {
 const MAX_REASON = 300
 
 /** The library wraps a network's reason in words of its own, and quotes whole error pages. */
-function describe(error: unknown, entry: ConnectorConfig): string {
+function describe(error: unknown, entry: McpServerConfig): string {
   if (error instanceof SdkHttpError) {
     const body = hideKeys(entry, String(error.data?.text ?? '').trim())
     const reason = body && !body.startsWith('<') ? `: ${body.slice(0, MAX_REASON)}` : '.'
     return `The server answered HTTP ${[error.status, error.statusText].filter(Boolean).join(' ')}${reason}`
   }
+  // The library adds a page of what it expected.
+  if (error instanceof SdkError && error.code === SdkErrorCode.InvalidResult)
+    return `The server does not keep to the protocol. ${error.message.split(':', 1)}.`
   return hideKeys(entry, errorText(error instanceof SdkError && error.cause ? error.cause : error))
 }

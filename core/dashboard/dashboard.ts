@@ -11,7 +11,7 @@ import { agentEntry, approvalEntry, chatEntry, mediaEntry, playbookEntry, projec
 const WEEK = 7
 
 /** What one person's home screen shows. Only the few entries that are shown are built: there may be thousands. */
-export function dashboardPayload(app: App, who?: WebUser): DashboardPayload {
+export function aggregateDashboard(app: App, who?: WebUser): DashboardPayload {
   const limited = !!who?.scoped
   const isOwn = (record: Owned) => maySee(record, ownerOf(who))
   const chats = app.store.listChats(false).filter(isOwn)

@@ -29,7 +29,7 @@ export class GenerationIndex {
   }
 
   /** A file that is shown in several places has the entry of the first. */
-  async build(): Promise<Indexed[]> {
+  async buildIndex(): Promise<Indexed[]> {
     const breathe = breather()
     const names = new Set(await readdir(this.#store.filesDir).catch(() => []))
     const records = new Map<string, UploadRecord | undefined>()

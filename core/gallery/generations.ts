@@ -81,7 +81,7 @@ export class Generations {
   }
 
   async #all(owner?: string): Promise<GenerationItem[]> {
-    const indexed = await this.#index.build()
+    const indexed = await this.#index.buildIndex()
     const { curation } = this.#file.read()
     return indexed
       .filter((item) => maySee(item, owner, !item.owner))

@@ -1,4 +1,5 @@
 import type { App } from '../../common/app.ts'
+import { forgetAccounts } from '../status.ts'
 import { assertSendable, secretSlot } from '../store/secret-slots.ts'
 import { type HeadlessSpec, SpecError } from './spec.ts'
 
@@ -21,9 +22,7 @@ export async function applySecrets(app: App, spec: HeadlessSpec, values: SecretV
   if (!found.size) return []
 
   for (const [slot, value] of found) store.setSecret(slot, value)
-  // Who is signed in is asked anew.
-  app.openrouter.keyInfo = null
-  app.github.user = null
+  forgetAccounts(app)
   app.events.emit('secrets', store.secretsPresent())
   return [...found.keys()]
 }

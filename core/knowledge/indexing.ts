@@ -70,6 +70,7 @@ async function readFiles(base: KnowledgeBase, library: Library, old: LibraryFile
   const breathe = breather()
   for (const found of await findFiles(base.app, library, signal)) {
     signal.throwIfAborted()
+    let file = known.get(found.path)
     try {
       const { mtimeMs: mtime, size } = await stat(found.real)
       if (size > MAX_FILE_BYTES) continue
@@ -77,17 +78,18 @@ async function readFiles(base: KnowledgeBase, library: Library, old: LibraryFile
         read.leftOut++
         continue
       }
-      let file = known.get(found.path)
       if (file?.mtime !== mtime || file.size !== size) {
         const lines = await readLines(found.real)
         if (!lines) continue
         file = { ...found, mtime, size, chunks: await withWords(windowsOf(lines), breathe) }
       }
-      read.files.push(file)
-      room -= size
     } catch {
       read.unreadable++
+      // Perhaps another program holds it. What was read before stays, and its old time lets the next check try again.
+      if (!file) continue
     }
+    read.files.push(file)
+    room -= file.size
   }
   return read
 }

@@ -3,7 +3,7 @@ import type { ToolPart } from '../../common/chats/messages.ts'
 import { uid } from '../../common/ids.ts'
 import type { CompletionResult } from '../../common/models/models.ts'
 import { explainError, makeIdempotencyKey, type RecoveryCard } from '../../common/recovery.ts'
-import { errorText, truncate } from '../../common/text.ts'
+import { errorText, lines, truncate } from '../../common/text.ts'
 import type {
   CallerContext,
   RiskName,
@@ -13,6 +13,7 @@ import type {
   ToolResult,
 } from '../../common/tools.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
+import { pictureAddress, UNSEEN_PICTURE } from '../uploads/picture-address.ts'
 import { inTime } from './in-time.ts'
 import { extractCandidates } from './sources.ts'
 import { spilledText, spillToolResult } from './spill.ts'
@@ -137,10 +138,11 @@ async function run(step: Step, tool: ToolDefinition, args: ToolArgs): Promise<En
     const { text, meta } = hideSecrets(app, written)
     const uploads = await Promise.all(images.map((image) => app.saveImage(image, `${tool.name}.png`, ctx)))
     const captured = `${images.length} image(s) captured; they are attached for you to look at.`
+    const seen = images.flatMap(({ data }) => pictureAddress(data) ?? [])
     return {
       status: 'done',
-      text: text || (images.length ? captured : ''),
-      images: images.map(({ mime, data }) => `data:${mime};base64,${data}`),
+      text: lines(text || (seen.length > 0 && captured), seen.length < images.length && UNSEEN_PICTURE),
+      images: seen,
       uploads: uploads.map(({ id }) => id),
       meta,
       sources: extractCandidates(tool.name, text, shown, meta),

@@ -9,6 +9,7 @@ import type {
   Usage,
 } from '../../common/models/models.ts'
 import type { RecoveryCard } from '../../common/recovery.ts'
+import { lines } from '../../common/text.ts'
 import { estimateTokens } from '../../common/tokens.ts'
 import type { CallerContext, Sink, ToolDefinition } from '../../common/tools.ts'
 import { tryCompactMessages } from '../context/compact-messages.ts'
@@ -29,6 +30,10 @@ const WRAP_UP =
   'You have used the maximum number of tool steps. Without calling tools, summarize what you found and what is left.'
 
 const BROKEN_OFF = 'The answer broke off before this step had ended.'
+
+/** Without it, a model that takes only text describes the picture all the same. */
+const CANNOT_SEE =
+  'You cannot see this image: your model takes only text. An agent with Divazud Adevo can look at it for you.'
 
 export interface LoopOptions {
   app: App
@@ -196,12 +201,14 @@ async function runTools(options: LoopOptions, answer: CompletionResult, sources:
   await Promise.allSettled(runs)
   const outcomes = await Promise.all(runs)
 
-  for (const { id, text, sources: candidates } of outcomes) {
-    const content = withSources(text, addSources(sources, candidates))
+  const sees = info.vision || info.inputs?.includes('image')
+  for (const { id, text, images, sources: candidates } of outcomes) {
+    const result = lines(text, images.length > 0 && !sees && CANNOT_SEE)
+    const content = withSources(result, addSources(sources, candidates))
     messages.push({ role: 'tool', tool_call_id: id, content })
   }
   const images = outcomes.flatMap((outcome) => outcome.images)
-  if (images.length && (info.vision || info.inputs?.includes('image'))) {
+  if (images.length && sees) {
     messages.push(
       ownNote([
         { type: 'text', text: '[Images returned by the tool calls above]' },

@@ -32,15 +32,15 @@ const USUAL_TIME = 15_000
 const storeOf = (app: App) => (app.host ?? app).store
 
 /** Made at its first use, in one step. It goes to the media PC and nowhere else. */
-export function pairingToken(app: App): string {
-  const store = storeOf(app)
-  if (!store.getSecret(TOKEN_SLOT))
-    store.setSecret(TOKEN_SLOT, randomBytes(TOKEN_BYTES).toString('base64url'))
-  return store.getSecret(TOKEN_SLOT)!
-}
+export const pairingToken = (app: App): string =>
+  storeOf(app).ownSecret(TOKEN_SLOT, () => randomBytes(TOKEN_BYTES).toString('base64url'))
 
-/** What the person gives the media PC to pair it with this program. */
-export const tokenHash = (app: App): string => sha256hex(pairingToken(app))
+/** What the person gives the media PC to pair it with this program. From then on no older token counts. */
+export function tokenHash(app: App): string {
+  const token = pairingToken(app)
+  storeOf(app).setSecret(TOKEN_SLOT, token)
+  return sha256hex(token)
+}
 
 /** Where the runner is looked for, in this order. */
 export function baseUrls(app: App): string[] {

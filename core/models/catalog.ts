@@ -1,8 +1,10 @@
 import { DEFAULT_AGENT_MODEL } from '../../common/models/default-model.ts'
+import { WANTS_KEY, WANTS_OTHER_KEY } from '../../common/models/local-models.ts'
 import type { InputKind, LocalServer, ModelInfo, ModelRef } from '../../common/models/models.ts'
 import { errorText, safeJson } from '../../common/text.ts'
 import { HOUR } from '../../common/time.ts'
 import { config } from '../config.ts'
+import { announceStatus } from '../status.ts'
 import type { Models } from './models.ts'
 import { bearer, requireServer, serverUrl } from './providers.ts'
 
@@ -48,13 +50,24 @@ export async function listLocal(models: Models): Promise<ModelInfo[]> {
   return models.local
 }
 
+/** A call has found the server gone. The status bar offers to start it, and so must not wait for its next look. */
+export function noteDown(models: Models, { id }: LocalServer): void {
+  const others = models.local.filter((model) => model.server !== id)
+  if (others.length === models.local.length) return
+  models.local = others
+  void announceStatus(models.app)
+}
+
 async function askServer(server: LocalServer, key: string): Promise<ModelInfo[]> {
   const url = serverUrl(server)
   const near = /\/\/(127\.0\.0\.1|localhost)[:/]/.test(url)
   const reply = await fetchModels(url, bearer(key), near ? LOOPBACK_TIMEOUT : NETWORK_TIMEOUT)
+  const { status } = reply
   const data = safeJson(await reply.text())?.data
-  if (!Array.isArray(data))
-    throw new Error(REFUSALS[reply.status] ?? `It answered ${reply.status} without a list of models.`)
+  if (!Array.isArray(data)) {
+    if (key && status === 401) throw new Error(WANTS_OTHER_KEY)
+    throw new Error(REFUSALS[status] ?? `It answered ${status} without a list of models.`)
+  }
   return data.map((model: unknown) => describeLocal(server, model))
 }
 
@@ -79,27 +92,30 @@ function inputsOf({ inputs = ['text'] }: LocalServer): { inputs: InputKind[]; vi
 }
 
 const REFUSALS: Record<number, string> = {
-  401: 'It wants a key.',
-  403: 'It wants another key.',
+  401: WANTS_KEY,
+  403: WANTS_OTHER_KEY,
   404: 'It answers, but has no list of models at this address. Most addresses end in /v1.',
 }
 
 const NO_ADDRESS = 'This is not a web address. One looks like http://127.0.0.1:11434/v1.'
 
+export const BROKEN_OFF = 'The connection to the server broke off.'
+
 const FAULTS: Record<string, string> = {
   ECONNREFUSED: 'Nothing answers at this address. Start the server, or check the number after the colon.',
   ENOTFOUND: 'No computer has this name. Check the address.',
   ERR_INVALID_URL: NO_ADDRESS,
+  UND_ERR_SOCKET: BROKEN_OFF,
   'unknown scheme': NO_ADDRESS,
   'bad port': 'The number after the colon belongs to another kind of service.',
 }
 
-/** `fetch` hides the reason in the cause. */
-function whyNot(error: unknown): string {
-  const { name, cause } = error as Error
+/** Why a local server gave nothing. `fetch` hides the reason in the cause. */
+export function whyNot(error: unknown): string {
+  const { name, cause = error } = error as Error
   if (name === 'TimeoutError') return 'It did not answer in time.'
-  const { code, message } = (cause ?? {}) as { code?: string; message?: string }
-  return FAULTS[code ?? ''] ?? FAULTS[message ?? ''] ?? errorText(cause || error)
+  const { code, message } = (cause || {}) as { code?: string; message?: string }
+  return FAULTS[code ?? ''] ?? FAULTS[message ?? ''] ?? errorText(cause)
 }
 
 /** The router's catalog, at most an hour old; whoever comes while it is on its way waits for it too. */

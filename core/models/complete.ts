@@ -63,6 +63,7 @@ export interface CompleteOptions {
 export type Completion = CompletionResult & { ref: ModelRef }
 
 const ATTEMPTS = 8
+const KEY_REFUSED = 401
 /** Calls that failed together do not come back together. */
 const SPREAD = { from: 0.7, to: 1.3 }
 
@@ -85,8 +86,9 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
       record(models, options, watch.measure(answer.usage))
       return { ...answer, ref }
     } catch (error) {
-      const { retryable, retryAfter, usage } = error as Partial<ModelError>
+      const { status, retryable, retryAfter, usage } = error as Partial<ModelError>
       if (usage) record(models, options, watch.measure(usage))
+      if (status === KEY_REFUSED && ref.provider === 'openrouter') void models.app.openrouter.recheck()
       const recovery = explain(models, ref, error, attempt)
       if (signal?.aborted || watch.heard || !retryable || asked.once || attempt === ATTEMPTS) throw error
 

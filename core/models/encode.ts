@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { ContentPart, ModelMessage } from '../../common/models/models.ts'
 
-/** Bigger parts are encoded once for all requests that carry them: a swarm shares one over thousands. */
-const BIG_PART = 20_000
+/** Parts with a longer one are encoded once for all requests that carry them: a swarm shares one over thousands. */
+const BIG_TEXT = 20_000
 
 /** Stands in for a big part until the rest is encoded. */
 const PLACE = randomUUID()
@@ -29,7 +29,7 @@ export function encodeBody(body: { messages: ModelMessage[] }): Buffer[] {
 
 /** Whether a text in it is long: its own, or the data of a picture, a sound or a file. */
 function isBig(value: unknown): boolean {
-  if (typeof value === 'string') return value.length > BIG_PART
+  if (typeof value === 'string') return value.length > BIG_TEXT
   return typeof value === 'object' && value !== null && Object.values(value).some(isBig)
 }
 

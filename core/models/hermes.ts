@@ -26,6 +26,7 @@ const MAX_OUTPUT = 200
 const HEALTH_TIMEOUT = 1500
 const CONFIG_TIMEOUT = 60_000
 const START_CHECKS = 60
+const STOPPED = 'Hermes was stopped before it was up.'
 
 /** Finds, configures, starts and stops the gateway of the local agent server. */
 export class HermesService {
@@ -35,6 +36,8 @@ export class HermesService {
   proc: ChildProcess | null = null
   /** A start is on its way. */
   starting = false
+  /** Stopped since the last start, perhaps before there was a process. */
+  stopped = false
   /** The last lines of the gateway. */
   log: string[] = []
   /** Milliseconds between two looks at a starting gateway. */
@@ -51,11 +54,7 @@ export class HermesService {
 
   /** The key that the gateway asks of its callers. */
   key(): string {
-    const { store } = this.app
-    if (!store.getSecret('hermesKey')) {
-      store.setSecret('hermesKey', randomBytes(KEY_BYTES).toString('base64url'))
-    }
-    return store.getSecret('hermesKey')
+    return this.app.store.ownSecret('hermesKey', () => randomBytes(KEY_BYTES).toString('base64url'))
   }
 
   async health(): Promise<boolean> {
@@ -99,6 +98,7 @@ export class HermesService {
     if (await this.health()) return { running: true }
     if (this.proc || this.starting) return { starting: true }
     this.starting = true
+    this.stopped = false
     try {
       await this.launch()
       return { running: true }
@@ -114,6 +114,7 @@ export class HermesService {
       throw new Error('Sign in with OpenRouter first; Hermes uses the same free Crouton model.')
     }
     if (!store.settings.hermes.configured) await this.configure()
+    if (this.stopped) throw new Error(STOPPED)
     const proc = this.run({
       API_SERVER_KEY: this.key(),
       API_SERVER_PORT: new URL(store.settings.hermes.baseUrl).port || DEFAULT_PORT,
@@ -127,6 +128,7 @@ export class HermesService {
       announceStatus(this.app)
       return
     }
+    if (this.stopped) throw new Error(STOPPED)
     const lines = this.log.slice(-SHOWN_LINES).join('\n')
     throw new Error(`Hermes gateway did not come up. Last log lines:\n${lines}`)
   }
@@ -162,6 +164,7 @@ export class HermesService {
 
   /** Ends the gateway that this service started, and whatever that started. */
   stop(): void {
+    this.stopped = true
     if (this.proc) killTree(this.proc)
   }
 }

@@ -9,18 +9,24 @@ const SENT_ANEW_AFTER = 28 * MINUTE
 /** Sends a request that the signal takes back, and calls `onPiece` with each piece of its answer. */
 type Send<T> = (signal: AbortSignal | undefined, onPiece: () => void) => Promise<T>
 
+/** An agent's request until its answer begins. */
+interface Waiting {
+  /** Takes it back from the server, if it is there. */
+  sent?: AbortController
+  /** Lets it go there. */
+  go(sent: AbortController): void
+}
+
 /**
  * A local server answers a few requests at a time, in the order in which they came, so the long line stands
  * here. While the person waits for a first word, agents stand back: what the server has not begun to answer is
- * taken back, and sent again afterwards.
+ * taken back, and sent again afterwards. It keeps its place in the line.
  */
 export class LocalLine {
   /** How many of the person's requests wait for their first word. */
   #awaited = 0
-  /** Agents' requests that are not sent yet, in order, and how each is let go. */
-  #line = new Map<AbortController, () => void>()
-  /** Those that wait at the server. */
-  #waiting = new Set<AbortController>()
+  /** Agents' requests, in the order in which they came. The first of them wait at the server. */
+  #line = new Set<Waiting>()
   /** When the server last sent a piece of any answer. */
   #heardAt = 0
 
@@ -42,7 +48,7 @@ export class LocalLine {
       this.#letGo()
     }
     this.#awaited++
-    for (const request of this.#waiting) request.abort()
+    for (const { sent } of this.#line) sent?.abort()
     try {
       return await send(signal, begun)
     } finally {
@@ -51,36 +57,42 @@ export class LocalLine {
   }
 
   async #behind<T>(send: Send<T>, signal?: AbortSignal): Promise<T> {
-    for (;;) {
-      const request = new AbortController()
-      let timer: NodeJS.Timeout | undefined
-      const begun = () => {
-        clearTimeout(timer)
-        if (this.#waiting.delete(request)) this.#letGo()
-      }
-      const turn = new Promise<void>((go) => this.#line.set(request, go))
-      this.#letGo()
-      try {
-        await unlessStopped(turn, signal)
+    const waiting: Waiting = { go() {} }
+    let timer: NodeJS.Timeout | undefined
+    const begun = () => {
+      clearTimeout(timer)
+      if (this.#line.delete(waiting)) this.#letGo()
+    }
+    this.#line.add(waiting)
+    try {
+      for (;;) {
+        const sent = await unlessStopped(this.#turnOf(waiting), signal)
         const sentAt = Date.now()
         // A server that answers others is merely busy.
-        timer = setTimeout(() => this.#heardAt > sentAt && request.abort(), SENT_ANEW_AFTER).unref()
-        return await send(AbortSignal.any([request.signal, ...(signal ? [signal] : [])]), begun)
-      } catch (error) {
-        if (!request.signal.aborted || signal?.aborted) throw error
-      } finally {
-        this.#line.delete(request)
-        begun()
+        timer = setTimeout(() => this.#heardAt > sentAt && sent.abort(), SENT_ANEW_AFTER).unref()
+        try {
+          return await send(AbortSignal.any([sent.signal, ...(signal ? [signal] : [])]), begun)
+        } catch (error) {
+          if (!sent.signal.aborted || signal?.aborted) throw error
+          clearTimeout(timer)
+        }
       }
+    } finally {
+      begun()
     }
   }
 
+  #turnOf(waiting: Waiting): Promise<AbortController> {
+    return new Promise((go) => {
+      Object.assign(waiting, { go, sent: undefined })
+      this.#letGo()
+    })
+  }
+
   #letGo(): void {
-    for (const [request, go] of this.#line) {
-      if (this.#awaited || this.#waiting.size >= MOST_WAITING) return
-      this.#line.delete(request)
-      this.#waiting.add(request)
-      go()
+    if (this.#awaited) return
+    for (const waiting of this.#line.values().take(MOST_WAITING)) {
+      if (!waiting.sent) waiting.go((waiting.sent = new AbortController()))
     }
   }
 }

@@ -58,6 +58,7 @@ export class OpenRouterAuth {
   async finish(state: string, code: string): Promise<void> {
     const verifier = this.pending.get(state)
     if (!verifier) throw new Error('Unknown or expired sign-in. Start again from Brennic AI.')
+    if (!code) throw new Error('The sign-in was not authorized. Start again from Brennic AI.')
     this.pending.delete(state)
     const reply = await fetch(`${config.openrouterApi}/auth/keys`, {
       method: 'POST',
@@ -85,6 +86,15 @@ export class OpenRouterAuth {
       if (this.keyInfo === report) this.keyInfo = null
       return { connected: true, error: redactText(errorText(error)) }
     }
+  }
+
+  /** After a refused call: what is known of the key may be out of date. */
+  async recheck(): Promise<void> {
+    const report = this.keyInfo
+    const known = await report?.v.catch(() => undefined)
+    if (!known?.connected || this.keyInfo !== report) return
+    this.keyInfo = null
+    await announceStatus(this.app)
   }
 
   /** Sends a burst of small requests and reports where the key's limits lie. */

@@ -4,12 +4,13 @@ import { CATALOG } from '../../common/models/local-catalog.ts'
 import type { ModelDownload } from '../../common/models/local-models.ts'
 import type { LocalServer } from '../../common/models/models.ts'
 import { isRecord } from '../../common/records.ts'
-import { errorText, safeJson } from '../../common/text.ts'
+import { safeJson } from '../../common/text.ts'
+import { BROKEN_OFF, whyNot } from './catalog.ts'
 import { readLines } from './lines.ts'
 import { nativeBase, requireOllama, serverHeaders } from './ollama.ts'
 
 /** Tags that may be downloaded beside the catalog's. */
-const TAG = /^[a-z0-9][a-z0-9._/:-]{0,127}$/
+const TAG_RE = /^[a-z0-9][a-z0-9._/:-]{0,127}$/
 
 /** How long a cancelled download stays in the list. */
 const CANCELLED_FOR = 5000
@@ -31,7 +32,7 @@ export function emitChange(app: App, change: ServerEvents['localmodels']): void 
 /** Starts a download and returns at once; its progress comes as events. */
 export function startPull(app: App, which: { server?: string; model?: string }): ModelDownload {
   const model = String(which.model ?? '').trim()
-  if (!TAG.test(model) && !CATALOG.some((known) => known.id === model)) {
+  if (!TAG_RE.test(model) && !CATALOG.some((known) => known.id === model)) {
     throw new Error('Model tag is not valid. Use a catalog model or a tag like qwen3:8b.')
   }
   const server = requireOllama(app, which.server, 'Downloads are only available for Ollama servers (Zoziv).')
@@ -62,7 +63,7 @@ async function run(app: App, server: LocalServer, job: ModelDownload, signal: Ab
     await app.models.listLocal()
   } catch (error) {
     if (signal.aborted) Object.assign(job, { status: 'cancelled', message: 'Cancelled' })
-    else Object.assign(job, { status: 'error', message: errorText(error) })
+    else Object.assign(job, { status: 'error', message: whyNot(error) })
   }
   stops.delete(job.id)
   announce(app, job)
@@ -87,6 +88,8 @@ async function download(app: App, server: LocalServer, job: ModelDownload, signa
         announce(app, job)
       }
     }
+    // A server that is ended may end its reply in good order.
+    if (job.received < job.total && job.message !== 'success') throw new Error(BROKEN_OFF)
   } finally {
     await dispatcher.destroy()
   }

@@ -5,10 +5,12 @@ import type { CompletionResult, ModelRef, ProviderName } from '../../common/mode
 import { isTransientStatus } from '../../common/recovery.ts'
 import { safeJson } from '../../common/text.ts'
 import { readAnswer } from './answer.ts'
+import { noteDown } from './catalog.ts'
 import type { CompleteOptions } from './complete.ts'
 import { encodeBody } from './encode.ts'
 import { ModelError } from './model-error.ts'
 import type { Models } from './models.ts'
+import { requireServer, serverUrl } from './providers.ts'
 import { wordsOf } from './reported-failure.ts'
 import { normalizeUsage } from './usage.ts'
 
@@ -121,7 +123,9 @@ function requestBody(options: CompleteOptions) {
 
 function unreachable(models: Models, { ref }: CompleteOptions, error: unknown): ModelError {
   if (ref.provider === 'local') {
-    const place = `${models.localServer(ref)?.name}, ${models.baseFor('local', ref)}`
+    const server = requireServer(models, ref)
+    const place = `${server.name}, ${serverUrl(server)}`
+    noteDown(models, server)
     return new ModelError(
       `The local model server (${place}) is not answering. Use "Start local AI" in the status bar, or pick another model.`,
     )

@@ -20,13 +20,16 @@ export const PC_SKIP_DIRS: ReadonlySet<string> = new Set([
 
 export const expandHome = (path: string) => path.replace(/^~(?=$|[\\/])/, () => homedir())
 
-/** The absolute path that a model means. Variables that are not set stay as they are written. */
+/**
+ * The absolute path that a model means. Variables that are not set stay as they are written. It counts from the
+ * home folder, as commands do; where the program was started is mostly its own folder.
+ */
 export function resolvePath(text?: string | null): string {
   if (!text) return homedir()
   let path = expandHome(String(text)).replace(/%([^%\\/]+)%/g, variable)
   if (!IS_WIN)
     path = path.replace(/\$(\w+)|\$\{(\w+)\}/g, (whole, bare, braced) => variable(whole, bare ?? braced))
-  return resolve(path)
+  return resolve(homedir(), path)
 }
 
 /** A name like "toString" is no variable. */

@@ -26,6 +26,8 @@ export function getChat(store: Store, id: string): Chat | undefined {
   if (live) return chatDefaults(live)
   const chat = isId(id) ? readChat(store, id) : undefined
   if (chat) store.chatCache.set(id, new WeakRef(chat))
+  // Its file is gone or was set aside, and no list may go on offering it.
+  else store.index.delete(id)
   return chat
 }
 

@@ -3,7 +3,7 @@
  * secrets. Its entry keeps their names with empty values, and an empty value stands for the stored one.
  */
 import { unescape as decoded } from 'node:querystring'
-import { BRAND_CONNECTOR_ID, type ConnectorConfig } from '../../common/connectors.ts'
+import { BRAND_CONNECTOR_ID, type McpServerConfig } from '../../common/connectors.ts'
 import { config } from '../config.ts'
 import { mapTypedKeys, passwordsIn, typedKeys } from './connector-typed-keys.ts'
 import type { Store } from './store.ts'
@@ -28,19 +28,19 @@ interface Keys {
 export const connectorSlot = (id: string, slot: ConnectorSlot) => `mcp:${id}:${slot}`
 
 /** Saved without an address, the built-in connector has the one that this installation knows now. */
-export const addressOf = ({ id, url }: ConnectorConfig): string =>
+export const addressOf = ({ id, url }: McpServerConfig): string =>
   url || (id === BRAND_CONNECTOR_ID ? config.brandConnector : '')
 
 /** Who receives a connector's keys. */
-export const originOf = (entry: ConnectorConfig): string =>
+export const originOf = (entry: McpServerConfig): string =>
   entry.type === 'stdio' ? 'stdio' : (URL.parse(addressOf(entry))?.origin ?? '')
 
-export const holdsKeys = (entry: ConnectorConfig): boolean =>
+export const holdsKeys = (entry: McpServerConfig): boolean =>
   MAPS.some((map) => Object.values(entry[map] ?? {}).some((value) => value !== '')) ||
   typedKeys(entry).length > 0
 
 /** A server that refuses a key likes to quote it, whatever its name and length. Takes an entry with its keys. */
-export function hideKeys(whole: ConnectorConfig, text: string): string {
+export function hideKeys(whole: McpServerConfig, text: string): string {
   const values = [...MAPS.flatMap((map) => Object.values(whole[map] ?? {})), ...typedKeys(whole)]
   const keys = values.map((value) => value.replace(/^(Bearer|Basic|Token) /i, ''))
   return [...keys, ...values.flatMap(passwordsIn)]
@@ -51,7 +51,7 @@ export function hideKeys(whole: ConnectorConfig, text: string): string {
 }
 
 /** Takes the keys out of the list, and forgets all of a connector that is gone or has moved to another host. */
-export function putKeysAway(store: Store, list: ConnectorConfig[], before: ConnectorConfig[]) {
+export function putKeysAway(store: Store, list: McpServerConfig[], before: McpServerConfig[]) {
   for (const old of before) {
     const stays = list.some((entry) => entry.id === old.id && originOf(entry) === originOf(old))
     if (!stays) for (const slot of SLOTS) clearSlot(store, connectorSlot(old.id, slot))
@@ -63,7 +63,7 @@ function clearSlot(store: Store, name: string): void {
   if (store.secrets.has(name) || store.unreadable.has(name)) store.setSecret(name, '')
 }
 
-function withoutKeys(store: Store, entry: ConnectorConfig): ConnectorConfig {
+function withoutKeys(store: Store, entry: McpServerConfig): McpServerConfig {
   const stored = storedKeys(store, entry)
   const keys: Omit<Keys, 'origin'> = {}
   const bare = mapTypedKeys(entry, (place, given) => {
@@ -83,14 +83,14 @@ function withoutKeys(store: Store, entry: ConnectorConfig): ConnectorConfig {
   return bare
 }
 
-function storedKeys(store: Store, entry: ConnectorConfig): Keys | undefined {
+function storedKeys(store: Store, entry: McpServerConfig): Keys | undefined {
   const stored = store.getSecretJson<Keys>(connectorSlot(entry.id, 'values'))
   // The address may have been changed in the file, while the program did not run.
   return stored?.origin === originOf(entry) ? stored : undefined
 }
 
 /** The entry as its server needs it. Headers and variables that have no value are left out. */
-export function withKeys(store: Store, entry: ConnectorConfig): ConnectorConfig {
+export function withKeys(store: Store, entry: McpServerConfig): McpServerConfig {
   const keys = storedKeys(store, entry)
   const filled = (map: (typeof MAPS)[number]) =>
     Object.fromEntries(

@@ -1,5 +1,5 @@
 /** Finds the keys that a person has typed into a connector's address or arguments. Their names give them away. */
-import type { ConnectorConfig } from '../../common/connectors.ts'
+import type { McpServerConfig } from '../../common/connectors.ts'
 import { KEY_NAME } from '../system/hide-secrets.ts'
 
 /** `scheme://user:password@host`, anywhere in a text. */
@@ -34,7 +34,7 @@ export const hasLogin = (address = ''): boolean => !!URL.parse(address)?.usernam
 export const passwordsIn = (text: string): string[] =>
   loginSpots(text).map(({ from, to }) => text.slice(from, to))
 
-export function typedKeys(entry: ConnectorConfig): string[] {
+export function typedKeys(entry: McpServerConfig): string[] {
   const keys: string[] = []
   mapTypedKeys(entry, (_, key) => {
     if (key) keys.push(key)
@@ -45,9 +45,9 @@ export function typedKeys(entry: ConnectorConfig): string[] {
 
 /** A copy of the entry in which each such key, an empty one too, is what `change` makes of it. */
 export function mapTypedKeys(
-  entry: ConnectorConfig,
+  entry: McpServerConfig,
   change: (place: string, key: string) => string,
-): ConnectorConfig {
+): McpServerConfig {
   const counts = new Map<string, number>()
 
   function changed(text: string, spots: Spot[]): string {

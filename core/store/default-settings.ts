@@ -1,5 +1,5 @@
 import { DEFAULT_APPEARANCE } from '../../common/appearance.ts'
-import type { ConnectorConfig } from '../../common/connectors.ts'
+import type { McpServerConfig } from '../../common/connectors.ts'
 import { defaultLayout } from '../../common/dashboard.ts'
 import { DEFAULT_MODEL } from '../../common/models/default-model.ts'
 import type { LocalServer } from '../../common/models/models.ts'
@@ -49,7 +49,7 @@ export const GATEWAY: LocalServer = {
   key: true,
 }
 
-const BRAND_CONNECTOR: ConnectorConfig = {
+const BRAND_CONNECTOR: McpServerConfig = {
   id: 'daduv',
   name: 'DADUV',
   type: 'http',

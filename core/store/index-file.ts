@@ -34,15 +34,27 @@ const indexFile = (store: Store) => join(store.dir, 'index.json')
 
 /** Takes the list from the index, and from the chat files whatever the index lacks or has missed. */
 export function loadIndex(store: Store) {
-  const saved = readJson<ChatMeta[]>(indexFile(store), [], { shape: is.list(is.anything) })
-  const entries = new Map(saved.filter((meta) => hasShape(ENTRY, meta)).map((meta) => [meta.id, meta]))
-  const trusted = entries.size ? statSync(indexFile(store)).mtimeMs - SPARE : 0
+  const entries = new Map(readIndex(store).map((meta) => [meta.id, meta]))
+  const trusted = entries.size ? changedAt(indexFile(store)) - SPARE : 0
   for (const name of readdirSync(store.chatsDir)) {
     const id = name.slice(0, -'.json'.length)
     if (!name.endsWith('.json') || !isId(id)) continue
     let meta = entries.get(id)
-    if (!meta || statSync(chatFile(store, id)).mtimeMs > trusted) meta = readEntry(store, id, meta)
+    if (!meta || changedAt(chatFile(store, id)) > trusted) meta = readEntry(store, id, meta)
     if (meta) store.index.set(id, meta)
+  }
+}
+
+/** A file that has just gone, or a link that leads nowhere, counts as new: reading it then finds nothing. */
+const changedAt = (file: string) => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Infinity
+
+function readIndex(store: Store): ChatMeta[] {
+  try {
+    const saved = readJson<ChatMeta[]>(indexFile(store), [], { shape: is.list(is.anything) })
+    return saved.filter((meta) => hasShape(ENTRY, meta))
+  } catch (error) {
+    console.error('The chat index cannot be read; the chats are read instead.', error)
+    return []
   }
 }
 
@@ -76,19 +88,23 @@ export function writeIndex(store: Store) {
 export async function writeIndexInSlices(store: Store) {
   const turn = ++store.indexWrites
   const temporary = `${temporaryName(indexFile(store))}${turn}`
-  const file = openSync(temporary, 'w')
   try {
-    for (const text of indexText(store)) {
-      writeFileSync(file, text)
-      await nextTurn()
-      // Another write has begun since, and knows more.
-      if (turn !== store.indexWrites) break
+    const file = openSync(temporary, 'w')
+    try {
+      for (const text of indexText(store)) {
+        writeFileSync(file, text)
+        await nextTurn()
+        // Another write has begun since, and knows more.
+        if (turn !== store.indexWrites) return
+      }
+    } finally {
+      closeSync(file)
     }
+    replaceFile(temporary, indexFile(store))
   } finally {
-    closeSync(file)
+    // A part of it on a full disk would take the room that the chats need.
+    rmSync(temporary, { force: true })
   }
-  if (turn === store.indexWrites) replaceFile(temporary, indexFile(store))
-  else rmSync(temporary)
 }
 
 /** The entries, newest first and one to a line, in pieces. */

@@ -23,10 +23,11 @@ export function loadSecrets(store: Store, onWindows = IS_WIN) {
   const content = readData<object>(store, secretsFile(store), is.record({}))
   for (const [name, entry] of Object.entries(content ?? {})) {
     if (!isRecord(entry)) continue
-    const value = store.crypt && entry.enc ? decrypt(store.crypt, entry.enc) : entry.plain
-    if (value && typeof value === 'string') store.secrets.set(name, value)
+    const value = (store.crypt && entry.enc && decrypt(store.crypt, entry.enc)) || entry.plain
+    const isKnown = !!value && typeof value === 'string'
+    if (isKnown) store.secrets.set(name, value)
     // A locked keyring may open next time. On Windows, what the storage refuses is lost for good.
-    else if (entry.enc && !(onWindows && store.crypt)) store.unreadable.set(name, entry)
+    if (entry.enc && !(store.crypt && (isKnown || onWindows))) store.unreadable.set(name, entry)
   }
 }
 
@@ -46,11 +47,21 @@ export function setSecret(store: Store, name: string, value: unknown) {
   saveSecrets(store)
 }
 
+export function ownSecret(store: Store, name: string, make: () => string): string {
+  const known = store.secrets.get(name)
+  if (known) return known
+  const made = make()
+  store.secrets.set(name, made)
+  saveSecrets(store)
+  return made
+}
+
 function saveSecrets(store: Store) {
   const entries = new Map(store.unreadable)
   for (const [name, value] of store.secrets) {
     if (store.crypt) entries.set(name, { enc: store.crypt.encrypt(value) })
-    else if (!ENCRYPTED_ONLY.includes(name)) entries.set(name, { plain: value })
+    // Beside a value that the keyring holds back stands only one of our own making, until that opens again.
+    else if (!ENCRYPTED_ONLY.includes(name)) entries.set(name, { ...entries.get(name), plain: value })
   }
   writeJsonAtomic(secretsFile(store), Object.fromEntries(entries), { mode: OWNER_ONLY })
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { sanitizeAppearance } from '../../common/appearance.ts'
-import type { ConnectorConfig } from '../../common/connectors.ts'
+import type { McpServerConfig } from '../../common/connectors.ts'
 import { getDashboardLayout } from '../../common/dashboard.ts'
 import { normalizeEntry } from '../../common/memory.ts'
 import { MODEL_REF } from '../../common/models/shapes.ts'
@@ -87,7 +87,7 @@ function completeSettings(settings: Settings, saved: Record<string, unknown>) {
   if (!Array.isArray(shortcuts.recent)) shortcuts.recent = []
   settings.keyboardShortcuts = shortcuts
 
-  const connectors: ConnectorConfig[] = Array.isArray(saved.mcpServers) ? settings.mcpServers : []
+  const connectors: McpServerConfig[] = Array.isArray(saved.mcpServers) ? settings.mcpServers : []
   const missing = fresh('mcpServers').filter(
     (builtin) => builtin.builtin && !connectors.some((known) => known?.id === builtin.id),
   )

@@ -30,7 +30,7 @@ import { addPrivateFile, fileMeta, filePath, type PrivateFile, saveFileMeta } fr
 import { loadIndex } from './index-file.ts'
 import { persistPrivateChat, saveWithContent } from './private-chats.ts'
 import { readResult, saveResult } from './results.ts'
-import { loadSecrets, secretsPresent, setSecret } from './secrets.ts'
+import { loadSecrets, ownSecret, secretsPresent, setSecret } from './secrets.ts'
 import { openSettings, saveSettings, takeKeysOutOfFile } from './settings.ts'
 
 declare module '../../common/app.ts' {
@@ -67,7 +67,7 @@ export class Store {
   settings: Settings
   secrets = new Map<string, string>()
   /** Stored secrets that this launch cannot decrypt; they stay in the file as they are. */
-  unreadable = new Map<string, unknown>()
+  unreadable = new Map<string, object>()
 
   /** Every saved chat, archived ones included. */
   index = new Map<string, ChatMeta>()
@@ -132,6 +132,14 @@ export class Store {
   /** An empty value removes the slot; what is no text is kept as JSON. */
   setSecret(name: string, value: unknown): void {
     setSecret(this, name, value)
+  }
+
+  /**
+   * A key that the program makes for itself at its first use. Others know the old one, so one that is made
+   * while the keyring is locked only stands in for it.
+   */
+  ownSecret(name: string, make: () => string): string {
+    return ownSecret(this, name, make)
   }
 
   /** Which slots are set, as the interface may know it. */

@@ -1,7 +1,9 @@
 import { parentPort } from 'node:worker_threads'
 import { errorText } from '../../common/text.ts'
 
-export type WorkerReply = { report: unknown } | { result: unknown } | { error: string; status?: number }
+/** `loaded` comes first: from then on the time is the task's own. */
+export type WorkerReply =
+  { loaded: true } | { report: unknown } | { result: unknown } | { error: string; status?: number }
 
 // What a library forgot to wait for must not end the worker under its next task.
 process.on('unhandledRejection', () => {})
@@ -15,6 +17,7 @@ inbox.on('message', async ({ file, input }: { file: string; input: unknown }) =>
   let reply: WorkerReply
   try {
     const { default: work } = await import(file)
+    post({ loaded: true })
     reply = { result: await work(input, report) }
   } catch (error) {
     reply = { error: errorText(error), status: (error as { status?: number }).status }

@@ -39,14 +39,16 @@ export const MAX_TEXT = 20_000_000
 const MAX_WORKERS = clamp(availableParallelism(), 2, 4)
 const IDLE_MS = 60_000
 const TIMEOUT_MS = 30_000
+/** For starting a worker and loading the task's libraries, which a busy PC may take long for. */
+const LOADING_MS = 60_000
 const TOO_MUCH = 'That takes more memory than reading may use. Ask for a smaller part of it.'
 
 const slots = new Limiter(MAX_WORKERS, 0, isUrgent)
 const slowSlots = new Limiter(MAX_WORKERS - 1, 0, isUrgent)
 const resting = { threads: new Map<Reader, NodeJS.Timeout>(), processes: new Map<Reader, NodeJS.Timeout>() }
 
-interface ReadOptions {
-  /** Counts from the moment a worker takes the task up. */
+export interface ReadOptions {
+  /** Counts from the moment a worker begins with the content. */
   timeoutMs?: number
   signal?: AbortSignal
   /** Gets what the task reports before it has ended; a task that is ended early loses none of it. */
@@ -74,6 +76,7 @@ function perform(
   const idle = task.apart ? resting.processes : resting.threads
   const worker = takeWorker(idle)
   return new Promise((resolve, reject) => {
+    let timer: NodeJS.Timeout | undefined
     let lastTurn: NodeJS.Immediate | undefined
     const release = () => {
       clearTimeout(timer)
@@ -82,6 +85,7 @@ function perform(
       worker.off('message', finish).off('error', giveUp).off('exit', leave)
     }
     const finish = (reply: WorkerReply) => {
+      if ('loaded' in reply) return giveTime(timeoutMs)
       if ('report' in reply) return onReport?.(reply.report)
       release()
       rest(worker, idle)
@@ -98,10 +102,12 @@ function perform(
     const leave = () => giveUp(new Error(TOO_MUCH))
     const timeOut = () =>
       giveUp(new TookTooLong(`Reading took longer than ${Math.round(timeoutMs / 1000)} s and was stopped.`))
-    const timer = setTimeout(() => {
+    const giveTime = (ms: number) => {
+      clearTimeout(timer)
       // Reports that have arrived are heard first.
-      lastTurn = setImmediate(timeOut)
-    }, timeoutMs)
+      timer = setTimeout(() => (lastTurn = setImmediate(timeOut)), ms)
+    }
+    giveTime(LOADING_MS)
     signal?.addEventListener('abort', stop, { once: true })
     worker.on('message', finish).on('error', giveUp).on('exit', leave)
     worker.postMessage({ file: task.file.href, input })

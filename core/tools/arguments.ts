@@ -19,7 +19,7 @@ export const isOn = (value: unknown): boolean => value === true || value === 'tr
 
 /** For the question whether a step may run: how much of it is not shown is said. */
 export function beginning(value: unknown, length: number): string {
-  const text = String(value ?? '')
+  const text = asText(value)
   const more = text.length - length
   return more > 0 ? `${text.slice(0, length)}\n…[${more} more characters]` : text
 }

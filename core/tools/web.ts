@@ -1,4 +1,5 @@
-import { truncate } from '../../common/text.ts'
+import { isRecord } from '../../common/records.ts'
+import { safeJson, truncate } from '../../common/text.ts'
 import { MINUTE } from '../../common/time.ts'
 import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
 import { BROWSER_UA } from '../config.ts'
@@ -30,7 +31,19 @@ const requestLabel = (args: ToolArgs) => `${methodOf(args)} ${optionalText(args.
 function addressOf({ url }: ToolArgs): string {
   const text = optionalText(url).trim()
   if (!text) throw new Error('url is missing. Give the address of a page, or find one with web_search.')
-  return /^https?:\/\//i.test(text) ? text : `https://${text}`
+  if (/^https?:\/\//i.test(text)) return text
+  if (/^[a-z][a-z\d+.-]*:\/\//i.test(text))
+    throw new Error('Only http and https addresses can be reached. A file on this PC is read with read_file.')
+  return `https://${text}`
+}
+
+/** Some models write them as JSON in a text. */
+function headersOf({ headers }: ToolArgs): Headers {
+  const given = safeJson<unknown>(headers, headers)
+  if (given && !isRecord(given)) throw new Error('headers is a record, such as {"Accept": "text/csv"}.')
+  const all = new Headers({ 'User-Agent': BROWSER_UA })
+  for (const [name, value] of Object.entries(given || {})) all.set(name, optionalText(value))
+  return all
 }
 
 export const webTools: ToolDefinition[] = [
@@ -135,11 +148,9 @@ export const webTools: ToolDefinition[] = [
       }
       const url = addressOf(args)
       refuseOwnAddress(app, url)
-      const headers = new Headers({ 'User-Agent': BROWSER_UA })
-      for (const [name, value] of Object.entries(args.headers ?? {})) headers.set(name, optionalText(value))
       const reply = await request(app, url, {
         method,
-        headers,
+        headers: headersOf(args),
         body: body || undefined,
         timeoutMs: REQUEST_MS,
       })

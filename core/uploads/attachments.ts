@@ -6,6 +6,7 @@ import { truncate } from '../../common/text.ts'
 import { loadAnnotations } from '../store/annotations.ts'
 import type { Store } from '../store/store.ts'
 import { buildAnnotationContext } from './annotation-text.ts'
+import { pictureAddress, UNSEEN_PICTURE } from './picture-address.ts'
 import { sharedPart } from './shared-parts.ts'
 import { readAttachmentText } from './uploads.ts'
 
@@ -111,8 +112,12 @@ function takesItself(info: ModelInfo, file: Attachment | FileMeta): boolean {
 }
 
 function mediaPart({ name, mime, kind }: Attachment | FileMeta, data: string): ContentPart {
+  if (kind === 'image') {
+    const picture = pictureAddress(data)
+    if (picture) return { type: 'image_url', image_url: { url: picture } }
+    return { type: 'text', text: `[Attachment "${name}": ${UNSEEN_PICTURE}]` }
+  }
   const url = `data:${mime};base64,${data}`
-  if (kind === 'image') return { type: 'image_url', image_url: { url } }
   if (kind === 'video') return { type: 'video_url', video_url: { url } }
   if (kind === 'pdf') return { type: 'file', file: { filename: name, file_data: url } }
   const format = AUDIO_FORMATS[mime.slice(mime.indexOf('/') + 1)] ?? extensionOf(name)

@@ -27,13 +27,16 @@ const GROUPS: Record<string, SourceGroup> = {
 
 const sourceGroup = (kind: string) => GROUPS[kind.toLowerCase()] ?? 'other'
 
-/** The newest date that any of these owners has a record of. */
-export const latestDate = (days: Record<string, UsageDay>[]) =>
-  days
+/** The newest date that any of these owners has a record of, but for those of a clock that ran ahead for a while. */
+export function latestDate(days: Record<string, UsageDay>[]): string | undefined {
+  const dates = days
     .flatMap((byDate) => Object.keys(byDate))
     .filter((date) => /^\d{4}-\d\d-\d\d$/.test(date))
     .sort()
-    .at(-1)
+  // A flight to the west may take the person back by a day.
+  const tomorrow = addDays(localDate(), 1)
+  return dates.findLast((date) => date <= tomorrow) ?? dates.at(-1)
+}
 
 /** Sums up the last days that have records, of one owner or of all. */
 export function usageRange(

@@ -41,10 +41,11 @@ export const emptyDay = (): UsageDay => ({
   latency: emptyHistogram(),
 })
 
+/** A figure that a file lacks counts as 0; anything else would spread, and cost the whole ledger at the next start. */
 export function addBucket(sum: UsageBucket, added: UsageBucket): void {
   for (const field of ['requests', 'prompt', 'completion', 'reasoning', 'cost'] as const)
-    sum[field] += added[field]
-  sum.lastAt = Math.max(sum.lastAt, added.lastAt)
+    sum[field] = (sum[field] ?? 0) + (added[field] ?? 0)
+  sum.lastAt = Math.max(sum.lastAt ?? 0, added.lastAt ?? 0)
 }
 
 function addHistogram(sum: LatencyHistogram, added: LatencyHistogram): void {

@@ -2,7 +2,7 @@ import type { App } from '../../common/app.ts'
 import { StatusError } from '../../common/errors.ts'
 import { errorText } from '../../common/text.ts'
 import type { VaultImport, VaultImportReport } from '../../common/vault-import.ts'
-import { announceStatus } from '../status.ts'
+import { announceStatus, forgetAccounts } from '../status.ts'
 import { OrganisationVault } from './organisation-vault.ts'
 import type { VaultCandidate } from './vault-answers.ts'
 import { type KeyTarget, TARGETS } from './verify-key.ts'
@@ -42,8 +42,7 @@ export function addKeyImport(app: App): void {
 
 /** After keys have changed: who is signed in is asked anew, and the open windows hear of it. */
 export async function announceKeys(app: App): Promise<void> {
-  app.openrouter.keyInfo = null
-  app.github.user = null
+  forgetAccounts(app)
   app.events.emit('settings', app.store.settings)
   app.events.emit('secrets', app.store.secretsPresent())
   await announceStatus(app)

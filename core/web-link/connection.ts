@@ -15,6 +15,8 @@ const NEARLY_EXPIRED = 120
 /** After these close codes no other try is made. */
 const LAST_WORDS: Record<number, Pause> = { 4001: 'replaced', 4401: 'expired', 4403: 'expired' }
 const REFUSALS = [401, 403]
+const KEYRING_LOCKED =
+  'The keyring of this PC was locked when Brennic AI started. Unlock it and start Brennic AI again.'
 
 /** One try. It never fails: whatever goes wrong ends in a later try, or in a pause. */
 export async function connect(link: WebLink): Promise<void> {
@@ -28,6 +30,8 @@ export async function connect(link: WebLink): Promise<void> {
     const deviceToken = link.app.store.getSecret(LINK_SECRET)
     const [token, { WebSocket }] = await Promise.all([deviceToken || connectorToken(link), import('ws')])
     if (generation !== link.generation) return
+    // The next start may find the keyring open, and the link as it was.
+    if (!token && link.app.store.unreadable.has(LINK_SECRET)) return link.halt('waiting', KEYRING_LOCKED)
     if (!token) return link.pause('expired')
     const headers = { Authorization: `Bearer ${token}`, 'User-Agent': BROWSER_UA }
     follow(link, new WebSocket(address, { headers, handshakeTimeout: HANDSHAKE_MS }), !deviceToken)

@@ -3,6 +3,8 @@ import { decoderFor } from './decode.ts'
 
 /** Bytes, unpacked: half a megabyte can unpack to a gigabyte. */
 const MAX_BODY = 50 * 1024 ** 2
+/** What an HTML page has behind this is not read: parsed, it takes a hundred times as much memory. */
+export const MAX_HTML = 4 * 1024 ** 2
 
 /** What a server sent, in the pieces in which it came: joining 50 MB in one go holds everybody up. */
 export class WebBody {

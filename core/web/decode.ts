@@ -1,3 +1,5 @@
+import { markedEncoding } from '../system/text-bytes.ts'
+
 const CHARSET = /charset\s*=\s*["']?([\w:.-]+)/i
 const META = /<meta\s[^>]*>/gi
 /** Where a page may name its own encoding. */
@@ -8,7 +10,7 @@ export function decoderFor(start: Uint8Array = new Uint8Array(), type = ''): Tex
   const head = /html/i.test(type) ? Buffer.from(start.subarray(0, HEAD_BYTES)).toString('latin1') : ''
   const names = [type, ...(head.match(META) ?? [])].flatMap((text) => CHARSET.exec(text)?.[1] ?? [])
   try {
-    return new TextDecoder(names[0])
+    return new TextDecoder(markedEncoding(start) ?? names[0])
   } catch {
     return new TextDecoder()
   }

@@ -1,3 +1,5 @@
+import { parseHTML } from 'linkedom'
+
 /** What the core uses of a parsed page; it has no types of the DOM itself. */
 export interface PageElement {
   nodeName: string
@@ -22,10 +24,12 @@ export interface PageDocument extends Omit<PageElement, 'parentElement'> {
 
 const OUTER_TAGS = /<\/?(!doctype|html|head|body)\b[^<>]*>/gi
 
-/** Also of a page without the outer tags, which HTML allows to leave out and the parser misses. */
-export async function parsePage(html: string): Promise<PageDocument> {
-  const { parseHTML } = await import('linkedom')
-  const hasAll = /<html[\s>]/i.test(html) && /<body[\s>]/i.test(html)
-  const whole = hasAll ? html : `<html><body>${html.replace(OUTER_TAGS, '')}</body></html>`
-  return parseHTML(whole).document as unknown as PageDocument
+/** HTML allows to leave out any of the outer tags, but without one the parser takes the page for empty. */
+export function parsePage(html: string): PageDocument {
+  const parse = (page: string) => parseHTML(page).document as unknown as PageDocument
+  const document = parse(html)
+  const [root] = Array.from(document.children)
+  const [head, body] = Array.from(root?.children ?? [], ({ nodeName }) => nodeName)
+  if (root?.nodeName === 'HTML' && head === 'HEAD' && body === 'BODY') return document
+  return parse(`<html><head></head><body>${html.replace(OUTER_TAGS, '')}</body></html>`)
 }

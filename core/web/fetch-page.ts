@@ -3,12 +3,12 @@ import { errorText, truncate } from '../../common/text.ts'
 import type { ToolResult } from '../../common/tools.ts'
 import type { RenderedPage, RenderOptions } from '../bridge.ts'
 import { BROWSER_UA, config } from '../config.ts'
-import { PDF_TEXT } from '../documents/reader-tasks.ts'
+import { pdfText } from '../documents/pdf-text.ts'
 import { readInWorker, TookTooLong } from '../system/reader.ts'
-import type { WebBody } from './body.ts'
-import { MAX_HTML } from './reader/page.ts'
+import { isBinary } from '../system/text-bytes.ts'
+import { MAX_HTML, type WebBody } from './body.ts'
 import { PAGE_TEXT } from './reader-tasks.ts'
-import { refuseOwnAddress, request } from './request.ts'
+import { refuseOwnAddress, request, withAdvice } from './request.ts'
 
 const SETTLE_MS = 1500
 /** Characters up to which a page counts as one that scripts have yet to draw. */
@@ -31,17 +31,15 @@ export async function fetchPage(app: App, url: string, render: boolean, max: num
   const { status, body, url: end } = await request(app, url, { headers: HEADERS, timeoutMs })
   const { type } = body
   if (isPdf(body)) {
-    const pages = await readable(
-      url,
-      readInWorker(PDF_TEXT, await whole(body, url), { timeoutMs: config.webPage.read }),
-    )
-    return asResult({ title: `PDF: ${url}`, url, text: pages.join('\n\n').trim() }, max)
+    const text = await readable(url, pdfText(await whole(body, url), { timeoutMs: config.webPage.read }))
+    return asResult({ title: `PDF: ${url}`, url, text }, max)
   }
   // A drawing in SVG is text; as a picture no model takes it.
   if (type.startsWith('image/') && !type.includes('svg')) return picture(body, url)
   if (!/html/i.test(type)) {
     const title = `${url} (HTTP ${status}, ${type})`
-    return withStatus(asResult({ title, url, text: await body.text() }, max), status)
+    const text = isBinary(body.chunks[0] ?? NOTHING) ? noText(body) : await body.text()
+    return withStatus(asResult({ title, url, text }, max), status)
   }
 
   const page = await readHtml(await body.bytes(MAX_HTML), end, type)
@@ -54,6 +52,9 @@ export async function fetchPage(app: App, url: string, render: boolean, max: num
     (error) => (page.text ? result : Promise.reject(error)),
   )
 }
+
+const NOTHING = new Uint8Array()
+const noText = ({ size }: WebBody) => `(${size} bytes that are no text. Download the file to work with it.)`
 
 /** A server's error page is handed on like any other. `failedWith` tells whoever counts pages as sources. */
 const withStatus = (result: ToolResult, status: number): ToolResult =>
@@ -71,8 +72,12 @@ export async function openPage(app: App, url: string, options: RenderOptions): P
   refuseOwnAddress(app, url)
   const { renderPage } = app.bridge
   if (!renderPage) throw new Error('The browser engine is only available inside the desktop app.')
-  const page = await renderPage(url, options)
+  const page = await renderPage(url, options).catch((error) => {
+    throw new Error(withAdvice(error))
+  })
   refuseOwnAddress(app, page.url)
+  if (page.url === 'about:blank')
+    throw new Error(`${url} shows no page: it may be a file. Read it with web_fetch, without render.`)
   return page
 }
 

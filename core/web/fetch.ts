@@ -26,10 +26,13 @@ export async function fetchWeb(app: App, { url, render, maxChars }: PageWish): P
   if (known) return structuredClone(known)
 
   const { images, ...page } = await inTurn(url, () => fetchPage(app, url, render, maxChars))
-  pages.set(key, page)
+  if (!isPassing(page.meta?.failedWith)) pages.set(key, page)
   // Of a picture only its line is kept.
   return { ...structuredClone(page), ...(images && { images }) }
 }
+
+/** A server that is busy or broken may answer in a minute. */
+const isPassing = (status: unknown) => status === 429 || Number(status) >= 500
 
 /** Thousands of agents must not flood one site. */
 function inTurn<T>(url: string, work: () => Promise<T>): Promise<T> {

@@ -1,3 +1,4 @@
+import Turndown from 'turndown'
 import type { PageElement } from './dom.ts'
 
 /** Nothing in these is text that a person reads on the page. */
@@ -9,8 +10,7 @@ interface Rule {
 }
 
 /** Makes the converter from HTML elements to GitHub's Markdown. */
-export async function markdownConverter(): Promise<{ turndown(element: PageElement): string }> {
-  const { default: Turndown } = await import('turndown')
+export function markdownConverter(): { turndown(element: PageElement): string } {
   const converter = new Turndown({ headingStyle: 'atx', codeBlockStyle: 'fenced', bulletListMarker: '-' })
   const rules = { ...tableRules(), ...OTHER_RULES }
   for (const [name, rule] of Object.entries(rules)) converter.addRule(name, rule as any)

@@ -56,11 +56,19 @@ async function plainFetch(app: App, url: string, init: RequestInit): Promise<Res
 /** What to do about a failure, by its own words. */
 const ADVICE: [failure: RegExp, advice: string][] = [
   [
-    /ENOTFOUND|EAI_AGAIN/,
+    /ENOTFOUND|EAI_AGAIN|NAME_NOT_RESOLVED/,
     'No server is known by this name: check the address, or find the right one with web_search.',
   ],
-  [/ECONNREFUSED/, 'Nothing listens at this address: check the port, and whether the server is running.'],
-  [/certificate|SSL_|ERR_TLS/, 'Its certificate cannot be trusted: look for the same content elsewhere.'],
+  [
+    /ECONNREFUSED|CONNECTION_REFUSED/,
+    'Nothing listens at this address: check the port, and whether the server is running.',
+  ],
+  [/WRONG_VERSION_NUMBER/, 'This server speaks no https: begin the address with http://.'],
+  [/ECONNRESET|UND_ERR_SOCKET/, 'The server broke off: try once more, or use another source.'],
+  [
+    /certificate|SSL_|ERR_TLS|ERR_CERT/,
+    'Its certificate cannot be trusted: look for the same content elsewhere.',
+  ],
   [/Invalid URL/, 'Give the whole address, such as https://example.com/page.'],
   [/redirect count/i, 'It only leads in circles: use another source.'],
 ]
@@ -69,9 +77,14 @@ function explain(error: unknown, url: string, timeoutMs: number): string {
   if ((error as Error).name === 'TimeoutError') {
     return `${url} did not answer in time (${timeoutMs / 1000} s). Use another source, or come back to it later.`
   }
+  return withAdvice(error)
+}
+
+export function withAdvice(error: unknown): string {
   // "fetch failed" tells nobody anything; the reason stands behind it.
   const cause = (error as Error).cause ?? error
-  const text = errorText(cause)
+  // What OpenSSL says begins with numbers and ends with its own source file.
+  const text = (cause as { reason?: string }).reason ?? errorText(cause)
   const advice = ADVICE.find(([failure]) => failure.test(`${(cause as { code?: string }).code} ${text}`))?.[1]
   return advice ? `${text}. ${advice}` : text
 }

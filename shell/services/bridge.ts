@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { errorText } from '../../common/text.ts'
 import type { Bridge, Notice } from '../../core/bridge.ts'
@@ -25,7 +26,7 @@ export function createBridge(shell: Shell): Bridge {
     clipboardRead: () => desktop.readClipboard(),
     clipboardWrite: (text) => desktop.writeClipboard(String(text)),
     openExternal: (url) => openExternal(shell, url),
-    openPath: (path) => desktop.open(resolve(path)).then(() => '', errorText),
+    openPath: (path) => openPath(shell, resolve(path)).then(() => '', errorText),
     quit: () => void quit(shell),
     isOnline: () => desktop.isOnline(),
     isWindowActive: () => isWindowActive(shell) || isOpenInBrowser(shell),
@@ -37,6 +38,12 @@ export function createBridge(shell: Shell): Bridge {
 
 /** Where the program has no windows, a browser's page stands for one: it needs no toast after every answer. */
 const isOpenInBrowser = ({ desktop, core }: Shell) => !desktop.openWindow && !!core?.events.clients.size
+
+/** Some systems say that they have opened what is not there. */
+async function openPath({ desktop }: Shell, path: string): Promise<void> {
+  if (!existsSync(path)) throw new Error(`There is no file or folder ${path}.`)
+  await desktop.open(path)
+}
 
 /** Other programs never get the launch token: whoever holds it holds this computer. */
 async function openExternal({ desktop, core }: Shell, address: string): Promise<void> {

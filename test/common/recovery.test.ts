@@ -71,6 +71,11 @@ describe('a recovery card', () => {
         attempts: 5,
       },
     ],
+    [
+      'a free allowance that is used up, in the words that say what to do',
+      { message: 'Rate limit exceeded: free-models-per-day. Add 10 credits to go on', status: 429 },
+      { headline: 'Rate limited', plain: expect.stringContaining('Add 10 credits') },
+    ],
     ['a text that only mentions the status', 'HTTP 429', { headline: 'Temporarily unavailable' }],
     [
       'the third attempt, told by the context',
@@ -114,6 +119,7 @@ describe('a recovery card', () => {
     ['You asked for 34290 tokens', 'This step could not finish'],
     ['Brennic AI was closed before this answer was finished.', 'This answer was interrupted'],
     ['The media machine is offline', 'The media PC is off'],
+    ['The media PC refused the job.', 'This step could not finish'],
   ])('judges by what went wrong, not by names: %s', (text, headline) => {
     expect(explainError(text).headline).toBe(headline)
   })

@@ -6,7 +6,7 @@ import { Server } from '@modelcontextprotocol/sdk/server/index.js'
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js'
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js'
 import { onTestFinished, vi } from 'vitest'
-import type { ConnectorConfig } from '../../common/connectors.ts'
+import type { McpServerConfig } from '../../common/connectors.ts'
 import { FakeServer, sendJson } from './http-server.ts'
 import { fakeProgram } from './program.ts'
 
@@ -18,8 +18,8 @@ export const referenceServer = (name: 'everything' | 'filesystem' | 'memory') =>
 export const localConnector = (
   id: string,
   args: string[],
-  more?: Partial<ConnectorConfig>,
-): ConnectorConfig => ({
+  more?: Partial<McpServerConfig>,
+): McpServerConfig => ({
   id,
   name: id,
   type: 'stdio',
@@ -32,8 +32,8 @@ export const localConnector = (
 export const remoteConnector = (
   id: string,
   url: string,
-  more?: Partial<ConnectorConfig>,
-): ConnectorConfig => ({
+  more?: Partial<McpServerConfig>,
+): McpServerConfig => ({
   id,
   name: id,
   type: 'http',

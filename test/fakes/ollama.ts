@@ -32,7 +32,9 @@ export function playOllama(server: FakeServer): OllamaState {
       if (line instanceof Promise) await Promise.race([line, once(res, 'close')])
       else res.write(typeof line === 'string' ? line : `${JSON.stringify(line)}\n`)
     }
-    if (!res.destroyed && !knows(body.name)) state.installed.push({ name: body.name, size: 1_000_000_000 })
+    const failed = state.progress.some((line) => line instanceof Object && 'error' in line)
+    if (!res.destroyed && !failed && !knows(body.name))
+      state.installed.push({ name: body.name, size: 1_000_000_000 })
     res.end()
   })
   server.on('DELETE /api/delete', ({ body }, res) => {

@@ -27,7 +27,6 @@ const NOT_FOR_THE_INTERFACE: Partial<Record<EventName, string>> = {
   'artifact.updated': 'its card comes as a message',
   'canvas.card': 'canvas.updated',
   'chat.private': 'the reply to its own request',
-  'file.annotated': 'the reply to its own request',
   'github.review.finding': 'github.review.done',
   'inline.popup': 'the shell shows it',
   'inline.started': 'the card names its run itself',

@@ -21,9 +21,9 @@ export function registerConnectorRoutes(route: Route, app: App): void {
     const web = !!(who?.scoped || app.tenant)
     return { version: MCP_CATALOG_VERSION, categories: MCP_CATEGORIES, entries: catalogForTenant(web), web }
   })
-  route('POST', '/api/mcp/catalog/install', { id: is.text }, ({ body }) => {
+  route('POST', '/api/mcp/catalog/install', { id: is.text, key: is.text }, ({ body }) => {
     if (!body.id) throw new StatusError(400, 'id is required')
-    return mcp.installFromCatalog(body.id)
+    return mcp.installFromCatalog(body.id, body.key)
   })
 
   route('POST', '/api/vault/import', { overwrite: is.flag }, ({ body }) => app.importVault!(body))

@@ -2,13 +2,13 @@ import type { App } from '../../../common/app.ts'
 import { getDashboardLayout, validateDashboardLayout } from '../../../common/dashboard.ts'
 import { StatusError } from '../../../common/errors.ts'
 import type { WebUser } from '../../../common/state.ts'
-import { dashboardPayload } from '../../dashboard/dashboard.ts'
+import { aggregateDashboard } from '../../dashboard/dashboard.ts'
 import type { Route } from '../route.ts'
 
 export function registerDashboardRoutes(route: Route, app: App): void {
   const { store, events } = app
   const home = (who?: WebUser) => ({
-    dashboard: dashboardPayload(app, who),
+    dashboard: aggregateDashboard(app, who),
     layout: getDashboardLayout(store.settings.dashboard, who?.user),
   })
 

@@ -2,6 +2,7 @@ import type { App } from '../../../common/app.ts'
 import type { Settings } from '../../../common/settings.ts'
 import { checked, is } from '../../../common/shape.ts'
 import { errorText, trimmed } from '../../../common/text.ts'
+import { forgetAccounts } from '../../status.ts'
 import { assertSendable, secretSlot, settingsSecretAllowed } from '../../store/secret-slots.ts'
 import { SETTING_SHAPES } from '../../store/setting-shapes.ts'
 import type { Route } from '../route.ts'
@@ -34,9 +35,7 @@ export function registerSettingsRoutes(route: Route, app: App): void {
     // All are checked before any is saved.
     for (const [name, text] of given) assertSendable(name, text)
     for (const [name, text] of given) store.setSecret(secretSlot(name, store.settings.localServers), text)
-    // Who is signed in is asked anew.
-    app.openrouter.keyInfo = null
-    app.github.user = null
+    forgetAccounts(app)
     events.emit('secrets', store.secretsPresent())
     return store.secretsPresent()
   })

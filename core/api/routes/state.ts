@@ -4,6 +4,7 @@ import { ownerOf } from '../../../common/owners.ts'
 import type { StatePayload, WebUser } from '../../../common/state.ts'
 import { bidState } from '../../bids/run.ts'
 import { voteState } from '../../focus-groups/vote.ts'
+import { forgetAccounts } from '../../status.ts'
 import { tournamentState } from '../../tournaments/state.ts'
 import { longListReply } from '../long-list.ts'
 import type { Route } from '../route.ts'
@@ -25,7 +26,10 @@ export function registerStateRoutes(route: Route, app: App): void {
   })
   route('POST', '/api/usage/reset', () => usage.reset())
 
-  route('GET', '/api/status', () => app.status())
+  route('GET', '/api/status', ({ query }) => {
+    if (query.get('refresh') === '1') forgetAccounts(app)
+    return app.status()
+  })
 
   route('GET', '/api/models', async ({ query }) => {
     const [local, openrouter, hermes] = await Promise.all([

@@ -3,13 +3,18 @@ import type { DiffFile, SkippedFile } from '../../../common/code-host.ts'
 const MAX_FILES = 40
 const MAX_CHARS = 300_000
 
-/** Paths of what nobody wrote by hand, or somebody else did. */
-const GENERATED_PATTERNS = [
-  /node_modules\//,
-  /(^|\/)(dist|build|vendor|__pycache__)\//,
-  /\.min\.(js|css)$/,
-  /package-lock\.json$/,
-  /\.(lock|snap|map)$/,
+/** What nobody wrote by hand, or somebody else did. */
+const GENERATED_FOLDERS = ['node_modules', 'dist', 'build', 'vendor', '__pycache__']
+const GENERATED_ENDINGS = ['.min.js', '.min.css', 'package-lock.json', '.lock', '.snap', '.map']
+
+const isGenerated = (path: string) =>
+  GENERATED_FOLDERS.some((folder) => `/${path}`.includes(`/${folder}/`)) ||
+  GENERATED_ENDINGS.some((ending) => path.endsWith(ending))
+
+/** The same, as git takes it. */
+export const GENERATED_PATTERNS = [
+  ...GENERATED_FOLDERS.map((folder) => `**/${folder}/**`),
+  ...GENERATED_ENDINGS.map((ending) => `**/*${ending}`),
 ]
 
 /** Parts the files that a review reads from those that it skips; both keep their order. */
@@ -19,8 +24,7 @@ export function capFiles(all: DiffFile[]): { files: DiffFile[]; skipped: Skipped
   let totalChars = 0
 
   function whySkipped({ filename, patch }: DiffFile): string | undefined {
-    if (GENERATED_PATTERNS.some((pattern) => pattern.test(filename)))
-      return 'generated or vendor file skipped'
+    if (isGenerated(filename)) return 'generated or vendor file skipped'
     if (files.length >= MAX_FILES) return 'exceeded 40-file cap'
     // The first one stays however large it is, or nothing would be reviewed.
     if (files.length && totalChars + patch.length > MAX_CHARS) return 'exceeded 300k character cap'

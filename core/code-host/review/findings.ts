@@ -1,4 +1,9 @@
-import { type DiffFile, type ReviewFinding, SEVERITIES, type Severity } from '../../../common/code-host.ts'
+import {
+  type DiffFile,
+  type ReviewFinding,
+  SEVERITY_ORDER,
+  type Severity,
+} from '../../../common/code-host.ts'
 import { isRecord } from '../../../common/records.ts'
 import { asText } from '../../../common/text.ts'
 
@@ -20,7 +25,7 @@ export function dedupeAndRank(written: unknown[]): ReviewFinding[] {
     const key = `${file}:${line}:${(title || message).toLowerCase().trim().slice(0, KEY_LENGTH)}`
     if (file && !findings.has(key)) findings.set(key, finding)
   }
-  const rank = ({ severity }: ReviewFinding) => SEVERITIES.indexOf(severity)
+  const rank = ({ severity }: ReviewFinding) => SEVERITY_ORDER.indexOf(severity)
   return [...findings.values()].sort(
     (a, b) => rank(a) - rank(b) || a.file.localeCompare(b.file) || a.line - b.line,
   )
@@ -32,7 +37,7 @@ function findingOf(written: Record<string, unknown>): ReviewFinding {
     ...written,
     file: asText(written.file),
     line: Number(asText(written.line)) || 0,
-    severity: SEVERITIES.find((severity) => SEVERITY_WORDS[severity]?.includes(word)) ?? 'low',
+    severity: SEVERITY_ORDER.find((severity) => SEVERITY_WORDS[severity]?.includes(word)) ?? 'low',
     title: asText(written.title),
     message: asText(written.message),
     suggestion: asText(written.suggestion),

@@ -8,7 +8,7 @@ import { heuristicFindings } from './patterns.ts'
 import { DIFF_LIMIT, LENSES, lensPrompt, verifierPrompt } from './prompts.ts'
 
 /** A model's reply to one prompt. */
-type Complete = (prompt: string) => Promise<string>
+type CompleteFn = (prompt: string) => Promise<string>
 
 interface LensReview {
   findings: ReviewFinding[]
@@ -20,13 +20,13 @@ interface LensReview {
 export async function runLensReviews(
   files: DiffFile[],
   title: string,
-  complete: Complete,
+  completeFn: CompleteFn,
 ): Promise<LensReview> {
   if (!files.some(({ hunks }) => hunks.length)) return { findings: [], gaps: [] }
-  const { found, gaps } = await askLenses(diffText(files), title, complete)
+  const { found, gaps } = await askLenses(diffText(files), title, completeFn)
   const candidates = [...found, ...dedupeAndRank(heuristicFindings(files))]
   const onDiff = (written: unknown[]) => filterFindingsToDiff(dedupeAndRank(written), files)
-  const verified = onDiff(await verify(candidates, title, complete))
+  const verified = onDiff(await verify(candidates, title, completeFn))
   return {
     findings: verified.length ? verified : onDiff(candidates),
     gaps: [...beyondPrompt(files), ...gaps],
@@ -34,13 +34,13 @@ export async function runLensReviews(
 }
 
 /** One after the other, so that one review never loads the model service with several calls. */
-async function askLenses(diff: string, title: string, complete: Complete) {
+async function askLenses(diff: string, title: string, completeFn: CompleteFn) {
   const replies: unknown[][] = []
   const gaps: string[] = []
   let reason = ''
   for (const lens of LENSES) {
     try {
-      replies.push(parseFindings(await complete(lensPrompt(lens, title, diff))))
+      replies.push(parseFindings(await completeFn(lensPrompt(lens, title, diff))))
     } catch (error) {
       reason = errorText(error)
       gaps.push(`The ${lens.label} lens gave no answer.`)
@@ -51,9 +51,9 @@ async function askLenses(diff: string, title: string, complete: Complete) {
 }
 
 /** Nothing when the verifier fails. */
-async function verify(candidates: unknown[], title: string, complete: Complete): Promise<unknown[]> {
+async function verify(candidates: unknown[], title: string, completeFn: CompleteFn): Promise<unknown[]> {
   if (!candidates.length) return []
-  return complete(verifierPrompt(title, candidates))
+  return completeFn(verifierPrompt(title, candidates))
     .then(parseFindings)
     .catch(() => [])
 }

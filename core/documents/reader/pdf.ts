@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises'
+import { extractText, getDocumentProxy } from 'unpdf'
 import { MAX_TEXT } from '../../system/reader.ts'
 
 /** The text of each page, of a file on disk (its path) or of bytes. */
 export default async function pdf(source: string | Uint8Array): Promise<string[]> {
-  const { extractText, getDocumentProxy } = await import('unpdf')
   const data = new Uint8Array(typeof source === 'string' ? await readFile(source) : source)
   const document = await getDocumentProxy(data, { verbosity: 0 })
   try {

@@ -1,10 +1,12 @@
 import { truncate } from '../../../common/text.ts'
 import { readRegularFile } from '../../system/regular-file.ts'
+import { isBinary, markedEncoding } from '../../system/text-bytes.ts'
 
 const MAX_BYTES = 50 * 1024 ** 2
 const MAX_TEXT = 200_000
 const MAX_HELD = 10 * MAX_TEXT
 const NUMBER_WIDTH = 5
+const NO_TEXT = 'holds no text. Of other files only pictures, PDF and DOCX are read; use run_powershell.'
 
 interface Lines {
   /** Each line behind its number. */
@@ -16,8 +18,10 @@ interface Lines {
 
 /** Up to `limit` lines of a text file from line `first` on; nothing when the file is too large. */
 export default function lines(from: { path: string; first: number; limit: number }): Lines | undefined {
-  const text = readRegularFile(from.path, MAX_BYTES)?.toString()
-  if (text === undefined) return
+  const bytes = readRegularFile(from.path, MAX_BYTES)
+  if (!bytes) return
+  if (isBinary(bytes)) throw new Error(`${from.path} ${NO_TEXT}`)
+  const text = new TextDecoder(markedEncoding(bytes)).decode(bytes)
 
   let taken = ''
   let missing = 0

@@ -8,6 +8,8 @@ MAX_DEPTH = 10
 MAX_CONTROLS = 350
 # Milliseconds for one answer: a program that hangs must not hide the others.
 PATIENCE = 1000
+# Where GTK says the rows of a table lie that are scrolled away; it calls them showing.
+NOWHERE = -2**31
 
 try:
     import gi
@@ -61,7 +63,7 @@ def walk(element, depth, gtk4, found):
         if depth > 1 and not states.contains(State.VISIBLE if gtk4 else State.SHOWING):
             return
         box = element.get_extents(Atspi.CoordType.WINDOW if gtk4 else Atspi.CoordType.SCREEN)
-        if box.width > 1 and box.height > 1:
+        if box.width > 1 and box.height > 1 and box.x != NOWHERE:
             found.append({
                 "name": element.get_name() or "",
                 "role": element.get_role_name() or "control",

@@ -33,7 +33,10 @@ export const findFilesTool: ToolDefinition = {
 
   async run(args, { app, signal }) {
     const index = app.fileIndex!
-    const [query, kind, root] = [asText(args.query), asText(args.kind), expandHome(asText(args.root).trim())]
+    // Some models write a pattern: no name holds the star itself.
+    const query = asText(args.query).replaceAll('*', ' ').trim()
+    const kind = ENTRY_KINDS.find((one) => one === asText(args.kind).toLowerCase())
+    const root = expandHome(asText(args.root).trim())
     const limit = wholeArgument(args.limit || null, MAX_RESULTS, 1, MAX_RESULTS)
     if (await index.isFresh()) {
       const hits = await index.search(query, { kind, root, limit })

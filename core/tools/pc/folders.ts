@@ -1,3 +1,4 @@
+import { asText } from '../../../common/text.ts'
 import type { ToolDefinition } from '../../../common/tools.ts'
 import { config } from '../../config.ts'
 import { existing } from '../../pc/existing-file.ts'
@@ -6,7 +7,7 @@ import type { Search } from '../../pc/reader/search.ts'
 import { FILE_SEARCH, FOLDER_LISTING } from '../../pc/reader-tasks.ts'
 import { closedFolder, refuseClosedFile } from '../../store/closed-file.ts'
 import { readInWorker, TookTooLong } from '../../system/reader.ts'
-import { wholeArgument } from '../arguments.ts'
+import { textArgument, wholeArgument } from '../arguments.ts'
 
 const DEFAULT_RESULTS = 100
 
@@ -50,17 +51,17 @@ export const searchFilesTool: ToolDefinition = {
   },
   label: ({ root, name, content }) => `Search ${root ?? ''} ${name || ''} ${content ? `/${content}/` : ''}`,
 
-  async run({ root, name, content, max_results }, { app, signal }) {
-    const path = resolvePath(root)
+  async run(args, { app, signal }) {
+    const path = resolvePath(textArgument(args, 'root'))
     const info = await existing(path)
     if (!info.isDirectory()) throw new Error(`${path} is a file; use read_file, or search its folder.`)
     await refuseClosedFile(app, path)
     const { found, scanned, late } = await search(
       {
         root: path,
-        name: name && String(name),
-        content: content && String(content),
-        max: wholeArgument(max_results, DEFAULT_RESULTS),
+        name: fileName(asText(args.name)),
+        content: asText(args.content),
+        max: wholeArgument(args.max_results || null, DEFAULT_RESULTS, 1),
         dataDir: closedFolder(app),
       },
       signal,
@@ -69,6 +70,13 @@ export const searchFilesTool: ToolDefinition = {
     if (!found.length) return `No matches (${looked}).`
     return [`${found.length} match(es), ${looked}:`, ...found].join('\n')
   },
+}
+
+/** Models write the paths of other searches, too. Every subfolder is searched in any case. */
+function fileName(pattern: string): string {
+  const name = pattern.replace(/^(\*\*[\\/])+/, '')
+  if (!name.includes('/')) return name
+  throw new Error('name is for the name of a file, without its folders: give the folder as root.')
 }
 
 /** Searches until the time is up; what was found by then counts. */

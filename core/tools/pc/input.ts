@@ -3,6 +3,7 @@ import type { ToolDefinition } from '../../../common/tools.ts'
 import type { DesktopElement } from '../../screen/controls/elements.ts'
 import { type Action, actionsOf, INPUT_TIME, numberIn } from '../../screen/input/actions.ts'
 import { IS_MAC, IS_WIN } from '../../system/platform.ts'
+import { isOn } from '../arguments.ts'
 
 const OPENINGS = {
   windows:
@@ -72,6 +73,11 @@ export const inputTool: ToolDefinition = {
   },
 }
 
+function clickOf({ button, double }: Action): string {
+  if (isOn(double)) return 'double-click'
+  return button === 'right' || button === 'middle' ? `${button}-click` : 'click'
+}
+
 /** The person sees all that would be typed: in a terminal it is a command. */
 function phraseOf(action: Action, snapshot: DesktopElement[]): string {
   const ref = numberIn(action)
@@ -83,7 +89,7 @@ function phraseOf(action: Action, snapshot: DesktopElement[]): string {
     case 'text':
       return `type ${JSON.stringify(asText(action.text))}${control && ` into ${control}`}`
     case 'click':
-      return `click ${control || `${asText(action.x)},${asText(action.y)}`}`
+      return `${clickOf(action)} ${control || `${asText(action.x)},${asText(action.y)}`}`
     case 'wait':
       return `wait ${asText(action.ms ?? 0)} ms`
     default:

@@ -2,14 +2,15 @@ import { readFile } from 'node:fs/promises'
 import { guessMime, mimeKind } from '../../../common/files.ts'
 import { truncate } from '../../../common/text.ts'
 import type { ToolDefinition, ToolResult } from '../../../common/tools.ts'
-import { PDF_TEXT, WORD_TEXT } from '../../documents/reader-tasks.ts'
+import { pdfText } from '../../documents/pdf-text.ts'
+import { WORD_TEXT } from '../../documents/reader-tasks.ts'
 import { existingFile } from '../../pc/existing-file.ts'
 import { resolvePath } from '../../pc/paths.ts'
 import { FILE_LINES } from '../../pc/reader-tasks.ts'
 import { refuseClosedFile } from '../../store/closed-file.ts'
 import { IS_WIN } from '../../system/platform.ts'
 import { readInWorker } from '../../system/reader.ts'
-import { wholeArgument } from '../arguments.ts'
+import { textArgument, wholeArgument } from '../arguments.ts'
 
 const MAX_IMAGE = 15 * 1024 ** 2
 const MAX_TEXT = 200_000
@@ -36,8 +37,8 @@ const READERS: Record<string, (file: Reading) => Promise<string | ToolResult>> =
     return { text: `Image ${path} (${size} bytes)`, images: [{ mime, data }] }
   },
   async pdf({ path, signal }) {
-    const pages = await readInWorker(PDF_TEXT, path, { timeoutMs: DOCUMENT_TIME, signal })
-    return `PDF ${path}:\n\n${truncate(pages.join('\n\n'), MAX_TEXT)}`
+    const text = await pdfText(path, { timeoutMs: DOCUMENT_TIME, signal })
+    return `PDF ${path}:\n\n${truncate(text, MAX_TEXT)}`
   },
   async docx({ path, signal }) {
     const text = await readInWorker(WORD_TEXT, path, { timeoutMs: DOCUMENT_TIME, signal })
@@ -70,7 +71,7 @@ export const readFileTool: ToolDefinition = {
   label: ({ path }) => `Read ${path ?? ''}`,
 
   async run(args, { app, signal }) {
-    const path = resolvePath(args.path)
+    const path = resolvePath(textArgument(args, 'path'))
     await refuseClosedFile(app, path)
     const { size } = await existingFile(path)
     const mime = guessMime(path)

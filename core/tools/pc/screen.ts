@@ -1,5 +1,5 @@
 import { asText } from '../../../common/text.ts'
-import type { ToolDefinition } from '../../../common/tools.ts'
+import type { ToolArgs, ToolDefinition } from '../../../common/tools.ts'
 import { assignRefs, formatSnapshot } from '../../screen/controls/elements.ts'
 import { enumerateDesktopElements } from '../../screen/controls/listing.ts'
 import { describeScreens } from '../../screen/displays.ts'
@@ -19,6 +19,8 @@ export const screenshotTool: ToolDefinition = {
   },
 }
 
+const looking = ({ window }: ToolArgs) => `Look at the controls${window ? ` in ${asText(window)}` : ''}`
+
 export const snapshotTool: ToolDefinition = {
   name: 'pc_snapshot',
   category: 'pc',
@@ -36,7 +38,8 @@ export const snapshotTool: ToolDefinition = {
       screen: { type: 'integer', description: 'Which screen the window is on, 1 = first (optional)' },
     },
   },
-  label: ({ window }) => `Look at the controls${window ? ` in ${asText(window)}` : ''}`,
+  label: looking,
+  summary: looking,
 
   async run(args, { app: { screen, store }, signal }) {
     if (!store.settings.numberDesktopControls)

@@ -1,4 +1,4 @@
-import { truncate } from '../../../common/text.ts'
+import { asText, truncate } from '../../../common/text.ts'
 import type { ToolDefinition } from '../../../common/tools.ts'
 import { isFolder } from '../../pc/existing-file.ts'
 import { resolvePath } from '../../pc/paths.ts'
@@ -38,11 +38,8 @@ export const shellTool: ToolDefinition = {
     },
     required: ['command'],
   },
-  label: ({ command }) =>
-    `${shellName()}: ${String(command ?? '')
-      .split(/\r?\n/, 1)[0]
-      .slice(0, LABEL_LENGTH)}`,
-  summary: ({ command, cwd }) => `${cwd ? `In ${cwd}:\n` : ''}${command ?? ''}`,
+  label: ({ command }) => `${shellName()}: ${asText(command).split(/\r?\n/, 1)[0].slice(0, LABEL_LENGTH)}`,
+  summary: ({ command, cwd }) => `${cwd ? `In ${asText(cwd)}:\n` : ''}${asText(command)}`,
 
   async run(args, { signal }) {
     const { code, out, err, killed } = await runShell(textArgument(args, 'command'), {

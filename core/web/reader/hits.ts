@@ -31,9 +31,9 @@ interface ResultPage {
 }
 
 /** What a search engine's result page lists. */
-export default async function hits({ html, engine, url, max }: ResultPage): Promise<SearchHit[]> {
+export default function hits({ html, engine, url, max }: ResultPage): SearchHit[] {
   const layout: Layout = LAYOUTS[engine]
-  const document = await parsePage(html)
+  const document = parsePage(html)
   const found: SearchHit[] = []
   for (const result of document.querySelectorAll(layout.result)) {
     if (found.length >= max) break

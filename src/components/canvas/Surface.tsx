@@ -58,7 +58,11 @@ export function Surface({ view, instead, children }: SurfaceProps) {
       {...dragging}
     >
       {instead || (
-        <div className="canvas-layer" style={{ transform: `translate(${x}px, ${y}px) scale(${zoom})` }}>
+        <div
+          className="canvas-layer"
+          style={{ transform: `translate(${x}px, ${y}px) scale(${zoom})` }}
+          data-dragged={draggedTo && ''}
+        >
           {children}
         </div>
       )}

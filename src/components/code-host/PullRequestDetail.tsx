@@ -58,8 +58,8 @@ export function PullRequestDetail({ opened, work }: DetailProps) {
 /** A local review belongs to no pull request, so none of these is for it. */
 function Actions({ opened: { at, pr, review }, work }: DetailProps) {
   const { busy, run } = useWork()
-  const isReviewing = !!at && work.phase === 'reviewing'
-  const isPosting = work.phase === 'posting'
+  const isReviewing = !!at && work.reviewPhase === 'reviewing'
+  const isPosting = work.reviewPhase === 'posting'
   const fix = () =>
     run('fix', () => startFixAgent(review!), 'Fix agent started. Watch it in the Agents panel.')
   return (

@@ -15,7 +15,7 @@ import { bringIntoView } from '../widgets/in-view.ts'
 
 export function PullRequestPanel() {
   const work = useReviewing()
-  const { repos, opened, phase, error } = work
+  const { repos, opened, reviewPhase, error } = work
   const watched = useAppStore((state) => state.settings?.githubWatchRepos?.join(', '))
   const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
   const options = repos.map((repo) => ({
@@ -26,7 +26,7 @@ export function PullRequestPanel() {
     <aside className="side code-host" aria-label="GitHub pull requests" tabIndex={-1}>
       <PanelHeader
         title="Pull requests"
-        badge={phase === 'fetching' && <Spinner />}
+        badge={reviewPhase === 'fetching' && <Spinner />}
         actions={
           <ActionButton
             size="sm"
@@ -67,8 +67,8 @@ export function PullRequestPanel() {
       {opened && (
         <PullRequestDetail key={opened.pr.html_url ?? opened.review?.id} opened={opened} work={work} />
       )}
-      {!isLimited && <LocalReviewForm isBusy={phase === 'reviewing'} onRun={work.reviewLocally} />}
-      {phase === 'idle' && !opened && !repos.length && (
+      {!isLimited && <LocalReviewForm isBusy={reviewPhase === 'reviewing'} onRun={work.reviewLocally} />}
+      {reviewPhase === 'idle' && !opened && !repos.length && (
         <p className="empty">Connect GitHub in Settings &gt; Accounts to list repos and PRs.</p>
       )}
     </aside>
@@ -76,8 +76,8 @@ export function PullRequestPanel() {
 }
 
 function PullRequestList({ work }: { work: Reviewing }) {
-  const { prs, repos, phase, opened } = work
-  if (!prs.length && phase === 'fetching') {
+  const { prs, repos, reviewPhase, opened } = work
+  if (!prs.length && reviewPhase === 'fetching') {
     return <Loading>Loading…</Loading>
   }
   if (!prs.length) {

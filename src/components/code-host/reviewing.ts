@@ -37,17 +37,19 @@ export function useReviewing() {
   const [repo, setRepo] = useState('')
   const [prs, setPrs] = useState<PullRequestSummary[]>([])
   const [opened, setOpened] = useState<Opened>()
-  const [{ phase, error }, setState] = useState<{ phase: Phase; error?: string }>({ phase: 'fetching' })
+  const [{ reviewPhase, error }, setState] = useState<{ reviewPhase: Phase; error?: string }>({
+    reviewPhase: 'fetching',
+  })
   const asked = useRef(new Map<Subject, unknown>()).current
   const { toast } = useAppStore.getState()
 
   /** Gives nothing when the request failed, or is no longer of interest. */
   async function follow<Reply>(subject: Subject, from: Phase, to: Phase, request: Promise<Reply>) {
     asked.set(subject, request)
-    setState({ phase: from })
+    setState({ reviewPhase: from })
     const outcome = await request.then(
-      (reply) => ({ reply, phase: to }),
-      (error) => ({ reply: undefined, phase: 'error' as const, error: withHint(error) }),
+      (reply) => ({ reply, reviewPhase: to }),
+      (error) => ({ reply: undefined, reviewPhase: 'error' as const, error: withHint(error) }),
     )
     if (asked.get(subject) !== request) return
     setState(outcome)
@@ -89,7 +91,7 @@ export function useReviewing() {
   }, [asked])
 
   return {
-    ...{ repos, repo, prs, opened, phase, error, refresh, chooseRepo },
+    ...{ repos, repo, prs, opened, reviewPhase, error, refresh, chooseRepo },
 
     async open(number: number) {
       const at = { repo, number }

@@ -1,5 +1,5 @@
 import { type ChangeEvent, useState } from 'react'
-import type { ConnectorConfig, ConnectorType } from '../../../common/connectors.ts'
+import type { ConnectorType, McpServerConfig } from '../../../common/connectors.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { SettingsSection } from '../settings/SettingsSection.tsx'
@@ -16,7 +16,7 @@ const TYPES = [
   { value: 'stdio', label: 'Local command' },
 ]
 
-function entryOf({ name, type, url, command, args }: typeof EMPTY, taken: string[]): ConnectorConfig {
+function entryOf({ name, type, url, command, args }: typeof EMPTY, taken: string[]): McpServerConfig {
   const way =
     type === 'http' ? { url: url.trim() } : { command: command.trim(), args: splitConnectorArgs(args) }
   return { id: connectorIdFromName(name, taken), name: name.trim(), type, ...way, enabled: true }

@@ -1,20 +1,23 @@
-import { useState } from 'react'
-import { type CatalogEntry, type InstallResult, isWebAddress } from '../../../common/connectors.ts'
+import { type FormEvent, useState } from 'react'
+import { type InstallResult, isWebAddress, type McpCatalogEntry } from '../../../common/connectors.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useWork } from '../settings/work.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
+import { Field, inputClass } from '../widgets/fields.tsx'
+import { bringIntoView } from '../widgets/in-view.ts'
 import { Badge, Spinner } from '../widgets/marks.tsx'
 import { connectorAuthLabels, connectorPlaces } from './words.ts'
 
 interface Props {
-  entry: CatalogEntry
+  entry: McpCatalogEntry
   isConfirming: boolean
   onConfirming(isOpen: boolean): void
 }
 
 export function CatalogCard({ entry, isConfirming, onConfirming }: Props) {
-  const { id, name, description, category, auth, transport, docsUrl, toolsPreview } = entry
+  const { id, name, description, category, auth, transport, docsUrl, toolsPreview, keyHeader } = entry
+  const [key, setKey] = useState('')
   const [refusal, setRefusal] = useState<InstallResult>()
   const { busy, run } = useWork()
   const isAdded = useAppStore((state) => state.mcp.some((connector) => connector.id === id)) && !busy
@@ -23,7 +26,7 @@ export function CatalogCard({ entry, isConfirming, onConfirming }: Props) {
     setRefusal(undefined)
     const result = await api<InstallResult>('/api/mcp/catalog/install', {
       method: 'POST',
-      body: { id },
+      body: { id, key: key.trim() },
       long: true,
     })
     if (!result.cfg) return setRefusal(result)
@@ -32,7 +35,13 @@ export function CatalogCard({ entry, isConfirming, onConfirming }: Props) {
       ? `Connected (${probe.latencyMs} ms, ${probe.toolCount} tools).`
       : 'It is saved; check Connected for its health.'
     useAppStore.getState().toast(`Added ${name}. ${outcome}`, 'ok')
+    setKey('')
     onConfirming(false)
+  }
+
+  function submit(event: FormEvent): void {
+    event.preventDefault()
+    void run('install', install)
   }
 
   return (
@@ -76,14 +85,26 @@ export function CatalogCard({ entry, isConfirming, onConfirming }: Props) {
         </p>
       )}
       {isConfirming && (
-        <div className="connectors-confirm">
+        <form ref={bringIntoView} className="connectors-confirm" onSubmit={submit}>
           <WhatIsAdded entry={entry} />
+          {keyHeader && (
+            <Field label="API key" hint="Saved encrypted. You can also give it later, under Connected.">
+              <input
+                type="password"
+                dir="ltr"
+                className={inputClass}
+                autoComplete="off"
+                value={key}
+                onChange={({ target }) => setKey(target.value)}
+              />
+            </Field>
+          )}
           <div className="actions">
             <ActionButton
+              type="submit"
               variant="primary"
               aria-label={`Confirm add ${name}`}
               disabled={!!busy}
-              onClick={() => run('install', install)}
             >
               {busy && <Spinner />}
               {busy ? 'Adding…' : `Add ${name}`}
@@ -92,7 +113,7 @@ export function CatalogCard({ entry, isConfirming, onConfirming }: Props) {
               Cancel
             </ActionButton>
           </div>
-        </div>
+        </form>
       )}
     </article>
   )

@@ -6,6 +6,7 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { SwitchRow } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { askConnector, changeConnectors, connectConnector, removeConnector } from './actions.ts'
+import { SetupFields } from './SetupFields.tsx'
 import { StateBadge } from './StateBadge.tsx'
 
 function describe({ id, url, command }: McpStatus): string | undefined {
@@ -17,12 +18,11 @@ function describe({ id, url, command }: McpStatus): string | undefined {
 /** How one connector is set up. */
 export function ConnectorSection({ connector }: { connector: McpStatus }) {
   const { id, name, type, status, error, tools, authUrl, builtin } = connector
-  const isEnabled = useAppStore(
-    (state) => state.settings?.mcpServers.find((entry) => entry.id === id)?.enabled !== false,
-  )
+  const entry = useAppStore((state) => state.settings?.mcpServers.find((entry) => entry.id === id))
   const { busy, run } = useWork()
   const isConnected = status === 'connected'
   const isRemote = type === 'http'
+  const lacksSignIn = (status === 'needs_auth' || status === 'error') && !authUrl
   const setEnabled = (enabled: boolean) =>
     changeConnectors((list) => list.map((entry) => (entry.id === id ? { ...entry, enabled } : entry)))
   return (
@@ -47,7 +47,8 @@ export function ConnectorSection({ connector }: { connector: McpStatus }) {
         </p>
       )}
       {tools.length > 0 && <p className="connectors-names">Tools: {tools.join(', ')}</p>}
-      <SwitchRow label="Connect at startup" checked={isEnabled} onChange={setEnabled} />
+      {entry && !builtin && <SetupFields entry={entry} lacksSignIn={lacksSignIn} />}
+      <SwitchRow label="Connect at startup" checked={entry?.enabled !== false} onChange={setEnabled} />
       <div className="actions">
         <ActionButton
           variant={isConnected ? 'default' : 'primary'}

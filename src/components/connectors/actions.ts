@@ -1,4 +1,4 @@
-import { type ConnectionInfo, type ConnectorConfig, isWebAddress } from '../../../common/connectors.ts'
+import { type ConnectionInfo, isWebAddress, type McpServerConfig } from '../../../common/connectors.ts'
 import { api } from '../../api/client.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -20,7 +20,7 @@ export async function connectConnector(
   id: string,
   whereToFinish = FINISH_IN_BROWSER,
 ): Promise<ConnectionInfo> {
-  const { web, toast } = useAppStore.getState()
+  const { web, toast, setUi } = useAppStore.getState()
   const isElsewhere = isLimitedWebUser(web)
   let info!: ConnectionInfo
   // Asked only once the tab is open: a long request that takes its place in line while a tab opens can get lost.
@@ -30,11 +30,16 @@ export async function connectConnector(
   }
   if (await (isElsewhere ? openAfter(signInPage) : signInPage()))
     toast(isElsewhere ? FINISH_IN_TAB : whereToFinish, 'info')
+  else if (info.status === 'needs_auth' && info.error) {
+    toast(info.error, 'bad')
+    // Its section has a field for the key.
+    setUi({ settingsSection: info.name })
+  }
   return info
 }
 
 /** The list is always saved whole. Whether that succeeded; a failure is told. */
-export const changeConnectors = (change: (list: ConnectorConfig[]) => ConnectorConfig[]) =>
+export const changeConnectors = (change: (list: McpServerConfig[]) => McpServerConfig[]) =>
   changeSettings(({ mcpServers }) => ({ mcpServers: change(mcpServers) }))
 
 export async function removeConnector(id: string): Promise<void> {

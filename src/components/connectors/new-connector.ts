@@ -13,3 +13,6 @@ export function connectorIdFromName(name: string, taken: string[]): string {
 /** Double quotes hold words together. No shell reads them, so they are not passed on. */
 export const splitConnectorArgs = (text: string): string[] =>
   (text.match(/(?:"[^"]*"|\S)+/g) ?? []).map((run) => run.replace(/^([^"]*)"([^"]*)"$/, '$1$2'))
+
+export const joinConnectorArgs = (args: string[]): string =>
+  args.map((arg) => (/\s|^$/.test(arg) ? `"${arg}"` : arg)).join(' ')

@@ -1,6 +1,6 @@
-import type { CatalogEntry, ConnectorType, FailureClass } from '../../../common/connectors.ts'
+import type { ConnectorType, FailureClass, McpCatalogEntry } from '../../../common/connectors.ts'
 
-export const connectorAuthLabels: Record<CatalogEntry['auth'], string> = {
+export const connectorAuthLabels: Record<McpCatalogEntry['auth'], string> = {
   none: 'No sign-in',
   oauth: 'Sign in (OAuth)',
   'api-key': 'API key',

@@ -8,7 +8,7 @@ import { Field, Select } from '../widgets/fields.tsx'
 import { formTexts } from '../widgets/form-texts.ts'
 import { ModalDialog } from '../widgets/ModalDialog.tsx'
 import { Spinner } from '../widgets/marks.tsx'
-import { type GalleryDraft, KIND_LABELS, KINDS, requestOf } from './draft.ts'
+import { type GalleryDraft, galleryKindLabels, KINDS, requestOf } from './draft.ts'
 
 export function GalleryItemEditor({ start, onClose }: { start: GalleryDraft; onClose(): void }) {
   const [draft, setDraft] = useState(start)
@@ -23,7 +23,7 @@ export function GalleryItemEditor({ start, onClose }: { start: GalleryDraft; onC
   }
 
   return (
-    <ModalDialog open title={`${id ? 'Edit' : 'New'} ${KIND_LABELS[kind]}`} onClose={onClose}>
+    <ModalDialog open title={`${id ? 'Edit' : 'New'} ${galleryKindLabels[kind]}`} onClose={onClose}>
       <form className="gallery-form" onSubmit={save}>
         <Field label="Kind">
           <Select

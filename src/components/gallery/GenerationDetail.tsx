@@ -159,10 +159,10 @@ function factsOf(item: GenerationItem): [label: string, value: string][] {
     'Made on': item.pc,
     Chat: item.chatTitle || '—',
     'Made at': formatLocalDateTime(item.createdAt || undefined) || '—',
-    File: factsLine(size && formatSize(size), mime) || '—',
+    File: factsLine(size && formatGallerySize(size), mime) || '—',
   }
   return Object.entries(facts).filter(([, value]) => value)
 }
 
-const formatSize = (bytes: number) =>
+const formatGallerySize = (bytes: number) =>
   bytes > MEGABYTE ? `${(bytes / MEGABYTE).toFixed(1)} MB` : `${Math.max(1, Math.round(bytes / KILOBYTE))} KB`

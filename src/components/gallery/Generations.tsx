@@ -17,7 +17,7 @@ import { Badge } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { Chips, SearchBox } from './controls.tsx'
 
-const TYPES = [
+const generationTypeFilters = [
   { value: 'all', label: 'All' },
   { value: 'photo', label: 'Photos' },
   { value: 'video', label: 'Videos' },
@@ -59,7 +59,7 @@ export function Generations({ items, error, filters, onFilters, onOpen }: Genera
         onSearch={change('q')}
       />
       <div className="gallery-filters">
-        <Chips label="Type filter" options={TYPES} value={kind} onChange={change('kind')} />
+        <Chips label="Type filter" options={generationTypeFilters} value={kind} onChange={change('kind')} />
         <Select label="Sort gallery" options={SORTS} value={sort} onChange={change('sort')} />
       </div>
       {!shown && (error ? <ErrorLine text={error} /> : <Loading>Loading the gallery…</Loading>)}
@@ -93,8 +93,11 @@ const GenerationCard = memo(function GenerationCard({
           <Picture {...item} />
         </span>
         <span className="truncate font-medium">{name}</span>
-        <small>
-          <Icon /> {kind} · <span className="inline-block">{formatLocalDateTime(createdAt)}</span>
+        <small className="gallery-made">
+          <span>
+            <Icon /> {kind}
+          </span>
+          <span>{formatLocalDateTime(createdAt)}</span>
         </small>
         {prompt && (
           <small className="line-clamp-2" dir="auto">

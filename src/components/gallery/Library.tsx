@@ -12,12 +12,15 @@ import { apply } from './into-chat.ts'
 import { LibraryCard } from './LibraryCard.tsx'
 import { PromptFillDialog, type PromptUse } from './PromptFillDialog.tsx'
 
-const KIND_FILTERS = [{ value: '', label: 'All' }, ...KINDS]
+const galleryKindFilters = [{ value: '', label: 'All' }, ...KINDS]
 const SCOPES = [
   { value: 'mine', label: 'Mine' },
   { value: 'org', label: 'Org' },
   { value: 'all', label: 'All' },
 ]
+
+/** The generations stand below, and must stay in reach. */
+const FIRST = 5
 
 interface LibraryProps extends Search {
   /** Absent while the first load runs. */
@@ -30,6 +33,7 @@ export function Library({ items, error, onEdit, ...search }: LibraryProps) {
   const [kind, setKind] = useState('')
   const [scope, setScope] = useState('all')
   const [chosenTag, setTag] = useState('')
+  const [showsAll, showAll] = useState(false)
   const [filled, setFilled] = useState<PromptUse | null>(null)
   const isMine = useIsMine()
   const work = useWork()
@@ -47,22 +51,23 @@ export function Library({ items, error, onEdit, ...search }: LibraryProps) {
     (item) =>
       (!kind || item.kind === kind) && (!tag || item.tags.includes(tag)) && itemMentions(item, search.search),
   )
-  const shown = found?.filter((item) =>
+  const inScope = found?.filter((item) =>
     scope === 'org' ? item.visibility === 'org' : scope === 'all' || isMine(item),
   )
+  const count = inScope?.length ?? 0
 
   return (
     <section className="gallery-section" aria-label="Library">
       <h3>Library</h3>
       <SearchBox label="Search the Gallery" hint="Search titles, descriptions and tags" {...search} />
-      <Chips label="Kind filter" options={KIND_FILTERS} value={kind} onChange={setKind} />
+      <Chips label="Kind filter" options={galleryKindFilters} value={kind} onChange={setKind} />
       <div className="gallery-filters">
         <Switcher label="Scope" options={SCOPES} value={scope} onChange={setScope} />
         <Select label="Tag filter" options={tags} value={tag} onChange={setTag} />
       </div>
       <ErrorLine text={error} />
       {!items && !error && <Loading>Loading the Gallery…</Loading>}
-      {shown?.map((item) => (
+      {inScope?.slice(0, showsAll ? count : FIRST).map((item) => (
         <LibraryCard
           key={item.id}
           item={item}
@@ -71,6 +76,11 @@ export function Library({ items, error, onEdit, ...search }: LibraryProps) {
           onEdit={() => onEdit(item)}
         />
       ))}
+      {count > FIRST && (
+        <button type="button" className="link justify-self-start" onClick={() => showAll(!showsAll)}>
+          {showsAll ? 'Show fewer' : `Show all (${count})`}
+        </button>
+      )}
       {found?.length === 0 && (
         <Empty title="Nothing here yet">
           Save a playbook, persona or prompt, then Use it in any chat. Existing playbooks already show up

@@ -5,7 +5,7 @@ import type { Work } from '../settings/work.ts'
 import { ActionButton, type ButtonVariant } from '../widgets/buttons.tsx'
 import { Badge } from '../widgets/marks.tsx'
 import { SharingBadge } from '../widgets/SharingBadge.tsx'
-import { KIND_LABELS } from './draft.ts'
+import { galleryKindLabels } from './draft.ts'
 import { exportItem } from './files.ts'
 
 interface LibraryCardProps {
@@ -38,7 +38,7 @@ export function LibraryCard({ item, work, onUse, onEdit }: LibraryCardProps) {
     <article className="card gallery-card" aria-label={`${title} gallery item`}>
       <header>
         <h4 dir="auto">{title}</h4>
-        <Badge>{KIND_LABELS[kind] ?? kind}</Badge>
+        <Badge>{galleryKindLabels[kind] ?? kind}</Badge>
         <SharingBadge sharing={visibility} />
       </header>
       {description && description !== title && (

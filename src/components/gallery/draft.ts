@@ -1,12 +1,12 @@
 import type { GalleryBodies, GalleryItem, GalleryKind } from '../../../common/gallery/items.ts'
 import { splitAt } from '../../../common/text.ts'
 
-export const KIND_LABELS: Record<GalleryKind, string> = {
+export const galleryKindLabels: Record<GalleryKind, string> = {
   playbook: 'Playbook',
   persona: 'Persona',
   prompt: 'Prompt',
 }
-export const KINDS = Object.entries(KIND_LABELS).map(([value, label]) => ({ value, label: `${label}s` }))
+export const KINDS = Object.entries(galleryKindLabels).map(([value, label]) => ({ value, label: `${label}s` }))
 
 /** The editor's form. It holds the texts of every kind, so that a change of kind loses none. */
 export type GalleryDraft = ReturnType<typeof draftOf>

@@ -8,6 +8,7 @@ import { useAction } from './use-action.ts'
 
 export function LibraryCard({ library }: { library: LibrarySummary }) {
   const { id, name, enabled, paths, status, error, fileCount, chunkCount, lastIndexedAt } = library
+  const isEmpty = status === 'ready' && !!lastIndexedAt && !fileCount && !error
   const [, toggle] = useAction()
   const [isReindexing, reindex] = useAction('Re-indexed')
   const [isRemoving, remove] = useAction('Library removed')
@@ -40,6 +41,9 @@ export function LibraryCard({ library }: { library: LibrarySummary }) {
         )}
         {lastIndexedAt ? ` · last indexed ${formatLocalDateTime(lastIndexedAt)}` : ' · not indexed yet'}
         {error && <span> · error: {error}</span>}
+        {isEmpty && (
+          <span> · nothing to search there. Check the paths; PDF and Office files are not read.</span>
+        )}
       </p>
       <div className="actions">
         <ActionButton

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react'
 import type { LibrarySource } from '../../../common/chats/messages.ts'
+import { StatusError } from '../../../common/errors.ts'
 import { type LibraryPassage, placeOf } from '../../../common/knowledge.ts'
 import { api } from '../../api/client.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
@@ -13,21 +14,35 @@ const SHOWN = 3
 
 const keyOf = ({ libraryId, file, startLine }: LibrarySource) => `${libraryId}:${file}:${startLine}`
 
+interface ShownPassage extends LibraryPassage {
+  /** Its file has left the library: this is the text that the answer was given. */
+  isOld?: boolean
+}
+
+async function passageOf(source: LibrarySource): Promise<ShownPassage> {
+  const { libraryId, file, startLine, endLine } = source
+  const query = new URLSearchParams({ file, start: `${startLine}`, end: `${endLine}` })
+  try {
+    return await api<LibraryPassage>(`/api/libraries/${libraryId}/passage?${query}`)
+  } catch (error) {
+    if (error instanceof StatusError && error.status === 404) return { ...source, isOld: true }
+    throw error
+  }
+}
+
 /** The passages that an answer was given; one at a time opens. */
 export function LibrarySources({ sources }: { sources: LibrarySource[] }) {
   const [showsAll, showAll] = useState(false)
   const [openKey, setOpenKey] = useState<string | null>(null)
-  const [passage, setPassage] = useState<LibraryPassage | null>(null)
+  const [passage, setPassage] = useState<ShownPassage | null>(null)
   const presses = useRef(0)
 
   async function press(source: LibrarySource): Promise<void> {
     const turn = ++presses.current
     if (keyOf(source) === openKey) return setOpenKey(null)
     setOpenKey(keyOf(source))
-    const { libraryId, file, startLine, endLine } = source
-    const query = new URLSearchParams({ file, start: `${startLine}`, end: `${endLine}` })
-    const fresh = await api<LibraryPassage>(`/api/libraries/${libraryId}/passage?${query}`)
-    if (turn === presses.current) setPassage(fresh)
+    const found = await passageOf(source)
+    if (turn === presses.current) setPassage(found)
   }
 
   return (
@@ -59,13 +74,16 @@ export function LibrarySources({ sources }: { sources: LibrarySource[] }) {
   )
 }
 
-function Passage({ passage }: { passage: LibraryPassage }) {
+function Passage({ passage }: { passage: ShownPassage }) {
   const isHere = useAppStore((state) => !isLimitedWebUser(state.web))
   const open = () => api('/api/open', { method: 'POST', body: { path: passage.file } })
   return (
     <figure className="knowledge-passage">
       <figcaption>
-        <bdi title={isHere ? passage.file : undefined}>{placeOf(passage)}</bdi>
+        <span>
+          <bdi title={isHere ? passage.file : undefined}>{placeOf(passage)}</bdi>
+          {passage.isOld && ' · no longer in the library; this is what the answer was given'}
+        </span>
         {isHere && (
           <ActionButton size="sm" variant="ghost" onClick={() => toastFailure(open())}>
             Open file

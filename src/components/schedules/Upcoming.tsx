@@ -35,7 +35,7 @@ interface CardProps {
 
 function ScheduleCard({ schedule, isOverlapping, onEdit }: CardProps) {
   const { id, title, kind, status, timezone, recurrence, runCount, runs } = schedule
-  const { pauseSchedule, runSchedule, deleteSchedule } = useAppStore.getState()
+  const { pauseSchedule, runSchedule, deleteSchedule, toast } = useAppStore.getState()
   const change = useWork()
   // A run may wait long for its chat; the other buttons work meanwhile.
   const start = useWork()
@@ -44,6 +44,12 @@ function ScheduleCard({ schedule, isOverlapping, onEdit }: CardProps) {
 
   const pause = () =>
     change.run('pause', () => pauseSchedule(id, !isPaused), isPaused ? 'Schedule resumed' : 'Schedule paused')
+  const runNow = () =>
+    start.run('run', () => {
+      // Said first: what is told next is how the run went.
+      toast('Schedule running now', 'ok')
+      return runSchedule(id)
+    })
   const button = (word: string, variant: ButtonVariant, onClick: () => void) => (
     <ActionButton size="sm" variant={variant} aria-label={`${word} ${title}`} onClick={onClick}>
       {word}
@@ -67,7 +73,7 @@ function ScheduleCard({ schedule, isOverlapping, onEdit }: CardProps) {
       )}
       <div className="actions">
         {button(isPaused ? 'Resume' : 'Pause', 'default', pause)}
-        {button('Run now', 'default', () => start.run('run', () => runSchedule(id), 'Schedule running now'))}
+        {button('Run now', 'default', runNow)}
         {button('Edit', 'ghost', () => onEdit(id))}
         {button('Delete', 'danger', () => change.run('delete', () => deleteSchedule(id), 'Schedule deleted'))}
       </div>

@@ -6,6 +6,7 @@ import { NO_CHAT } from '../../store/drafts.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { inputClass } from '../widgets/fields.tsx'
+import { focusMessageBox } from '../widgets/focus-message-box.ts'
 import { Badge } from '../widgets/marks.tsx'
 import { putDraft } from '../widgets/put-draft.ts'
 import { EditForm, FillForm, SaveForm } from './forms.tsx'
@@ -77,7 +78,7 @@ export function StarterTemplates({ chatId }: BarProps) {
           chatId={chatId}
           title={newTitle}
           search={words}
-          onClose={() => setNewTitle(undefined)}
+          onClose={backToMessageBox(() => setNewTitle(undefined))}
         />
       )}
       {/* biome-ignore lint/a11y/useSemanticElements: these are buttons, not fields */}
@@ -99,10 +100,16 @@ export function StarterTemplates({ chatId }: BarProps) {
           key={`fill ${filled.id}`}
           starter={filled}
           onInsert={(values) => take(filled, fillBlanks(filled.template, values))}
-          onClose={() => setFilled(undefined)}
+          onClose={backToMessageBox(() => setFilled(undefined))}
         />
       )}
-      {edited && <EditForm key={`edit ${edited.id}`} starter={edited} onClose={() => setEdited(undefined)} />}
+      {edited && (
+        <EditForm
+          key={`edit ${edited.id}`}
+          starter={edited}
+          onClose={backToMessageBox(() => setEdited(undefined))}
+        />
+      )}
       {matching.length || !starters.length ? (
         <Shelf key={`${category} ${words}`} starters={matching} onChoose={choose} />
       ) : (
@@ -124,6 +131,12 @@ export function StarterTemplates({ chatId }: BarProps) {
       </footer>
     </section>
   )
+}
+
+/** Closes a form; the person goes on in the message box. */
+const backToMessageBox = (close: () => void) => () => {
+  close()
+  focusMessageBox()
 }
 
 function matches(

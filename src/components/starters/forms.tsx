@@ -5,7 +5,6 @@ import { useAppStore } from '../../store/store.ts'
 import { useWork } from '../settings/work.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, inputClass } from '../widgets/fields.tsx'
-import { focusMessageBox } from '../widgets/focus-message-box.ts'
 import { formTexts } from '../widgets/form-texts.ts'
 
 interface Closable {
@@ -26,7 +25,6 @@ function Form({
     if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
     event.preventDefault()
     onClose()
-    focusMessageBox()
   }
   return (
     <form className="card starters-form" aria-label={label} onSubmit={submit} onKeyDown={press}>

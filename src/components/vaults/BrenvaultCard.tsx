@@ -5,6 +5,7 @@ import {
   type BrenvaultStatus,
   NOTHING_TO_COPY,
 } from '../../../common/brenvault.ts'
+import { errorText } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { AccountBadge } from '../settings/accounts/AccountState.tsx'
@@ -75,10 +76,25 @@ const failuresOf = ({ skipped = [] }: Reply) =>
 
 export function BrenvaultCard() {
   const [status, setStatus] = useState<BrenvaultStatus>()
+  const [unread, setUnread] = useState('')
   const [failures, setFailures] = useState('')
   const { busy, run } = useWork()
-  useEffect(() => void api<BrenvaultStatus>('/api/brenvault').then(setStatus, () => {}), [])
-  if (!status) return null
+  const read = () =>
+    api<BrenvaultStatus>('/api/brenvault').then(setStatus, (error) => setUnread(errorText(error)))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read once, and again when asked to
+  useEffect(() => void read(), [])
+  if (!status && !unread) return null
+  if (!status)
+    return (
+      <SettingsSection title="Brenvault">
+        <ErrorLine text={unread} />
+        <div className="actions">
+          <ActionButton disabled={!!busy} onClick={() => run('read', read)}>
+            Try again
+          </ActionButton>
+        </div>
+      </SettingsSection>
+    )
 
   const { repo, installed, keyOnThisPc, recipients, names, lastImport } = status
   const isSetUp = keyOnThisPc && recipients > 0

@@ -5,12 +5,12 @@ import { useAppStore } from '../../store/store.ts'
 import { useComposer } from '../composer/state.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
+import { bringIntoView } from '../widgets/in-view.ts'
 import { useEscape } from '../widgets/layers.ts'
 import { Spinner } from '../widgets/marks.tsx'
 import { PolishChoices } from './PolishChoices.tsx'
 import { VariantCard } from './VariantCard.tsx'
 import './writing.css'
-import { bringIntoView } from '../widgets/in-view.ts'
 
 const QUOTED = 120
 
@@ -37,12 +37,7 @@ export function WritingPolishPanel() {
   return (
     <section ref={region} className="writing-panel" aria-label="Writing assistant" tabIndex={-1}>
       <header>
-        <div>
-          <h2>Polish draft</h2>
-          <p>
-            Selected {countNoun(countWords(selection), 'word')}: “<bdi>{excerpt(selection, 0, QUOTED)}</bdi>”
-          </p>
-        </div>
+        <h2>Polish draft</h2>
         <ActionButton
           size="sm"
           variant="ghost"
@@ -52,6 +47,9 @@ export function WritingPolishPanel() {
           Reject
         </ActionButton>
       </header>
+      <p>
+        Selected {countNoun(countWords(selection), 'word')}: “<bdi>{excerpt(selection, 0, QUOTED)}</bdi>”
+      </p>
       <PolishChoices key={`${start} ${selection}`} />
       {busy && (
         <p role="status">

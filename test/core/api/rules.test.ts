@@ -63,6 +63,7 @@ describe('what an organisation may change in its settings', () => {
           { id: 'b', type: 'http', url: 'http://x.example/mcp' },
           { id: 'c', type: 'stdio', url: 'https://x.example/mcp' },
           { id: 'd', type: 'http', url: '' },
+          { id: 'keyed', type: 'http', url: 'https://y.example/mcp', headers: { 'X-Key': '' } },
           { id: 'daduv', type: 'http', url: '' },
           null,
         ],
@@ -70,6 +71,14 @@ describe('what an organisation may change in its settings', () => {
       {
         mcpServers: [
           { id: 'abc', name: 'A b.c', type: 'http', url: 'HTTPS://x.example/mcp', enabled: true },
+          {
+            id: 'keyed',
+            name: 'keyed',
+            type: 'http',
+            url: 'https://y.example/mcp',
+            enabled: false,
+            headers: { 'X-Key': '' },
+          },
           { id: 'daduv', name: 'daduv', type: 'http', url: '', enabled: false },
         ],
       },

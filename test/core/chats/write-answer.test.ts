@@ -150,4 +150,7 @@ test('a small window has the tools of the mode that a chat is in, in every step 
   expect(offered()).toContain('deep_research')
   await bench.ask(id, 'The last ten')
   expect(offered()).toContain('deep_research')
+
+  await bench.ask(id, 'Fan out a comparison of them')
+  expect(offered()).toContain('fan_out')
 })

@@ -16,11 +16,12 @@ test('a branch is reviewed against its base, and what is not committed against t
   lensesFind(bench.model)
   const { folder, git, write, commit } = await repository({
     'db/größe 1.sql': '-- old\nSELECT 1;\n',
+    'a.lock': '',
     'a.ts': 'a\n',
   })
   git('switch', '--create', 'work')
   commit({ 'db/größe 1.sql': 'SELECT 1;\n-- TODO', 'yarn.lock': 'TODO\n', 'logo.png': '\0' })
-  write({ 'a.ts': 'a\neval(x)\n', 'new.ts': 'TODO\n' })
+  write({ 'a.lock': 'a line\n'.repeat(100_000), 'a.ts': 'a\neval(x)\n', 'new.ts': 'TODO\n' })
 
   const branch = await review(bench, ` ${folder}/db `, 'main')
   expect(places(branch)).toEqual(['db/größe 1.sql:2'])

@@ -1,9 +1,9 @@
-import type { ConnectionInfo, ConnectorConfig, McpStatus } from '../../../common/connectors.ts'
+import type { ConnectionInfo, McpServerConfig, McpStatus } from '../../../common/connectors.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
 import type { Bench } from '../../start.ts'
 
 /** Saves the connector as the only one, and connects it as a click does. */
-export async function connect(bench: Bench, entry: ConnectorConfig): Promise<ConnectionInfo> {
+export async function connect(bench: Bench, entry: McpServerConfig): Promise<ConnectionInfo> {
   await bench.put('/api/settings', { mcpServers: [entry] })
   return bench.post(`/api/mcp/${entry.id}/connect`)
 }

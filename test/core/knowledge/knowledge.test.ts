@@ -1,4 +1,5 @@
-import { readdir, rm, symlink, writeFile } from 'node:fs/promises'
+import fs, { readdir, rm, symlink, writeFile } from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { placeOf } from '../../../common/knowledge.ts'
@@ -153,6 +154,22 @@ test('changed, new and deleted files are noticed, also after a restart and with 
   await writeFile(join(bench.dir, 'libraries', `${id}.json`), '{"version":1,"entries":[\n{"path"')
   await bench.launch()
   await found().toEqual(['c.md:1-1'])
+})
+
+test('a changed file that another program holds is found as it was, until it can be read', async () => {
+  await using bench = await start()
+  const folder = await folderWith({ 'log.md': 'harbour' })
+  const { id } = await addLibrary(bench, [folder])
+  await folderWith({ 'log.md': 'lighthouse' }, folder)
+  const opening = vi.spyOn(fs, 'open').mockRejectedValue(new Error('EBUSY'))
+  syncBuiltinESMExports()
+  await bench.app.knowledge.checkForChanges()
+  opening.mockRestore()
+  syncBuiltinESMExports()
+  expect(bench.app.knowledge.get(id)?.error).toBe('1 file(s) could not be read')
+  expect(await places(bench, id, 'harbour')).toEqual(['log.md:1-1'])
+  await bench.app.knowledge.checkForChanges()
+  expect(await places(bench, id, 'lighthouse')).toEqual(['log.md:1-1'])
 })
 
 test('a chat draws on its chosen libraries, and never on one that is off or removed', async () => {

@@ -92,7 +92,7 @@ test('calls run together, and come back in the order in which they were made', a
 })
 
 test('a model that sees gets the pictures that tools take', async () => {
-  const image = { mime: 'image/png', data: 'AAAA' }
+  const image = { mime: 'image/png', data: Buffer.from('\x89PNG', 'latin1').toString('base64') }
   const camera = fakeTool('camera', { run: async () => ({ text: '', images: [image, image] }) })
   for (const [ref, seen] of [
     [ROUTER, 2],
@@ -102,6 +102,7 @@ test('a model that sees gets the pictures that tools take', async () => {
     const { parts, requests } = await run([camera], { ref })
     const pictures = requests[1].messages.slice(4)
     expect(pictures.flatMap((message: ModelMessage) => message.content)).toHaveLength(seen && seen + 1)
+    expect(requests[1].messages[3].content.includes('You cannot see this image')).toBe(!seen)
     const step = parts[0] as ToolPart
     expect(step.result).toBe('2 image(s) captured; they are attached for you to look at.')
     expect(step.images?.map((id) => bench.app.store.fileMeta(id)?.name)).toEqual(['camera.png', 'camera.png'])

@@ -222,10 +222,13 @@ test('failures that no other attempt would mend', async () => {
   }
   expect(model.calls).toHaveLength(4)
 
+  await app.models.listLocal()
   await model.close()
   await expect(app.models.complete({ ref: LOCAL, messages: QUESTION })).rejects.toThrow(
     `The local model server (Near, ${model.url}) is not answering. Use "Start local AI" in the status bar, or pick another model.`,
   )
+  // Only then does the status bar offer to start it.
+  await expect.poll(() => it.events.map(({ type }) => type)).toContain('status')
   await expect(app.models.complete({ ref: HERMES, messages: QUESTION })).rejects.toThrow(
     'The Hermes API server is not running. Start it in Settings > Hermes.',
   )

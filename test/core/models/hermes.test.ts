@@ -40,6 +40,17 @@ test('the gateway is configured once, started, watched and stopped', async () =>
   expect(hermes.log.at(-1)).toMatch(/^gateway exited/)
 })
 
+test('a stop while it is being configured keeps it from starting', async () => {
+  fakeProgram('hermes', GATEWAY)
+  await using it = await modelApp({ hermes: { baseUrl: await freeAddress(), model: 'hermes-agent' } })
+  const hermes = it.app.hermes!
+  const start = hermes.start()
+  await expect.poll(() => hermes.starting).toBe(true)
+  hermes.stop()
+  await expect(start).rejects.toThrow('Hermes was stopped before it was up.')
+  expect(hermes.proc).toBeNull()
+})
+
 test('a gateway that gives up says its last words', async () => {
   fakeProgram('hermes', GATEWAY)
   await using it = await modelApp({

@@ -45,3 +45,37 @@ test('of a swarm only a few requests wait at the server, and more follow as it a
   expect((await Promise.allSettled(all)).every(({ status }) => status === 'rejected')).toBe(true)
   expect(answers).toHaveLength(11)
 })
+
+test('agents stand back until the person has a first word, then go on in their old order', async () => {
+  const line = new LocalLine()
+  const sent: string[] = []
+  const answers = new Map<string, () => void>()
+  const ask = (name: string) =>
+    line.run<void>((signal, onPiece) => {
+      sent.push(name)
+      return new Promise((done, fail) => {
+        answers.set(name, () => {
+          onPiece()
+          done()
+        })
+        signal?.addEventListener('abort', () => fail(new Error('aborted')))
+      })
+    })
+  const agents = Array.from({ length: 10 }, (_, i) => `agent ${i}`)
+  const all = agents.map((name) => inBackground(() => ask(name)))
+  await expect.poll(() => sent).toEqual(agents.slice(0, 8))
+  sent.length = 0
+  const person = ask('person')
+  const late = inBackground(() => ask('late'))
+  await new Promise(setImmediate)
+  expect(sent).toEqual(['person'])
+  answers.get('person')!()
+  await person
+  await expect.poll(() => sent).toEqual(['person', ...agents.slice(0, 8)])
+  for (const name of [...agents, 'late']) {
+    await expect.poll(() => sent).toContain(name)
+    answers.get(name)!()
+  }
+  await Promise.all([...all, late])
+  expect(sent).toEqual(['person', ...agents, 'late'])
+})

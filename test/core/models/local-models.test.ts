@@ -55,6 +55,10 @@ test('a download reports its progress and ends as it ended', async () => {
   await expect.poll(() => failed.status).toBe('error')
   expect(failed.message).toBe('no space left')
   expect(getJobs()).toContain(failed)
+
+  it.ollama.progress = [{ status: 'pulling', total: 1000, completed: 400 }]
+  const cutShort = startPull(it.app, { server: 'heron', model: 'qwen3:8b' })
+  await expect.poll(() => cutShort.status).toBe('error')
 })
 
 test('only sound tags go to servers that can download', async () => {

@@ -54,6 +54,20 @@ test('a refused code saves nothing, and a key is reported as what it is', async 
   expect(app.openrouter.keyInfo).toBeNull()
 })
 
+test('a key that was withdrawn is known as such with the first refused call', async () => {
+  await using it = await modelApp()
+  const { app, model } = it
+  const router = playRouter(model)
+  router.key = 'router-key'
+  expect(await app.openrouter.info()).toMatchObject({ connected: true })
+  router.key = 'another'
+  model.answer = { status: 401, message: 'No such key' }
+  const asked = { provider: 'openrouter', id: 'fake/small-free' } as const
+  await expect(app.models.quick(asked, 'Hello')).rejects.toThrow('openrouter error 401')
+  await expect.poll(() => app.openrouter.info()).toMatchObject({ connected: false })
+  expect(it.events.map(({ type }) => type)).toContain('status')
+})
+
 test('the limit test sends its burst and sums it up', async () => {
   await using it = await modelApp()
   const { app, model } = it

@@ -19,6 +19,16 @@ def obey(*_):
     return True
 
 
+def add_table():
+    rows = Gtk.ListStore(str)
+    for number in range(100):
+        rows.append([f"Row {number}"])
+    table = Gtk.TreeView(model=rows)
+    table.append_column(Gtk.TreeViewColumn("Item", Gtk.CellRendererText(), text=0))
+    box.add(Gtk.ScrolledWindow(height_request=90, child=table))
+    box.show_all()
+
+
 note = Gtk.TextView(width_request=300, height_request=80)
 note.get_accessible().set_name("Note")
 note.get_buffer().connect("changed", lambda buffer: tell(text=buffer.props.text))
@@ -42,6 +52,7 @@ save.grab_focus()
 ORDERS = {
     "grow": lambda: note.set_size_request(300, 140),
     "disable": lambda: save.set_sensitive(False),
+    "add table": add_table,
     "": Gtk.main_quit,
 }
 GLib.io_add_watch(0, GLib.PRIORITY_DEFAULT, GLib.IO_IN | GLib.IO_HUP, obey)

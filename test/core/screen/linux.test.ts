@@ -55,7 +55,7 @@ test('a model looks at the screen, lists the controls of a window, clicks one an
 
   expect(cards).toEqual([
     'Capture the screen and send the image to the model',
-    '',
+    'Look at the controls',
     `type ${JSON.stringify(text)} into control 3 "Note", click control 4 "Save"`,
   ])
   const { messages } = bench.model.calls.at(-1)!.body
@@ -108,6 +108,9 @@ test('a named window is listed from behind and raised; a control that moved or i
     )
   await form.order('disable')
   expect(await look()).toContain('"Save" (disabled)')
+  await form.order('add table')
+  const rows = (await look()).match(/table cell "Row \d+"/g)
+  expect(rows?.length, 'the rows that show').toBeOneOf([1, 2, 3, 4])
   expect(await save()).toContain('Not done: Element [4] is disabled.')
   expect([form.all('saved'), other.all('saved')]).toEqual([[true], []])
 })

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { DEFAULT_MODEL } from '../../../common/models/default-model.ts'
@@ -122,6 +131,24 @@ test('a damaged chat keeps its words, and can be searched, exported and continue
   expect(readFileSync(path, 'utf8')).toContain('Walrus')
   expect(await bench.ask('c_1', 'And?')).toMatchObject({ status: 'done' })
   expect(setAside(join(dir, 'chats'))).toHaveLength(3)
+})
+
+test('chats whose files were damaged or taken away leave the list, and keep nothing from starting', async () => {
+  const dir = await folderWith({})
+  const before = new Store(dir)
+  const [cut, linked, whole] = [1, 2, 3].map(() => before.createChat(DEFAULT_MODEL).id)
+  before.close()
+  const fileOf = (id: string) => join(dir, 'chats', `${id}.json`)
+  rmSync(fileOf(linked))
+  symlinkSync(join(dir, 'nowhere'), fileOf(linked))
+  const store = new Store(dir)
+  truncateSync(fileOf(cut), 20)
+  expect(store.getChat(cut)).toBeUndefined()
+  expect(store.listChats().map(({ id }) => id)).toEqual([whole])
+
+  rmSync(join(dir, 'index.json'))
+  mkdirSync(join(dir, 'index.json'))
+  expect(new Store(dir).listChats().map(({ id }) => id)).toEqual([whole])
 })
 
 test('what a killed program left half written is cleared away, and nothing else', async () => {

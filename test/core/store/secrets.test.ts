@@ -64,6 +64,18 @@ test('without secure storage nothing saved is lost, and the link token stays off
   expect(new Store(dir, keyring('a')).getSecret('openrouterKey')).toBe('openrouterKey')
 })
 
+test('a key of our own that is made behind a locked keyring gives way to the old one', () => {
+  const dir = dataFolder()
+  const keyOf = (crypt?: Crypt) => new Store(dir, crypt).ownSecret('mediaApiToken', () => crypto.randomUUID())
+  const paired = keyOf(keyring('a'))
+  const standIn = keyOf()
+  expect(standIn).not.toBe(paired)
+  expect(keyOf()).toBe(standIn)
+  expect(keyOf(keyring('a'))).toBe(paired)
+  // With a new keyring the old one is lost, and the stand-in stays.
+  expect(keyOf(keyring('b'))).toBe(standIn)
+})
+
 test('what the secure storage cannot decrypt is given up on Windows only', () => {
   const entry = { enc: keyring('old').encrypt('lost') }
   for (const [crypt, onWindows, kept] of [

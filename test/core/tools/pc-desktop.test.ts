@@ -20,7 +20,7 @@ test('addresses and paths open with the programs of this PC', async () => {
   for (const target of targets) expect(await open(target)).toBe(`Opened ${target}`)
   expect(bench.bridge.opened).toEqual([
     ...targets.slice(0, 3),
-    IS_WIN ? 'C:\\Users' : join(process.cwd(), 'C:\\Users'),
+    IS_WIN ? 'C:\\Users' : join(homedir(), 'C:\\Users'),
     join(homedir(), 'Downloads'),
   ])
 

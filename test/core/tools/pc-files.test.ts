@@ -49,18 +49,29 @@ test('a file is read by lines', async () => {
   expect(await use('read_file', { path: ended })).toBe(
     `${ended} (lines 1-3 of 3)\n    1  a\n    2  b\n    3  `,
   )
+  // As Windows programs write it.
+  const wide = put('read/wide.txt', Buffer.from('\uFEFFGröße', 'utf16le'))
+  expect(await use('read_file', { path: wide })).toBe(`${wide} (lines 1-1 of 1)\n    1  Größe`)
 })
 
 test('documents are read as text, pictures are seen', async () => {
   const pdf = put('documents/two.pdf', pdfFile(['First page', 'Second page']))
   expect(await use('read_file', { path: pdf })).toBe(`PDF ${pdf}:\n\nFirst page\n\nSecond page`)
+  const scanned = put('documents/scanned.pdf', pdfFile(['']))
+  expect(await use('read_file', { path: scanned })).toContain('probably scanned')
   const word = put('documents/letter.docx', wordFile(['Dear Ann', 'Yours, Ben']))
   expect(await use('read_file', { path: word })).toBe(`DOCX ${word}:\n\nDear Ann\nYours, Ben`)
 
-  const picture = put('documents/dot.png', 'not quite a picture')
-  expect(await use('read_file', { path: picture })).toBe(`Image ${picture} (19 bytes)`)
-  const sent = JSON.stringify(bench.model.calls.at(-1)!.body.messages)
-  expect(sent).toContain(`data:image/png;base64,${Buffer.from('not quite a picture').toString('base64')}`)
+  const sent = () => JSON.stringify(bench.model.calls.at(-1)!.body.messages)
+  const jpeg = Buffer.from([0xff, 0xd8, 0xff, 0xe0])
+  const picture = put('documents/dot.png', jpeg)
+  expect(await use('read_file', { path: picture })).toBe(`Image ${picture} (4 bytes)`)
+  expect(sent()).toContain(`data:image/jpeg;base64,${jpeg.toString('base64')}`)
+
+  // A service would refuse the whole request.
+  const broken = put('documents/broken.png', 'no picture at all')
+  expect(await use('read_file', { path: broken })).toContain('The picture is damaged')
+  expect(sent()).not.toContain('data:image')
 })
 
 test('what cannot be read is refused with the next step', async () => {
@@ -71,6 +82,10 @@ test('what cannot be read is refused with the next step', async () => {
       `ENOENT: no such file or directory, stat '${join(folder, 'no/such.txt')}'. ${folder} exists; list_directory shows what is in it.`,
     ],
     [putLarge('large/photo.png', 16 * 1024 ** 2), 'Image is larger than 15 MB.'],
+    [
+      putLarge('large/sheet.xlsx', 5000),
+      `${join(folder, 'large/sheet.xlsx')} holds no text. Of other files only pictures, PDF and DOCX are read; use run_powershell.`,
+    ],
     [
       putLarge('large/log.txt', 51 * 1024 ** 2),
       `File is larger than 50 MB; read it in pieces with run_powershell (${IS_WIN ? 'Get-Content -TotalCount / -Tail' : 'head, tail or sed -n'}).`,
@@ -143,6 +158,9 @@ test('a search goes by name, by content or by both', async () => {
   expect(await search({ name: '[a].txt' })).toEqual(['1 match(es), 4 files scanned:', literal])
   expect(await search({ name: 'man?.txt' })).toEqual(['1 match(es), 4 files scanned:', many])
   expect(await search({ name: 'ma?.txt' })).toEqual(['No matches (4 files scanned).'])
+  // As small models fill in what they could leave out.
+  expect(await search({ name: '**/man*', max_results: 0 })).toEqual(['1 match(es), 4 files scanned:', many])
+  expect(await search({ name: 'a/*.txt' })).toEqual([expect.stringContaining('give the folder as root')])
   expect(await search({ name: '*.txt', content: 'NEEDLE \\d|^needle$' })).toEqual(
     [
       '2 match(es), 4 files scanned:',

@@ -227,6 +227,15 @@ test('what lies at an address comes as text, as a picture, or from memory', asyn
     `# Gone\nURL: ${site.origin}/gone (HTTP 404)\n\nThis page`,
   )
 
+  serve('/app.zip', 'application/zip', Buffer.from('PK\0\0'))
+  expect((await run('web_fetch', at('app.zip'))).text).toContain('(4 bytes that are no text.')
+
+  // Whoever comes back later gets the page.
+  serve('/busy', 'text/plain', 'Busy', {}, 503)
+  expect((await run('web_fetch', at('busy'))).text).toContain('Busy')
+  serve('/busy', 'text/plain', 'Welcome')
+  expect((await run('web_fetch', at('busy'))).text).toContain('Welcome')
+
   const line = `Image at ${site.origin}/dot.png (image/png; q=1, 3 bytes).`
   const first = await run('web_fetch', at('dot.png'))
   expect(first).toMatchObject({ text: line, images: [{ mime: 'image/png', data: 'ZG90' }] })
@@ -255,6 +264,8 @@ test('a raw request shows status, headers and body; all but GET ask first', asyn
   }
   const { text } = await run('http_request', order)
   expect(text).toMatch(/^HTTP 422 Bad order\nconnection: .*\nx-a: 1\nx-b: 2\n\nmine 1$/s)
+  const asText = await run('http_request', { ...order, headers: JSON.stringify(order.headers) })
+  expect(asText.text).toMatch(/mine 1$/)
   expect((await run('http_request', { method: 'head', url: order.url })).text).toMatch(
     /^HTTP 200 OK\n.*\n\n$/s,
   )

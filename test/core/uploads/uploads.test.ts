@@ -75,11 +75,14 @@ test('a Word file reaches the model with its last paragraph', async () => {
 })
 
 test('each model gets what it can take', async () => {
-  const image = await saveUpload(store, 'a.png', undefined, Buffer.from('png'))
+  const image = await saveUpload(store, 'a.png', undefined, Buffer.from('GIF8'))
+  const broken = await saveUpload(store, 'broken.png', undefined, Buffer.from('png'))
   const pdf = await saveUpload(store, 'a.pdf', undefined, pdfFile(Array(600).fill('x'.repeat(80))))
   expect(await attachmentParts(store, image, ROUTER)).toEqual([
-    { type: 'image_url', image_url: { url: 'data:image/png;base64,cG5n' } },
+    { type: 'image_url', image_url: { url: 'data:image/gif;base64,R0lGOA==' } },
   ])
+  // A service would refuse it, and the chat with it.
+  expect(await read(broken, ROUTER)).toEqual([expect.stringContaining('The picture is damaged')])
   expect(await read(image)).toEqual([expect.stringContaining('this model cannot see images')])
   expect(await read(pdf, ROUTER)).toEqual(['file'])
   const [text] = await read(pdf)

@@ -175,6 +175,12 @@ describe('a range of days', () => {
     expect(ttft).toMatchObject({ avgMs: 0, p95Ms: 100, maxMs: null })
   })
 
+  it('passes over a day from when the clock ran ahead, and goes on counting', () => {
+    record(tokens(1), { date: '2027-01-01' })
+    record(tokens(2))
+    expect(ledger.snapshotRange(7)).toMatchObject({ end: '2026-03-29', totals: { prompt: 2 } })
+  })
+
   it('keeps 90 dates, counted from the newest', () => {
     for (const date of ['2025-12-29', '2025-12-30', '2026-03-29']) record(tokens(1), { date })
     expect(Object.keys(ledger.snapshot().days!.__host__)).toEqual(['2025-12-30', '2026-03-29'])
@@ -220,6 +226,17 @@ describe('the ledger', () => {
     start()
     expect(ledger.snapshot().total.requests).toBe(6)
     log.mockRestore()
+  })
+
+  it('goes on with a file that lacks a figure', () => {
+    const bucket = { requests: 1, prompt: 5, completion: 5, cost: 0 }
+    const models = { 'openrouter:m': { ...MODEL, ...bucket } }
+    writeFileSync(join(dir, 'usage.json'), JSON.stringify({ total: bucket, models }))
+    start()
+    record(tokens(1, { reasoning: 3 }))
+    ledger.flushNow()
+    start()
+    expect(ledger.snapshot().total).toMatchObject({ requests: 2, prompt: 6, reasoning: 3 })
   })
 
   it('starts anew after a reset', () => {

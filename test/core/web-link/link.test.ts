@@ -68,6 +68,19 @@ test('without a keyring the token is written nowhere, and the link ends with the
   await becomes(pc, { state: 'expired', message: EXPIRED })
 })
 
+test('a link outlives a start behind a locked keyring', async () => {
+  const { pc, front } = await pcAndFrontEnd()
+  await front.link(pc, ANN)
+  await becomes(pc, { linked: true })
+  const { crypt } = pc.bridge
+  pc.bridge.crypt = null
+  await pc.restart()
+  await becomes(pc, { state: 'waiting', message: expect.stringContaining('Unlock it') })
+  pc.bridge.crypt = crypt
+  await pc.restart()
+  await becomes(pc, { linked: true })
+})
+
 test('a linking that goes wrong says why, and links nothing', async () => {
   const { pc, front } = await pcAndFrontEnd()
   const begin = async () => {

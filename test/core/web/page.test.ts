@@ -49,3 +49,12 @@ test.each([
     text,
   })
 })
+
+test.each([
+  '<html><title>T</title><body><p>Read me</p></body></html>',
+  '<html><head><title>T</title><body><p>Read me</p></body></html>',
+  '<!doctype html><html lang=en><head><title>T</title></head><p>Read me</p></html>',
+  '<link rel="icon" href="i"><html><head><title>T</title></head><body><p>Read me</p></body></html>',
+])('a page is read whichever of its outer tags it has: %s', async (html) => {
+  expect(await read(html)).toEqual({ title: 'T', text: 'Read me' })
+})

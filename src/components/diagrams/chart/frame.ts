@@ -17,6 +17,8 @@ const BOLD = 1.06
 export const BAR_TO_NUMBER = 6
 /** Of the width, for the names of such categories. */
 const NAMES_SHARE = 0.3
+/** Of the plot, for a number beside its bar; a longer one is shortened. */
+const NUMBERS_SHARE = 0.2
 
 export interface Frame {
   /** Of the whole picture. */
@@ -24,6 +26,8 @@ export interface Frame {
   /** The room of one category along its axis. */
   slot: number
   plot: { left: number; right: number; top: number; bottom: number }
+  /** Beside bars that run sideways. */
+  hasShortNumbers: boolean
   /** `aside` moves along the categories, in pixels. */
   at(category: string, value: number, aside?: number): Position
   markup: string
@@ -53,7 +57,7 @@ export function frameOf(chart: Chart, sheet: Sheet, theme: SvgTheme): Frame {
   ]
   const [upright, level] = isSideways ? axes.toReversed() : axes
   const layout = layOut(chart, values, [upright, level], sheet, theme)
-  const { plot, height } = layout
+  const { plot, height, hasShortNumbers } = layout
 
   /** Both from 0 to 1. */
   const place = (category: number, value: number): Position =>
@@ -67,6 +71,7 @@ export function frameOf(chart: Chart, sheet: Sheet, theme: SvgTheme): Frame {
   return {
     height,
     plot,
+    hasShortNumbers,
     slot: (isSideways ? plot.bottom - plot.top : plot.right - plot.left) / Math.max(1, categories.length),
     at(category, value, aside = 0) {
       const [x, y] = place(along.share(category), Math.max(0, values.share(value)))
@@ -105,14 +110,14 @@ function layOut(chart: Chart, values: Scale, [upright, level]: AxisWords[], shee
     fitLabels(level.labels, right - left, isSideways ? { ...chart, spacing: 'number' } : chart, theme)
   const namesRoom = beside.width + BESIDE_AXIS + (upright.title ? TITLE.room : MARGIN.edge)
   const names = Math.max(MARGIN.left, namesRoom)
-  const [losses, gains] = numbersOutside(chart, values, width - MARGIN.right - names, theme)
+  const { isShort, losses, gains } = numbersBeside(chart, values, width - MARGIN.right - names, theme)
   const widest = { left: names + losses, right: width - MARGIN.right - gains }
   const [before, after] = labelsBetween(widest.left, widest.right).overhang
   const left = Math.max(widest.left, before + MARGIN.edge)
   const right = Math.min(widest.right, width - after - MARGIN.edge)
   const below = labelsBetween(left, right)
   const height = bottom + MARGIN.bottom + below.height - heightOfLines(1, LABEL_SIZE)
-  return { plot: { left, right, top, bottom }, height, beside, losses, below }
+  return { plot: { left, right, top, bottom }, height, beside, losses, below, hasShortNumbers: isShort }
 }
 
 const drawLabels = ({ plot, beside, losses, below }: Layout, isSideways: boolean, { muted }: SvgTheme) => [
@@ -151,27 +156,30 @@ function uprightNames(all: Label[], room: number, rowHeight: number, theme: SvgT
 /** Of the bold number at the end of a bar. */
 export const widthOfNumber = (written: string, theme: SvgTheme) => theme.measure(written, LABEL_SIZE) * BOLD
 
-/** How far the numbers at the ends of sideways bars stand out of a plot so long: those of losses, and the others. */
-function numbersOutside(
+/**
+ * The numbers at the ends of sideways bars: whether they must be short, and how far those of losses and the others
+ * stand out of a plot so long.
+ */
+function numbersBeside(
   { isSideways, mark, points, valueAxis }: Chart,
   { share }: Scale,
   length: number,
   theme: SvgTheme,
 ) {
-  if (!isSideways || mark !== 'bar') return [0, 0]
-  const write = numberWriter(
-    points.map(({ to }) => to),
-    valueAxis,
-  )
-  return [true, false].map((isLoss) => {
-    const outside = points
-      .filter(({ to }) => to < 0 === isLoss)
-      .map(
-        ({ to }) =>
-          2 * BAR_TO_NUMBER + widthOfNumber(write(to), theme) - (isLoss ? share(to) : 1 - share(to)) * length,
-      )
-    return Math.max(0, ...outside)
-  })
+  if (!isSideways || mark !== 'bar') return { isShort: false, losses: 0, gains: 0 }
+  const values = points.map(({ to }) => to)
+  const widths = (isShort: boolean) => {
+    const write = numberWriter(values, valueAxis, isShort)
+    return values.map((value) => widthOfNumber(write(value), theme))
+  }
+  const isShort = Math.max(...widths(false)) > length * NUMBERS_SHARE
+  const needed = widths(isShort).map((width) => width + 2 * BAR_TO_NUMBER)
+  const outside = (isLoss: boolean) =>
+    needed.map((width, index) => {
+      const inside = isLoss ? share(values[index]) : 1 - share(values[index])
+      return values[index] < 0 === isLoss ? width - inside * length : 0
+    })
+  return { isShort, losses: Math.max(0, ...outside(true)), gains: Math.max(0, ...outside(false)) }
 }
 
 const axisTitle = (title: string, position: Position, room: number, theme: SvgTheme) =>

@@ -21,7 +21,7 @@ export function drawMarks(chart: Chart, frame: Frame, theme: SvgTheme): string {
 const tooltipOf = ({ category, series, value }: Point) =>
   tooltip(`${category}${series && series !== category ? `, ${series}` : ''}: ${exact(value)}`)
 
-function drawBars(chart: Chart, { at, slot }: Frame, theme: SvgTheme): string[] {
+function drawBars(chart: Chart, { at, slot, hasShortNumbers }: Frame, theme: SvgTheme): string[] {
   const { points, isSideways, isStacked, categories } = chart
   const lanes = isStacked || points.length <= categories.length ? [] : chart.series
   const widest = isSideways ? BAR.widestSideways : BAR.widest
@@ -47,7 +47,7 @@ function drawBars(chart: Chart, { at, slot }: Frame, theme: SvgTheme): string[] 
   return [
     ...drawValues(
       chart,
-      lanes.length > 1 ? pitch : slot,
+      { room: lanes.length > 1 ? pitch : slot, hasShortNumbers },
       (point) => at(point.category, point.to, asideOf(point)),
       theme,
     ),
@@ -58,7 +58,7 @@ function drawBars(chart: Chart, { at, slot }: Frame, theme: SvgTheme): string[] 
 /** The numbers at the ends of the bars, if all have room; a pile has only that of its end. */
 function drawValues(
   chart: Chart,
-  room: number,
+  { room, hasShortNumbers }: { room: number; hasShortNumbers: boolean },
   endOf: (point: Point) => Position,
   theme: SvgTheme,
 ): string[] {
@@ -70,7 +70,7 @@ function drawValues(
   const values = ends.map(({ to }) => to)
   const areAllWhole = ends.length < points.length && new Set(values.map(exact)).size === 1
   const widthOf = (words: string) => (isSideways ? LABEL_SIZE : widthOfNumber(words, theme))
-  const write = [false, true]
+  const write = [hasShortNumbers, true]
     .map((isCramped) => numberWriter(values, valueAxis, isCramped))
     .find((write) => values.every((value) => widthOf(write(value)) < room))
   if (!write || areAllWhole) return []

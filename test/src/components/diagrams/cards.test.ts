@@ -31,7 +31,7 @@ test('what models write is drawn, and no word leaves its picture or lies on anot
   const page = await answered(bench, readFileSync(new URL('as-models-write.md', import.meta.url), 'utf8'))
   // Only what is near the window is drawn.
   await page.setViewport({ width: 1440, height: 16_000 })
-  await expect.poll(() => page.$$eval('.diagrams-picture', (all) => all.length)).toBe(24)
+  await expect.poll(() => page.$$eval('.diagrams-picture', (all) => all.length)).toBe(26)
   const faults = await page.$$eval('.diagrams-picture > svg', (pictures) =>
     pictures.flatMap((picture) => {
       const sheet = picture.getBoundingClientRect()

@@ -142,6 +142,11 @@ test('other kinds are listed, and say how much is missing', () => {
   expect([listed.length, listed[0], listed.at(-1)]).toEqual([25, 'classDiagram', '… and 6 more'])
 })
 
+test('a mind map keeps its tree', () => {
+  const drawing = diagram('mindmap', '  Trip', '    Before', '      Visa', '    After')
+  expect(all(drawing, 'rect[rx]').flatMap((box) => numbers(box, 'x'))).toEqual([20, 44, 68, 92, 68])
+})
+
 test.each([
   ['graph TD\n%% later', 'no nodes found in this diagram'],
   [`sequenceDiagram${'\nA->>B: x'.repeat(400)}`, 'the drawing would be too large'],

@@ -72,8 +72,14 @@ test('a photo is found, starred, tagged, deleted, brought back and attached', as
   await using bench = await start()
   const { file } = await madePhoto(bench.app, 'cat.png', 'A cat in a hat')
   await madePhoto(bench.app, 'dog.png', 'A dog')
+  for (const title of 'abcdefg') {
+    bench.app.gallery.add({ kind: 'prompt', title, body: { text: 'Write' } }, {})
+  }
   const page = await openWindow(bench)
   await press(page, 'Open Gallery')
+  // A long library leaves the photos in reach.
+  await page.waitForSelector('::-p-text(Show all)')
+  expect(await page.$$('.gallery-card')).toHaveLength(5)
   await page.locator(named('Search gallery')).fill('a hat')
   await gone(page, named('Open dog.png'))
   await press(page, 'Add favourite')

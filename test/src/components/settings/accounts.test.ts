@@ -117,7 +117,6 @@ test('signing in brings a key; a router out of reach says nothing against it', a
   await shown(page, '429: 429 Too fast')
 
   config.openrouterApi = 'http://127.0.0.1:9/v1'
-  bench.app.openrouter.keyInfo = null
   await press(page, 'Refresh status')
   await shown(page, 'OpenRouter cannot be reached right now')
   expect(bench.app.store.getSecret('openrouterKey')).toBe(router.key)
@@ -144,6 +143,10 @@ test('the code host shows its one-time code until it is entered, and a refused t
     sendJson(res, 401, { message: 'Bad credentials' })
   })
   const page = await openWindow(bench)
+  await press(page, 'Connect an account')
+  await press(page, 'Connect GitHub')
+  await shown(page, 'AB12-CD34')
+  await page.reload()
   await press(page, 'Connect an account')
   await press(page, 'Connect GitHub')
   await shown(page, 'AB12-CD34')

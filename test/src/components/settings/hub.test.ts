@@ -45,6 +45,10 @@ test('a model is fetched with progress, used, unloaded and deleted; what goes wr
   await shows(page, 'Now using qwen3:8b')
   await page.waitForSelector('[aria-label^="Chat model: qwen3:8b"]')
 
+  ollama.progress = [{ error: 'no space left' }]
+  await press(page, 'Download Qwen3 4B')
+  await shows(page, 'The download failed: no space left', HUB)
+
   ollama.progress = [{ error: 'file does not exist' }]
   await page.type(named('Custom model tag'), 'nosuch\n')
   await shows(page, 'Could not download nosuch: file does not exist')

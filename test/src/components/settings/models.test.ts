@@ -1,5 +1,6 @@
 import type { Page } from 'puppeteer-core'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { sendJson } from '../../../fakes/http-server.ts'
 import { startModelServer } from '../../../fakes/model-server.ts'
 import { type Bench, start } from '../../../start.ts'
 import { openWindow } from '../../window.ts'
@@ -70,6 +71,22 @@ test('numbers are stored as they are meant, and a cleared field waits for what i
     () =>
       document.querySelector<HTMLInputElement>('[aria-label="Compaction threshold percent"]')!.value === '60',
   )
+})
+
+test('a server that wants a key gets a field for it', async () => {
+  const server = await startModelServer()
+  onTestFinished(() => server.close())
+  server.on('GET /models', ({ headers }, res) =>
+    headers.authorization ? { data: server.models } : sendJson(res, 401, {}),
+  )
+  const localServers = [{ id: 'own', name: 'Own', url: server.url, context: 8192 }]
+  await using bench = await start({ settings: { localServers } })
+  const page = await openSettings(bench)
+  await shown(page, 'It wants a key.')
+  await page.locator('::-p-aria([name="Key"][role="textbox"])').click()
+  await page.keyboard.type('s3cret')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.settings-local-server .dot[data-tone="ok"]')
 })
 
 test('a default model and a key are saved; the key never comes back', async () => {

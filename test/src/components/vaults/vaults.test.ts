@@ -1,5 +1,5 @@
 import type { Page } from 'puppeteer-core'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { sharedVault } from '../../../core/vaults/shared-vault.ts'
 import { start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
@@ -55,10 +55,17 @@ test('logins are added, ordered, changed and removed, and no password comes back
 })
 
 test('Brenvault is set up, filled and synced from its card, which tells what could not be copied', async () => {
+  // Its git holds this process, and the core in it, for longer than a browser keeps its connections.
+  const pc = (await sharedVault()).pc('desk')
   await using bench = await start()
+  pc.host(bench)
   const page = await openWindow(bench)
-  ;(await sharedVault()).pc('desk').host(bench)
+  vi.spyOn(bench.app.brenvault!, 'status').mockImplementationOnce(() => {
+    throw new Error('EACCES: permission denied')
+  })
   await press(page, 'Settings')
+  await see(page, 'EACCES: permission denied')
+  await pressText(page, 'Try again')
   await see(page, 'Not set up on this PC')
   await pressText(page, 'Set up Brenvault on this PC')
   await see(page, 'Back up the private key at ~/.brenvault/age-key.txt')

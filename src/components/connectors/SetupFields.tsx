@@ -1,0 +1,110 @@
+import { type FormEvent, useId, useState } from 'react'
+import type { McpServerConfig } from '../../../common/connectors.ts'
+import { useWork } from '../settings/work.ts'
+import { ActionButton } from '../widgets/buttons.tsx'
+import { inputClass } from '../widgets/fields.tsx'
+import { toastFailure } from '../widgets/toast-failure.ts'
+import { changeConnectors, connectConnector } from './actions.ts'
+import { joinConnectorArgs, splitConnectorArgs } from './new-connector.ts'
+
+interface SetupFieldsProps {
+  entry: McpServerConfig
+  /** It is not connected, and has no sign-in page. */
+  lacksSignIn: boolean
+}
+
+/** What a connector needs from the person: keys, and the arguments of its program. */
+export function SetupFields({ entry, lacksSignIn }: SetupFieldsProps) {
+  const { id, type, headers = {}, env = {}, args = [] } = entry
+  const isLocal = type === 'stdio'
+  const keys = Object.keys(isLocal ? env : headers)
+  if (!isLocal && !keys.length && lacksSignIn) keys.push('Authorization')
+
+  async function save(patch: (entry: McpServerConfig) => Partial<McpServerConfig>): Promise<boolean> {
+    const change = (one: McpServerConfig) => (one.id === id ? { ...one, ...patch(one) } : one)
+    const isSaved = await changeConnectors((list) => list.map(change))
+    // The field is free again while it connects.
+    if (isSaved) void toastFailure(connectConnector(id))
+    return isSaved
+  }
+
+  function saveKey(name: string, typed: string): Promise<boolean> {
+    const key = typed.trim()
+    if (isLocal) return save(({ env }) => ({ env: { ...env, [name]: key } }))
+    const value = name === 'Authorization' && !key.includes(' ') ? `Bearer ${key}` : key
+    return save(({ headers }) => ({ headers: { ...headers, [name]: value } }))
+  }
+
+  return (
+    <>
+      {keys.map((name) => (
+        <SetupField
+          key={name}
+          label="API key"
+          hint={`Sent as ${name}. It is saved encrypted, and not shown again.`}
+          type="password"
+          onSave={(typed) => saveKey(name, typed)}
+        />
+      ))}
+      {isLocal && (
+        <SetupField
+          label="Arguments"
+          hint="A saved password or key is not shown. It stays while its place is empty."
+          saved={joinConnectorArgs(args)}
+          onSave={(typed) => save(() => ({ args: splitConnectorArgs(typed) }))}
+        />
+      )}
+    </>
+  )
+}
+
+interface SetupFieldProps {
+  label: string
+  hint: string
+  type?: 'password'
+  /** As far as it can be shown. */
+  saved?: string
+  onSave(typed: string): Promise<boolean>
+}
+
+function SetupField({ label, hint, type, saved = '', onSave }: SetupFieldProps) {
+  const [typed, setTyped] = useState<string>()
+  const { busy, run } = useWork()
+  const id = useId()
+
+  async function save(): Promise<void> {
+    if (await onSave(typed!)) setTyped(undefined)
+  }
+
+  function submit(event: FormEvent): void {
+    event.preventDefault()
+    void run('save', save)
+  }
+
+  return (
+    <form className="field" onSubmit={submit}>
+      <label htmlFor={id}>{label}</label>
+      <div className="settings-secret-entry">
+        <input
+          id={id}
+          type={type}
+          dir="ltr"
+          className={inputClass}
+          autoComplete="off"
+          spellCheck={false}
+          aria-describedby={`${id}-hint`}
+          value={typed ?? saved}
+          onChange={({ target }) => setTyped(target.value)}
+        />
+        <ActionButton
+          type="submit"
+          aria-label={`Save ${label}`}
+          disabled={!!busy || (typed ?? saved) === saved}
+        >
+          Save
+        </ActionButton>
+      </div>
+      <small id={`${id}-hint`}>{hint}</small>
+    </form>
+  )
+}
