@@ -2,18 +2,6 @@ import { isRecord, recordOf } from '../records.ts'
 
 export type Spec = Record<string, unknown>
 
-/** Texts, which stay, and what models write although JSON has no such thing: remarks, and a comma after the last entry. */
-const SLIPS = /("(?:[^"\\]|\\.)*")|\/\/.*|,(?=\s*[\]}])/g
-
-/** Throws where it is no JSON all the same. */
-export function parseSpec(source: string): unknown {
-  try {
-    return JSON.parse(source)
-  } catch {
-    return JSON.parse(source.replace(SLIPS, '$1'))
-  }
-}
-
 export function markOf({ mark }: Spec): string | null {
   const type = isRecord(mark) ? mark.type : mark
   return typeof type === 'string' ? type : null

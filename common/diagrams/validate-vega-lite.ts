@@ -1,5 +1,5 @@
 import { isRecord, recordOf } from '../records.ts'
-import { markOf, parseSpec, type Spec, withoutLayers } from './chart-spec.ts'
+import { markOf, type Spec, withoutLayers } from './chart-spec.ts'
 
 const MAX_POINTS = 200
 const MAX_VEGA_CHARS = 100_000
@@ -28,7 +28,7 @@ export function validateVegaLite(input: unknown): ChartResult {
     if (input.length > MAX_VEGA_CHARS)
       errors.push(`chart spec is too large (${input.length} characters, max ${MAX_VEGA_CHARS})`)
     try {
-      written = parseSpec(input)
+      written = JSON.parse(input)
     } catch {
       return refuse('chart spec is not valid JSON')
     }

@@ -15,5 +15,3 @@ fences.vegalite = {
   fits,
   view: later(() => import('../components/diagrams/ChartBlock.tsx'), 'ChartBlock', CodeBlock),
 }
-// So the language is spelled elsewhere, and so many models write it.
-fences['vega-lite'] = fences.vegalite

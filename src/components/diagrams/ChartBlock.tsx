@@ -1,4 +1,4 @@
-import { parseSpec, type Spec, withoutLayers } from '../../../common/diagrams/chart-spec.ts'
+import { withoutLayers } from '../../../common/diagrams/chart-spec.ts'
 import { validateVegaLite } from '../../../common/diagrams/validate-vega-lite.ts'
 import { asText } from '../../../common/text.ts'
 import type { CodeBlockProps } from '../reply/CodeBlock.tsx'
@@ -11,7 +11,7 @@ const CHART: Kind = {
   noun: 'chart',
   title: 'Chart',
   validate: validateVegaLite,
-  draw: (source, theme, room) => renderChartSvg(parseSpec(source) as Spec, theme, room),
+  draw: (source, theme, room) => renderChartSvg(JSON.parse(source), theme, room),
 }
 
 export const ChartBlock = (code: CodeBlockProps) => (
@@ -19,7 +19,7 @@ export const ChartBlock = (code: CodeBlockProps) => (
 )
 
 function DataTable({ source }: { source: string }) {
-  const rows = recordsOf(withoutLayers(parseSpec(source) as Spec))
+  const rows = recordsOf(withoutLayers(JSON.parse(source)))
   const columns = Object.keys(rows[0] ?? {})
   return (
     <table className="data-table">

@@ -6,7 +6,10 @@ export const galleryKindLabels: Record<GalleryKind, string> = {
   persona: 'Persona',
   prompt: 'Prompt',
 }
-export const KINDS = Object.entries(galleryKindLabels).map(([value, label]) => ({ value, label: `${label}s` }))
+export const KINDS = Object.entries(galleryKindLabels).map(([value, label]) => ({
+  value,
+  label: `${label}s`,
+}))
 
 /** The editor's form. It holds the texts of every kind, so that a change of kind loses none. */
 export type GalleryDraft = ReturnType<typeof draftOf>

@@ -133,3 +133,23 @@ test('quick keys and ticks add up while the core is slow, and what fails is take
   await see(page, 'The disk is full')
   await expect.poll(() => cornerOf(page, card('Van'))).toEqual(from)
 })
+
+/** What breaks it is `:has()` in the condition of common elements, as in `.a:has(…) > *`, in whatever style sheet. */
+test('an element that comes onto the board does not make the engine look at the whole window again', async () => {
+  const { bench, page } = await openBoard(...Array.from({ length: 20 }, (_, n) => ({ title: `Card ${n}` })))
+  await using _ = bench
+  await page.waitForSelector(card('Card 19'))
+  await page.tracing.start({ categories: ['devtools.timeline', 'blink.user_timing'] })
+  await page.$eval(SURFACE, (surface) => {
+    void document.body.offsetHeight
+    performance.mark('insertion')
+    surface.querySelector('article')!.append(document.createElement('div'))
+    void document.body.offsetHeight
+    performance.mark('done')
+  })
+  const { traceEvents } = JSON.parse(new TextDecoder().decode(await page.tracing.stop()))
+  const names = traceEvents.map(({ name }: { name: string }) => name)
+  const during = traceEvents.slice(names.indexOf('insertion'), names.indexOf('done'))
+  const looked = during.map(({ args }: { args: { elementCount?: number } }) => args.elementCount ?? 0)
+  expect(Math.max(...looked)).toBeLessThan(50)
+})
