@@ -128,6 +128,8 @@ const SAME_STEP = 'If you retry: same prompt and files, only this step. It will 
 /** Without a `plain` of its own a rule shows the failure's words. */
 type Rule = Omit<Verdict, 'plain'> & { plain?: string; applies(facts: Facts): boolean }
 
+const OPEN_ACCOUNTS = { label: 'Open Accounts', action: 'open-accounts' } as const
+
 const UNAVAILABLE: Omit<Rule, 'applies'> = {
   kind: 'transient',
   headline: 'Temporarily unavailable',
@@ -226,7 +228,9 @@ const RULES: Rule[] = [
   {
     ...UNAVAILABLE,
     applies: ({ status, text }) => status === TOO_MANY_REQUESTS && says(text, USED_UP),
+    kind: 'permanent',
     headline: 'Rate limited',
+    deepLink: OPEN_ACCOUNTS,
   },
   {
     ...UNAVAILABLE,
@@ -267,7 +271,7 @@ export function judge(facts: Facts, said: string): Verdict {
     plain: said || 'This step did not finish.',
     safeToRetry,
     retryAction: { type: safeToRetry ? 'retry' : 'retry-tool', label: 'Retry this step' },
-    deepLink: { label: 'Open Accounts', action: 'open-accounts' },
+    deepLink: { ...OPEN_ACCOUNTS },
     retryText: `${SAME_STEP} finished steps.`,
   }
 }

@@ -61,7 +61,7 @@ import { CredentialVault } from './vaults/credential-vault.ts'
 import { addKeyImport } from './vaults/key-import.ts'
 import { resolveVaultSecret } from './vaults/references.ts'
 import { createVerifications, verifyAnswer } from './verification/verifications.ts'
-import { Workflows } from './workflows/workflows.ts'
+import { WorkflowManager } from './workflows/workflow-manager.ts'
 
 declare module '../common/app.ts' {
   interface App {
@@ -94,7 +94,7 @@ export function addManagers(app: App, extraTools?: ToolDefinition[]): void {
   app.verifications = createVerifications(app)
   app.verifyAnswer = (which) => verifyAnswer(app, which)
   app.compare = new CompareManager(app)
-  app.workflows = new Workflows(app)
+  app.workflows = new WorkflowManager(app)
   if (onHost) app.headlessJobs = new Map()
   app.openrouter = new OpenRouterAuth(app)
   app.github = new GitHubAuth(app)

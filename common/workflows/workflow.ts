@@ -34,7 +34,7 @@ export type NodeType = keyof typeof NODE_LABELS
 export const WORKFLOW_NODE_TYPES = Object.keys(NODE_LABELS) as NodeType[]
 export const isNodeType = (type: unknown): type is NodeType => WORKFLOW_NODE_TYPES.includes(type as NodeType)
 
-export const WORKFLOW_TOOL_GROUPS: string[] = AGENT_TOOL_CATEGORIES.filter((group) => group !== 'sheet')
+export const workflowToolGroups: string[] = AGENT_TOOL_CATEGORIES.filter((group) => group !== 'sheet')
 
 /** Of a workflow's name and of a node's label. */
 export const MAX_LABEL = 80

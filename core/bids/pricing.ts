@@ -23,13 +23,26 @@ export function enforcePricingGuard(text: string, notes: string): string {
 /** The rows that the model wrote beside its table; without those, the table's priced rows. */
 export function pricingToCsv(pricing: string, notes: string): string {
   const all = enforcePricingGuard(pricing, notes).split(/\r?\n/)
-  const beside = all.filter((line) => !/^\s*(\||```|$)/.test(line))
-  if (beside.some((line) => line.includes(','))) return `${lines(...beside.map(withoutFormulas))}\n`
-  const rows = all
-    .filter((line) => line.includes('$') || line.includes(MARKER))
+  const beside = rowsBeside(all)
+  const table = all
+    .filter(isPriced)
     .map((line) => splitAt('|', line))
     .filter((cells) => cells.length >= 2)
-  return tableToCsv([['item', 'amount', 'notes'], ...rows])
+  // "Here is the table, as you asked:" has a comma as well.
+  const isCsv = beside.some((line) => line.includes(',')) && (beside.some(isPriced) || !table.length)
+  return isCsv
+    ? `${lines(...beside.map(withoutFormulas))}\n`
+    : tableToCsv([['item', 'amount', 'notes'], ...table])
+}
+
+const isPriced = (line: string) => line.includes('$') || line.includes(MARKER)
+
+/** From the header that was asked for to the end of its fence, where there is one: models talk around it. */
+function rowsBeside(all: string[]): string[] {
+  const header = all.findIndex((line) => /^\s*"?item"?,/i.test(line))
+  const end = all.findIndex((line, index) => index > header && /^\s*(\||```)/.test(line))
+  const rows = header < 0 ? all : all.slice(header, end < 0 ? undefined : end)
+  return rows.filter((line) => !/^\s*(\||```|$)/.test(line))
 }
 
 /** The items' words come from a stranger's tender. Every harmless cell stays as the model wrote it. */

@@ -68,7 +68,7 @@ export function mergeRequest({ goal, cp }: BidRun): Request {
       `## Pricing\n\n${cp.pricing}`,
       `Compliance: ${cp.coverage}% of must-have requirements covered. Missing: ${idsOf('missing')}. Assumed: ${idsOf('assumed')}.`,
       `List the missing and assumed items plainly at the end, under "## Missing or assumed":\n${uncoveredList(compliance)}`,
-      'Keep the requirement IDs and every [CONFIRM]. Give the pricing as its table, without the CSV rows. Add no price that is not in the pricing section.',
+      'Keep the requirement IDs and every [CONFIRM]. Give the pricing as its table, without the CSV rows. Add no price that is not in the pricing section. Reply with the proposal alone.',
     ),
   }
 }

@@ -36,6 +36,8 @@ export interface SendOptions extends TurnOptions {
   model?: ModelRef | null
   /** The sender's own id: a message that is already there is returned, and nothing else happens. */
   clientId?: string
+  /** Absent when a person sends it. */
+  source?: 'schedule'
 }
 
 /** Turns what a person sends into streamed answers, one at a time in each chat. */

@@ -53,7 +53,8 @@ export function edit(
   const chat = idleChat(manager, chatId)
   const at = chat.messages.findIndex((message) => message.id === msgId && message.role === 'user')
   const message = messageAt(chat, at)
-  if (message.role === 'user') message.text = String(text ?? '')
+  // Now it is the person's, also when a schedule had sent it.
+  if (message.role === 'user') Object.assign(message, { text: String(text ?? ''), source: undefined })
   restartFrom(manager, chat, at + 1, { reasoningEffort, toolsOn, verify })
 }
 

@@ -15,7 +15,7 @@ const TITLE_LENGTH = 60
 /** Stores a message and has it answered; while an answer runs, it waits. */
 export function send(manager: ChatManager, chatId: string, options: SendOptions): UserMessage {
   const { app } = manager
-  const { attachmentIds = [], clientId, model, reasoningEffort, toolsOn, verify } = options
+  const { attachmentIds = [], clientId, source, model, reasoningEffort, toolsOn, verify } = options
   const text = String(options.text ?? '')
   const chat = manager.chatOf(chatId)
   const sent = clientId && chat.messages.find((message) => message.clientId === clientId)
@@ -39,6 +39,7 @@ export function send(manager: ChatManager, chatId: string, options: SendOptions)
     }),
     createdAt: Date.now(),
     ...(clientId && { clientId }),
+    ...(source === 'schedule' && { source }),
     ...(busy && { queued: true, queueOpts: turn }),
   }
   if (chat.title === NEW_CHAT)

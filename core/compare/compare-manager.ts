@@ -82,21 +82,21 @@ export class CompareManager {
     return publicRun(run)
   }
 
-  async #find(id: string, owner?: string) {
+  async getRaw(id: string, owner?: string) {
     return visible(await this.runs.find(id), owner)
   }
 
-  get = async (id: string, owner?: string): Promise<CompareRun> => publicRun(await this.#find(id, owner))
+  get = async (id: string, owner?: string): Promise<CompareRun> => publicRun(await this.getRaw(id, owner))
 
   async stop(id: string, index: unknown, owner?: string): Promise<CompareRun> {
-    const run = await this.#find(id, owner)
+    const run = await this.getRaw(id, owner)
     stopColumn(this.runs, run, columnNumber(run, index, 'index must be a model column number.'))
     return publicRun(run)
   }
 
   /** Without a winner it is a tie. Either shows the names, and takes the place of an earlier vote. */
   async vote(id: string, winner: unknown, owner?: string): Promise<CompareRun> {
-    const run = await this.#find(id, owner)
+    const run = await this.getRaw(id, owner)
     const refusal = 'winnerIndex must be a model column or null for a tie.'
     const winnerIndex = winner == null ? null : columnNumber(run, winner, refusal)
     Object.assign(run, { winnerIndex, voted: true, blindRevealed: true })
@@ -106,7 +106,7 @@ export class CompareManager {
 
   /** Posts the winning answer into the run's chat, every time that it is called. */
   async use(id: string, owner?: string) {
-    const { chatId, winnerIndex, models } = await this.#find(id, owner)
+    const { chatId, winnerIndex, models } = await this.getRaw(id, owner)
     if (winnerIndex == null) throw new Error('Pick a winner first.')
     const { text, model } = models[winnerIndex]
     if (!text) throw new Error('The winner has no answer to post.')

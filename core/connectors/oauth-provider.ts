@@ -57,8 +57,9 @@ export class OAuthProvider implements OAuthClientProvider {
     return (client?._redirect ?? this.redirectUrl) === this.redirectUrl ? client : undefined
   }
 
+  /** Every try to connect may register anew, and the old tokens need the old registration. */
   saveClientInformation(client: StoredOAuthClientInformation): void {
-    this.write('client', { ...client, _redirect: this.redirectUrl })
+    this.write('client', { ...client, _redirect: this.redirectUrl }, { standsIn: true })
   }
 
   /** No token goes to another host than it was made for, even if the address was changed in the file. */
@@ -70,6 +71,7 @@ export class OAuthProvider implements OAuthClientProvider {
 
   saveTokens(tokens: StoredOAuthTokens): void {
     this.write('tokens', { ...tokens, _origin: originOf(this.connection.cfg) })
+    this.write('client', this.read('client'))
   }
 
   codeVerifier(): string {
@@ -123,8 +125,8 @@ export class OAuthProvider implements OAuthClientProvider {
   }
 
   /** An answer may still come in after the connector was removed. */
-  private write(slot: ConnectorSlot, value: unknown): void {
-    if (!this.connection.isEnded) this.connection.app.store.setSecret(this.slot(slot), value)
+  private write(slot: ConnectorSlot, value: unknown, options?: { standsIn: boolean }): void {
+    if (!this.connection.isEnded) this.connection.app.store.setSecret(this.slot(slot), value, options)
   }
 }
 

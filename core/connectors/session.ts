@@ -108,7 +108,9 @@ export class Session {
     if (error instanceof RegistrationRejectedError || NO_REGISTRATION.test(text)) return new KeyNeeded()
     if (error instanceof UnauthorizedError || statusOf(error) === 401) return new SignInNeeded(text)
     if (isSessionGone(error)) return new SessionGone(text)
-    return isUnreached(error) ? new ConnectionLost(text) : new Error(text)
+    return isUnreached(error)
+      ? new ConnectionLost(`The server could not be reached (${text}).`)
+      : new Error(text)
   }
 
   async close(): Promise<void> {

@@ -2,7 +2,12 @@ import type { ChatMessage } from '../../common/chats/messages.ts'
 import { oncePerMinute } from '../../common/dates.ts'
 import { isDirectMedia } from '../../common/media/messages.ts'
 import type { ModelMessage } from '../../common/models/models.ts'
+import { lines } from '../../common/text.ts'
 import { NO_WORDS } from '../uploads/attachments.ts'
+
+/** Without it, "every 2 hours check the mail" has the model make one more schedule at each run. */
+const IS_DUE =
+  '[Sent by its own schedule, because its time has come. Do now what it asks, and do not schedule it again.]'
 
 /**
  * The messages before the last, which is the running answer. The time at which an answer began stands at
@@ -15,7 +20,8 @@ export function withTimes(messages: ChatMessage[]): ChatMessage[] {
     const next = shown[i + 1]
     if (message.role !== 'user' || next.role !== 'assistant') return message
     const text = message.text || (message.attachments.length ? NO_WORDS : '')
-    return { ...message, text: `${text}\n\n${localTime(next.createdAt)}` }
+    const notes = lines(message.source === 'schedule' && IS_DUE, localTime(next.createdAt))
+    return { ...message, text: `${text}\n\n${notes}` }
   })
 }
 

@@ -127,10 +127,13 @@ export const parseJsonLoose = (reply: string | null | undefined) => jsonBetween(
 /** What opens a text that stands in a fence as a whole, with the words ahead of it. */
 const WRAPPING = /^(?:(?:(?!#)[^`\n]*\n)*```(?:markdown|md)|```(?=\n#))[ \t]*\n/i
 
+/** "Here is the report:" above its title. */
+const INTRODUCTION = /^[^#\n]*:\s*\n(?=# )/
+
 /** A reply's Markdown, out of the fence that models like to put around a whole text and without their words around that. */
 export function markdownOf(reply: string): string {
   const text = reply.replace(WRAPPING, '')
-  if (text === reply) return reply
+  if (text === reply) return reply.replace(INTRODUCTION, '')
   // Code blocks may follow it, such as the JSON that was asked for behind a report.
   const fences = [...text.matchAll(/^```(.*)/gm)]
   while (fences.at(-2)?.[1].trim()) fences.length -= 2

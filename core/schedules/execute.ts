@@ -33,7 +33,7 @@ const STEPS: Record<ScheduleKind, Step> = {
 
   async chat({ app }, record) {
     const chat = ownChat(app, record) ?? newChat(app, record)
-    app.chats.send(chat.id, { text: record.prompt, toolsOn: record.toolsOn })
+    app.chats.send(chat.id, { text: record.prompt, toolsOn: record.toolsOn, source })
     return chat.id
   },
 

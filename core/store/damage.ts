@@ -1,5 +1,6 @@
 import { relative } from 'node:path'
 import type { App } from '../../common/app.ts'
+import { SETTINGS_SECRETS } from './secret-slots.ts'
 
 /** A data file that was set aside. */
 export interface Damage {
@@ -9,7 +10,10 @@ export interface Damage {
   repaired?: boolean
 }
 
-/** Tells the person of damaged files. Most are found at the start, before any window listens. */
+const KEYS_LOCKED =
+  'The keyring of this PC is locked, so saved keys and sign-ins cannot be read. Unlock it and start Brennic AI again, or enter them anew.'
+
+/** Tells the person what cannot be read. Most is found at the start, before any window listens. */
 export function announceDamage({ store, events }: App): void {
   const announce = ({ path, aside, repaired }: Damage) => {
     const [name, kept] = [path, aside].map((file) => relative(store.dir, file))
@@ -20,4 +24,6 @@ export function announceDamage({ store, events }: App): void {
   }
   store.tellDamage = announce
   for (const damage of store.untoldDamage.splice(0)) announce(damage)
+  const isKeyLocked = !store.crypt && SETTINGS_SECRETS.some((name) => store.unreadable.has(name))
+  if (isKeyLocked && !store.tenant) events.emitWhenHeard('toast', { kind: 'bad', text: KEYS_LOCKED })
 }

@@ -27,7 +27,8 @@ export function readJson<T>(file: string, fallback: T, { shape, onSetAside }: Re
     throw error
   }
   try {
-    const content = JSON.parse(text)
+    // Some editors of Windows put a byte-order mark before it.
+    const content = JSON.parse(text.replace(/^\uFEFF/, ''))
     if (!shape || hasShape(shape, content)) return content
   } catch {}
   const aside = setAside(file)

@@ -39,28 +39,19 @@ function decrypt(crypt: Crypt, text: unknown) {
   }
 }
 
-export function setSecret(store: Store, name: string, value: unknown) {
-  store.unreadable.delete(name)
+export function setSecret(store: Store, name: string, value: unknown, standsIn: boolean) {
+  if (!standsIn) store.unreadable.delete(name)
   const text = typeof value === 'string' ? value : value == null ? '' : JSON.stringify(value)
   if (text) store.secrets.set(name, text)
   else store.secrets.delete(name)
   saveSecrets(store)
 }
 
-export function ownSecret(store: Store, name: string, make: () => string): string {
-  const known = store.secrets.get(name)
-  if (known) return known
-  const made = make()
-  store.secrets.set(name, made)
-  saveSecrets(store)
-  return made
-}
-
 function saveSecrets(store: Store) {
   const entries = new Map(store.unreadable)
   for (const [name, value] of store.secrets) {
     if (store.crypt) entries.set(name, { enc: store.crypt.encrypt(value) })
-    // Beside a value that the keyring holds back stands only one of our own making, until that opens again.
+    // What stands in for a value that the keyring holds back lies beside it.
     else if (!ENCRYPTED_ONLY.includes(name)) entries.set(name, { ...entries.get(name), plain: value })
   }
   writeJsonAtomic(secretsFile(store), Object.fromEntries(entries), { mode: OWNER_ONLY })

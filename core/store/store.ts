@@ -30,7 +30,7 @@ import { addPrivateFile, fileMeta, filePath, type PrivateFile, saveFileMeta } fr
 import { loadIndex } from './index-file.ts'
 import { persistPrivateChat, saveWithContent } from './private-chats.ts'
 import { readResult, saveResult } from './results.ts'
-import { loadSecrets, ownSecret, secretsPresent, setSecret } from './secrets.ts'
+import { loadSecrets, secretsPresent, setSecret } from './secrets.ts'
 import { openSettings, saveSettings, takeKeysOutOfFile } from './settings.ts'
 
 declare module '../../common/app.ts' {
@@ -129,17 +129,18 @@ export class Store {
     }
   }
 
-  /** An empty value removes the slot; what is no text is kept as JSON. */
-  setSecret(name: string, value: unknown): void {
-    setSecret(this, name, value)
+  /**
+   * An empty value removes the slot; what is no text is kept as JSON. A value that the person has not chosen
+   * `standsIn`: while the keyring is locked it serves, and gives way to the old one once that can be read.
+   */
+  setSecret(name: string, value: unknown, { standsIn = false } = {}): void {
+    setSecret(this, name, value, standsIn)
   }
 
-  /**
-   * A key that the program makes for itself at its first use. Others know the old one, so one that is made
-   * while the keyring is locked only stands in for it.
-   */
+  /** A key that the program makes for itself at its first use. */
   ownSecret(name: string, make: () => string): string {
-    return ownSecret(this, name, make)
+    if (!this.getSecret(name)) this.setSecret(name, make(), { standsIn: true })
+    return this.getSecret(name)
   }
 
   /** Which slots are set, as the interface may know it. */

@@ -4,7 +4,7 @@ import { finalReconciler } from '../../common/agents/swarm.ts'
 import { DEFAULT_MODEL } from '../../common/models/default-model.ts'
 import { asText } from '../../common/text.ts'
 import { agentCount } from '../../common/workflows/counts.ts'
-import { WORKFLOW_TOOL_GROUPS } from '../../common/workflows/workflow.ts'
+import { workflowToolGroups } from '../../common/workflows/workflow.ts'
 import { finishSwarm, swarmSummary } from '../agents/swarm-job.ts'
 import { SWARM_WAIT_MS } from '../agents/wait.ts'
 import { isHostOnlyTool } from '../pc/tool-names.ts'
@@ -25,7 +25,7 @@ const textsIn = (value: unknown) => (Array.isArray(value) ? value.map(asText) : 
 function equipment({ app, node: { type, config } }: Step) {
   const named = type === 'web' ? [] : (textsIn(config.tools) ?? [])
   const groups = named.filter(
-    (group) => WORKFLOW_TOOL_GROUPS.includes(group) && !(app.tenant && HOST_ONLY_GROUPS.includes(group)),
+    (group) => workflowToolGroups.includes(group) && !(app.tenant && HOST_ONLY_GROUPS.includes(group)),
   )
   return {
     tools: groups.length ? groups : ['web'],

@@ -18,7 +18,7 @@ const texts = { ...general, ...chat, ...panels, ...settings }
 export type Language = 'en' | 'es' | 'fr' | 'de' | 'pt-BR' | 'ar'
 /** One word or sentence in every language. */
 export type Text = Record<Language, string>
-export type TextKey = keyof typeof texts
+type TextKey = keyof typeof texts
 /** Gives the words in the person's language. */
 export type UiText = (key: TextKey) => string
 

@@ -35,7 +35,7 @@ waysOfSending.add(300, toMediaPc)
 
 answerNotes.add(500, DirectNotes)
 answerActions.add(500, TryAgain)
-hiddenButtons.add(100, { fits: isDirectMedia, buttons: ['branch', 'edit', 'regenerate'] })
+hiddenButtons.add(100, { fits: isDirectMedia, buttons: ['branch', 'edit'] })
 // The chat's model would write something in the place of the photo.
 hiddenButtons.add(200, { fits: isMediaMessage, buttons: ['regenerate'] })
 

@@ -113,7 +113,8 @@ export const start: Slice<StartSlice> = (set, get) => {
       })
       if (isFirst) {
         get().saveSplit()
-        setInterval(() => get().refreshStatus(), STATUS_EVERY)
+        // Only the main page shows it, and the small windows wait hidden all day.
+        if (!isSidePage) setInterval(() => get().refreshStatus(), STATUS_EVERY)
         for (const change of ['online', 'offline']) globalThis.addEventListener?.(change, get().reportNetwork)
       } else rereadAll(set, get)
       for (const { load, reload } of starts) {

@@ -74,7 +74,12 @@ describe('a recovery card', () => {
     [
       'a free allowance that is used up, in the words that say what to do',
       { message: 'Rate limit exceeded: free-models-per-day. Add 10 credits to go on', status: 429 },
-      { headline: 'Rate limited', plain: expect.stringContaining('Add 10 credits') },
+      {
+        headline: 'Rate limited',
+        plain: expect.stringContaining('Add 10 credits'),
+        countdownMs: 0,
+        deepLink: { action: 'open-accounts' },
+      },
     ],
     ['a text that only mentions the status', 'HTTP 429', { headline: 'Temporarily unavailable' }],
     [

@@ -23,7 +23,7 @@ export function resolveElementActions(actions: Action[], fresh: Control[], seen:
     const ref = numberIn(action)
     if (ref === undefined) return action
     const element = elements[ref - 1]
-    const fault = staleness(seen.lastSnapshot[ref - 1], element)
+    const fault = validateFreshElement(seen.lastSnapshot[ref - 1], element)
     if (fault) throw new Error(`Element [${ref}] ${fault}. ${AGAIN}`)
 
     const { x, y, width, height } = element.bounds
@@ -38,7 +38,7 @@ export function resolveElementActions(actions: Action[], fresh: Control[], seen:
   })
 }
 
-function staleness(before: Control | undefined, now: Control | undefined): string | undefined {
+function validateFreshElement(before: Control | undefined, now: Control | undefined): string | undefined {
   if (!now) return 'is gone'
   if (!now.enabled) return 'is disabled'
   if (!before) return

@@ -1,9 +1,12 @@
+import { readFile, stat } from 'node:fs/promises'
+import type { App } from '../../../common/app.ts'
 import type { ToolDefinition } from '../../../common/tools.ts'
 import { appendContent, changeFile, replaceContent } from '../../pc/change-file.ts'
 import { existingFile } from '../../pc/existing-file.ts'
 import { resolvePath } from '../../pc/paths.ts'
 import { REPLACE_TEXT } from '../../pc/reader-tasks.ts'
 import { refuseClosedFile } from '../../store/closed-file.ts'
+import { HIDDEN, hideSecrets } from '../../system/hide-secrets.ts'
 import { readInWorker } from '../../system/reader.ts'
 import { beginning, isOn, textArgument } from '../arguments.ts'
 
@@ -39,10 +42,21 @@ export const writeFileTool: ToolDefinition = {
     await changeFile(path, async (target) => {
       signal.throwIfAborted()
       await refuseClosedFile(app, path)
+      if (!append && content.includes(HIDDEN)) await refuseLostKeys(app, target)
       await (append ? appendContent : replaceContent)(target, content)
     })
     return `${append ? 'Appended' : 'Wrote'} ${content.length} characters to ${path}`
   },
+}
+
+/** A model that read the file saw no key in it, and would write its stand-in over the real one. */
+async function refuseLostKeys(app: App, path: string): Promise<void> {
+  const info = await stat(path).catch(() => undefined)
+  const old = info?.isFile() ? await readFile(path, 'utf8') : ''
+  if (hideSecrets(app, old) === old) return
+  throw new Error(
+    `${path} holds a key that you see only as ${HIDDEN}, and this would write over it. Change the other lines with edit_file.`,
+  )
 }
 
 export const editFileTool: ToolDefinition = {

@@ -3,7 +3,7 @@ import type { ToolDefinition } from '../../../common/tools.ts'
 import { isFolder } from '../../pc/existing-file.ts'
 import { resolvePath } from '../../pc/paths.ts'
 import { runShell } from '../../pc/shell.ts'
-import { shellName } from '../../system/platform.ts'
+import { MAX_OUTPUT, shellName } from '../../system/platform.ts'
 import { textArgument, wholeArgument } from '../arguments.ts'
 
 const MIN_SECONDS = 5
@@ -15,6 +15,8 @@ const TOOL_TIME = 1_900_000
 const MAX_OUT = 100_000
 const MAX_ERR = 30_000
 const LABEL_LENGTH = 90
+/** A model would take the last lines that it gets for the outcome. */
+const NOT_THE_END = '(It printed more after this, which was not kept. Write it into a file to see the end.)'
 
 const USES = 'Use for anything the other tools do not cover: installing software'
 const DESCRIPTIONS: Record<string, string> = {
@@ -62,5 +64,11 @@ async function workingFolder(path: string): Promise<string> {
   throw new Error(`Nothing was run: ${folder} is no folder. Leave cwd out to run in the home folder.`)
 }
 
-const section = (name: string, text: string, max: number) =>
-  text.trim() ? [`--- ${name} ---`, truncate(text.trimEnd(), max)] : []
+function section(name: string, text: string, max: number): string[] {
+  if (!text.trim()) return []
+  return [
+    `--- ${name} ---`,
+    truncate(text.trimEnd(), max),
+    ...(text.length < MAX_OUTPUT ? [] : [NOT_THE_END]),
+  ]
+}

@@ -22,7 +22,7 @@ interface ForeignPage {
 }
 
 /** The title of a web page and what there is to read on it, as Markdown. */
-export default function page({ html, type, url }: ForeignPage) {
+export default function htmlToMarkdown({ html, type, url }: ForeignPage) {
   const whole = typeof html === 'string' ? html : decoderFor(html, type).decode(html)
   const document = parsePage(whole.slice(0, MAX_HTML))
   const title = oneLine(document.querySelector('title')?.textContent ?? '')

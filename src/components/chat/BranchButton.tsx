@@ -2,6 +2,7 @@ import { GitBranch } from 'lucide-react'
 import { useIsBusy } from '../../store/pane-hooks.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
+import { onFirstClick } from '../widgets/misclicks.ts'
 
 /** Goes on from here in a copy of the chat. */
 export function BranchButton({ chatId, msgId }: { chatId: string; msgId: string }) {
@@ -11,8 +12,7 @@ export function BranchButton({ chatId, msgId }: { chatId: string; msgId: string 
       icon={GitBranch}
       label="Branch from here"
       disabled={useIsBusy(chatId)}
-      // The branch opens with the same button under the pointer: a double click must not branch it again.
-      onClick={({ detail }) => detail < 2 && void forkChat(chatId, msgId)}
+      onClick={onFirstClick(() => forkChat(chatId, msgId))}
     />
   )
 }

@@ -35,6 +35,10 @@ export function ComparePanel() {
     <section className="compare" aria-label="Compared answers">
       <header>
         <h3>Compare answers</h3>
+        {/* Neither the box nor the chat shows it any more. */}
+        <small className="flex-1 truncate" dir="auto" title={run.prompt}>
+          {run.prompt}
+        </small>
         <small role="status">{standing(run, winner)}</small>
         <ActionButton size="sm" variant="ghost" aria-label="Close compare" onClick={close}>
           Close

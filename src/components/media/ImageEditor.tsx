@@ -21,8 +21,8 @@ const STRENGTHS = optionsOf({ subtle: 'Subtle', strong: 'Strong' })
 const { vertical, ...others } = mediaAspects
 const SHAPES = optionsOf({ ...others, vertical })
 
-/** The message box may cover what appears below the button. */
-const bringIntoView = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'center' })
+/** As a `ref`. At the lower edge the message box may cover it. */
+const bringToMiddle = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'center' })
 
 interface ImageEditorProps {
   sourceFileId: string
@@ -130,7 +130,7 @@ export function ImageEditor({ sourceFileId, chatId, onClose }: ImageEditorProps)
         </span>
       </div>
       {error && (
-        <div className="actions" ref={bringIntoView}>
+        <div className="actions" ref={bringToMiddle}>
           <ErrorLine text={error} />
           {error.includes('media PC') && (
             <ActionButton type="submit" size="sm">

@@ -6,6 +6,7 @@ import type { Work } from '../settings/work.ts'
 import { ActionButton, type ButtonVariant } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { Badge, type BadgeTone } from '../widgets/marks.tsx'
+import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { MemoryEditor } from './MemoryEditor.tsx'
 
@@ -34,14 +35,8 @@ export function MemoryCard({ entry, work: { busy, run }, isEdited, setEdited }: 
   const { changeMemory, openChat } = useAppStore.getState()
   const apply = (change: MemoryChange) =>
     run(`${change.action}-${id}`, () => changeMemory(id, change), SUCCESS[change.action])
-  // By the second click of a double click, another button or another memory lies under the pointer.
   const button = (word: string, variant: ButtonVariant, change: MemoryChange) => (
-    <ActionButton
-      size="sm"
-      variant={variant}
-      disabled={!!busy}
-      onClick={({ detail }) => detail < 2 && apply(change)}
-    >
+    <ActionButton size="sm" variant={variant} disabled={!!busy} onClick={onFirstClick(() => apply(change))}>
       {word}
     </ActionButton>
   )

@@ -66,10 +66,10 @@ export function PdfViewer({ file, chatId }: PdfViewerProps) {
     for (const page of marks.pages.slice(0, MAX_PICTURES)) {
       const image = new Image(SEEN_WIDTH)
       image.src = URL.createObjectURL((await pages.draw(page)).picture)
+      await image.decode().finally(() => URL.revokeObjectURL(image.src))
       sheets.push({ name: `${file.name} page ${page}.jpg`, image, strokes: marks.on(page) })
     }
     await askAbout(file, sheets, question, chatId)
-    for (const { image } of sheets) URL.revokeObjectURL(image.src)
     toast('Sent the PDF with your question', 'ok')
     close()
   }

@@ -5,7 +5,7 @@
 import { getDocumentProxy, registerImageDecoders } from 'unpdf'
 
 /** The file's whole address with the port that answers (the renderer listens at the worker's own), then page numbers. */
-export type ToPdfWorker = string | number
+type ToPdfWorker = string | number
 export type FromPdfWorker = { pageCount: number; picture: Blob } | { failure: string }
 
 /** Pixels of a page's longer side: sharp at the largest zoom. */

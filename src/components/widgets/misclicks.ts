@@ -4,6 +4,16 @@ import { type MouseEvent, useLayoutEffect, useRef } from 'react'
 const REACTION = 500
 
 /**
+ * An `onClick` that a double click sets off once. By its second click another button, or that of another row, may
+ * lie under the pointer.
+ */
+export const onFirstClick =
+  (act: () => unknown) =>
+  ({ detail }: MouseEvent): void => {
+    if (detail < 2) act()
+  }
+
+/**
  * For questions that come, go and move by themselves: `onClickCapture` around their buttons drops a click that
  * comes right after another question took the place of the one that was meant. `shown` names what stands there.
  */

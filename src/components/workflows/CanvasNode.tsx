@@ -5,7 +5,7 @@ import { type Point, shifted, takeArrow, useDrag } from '../widgets/moving.ts'
 import type { PanZoom } from '../widgets/pan-zoom.ts'
 import { changeNode } from './edits.ts'
 import { inputOf, NODE_SIZE } from './geometry.ts'
-import { STATUS_TONES, TypeAndStatus, useNodeStatus } from './status.tsx'
+import { TypeAndStatus, useNodeStatus, workflowStatusColors } from './status.tsx'
 import type { Joining } from './use-joining.ts'
 
 /** How far an arrow key moves a node; with Shift, by one. */
@@ -49,7 +49,7 @@ export function CanvasNode({ node, view, joining, isSelected, onSelect }: Canvas
     <div
       ref={box}
       className="workflows-node"
-      data-tone={STATUS_TONES[status]}
+      data-tone={workflowStatusColors[status]}
       style={{ translate: `${node.x}px ${node.y}px`, ...NODE_SIZE }}
       onFocus={({ target }) => target.matches(':focus-visible') && reveal()}
     >

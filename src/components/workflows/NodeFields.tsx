@@ -8,8 +8,8 @@ import {
   type Graph,
   type NodeType,
   referenceTo,
-  WORKFLOW_TOOL_GROUPS,
   type WorkflowNode,
+  workflowToolGroups,
 } from '../../../common/workflows/workflow.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -155,7 +155,7 @@ function Prompt({ graph, node }: NodeProps) {
 
 function ToolGroups({ node }: { node: WorkflowNode }) {
   const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
-  const offered = WORKFLOW_TOOL_GROUPS.filter((group) => !(isLimited && HOST_ONLY_GROUPS.includes(group)))
+  const offered = workflowToolGroups.filter((group) => !(isLimited && HOST_ONLY_GROUPS.includes(group)))
   const { tools } = node.config
   const listed = Array.isArray(tools) ? tools : undefined
   const isOn = (group: string) => (listed ?? ['web']).includes(group)

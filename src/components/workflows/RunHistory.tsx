@@ -8,7 +8,7 @@ import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { Badge, type BadgeTone, Spinner } from '../widgets/marks.tsx'
 import { ScrollingText } from '../widgets/ScrollingText.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
-import { STATUS_TONES } from './status.tsx'
+import { workflowStatusColors } from './status.tsx'
 
 const RUN_TONES: Record<WorkflowRun['status'], BadgeTone> = {
   running: 'accent',
@@ -70,7 +70,7 @@ function NodeLine({ run, node: { id, label } }: { run: WorkflowRun; node: Workfl
   const Sign = SIGNS[status]
   const retry = () => toastFailure(useAppStore.getState().retryWorkflowNode(run.id, id))
   return (
-    <li data-tone={STATUS_TONES[status]}>
+    <li data-tone={workflowStatusColors[status]}>
       <Sign />
       <span>
         <bdi>{label}</bdi>:{' '}

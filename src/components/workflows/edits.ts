@@ -13,7 +13,7 @@ import { freePlace } from './geometry.ts'
 const edit = (change: (draft: WorkflowDraft) => Partial<WorkflowDraft>) =>
   useAppStore.getState().editWorkflow(change)
 
-export const makeNode = (type: NodeType, x: number, y: number, config = {}): WorkflowNode => ({
+export const makeWorkflowNode = (type: NodeType, x: number, y: number, config = {}): WorkflowNode => ({
   id: uid('n_'),
   type,
   label: NODE_LABELS[type],
@@ -28,7 +28,7 @@ export const rename = (name: string) => edit(() => ({ name }))
 
 /** Gives its id. */
 export function addNode(type: NodeType): string {
-  const node = makeNode(type, 0, 0)
+  const node = makeWorkflowNode(type, 0, 0)
   edit(({ nodes }) => ({ nodes: [...nodes, { ...node, ...freePlace(nodes) }] }))
   return node.id
 }

@@ -2,7 +2,7 @@ import type { NodeStatus, WorkflowNode } from '../../../common/workflows/workflo
 import { useAppStore } from '../../store/store.ts'
 import type { BadgeTone } from '../widgets/marks.tsx'
 
-export const STATUS_TONES: Record<NodeStatus, BadgeTone> = {
+export const workflowStatusColors: Record<NodeStatus, BadgeTone> = {
   queued: 'muted',
   running: 'accent',
   done: 'ok',
@@ -20,7 +20,7 @@ export function TypeAndStatus({ node }: { node: WorkflowNode }) {
   return (
     <small>
       {node.type} ·{' '}
-      <em className="workflows-status" data-tone={STATUS_TONES[status]}>
+      <em className="workflows-status" data-tone={workflowStatusColors[status]}>
         {status}
       </em>
     </small>

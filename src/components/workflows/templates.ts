@@ -1,12 +1,15 @@
 /** What a new workflow begins with. Each use makes new ids. */
 import { type Graph, type NodeType, referenceTo } from '../../../common/workflows/workflow.ts'
-import { makeEdge, makeNode } from './edits.ts'
+import { makeEdge, makeWorkflowNode } from './edits.ts'
 
 const ROW = 60
 
-const start = (x: number, y: number) => ({ ...makeNode('trigger', x, y), label: 'Start' })
+const start = (x: number, y: number) => ({ ...makeWorkflowNode('trigger', x, y), label: 'Start' })
 
-export const blankGraph = (): Graph => ({ nodes: [start(40, 80), makeNode('output', 300, 80)], edges: [] })
+export const blankGraph = (): Graph => ({
+  nodes: [start(40, 80), makeWorkflowNode('output', 300, 80)],
+  edges: [],
+})
 
 /** Its prompt is `lead`, and then the result of the step before it. */
 type Step = [type: NodeType, x: number, lead: string, config?: object]
@@ -32,7 +35,7 @@ export function chainOf(steps: Step[]): Graph {
   const graph: Graph = { nodes: [start(20, 120)], edges: [] }
   for (const [type, x, lead, config] of steps) {
     const before = graph.nodes.at(-1)!.id
-    const node = makeNode(type, x, ROW, { prompt: lead + referenceTo(before), ...config })
+    const node = makeWorkflowNode(type, x, ROW, { prompt: lead + referenceTo(before), ...config })
     graph.nodes.push(node)
     graph.edges.push(makeEdge(before, node.id))
   }

@@ -5,7 +5,7 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, inputClass } from '../widgets/fields.tsx'
 import { Spinner } from '../widgets/marks.tsx'
 
-const OFFERED: PresetKey[] = [...TONES, 'grammar']
+const polishPresets: PresetKey[] = [...TONES, 'grammar']
 
 /** Grammar stands alone, and something is always chosen. */
 function toggled(chosen: PresetKey[], key: PresetKey): PresetKey[] {
@@ -32,7 +32,7 @@ export function PolishChoices() {
   return (
     <form className="writing-choices" onSubmit={submit}>
       <fieldset aria-label="Tone">
-        {OFFERED.map((key) => (
+        {polishPresets.map((key) => (
           <button
             key={key}
             type="button"

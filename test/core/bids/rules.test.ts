@@ -38,6 +38,9 @@ test('only whole ids are citations, and a tender cannot put a formula into the m
 test('rows beside the pricing table are the pricing file, but for formulas', () => {
   const pricing = '| Deck | $9 |\r\n\r\n```csv\nitem,amount\n"Deck","$9"\n```'
   expect(pricingToCsv(pricing, '')).toBe('item,amount\n"Deck","$9 [CONFIRM]"\n')
+  const wordy = `Here it is, as asked:\n${pricing}\nLet me know, please!`
+  expect(pricingToCsv(wordy, '$9')).toBe('item,amount\n"Deck","$9"\n')
+  expect(pricingToCsv('Here it is, as asked:\n| Deck | $9 |', '$9')).toBe('item,amount,notes\nDeck,$9\n')
   expect(pricingToCsv('"=LINK(""a"")","oak, -oiled",@b', '')).toBe(`"'=LINK(""a"")","oak, -oiled","'@b"\n`)
 })
 

@@ -66,7 +66,11 @@ async function refreshingServer(signInPage?: string) {
     response_types_supported: ['code'],
     scopes_supported: null,
   }))
-  server.on('POST /oauth/register', ({ body }) => ({ ...body, client_id: 'us', client_secret: null }))
+  server.on('POST /oauth/register', ({ body }) => ({
+    ...body,
+    client_id: crypto.randomUUID(),
+    client_secret: null,
+  }))
   server.on('POST /oauth/token', (_, res) => {
     if (service.refuses) return sendJson(res, 400, { error: 'invalid_grant' })
     server.token = `token-${++service.issued}`
@@ -99,6 +103,35 @@ test('tokens are refreshed without the person, who is asked only when that is re
   service.refuses = false
   await bench.post('/api/mcp/wiki/connect')
   expect(await visit(callbackOf(bench.bridge.opened[1], 'code=2'))).toMatch(/^200 /)
+})
+
+test('a sign-in outlives a start behind a locked keyring', async () => {
+  const { server } = await refreshingServer()
+  await using bench = await start()
+  const startWith = async (crypt: typeof bench.bridge.crypt) => {
+    bench.bridge.crypt = crypt
+    await bench.restart()
+  }
+  const client = () => bench.app.store.getSecretJson('mcp:wiki:client').client_id
+  const keyring = { encrypt: btoa, decrypt: atob }
+  await startWith(keyring)
+  const { authUrl } = await connect(bench, remoteConnector('wiki', server.url))
+  await visit(callbackOf(authUrl, 'code=1'))
+  const registered = client()
+
+  await startWith(null)
+  expect(await bench.app.mcp.connect('wiki', false)).toMatchObject({ status: 'needs_auth' })
+  expect(client()).not.toBe(registered)
+  await startWith(keyring)
+  expect(client()).toBe(registered)
+
+  // Who signs in again in the meantime keeps that.
+  await startWith(null)
+  await visit(callbackOf((await bench.post('/api/mcp/wiki/connect')).authUrl, 'code=2'))
+  const again = client()
+  await startWith(keyring)
+  expect(client()).toBe(again)
+  expect((await call(bench, 'wiki', 'read')).text).toBe('Read')
 })
 
 test("a refusal shows the service's words as text, and uses the link up", async () => {

@@ -158,5 +158,6 @@ test('a model finds files by a walk while there is no list, and then by the list
   release()
   await bench.event('fileindex.ready')
   expect(await find({ query: 'invocie2024', limit: 1 })).toMatch(/^\S+invoice2024\.pdf \(pdf, modified .+\)$/)
+  expect(await find({ query: '*.pdf', kind: 'PDF' })).toMatch(/^\S+invoice2024\.pdf \(pdf, modified .+\)$/)
   expect(await find({ query: 'zzzz' })).toBe('No files match "zzzz".')
 })

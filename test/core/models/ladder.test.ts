@@ -137,6 +137,7 @@ test.each([
     `# Report\n\`\`\`markdown\n*so*\n\`\`\``,
     `# Report\n\`\`\`markdown\n*so*\n\`\`\``,
   ],
+  ['below a word of the model', `Sure, here it is:\n\n# Report\nTo all:\n# End`, `# Report\nTo all:\n# End`],
   ['that begins with code', `${CODE}\nSo it runs.`, `${CODE}\nSo it runs.`],
 ])('a report %s', (_, reply, text) => {
   expect(markdownOf(reply)).toBe(text)

@@ -133,6 +133,8 @@ test('one bad action or a missing window sends nothing; calls that overlap take 
   await using bench = onThisScreen(await startWithHands())
   const key = (key: string) => ({ type: 'key', key })
   expect(await input(bench, [key('a'), key('Ctrl+Nope')])).toMatch(/^Not done: unknown key "Nope"\./)
+  const asText = JSON.stringify([key('Ctrl+Nope')])
+  expect(await call(bench, 'pc_input', { actions: asText })).toMatch(/^Not done: unknown key "Nope"\./)
   expect(await input(bench, [key('a')], 'Notepad')).toBe(
     "No window matched 'Notepad'. Visible windows: Order form",
   )

@@ -72,6 +72,18 @@ test.for<[string, unknown]>([
   await bench.get('/api/usage')
 })
 
+test('keys behind a locked keyring are told of, not only missing', async () => {
+  const dir = await folderWith({ 'secrets.json': { braveKey: { enc: 'locked' } } })
+  await using bench = await start({ dir })
+  expect((await bench.event('toast')).text).toContain('keyring of this PC is locked')
+})
+
+test('a file that was edited with a byte-order mark is no damage', async () => {
+  const store = new Store(await folderWith({ 'settings.json': '\uFEFF{"theme": "light"}' }))
+  expect(store.settings.theme).toBe('light')
+  expect(setAside(store.dir)).toEqual([])
+})
+
 test('a bad field costs only itself, and a missing one is no damage', async () => {
   const NOTE = { id: is.required(is.id), title: '', tags: [''], dueAt: maybe(0), by: { name: 'Nobody' } }
   const blank = { title: '', tags: [], by: { name: 'Nobody' } }

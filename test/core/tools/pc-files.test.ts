@@ -106,6 +106,16 @@ test('a file is written whole, with its folders, or continued', async () => {
   expect(readFileSync(path, 'utf8')).toBe('Größe\nmore')
 })
 
+test('a key that a model may not see outlives its rewriting of the file', async () => {
+  bench.app.store.setSecret('braveKey', 'brave-key-0123456789')
+  const text = 'BRAVE=brave-key-0123456789\nTEA=green\n'
+  const path = put('keys/.env', text)
+  expect(await use('read_file', { path })).toContain('BRAVE=[redacted]')
+  const content = 'BRAVE=[redacted]\nTEA=black\n'
+  expect(await use('write_file', { path, content })).toContain('Change the other lines with edit_file.')
+  expect(readFileSync(path, 'utf8')).toBe(text)
+})
+
 test('an edit changes the bytes that it names and no others', async () => {
   const latin = (text: string) => Buffer.from(text, 'latin1')
   const path = put('edit/old.txt', latin('Größe: 1\r\nMaß: 1\r\nÄrger\r\n'))

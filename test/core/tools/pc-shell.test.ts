@@ -40,6 +40,10 @@ describe.skipIf(IS_WIN)('a shell command', () => {
     const printed = `${start}${'a'.repeat(70_000)}\n\n…[200000 characters cut]…\n\n${'b'.repeat(30_000)}`
     expect(await run(command)).toBe(printed)
 
+    expect(await run('head -c 900000 /dev/zero | tr "\\0" a; echo END')).toMatch(
+      /a\n\(It printed more after this/,
+    )
+
     const local = { provider: 'local', id: 'fake/small-free', server: 'fake' } as const
     const short = await call(bench, 'run_powershell', { command }, local)
     const cut = `\n\n…[${printed.length - 12_000} characters cut]…\n\n`

@@ -1,3 +1,5 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { Chat } from '../../../common/chats/chats.ts'
 import { messageText } from '../../../common/chats/message-text.ts'
@@ -48,6 +50,16 @@ test('a private chat ends when another one has opened, and not before', async ()
   await Promise.all([savePrivateChat(), openChat(id)])
   expect((await bench.get(`/api/chats/${kept}`)).private).toBeFalsy()
   expect(page.state.chats).toHaveLength(2)
+})
+
+test('a chat whose file is gone leaves the list when it is opened', async () => {
+  await using bench = await start()
+  const { id } = await bench.post('/api/chats')
+  using page = await openPage(bench)
+  bench.app.store.chatCache.delete(id)
+  rmSync(join(bench.dir, 'chats', `${id}.json`))
+  await expect(page.state.openChat(id)).rejects.toThrow('That chat was deleted.')
+  expect(page.state.chats).toEqual([])
 })
 
 test('new chats take the focused pane; "New chat" leaves the panes until its first message', async () => {

@@ -1,4 +1,5 @@
 import { RefreshCw } from 'lucide-react'
+import type { AppStatus } from '../../../../common/state.ts'
 import { api } from '../../../api/client.ts'
 import { canOpen } from '../../../slots/openable.ts'
 import { accountCards } from '../../../slots/settings.ts'
@@ -9,7 +10,10 @@ import { Spinner } from '../../widgets/marks.tsx'
 import { useWork } from '../work.ts'
 
 /** What is known of an account is otherwise minutes old. */
-const askAnew = () => api('/api/status?refresh=1').then(useAppStore.getState().refreshStatus)
+async function askAnew(): Promise<void> {
+  const status = await api<AppStatus>('/api/status?refresh=1')
+  useAppStore.setState({ status, mcp: status.mcp })
+}
 
 /** The outside accounts that the assistant works with. No key's value is ever shown. */
 export function AccountsSettings() {

@@ -14,14 +14,14 @@ import { validateWorkflow } from './validate.ts'
 
 declare module '../../common/app.ts' {
   interface App {
-    workflows: Workflows
+    workflows: WorkflowManager
   }
 }
 
 const WORKFLOW = { id: ID, name: TEXT, ...GRAPH, version: 1, ...TIMES }
 
 /** The saved workflows and their runs. `user` is who asks: in an organisation everybody has only their own. */
-export class Workflows {
+export class WorkflowManager {
   app: App
   runs: WorkflowRuns
   #file: DataFile<Workflow[]>
