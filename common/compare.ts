@@ -36,6 +36,8 @@ export interface CompareColumn {
   endedAt: number | null
   /** Of a column that is still `running`: a restart has cut it off. */
   error: string | null
+  /** Its model has refused or failed, and is asked again in a while. */
+  isRetrying: boolean
   elapsedMs: number
 }
 

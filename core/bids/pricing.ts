@@ -39,7 +39,7 @@ const isPriced = (line: string) => line.includes('$') || line.includes(MARKER)
 
 /** From the header that was asked for to the end of its fence, where there is one: models talk around it. */
 function rowsBeside(all: string[]): string[] {
-  const header = all.findIndex((line) => /^\s*"?item"?,/i.test(line))
+  const header = all.findIndex((line) => /^\s*"?item"?,\S/i.test(line))
   const end = all.findIndex((line, index) => index > header && /^\s*(\||```)/.test(line))
   const rows = header < 0 ? all : all.slice(header, end < 0 ? undefined : end)
   return rows.filter((line) => !/^\s*(\||```|$)/.test(line))

@@ -22,8 +22,15 @@ export async function writeColumn(runs: Runs, run: Live<Compare>, index: number)
 
   function onText(text: string): void {
     if (!text || signal.aborted) return
+    stream.isRetrying = false
     column.text += text
     stream.timer ??= setTimeout(() => sendText(app, run, index), PART_MS)
+  }
+
+  function onRetry(): void {
+    if (stream.isRetrying) return
+    stream.isRetrying = true
+    app.events.emit('compare.status', publicRun(run))
   }
 
   try {
@@ -35,6 +42,7 @@ export async function writeColumn(runs: Runs, run: Live<Compare>, index: number)
       signal,
       meta: { chatId: run.chatId, kind: 'compare', owner: run.owner },
       callbacks: { onText },
+      onRetry,
     })
     column.usage = usage
     if (!column.text) onText(content)

@@ -28,6 +28,7 @@ export interface Calls {
 
 interface Stream {
   stopper: AbortController
+  isRetrying?: boolean
   /** How much of the column's text the windows have. */
   sent: number
   /** Runs while there is more. */
@@ -53,6 +54,7 @@ function publicColumn(run: Compare, column: Column, index: number): CompareColum
     modelId: model?.id ?? null,
     provider: model?.provider ?? null,
     error: status === 'running' && !run.calls ? INTERRUPTED : error,
+    isRetrying: !!run.calls?.streams[index].isRetrying,
     elapsedMs: (endedAt ?? Date.now()) - startedAt,
   }
 }

@@ -21,7 +21,7 @@ interface ColumnProps {
 
 /** One model's answer. While names are hidden, the core hands out none. */
 export function Column({ run, column, canVote, isBusy, onVote }: ColumnProps) {
-  const { index, label, status, text, error } = column
+  const { index, label, status, text, error, isRetrying } = column
   const { stopCompareColumn } = useAppStore.getState()
   const isWinner = index === run.winnerIndex
   const hasNamesake = run.models.some((other) => other.index !== index && other.label === label)
@@ -68,7 +68,9 @@ export function Column({ run, column, canVote, isBusy, onVote }: ColumnProps) {
           <MessageParts parts={parts} live={isStreaming} />
         </div>
       )}
-      {!text && isStreaming && <small>Waiting for an answer…</small>}
+      {!text && isStreaming && (
+        <small>{isRetrying ? 'The model is busy or failed. Trying again…' : 'Waiting for an answer…'}</small>
+      )}
       {canVote && (
         <footer className="actions">
           <ActionButton

@@ -41,7 +41,7 @@ export function SetupFields({ entry, lacksSignIn }: SetupFieldsProps) {
         <SetupField
           key={name}
           label="API key"
-          hint={`Sent as ${name}. It is saved encrypted, and not shown again.`}
+          hint={`${isLocal ? 'The program gets it' : 'Sent'} as ${name}. It is saved encrypted, and not shown again.`}
           type="password"
           onSave={(typed) => saveKey(name, typed)}
         />

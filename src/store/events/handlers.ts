@@ -1,5 +1,6 @@
 import type { EventName } from '../../../common/events.ts'
 import { attempt, type EventHandlers } from '../../api/events.ts'
+import { isSidePage } from '../../api/launch.ts'
 import { type GetState, type SetState, storeHandlers } from '../state.ts'
 // One file per subject; each calls `onEvents`.
 import './agents.ts'
@@ -7,8 +8,12 @@ import './chats.ts'
 import './messages.ts'
 import './services.ts'
 
+/** A swarm sends thousands of events a second, and the small windows, mostly hidden, show no agents. */
+const isHeard = (name: EventName) => !isSidePage || !/^(agent|swarm)\./.test(name)
+
 export function eventHandlers(set: SetState, get: GetState): EventHandlers {
-  const names = new Set(storeHandlers.flatMap((handlers) => Object.keys(handlers) as EventName[]))
+  const all = storeHandlers.flatMap((handlers) => Object.keys(handlers) as EventName[])
+  const names = new Set(all.filter(isHeard))
   const handle = (name: EventName, data: unknown) => {
     for (const handlers of storeHandlers) {
       const handler = handlers[name] as ((data: unknown, set: SetState, get: GetState) => void) | undefined

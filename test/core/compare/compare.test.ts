@@ -106,6 +106,15 @@ test('columns stream their whole text, and a stop ends only its own', async () =
   ])
 })
 
+test('a column tells that its model is asked again', async () => {
+  const bench = await start()
+  bench.app.models.retryDelay = () => 0
+  bench.model.answer = () => (bench.model.calls.length > 2 ? 'On Friday.' : { status: 503 })
+  const whole = compare(bench)
+  await bench.event('compare.status', ({ models }) => models[0].isRetrying)
+  expect((await whole).models[0]).toMatchObject({ text: 'On Friday.', isRetrying: false })
+})
+
 test('a column that a restart cut off says so, and waits to be stopped', async () => {
   const bench = await start()
   play(bench, { [CROUTON.id]: { text: 'Half', ends: 'stalled' }, [SMALL.id]: 'Whole.' })

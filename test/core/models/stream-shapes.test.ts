@@ -115,3 +115,12 @@ test('a whole answer in plain JSON counts, and a busy server is asked again', as
   const busy = JSON.stringify({ error: { code: 429, message: 'Slow down' } })
   expect(await ask(busy)).toEqual({ error: 'openrouter: Slow down', requests: 8 })
 })
+
+test('figures that a service writes as texts are counted as numbers', async () => {
+  const usage = { prompt_tokens: '12', completion_tokens: 5, cost: '0.25' }
+  expect(
+    await ask(words + frame({ choices: [{ delta: {}, finish_reason: 'stop' }], usage }) + DONE),
+  ).toMatchObject({
+    usage: { prompt: 12, completion: 5, cost: 0.25 },
+  })
+})

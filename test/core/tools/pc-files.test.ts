@@ -156,7 +156,7 @@ test('a folder is listed with sizes, as deep as asked', async () => {
 test('a search goes by name, by content or by both', async () => {
   const root = join(folder, 'search')
   const many = put('search/a/many.TXT', Array.from({ length: 9 }, (_, i) => `  Needle ${i}  `).join('\n'))
-  const literal = put('search/[a].txt', 'hay\nneedle')
+  const literal = put('search/[a].txt', Buffer.from('\uFEFFhay\nneedle', 'utf16le'))
   put('search/node_modules/x.txt', 'needle')
   put('search/binary.txt', 'needle\0')
   put('search/large.txt', `needle\n${'x'.repeat(6 * 1024 ** 2)}`)
