@@ -76,6 +76,19 @@ test('a long chat opens at its end, and a streamed word redraws one message', as
   await expect.poll(changedByOneWord).toEqual(['402'])
 })
 
+/** By the wheel, until all is at rest and what has come near is laid out. */
+async function scrollBy(page: Page, deltaY: number): Promise<void> {
+  const atRest = await page.evaluateHandle(() => {
+    const messages = document.querySelector('#messages')!
+    return { scrolled: new Promise((done) => messages.addEventListener('scrollend', done, { once: true })) }
+  })
+  await page.mouse.wheel({ deltaY })
+  await atRest.evaluate(async ({ scrolled }) => {
+    await scrolled
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+  })
+}
+
 test('the view follows an answer until the person scrolls up, and again from the end', async () => {
   await using bench = await start()
   const page = await openChat(bench, await longChat(bench, 20))
@@ -89,14 +102,9 @@ test('the view follows an answer until the person scrolls up, and again from the
     await until(async () => (await distance(page)) < 2)
   }
 
-  const atRest = await page.evaluateHandle(() => {
-    const messages = document.querySelector('#messages')!
-    return { scrolled: new Promise((done) => messages.addEventListener('scrollend', done, { once: true })) }
-  })
   await page.locator('#messages').hover()
-  await page.mouse.wheel({ deltaY: -300 })
+  await scrollBy(page, -300)
   await page.waitForSelector(named('Scroll to bottom'))
-  await atRest.evaluate(({ scrolled }) => scrolled.then(() => {}))
   const top = () => page.$eval('#messages', ({ scrollTop }) => scrollTop)
   const before = await top()
   parts.next()
@@ -130,8 +138,7 @@ test('while the person scrolls up, answers that turn out higher than expected mo
     })
     const topOf = () => seen.evaluate((text) => text.getBoundingClientRect().top)
     const before = await topOf()
-    await page.mouse.wheel({ deltaY: -200 })
-    await new Promise((resolve) => setTimeout(resolve, 200))
+    await scrollBy(page, -200)
     const jump = (await topOf()) - before - 200
     if (Math.abs(jump) > 2) jumps.push(jump)
   }
