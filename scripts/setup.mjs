@@ -58,7 +58,8 @@ export function ownNode() {
  */
 export function setUp({ tests = false, build = true } = {}) {
   if (!hasPackages()) alone(packages)
-  if (build) alone(builtInterface)
+  // An install that is complete also starts for people who may not write to it.
+  if (build && !isInterfaceBuilt()) alone(builtInterface)
   programs(tests)
 }
 
@@ -86,7 +87,12 @@ function take(lock) {
   try {
     writeFileSync(lock, String(process.pid), { flag: 'wx' })
     return true
-  } catch {
+  } catch (error) {
+    const { code = '' } = /** @type {NodeJS.ErrnoException} */ (error)
+    if (['EACCES', 'EROFS'].includes(code))
+      fail(
+        `You may not write to ${ROOT}. Make this folder yours, or copy it to your home folder, and start again.`,
+      )
     const owner = Number(read(lock))
     if (owner && !isAlive(owner)) rmSync(lock, { force: true })
     return false

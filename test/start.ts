@@ -136,10 +136,6 @@ export class Bench extends Client {
     await page.emulateTimezone(`Etc/GMT${signed(new Date().getUTCHours() - 12)}`)
     await page.evaluateOnNewDocument(() => {
       Object.defineProperty(Navigator.prototype, 'onLine', { get: () => true })
-      // Without a graphics card the blur behind a dialog makes every frame four times as costly.
-      const sharp = new CSSStyleSheet()
-      sharp.replaceSync('.dim { backdrop-filter: none }')
-      document.adoptedStyleSheets.push(sharp)
     })
     lookOften(page.mainFrame())
     this.#pages.push(page)

@@ -27,6 +27,8 @@ interface SendOptions {
 
 /** A sent message shows when its event arrives. */
 interface MessagesSlice {
+  /** The chat that a message is on its way to. */
+  sendingTo: string | null
   /** Sends to the open chat or to a new one; gives the chat's id. */
   send(text: string, attachmentIds?: string[], options?: SendOptions): Promise<string>
   sendToChat(
@@ -50,6 +52,8 @@ interface MessagesSlice {
 }
 
 export const messages: Slice<MessagesSlice> = (set, get) => ({
+  sendingTo: null,
+
   send: (text, attachmentIds = [], options = {}) =>
     get().sendToChat(options.chatId ?? get().chatId, text, attachmentIds, options),
 
@@ -64,7 +68,12 @@ export const messages: Slice<MessagesSlice> = (set, get) => ({
       attachmentIds,
       model: model ?? get().currentModel(id),
     }
-    await api(`/api/chats/${id}/send`, { method: 'POST', body })
+    set({ sendingTo: id })
+    try {
+      await api(`/api/chats/${id}/send`, { method: 'POST', body })
+    } finally {
+      set(({ sendingTo }) => ({ sendingTo: sendingTo === id ? null : sendingTo }))
+    }
     // Without events it would seem lost, and be sent again.
     if (get().connection !== 'open') void rereadChat(set, get, id)
     return id

@@ -60,6 +60,9 @@ test('without a key the practice model gets all tools, and shows what its greeti
     expect(JSON.stringify(await outcome(said)), asked).toContain(holds)
   }
 
+  const [, reading] = /`(read .+?)`/.exec(greeting)!
+  expect(await say(reading)).toContain('# Brennic AI')
+
   decision = 'deny'
   expect(await say('Write a document')).toContain('what came back')
 })

@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import type { ReceivedRequest } from './http-server.ts'
 import { type Answer, lastUserText, type ModelServer } from './model-server.ts'
 import { CHART, DIAGRAM, SHOWPIECES, swarmReport } from './showpieces.ts'
@@ -5,6 +6,8 @@ import { CHART, DIAGRAM, SHOWPIECES, swarmReport } from './showpieces.ts'
 const WORD_PAUSE_MS = 15
 /** In tokens. Tools may fill half of a window, and none is to be left out. */
 const WINDOW = 262_144
+/** A file that is there for certain, wherever the chat's own folder lies. */
+const README = resolve(import.meta.dirname, '../../README.md')
 
 const TOPICS: [RegExp, Answer][] = [
   [/\b(diagrams?|flow ?charts?)\b/i, DIAGRAM],
@@ -85,9 +88,14 @@ const GREETING: Answer = {
 - a *swarm* of agents, a *document*, an *artifact* (a small app) or a *schedule*,
 - a *chart*, a *diagram*, a *table*, some *code*, a *formula* or a *puzzle*,
 - a *long* answer, or one that is meant to *fail*,
-- something that needs a tool: \`read README.md\`, \`list this folder\`, \`run uname -a\` or \`search for tide tables\`.
+- something that needs a tool: \`list this folder\`, \`run uname -a\`, \`search for tide tables\` or \`read ${README}\`.
 
 Plain words will do, such as "Show me a swarm". I have one example of each.`,
+}
+
+/** For Inline, which shows the words as they are and may put them in the place of the selected text. */
+const PLAIN: Answer = {
+  text: 'I am a practice model and cannot work on this text. Pick a real model at the top of the window.',
 }
 
 /** What asks for which tool; the last group is its argument. */
@@ -126,6 +134,7 @@ function chooseReply(call: ReceivedRequest): Answer {
   // Background work asks without a system prompt, and most of it reads records.
   if (messages.length === 1 && /\bJSON\b/.test(text))
     return { text: JSON.stringify({ goal: 'Trying out the practice model' }) }
+  if (/without Markdown/.test(String(messages[0].content))) return PLAIN
   // What the agents are to do is no errand.
   for (const [pattern, name, argument] of /^spawn\b/i.test(text) ? [] : ERRANDS) {
     const match = pattern.exec(text)

@@ -5,6 +5,7 @@ import type { ChatMessage } from '../../../common/chats/messages.ts'
 import { ELEMENT_IDS } from '../../constants.ts'
 import { type BarProps, bars } from '../../slots/bars.ts'
 import { useIsFocusedPane, useShownChat } from '../../store/pane-hooks.ts'
+import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
 import { Entries } from '../widgets/Entries.tsx'
 import { focusMessageBox } from '../widgets/focus-message-box.ts'
@@ -33,6 +34,8 @@ const KEYS: Record<string, (index: number | undefined, count: number) => number>
 export function MessageList({ chatId, paneIndex }: BarProps) {
   const messages = useShownChat(chatId, (chat) => chat.messages) ?? NONE
   const isRead = useShownChat(chatId, () => true) ?? !chatId
+  // A new chat that waits for its first message is no longer an invitation to start one.
+  const isStarting = useAppStore((state) => !!chatId && state.sendingTo === chatId)
   const isFocusedPane = useIsFocusedPane(paneIndex)
   const count = messages.length
   const { view, content, isAway, toEnd, leaveEnd } = useFollowing(count > 0)
@@ -92,7 +95,7 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
               />
             )
           })}
-          {isRead && !count && (
+          {isRead && !count && !isStarting && (
             <div className="chat-home">
               <Entries of={bars.emptyChat} chatId={chatId} paneIndex={paneIndex} />
             </div>

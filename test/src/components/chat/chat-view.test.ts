@@ -331,6 +331,16 @@ test('an empty chat says when its model cannot answer, and offers one that can',
   await see(page, 'its account is not connected yet')
   await pressText(page, 'on this PC')
   await gone(page, '.chat-no-answer')
+
+  // The invitation leaves with the first message, however long that takes to arrive.
+  const arrives = Promise.withResolvers<void>()
+  await page.setRequestInterception(true)
+  page.on('request', async (request) => {
+    if (request.url().endsWith('/send')) await arrives.promise
+    await request.continue()
+  })
   await say(page, 'Hello')
+  await gone(page, '.chat-home')
+  arrives.resolve()
   await see(page, '· this PC')
 })
