@@ -40,7 +40,7 @@ test('a long chat opens at its end, and a streamed word redraws one message', as
   const chat = await longChat(bench, 400)
   const page = await openChat(bench, chat)
   await page.waitForSelector('article[aria-posinset="400"] strong')
-  expect(await distance(page)).toBeLessThan(80)
+  await until(async () => (await distance(page)) < 80)
   expect(await page.$$eval('article strong', (all) => all.length)).toBeLessThan(20)
 
   const words = dictate(Array.from({ length: 1000 }, (_, index) => `word${index} `))
