@@ -59,8 +59,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   private leaving = false
   /** Where the engine itself wants to take the page, as it does for a link in a PDF. */
   private destination?: string
-  /** A window that comes back from hiding gets the keyboard, but does not pass it on to its page. */
-  private wasHidden = false
+  /** A window back from hiding, or with a new page process, has the keyboard but does not pass it on to its page. */
+  private keepsKeyboard = false
 
   private constructor(options: WindowOptions, openPage: OpenPage) {
     super()
@@ -91,7 +91,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
 
   async hide(): Promise<void> {
     await this.page.frame.hide()
-    this.wasHidden = true
+    this.keepsKeyboard = true
   }
 
   setBadge(count: number): void {
@@ -145,11 +145,14 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   }
 
   private changed(): void {
-    if (this.wasHidden && this.state.focused) {
-      this.wasHidden = false
-      this.page.session.send('Page.bringToFront').catch(() => {})
-    }
+    this.passKeyboard()
     this.emit('changed')
+  }
+
+  private passKeyboard(): void {
+    if (!this.keepsKeyboard || !this.state.focused) return
+    this.keepsKeyboard = false
+    this.page.session.send('Page.bringToFront').catch(() => {})
   }
 
   /** The prompt brings its window forward as it comes and as it goes: only then can the window be put away. */
@@ -183,6 +186,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     await this.frameReady
     this.unsent?.forEach(this.sendMessage)
     this.unsent = undefined
+    this.passKeyboard()
     this.emit('loaded')
   }
 
@@ -224,13 +228,14 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   /** Gives a page whose process has ended a new one. */
   private async revive(reason: string): Promise<void> {
     this.unsent ??= []
+    const { loads } = this
     this.emit('failed', reason)
-    const { session, frame } = this.page
     // Elsewhere than at its own origin the engine would show an address bar.
-    await session.send('Page.navigate', { url: `${this.options.origin}${EMPTY_PAGE}` })
-    await this.cover()
-    // The keyboard stays with the engine's own buttons otherwise.
-    if (frame.state.focused) await session.send('Page.bringToFront')
+    await this.page.session.send('Page.navigate', { url: `${this.options.origin}${EMPTY_PAGE}` })
+    // On a busy PC the interface itself may be there first.
+    if (loads === this.loads) await this.cover()
+    this.keepsKeyboard = true
+    this.passKeyboard()
   }
 
   async close(): Promise<void> {

@@ -77,22 +77,26 @@ export async function bridgePage(session: Session, options: Options): Promise<(m
 
   /** The only place that is listened to, and the function in it that takes messages. */
   let context: number | undefined
-  let receiver: string | undefined
+  let receiver: Promise<string | undefined> | undefined
 
-  const send = (message: Message) => {
-    if (!receiver) return
-    const call = { objectId: receiver, functionDeclaration: 'function (message) { this(message) }' }
+  const send = async (message: Message) => {
+    // The page may have loaded before its function is known.
+    const objectId = await receiver
+    if (!objectId) return
+    const call = { objectId, functionDeclaration: 'function (message) { this(message) }' }
     session.send('Runtime.callFunctionOn', { ...call, arguments: [{ value: message }] }).catch(() => {})
   }
 
-  session.on('Runtime.executionContextCreated', async ({ context: { id, origin: from, auxData } }) => {
+  session.on('Runtime.executionContextCreated', ({ context: { id, origin: from, auxData } }) => {
     if (!auxData.isDefault || auxData.frameId !== targetId) return
     context = receiver = undefined
     if (from !== origin) return
     context = id
     const expression = `((receive) => (delete globalThis.${inlet}, receive))(globalThis.${inlet})`
-    const found = await session.send('Runtime.evaluate', { contextId: id, expression }).catch(() => null)
-    if (context === id) receiver = found?.result.objectId
+    receiver = session.send('Runtime.evaluate', { contextId: id, expression }).then(
+      ({ result }) => result.objectId,
+      () => undefined,
+    )
   })
 
   session.on('Runtime.bindingCalled', async ({ name, payload, executionContextId }) => {
