@@ -2,7 +2,7 @@ import { memo, useState } from 'react'
 import { messageText } from '../../../common/chats/message-text.ts'
 import type { ChatMessage } from '../../../common/chats/messages.ts'
 import { messageElementId } from '../../constants.ts'
-import { useDrawn } from '../reply/drawn.ts'
+import { useDrawn, useLaidOut } from '../reply/drawn.ts'
 import { estimatedHeight } from '../reply/size.ts'
 import { Guard } from '../widgets/Guard.tsx'
 import { AssistantMessage } from './AssistantMessage.tsx'
@@ -30,6 +30,7 @@ interface MessageProps {
 export const Message = memo(function Message(props: MessageProps) {
   const { message, chatId, index, count, isNear, isLast, isTabStop, onFocus } = props
   const [isDrawn, place] = useDrawn(isNear)
+  useLaidOut(place, isDrawn)
   const [height] = useState(() => FRAME_HEIGHT + estimatedHeight(messageText(message)))
   return (
     <article

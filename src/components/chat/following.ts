@@ -35,6 +35,8 @@ export function useFollowing(hasMessages: boolean): Following {
   const isFollowing = useRef(true)
   /** Text is selected, and what can be done with it is offered beside it: it has to stand still. */
   const isChosen = useRef(false)
+  /** The person has just reached for the text. */
+  const heldUntil = useRef(0)
   const [isAway, setAway] = useState(false)
 
   const follow = useCallback((yes: boolean) => {
@@ -43,6 +45,7 @@ export function useFollowing(hasMessages: boolean): Following {
   }, [])
   const toEnd = useCallback(() => {
     isChosen.current = false
+    heldUntil.current = 0
     follow(true)
     view.current?.scrollTo({ top: view.current.scrollHeight, behavior: 'instant' })
   }, [follow])
@@ -52,16 +55,22 @@ export function useFollowing(hasMessages: boolean): Following {
     const [scroller, grower] = [view.current!, content.current!]
     const distance = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight
     let top = 0
-    let heldUntil = 0
+    let height = 0
     let frame = 0
     let drawnAt = 0
 
+    const note = () => {
+      top = scroller.scrollTop
+      height = scroller.scrollHeight
+    }
     const hold = () => {
-      heldUntil = performance.now() + HELD
+      heldUntil.current = performance.now() + HELD
     }
     const onScroll = () => {
-      const isUp = scroller.scrollTop < top
-      top = scroller.scrollTop
+      // The engine moves up as well, when text turns out lower than expected.
+      const isPerson = scroller.scrollHeight === height || performance.now() < heldUntil.current
+      const isUp = scroller.scrollTop < top && isPerson
+      note()
       if (distance() < NEAR_END) follow(true)
       else if (isUp) follow(false)
     }
@@ -80,11 +89,11 @@ export function useFollowing(hasMessages: boolean): Following {
       frame = 0
       if (!isFollowing.current) return
       const rest = distance()
-      if (now < heldUntil || isChosen.current) return follow(rest < NEAR_END)
+      if (now < heldUntil.current || isChosen.current) return follow(rest < NEAR_END)
       const isStill = rest > FAR || rest < 2 || getComputedStyle(scroller).getPropertyValue('--calm') === '0s'
       const share = 1 - Math.exp(-Math.max(FRAME, now - drawnAt) / GLIDE)
       scroller.scrollTop += isStill ? rest : Math.ceil(rest * share)
-      top = scroller.scrollTop
+      note()
       drawnAt = now
       if (!isStill) frame = requestAnimationFrame(approach)
     }
@@ -100,6 +109,7 @@ export function useFollowing(hasMessages: boolean): Following {
     scroller.addEventListener('scroll', onScroll, { passive: true })
     scroller.addEventListener('wheel', onWheel, { passive: true })
     scroller.addEventListener('touchmove', hold, { passive: true })
+    scroller.addEventListener('keydown', hold)
     scroller.addEventListener('click', onClick, true)
     document.addEventListener('selectionchange', onSelection)
     return () => {
@@ -108,6 +118,7 @@ export function useFollowing(hasMessages: boolean): Following {
       scroller.removeEventListener('scroll', onScroll)
       scroller.removeEventListener('wheel', onWheel)
       scroller.removeEventListener('touchmove', hold)
+      scroller.removeEventListener('keydown', hold)
       scroller.removeEventListener('click', onClick, true)
       document.removeEventListener('selectionchange', onSelection)
     }

@@ -4,7 +4,7 @@ import type { AssistantMessage } from '../../../common/chats/messages.ts'
 import { ErrorBoundary } from '../widgets/ErrorBoundary.tsx'
 import { blockSources } from './block-sources.ts'
 import { blockCutter } from './blocks.ts'
-import { useDrawn } from './drawn.ts'
+import { useDrawn, useLaidOut } from './drawn.ts'
 import { KeepSelection } from './KeepSelection.tsx'
 import { MarkdownBody, type MarkdownBodyProps } from './MarkdownBody.tsx'
 import { type Highlights, placeHighlights } from './marks.ts'
@@ -139,8 +139,10 @@ const isSameGroup = (before: GroupProps, now: GroupProps) =>
 /** Some blocks that are laid out together, and only near the window. New words draw only the last group again. */
 const Group = memo(function Group({ start, texts, sources, isOpen, drawnFrom, marked }: GroupProps) {
   const height = estimatedHeight(texts.join(''))
+  const place = useRef<HTMLDivElement>(null)
+  useLaidOut(place)
   return (
-    <div className="reply-group" style={{ containIntrinsicHeight: `auto ${height}px` }}>
+    <div ref={place} className="reply-group" style={{ containIntrinsicHeight: `auto ${height}px` }}>
       {texts.map((text, offset) => (
         <Block
           // biome-ignore lint/suspicious/noArrayIndexKey: blocks are only added at the end

@@ -18,7 +18,6 @@ const SLICE = 8
 /** What draws the elements that are still to come. */
 const waiting = new Map<Element, () => void>()
 const near = new Set<Element>()
-const observers = new WeakMap<Element | Document, IntersectionObserver>()
 let isPlanned = false
 
 /**
@@ -37,24 +36,44 @@ export function useDrawn<Place extends Element = HTMLElement>(
     const element = place.current
     if (drawn || wait || !element) return
     waiting.set(element, () => setDrawn(true))
-    const observer = observerOf(element.closest('.chat-messages') ?? document)
-    observer.observe(element)
+    const leave = watchToDraw(element)
     return () => {
       waiting.delete(element)
       near.delete(element)
-      observer.unobserve(element)
+      leave()
     }
   }, [drawn, wait])
 
   return [drawn || now, place]
 }
 
-/** The messages have their own: what is around them clips, and seen from the window nothing would be near. */
-function observerOf(root: Element | Document): IntersectionObserver {
-  const options = { root, scrollMargin: NEAR } as IntersectionObserverInit
-  if (!observers.has(root)) observers.set(root, new IntersectionObserver(noteNear, options))
-  return observers.get(root)!
+/**
+ * For what is drawn and has `content-visibility: auto`. The engine finds out how high such an element is when it
+ * comes into view, and what is being read below it would jump. So it is laid out as soon as it is near.
+ */
+export function useLaidOut(place: RefObject<HTMLElement | null>, isDrawn = true): void {
+  useEffect(() => (isDrawn && place.current ? watchToLayOut(place.current) : undefined), [place, isDrawn])
 }
+
+/** Gives what tells `note` when an element comes near or leaves, and returns what ends that. */
+function watcher(note: IntersectionObserverCallback) {
+  const observers = new WeakMap<Element | Document, IntersectionObserver>()
+  return (element: Element) => {
+    // The messages have their own: what is around them clips, and seen from the window nothing would be near.
+    const root = element.closest('.chat-messages') ?? document
+    const options = { root, scrollMargin: NEAR } as IntersectionObserverInit
+    if (!observers.has(root)) observers.set(root, new IntersectionObserver(note, options))
+    const observer = observers.get(root)!
+    observer.observe(element)
+    return () => observer.unobserve(element)
+  }
+}
+
+const watchToDraw = watcher(noteNear)
+const watchToLayOut = watcher((entries) => {
+  for (const { isIntersecting, target } of entries)
+    (target as HTMLElement).style.contentVisibility = isIntersecting ? 'visible' : ''
+})
 
 function noteNear(entries: IntersectionObserverEntry[]): void {
   for (const { isIntersecting, target } of entries) {

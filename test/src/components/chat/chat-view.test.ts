@@ -123,6 +123,28 @@ test('the view follows an answer until the person scrolls up, and again from the
   await see(page, 'Later.')
 })
 
+test('while the person scrolls up, answers that turn out higher than expected move nothing', async () => {
+  await using bench = await start()
+  const table = `| a | b |\n|---|---|\n${'| 1 | 2 |\n'.repeat(20)}`
+  const page = await openChat(bench, await longChat(bench, 20, `\n\n${table}\nThe end.`))
+  await page.waitForSelector('article:last-of-type td')
+  const messages = await page.$('#messages')
+  await messages!.hover()
+  const jumps: number[] = []
+  for (let step = 0; step < 20; step++) {
+    const seen = await messages!.evaluateHandle((list) => {
+      const { left, top, height } = list.getBoundingClientRect()
+      return document.elementFromPoint(left + 100, top + height / 2)!.closest('tr, .reply p, article')!
+    })
+    const topOf = () => seen.evaluate((text) => text.getBoundingClientRect().top)
+    const before = await topOf()
+    await scrollBy(page, -200)
+    const jump = (await topOf()) - before - 200
+    if (Math.abs(jump) > 2) jumps.push(jump)
+  }
+  expect(jumps).toEqual([])
+})
+
 test('what is selected in a growing answer stands still, with its toolbar', async () => {
   await using bench = await start()
   const page = await openChat(bench, await longChat(bench, 4))
