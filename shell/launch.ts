@@ -7,6 +7,7 @@ import { type CliMode, parseCli } from './cli/modes.ts'
 export const APP_NAME = 'Brennic AI'
 export const APP_ID = 'com.voravo.brennicai'
 export const ROOT = join(import.meta.dirname, '..')
+export const ICON = join(ROOT, 'build', 'icon.png')
 /** The folder that stays. After an update `ROOT` lies inside it, and goes with a later one. */
 export const INSTALL = installOf(ROOT)
 

@@ -1,11 +1,10 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { errorText } from '../common/text.ts'
-import { isDiskFull } from './disk-room.ts'
 import { claimInstance } from './instance.ts'
 import { readLaunch } from './launch.ts'
 import { prepareDesktop } from './prepare-desktop.ts'
 import { quit } from './quit.ts'
 import type { Shell } from './shell.ts'
+import { tellStartFailure } from './start-failure.ts'
 
 /** How often the program looks whether the npm that started it is still there. */
 const PARENT_LOOK = 500
@@ -32,7 +31,7 @@ try {
   else await start()
 } catch (error) {
   // A quit takes away what the start is still waiting for.
-  if (!shell.quitting) sayWhyNot(error)
+  if (!shell.quitting) tellStartFailure(error, launch)
   await quit(shell, 1)
 }
 
@@ -48,10 +47,4 @@ async function start(): Promise<void> {
 
 async function startedAgain(others: string[]): Promise<void> {
   await (await import('./second-start.ts')).secondStart(shell, others)
-}
-
-function sayWhyNot(error: unknown): void {
-  const isFull = isDiskFull(dataDir) || (error as NodeJS.ErrnoException)?.code === 'ENOSPC'
-  const advice = `The disk that holds ${dataDir} is full. Make room there and start again.`
-  console.error('Brennic AI cannot start:', ...(isFull ? [errorText(error), advice] : [error]))
 }

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { BROWSER_UA } from '../core/config.ts'
 import { startDesktop } from './desktop/start.ts'
 import { assertRoomForFirstStart } from './disk-room.ts'
-import { APP_ID, APP_NAME, ROOT, windowsStarter } from './launch.ts'
+import { APP_ID, APP_NAME, ICON, windowsStarter } from './launch.ts'
 import { quit } from './quit.ts'
 import type { Shell } from './shell.ts'
 
@@ -13,7 +13,7 @@ export async function prepareDesktop(shell: Shell): Promise<void> {
   shell.desktop = await startDesktop({
     appName: APP_NAME,
     appId: APP_ID,
-    icon: join(ROOT, 'build', 'icon.png'),
+    icon: ICON,
     starter: windowsStarter(),
     folder: join(dataDir, 'engine'),
     args,

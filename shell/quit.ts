@@ -1,9 +1,6 @@
-import { withTimeout } from '../common/time.ts'
 import type { Shell } from './shell.ts'
 import { clearTaskbar } from './tray/taskbar.ts'
 import { saveWindowState } from './window/saved-state.ts'
-
-const WINDOW_PATIENCE = 1000
 
 /** Ends the program, whatever asked for it: nothing unsaved, nothing left running. A second call does nothing. */
 export async function quit(shell: Shell, code = 0): Promise<void> {
@@ -12,7 +9,7 @@ export async function quit(shell: Shell, code = 0): Promise<void> {
   const { desktop } = shell
   const exitCode = shell.concludeCli?.() ?? code
   for (const step of [
-    () => withTimeout(saveWindowState(shell), WINDOW_PATIENCE),
+    () => saveWindowState(shell),
     () => desktop?.releaseShortcuts(),
     () => clearTaskbar(shell),
     () => shell.core?.shutdown(),

@@ -7,7 +7,7 @@ import { errorText } from '../common/text.ts'
 import { wireInline } from './inline/shortcut.ts'
 import { ROOT } from './launch.ts'
 import { applyLoginItem } from './login-item.ts'
-import { printAddress } from './print-address.ts'
+import { printAddress, tellMissingEngine } from './print-address.ts'
 import { bindPushToTalk } from './push-to-talk.ts'
 import { setupQuickAsk } from './quick-ask/setup.ts'
 import { createBridge } from './services/bridge.ts'
@@ -33,6 +33,7 @@ export async function startWithWindow(shell: Shell): Promise<void> {
   // Opened at the start, it has just lost the keyboard to the main window.
   if (shell.quickAsk?.isVisible()) await shell.quickAsk.show()
   if (!shell.desktop.openWindow) printAddress(shell)
+  if (!shell.desktop.webViews) tellMissingEngine()
   void prepareFloating(shell)
 }
 

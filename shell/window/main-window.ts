@@ -24,7 +24,7 @@ export async function createWindow(shell: Shell): Promise<void> {
   const saved = readWindowState(launch.dataDir)
   const window = await desktop.openWindow({
     origin: pageOrigin(shell),
-    minimum: MINIMUM,
+    minimum: minimumOn(await desktop.displays()),
     bridge: pageBridge(shell),
   })
 
@@ -90,6 +90,12 @@ async function close(shell: Shell): Promise<void> {
   await (hasTray ? window?.hide() : window?.minimize())
   await saveWindowState(shell)
 }
+
+/** A larger window than the screen would have its buttons outside. */
+const minimumOn = (displays: Display[]): Size => ({
+  width: Math.min(MINIMUM.width, ...displays.map(({ workArea }) => workArea.width)),
+  height: Math.min(MINIMUM.height, ...displays.map(({ workArea }) => workArea.height)),
+})
 
 function middleOf(display: Display | undefined): Rect {
   const { x, y, width, height } = display?.workArea ?? { x: 0, y: 0, ...SIZE }

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { hasShape, is } from '../../common/shape.ts'
+import { withTimeout } from '../../common/time.ts'
 import { writeJsonAtomic } from '../../core/store/json.ts'
 import type { Display, Rect } from '../desktop/desktop.ts'
 import type { Shell } from '../shell.ts'
@@ -8,6 +9,7 @@ import type { Shell } from '../shell.ts'
 const FILE = 'window-state.json'
 /** A restart of the program's own is quiet only when it happened this recently. */
 const RELAUNCH_TIME = 15 * 60_000
+const PATIENCE = 1000
 
 /** How the main window stood when it was last closed. */
 export interface SavedState {
@@ -41,7 +43,8 @@ export function writeWindowState(dataDir: string, state: SavedState): void {
 
 export async function saveWindowState({ window, core, launch }: Shell): Promise<void> {
   if (!window) return
-  const state = await window.readState()
+  // Its screen may be gone already, when the person's session ends.
+  const state = await withTimeout(window.readState(), PATIENCE).catch(() => window.state)
   writeWindowState(launch.dataDir, { ...state, relaunch: !!core?.restarting, at: Date.now() })
 }
 

@@ -2,6 +2,7 @@ import { closeSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:f
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { freshFolder } from '../start.ts'
+import { fakeOpeners } from './openers.ts'
 import { leftBehind, Program } from './program.ts'
 import { OTHER, press, startScreen } from './screen.ts'
 
@@ -112,4 +113,14 @@ test('output that goes into a file does not hold the launch token', async () => 
   await program.enter()
   await expect.poll(() => readFileSync(log, 'utf8')).toContain('session.json')
   expect(readFileSync(log, 'utf8')).not.toContain(program.token)
+})
+
+test('who starts it by its icon sees on the screen why it cannot start', async () => {
+  const shown = await fakeOpeners('zenity')
+  const file = join(await freshFolder(), 'file')
+  writeFileSync(file, '')
+  await using program = new Program(file)
+  expect(await program.ended()).toBe(1)
+  await expect.poll(shown).toContain('--title=Brennic AI cannot start')
+  expect(shown().at(-1)).toContain(file)
 })

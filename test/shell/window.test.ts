@@ -219,12 +219,25 @@ test('with a tray icon the window goes away when it is closed, and comes back as
 
 test('a page whose process is killed comes back by itself, and the log says why', async () => {
   const { session } = (shell.window as any).page
+  const load = vi.spyOn(shell.window!, 'load')
+  const send = session.send.bind(session)
+  const order: string[] = []
+  vi.spyOn(session, 'send').mockImplementation(async (method, ...params) => {
+    const isCover = method === 'Page.setDocumentContent'
+    // A busy PC is late in covering the window, and must not cover the page that comes next.
+    if (isCover) await expect.poll(() => load.mock.calls).toHaveLength(1)
+    if (method === 'Page.navigate') order.push('page')
+    const answer = await send(method, ...params)
+    if (isCover) order.push('cover')
+    return answer
+  })
   session.send('Page.crash').catch(() => {})
   const log = join(bench.dir, 'logs', 'window.log')
   await expect
     .poll(() => existsSync(log) && readFileSync(log, 'utf8'))
     .toMatch(/^\S+Z page process ended: \w+ \(exit \d+\)\n$/)
   await interfaceBack()
+  expect(order).toEqual(['page', 'cover', 'page'])
 })
 
 test('a core that does not answer is tried again, and no token reaches the log', async () => {

@@ -51,6 +51,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   private page!: OpenedPage
   private sendMessage: (message: Message) => void = () => {}
   private loads = 0
+  /** On a busy PC it arrives late, and would take the place of the page that has loaded meanwhile. */
+  private covering?: Promise<unknown>
   /** Until then a link in a stored file would take the file's place. */
   private frameReady?: Promise<void>
   /** What waits for the page while it is loading, or has failed. */
@@ -151,7 +153,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
 
   private passKeyboard(): void {
     if (!this.keepsKeyboard || !this.state.focused) return
-    this.keepsKeyboard = false
+    // The page that comes after a cover needs it, too.
+    this.keepsKeyboard = !!this.unsent
     this.page.session.send('Page.bringToFront').catch(() => {})
   }
 
@@ -181,6 +184,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     if (this.page.connection.closed) await this.reopen()
     const { session } = this.page
     const turn = ++this.loads
+    await this.covering
     if (!(await this.navigate(url)) || turn !== this.loads) return
     await session.send('Page.resetNavigationHistory')
     await this.frameReady
@@ -216,13 +220,16 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     const code = NET_ERRORS[reason]
     if (reason === REPLACED) return false
     this.emit('failed', `page failed to load: ${reason}${code ? ` (${code})` : ''}`)
-    await this.cover().catch(() => {})
+    await this.cover()
     return false
   }
 
-  private async cover(): Promise<void> {
+  private cover(): Promise<unknown> {
     const { session, targetId } = this.page
-    await session.send('Page.setDocumentContent', { frameId: targetId, html: COVER })
+    this.covering = session
+      .send('Page.setDocumentContent', { frameId: targetId, html: COVER })
+      .catch(() => {})
+    return this.covering
   }
 
   /** Gives a page whose process has ended a new one. */

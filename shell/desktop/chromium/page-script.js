@@ -111,8 +111,11 @@ export function pageScript({ origin, wire, inlet, browserKeys, bridge }) {
   const kept = []
   const nowHeard = (name) => {
     if (heard.has(name)) return
-    heard.add(name)
-    if (kept.length) setTimeout(() => kept.splice(0).forEach(receive))
+    setTimeout(() => {
+      // Not before, or what comes now would overtake what was kept.
+      heard.add(name)
+      kept.splice(0).forEach(receive)
+    })
   }
   window.addEventListener = (name, ...rest) => {
     EventTarget.prototype.addEventListener.call(window, name, ...rest)

@@ -23,6 +23,7 @@ declare module 'x11' {
   export type Callback<T> = (error: Error | null, result: T) => void
 
   export interface XClient extends EventEmitter {
+    stream: EventEmitter
     AllocID(): number
     CreateWindow(
       id: number,

@@ -1,0 +1,30 @@
+import { accessSync, constants } from 'node:fs'
+import { errorText } from '../common/text.ts'
+import { showAlert } from './desktop/alert.ts'
+import { isDiskFull } from './disk-room.ts'
+import { APP_NAME, ICON, type Launch } from './launch.ts'
+
+/** Says why the program cannot start. Who started it by its icon has no terminal, and sees a message. */
+export function tellStartFailure(error: unknown, { dataDir, cli }: Launch): void {
+  const title = `${APP_NAME} cannot start`
+  const advice = adviceOn(error as NodeJS.ErrnoException, dataDir)
+  console.error(`${title}:`, advice ? `${errorText(error)}\n${advice}` : error)
+  if (!cli) showAlert(title, advice ?? errorText(error), ICON)
+}
+
+function adviceOn({ code, path }: NodeJS.ErrnoException, dataDir: string): string | undefined {
+  if (isDiskFull(dataDir) || code === 'ENOSPC')
+    return `The disk that holds ${dataDir} is full. Make room there and start again.`
+  const closed = (code === 'EACCES' && path) || (isClosed(dataDir) && dataDir)
+  if (closed) return `It may not read and write ${closed}. Allow it to, and start again.`
+}
+
+/** The database that is the first to be opened in it does not say why it cannot be. */
+function isClosed(folder: string): boolean {
+  try {
+    accessSync(folder, constants.R_OK | constants.W_OK)
+    return false
+  } catch {
+    return true
+  }
+}
