@@ -114,7 +114,7 @@ export function extractCandidates(
   args: Record<string, any> = {},
   meta: Record<string, unknown> | null = null,
 ): SourceCandidate[] {
-  if (Array.isArray(meta?.sources) && meta.sources.length) return [...meta.sources]
+  if (Array.isArray(meta?.sources)) return [...meta.sources]
   const text = resultText ?? ''
   switch (toolName) {
     case 'web_search':

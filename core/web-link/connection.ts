@@ -9,6 +9,8 @@ import { LINK_SECRET, linkAddress } from './settings.ts'
 import type { WebLink } from './web-link.ts'
 
 const HANDSHAKE_MS = 15_000
+/** Three pings without an answer: a router that was restarted leaves the connection dead without an end. */
+const MAX_SILENCE_MS = 90_000
 /** Seconds: a connector's token that has less left is refreshed first. */
 const NEARLY_EXPIRED = 120
 
@@ -57,12 +59,23 @@ function follow(link: WebLink, socket: WebSocket, canRefresh: boolean): void {
   link.socket = socket
   let pings: NodeJS.Timeout | undefined
   let isRefused = false
+  let heardAt = Date.now()
+
+  function ping(): void {
+    if (Date.now() - heardAt > MAX_SILENCE_MS) return void socket.terminate()
+    socket.send(JSON.stringify({ type: 'ping' }))
+    // Every WebSocket server answers this one by itself.
+    socket.ping()
+  }
 
   socket.on('open', () => {
     link.retries = 0
     link.refreshNext = false
-    pings = setInterval(() => socket.send(JSON.stringify({ type: 'ping' })), config.linkPing).unref()
+    pings = setInterval(ping, config.linkPing).unref()
     link.show('linked')
+  })
+  socket.on('pong', () => {
+    heardAt = Date.now()
   })
   socket.on('message', (data) => {
     if (link.socket === socket) void onMessage(link, String(data))

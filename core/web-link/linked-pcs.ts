@@ -30,7 +30,7 @@ export async function callLinkedPc(
   tool: ToolDefinition,
   { pc: named, ...args }: ToolArgs,
   ctx: ToolContext,
-): Promise<string | ToolResult> {
+): Promise<ToolResult> {
   const { name, timeoutMs = TIME_LIMIT } = tool
   const pc = trimmed(named)
   const risk = typeof tool.risk === 'function' ? tool.risk(args) : tool.risk
@@ -39,8 +39,8 @@ export async function callLinkedPc(
   const hint = setTimeout(ctx.progress, MAY_BE_ASKING_MS, 'It may be waiting for your OK there.')
   const answer = linkFetch(ctx, 'POST', '/link/call', linkedTimeLimit(tool), body)
   const { status, reply } = await answer.finally(() => clearTimeout(hint))
-  // No failure: the model can pick another PC.
-  if (status === OFFLINE) return notOnline(reply ?? {}, pc)
+  // No failure: the model can pick another PC. But no file was read either.
+  if (status === OFFLINE) return { text: notOnline(reply ?? {}, pc), meta: { sources: [] } }
   if (!reply || reply.ok === false) throw new Error(asText(reply?.text) || 'Your PC reported an error.')
 
   const images = itemsOf(reply.images).flatMap(imageIn)

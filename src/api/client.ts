@@ -44,10 +44,10 @@ async function request(url: string, { method = 'GET', body, signal }: RequestOpt
 const tokenHeader = (): Record<string, string> => (launchToken ? { 'x-brennic-token': launchToken } : {})
 
 function refusal(status: number, reply: unknown): StatusError {
+  // A front end says it in its own way, often with a single word.
+  if (status === 401 && !launchToken) return new StatusError(status, SIGNED_OUT)
   const error = isRecord(reply) && reply.error
-  // The program itself always says why; a front end may send a page.
-  const otherwise = status === 401 ? SIGNED_OUT : `HTTP ${status}`
-  return new StatusError(status, error ? String(error) : otherwise)
+  return new StatusError(status, error ? String(error) : `HTTP ${status}`)
 }
 
 /**

@@ -13,6 +13,9 @@ export interface StreamListener {
   state(state: StreamState): void
 }
 
+/** Milliseconds. The server says something every 20 seconds. */
+const MAX_SILENCE = 45_000
+const LOOK_EVERY = 2000
 const RETRY_STEP = 400
 const MAX_RETRY = 5000
 const UNAUTHORIZED = 401
@@ -20,20 +23,30 @@ const REFUSALS = [UNAUTHORIZED, 403]
 
 /** Keeps one event stream open until the returned function is called. */
 export function followEvents(token: string | undefined, listener: StreamListener): () => void {
-  const end = new AbortController()
+  // On this PC only the launch token opens the door; elsewhere a front end does, and may change its mind.
+  const hasFrontEnd = !token && !isThisPc
+  let line = new AbortController()
+  let heardAt = 0
   let failures = 0
+  let hasEnded = false
+
+  // The line of a phone that slept, or changed its network, can be dead without an end.
+  function dropSilentLine(): void {
+    if (Date.now() - heardAt > MAX_SILENCE) line.abort()
+  }
+  const watch = hasFrontEnd ? setInterval(dropSilentLine, LOOK_EVERY) : undefined
 
   /** Returns how the stream ended. */
   async function follow(): Promise<StreamState> {
+    line = new AbortController()
+    heardAt = Date.now()
     const response = await fetch('/api/events', {
       headers: token ? { 'x-brennic-token': token } : {},
       // Otherwise the browser writes the endless reply into its cache.
       cache: 'no-store',
       redirect: 'manual',
-      signal: end.signal,
+      signal: line.signal,
     })
-    // On this PC only the launch token opens the door; elsewhere a front end does, and may change its mind.
-    const hasFrontEnd = !token && !isThisPc
     if (response.status === UNAUTHORIZED && !hasFrontEnd) return 'refused'
     if (hasFrontEnd && (REFUSALS.includes(response.status) || response.type === 'opaqueredirect'))
       return 'signed-out'
@@ -43,14 +56,17 @@ export function followEvents(token: string | undefined, listener: StreamListener
     listener.state('open')
     const parser = createParser({ onEvent: ({ event = 'message', data }) => listener.event(event, data) })
     const texts = response.body!.pipeThrough(new TextDecoderStream()).getReader()
-    for (let read = await texts.read(); !read.done; read = await texts.read()) parser.feed(read.value)
+    for (let read = await texts.read(); !read.done; read = await texts.read()) {
+      heardAt = Date.now()
+      parser.feed(read.value)
+    }
     return 'closed'
   }
 
   async function keepFollowing(): Promise<void> {
     // Every end is a failure: the server never ends the stream by itself.
     const state = await follow().catch((): StreamState => 'closed')
-    if (end.signal.aborted) return
+    if (hasEnded) return
     listener.state(state)
     if (state === 'refused') return
     failures++
@@ -58,5 +74,9 @@ export function followEvents(token: string | undefined, listener: StreamListener
   }
 
   void keepFollowing()
-  return () => end.abort()
+  return () => {
+    hasEnded = true
+    clearInterval(watch)
+    line.abort()
+  }
 }

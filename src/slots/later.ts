@@ -1,4 +1,9 @@
 import { type ComponentProps, type ComponentType, createElement, useEffect, useState } from 'react'
+import { sleep } from '../../common/time.ts'
+import { useAppStore } from '../store/store.ts'
+
+/** Milliseconds. The event stream may notice a break a moment later. */
+const NOTICE_TIME = 1000
 
 /**
  * A component whose code is loaded when it is first shown: `later(() => import('./Shelf.tsx'), 'Shelf')`.
@@ -18,7 +23,7 @@ export function later<Name extends string, Module extends Record<Name, Component
     const [view, show] = useState(() => loaded)
     useEffect(() => {
       if (view) return
-      load().then(
+      loadConnected(load).then(
         (module) => {
           loaded = module[name]
           show(() => loaded)
@@ -34,4 +39,28 @@ export function later<Name extends string, Module extends Record<Name, Component
     return shown && createElement(shown, props)
   }
   return Object.assign(Later, { displayName: name })
+}
+
+/** A phone loses its connection many times a day: what it failed to load comes when the connection is back. */
+export async function loadConnected<Part>(load: () => Promise<Part>): Promise<Part> {
+  try {
+    return await load()
+  } catch {
+    await sleep(NOTICE_TIME)
+    await untilConnected()
+    return load()
+  }
+}
+
+function untilConnected(): Promise<void> {
+  const { getState, subscribe } = useAppStore
+  return new Promise((done) => {
+    const look = () => {
+      if (getState().connection !== 'open') return
+      stop()
+      done()
+    }
+    const stop = subscribe(look)
+    look()
+  })
 }

@@ -1,6 +1,6 @@
 import { isRecord } from '../../common/records.ts'
 import { safeJson } from '../../common/text.ts'
-import type { Slice } from './state.ts'
+import { atStart, type Slice } from './state.ts'
 import { DRAFTS, recall, remember } from './storage.ts'
 
 declare module './state.ts' {
@@ -21,12 +21,22 @@ interface DraftsSlice {
 export const NO_CHAT = 'new'
 const SAVE_DELAY = 300
 
+/** Two web users may share one browser. */
+let storedAs = DRAFTS
+
+atStart({
+  take({ web }, { ready }) {
+    if (ready || !web) return {}
+    storedAs = `${DRAFTS}:${web.user}`
+    return storedDrafts()
+  },
+})
+
 export const draftOf = ({ drafts }: DraftsSlice, chatId: string | null): string =>
   drafts[chatId ?? NO_CHAT] ?? ''
 
 export const drafts: Slice<DraftsSlice> = (set, get) => ({
-  draft: loadDrafts()[NO_CHAT] ?? '',
-  drafts: loadDrafts(),
+  ...storedDrafts(),
 
   setDraft(...given: [string] | [string | null, string]) {
     const { chatId, chats, paneChats } = get()
@@ -42,8 +52,13 @@ export const drafts: Slice<DraftsSlice> = (set, get) => ({
   },
 })
 
+function storedDrafts(): Pick<DraftsSlice, 'draft' | 'drafts'> {
+  const drafts = loadDrafts()
+  return { draft: drafts[NO_CHAT] ?? '', drafts }
+}
+
 function loadDrafts(): Record<string, string> {
-  const stored = safeJson<unknown>(recall(DRAFTS))
+  const stored = safeJson<unknown>(recall(storedAs))
   if (!isRecord(stored)) return {}
   return Object.fromEntries(
     Object.entries(stored).filter(([, text]) => text && typeof text === 'string'),
@@ -73,7 +88,7 @@ function saveDrafts(): void {
   if (!changed.length) return
   unsaved = {}
   const drafts = changed.reduce((drafts, [id, text]) => withDraft(drafts, id, text), loadDrafts())
-  remember(DRAFTS, JSON.stringify(drafts))
+  remember(storedAs, JSON.stringify(drafts))
 }
 
 globalThis.addEventListener?.('pagehide', saveDrafts)

@@ -161,7 +161,12 @@ export async function rereadChat(set: SetState, get: GetState, id: string): Prom
       set((state) => (isChatShown(state, id) ? show(state, { loaded: [chat] }) : state)),
     )
   } catch (error) {
-    // Its deletion was missed.
-    if (error instanceof StatusError && error.status === 404) dropChats(set, get, [id])
+    if (!(error instanceof StatusError) || error.status !== 404) return
+    // Its deletion was missed; a private one ends with the program. What is typed next must not go to a saved chat.
+    if (get().paneChats[id]?.private) {
+      set((state) => show(state, { chatId: null }))
+      get().toast('The private chat has ended.')
+    }
+    dropChats(set, get, [id])
   }
 }

@@ -162,6 +162,8 @@ test('who is signed out learns it and loses no word, and leaves nothing to whoev
   front.instead = { '/api/events': signIn, [`/api/chats/${store.listChats()[0].id}/send`]: signIn }
   for (const stream of events.clients.keys()) stream.destroy()
   await see(page, 'Signed out.')
+  await page.setViewport({ width: 390, height: 780 })
+  await see(page, 'Sign in again')
   await say(page, 'Are you there?')
   await see(page, 'You are signed out.')
   expect(await draftIn(page)).toBe('Are you there?')
@@ -171,4 +173,40 @@ test('who is signed out learns it and loses no word, and leaves nothing to whoev
   await gone(page, '::-p-text(You said: Hello)')
   await page.waitForSelector('#composer')
   expect(await draftIn(page)).toBe('')
+})
+
+test('a member finds back after a dead line and a restart, and their drafts are nobody else’s', async () => {
+  await using bench = await start()
+  const front = await withFrontEnd(bench)
+  const page = await front.page(ANN)
+
+  // The stream stays open and says nothing more, as on a phone that slept.
+  bench.app.webTenants!.get('acme')!.events.clients.clear()
+  await say(page, 'Hello')
+  await page.evaluate(() => {
+    const later = Date.now() + 60_000
+    Date.now = () => later
+  })
+  await see(page, 'You said: Hello')
+
+  await page.setOfflineMode(true)
+  await page.locator('.presence-button').click()
+  await page.setOfflineMode(false)
+  await see(page, 'Running agents')
+  await page.keyboard.press('Escape')
+
+  await pressText(page, 'Private')
+  await say(page, 'Between us')
+  await see(page, 'You said: Between us')
+  await bench.restart()
+  await see(page, 'The private chat has ended.')
+  await gone(page, '::-p-text(You said: Hello)')
+
+  await page.focus('#composer')
+  await page.keyboard.type('A present for Bob')
+  await front.signIn(page, BOB)
+  expect(await draftIn(page)).toBe('')
+  await front.signIn(page, ANN)
+  await pressText(page, 'New chat')
+  await vi.waitUntil(async () => (await draftIn(page)) === 'A present for Bob')
 })

@@ -1,6 +1,7 @@
 /** Typesetting and colouring are half of the page's code: each is loaded with the first text that may need it. */
 import { useEffect, useState } from 'react'
 import type { PluggableList } from 'unified'
+import { loadConnected } from '../../slots/later.ts'
 
 interface Extra {
   /** No text without it has anything for the plugins to do. */
@@ -25,7 +26,7 @@ export function useExtra(extra: Extra, text: string): PluggableList {
   const isMissing = !extra.loaded && extra.sign.test(text)
   useEffect(() => {
     if (!isMissing) return
-    extra.load().then(
+    loadConnected(extra.load).then(
       (plugins) => {
         extra.loaded ??= plugins
         redraw(extra.loaded)

@@ -41,6 +41,8 @@ test("a member's PC tools run on their own linked PC, and on nobody else's", asy
     /^Your Brennic AI desktop app isn't linked/,
   )
   expect(await modelCalls(host, bob, 'list_pcs')).toMatch(/^None of your PCs are online/)
+  // Nor is a file that nobody read a source.
+  expect(await modelCalls(host, bob, 'read_file', { path: 'plan.txt' })).toMatch(/^Your Brennic AI desktop/)
   expect(annsPc.bridge.clipboard).toBe('From the web')
 
   // Bob lets commands run without asking, for the whole organisation. That is no yes of Ann's: her PC asks.

@@ -9,14 +9,15 @@ import { Spinner, StatusDot } from '../../widgets/marks.tsx'
 import { toastFailure } from '../../widgets/toast-failure.ts'
 import { type ServiceItem, serviceItems } from './services.ts'
 
-/** Whether the program answers, which services do, and what a model may cost. */
+/** Whether the program answers, which services do, and what a model may cost. A phone has room for what must be done. */
 export function StatusBar() {
   const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
   const connection = useAppStore((state) => state.connection)
   const status = useAppStore((state) => state.status)
   const guard = useAppStore(guardText)
-  if (useIsMobile()) return null
-  const items = serviceItems(status, isLimited)
+  const isMobile = useIsMobile()
+  if (isMobile && connection !== 'signed-out') return null
+  const items = isMobile ? [] : serviceItems(status, isLimited)
   return (
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: as a landmark it has a name
     <footer className="frame-statusbar" aria-label="Status and services">
@@ -39,7 +40,7 @@ export function StatusBar() {
           {item.id === 'local' && !status?.local?.up && <StartLocal />}
         </StatusItem>
       ))}
-      <span className="ms-auto">{guard}</span>
+      {!isMobile && <span className="ms-auto">{guard}</span>}
     </footer>
   )
 }
