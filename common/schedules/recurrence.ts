@@ -1,5 +1,6 @@
 /** When a schedule runs. */
 
+import { WEEKDAYS } from '../dates.ts'
 import { DAY, MINUTE } from '../time.ts'
 import type { CalendarOccurrence, Recurrence, ScheduleRecord, Series } from './schedule.ts'
 import { dateIn, defaultTimezone, instantOn, isInstant } from './zones.ts'
@@ -7,6 +8,8 @@ import { dateIn, defaultTimezone, instantOn, isInstant } from './zones.ts'
 export const DEFAULT_TIME = '08:00'
 export const MONDAY_TO_FRIDAY = [1, 2, 3, 4, 5]
 export const SHORTEST_INTERVAL = 15
+/** As a `monthDay`: shorter months run on theirs. */
+export const LAST_DAY = 31
 const DEFAULT_INTERVAL = 60
 const DATES_SEARCHED = 500
 const FIRST_WEEKDAY_OF_1970 = 4
@@ -15,10 +18,17 @@ const FIRST_WEEKDAY_OF_1970 = 4
 export type Timing = Pick<ScheduleRecord, 'recurrence'> &
   Partial<Pick<ScheduleRecord, 'timezone' | 'lastRunAt' | 'nextRunAt' | 'createdAt' | 'series'>>
 
+/** People and models also write the name, or how it begins. */
+function weekdayNumber(written: unknown): number {
+  const name = String(written).trim().toLowerCase()
+  const day = name.length > 1 ? WEEKDAYS.findIndex((weekday) => weekday.startsWith(name)) : -1
+  return day < 0 ? Math.floor(Number(written)) : day
+}
+
 /** Distinct days from 0 to 6, in order; 7 is Sunday too. */
 export function normalizeWeekdays(value: unknown): number[] {
   if (!Array.isArray(value)) return []
-  const days = value.map((day) => Math.floor(Number(day))).map((day) => (day === 7 ? 0 : day))
+  const days = value.map(weekdayNumber).map((day) => (day === 7 ? 0 : day))
   return [...new Set(days.filter((day) => day >= 0 && day <= 6))].sort()
 }
 

@@ -118,10 +118,12 @@ function withProbeTimeout<T>(operation: Promise<T>, timeoutMs: number, label: st
 
 function recordHealth(manager: McpManager, id: string, patch: McpHealthRecord): McpHealthRecord {
   const health = { ...healthOf(manager, id), ...patch }
+  const { store } = manager.app
+  store.settings.mcpHealth = { ...manager.healthMap(), [id]: health }
   try {
-    manager.app.store.saveSettings({ mcpHealth: { ...manager.healthMap(), [id]: health } })
+    store.saveSettings()
   } catch {
-    // It stands in the settings all the same, and reaches the file with their next save.
+    // It reaches the file with their next save.
   }
   const connection = manager.conns.get(id)
   if (connection) manager.announce(connection)

@@ -45,6 +45,8 @@ export function toolResult({ content = [], structuredContent, isError }: CallToo
 
 function textOf(item: ContentBlock): string {
   if (item.type === 'text') return item.text
+  // Its data would fill a model's window, and say nothing to it.
+  if (item.type === 'audio') return `[audio ${item.mimeType}]`
   if (item.type !== 'resource') return JSON.stringify(item)
   return ('text' in item.resource && item.resource.text) || `[resource ${item.resource.uri}]`
 }

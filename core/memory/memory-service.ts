@@ -84,14 +84,7 @@ export class MemoryService {
 
   #save(memory: MemoryEntry[]): void {
     const { store, events } = this.app
-    const before = this.#entries
-    try {
-      store.saveSettings({ memory })
-    } catch (error) {
-      store.settings.memory = before
-      throw error
-    }
-    events.emit('settings', store.settings)
+    events.emit('settings', store.saveSettings({ memory }))
   }
 }
 

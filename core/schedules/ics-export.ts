@@ -1,4 +1,4 @@
-import { computeNextRun, intervalMinutesOf, weekdaysOf } from '../../common/schedules/recurrence.ts'
+import { computeNextRun, intervalMinutesOf, LAST_DAY, weekdaysOf } from '../../common/schedules/recurrence.ts'
 import type { Recurrence, ScheduleRecord } from '../../common/schedules/schedule.ts'
 import { DAY_CODES, daysAhead, escapeText, icsDate, MINUTES_A_DAY, shiftDays } from './ics.ts'
 
@@ -70,9 +70,11 @@ function frequencyOf(recurrence: Recurrence, shift: number): string {
       return codes.length ? `FREQ=WEEKLY;BYDAY=${codes.join(',')}` : ''
     }
     case 'monthly': {
-      const day = (recurrence.monthDay || 1) + shift
-      // The day before the first is the last, which a rule calls -1.
-      return `FREQ=MONTHLY;BYMONTHDAY=${day > 31 ? 1 : day || -1}`
+      const monthDay = recurrence.monthDay || 1
+      // The last day of every month is counted from the month's end.
+      const day = (monthDay === LAST_DAY ? -1 : monthDay) + shift
+      // There is no day 0: after the last comes the first, and before the first the last.
+      return `FREQ=MONTHLY;BYMONTHDAY=${day || shift}`
     }
     case 'interval': {
       const minutes = intervalMinutesOf(recurrence.intervalMinutes)

@@ -1,4 +1,10 @@
-import { intervalMinutesOf, intervalMsOf, nextRuns, type Timing } from '../../common/schedules/recurrence.ts'
+import {
+  intervalMinutesOf,
+  intervalMsOf,
+  LAST_DAY,
+  nextRuns,
+  type Timing,
+} from '../../common/schedules/recurrence.ts'
 import { type Recurrence, type Series, TITLE_LENGTH } from '../../common/schedules/schedule.ts'
 import { clockTime, dateIn, isTimezone, tzParts } from '../../common/schedules/zones.ts'
 import { MINUTE } from '../../common/time.ts'
@@ -125,10 +131,15 @@ function repetitionOf(rule: URLSearchParams, start: Start): Recurrence | undefin
       return { kind: 'weekly', time, weekdays: ownDays(days, start) }
     }
     case 'MONTHLY':
-      return { kind: 'monthly', time, monthDay: day }
+      return { kind: 'monthly', time, monthDay: isLastDay(rule, start) ? LAST_DAY : day }
     case 'MINUTELY':
       return { kind: 'interval', intervalMinutes: intervalMinutesOf(interval) }
   }
+}
+
+function isLastDay(rule: URLSearchParams, { at, zone, isUtc }: Start): boolean {
+  const ahead = isUtc ? daysAhead(at, zone) : 0
+  return Number(rule.get('BYMONTHDAY')) === (ahead - 1 || 1)
 }
 
 function endOf(rule: URLSearchParams, event: ImportedEvent): number | null | undefined {

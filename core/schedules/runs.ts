@@ -3,12 +3,14 @@ import type { App } from '../../common/app.ts'
 import { computeNextRun, intervalMsOf } from '../../common/schedules/recurrence.ts'
 import type { ScheduleRecord, ScheduleRun } from '../../common/schedules/schedule.ts'
 import { errorText } from '../../common/text.ts'
+import { DAY } from '../../common/time.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import { execute } from './execute.ts'
 import type { ScheduleManager } from './schedule-manager.ts'
 
 const RUNS_KEPT = 100
 const ERROR_LENGTH = 400
+const REMINDER_LENGTH = 400
 const FAILURES_TO_PAUSE = 3
 /** Later than this, a run did not just wait for the timer. */
 const STILL_ON_TIME = 60_000
@@ -26,6 +28,7 @@ export const isUsedUp = ({ maxRuns, runCount }: ScheduleRecord) => !!maxRuns && 
 export function sweep(manager: ScheduleManager): void {
   const now = Date.now()
   for (const record of [...manager.records.values()]) {
+    if (record.updatedAt > now + DAY) replan(manager, record, now)
     const { status, nextRunAt } = record
     if (status !== 'active' || !nextRunAt || nextRunAt > now || manager.firing.has(record.id)) continue
     const late = now - nextRunAt
@@ -37,6 +40,16 @@ export function sweep(manager: ScheduleManager): void {
     if (isPeriodMissed) log(record, { at: now, status: 'missed', note: NOTES.missed })
     fire(manager, record, late > STILL_ON_TIME).catch((error) => console.error('schedule fire', error))
   }
+}
+
+/** The PC's clock was far ahead until now. What was planned by it would wait until that time comes. */
+function replan(manager: ScheduleManager, record: ScheduleRecord, now: number): void {
+  record.updatedAt = now
+  if (record.recurrence.kind === 'once') return
+  record.createdAt = Math.min(record.createdAt, now)
+  record.lastRunAt = record.nextRunAt = null
+  record.nextRunAt = computeNextRun(record, now)
+  manager.save()
 }
 
 function skip(manager: ScheduleManager, record: ScheduleRecord, now: number): void {
@@ -110,8 +123,10 @@ function announce(
   events.emit('schedule.run', { id, owner, run })
   events.emit('calendar.changed', { owner })
   if (!error && !record.notify) return
-  const text = error ? `${title} failed: ${error}` : `${title}: ran`
+  // What stands in no chat is read here or nowhere.
+  const reminder = !chatId && record.prompt.slice(0, REMINDER_LENGTH)
+  const text = error ? `${title} failed: ${error}` : `${title}: ${reminder || 'ran'}`
   events.emit('toast', { kind: error ? 'bad' : 'good', text, ...(owner && { owner }) })
-  const body = error ? `Failed: ${error}` : 'Scheduled task ran.'
+  const body = error ? `Failed: ${error}` : reminder || 'Scheduled task ran.'
   bridge.notify?.({ title, body, ...(chatId && { data: { chatId } }) })
 }

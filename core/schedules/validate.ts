@@ -10,7 +10,7 @@ import {
   type ScheduleFields,
   TITLE_LENGTH,
 } from '../../common/schedules/schedule.ts'
-import { instantOf, timezoneOf } from '../../common/schedules/zones.ts'
+import { instantOf, instantOn, timezoneOf } from '../../common/schedules/zones.ts'
 import { is, type RecordOf } from '../../common/shape.ts'
 import { oneLine } from '../../common/text.ts'
 
@@ -60,8 +60,8 @@ export function validateSchedule(data: ScheduleInput, { tenant = false } = {}): 
     .trim()
     .slice(0, PROMPT_LENGTH)
   if (!prompt && kind !== 'event') throw new Error('Give the schedule a prompt.')
-  const recurrence = recurrenceOf(data)
   const timezone = timezoneOf(data.timezone)
+  const recurrence = recurrenceOf(data, timezone)
   const named = data.tools?.filter((group) => typeof group === 'string') ?? []
   const tools = tenant && kind === 'agent' ? withoutPc(named, data.allow) : named
   const maxRuns = Number(data.maxRuns)
@@ -88,12 +88,22 @@ function oneOf<Kind extends string>(kinds: readonly Kind[], given: unknown, name
   return kind
 }
 
-function recurrenceOf(data: ScheduleInput): Recurrence {
+const WRITTEN = /^\d{4}-\d\d-\d\d[T ]\d\d:\d\d(?::[\d.]+)?(Z|[+-]\d\d:\d\d)?$/
+
+/** Milliseconds; or a date and time, as many models write it. Without an offset it stands on the zone's clocks. */
+function momentOf(value: unknown, zone: string): number | null {
+  const [text, offset] = WRITTEN.exec(String(value)) ?? []
+  if (!text) return instantOf(value)
+  const at = instantOf(Date.parse(offset ? text : `${text}Z`))
+  return at && !offset ? instantOn(new Date(at), text.slice(11, 16), zone) : at
+}
+
+function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
   const given = data.recurrence ?? data.when ?? {}
   const kind = oneOf(RECURRENCE_KINDS, given.kind || 'once', 'recurrence')
   const end = given.endAt ? { endAt: instantOf(given.endAt) } : {}
   if (kind === 'once') {
-    const at = instantOf(given.at ?? data.at)
+    const at = momentOf(given.at ?? data.at, zone)
     if (!at) throw new Error('A one-off schedule needs a time (recurrence.at).')
     return { kind, at, ...end }
   }

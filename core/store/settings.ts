@@ -109,19 +109,29 @@ function restrictToOrganisation(settings: Settings, saved: Record<string, unknow
 export function takeKeysOutOfFile(store: Store): void {
   const list = store.settings.mcpServers
   try {
-    if (list.some(holdsKeys)) saveSettings(store, { mcpServers: list })
+    if (!list.some(holdsKeys)) return
+    // Whether or not the file can be written, they leave the settings.
+    store.settings.mcpServers = putKeysAway(store, list, list)
+    saveSettings(store)
   } catch (error) {
     console.error("The connectors' keys could not be moved out of settings.json:", error)
   }
 }
 
+/** All or nothing: after a failed save the window shows the old values, so they have to hold as well. */
 export function saveSettings(store: Store, patch?: Partial<Settings> | null): Settings {
   const { settings } = store
+  const before = { ...settings }
   // As a key from outside, this one would give the settings another prototype.
   const { __proto__: _, ...given } = { ...patch } as Record<string, unknown>
   if (patch?.mcpServers) given.mcpServers = putKeysAway(store, patch.mcpServers, settings.mcpServers)
   Object.assign(settings, given)
   settings.appearance = sanitizeAppearance(settings.appearance)
-  writeJsonAtomic(settingsFile(store), settings)
+  try {
+    writeJsonAtomic(settingsFile(store), settings)
+  } catch (error) {
+    Object.assign(settings, before)
+    throw error
+  }
   return settings
 }

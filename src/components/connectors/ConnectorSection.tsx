@@ -46,7 +46,10 @@ export function ConnectorSection({ connector }: { connector: McpStatus }) {
           )}
         </p>
       )}
-      {tools.length > 0 && <p className="connectors-names">Tools: {tools.join(', ')}</p>}
+      {tools.length > 0 && (
+        // A server may have hundreds; its card lists them all.
+        <p className="connectors-names line-clamp-4">Tools: {tools.join(', ')}</p>
+      )}
       {entry && !builtin && <SetupFields entry={entry} lacksSignIn={lacksSignIn} />}
       <SwitchRow label="Connect at startup" checked={entry?.enabled !== false} onChange={setEnabled} />
       <div className="actions">

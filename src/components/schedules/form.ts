@@ -1,6 +1,11 @@
 /** Between a schedule and the editor's fields. */
 import { localDate } from '../../../common/dates.ts'
-import { intervalMinutesOf, MONDAY_TO_FRIDAY, weekdaysOf } from '../../../common/schedules/recurrence.ts'
+import {
+  intervalMinutesOf,
+  MONDAY_TO_FRIDAY,
+  normalizeWeekdays,
+  weekdaysOf,
+} from '../../../common/schedules/recurrence.ts'
 import type {
   Recurrence,
   RecurrenceKind,
@@ -53,7 +58,7 @@ export function formOf(schedule?: ScheduleRecord): ScheduleForm {
   }
 }
 
-/** None while a one-off lacks its date. */
+/** None while a one-off lacks its date, or a weekly schedule its days. */
 function recurrenceOf({
   when: kind,
   dateTime,
@@ -71,15 +76,10 @@ function recurrenceOf({
       return { kind, intervalMinutes: intervalMinutesOf(minutes) }
     case 'monthly':
       return { kind, time, monthDay: Number(monthDay) || 1 }
-    case 'weekly':
-      return {
-        kind,
-        time,
-        weekdays: days
-          .split(',')
-          .map(Number)
-          .filter((day) => day >= 0 && day <= 6),
-      }
+    case 'weekly': {
+      const weekdays = normalizeWeekdays(days.split(','))
+      return weekdays.length ? { kind, time, weekdays } : undefined
+    }
     case 'weekdays':
       return { kind, time, weekdays: MONDAY_TO_FRIDAY }
     case 'daily':
@@ -114,8 +114,9 @@ function seriesNote({ series, recurrence, timezone }: ScheduleRecord): string {
 /** What is sent. An empty zone means this PC's. */
 export function fieldsOf(form: ScheduleForm): Partial<ScheduleFields> {
   const recurrence = recurrenceOf(form)
-  if (!recurrence) throw new Error('Pick a date and time.')
-  const { kind, toolsOn, notify } = form
+  const { kind, when, toolsOn, notify } = form
+  if (!recurrence)
+    throw new Error(when === 'weekly' ? 'Name the days, such as 1,3 or Mon,Wed.' : 'Pick a date and time.')
   return {
     title: form.title.trim(),
     prompt: form.prompt.trim(),

@@ -45,10 +45,11 @@ test('what a tool answers becomes one text, and its own error is never repeated'
       {
         content: [
           { type: 'resource', resource: { uri: 'x:1', blob: '' } },
+          { type: 'audio', mimeType: 'audio/wav', data: 'UklGRg==' },
           { type: 'text', text: 'b' },
         ],
       },
-      '[resource x:1]\nb',
+      '[resource x:1]\n[audio audio/wav]\nb',
     ],
   ]
   const server = await toolServer({

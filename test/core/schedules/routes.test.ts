@@ -18,6 +18,7 @@ test('input is put in order, or refused with a sentence', async () => {
       { recurrence: { kind: 'yearly' } },
       'recurrence must be one of once, daily, weekdays, weekly, monthly, interval.',
     ],
+    [{ recurrence: { at: '2026-13-45T09:00' } }, 'A one-off schedule needs a time (recurrence.at).'],
     [{ recurrence: { at: 1e300 } }, 'A one-off schedule needs a time (recurrence.at).'],
     [{ timezone: 'Mars/Olympus' }, 'Unknown timezone: Mars/Olympus'],
     [{ chatId: '../settings' }, 'Chat not found.'],
@@ -113,7 +114,7 @@ test('members have their own schedules, fifty each, and no agents with hands on 
 
   const own = await bob.post('/api/schedules', { ...DAILY, recurrence: { at: utc('2026-12-21T07:00:01') } })
   setClock('2026-12-21T07:00:01')
-  await bob.event('toast', ({ text }) => text === 'Water: ran')
+  await bob.event('toast', ({ text }) => text === 'Water: Water the ferns')
   const heard = bob.events.filter(({ type }) => type.startsWith('schedule.'))
   expect(heard).toMatchObject([{ data: { id: own.id } }, { data: { id: own.id } }])
   expect(bench.bridge.notices).toEqual([])
@@ -138,6 +139,11 @@ test('a model makes, changes, runs and deletes a schedule', async () => {
     `- ${id} "Water" (reminder, paused): next 12/21/2026, 7:30:00 PM (Europe/Berlin), 0 runs`,
   )
   expect(await call('run_now', { id: 'sch_none' })).toContain('Not found')
+
+  for (const at of ['2026-12-24T17:00:00', '2026-12-24T11:00-05:00', utc('2026-12-24T16:00')]) {
+    const once = { id, recurrence: { kind: 'once', at } }
+    expect(await call('update', once)).toBe('Updated "Water". Next run: 12/24/2026, 5:00:00 PM.')
+  }
 
   // The reminder waits for the very answer that starts it.
   expect(await call('run_now', { id })).toBe(`Started "${id}" now.`)

@@ -69,6 +69,22 @@ test.each([
   expect(record.nextRunAt).toBe(utc(`2026-12-${nextDay}T08:00`))
 })
 
+test.each([DAILY.recurrence, { kind: 'interval', intervalMinutes: 60 }])(
+  'a clock that was years ahead and is set right holds up no schedule: %j',
+  async (recurrence) => {
+    await using bench = await start()
+    const schedule = await create(bench, { recurrence })
+    setClock('2030-01-01T12:00')
+    bench.app.schedules.tickNow()
+    await settled(bench)
+    // It stands in no chat.
+    expect(bench.bridge.notices).toEqual([{ title: 'Water', body: 'Water the ferns' }])
+    setClock('2026-12-21T07:10')
+    bench.app.schedules.tickNow()
+    expect(stored(bench, schedule)).toMatchObject({ runCount: 1, nextRunAt: utc('2026-12-21T08:00') })
+  },
+)
+
 test('nothing runs during a pause for an update; its end catches up', async () => {
   await using bench = await start()
   const schedule = await create(bench)

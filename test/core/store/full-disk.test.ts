@@ -18,6 +18,15 @@ test.runIf(process.platform === 'linux')('an upload that the disk cuts short is 
   expect(reply.status).toBe(500)
 })
 
+test('what could not be saved of the settings does not hold either', async () => {
+  const dir = await freshFolder()
+  const store = new Store(dir)
+  mkdirSync(temporaryName(join(dir, 'settings.json')))
+  const approvalPolicy = { ...store.settings.approvalPolicy, exec: 'auto' as const }
+  expect(() => store.saveSettings({ approvalPolicy })).toThrow('EISDIR')
+  expect(store.settings.approvalPolicy.exec).toBe('ask')
+})
+
 test('an answer that ended on a full disk is saved once there is room', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.spyOn(config, 'chatSaveDelay', 'get').mockReturnValue(20)

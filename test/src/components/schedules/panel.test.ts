@@ -38,7 +38,7 @@ test('a message becomes a schedule, which is run, edited, paused and deleted', a
 
   await page.locator('.schedules-grid > :first-child .schedules-chip::-p-text(7:30 PM)').click()
   await see(page, 'Weekly on 1 at 19:30')
-  await page.locator(named('Weekdays')).fill('1, 3')
+  await page.locator(named('Weekdays')).fill('Mon, 3')
   await field(page, 'Title').fill('Plan')
   await field(page, 'Timezone').fill('Mars/Olympus')
   await pressText(page, 'Save schedule')
