@@ -2,6 +2,8 @@
 import type { App } from '../../common/app.ts'
 import type { Engine, MediaKind, Style } from '../../common/media/formats.ts'
 import { isRecord, itemsOf } from '../../common/records.ts'
+import { isTransientStatus } from '../../common/recovery.ts'
+import { asText } from '../../common/text.ts'
 import { sleep } from '../../common/time.ts'
 import { config } from '../config.ts'
 import { checkMediaPrompt } from './content-check.ts'
@@ -9,6 +11,8 @@ import { call, callForFile, type MadeBytes, type MediaPc, statusOf } from './run
 
 const NOT_FOUND = 404
 const DOWNLOAD_TIME = 180_000
+/** Of a finished job's file, by a PC that is busy. */
+const MAX_REFUSALS = 10
 
 export interface Order {
   engine: Engine
@@ -134,27 +138,35 @@ const jobPath = (id: string) => `/jobs/${encodeURIComponent(id)}`
 interface RunnerJob {
   status?: string
   ahead?: number | null
-  error?: string
+  /** A text, or the record that ComfyUI gave. */
+  error?: unknown
+}
+
+/** A busy PC may have the file a little later, and a broken connection says nothing about it. */
+function isFinal(error: unknown): boolean {
+  const status = statusOf(error)
+  return !!status && !isTransientStatus(status)
 }
 
 /**
  * Gives the result once there is one. A look that fails is no failure of the job: a PC that draws is slow to answer.
- * Nor is a connection that breaks while the result comes: it is fetched again.
+ * Nor is a connection that breaks while the result comes, or a PC too busy to send it: it is fetched again.
  */
 async function follow<Result>(app: App, following: Following, job: Taken<Result>): Promise<Result> {
   const { url, id, kind, collect, lost, tooLong, failed } = job
   const { jobId, signal, pollMs = config.mediaPoll[kind], onProgress } = following
   const deadline = Date.now() + config.mediaPatience[kind]
+  let refusals = 0
   while (Date.now() <= deadline) {
     await sleep(pollMs, signal)
     const look = await call<RunnerJob>(app, url, jobPath(id), { signal }).catch((error) => {
       if (statusOf(error) === NOT_FOUND) throw new Error(lost)
     })
     if (!look) continue
-    if (look.status === 'failed') throw new Error(look.error ? String(look.error) : failed)
+    if (look.status === 'failed') throw new Error(asText(look.error) || failed)
     if (look.status === 'done') {
       const result = await collect().catch((error) => {
-        if (statusOf(error)) throw error
+        if (isFinal(error) || (statusOf(error) && ++refusals > MAX_REFUSALS)) throw error
       })
       if (result) return result
       continue
@@ -192,7 +204,7 @@ async function filesOneByOne(app: App, url: string, id: string, count: number, f
       if (file.bytes.length) files.push(file)
     }
   } catch (error) {
-    if (!files.length && !statusOf(error)) throw error
+    if (!files.length && !isFinal(error)) throw error
   }
   return files
 }

@@ -79,8 +79,13 @@ export async function callForFile(
   options?: CallOptions,
 ): Promise<MadeBytes> {
   const reply = await send(app, url + path, options)
-  return { bytes: await reply.bytes(), mime: reply.headers.get('content-type') ?? '' }
+  const mime = reply.headers.get('content-type') ?? ''
+  if (isText(mime)) throw await refusalOf(app, reply, 'The media PC sent a text in place of the file.')
+  return { bytes: await reply.bytes(), mime }
 }
+
+/** Some services report a failure with the status of a success. */
+export const isText = (mime: string) => /^text\/|json/.test(mime)
 
 async function send(app: App, url: string, { body, timeoutMs = USUAL_TIME, signal }: CallOptions = {}) {
   const reply = await fetch(url, {
@@ -94,9 +99,13 @@ async function send(app: App, url: string, { body, timeoutMs = USUAL_TIME, signa
     throw new Error(`The media PC did not answer (${errorText(cause)}).`, { cause })
   })
   if (reply.ok) return reply
+  throw await refusalOf(app, reply, `Media PC answered ${reply.status}`)
+}
+
+async function refusalOf(app: App, reply: Response, otherwise: string): Promise<StatusError> {
   const { message } = await jsonOf(reply)
   const reason = typeof message === 'string' && hideSecrets(app, message)
-  throw new StatusError(reply.status, reason || `Media PC answered ${reply.status}`)
+  return new StatusError(reply.status, reason || otherwise)
 }
 
 const jsonOf = async (reply: Response) => (await reply.json().catch(() => null)) ?? Object.create(null)

@@ -2,7 +2,8 @@ import type { App } from '../../common/app.ts'
 import { isRecord } from '../../common/records.ts'
 import { DEFAULT_SITE_PAGES, DEFAULT_SITE_TEMPLATE, type SiteFile } from '../../common/sites.ts'
 import { asText, codeBlock, errorText } from '../../common/text.ts'
-import { callLadder, jsonOf, modelLadder } from '../models/ladder.ts'
+import { callLadder, modelLadder } from '../models/ladder.ts'
+import { jsonOf } from '../models/read-reply.ts'
 import { ASSETS, normalPath, validFiles } from './validate.ts'
 
 const MAX_TOKENS = 16_000
@@ -15,6 +16,8 @@ const PREVIOUS = 'Previous version files (for reference, keep the same structure
 const KEEP = 'Keep every text that the change request does not touch exactly as it stands above.'
 const RULES =
   'index.html must contain a viewport meta tag and a <title>. styles.css and app.js must be real, used files (not empty). Keep each file under 500KB.'
+const ONE_PAGE =
+  'index.html is the only page: each page named above is a section of it, and the menu links to it by its id. Any further file lies under assets/.'
 
 interface SiteBrief {
   name: string
@@ -57,6 +60,7 @@ function requestOf({ name, goal, template, color, pages, instruction, previous }
     instruction ? `Change request: ${instruction}` : 'Build the first version.',
     previous?.length && ['', PREVIOUS, ...describe(previous), KEEP].join('\n'),
     RULES,
+    ONE_PAGE,
   ]
     .filter(Boolean)
     .join('\n')

@@ -41,7 +41,7 @@ export async function transcribeWav(wav: Uint8Array<ArrayBuffer>, name: string, 
     await readOff(reply)
     throw new Error(`Speech to text answered ${reply.status}.`)
   }
-  const answer = await reply.json()
+  const answer = await reply.json().catch(() => undefined)
   // It tells of a recording that it could not read with status 200.
   if (!isRecord(answer) || answer.error) throw new Error('Speech to text could not read the recording.')
   return oneLine(asText(answer.text).replace(SOUND_MARKS, ' '))

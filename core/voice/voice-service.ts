@@ -3,7 +3,7 @@ import type { App } from '../../common/app.ts'
 import { MEDIA_PC } from '../../common/recovery-rules.ts'
 import { safeJson } from '../../common/text.ts'
 import { config } from '../config.ts'
-import { baseUrls, pairingToken } from '../media/runner.ts'
+import { baseUrls, isText, pairingToken } from '../media/runner.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 
 /** Milliseconds. */
@@ -26,13 +26,15 @@ const addressOf = (app: App) =>
 
 async function voiceCall(app: App, path: string, body: object, timeoutMs: number, signal?: AbortSignal) {
   const limit = AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])])
-  const { status, bytes } = await post(app, path, body, limit).catch((cause) => {
+  const { status, mime, bytes } = await post(app, path, body, limit).catch((cause) => {
     throw new Error(`${SERVICE} is off or not on this network.`, { cause })
   })
-  if (status < 200 || status > 299) {
+  const isRefused = status < 200 || status > 299
+  if (isRefused || isText(mime)) {
     const message = safeJson(bytes.toString())?.message
     const reason = typeof message === 'string' && hideSecrets(app, message)
-    throw new Error(reason || `${SERVICE} answered ${status}.`)
+    const otherwise = isRefused ? `answered ${status}` : 'sent a text in place of the file'
+    throw new Error(reason || `${SERVICE} ${otherwise}.`)
   }
   if (!bytes.length) throw new Error(`${SERVICE} sent an empty file.`)
   return bytes
@@ -49,5 +51,6 @@ async function post(app: App, path: string, body: object, signal: AbortSignal) {
     bodyTimeout: 0,
     signal,
   })
-  return { status: reply.statusCode, bytes: Buffer.from(await reply.body.arrayBuffer()) }
+  const mime = String(reply.headers['content-type'] ?? '')
+  return { status: reply.statusCode, mime, bytes: Buffer.from(await reply.body.arrayBuffer()) }
 }

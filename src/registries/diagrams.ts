@@ -15,3 +15,5 @@ fences.vegalite = {
   fits,
   view: later(() => import('../components/diagrams/ChartBlock.tsx'), 'ChartBlock', CodeBlock),
 }
+// Many models write the format's own name.
+fences['vega-lite'] = fences.vegalite

@@ -1,3 +1,4 @@
+import { stripVTControlCharacters } from 'node:util'
 import { asText, truncate } from '../../../common/text.ts'
 import type { ToolDefinition } from '../../../common/tools.ts'
 import { isFolder } from '../../pc/existing-file.ts'
@@ -68,7 +69,8 @@ function section(name: string, text: string, max: number): string[] {
   if (!text.trim()) return []
   return [
     `--- ${name} ---`,
-    truncate(text.trimEnd(), max),
+    // Some programs write colours whatever they write to.
+    truncate(stripVTControlCharacters(text).trimEnd(), max),
     ...(text.length < MAX_OUTPUT ? [] : [NOT_THE_END]),
   ]
 }

@@ -6,6 +6,7 @@ import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { Empty, Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { SwitchRow } from '../widgets/fields.tsx'
+import { onFirstClick } from '../widgets/misclicks.ts'
 import { boardActions, type NewCardType, placeOfNewCard } from './board-actions.ts'
 import { Cards } from './Cards.tsx'
 import { Surface } from './Surface.tsx'
@@ -71,7 +72,7 @@ export function CanvasBoard({ chatId, onClose }: CanvasProps) {
         <ActionButton size="sm" onClick={() => create('checklist')}>
           New checklist
         </ActionButton>
-        <ActionButton size="sm" onClick={actions.send}>
+        <ActionButton size="sm" onClick={onFirstClick(actions.send)}>
           Send board to chat
         </ActionButton>
       </div>

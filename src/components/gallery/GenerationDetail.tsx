@@ -12,6 +12,7 @@ import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { Field, inputClass } from '../widgets/fields.tsx'
 import { ImageDialog } from '../widgets/ImageDialog.tsx'
 import { Badge } from '../widgets/marks.tsx'
+import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { FavouriteButton } from './Generations.tsx'
 import { attach, makeAnother, openItsChat } from './into-chat.ts'
@@ -105,7 +106,7 @@ export function GenerationDetail({ opened, onBack, onDeleted }: GenerationDetail
             size="sm"
             variant="primary"
             disabled={!prompt}
-            onClick={() => toastFailure(makeAnother(item))}
+            onClick={onFirstClick(() => toastFailure(makeAnother(item)))}
           >
             Make another like this
           </ActionButton>

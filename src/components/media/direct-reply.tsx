@@ -9,6 +9,7 @@ import { useAppStore } from '../../store/store.ts'
 import { RecoveryCardView } from '../activity/RecoveryCard.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Spinner } from '../widgets/marks.tsx'
+import { onFirstClick } from '../widgets/misclicks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
 
 const drawAgain = (chatId: string, messageId: string) =>
@@ -76,7 +77,7 @@ function TryAgainButton({ message, chatId }: AnswerProps) {
     setBusy(false)
   }
   return (
-    <ActionButton size="sm" variant="ghost" disabled={isBusy} onClick={tryAgain}>
+    <ActionButton size="sm" variant="ghost" disabled={isBusy} onClick={onFirstClick(tryAgain)}>
       {isBusy ? <Spinner /> : <RefreshCw />}
       {isBusy ? 'Trying again…' : 'Try again'}
     </ActionButton>

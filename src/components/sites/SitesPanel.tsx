@@ -5,7 +5,7 @@ import { useAppStore } from '../../store/store.ts'
 import { moveAmongRows } from '../widgets/arrow-keys.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Empty } from '../widgets/Empty.tsx'
-import { Badge } from '../widgets/marks.tsx'
+import { Badge, Spinner } from '../widgets/marks.tsx'
 import { SidePanel } from '../widgets/SidePanel.tsx'
 import { FIRST_REQUEST, NewSiteForm } from './NewSiteForm.tsx'
 import { SelectedSite } from './SelectedSite.tsx'
@@ -19,6 +19,7 @@ export function SitesPanel() {
   const [view, setView] = useState<'list' | 'form' | 'back'>('list')
   const [request, setRequest] = useState(FIRST_REQUEST)
   const work = useSiteWork()
+  const isBuilding = work.isBusy('build')
   useEffect(() => void useAppStore.getState().refreshSites(), [])
 
   if (view === 'form') {
@@ -55,7 +56,13 @@ export function SitesPanel() {
           ))}
         </nav>
       )}
-      {isLoaded && !sites.length && (
+      {isBuilding && (
+        <p role="status" className="sites-note">
+          <Spinner />
+          Building "{request.name.trim()}"…
+        </p>
+      )}
+      {isLoaded && !sites.length && !isBuilding && (
         <Empty
           icon={PanelsTopLeft}
           title="No sites yet"

@@ -77,11 +77,14 @@ export function AttachmentChip({ attachment, onRemove, onAnnotate, children }: A
 
 function Thumbnail({ id, name }: { id: string; name: string }) {
   const [isOpen, setOpen] = useState(false)
+  /** Phones take photos that no browser shows. */
+  const [isUnreadable, setUnreadable] = useState(false)
   const source = fileUrl(id)
+  if (isUnreadable) return <Image />
   return (
     <>
       <button type="button" className="thumbnail" aria-label={`Show ${name}`} onClick={() => setOpen(true)}>
-        <img src={source} alt="" loading="lazy" />
+        <img src={source} alt="" loading="lazy" onError={() => setUnreadable(true)} />
       </button>
       <ImageDialog open={isOpen} onClose={() => setOpen(false)} source={source} name={name} />
     </>

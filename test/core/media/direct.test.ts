@@ -5,7 +5,7 @@ import { messageText } from '../../../common/chats/message-text.ts'
 import { mediaPartOf } from '../../../common/media/messages.ts'
 import { config } from '../../../core/config.ts'
 import { asScene, cleanRewrittenPrompt, keepsWords } from '../../../core/media/prompt-words.ts'
-import type { Handler } from '../../fakes/http-server.ts'
+import { type Handler, sendJson } from '../../fakes/http-server.ts'
 import { clip, type MediaPc, photo } from '../../fakes/media-pc.ts'
 import { freshFolder, start } from '../../start.ts'
 import { studio } from './studio.ts'
@@ -110,6 +110,15 @@ test.for<[string, (pc: MediaPc) => unknown, number]>([
   ["ComfyUI isn't running on Atelier.", (pc) => Object.assign(pc, { comfy: false }), 0],
   ['Atelier restarted and lost the job.', job({ isLost: true }), 1],
   ['Out of memory', job({ status: 'failed', error: 'Out of memory' }), 1],
+  [
+    'CUDA error',
+    (pc) =>
+      Object.assign(pc, {
+        onJob: ({ id }: { id: string }) =>
+          queueMicrotask(() => pc.on(`GET /jobs/${id}/file`, () => ({ message: 'CUDA error' }))),
+      }),
+    1,
+  ],
   ['Atelier took too long.', () => Object.assign(config, { mediaPatience: { photo: -1 } }), 1],
 ])('the reply and the queue say: %s', async ([sentence, spoil, ordered]) => {
   const { pc, reply, direct, jobs } = await studio()
@@ -125,17 +134,18 @@ test.for<[string, (pc: MediaPc) => unknown, number]>([
   expect(pc.requests.filter(({ path }) => path === '/jobs/j0').length).toBeLessThan(2)
 })
 
-test('a connection that breaks while the photo comes costs neither it nor an edit of it', async () => {
+test('a busy PC and a connection that breaks while the photo comes cost neither it nor an edit of it', async () => {
   const { bench, pc, chatId, reply, direct } = await studio()
   pc.holds = true
-  /** Its files break off at first. */
+  /** Its files are refused and break off at first. */
   async function breakOff(number: number) {
     const job = await pc.job(number)
     const whole = await photo(40, 40)
     let requests = 0
     const file: Handler = (_, response) => {
+      if (!requests++) return sendJson(response, 503, {})
       response.writeHead(200, { 'content-type': 'image/jpeg', 'content-length': whole.length })
-      if (requests++ < 2) response.write(whole.subarray(0, 9), () => response.destroy())
+      if (requests < 4) response.write(whole.subarray(0, 9), () => response.destroy())
       else response.end(whole)
     }
     for (const path of ['file', 'files']) pc.onPaired(`GET /jobs/${job.id}/${path}`, file)

@@ -21,6 +21,7 @@ describe.skipIf(IS_WIN)('a shell command', () => {
     expect(await run('printf " \\n"; echo "  no such thing  " >&2; exit 3')).toBe(
       'exit code 3\n--- stderr ---\n  no such thing',
     )
+    expect(await run('printf "\\033[31mred\\033[0m"')).toBe('exit code 0\n--- stdout ---\nred')
     expect(await run('pwd', { cwd: '$HOME/..' })).toBe(
       `exit code 0\n--- stdout ---\n${join(homedir(), '..')}`,
     )

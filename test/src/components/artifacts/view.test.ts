@@ -58,7 +58,8 @@ test('an artifact runs with its console; an edit is a new version, and the old o
 
 const LIST = `<form onsubmit="event.preventDefault(); localStorage.setItem('list', (localStorage.list ?? '') + item.value); list.title = localStorage.getItem('list')">
   <input id="item" required><button id="add">Add</button></form><p id="list"></p>
-  <button id="again" onclick="location.reload()">Again</button><script>item.focus(); console.log('Started')</script>`
+  <button id="again" onclick="confirm('Again?') && location.reload()">Again</button>
+  <script>item.focus(); alert('Welcome'); console.log('Started')</script>`
 
 /** A frame takes clicks only once it has been drawn in its place. */
 const clickInto = (frame: Frame) =>
@@ -76,6 +77,7 @@ test('a form with a memory works as models write it, and runs on through fullscr
   const page = await openChat(bench, chat)
   const frame = await inPreview(page, '#item')
   expect(await page.$('#composer:focus')).not.toBe(null)
+  expect(await frame.$eval('[role=alertdialog]', (box) => box.textContent)).toContain('Welcome')
   await clickInto(frame)
   await page.keyboard.type('a\n')
   await inPreview(page, '[title=a]')

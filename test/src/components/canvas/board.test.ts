@@ -148,8 +148,9 @@ test('an element that comes onto the board does not make the engine look at the 
     performance.mark('done')
   })
   const { traceEvents } = JSON.parse(new TextDecoder().decode(await page.tracing.stop()))
-  const names = traceEvents.map(({ name }: { name: string }) => name)
-  const during = traceEvents.slice(names.indexOf('insertion'), names.indexOf('done'))
-  const looked = during.map(({ args }: { args: { elementCount?: number } }) => args.elementCount ?? 0)
+  const events = traceEvents as { name: string; ts: number; args: { elementCount?: number } }[]
+  const [from, to] = ['insertion', 'done'].map((mark) => events.find(({ name }) => name === mark)!.ts)
+  const looked = events.flatMap(({ ts, args }) => (ts > from && ts < to && args.elementCount) || [])
+  expect(looked).not.toEqual([])
   expect(Math.max(...looked)).toBeLessThan(50)
 })
