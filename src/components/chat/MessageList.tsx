@@ -12,7 +12,7 @@ import { focusMessageBox } from '../widgets/focus-message-box.ts'
 import { isLayerOpen } from '../widgets/layers.ts'
 import { isTypingTarget } from '../widgets/typing.ts'
 import { useFollowing } from './following.ts'
-import { useJumps } from './jumps.ts'
+import { scrollToMessage, useJumps } from './jumps.ts'
 import { Message } from './Message.tsx'
 import { cycleIndex, firstIndex, lastIndex } from './message-keys.ts'
 
@@ -62,9 +62,7 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
     const article = view.current!.querySelector<HTMLElement>(`[data-message-index="${next}"]`)
     if (!article) return
     article.focus({ preventScroll: true })
-    // One that is higher than the window is read from its start.
-    const isWhole = article.offsetHeight < view.current!.clientHeight
-    article.scrollIntoView({ block: isWhole ? 'center' : 'start', behavior: 'instant' })
+    scrollToMessage(article, view.current!)
   }
 
   return (

@@ -8,6 +8,8 @@ const HELD = 300
 const GLIDE = 60
 /** In pixels: a longer way is jumped. */
 const FAR = 300
+/** In milliseconds: a chat that has just opened stands at its end, also while its diagrams and formulas come in. */
+const OPENING = 1000
 /** In milliseconds: the first step glides as if a whole frame had passed. */
 const FRAME = 16
 /** What a click on these opens is read where it opens. */
@@ -58,6 +60,7 @@ export function useFollowing(hasMessages: boolean): Following {
     let height = 0
     let frame = 0
     let drawnAt = 0
+    const openedAt = performance.now()
 
     const note = () => {
       top = scroller.scrollTop
@@ -90,7 +93,11 @@ export function useFollowing(hasMessages: boolean): Following {
       if (!isFollowing.current) return
       const rest = distance()
       if (now < heldUntil.current || isChosen.current) return follow(rest < NEAR_END)
-      const isStill = rest > FAR || rest < 2 || getComputedStyle(scroller).getPropertyValue('--calm') === '0s'
+      const isStill =
+        rest > FAR ||
+        rest < 2 ||
+        now - openedAt < OPENING ||
+        getComputedStyle(scroller).getPropertyValue('--calm') === '0s'
       const share = 1 - Math.exp(-Math.max(FRAME, now - drawnAt) / GLIDE)
       scroller.scrollTop += isStill ? rest : Math.ceil(rest * share)
       note()

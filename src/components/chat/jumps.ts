@@ -6,23 +6,28 @@ import { useAppStore } from '../../store/store.ts'
 const SETTLING = 150
 const TINTED = 1800
 const CLEARED = 2000
-/** Frames: a message that has not moved for so long stands still, and none is followed for longer. */
-const STILL = 4
-const PATIENCE = 60
+/** Frames: by then what lies between has its real size, also on a slow PC. */
+const FOLLOWED = 60
+/** Whatever the person does next, they want to go elsewhere. */
+const INPUT = ['pointerdown', 'click', 'wheel', 'touchmove', 'keydown']
 
-/**
- * Brings a message into the middle. What lies between gets its real size only when it comes near, so the place
- * is looked for until it no longer moves.
- */
-async function bringToMiddle(element: Element): Promise<void> {
-  let [top, still] = [Number.NaN, 0]
-  for (let frame = 0; frame < PATIENCE && still < STILL && element.isConnected; frame++) {
-    element.scrollIntoView({ block: 'center', behavior: 'instant' })
+/** Brings a message into the middle; one that is higher than the window is read from its start. */
+export function scrollToMessage(element: HTMLElement, view: HTMLElement): void {
+  const isWhole = element.offsetHeight < view.clientHeight
+  element.scrollIntoView({ block: isWhole ? 'center' : 'start', behavior: 'instant' })
+}
+
+/** What lies between gets its real size only when it comes near, so the place is looked for again and again. */
+async function jump(element: HTMLElement, view: HTMLElement): Promise<void> {
+  const input = new AbortController()
+  const { signal } = input
+  for (const type of INPUT)
+    addEventListener(type, () => input.abort(), { capture: true, passive: true, signal })
+  for (let frame = 0; frame < FOLLOWED && element.isConnected && !signal.aborted; frame++) {
+    scrollToMessage(element, view)
     await new Promise(requestAnimationFrame)
-    const now = element.getBoundingClientRect().top
-    still = Math.abs(now - top) < 1 ? still + 1 : 0
-    top = now
   }
+  input.abort()
 }
 
 function tint(element: Element): void {
@@ -41,10 +46,10 @@ export function useJumps(
   const highlight = useAppStore((state) => (state.highlight?.chatId === chatId ? state.highlight : null))
 
   const show = useEffectEvent((msgId: string): boolean => {
-    const element = view.current?.querySelector(`#${CSS.escape(messageElementId(msgId))}`)
+    const element = view.current?.querySelector<HTMLElement>(`#${CSS.escape(messageElementId(msgId))}`)
     if (!element) return false
     leaveEnd()
-    void bringToMiddle(element)
+    void jump(element, view.current!)
     tint(element)
     return true
   })

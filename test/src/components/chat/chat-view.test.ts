@@ -310,6 +310,19 @@ test('a passage is highlighted where it stands, and a pinned message is one pres
     return top > 0 && bottom < innerHeight
   })
   await page.waitForSelector(named('Scroll to bottom'))
+
+  // Whoever scrolls on at once is not pulled back to it.
+  const jump = await page.$(named('Jump to pinned message'))
+  const top = await jump!.evaluate(async (button) => {
+    const list = document.querySelector('#messages')!
+    ;(button as HTMLElement).click()
+    await new Promise(requestAnimationFrame)
+    list.dispatchEvent(new WheelEvent('wheel', { bubbles: true }))
+    list.scrollTo(0, 0)
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+    return list.scrollTop
+  })
+  expect(top).toBe(0)
 })
 
 test('a private chat and a lost connection are told; a saved one stays', async () => {
