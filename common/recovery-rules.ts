@@ -10,6 +10,7 @@ const WRITE_RISKS = new Set(['write', 'exec', 'remote', 'publish', 'submit', 'ha
 export const CLOSED_ANSWER = 'Brennic AI was closed before this answer was finished.'
 
 const TOO_MANY_REQUESTS = 429
+const REFUSED_STATUSES = [401, 403]
 
 /** What the rules look at. */
 interface Facts {
@@ -20,6 +21,8 @@ interface Facts {
   /** The status alone says that a later try may succeed. */
   transient: boolean
   risk: string
+  /** Of the model; empty when none has a part in it. */
+  provider: string
 }
 
 type Verdict = Pick<
@@ -93,6 +96,9 @@ const BUSY: Clue[] = [
 ]
 /** Not busy: the service wants money or another day, and its own words say which. */
 const USED_UP: Clue[] = [/\b(per[- ]day|daily|quota|credits|billing)\b/]
+const ACCOUNT: Clue[] = [
+  /\b(401|403|unauthori[sz]ed|forbidden|accounts?|credentials?|keys?|tokens?|(sign|log)(ed|ged)?[- ]?in)\b/,
+]
 /** These failures say themselves how to start the server. */
 const SERVER_DOWN: Clue[] = [['local model server', 'is not answering'], 'api server is not running']
 
@@ -120,6 +126,10 @@ function says(text: string, clues: Clue[]): boolean {
 
 const isBusy = ({ text, transient }: Facts) => transient || says(text, BUSY)
 const isWrite = ({ risk }: Facts) => WRITE_RISKS.has(risk)
+
+/** A model on this PC has no account, and none helps with a missing file or a step that was stopped. */
+const mayBeAccount = ({ text, status, provider }: Facts) =>
+  provider ? provider !== 'local' : REFUSED_STATUSES.includes(status) || says(text, ACCOUNT)
 
 /** The headline where no rule knows better than the failure's own words. */
 export const UNFINISHED = 'This step could not finish'
@@ -271,7 +281,7 @@ export function judge(facts: Facts, said: string): Verdict {
     plain: said || 'This step did not finish.',
     safeToRetry,
     retryAction: { type: safeToRetry ? 'retry' : 'retry-tool', label: 'Retry this step' },
-    deepLink: { ...OPEN_ACCOUNTS },
+    deepLink: mayBeAccount(nameless) ? { ...OPEN_ACCOUNTS } : null,
     retryText: `${SAME_STEP} finished steps.`,
   }
 }

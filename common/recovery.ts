@@ -104,7 +104,7 @@ export function explainError(failure: string | Failure | null = {}): RecoveryCar
 
   const said = redactText(text).slice(0, PLAIN_TEXT)
   const verdict = judge(
-    { text: text.toLowerCase(), status, transient: isTransientStatus(status), risk },
+    { text: text.toLowerCase(), status, transient: isTransientStatus(status), risk, provider },
     said,
   )
   return {

@@ -1,6 +1,6 @@
 import type { Checkpoint } from '../chats/chats.ts'
 import type { CitationSource } from '../chats/citations.ts'
-import type { Attachment, MessagePart } from '../chats/messages.ts'
+import type { Attachment, ComingRetry, MessagePart } from '../chats/messages.ts'
 import type { FileMeta } from '../files.ts'
 import type { ModelRef, ReasoningEffort, Usage } from '../models/models.ts'
 import type { RecoveryCard } from '../recovery.ts'
@@ -78,6 +78,8 @@ export interface Agent {
   /** A restart cut it off, and it is about to go on. */
   resume?: true
   recovery?: RecoveryCard
+  /** The latest of its run; its time may have passed. */
+  retry?: ComingRetry
   checkpoints?: Checkpoint[]
   /** What its steps have read, numbered over all its runs. */
   sources?: CitationSource[]

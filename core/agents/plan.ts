@@ -1,7 +1,7 @@
 import { clampTo } from '../../common/numbers.ts'
 import { isRecord } from '../../common/records.ts'
 import { truncate } from '../../common/text.ts'
-import { parseJsonLoose } from '../models/ladder.ts'
+import { parseJsonLoose } from '../models/read-reply.ts'
 import type { AgentManager } from './agent-manager.ts'
 import type { Progress } from './wait.ts'
 

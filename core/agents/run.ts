@@ -34,6 +34,7 @@ export async function run(manager: AgentManager, agent: LiveAgent): Promise<void
     endedAt: null,
     error: null,
     recovery: undefined,
+    retry: undefined,
   })
 
   let ending: () => StatusChange

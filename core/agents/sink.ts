@@ -56,6 +56,12 @@ export function agentSink(manager: AgentManager, agent: LiveAgent): Sink {
       if (patch.status) followApprovals(manager, agent, patch.status)
     },
 
+    announceRetry(retry) {
+      if (isGivenUp()) return
+      agent.retry = retry
+      events.emit('agent.status', { agentId, status: agent.status, usage: agent.usage, retry })
+    },
+
     setUsage(usage) {
       if (isGivenUp()) return
       agent.usage = base ? addUsage(base, usage) : { ...usage }

@@ -1,4 +1,5 @@
-import { askRung, markdownOf, walkLadder } from '../models/ladder.ts'
+import { askRung, walkLadder } from '../models/ladder.ts'
+import { markdownOf } from '../models/read-reply.ts'
 import { withFormat } from '../studies/response-format.ts'
 import { type Bids, KIND, type LiveBid } from './run.ts'
 
@@ -9,9 +10,18 @@ export interface Request {
   format?: object
 }
 
-/** The first reply down the ladder that is not empty, trimmed. Fails when there is none. */
-export function callModel({ app }: Bids, run: LiveBid, { format, ...request }: Request): Promise<string> {
-  return walkLadder(run, async (rung) => {
+/**
+ * The first reply down the ladder that can be used, trimmed; else the last one that is not empty. Fails when
+ * there is none.
+ */
+export async function callModel(
+  { app }: Bids,
+  run: LiveBid,
+  { format, ...request }: Request,
+  isUsable: (reply: string) => unknown = () => true,
+): Promise<string> {
+  let unusable = ''
+  const reply = walkLadder(run, async (rung) => {
     const ask = (response_format?: object) =>
       askRung(app, run, rung, {
         ...request,
@@ -20,6 +30,12 @@ export function callModel({ app }: Bids, run: LiveBid, { format, ...request }: R
         extraBody: { response_format },
       })
     const sent = rung.ref.provider === 'openrouter' ? format : undefined
-    return markdownOf(await withFormat(run.cp, sent, ask)) || undefined
+    const text = markdownOf(await withFormat(run.cp, sent, ask))
+    if (text && isUsable(text)) return text
+    unusable = text || unusable
+  })
+  return reply.catch((error) => {
+    if (run.signal.aborted || !unusable) throw error
+    return unusable
   })
 }

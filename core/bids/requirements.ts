@@ -1,7 +1,7 @@
 /** From the tender's documents to its numbered requirements. */
 import { isRecord } from '../../common/records.ts'
 import { asText } from '../../common/text.ts'
-import { listIn } from '../models/ladder.ts'
+import { listIn } from '../models/read-reply.ts'
 import { packContext } from '../studies/files.ts'
 import { readAttachmentText } from '../uploads/uploads.ts'
 import { callModel } from './calls.ts'
@@ -42,7 +42,8 @@ export async function extractRequirements(runs: Bids, run: LiveBid): Promise<voi
     const parts = Math.ceil(text.length / CHUNK)
     for (let part = 0; part < parts; part++) {
       const chunk = text.slice(part * CHUNK, (part + 1) * CHUNK)
-      const found = parseExtraction(await callModel(runs, run, extractionRequest({ label, text: chunk })))
+      const request = extractionRequest({ label, text: chunk })
+      const found = parseExtraction(await callModel(runs, run, request, parseExtraction))
       if (!found) unread.add(parts > 1 ? `${label} (part ${part + 1} of ${parts})` : label)
       for (const requirement of found ?? []) {
         const key = requirement.text.toLowerCase()

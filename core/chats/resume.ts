@@ -56,18 +56,27 @@ export function continueAfterRestart(manager: ChatManager, chatId: string, waitF
   const answer = chat.messages.findLast(isAnswer)
   if (answer?.status !== 'interrupted' && !waitFor.length) return
   const cause = wasClosed(answer) ? 'The app was closed' : 'The app restarted for an update'
-  carryOn(manager, chatId, waitFor, cause).catch((error) =>
+  const isReplaced = () => !!answer && !chat.messages.includes(answer)
+  carryOn(manager, chatId, waitFor, cause, isReplaced).catch((error) =>
     console.error(`Chat ${chatId} could not go on after the restart:`, error),
   )
 }
 
-async function carryOn(manager: ChatManager, chatId: string, waitFor: Agent[], cause: string): Promise<void> {
+async function carryOn(
+  manager: ChatManager,
+  chatId: string,
+  waitFor: Agent[],
+  cause: string,
+  isReplaced: () => boolean,
+): Promise<void> {
   const { agents } = manager.app
   const reports: string[] = []
   if (waitFor.length) {
     const ids = waitFor.map((agent) => agent.id)
     using _ = manager.awaitsAgents(chatId, ids)
     await agents.wait(ids, DAY)
+    // Written anew meanwhile, it has sent out others.
+    if (isReplaced()) return
     const length = Math.max(SHORTEST_REPORT, Math.floor(ALL_REPORTS / ids.length))
     for (const agent of waitFor) reports.push(agents.report(agents.get(agent.id) ?? agent).slice(0, length))
   }

@@ -25,9 +25,9 @@ export function chatSink(app: App, chat: Chat, answer: AssistantMessage): Sink {
       app.events.emit('msg.update', { ...ids, index, patch })
       app.store.saveChat(chat)
     },
-    announceRetry({ headline, retryAfterMs, attempt, attempts }) {
-      answer.retry = { headline, at: Date.now() + retryAfterMs, attempt: attempt + 1, attempts }
-      app.events.emit('msg.retry', { ...ids, retry: answer.retry })
+    announceRetry(retry) {
+      answer.retry = retry
+      app.events.emit('msg.retry', { ...ids, retry })
     },
     setUsage(usage) {
       answer.usage = { ...usage }

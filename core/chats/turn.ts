@@ -66,7 +66,6 @@ function explainFailure(app: App, chat: Chat, answer: AssistantMessage, error: u
   answer.error = redactText(hideSecrets(app, errorText(error)))
   answer.recovery = explainError({
     message: answer.error,
-    // Named when it was the model's fault: then another model may help.
     ...providerFacts(error),
     workSaved: true,
     context: { msgId: answer.id },

@@ -3,8 +3,9 @@ import type { App } from '../../common/app.ts'
 import { DEFAULT_SLIDES, type DeckContent, MAX_SLIDES } from '../../common/decks.ts'
 import { clamp } from '../../common/numbers.ts'
 import { isRecord } from '../../common/records.ts'
-import { jsonOf, modelLadder } from '../models/ladder.ts'
+import { modelLadder } from '../models/ladder.ts'
 import { ModelError } from '../models/model-error.ts'
+import { jsonOf } from '../models/read-reply.ts'
 import {
   MAX_AUDIENCE,
   MAX_GOAL,

@@ -1,5 +1,6 @@
 import { isRecord } from '../../common/records.ts'
-import { ask, listIn } from '../models/ladder.ts'
+import { ask } from '../models/ladder.ts'
+import { listIn } from '../models/read-reply.ts'
 import { packContext } from '../studies/files.ts'
 import { assertNotStopped, clip, short } from '../studies/run.ts'
 import { type Stage, stage } from '../studies/stage.ts'

@@ -2,7 +2,7 @@
 import type { FocusGroupFinding } from '../../common/focus-groups.ts'
 import { isRecord } from '../../common/records.ts'
 import { asText, cleanLine, paragraphs } from '../../common/text.ts'
-import { jsonBetween } from '../models/ladder.ts'
+import { jsonBetween } from '../models/read-reply.ts'
 
 const TITLE_LENGTH = 200
 const HEADING = /^#+(?= )/

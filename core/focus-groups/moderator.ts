@@ -2,7 +2,7 @@
 
 import { clampTo } from '../../common/numbers.ts'
 import { lines, paragraphs, truncate } from '../../common/text.ts'
-import { markdownOf } from '../models/ladder.ts'
+import { markdownOf } from '../models/read-reply.ts'
 import { assertNotStopped } from '../studies/run.ts'
 import { stage } from '../studies/stage.ts'
 import { type FocusGroupRun, type FocusGroups, type LiveFocusGroup, reportCount } from './run.ts'

@@ -1,7 +1,7 @@
 /** Every persona goes to work as an agent, and comes back with a report. */
 import type { Agent } from '../../common/agents/agent.ts'
 import { oneLine } from '../../common/text.ts'
-import { markdownOf } from '../models/ladder.ts'
+import { markdownOf } from '../models/read-reply.ts'
 import { assertNotStopped, clip } from '../studies/run.ts'
 import { type StageSpec, stage } from '../studies/stage.ts'
 import { testerUrl } from './addresses.ts'

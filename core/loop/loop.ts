@@ -1,5 +1,6 @@
 import type { App } from '../../common/app.ts'
 import type { CitationSource } from '../../common/chats/citations.ts'
+import type { ComingRetry } from '../../common/chats/messages.ts'
 import type {
   CompletionResult,
   ModelInfo,
@@ -89,7 +90,7 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
     reasoningEffort,
     signal,
     meta: { ...ctx },
-    onRetry: (card: RecoveryCard) => sink.announceRetry?.(card),
+    onRetry: (card: RecoveryCard) => sink.announceRetry?.(comingRetry(card)),
   }
   const usage = noUsage()
   const { sources = [] } = options
@@ -238,6 +239,13 @@ async function compact(
     return false
   }
 }
+
+const comingRetry = ({ headline, retryAfterMs, attempt, attempts }: RecoveryCard): ComingRetry => ({
+  headline,
+  at: Date.now() + retryAfterMs,
+  attempt: attempt + 1,
+  attempts,
+})
 
 const noUsage = (): Usage => ({
   prompt: 0,

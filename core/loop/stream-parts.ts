@@ -11,7 +11,7 @@ const ENDINGS = new Map<string | undefined, ToolStatus>([
   ['denied', 'denied'],
 ])
 
-interface PartStream extends Required<Omit<AnswerCallbacks, 'onPiece'>> {
+interface PartStream extends Required<AnswerCallbacks> {
   /** Ends the steps of which the server has not reported the end: after its answer, nobody will. */
   closeSteps(ending: Pick<ToolPart, 'status' | 'result'>): void
 }

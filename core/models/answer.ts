@@ -1,6 +1,6 @@
 import type { CompletionResult, ProviderName, Usage } from '../../common/models/models.ts'
 import { errorText } from '../../common/text.ts'
-import type { AnswerCallbacks } from './complete.ts'
+import type { AnswerCallbacks, AttemptOptions } from './complete.ts'
 import { ModelError } from './model-error.ts'
 import { mergeReasoningDetails } from './reasoning-details.ts'
 import { failureIn, isPassing, wordsOf } from './reported-failure.ts'
@@ -12,7 +12,7 @@ import { normalizeUsage, noUsage } from './usage.ts'
 export async function readAnswer(
   provider: ProviderName,
   body: AsyncIterable<Uint8Array>,
-  callbacks: AnswerCallbacks,
+  callbacks: NonNullable<AttemptOptions['callbacks']>,
   signal?: AbortSignal,
 ): Promise<CompletionResult> {
   const answer = new StreamedAnswer(provider, callbacks)

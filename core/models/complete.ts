@@ -35,8 +35,6 @@ export interface AnswerCallbacks {
   onText?(text: string): void
   onReasoning?(text: string): void
   onToolProgress?(event: ToolProgress): void
-  /** With every piece, whatever it holds: the server is at work on the answer. */
-  onPiece?(): void
 }
 
 export interface CompleteOptions {
@@ -57,6 +55,13 @@ export interface CompleteOptions {
   extraBody?: Record<string, unknown>
   /** Called before each wait for another attempt. */
   onRetry?(card: RecoveryCard): void
+}
+
+export interface AttemptOptions extends CompleteOptions {
+  callbacks?: AnswerCallbacks & {
+    /** With every piece, whatever it holds: the server is at work on the answer. */
+    onPiece?(): void
+  }
 }
 
 /** `ref` is the model that answered. */

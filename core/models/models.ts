@@ -53,12 +53,8 @@ export class Models {
   localServer = (ref: ModelRef): LocalServer | undefined => localServer(this, ref)
   baseFor = (provider: string, ref: ModelRef): string => baseFor(this, provider, ref)
   /** Every request to that model's local server passes it. */
-  localLine(ref: ModelRef): LocalLine {
-    const url = this.baseFor('local', ref)
-    const line = this.#localLines.get(url) ?? new LocalLine()
-    this.#localLines.set(url, line)
-    return line
-  }
+  localLine = (ref: ModelRef): LocalLine =>
+    this.#localLines.getOrInsertComputed(this.baseFor('local', ref), () => new LocalLine())
   headersFor = (provider: string, ref: ModelRef): Record<string, string> => headersFor(this, provider, ref)
   orKey = (): { key: string; shared: boolean } => orKey(this)
   assertAllowed = (ref: ModelRef): Promise<void> => assertAllowed(this, ref)

@@ -6,7 +6,7 @@ import { isTransientStatus } from '../../common/recovery.ts'
 import { safeJson } from '../../common/text.ts'
 import { readAnswer } from './answer.ts'
 import { noteDown } from './catalog.ts'
-import type { CompleteOptions } from './complete.ts'
+import type { AttemptOptions, CompleteOptions } from './complete.ts'
 import { encodeBody } from './encode.ts'
 import { ModelError } from './model-error.ts'
 import type { Models } from './models.ts'
@@ -24,7 +24,7 @@ const END_WAIT = 1000
 const SLICE = 64 * 1024
 
 /** One attempt: sends the request and reads its answer to the end. */
-export async function requestAnswer(models: Models, options: CompleteOptions): Promise<CompletionResult> {
+export async function requestAnswer(models: Models, options: AttemptOptions): Promise<CompletionResult> {
   const { ref, signal, callbacks = {} } = options
   const { provider } = ref
   const reply = await post(models, options)

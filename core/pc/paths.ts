@@ -21,8 +21,8 @@ export const PC_SKIP_DIRS: ReadonlySet<string> = new Set([
 export const expandHome = (path: string) => path.replace(/^~(?=$|[\\/])/, () => homedir())
 
 /**
- * The absolute path that a model means. Variables that are not set stay as they are written. It counts from the
- * home folder, as commands do; where the program was started is mostly its own folder.
+ * The absolute path that a model means. Variables that are not set stay as they are written. A relative path begins
+ * in the home folder, as commands do; the folder in which the program was started is mostly its own.
  */
 export function resolvePath(text?: string | null): string {
   if (!text) return homedir()

@@ -1,7 +1,7 @@
 /** Three verifiers vote on the sources; those that anybody picks become the numbered dossier. */
 import { isRecord } from '../../common/records.ts'
 import type { DossierEntry } from '../../common/research.ts'
-import { jsonOf } from '../models/ladder.ts'
+import { jsonOf } from '../models/read-reply.ts'
 import { assertNotStopped } from '../studies/run.ts'
 import { stage } from '../studies/stage.ts'
 import type { LiveResearch, ResearchRuns, SourcedClaim } from './run.ts'

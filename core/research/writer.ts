@@ -1,5 +1,6 @@
 import type { App } from '../../common/app.ts'
-import { callLadder, type LadderRun, markdownOf } from '../models/ladder.ts'
+import { callLadder, type LadderRun } from '../models/ladder.ts'
+import { markdownOf } from '../models/read-reply.ts'
 import { KIND } from './run.ts'
 
 const MAX_TOKENS = 32_000

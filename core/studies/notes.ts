@@ -23,6 +23,8 @@ export async function postOnce<R extends StudyRun>(
   if (cp.posted) return
   const isPosted = await postAs(`m_${run.id}`, runs, run, note)
   assertNotStopped(run)
+  // Nothing may name a chat that was deleted meanwhile as the place of the result.
+  if (!isPosted) run.chatId = null
   const kind = run.status === 'failed' ? 'bad' : 'ok'
   if (!isPosted && otherwise) app.events.emit('toast', { kind, text: otherwise, ...(owner && { owner }) })
   cp.posted = true

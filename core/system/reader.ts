@@ -78,9 +78,12 @@ function perform(
   return new Promise((resolve, reject) => {
     let timer: NodeJS.Timeout | undefined
     let lastTurn: NodeJS.Immediate | undefined
-    const release = () => {
+    const stopClock = () => {
       clearTimeout(timer)
       clearImmediate(lastTurn)
+    }
+    const release = () => {
+      stopClock()
       signal?.removeEventListener('abort', stop)
       worker.off('message', finish).off('error', giveUp).off('exit', leave)
     }
@@ -103,7 +106,7 @@ function perform(
     const timeOut = () =>
       giveUp(new TookTooLong(`Reading took longer than ${Math.round(timeoutMs / 1000)} s and was stopped.`))
     const giveTime = (ms: number) => {
-      clearTimeout(timer)
+      stopClock()
       // Reports that have arrived are heard first.
       timer = setTimeout(() => (lastTurn = setImmediate(timeOut)), ms)
     }

@@ -2,7 +2,7 @@
 import { isRecord } from '../../common/records.ts'
 import { isTooDeep } from '../../common/shape.ts'
 import { codeBlock } from '../../common/text.ts'
-import { jsonBetween } from '../models/ladder.ts'
+import { jsonBetween } from '../models/read-reply.ts'
 import { type AnswerShape, validate } from './schema.ts'
 
 const LEAF_DEPTH = 8

@@ -1,5 +1,5 @@
 import { paragraphs } from '../../common/text.ts'
-import { markdownOf } from '../models/ladder.ts'
+import { markdownOf } from '../models/read-reply.ts'
 import { renderAnswer } from './answers.ts'
 import { type Contest, callModel } from './calls.ts'
 import { championsOf, finalPrompt, titleOf } from './final-prompt.ts'

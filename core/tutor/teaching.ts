@@ -3,7 +3,7 @@ import type { App } from '../../common/app.ts'
 import { isRecord, recordOf } from '../../common/records.ts'
 import { asText } from '../../common/text.ts'
 import type { Quiz, QuizQuestion, TutorTrack } from '../../common/tutor.ts'
-import { jsonOf, listIn } from '../models/ladder.ts'
+import { jsonOf, listIn } from '../models/read-reply.ts'
 
 const MAX_TOKENS = { plan: 2000, quiz: 3000, verdict: 200 }
 const QUIZ_TRIES = 2

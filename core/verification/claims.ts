@@ -3,7 +3,7 @@ import type { App } from '../../common/app.ts'
 import { isRecord } from '../../common/records.ts'
 import { errorText, oneLine } from '../../common/text.ts'
 import type { Claim } from '../../common/verification.ts'
-import { listIn } from '../models/ladder.ts'
+import { listIn } from '../models/read-reply.ts'
 import { clip, type Live, short } from '../studies/run.ts'
 import { askForJson, type Verification } from './run.ts'
 

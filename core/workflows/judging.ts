@@ -2,7 +2,8 @@
 import { recordOf } from '../../common/records.ts'
 import { asText, truncate } from '../../common/text.ts'
 import { agentCount } from '../../common/workflows/counts.ts'
-import { callLadder, jsonOf } from '../models/ladder.ts'
+import { callLadder } from '../models/ladder.ts'
+import { jsonOf } from '../models/read-reply.ts'
 import { originOf, ownSwarm, WORKER, waitFor } from './agents.ts'
 import type { Step } from './run.ts'
 

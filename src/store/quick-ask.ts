@@ -1,5 +1,5 @@
 import { StatusError } from '../../common/errors.ts'
-import type { QuickAskInfo } from '../../common/quick-ask.ts'
+import type { QuickAskInfo, QuickAskState } from '../../common/quick-ask.ts'
 import { errorText } from '../../common/text.ts'
 import { api } from '../api/client.ts'
 import { isSidePage } from '../api/launch.ts'
@@ -38,8 +38,12 @@ interface QuickAskSlice {
 
 const SAVE_AFTER = 600
 
+/** What an event has said since the last load began: it is newer than the reply. */
+let news: QuickAskState | undefined
+
 onEvents({
   'quickask.state'(state, _set, get) {
+    news = state
     const { info } = get().quickAsk
     if (info) get().setQuickAsk({ info: { ...info, state } })
   },
@@ -81,10 +85,11 @@ export const quickAsk: Slice<QuickAskSlice> = (set, get) => {
     setQuickAsk,
 
     async loadQuickAsk() {
+      news = undefined
       const info = await api<QuickAskInfo>('/api/quickask').catch(() => null)
       if (!info) return setQuickAsk({ offline: true })
       takeLastTime(info)
-      setQuickAsk({ info, offline: false })
+      setQuickAsk({ info: { ...info, state: news ?? info.state }, offline: false })
     },
 
     typeQuickQuestion(question) {

@@ -38,6 +38,12 @@ describe('a recovery card', () => {
       { message: 'Invalid token', status: 401, provider: 'openrouter' },
       { headline: 'This step could not finish', deepLink: { action: 'open-accounts' } },
     ],
+    ['a service refused its key', 'GitHub: Bad credentials', { deepLink: { action: 'open-accounts' } }],
+    [
+      'a model on this PC failed, which has no account',
+      { message: 'Too many tokens', provider: 'local' },
+      { headline: 'This step could not finish', deepLink: null },
+    ],
     [
       'a login is missing',
       { message: 'Nothing in the vault for this site', tool: 'browser_fill_secret' },
@@ -46,7 +52,7 @@ describe('a recovery card', () => {
     [
       'a file is missing in a folder that is named Vault',
       { message: 'ENOENT: C:\\Vault\\secret.txt not found', tool: 'read_file' },
-      { headline: 'This step could not finish', safeToRetry: true },
+      { headline: 'This step could not finish', safeToRetry: true, deepLink: null },
     ],
     [
       'the media PC',

@@ -37,7 +37,6 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
   const isTransient = kind === 'transient'
   const failedAt = props.part?.endedAt ?? props.message?.endedAt
   const canRetry = retryAction && props.onRetry !== null
-  const canFix = deepLink && (deepLink.action !== 'open-accounts' || mayBeAccount(card))
   return (
     <div
       className="activity-recovery"
@@ -61,7 +60,7 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
             {isBusy ? 'Retrying…' : retryAction.label || 'Retry this step'}
           </ActionButton>
         )}
-        {canFix && <FixLink {...deepLink} />}
+        {deepLink && <FixLink {...deepLink} />}
         {(isTransient || card.provider) && (
           <TryOtherModel chatId={props.chatId} msgId={props.message?.id} disabled={isBusy} run={run} />
         )}
@@ -81,13 +80,6 @@ function Card({ card, onDismiss, ...props }: RecoveryCardProps & { card: Recover
     </div>
   )
 }
-
-const ACCOUNT_WORDS =
-  /\b(401|403|unauthori[sz]ed|forbidden|accounts?|credentials?|keys?|tokens?|(sign|log)(ed|ged)?[- ]?in)\b/i
-
-/** A model on this PC has no account, and none helps with a missing file or a step that was stopped. */
-const mayBeAccount = ({ provider, redacted }: RecoveryCard) =>
-  provider ? provider !== 'local' : ACCOUNT_WORDS.test(redacted)
 
 const Outcome = ({ text, failed }: RetryOutcome) => (
   <ScrollingText role="status" data-tone={failed ? 'bad' : undefined}>

@@ -11,10 +11,11 @@ export interface LiveActivity {
   waiting?: boolean
 }
 
-/** What an active agent does right now: its running step, or the end of what it writes. */
+/** What an active agent does right now: its wait for a busy model, its running step, or the end of what it writes. */
 export function agentLiveActivity(agent: Agent): LiveActivity | undefined {
   if (!isActive(agent)) return
-  const { parts, activity } = agent
+  const { parts, activity, retry } = agent
+  if (retry && retry.at > Date.now()) return { kind: 'text', text: `${retry.headline}. Trying again…` }
   for (const part of parts.toReversed()) {
     if (part.type === 'tool' && isStepActive(part))
       return { kind: 'tool', text: part.label || part.name, waiting: part.status === 'awaiting_approval' }

@@ -1,7 +1,6 @@
 import { LampDesk, Link, Monitor } from 'lucide-react'
 import { memo, useCallback, useState } from 'react'
 import { isCard } from '../../../common/chats/cards.ts'
-import type { ComingRetry } from '../../../common/chats/messages.ts'
 import { modelOf } from '../../../common/documents.ts'
 import type { ProviderName } from '../../../common/models/models.ts'
 import { countNoun } from '../../../common/text.ts'
@@ -12,10 +11,10 @@ import { citationsOf } from '../reply/sources.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Entries } from '../widgets/Entries.tsx'
 import { modelLabel } from '../widgets/format.ts'
-import { useSecondsUntil } from '../widgets/hooks.ts'
 import { AnswerEnd } from './AnswerEnd.tsx'
 import { AnswerFooter } from './AnswerFooter.tsx'
 import { MessageParts } from './MessageParts.tsx'
+import { Pause } from './Pause.tsx'
 
 /** What the assistant wrote and did, and what can be done with it. */
 export const AssistantMessage = memo(function AssistantMessage(props: AnswerProps) {
@@ -68,23 +67,6 @@ export const AssistantMessage = memo(function AssistantMessage(props: AnswerProp
     </div>
   )
 })
-
-/** Why nothing is being written: the model has yet to begin, or could not answer and is asked again. */
-function Pause({ retry, hasBegun }: { retry?: ComingRetry; hasBegun: boolean }) {
-  const seconds = useSecondsUntil(retry?.at)
-  if (retry && seconds)
-    return (
-      <p className="text-muted" role="timer">
-        {retry.headline}. Retrying in {seconds}s, attempt {retry.attempt} of {retry.attempts}
-      </p>
-    )
-  if (hasBegun) return null
-  return (
-    <p className="shimmer" role="status">
-      Working…
-    </p>
-  )
-}
 
 const PLACES: Partial<Record<ProviderName, string>> = { local: '· this PC', hermes: '· Hermes Agent' }
 

@@ -6,7 +6,7 @@ import { ActionButton } from '../widgets/buttons.tsx'
 import { inputClass } from '../widgets/fields.tsx'
 import { useEscape } from '../widgets/layers.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
-import { LaterMessages } from './LaterMessages.tsx'
+import { LaterMessagesWarning } from './LaterMessagesWarning.tsx'
 
 const MAX_ROWS = 12
 
@@ -44,7 +44,7 @@ export function MessageEditor({ message, chatId, onClose }: MessageEditorProps) 
         onFocus={({ target }) => target.setSelectionRange(target.value.length, target.value.length)}
         onKeyDown={press}
       />
-      <LaterMessages chatId={chatId} msgId={message.id} />
+      <LaterMessagesWarning chatId={chatId} msgId={message.id} />
       <div className="actions end">
         <ActionButton size="sm" variant="ghost" onClick={onClose}>
           {t('cancel')}

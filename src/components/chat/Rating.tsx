@@ -9,7 +9,7 @@ import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { inputClass } from '../widgets/fields.tsx'
 import { useEscape } from '../widgets/layers.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
-import { LaterMessages } from './LaterMessages.tsx'
+import { LaterMessagesWarning } from './LaterMessagesWarning.tsx'
 
 const MAX_NOTE = 500
 const QUESTION = 'What was wrong, or what should change?'
@@ -129,7 +129,7 @@ function NoteForm(props: NoteFormProps) {
         value={note}
         onChange={(event) => setNote(event.target.value)}
       />
-      {canRegenerate && <LaterMessages chatId={chatId} msgId={msgId} />}
+      {canRegenerate && <LaterMessagesWarning chatId={chatId} msgId={msgId} />}
       <div className="actions">
         <ActionButton size="sm" variant="primary" disabled={isSaving} onClick={() => onSave(false)}>
           Save feedback

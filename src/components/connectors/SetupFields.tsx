@@ -1,8 +1,8 @@
-import { type FormEvent, useId, useState } from 'react'
+import { useState } from 'react'
 import type { McpServerConfig } from '../../../common/connectors.ts'
+import { FieldWithSave } from '../settings/FieldWithSave.tsx'
 import { useWork } from '../settings/work.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { changeConnectors, connectConnector } from './actions.ts'
 import { joinConnectorArgs, splitConnectorArgs } from './new-connector.ts'
@@ -67,44 +67,26 @@ interface SetupFieldProps {
   onSave(typed: string): Promise<boolean>
 }
 
-function SetupField({ label, hint, type, saved = '', onSave }: SetupFieldProps) {
+function SetupField({ label, saved = '', onSave, ...field }: SetupFieldProps) {
   const [typed, setTyped] = useState<string>()
   const { busy, run } = useWork()
-  const id = useId()
+  const value = typed ?? saved
 
   async function save(): Promise<void> {
-    if (await onSave(typed!)) setTyped(undefined)
-  }
-
-  function submit(event: FormEvent): void {
-    event.preventDefault()
-    void run('save', save)
+    if (await onSave(value)) setTyped(undefined)
   }
 
   return (
-    <form className="field" onSubmit={submit}>
-      <label htmlFor={id}>{label}</label>
-      <div className="settings-secret-entry">
-        <input
-          id={id}
-          type={type}
-          dir="ltr"
-          className={inputClass}
-          autoComplete="off"
-          spellCheck={false}
-          aria-describedby={`${id}-hint`}
-          value={typed ?? saved}
-          onChange={({ target }) => setTyped(target.value)}
-        />
-        <ActionButton
-          type="submit"
-          aria-label={`Save ${label}`}
-          disabled={!!busy || (typed ?? saved) === saved}
-        >
-          Save
-        </ActionButton>
-      </div>
-      <small id={`${id}-hint`}>{hint}</small>
-    </form>
+    <FieldWithSave
+      label={label}
+      value={value}
+      onChange={setTyped}
+      onSave={() => run('save', save)}
+      {...field}
+    >
+      <ActionButton type="submit" aria-label={`Save ${label}`} disabled={!!busy || value === saved}>
+        Save
+      </ActionButton>
+    </FieldWithSave>
   )
 }

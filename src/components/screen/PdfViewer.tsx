@@ -63,11 +63,17 @@ export function PdfViewer({ file, chatId }: PdfViewerProps) {
   async function ask(question: string) {
     await marks.saved()
     const sheets: Sheet[] = []
-    for (const page of marks.pages.slice(0, MAX_PICTURES)) {
-      const image = new Image(SEEN_WIDTH)
-      image.src = URL.createObjectURL((await pages.draw(page)).picture)
-      await image.decode().finally(() => URL.revokeObjectURL(image.src))
-      sheets.push({ name: `${file.name} page ${page}.jpg`, image, strokes: marks.on(page) })
+    // Not those of the viewer, which are gone when it is closed meanwhile.
+    const copies = new PdfPages(fileUrl(file.id))
+    try {
+      for (const page of marks.pages.slice(0, MAX_PICTURES)) {
+        const image = new Image(SEEN_WIDTH)
+        image.src = URL.createObjectURL((await copies.draw(page)).picture)
+        await image.decode().finally(() => URL.revokeObjectURL(image.src))
+        sheets.push({ name: `${file.name} page ${page}.jpg`, image, strokes: marks.on(page) })
+      }
+    } finally {
+      copies.close()
     }
     await askAbout(file, sheets, question, chatId)
     toast('Sent the PDF with your question', 'ok')

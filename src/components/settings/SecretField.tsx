@@ -1,10 +1,10 @@
-import { type FormEvent, useId, useState } from 'react'
+import { useState } from 'react'
 import { api } from '../../api/client.ts'
 import { useUiText } from '../../i18n/language.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
 import { Badge } from '../widgets/marks.tsx'
+import { FieldWithSave } from './FieldWithSave.tsx'
 import { useWork } from './work.ts'
 
 interface SecretFieldProps {
@@ -24,7 +24,6 @@ export function SecretField({ name, label, hint, placeholder, onSaved }: SecretF
   const [typed, setTyped] = useState('')
   const { busy, run } = useWork()
   const t = useUiText()
-  const id = useId()
 
   async function store(value: string): Promise<void> {
     const put = () => api('/api/secrets', { method: 'PUT', body: { [name]: value } })
@@ -35,44 +34,30 @@ export function SecretField({ name, label, hint, placeholder, onSaved }: SecretF
     onSaved?.()
   }
 
-  function submit(event: FormEvent): void {
-    event.preventDefault()
-    void store(typed.trim())
-  }
-
   return (
-    <form className="field" onSubmit={submit}>
-      <div className="settings-secret-label">
-        <label htmlFor={id}>{label}</label>
-        <Badge tone={isSet ? 'ok' : 'muted'}>{isSet ? 'Saved' : 'Not set'}</Badge>
-      </div>
-      <div className="settings-secret-entry">
-        <input
-          id={id}
-          type="password"
-          dir="ltr"
-          className={inputClass}
-          autoComplete="off"
-          placeholder={isSet ? '•••••••• (saved)' : placeholder}
-          aria-describedby={hint ? `${id}-hint` : undefined}
-          value={typed}
-          onChange={(event) => setTyped(event.target.value)}
-        />
-        <ActionButton type="submit" variant="primary" disabled={!typed.trim() || !!busy}>
-          {t('save')}
+    <FieldWithSave
+      label={label}
+      badge={<Badge tone={isSet ? 'ok' : 'muted'}>{isSet ? 'Saved' : 'Not set'}</Badge>}
+      hint={hint}
+      type="password"
+      placeholder={isSet ? '•••••••• (saved)' : placeholder}
+      value={typed}
+      onChange={setTyped}
+      onSave={() => store(typed.trim())}
+    >
+      <ActionButton type="submit" variant="primary" disabled={!typed.trim() || !!busy}>
+        {t('save')}
+      </ActionButton>
+      {isSet && (
+        <ActionButton
+          variant="ghost"
+          aria-label={`Remove ${label}`}
+          disabled={!!busy}
+          onClick={() => void store('')}
+        >
+          Remove
         </ActionButton>
-        {isSet && (
-          <ActionButton
-            variant="ghost"
-            aria-label={`Remove ${label}`}
-            disabled={!!busy}
-            onClick={() => void store('')}
-          >
-            Remove
-          </ActionButton>
-        )}
-      </div>
-      {hint && <small id={`${id}-hint`}>{hint}</small>}
-    </form>
+      )}
+    </FieldWithSave>
   )
 }

@@ -23,11 +23,13 @@ export function SettingsSection({ title, desc, right, dropTarget, children }: Se
   const section = useRef<HTMLElement>(null)
   useEffect(() => {
     if (!isWanted) return
+    useAppStore.getState().setUi({ settingsSection: undefined })
+    // Whoever types there already would type over their own words.
+    if (section.current!.contains(document.activeElement)) return
     section.current!.scrollIntoView()
     const field = section.current!.querySelector('input')
     field?.focus({ preventScroll: true })
     field?.select()
-    useAppStore.getState().setUi({ settingsSection: undefined })
   }, [isWanted])
   return (
     <section ref={section} className="section" aria-label={title} data-drop-target={dropTarget}>

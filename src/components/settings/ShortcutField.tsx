@@ -1,6 +1,6 @@
-import { type ReactNode, useId } from 'react'
+import type { ReactNode } from 'react'
 import { ActionButton } from '../widgets/buttons.tsx'
-import { inputClass } from '../widgets/fields.tsx'
+import { FieldWithSave } from './FieldWithSave.tsx'
 
 interface ShortcutFieldProps {
   /** The accessible names of the field and of its button. */
@@ -16,38 +16,14 @@ interface ShortcutFieldProps {
   children?: ReactNode
 }
 
-/** A global key combination, typed as text. Half of one must not take effect, so it waits for its button. */
-export function ShortcutField(props: ShortcutFieldProps) {
-  const { name, saveName, hint, placeholder, value, isSaving, onChange, onSave, children } = props
-  const [fieldId, hintId] = [useId(), useId()]
+/** A global key combination, typed as text. */
+export function ShortcutField({ name, saveName, isSaving, children, ...field }: ShortcutFieldProps) {
   return (
-    <form
-      className="field"
-      onSubmit={(event) => {
-        event.preventDefault()
-        onSave()
-      }}
-    >
-      <label htmlFor={fieldId}>Shortcut</label>
-      <div className="actions">
-        <input
-          id={fieldId}
-          className={`${inputClass} min-w-60 flex-1`}
-          aria-label={name}
-          aria-describedby={hintId}
-          placeholder={placeholder}
-          dir="ltr"
-          spellCheck={false}
-          autoComplete="off"
-          value={value}
-          onChange={({ target }) => onChange(target.value)}
-        />
-        <ActionButton type="submit" aria-label={saveName} disabled={isSaving}>
-          Save shortcut
-        </ActionButton>
-        {children}
-      </div>
-      <small id={hintId}>{hint}</small>
-    </form>
+    <FieldWithSave label="Shortcut" aria-label={name} {...field}>
+      <ActionButton type="submit" aria-label={saveName} disabled={isSaving}>
+        Save shortcut
+      </ActionButton>
+      {children}
+    </FieldWithSave>
   )
 }

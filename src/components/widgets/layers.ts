@@ -6,13 +6,14 @@
  *
  * Popovers and open selects are closed by the browser itself.
  */
-import { useEffect, useEffectEvent } from 'react'
+import { useEffectEvent, useLayoutEffect } from 'react'
 
 const layers: (() => void)[] = []
 
 export function useEscape(isOpen: boolean, close: () => void): void {
   const closeNow = useEffectEvent(close)
-  useEffect(() => {
+  // With its first picture: on a busy PC an ordinary effect follows so late that Escape would close what lies below.
+  useLayoutEffect(() => {
     if (!isOpen) return
     const layer = () => closeNow()
     layers.push(layer)

@@ -83,6 +83,8 @@ const withoutLastText = (agent: Agent) =>
 
 const withChange = (agent: Agent, { recovery = agent.recovery, ...change }: AgentChange): Agent => ({
   ...agent,
+  // Whatever else is told of an agent, it waits for its model no longer.
+  retry: undefined,
   ...change,
   recovery: recovery ?? undefined,
 })

@@ -119,6 +119,30 @@ test('a chat that waits for its agents goes on with all their reports, through t
   expect(readdirSync(dir)).not.toContain('resume.json')
 })
 
+test('an answer that is written anew after a kill does not wait for the agents of the old one', async () => {
+  const { dir, model, core } = await mortalCore()
+  const held = holdAnswers(model)
+  const agents = [{ name: 'A', task: 'Task 1' }]
+  model.reply({ tools: [{ name: 'spawn_agents', args: { swarm_name: 'One', agents } }] })
+  const { id: chatId } = await core.post('/api/chats')
+  await core.post(`/api/chats/${chatId}/send`, { text: 'Ask one' })
+  await held.asked('Task 1')
+  await vi.waitUntil(() =>
+    readFileSync(join(dir, 'chats', `${chatId}.json`), 'utf8').includes('spawn_agents'),
+  )
+  await core.kill()
+
+  await using second = await startProcess(dir)
+  await vi.waitUntil(() => model.calls.filter((call) => taskOf(call) === 'Task 1').length === 2)
+  const { messages }: Chat = await second.get(`/api/chats/${chatId}`)
+  model.reply('By myself, then.')
+  await second.post(`/api/chats/${chatId}/regenerate`, { msgId: messages.at(-1)!.id })
+  await second.event('msg.done')
+  await held.answer('Task 1')
+  await vi.waitUntil(() => !readdirSync(dir).includes('resume.json'))
+  expect((await second.get(`/api/chats/${chatId}`)).messages).toHaveLength(2)
+})
+
 test('a pause for an update keeps finished steps, and tells the model which were cut off', async () => {
   const tools = [
     fakeTool('look'),
@@ -186,4 +210,16 @@ test('the steps of a lone agent are on the disk within moments', async () => {
   await expect
     .poll(() => readFileSync(join(bench.dir, 'agents', `${id}.json`), 'utf8'))
     .toContain('look is done')
+})
+
+test('a window that opens only later still tells what was picked up', async () => {
+  await using bench = await start()
+  const held = holdAnswers(bench.model)
+  await startAgent(bench, 'Count')
+  await held.asked('Count')
+  await bench.quit()
+  const connect = bench.connect.bind(bench)
+  bench.connect = (...core) => vi.waitUntil(() => bench.model.calls.length > 1).then(() => connect(...core))
+  await bench.launch()
+  expect((await bench.event('toast')).text).toBe('Picked up 1 agent where they left off')
 })

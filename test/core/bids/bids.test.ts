@@ -104,16 +104,16 @@ test('a long tender is read in parts, without a refused format, and the note nam
   const { id, chatId } = await askIn(bench, bench.model, { attachment_ids, context_paths: [folder] })
   expect(await ended(bench, id)).toMatchObject({ status: 'done', requirements: 5 })
   const sources = asked('extractor').map((call) => taskOf(call).match(/^Source: (.*)/m)![1])
-  expect(sources).toEqual([
-    'Riverside context.txt',
-    'Riverside context.txt',
-    'long.txt',
-    'long.txt',
-    'plan.dwg',
-  ])
+  expect([...new Set(sources)]).toEqual(['Riverside context.txt', 'long.txt', 'plan.dwg'])
   expect((await notes(bench, chatId))[0]).toContain(
     '**Could not be read:** plan.dwg; long.txt (part 2 of 2).',
   )
+})
+
+test('a tender that one model will not read goes to the next', async () => {
+  const { bench, play, asked } = await bidBench()
+  play({ extractor: (call) => (asked('extractor').length === 1 ? 'I cannot help.' : well.extractor(call)) })
+  expect(await ended(bench, await begin(bench))).toMatchObject({ status: 'done', requirements: 5 })
 })
 
 test.for([

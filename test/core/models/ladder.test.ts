@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { DEFAULT_AGENT_MODEL, DEFAULT_MODEL } from '../../../common/models/default-model.ts'
 import type { ModelRef } from '../../../common/models/models.ts'
 import { config } from '../../../core/config.ts'
-import { ask, jsonOf, markdownOf, modelLadder } from '../../../core/models/ladder.ts'
+import { ask, modelLadder } from '../../../core/models/ladder.ts'
 import { describeModel } from '../../fakes/model-server.ts'
 import { start } from '../../start.ts'
 import { modelApp } from './model-app.ts'
@@ -108,37 +108,4 @@ test('ask goes down the ladder past failures and useless replies, and ends at a 
   stop.abort()
   await expect(ask(app, run, 'Tell')).rejects.toThrow('Stopped')
   expect(model.calls).toHaveLength(7)
-})
-
-test.for<[string | undefined, unknown]>([
-  ['Here:\n```JSON\n{"a": [1]}\n```\nDone.', { a: [1] }],
-  ['```json\n{"a": "```js\\nx\\n```"}\n```', { a: '```js\nx\n```' }],
-  ['[{"a": 1}]', { a: 1 }],
-  ['[{"a": 1}, {"a": 2}]', [{ a: 1 }, { a: 2 }]],
-  ['{"a": 1', undefined],
-  ['} no {', undefined],
-  ['['.repeat(100) + ']'.repeat(100), undefined],
-  [undefined, undefined],
-])('jsonOf, case %#', ([reply, value]) => expect(jsonOf(reply)).toEqual(value))
-
-const CODE = '```js\nrun()\n```'
-const JSON_BEHIND = '```json\n{"findings": []}\n```\nConfirm them.'
-test.each([
-  [
-    'in a fence, with words around it',
-    `Here it is:\n\n\`\`\`markdown\n# Report\n\`\`\`\nAnything else?`,
-    '# Report',
-  ],
-  ['with code in it', `\`\`\`\n# Report\n${CODE}\n\`\`\``, `# Report\n${CODE}`],
-  ['with JSON behind it', `\`\`\`md\n# Report\n\`\`\`\n${JSON_BEHIND}`, `# Report\n\n${JSON_BEHIND}`],
-  ['cut off', '```markdown\n# Report', '# Report'],
-  [
-    'that ends in an example',
-    `# Report\n\`\`\`markdown\n*so*\n\`\`\``,
-    `# Report\n\`\`\`markdown\n*so*\n\`\`\``,
-  ],
-  ['below a word of the model', `Sure, here it is:\n\n# Report\nTo all:\n# End`, `# Report\nTo all:\n# End`],
-  ['that begins with code', `${CODE}\nSo it runs.`, `${CODE}\nSo it runs.`],
-])('a report %s', (_, reply, text) => {
-  expect(markdownOf(reply)).toBe(text)
 })

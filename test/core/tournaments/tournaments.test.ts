@@ -363,6 +363,15 @@ test("a private chat's run leaves only its report", async () => {
   expect(readdirSync(downloads)).toHaveLength(1)
 })
 
+test('where the chat was deleted meanwhile, the answer is said to be in the report', async () => {
+  const { bench } = await tournamentBench()
+  const { id, chatId } = await askIn(bench, bench.model, { contestants: 2 })
+  await voting(bench, id)
+  await bench.delete(`/api/chats/${chatId}`)
+  await vote(bench, id, 'A')
+  expect((await ended(bench, id)).line).toMatch(/the answer is in the report$/)
+})
+
 test('members of an organisation can neither start one, see one nor vote', async () => {
   const { bench } = await tournamentBench()
   await using people = await members(bench)

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Chat } from '../../../common/chats/chats.ts'
 import { messageText } from '../../../common/chats/message-text.ts'
 import type { AssistantMessage } from '../../../common/chats/messages.ts'
@@ -183,4 +183,20 @@ test('a new version of a document is told', async () => {
   using page = await openPage(bench)
   bench.app.events.emit('document.updated', { id: 'd1', title: 'Lease', version: 2 } as DocumentSummary)
   await page.until(({ ui }) => ui.toast?.text === 'Document Lease updated to v2')
+})
+
+test('Quick Ask that opens while its state is read stays open', async () => {
+  await using bench = await start()
+  using page = await openPage(bench)
+  const { loadQuickAsk } = page.state
+  await loadQuickAsk()
+  const arrive = hold(page, '/api/quickask')
+  const read = vi.spyOn(bench.app.quickAsk, 'recentChats')
+  const loaded = loadQuickAsk()
+  await vi.waitUntil(() => read.mock.calls.length)
+  bench.app.quickAsk.open()
+  await page.until(({ quickAsk }) => quickAsk.info!.state.open)
+  arrive()
+  await loaded
+  expect(page.state.quickAsk.info!.state.open).toBe(true)
 })

@@ -4,6 +4,7 @@ import { type Agent, isActive } from '../../../../common/agents/agent.ts'
 import { api } from '../../../api/client.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { MessageParts } from '../../chat/MessageParts.tsx'
+import { Pause } from '../../chat/Pause.tsx'
 import { MessageMarkdown } from '../../reply/MessageMarkdown.tsx'
 import { SourcesDrawer } from '../../reply/SourcesDrawer.tsx'
 import { ActionButton, IconButton } from '../../widgets/buttons.tsx'
@@ -29,7 +30,7 @@ type Tab = (typeof TABS)[number]
 
 /** One agent, whole: what it did, what came of it, and a box to send it on. */
 export function AgentDetail({ agent }: { agent: Agent }) {
-  const { id, name, status, parts, sources, result, error } = agent
+  const { id, name, status, parts, retry, sources, result, error } = agent
   const isLive = isActive(agent)
   const [tab, setTab] = useState<Tab>('Transcript')
   const [highlightIndex, highlight] = useState<number>()
@@ -65,6 +66,7 @@ export function AgentDetail({ agent }: { agent: Agent }) {
                 highlightIndex={highlightIndex}
                 onOpenSource={openSource}
               />
+              {status === 'running' && <Pause retry={retry} hasBegun={parts.length > 1} />}
             </div>
           )}
           {tab === 'Timeline' && <AgentTraceTimeline agent={agent} onHighlight={highlight} />}

@@ -158,7 +158,8 @@ function StopOrReconcile({ swarmId, swarm }: { swarmId: string; swarm: Swarm }) 
       // A study combines the reports of its agents itself.
       variant={final || workers[0]?.staged ? 'default' : 'primary'}
       aria-label={`Reconcile ${name}`}
-      onClick={reconcile}
+      // Not at the second half of a double click, which may have begun on "Stop all".
+      onClick={({ detail }) => detail < 2 && reconcile()}
     >
       {final ? 'Reconcile again' : 'Reconcile'}
     </ActionButton>

@@ -53,6 +53,25 @@ test('an agent is started from the form, watched, sent on and removed', async ()
   await see(page, 'No agents yet')
 })
 
+test('an agent whose model is busy says when it is asked again, and forgets it when it is sent on', async () => {
+  await using bench = await start()
+  const rest = Promise.withResolvers()
+  const page = await openWindow(bench)
+  bench.model.reply({ status: 429, retryAfter: 120 }, { text: ['Here I am.', rest.promise] })
+  await startAgent(bench, 'Read')
+  await see(page, 'Rate limited. Trying again…')
+  await press(page, 'Open Read')
+  await see(page, 'Rate limited. Retrying in')
+  await press(page, 'Back to all agents')
+  await press(page, 'Stop Read')
+  await press(page, 'Open Read')
+  await page.type(named('Follow-up for this agent'), 'And now?\n')
+  await see(page, 'Here I am.')
+  await press(page, 'Back to all agents')
+  await page.waitForSelector('.agents-card ::-p-text(Here I am.)')
+  rest.resolve(null)
+})
+
 test('the timeline is filtered, searched, replayed and exported without its secrets, also without its route', async () => {
   await using bench = await start()
   const read = { name: 'read_file', args: { path: '/nowhere/notes.txt', password: 'hunter2' } }
@@ -123,8 +142,10 @@ test('a swarm is steered, its straggler retried, and its answer opened and saved
   await press(page, 'Retry 1 stragglers')
   await page.waitForSelector(named('Open A, Done'))
 
-  await press(page, 'Reconcile Crew')
+  const reconcile = await page.waitForSelector(named('Reconcile Crew'))
+  await reconcile!.click({ count: 2 })
   await page.waitForSelector(`${named('Open the combined answer')} ::-p-text(Merged and ready.)`)
+  expect((await allAgents(bench)).filter(({ role }) => role === 'reconciler')).toHaveLength(1)
   await pressText(page, 'Save to Downloads')
   await see(page, `Saved to ${downloads.slice(0, 4)}`)
   await press(page, 'Clear finished agents')

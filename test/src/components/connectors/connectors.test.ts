@@ -86,10 +86,17 @@ test('a connector gets its key when it is added or later, and its arguments can 
   await pressText(page, 'Connected')
   await page.locator(named('Connector name')).fill('Wiki')
   await page.locator(named('Connector URL')).fill(wiki.url)
+  // The reply, which leads to the field, is slower than the person.
+  const typed = Promise.withResolvers<void>()
+  const { mcp } = bench.app
+  const connect = mcp.connect.bind(mcp)
+  vi.spyOn(mcp, 'connect').mockImplementationOnce((id) => connect(id).finally(() => typed.promise))
   await page.keyboard.press('Enter')
   await shows(page, 'Wiki', 'This server takes an API key instead of a sign-in')
-  await page.locator(`${named('Wiki')} [type=password]`).fill(wiki.token)
-  await page.keyboard.press('Enter')
+  await page.type(`${named('Wiki')} [type=password]`, 'wiki-')
+  typed.resolve()
+  await page.waitForSelector('.frame-toast ::-p-text(This server takes an API key)')
+  await page.keyboard.type('key-123\n')
   await shows(page, 'Wiki', 'wiki__find')
 
   await page.click(`${named('files')} form input`, { count: 3 })

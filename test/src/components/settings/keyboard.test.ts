@@ -52,3 +52,26 @@ test('a command takes the keys that are pressed, unless they are taken or no com
   await pressText(page, 'Reset shortcuts to defaults')
   await expect.poll(stored).toEqual({ enabled: true, bindings: {}, recent: ['open-settings:keyboard'] })
 })
+
+test('Escape closes what has only just appeared, and not the dialog below', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  await openTab(page, 'Keyboard')
+  const escaped = page.evaluate(
+    () =>
+      new Promise<void>((done) => {
+        const observer = new MutationObserver(() => {
+          const help = document.querySelector('.frame-shortcuts')
+          if (!help) return
+          observer.disconnect()
+          help.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))
+          done()
+        })
+        observer.observe(document.body, { childList: true, subtree: true })
+      }),
+  )
+  await hit(page, 'Control', '/')
+  await escaped
+  await gone(page, '.frame-shortcuts')
+  expect(await page.$$eval('.dialog', (all) => all.map(({ ariaLabel }) => ariaLabel))).toEqual(['Settings'])
+})

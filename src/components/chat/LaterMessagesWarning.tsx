@@ -1,7 +1,7 @@
 import { useShownChat } from '../../store/pane-hooks.ts'
 
 /** Warns where answering anew takes away more than one answer: what was asked later goes with it. */
-export function LaterMessages({ chatId, msgId }: { chatId: string; msgId: string }) {
+export function LaterMessagesWarning({ chatId, msgId }: { chatId: string; msgId: string }) {
   const hasLater = useShownChat(chatId, ({ messages }) => {
     const at = messages.findIndex(({ id }) => id === msgId)
     return messages.some(({ role }, i) => i > at && role === 'user')

@@ -1,0 +1,19 @@
+import type { ComingRetry } from '../../../common/chats/messages.ts'
+import { useSecondsUntil } from '../widgets/hooks.ts'
+
+/** Why nothing is being written: the model has yet to begin, or could not answer and is asked again. */
+export function Pause({ retry, hasBegun }: { retry?: ComingRetry; hasBegun: boolean }) {
+  const seconds = useSecondsUntil(retry?.at)
+  if (retry && seconds)
+    return (
+      <p className="text-muted" role="timer">
+        {retry.headline}. Retrying in {seconds}s, attempt {retry.attempt} of {retry.attempts}
+      </p>
+    )
+  if (hasBegun) return null
+  return (
+    <p className="shimmer" role="status">
+      Working…
+    </p>
+  )
+}
