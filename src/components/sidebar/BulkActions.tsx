@@ -14,15 +14,16 @@ const ACTIONS: [BulkAction, string][] = [
 ]
 
 /** Does one thing with all ticked chats. */
-export function BulkActions({ ids, clear }: Selection) {
+export function BulkActions({ ids, clear, restore }: Selection) {
   const [tags, setTags] = useState('')
   const [isAsking, setAsking] = useState(false)
   if (!ids.size) return null
 
   async function run(action: BulkAction, value?: string): Promise<void> {
-    if (!(await toastFailure(useAppStore.getState().bulkChats([...ids], action, value)))) return
+    // At once: by the time of a late reply the person may have ticked others.
     clear()
     setAsking(false)
+    if (!(await toastFailure(useAppStore.getState().bulkChats([...ids], action, value)))) restore(ids)
   }
 
   return (

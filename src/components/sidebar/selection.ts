@@ -7,6 +7,8 @@ export interface Selection {
   ids: ReadonlySet<string>
   toggle(id: string): void
   clear(): void
+  /** Ticks these, too. */
+  restore(ids: ReadonlySet<string>): void
   /** Starts or ends selecting, either way with nothing ticked. */
   flip(): void
 }
@@ -26,6 +28,7 @@ export function useSelection(): Selection {
     () => ({
       toggle: (id: string) => setTicked((ids) => ids.symmetricDifference(new Set([id]))),
       clear: () => setTicked(NONE),
+      restore: (more: ReadonlySet<string>) => setTicked((ids) => ids.union(more)),
       flip() {
         setOn((isOn) => !isOn)
         setTicked(NONE)

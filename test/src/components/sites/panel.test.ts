@@ -66,7 +66,9 @@ test('a site is built, edited in place and by a wish, restored, exported, publis
   // The next edit begins with what the model made, not with the page from before.
   bench.model.reply(answerWith({ 'index.html': bodyWith('<b>Coffee</b>') }))
   await page.type(named('Change request'), 'Bolder\n')
-  await (await inFrame(page, `${EDITABLE} > b`)).click('#words')
+  const changed = await inFrame(page, `${EDITABLE} > b`)
+  await see(page, 'Updated. A new version was created.')
+  await changed.click('#words')
   expect(bench.model.calls[1].body.messages[1].content).toContain('Call us. Now.')
   await page.keyboard.press('End')
   await page.keyboard.type('!')
