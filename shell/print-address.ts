@@ -1,7 +1,5 @@
 import { fstatSync } from 'node:fs'
 import { join } from 'node:path'
-import { showAlert } from './desktop/alert.ts'
-import { APP_NAME, ICON } from './launch.ts'
 import type { Shell } from './shell.ts'
 import { pageOrigin, pageUrl } from './window/page-url.ts'
 
@@ -13,12 +11,6 @@ export function printAddress(shell: Shell): void {
       ? `Brennic AI runs at ${pageOrigin(shell)}/?t=… with the token that stands in ${file}.`
       : `Open ${pageUrl(shell)} in your browser.`,
   )
-}
-
-/** Says it on the screen, too: who started the program by its icon would see nothing at all. */
-export function tellMissingEngine(): void {
-  const advice = 'It needs Chromium, Google Chrome or Microsoft Edge. Install one of them and start again.'
-  showAlert(`${APP_NAME} cannot open its window`, advice, ICON)
 }
 
 /** What goes into a file or the system's journal others may read, and the launch token must not stand there. */

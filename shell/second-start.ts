@@ -1,10 +1,10 @@
 import { findChromium } from '../scripts/chromium.mjs'
 import { isCliArgv } from './cli/modes.ts'
 import { isQuiet, readLaunch } from './launch.ts'
-import { tellMissingEngine } from './print-address.ts'
 import { restart } from './relaunch.ts'
 import type { Shell } from './shell.ts'
 import { startGuiForCli } from './start.ts'
+import { tellMissingEngine } from './start-failure.ts'
 import { handleTaskbarAction, parseJumpListArgv } from './tray/actions.ts'
 import { openWindow } from './window/main-window.ts'
 

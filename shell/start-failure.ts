@@ -12,6 +12,12 @@ export function tellStartFailure(error: unknown, { dataDir, cli }: Launch): void
   if (!cli) showAlert(title, advice ?? errorText(error), ICON)
 }
 
+/** Who started the program by its icon would see nothing at all. */
+export function tellMissingEngine(): void {
+  const advice = 'It needs Chromium, Google Chrome or Microsoft Edge. Install one of them and start again.'
+  showAlert(`${APP_NAME} cannot open its window`, advice, ICON)
+}
+
 function adviceOn({ code, path }: NodeJS.ErrnoException, dataDir: string): string | undefined {
   if (isDiskFull(dataDir) || code === 'ENOSPC')
     return `The disk that holds ${dataDir} is full. Make room there and start again.`

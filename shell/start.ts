@@ -7,11 +7,12 @@ import { errorText } from '../common/text.ts'
 import { wireInline } from './inline/shortcut.ts'
 import { ROOT } from './launch.ts'
 import { applyLoginItem } from './login-item.ts'
-import { printAddress, tellMissingEngine } from './print-address.ts'
+import { printAddress } from './print-address.ts'
 import { bindPushToTalk } from './push-to-talk.ts'
 import { setupQuickAsk } from './quick-ask/setup.ts'
 import { createBridge } from './services/bridge.ts'
 import type { Shell } from './shell.ts'
+import { tellMissingEngine } from './start-failure.ts'
 import { handleTaskbarAction, parseJumpListArgv } from './tray/actions.ts'
 import { startTaskbar } from './tray/taskbar.ts'
 import { createTray, keepReachable } from './tray/tray.ts'
@@ -33,7 +34,8 @@ export async function startWithWindow(shell: Shell): Promise<void> {
   // Opened at the start, it has just lost the keyboard to the main window.
   if (shell.quickAsk?.isVisible()) await shell.quickAsk.show()
   if (!shell.desktop.openWindow) printAddress(shell)
-  if (!shell.desktop.webViews) tellMissingEngine()
+  const { quiet, toTray } = shell.launch
+  if (!shell.desktop.webViews && !quiet && !toTray) tellMissingEngine()
   void prepareFloating(shell)
 }
 

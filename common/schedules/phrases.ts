@@ -3,7 +3,7 @@
 import { WEEKDAYS } from '../dates.ts'
 import { comparable } from '../text.ts'
 import { MINUTE } from '../time.ts'
-import { DEFAULT_TIME, MONDAY_TO_FRIDAY, SHORTEST_INTERVAL } from './recurrence.ts'
+import { DEFAULT_TIME, MONDAY_TO_FRIDAY, normalizeWeekdays, SHORTEST_INTERVAL } from './recurrence.ts'
 import type { Recurrence } from './schedule.ts'
 import { clockTime, dateIn, defaultTimezone, instantOn } from './zones.ts'
 
@@ -17,8 +17,6 @@ interface SchedulePhrase {
 const FULL_DAY = WEEKDAYS.join('|')
 const SHORT_DAY = WEEKDAYS.map((name) => name.slice(0, 3)).join('|')
 const MINUTES_IN: Record<string, number> = { minute: 1, hour: 60, day: 1440 }
-
-const dayNumber = (written: string) => WEEKDAYS.findIndex((name) => name.startsWith(written))
 
 /** The first number of a text as `HH:MM`, whether or not it was meant as a time. */
 export function parseTimeOfDay(text: string): string | null {
@@ -88,7 +86,7 @@ const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefine
 
 const weekly = (day: string, time: string): Found => [
   `Weekly on ${day} at ${time}`,
-  { kind: 'weekly', time, weekdays: [dayNumber(day)] },
+  { kind: 'weekly', time, weekdays: normalizeWeekdays([day]) },
 ]
 
 const tomorrowAt = (time: string, fromMs: number, zone: string): Recurrence => ({

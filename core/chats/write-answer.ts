@@ -2,7 +2,7 @@ import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import { messageText } from '../../common/chats/message-text.ts'
 import type { AssistantMessage, ChatMessage, TurnOptions } from '../../common/chats/messages.ts'
-import { chatModes, hasStarter } from '../../common/chats/modes.ts'
+import { chatModes } from '../../common/chats/modes.ts'
 import { modelOf } from '../../common/documents.ts'
 import { isDirectMedia } from '../../common/media/messages.ts'
 import type { ModelMessage } from '../../common/models/models.ts'
@@ -89,12 +89,14 @@ async function chooseModel(app: App, chat: Chat, answer: AssistantMessage, signa
   return ref
 }
 
+/** Also without its colon: "Start a swarm of 10 agents to …". But "Tutorial" is no "Tutor". */
+const phraseOf = (starter: string) => new RegExp(`^${starter.replace(': ', '\\b')}`, 'i')
+
 /** A small window has no room for every tool, but has it for the tutor's and for those of the chat's last mode. */
 function wantedTools(chat: Chat, earlier: ChatMessage[]): string[] {
   const modeOf = (message: ChatMessage) =>
     message.role === 'user'
-      ? // Also without its colon: "Start a swarm of 10 agents to …".
-        chatModes.find(({ starter, tool }) => tool && hasStarter(message.text, starter.replace(':', '')))
+      ? chatModes.find(({ starter, tool }) => tool && phraseOf(starter).test(message.text))
       : undefined
   const mode = earlier.map(modeOf).findLast(Boolean)
   return [mode?.tool, chat.tutorId && 'tutor_grade'].flatMap((name) => name || [])

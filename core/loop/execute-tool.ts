@@ -137,8 +137,8 @@ async function run(step: Step, tool: ToolDefinition, args: ToolArgs): Promise<En
     const { images = [], ...written } = asResult(await inTime(work, tool, signal))
     const { text, meta } = hideSecrets(app, written)
     const uploads = await Promise.all(images.map((image) => app.saveImage(image, `${tool.name}.png`, ctx)))
-    const captured = `${images.length} image(s) captured; they are attached for you to look at.`
     const seen = images.flatMap(({ data }) => pictureAddress(data) ?? [])
+    const captured = `${seen.length} image(s) captured; they are attached for you to look at.`
     return {
       status: 'done',
       text: lines(text || (seen.length > 0 && captured), seen.length < images.length && UNSEEN_PICTURE),

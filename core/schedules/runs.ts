@@ -118,13 +118,13 @@ function announce(
   run: ScheduleRun,
   chatId: string | null,
 ): void {
-  const { id, owner, title } = record
+  const { id, owner, title, prompt } = record
   const { error } = run
   events.emit('schedule.run', { id, owner, run })
   events.emit('calendar.changed', { owner })
   if (!error && !record.notify) return
   // What stands in no chat is read here or nowhere.
-  const reminder = !chatId && record.prompt.slice(0, REMINDER_LENGTH)
+  const reminder = !chatId && prompt !== title && prompt.slice(0, REMINDER_LENGTH)
   const text = error ? `${title} failed: ${error}` : `${title}: ${reminder || 'ran'}`
   events.emit('toast', { kind: error ? 'bad' : 'good', text, ...(owner && { owner }) })
   const body = error ? `Failed: ${error}` : reminder || 'Scheduled task ran.'

@@ -101,7 +101,7 @@ function momentOf(value: unknown, zone: string): number | null {
 function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
   const given = data.recurrence ?? data.when ?? {}
   const kind = oneOf(RECURRENCE_KINDS, given.kind || 'once', 'recurrence')
-  const end = given.endAt ? { endAt: instantOf(given.endAt) } : {}
+  const end = given.endAt ? { endAt: momentOf(given.endAt, zone) } : {}
   if (kind === 'once') {
     const at = momentOf(given.at ?? data.at, zone)
     if (!at) throw new Error('A one-off schedule needs a time (recurrence.at).')

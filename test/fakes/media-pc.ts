@@ -18,6 +18,7 @@ import type { RunnerReport } from '../../common/media/jobs.ts'
 import { config } from '../../core/config.ts'
 import type { EditOrder, Order } from '../../core/media/orders.ts'
 import type { Client } from '../client.ts'
+import { configure } from '../config.ts'
 import { FakeServer, type Handler, sendJson } from './http-server.ts'
 
 export const PC_NAME = 'Atelier'
@@ -129,19 +130,9 @@ function sendFile(response: ServerResponse, type: string, bytes: Buffer): void {
 /** Until the test ends, this is the bench's media PC. */
 export async function withMediaPc(client: Client): Promise<MediaPc> {
   const pc = await new MediaPc().listen()
-  const { mediaRunner, localMediaRunner, promptWriter, mediaPoll, scenePoll, mediaPatience } = config
-  Object.assign(config, pc.config)
-  onTestFinished(async () => {
-    Object.assign(config, {
-      mediaRunner,
-      localMediaRunner,
-      promptWriter,
-      mediaPoll,
-      scenePoll,
-      mediaPatience,
-    })
-    await pc.close()
-  })
+  // Some tests change the patience.
+  configure({ ...pc.config, mediaPatience: config.mediaPatience })
+  onTestFinished(() => pc.close())
   pc.pairedHash = (await client.get('/api/media/pairing')).tokenHash
   return pc
 }

@@ -33,16 +33,15 @@ async function passageOf(source: LibrarySource): Promise<ShownPassage> {
 /** The passages that an answer was given; one at a time opens. */
 export function LibrarySources({ sources }: { sources: LibrarySource[] }) {
   const [showsAll, showAll] = useState(false)
-  const [openKey, setOpenKey] = useState<string | null>(null)
-  const [passage, setPassage] = useState<ShownPassage | null>(null)
+  const [open, setOpen] = useState<{ key: string; passage: ShownPassage } | null>(null)
   const presses = useRef(0)
 
   async function press(source: LibrarySource): Promise<void> {
     const turn = ++presses.current
-    if (keyOf(source) === openKey) return setOpenKey(null)
-    setOpenKey(keyOf(source))
-    const found = await passageOf(source)
-    if (turn === presses.current) setPassage(found)
+    const key = keyOf(source)
+    if (key === open?.key) return setOpen(null)
+    const passage = await passageOf(source)
+    if (turn === presses.current) setOpen({ key, passage })
   }
 
   return (
@@ -57,7 +56,7 @@ export function LibrarySources({ sources }: { sources: LibrarySource[] }) {
             dir="ltr"
             title={source.libraryName}
             aria-label={`Source ${source.rel || source.file} lines ${source.startLine} to ${source.endLine}`}
-            aria-pressed={keyOf(source) === openKey}
+            aria-pressed={keyOf(source) === open?.key}
             onClick={() => toastFailure(press(source))}
           >
             {placeOf(source)}
@@ -69,7 +68,7 @@ export function LibrarySources({ sources }: { sources: LibrarySource[] }) {
           </button>
         )}
       </div>
-      {openKey && passage && <Passage key={placeOf(passage)} passage={passage} />}
+      {open && <Passage key={open.key} passage={open.passage} />}
     </div>
   )
 }

@@ -1,11 +1,14 @@
 import { dateLocale } from '../../i18n/language.ts'
 
 const formats = new Map<string, Intl.DateTimeFormat>()
+/** Some zones differ only in summer, others only in winter. */
+const SEASONS = [new Date(2026, 0), new Date(2026, 6)]
 
 /** Making one takes longer than a row of a list, so they are kept: by language, and by zone for those who travel. */
-function formatFor(date: Date, timeStyle?: 'short'): Intl.DateTimeFormat {
+function formatFor(timeStyle?: 'short'): Intl.DateTimeFormat {
   const locale = dateLocale()
-  const key = `${locale} ${date.getTimezoneOffset()} ${timeStyle}`
+  const zone = SEASONS.map((day) => day.getTimezoneOffset())
+  const key = `${locale} ${zone} ${timeStyle}`
   const format = formats.get(key) ?? new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle })
   formats.set(key, format)
   return format
@@ -14,7 +17,7 @@ function formatFor(date: Date, timeStyle?: 'short'): Intl.DateTimeFormat {
 /** Empty for what is no time. */
 function inWords(time: number | undefined, timeStyle?: 'short'): string {
   const date = new Date(time ?? Number.NaN)
-  return Number.isNaN(date.getTime()) ? '' : formatFor(date, timeStyle).format(date)
+  return Number.isNaN(date.getTime()) ? '' : formatFor(timeStyle).format(date)
 }
 
 export const formatLocalDateTime = (time: number | undefined): string => inWords(time, 'short')

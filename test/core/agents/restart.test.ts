@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Chat } from '../../../common/chats/chats.ts'
 import { RESTART_TOOL, RESUME_NOTE } from '../../../core/agents/conversation.ts'
-import { config } from '../../../core/config.ts'
+import { configure } from '../../config.ts'
 import { startProcess } from '../../core-process.ts'
 import { lastUserText, startModelServer } from '../../fakes/model-server.ts'
 import { freshFolder, start } from '../../start.ts'
@@ -29,7 +29,7 @@ async function mortalCore(settings = {}) {
   await ownDownloads()
   const dir = await freshFolder()
   const model = await startModelServer()
-  withConfig({ openrouterApi: model.url, resumeDelay: 20 })
+  configure({ openrouterApi: model.url, resumeDelay: 20 })
   const core = await startProcess(dir)
   onTestFinished(async () => {
     await core[Symbol.asyncDispose]()
@@ -38,12 +38,6 @@ async function mortalCore(settings = {}) {
   await core.put('/api/secrets', { openrouterKey: 'test-key' })
   await core.put('/api/settings', settings)
   return { dir, model, core }
-}
-
-function withConfig(change: Partial<typeof config>): void {
-  const before = { ...config }
-  Object.assign(config, change)
-  onTestFinished(() => void Object.assign(config, before))
 }
 
 test('after a kill, unfinished workers go on in order, finished ones do not, and the answer comes once', async () => {
@@ -177,7 +171,7 @@ test('a pause for an update keeps finished steps, and tells the model which were
 
 test('without a restart the pause ends by itself, and a run that outlived it does not meet its successor', async () => {
   await ownDownloads()
-  withConfig({ pausePatience: 10, restartPatience: 10 })
+  configure({ pausePatience: 10, restartPatience: 10 })
   await using bench = await start({
     tools: [
       fakeTool('shoot', { run: async () => ({ text: 'Shot', images: [{ mime: 'image/png', data: '' }] }) }),
@@ -203,7 +197,7 @@ test('without a restart the pause ends by itself, and a run that outlived it doe
 })
 
 test('the steps of a lone agent are on the disk within moments', async () => {
-  withConfig({ agentSaveDelay: 1 })
+  configure({ agentSaveDelay: 1 })
   await using bench = await start({ tools: [fakeTool('look')] })
   bench.model.reply({ tools: [{ name: 'look' }] }, { ends: 'stalled' })
   const { id } = await startAgent(bench, 'Work')

@@ -1,17 +1,11 @@
-import { expect, onTestFinished, test } from 'vitest'
-import { config } from '../../../core/config.ts'
+import { expect, test } from 'vitest'
 import { classifyFailure } from '../../../core/connectors/failures.ts'
 import { createTenantApp } from '../../../core/organisation.ts'
+import { configure } from '../../config.ts'
 import { everythingOverHttp, localConnector, remoteConnector, toolServer } from '../../fakes/connectors.ts'
 import { start } from '../../start.ts'
 import { callTool } from '../memory/asking.ts'
 import { call, connect, statusOf } from './connecting.ts'
-
-function configure(changes: Partial<typeof config>): void {
-  const before = { ...config }
-  Object.assign(config, changes)
-  onTestFinished(() => void Object.assign(config, before))
-}
 
 test('the reference server over HTTP: pictures, a death in the middle of a call, and a restart', async () => {
   const first = await everythingOverHttp()

@@ -1,11 +1,11 @@
 import fs, { readdir, rm, symlink, writeFile } from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 import { basename, join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { placeOf } from '../../../common/knowledge.ts'
-import { config } from '../../../core/config.ts'
 import { createTenantApp } from '../../../core/organisation.ts'
 import type { Client } from '../../client.ts'
+import { configure } from '../../config.ts'
 import { openWebDoor, webUser } from '../../fakes/web-door.ts'
 import { freshFolder, start } from '../../start.ts'
 import { callTool, nextRequest } from '../memory/asking.ts'
@@ -132,9 +132,7 @@ test("secrets, links, the program's own files and what is no text never enter", 
 })
 
 test('changed, new and deleted files are noticed, also after a restart and with a damaged index', async () => {
-  const { libraryCheck } = config
-  onTestFinished(() => void Object.assign(config, { libraryCheck }))
-  config.libraryCheck = 20
+  configure({ libraryCheck: 20 })
   await using bench = await start()
   const folder = await folderWith({ 'deep/a.md': 'apples', 'deep/b.md': 'pears' })
   const { id } = await addLibrary(bench, [folder])

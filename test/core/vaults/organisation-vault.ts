@@ -1,5 +1,4 @@
-import { onTestFinished } from 'vitest'
-import { config } from '../../../core/config.ts'
+import { configure } from '../../config.ts'
 import { type ServedTool, toolServer } from '../../fakes/connectors.ts'
 
 /** Plays the organisation's connector, with these entries in its vault, and the services that judge keys. */
@@ -20,14 +19,12 @@ export async function organisationVault(
     },
     ...more,
   })
-  const before = { ...config }
   const { origin, url } = server
-  Object.assign(config, {
+  configure({
     brandConnector: url,
     githubApi: origin,
     cloudflareApi: origin,
     braveSearch: origin,
   })
-  onTestFinished(() => void Object.assign(config, before))
   return server
 }

@@ -15,6 +15,7 @@ import { Switcher } from '../../widgets/fields.tsx'
 import { formatTokens, totalTokens } from '../../widgets/format.ts'
 import { useNow } from '../../widgets/hooks.ts'
 import { Meter } from '../../widgets/marks.tsx'
+import { onFirstClick } from '../../widgets/misclicks.ts'
 import { toastFailure } from '../../widgets/toast-failure.ts'
 import { openAgent } from '../commands.ts'
 import { lookOf, StatusSign } from '../status.tsx'
@@ -158,8 +159,8 @@ function StopOrReconcile({ swarmId, swarm }: { swarmId: string; swarm: Swarm }) 
       // A study combines the reports of its agents itself.
       variant={final || workers[0]?.staged ? 'default' : 'primary'}
       aria-label={`Reconcile ${name}`}
-      // Not at the second half of a double click, which may have begun on "Stop all".
-      onClick={({ detail }) => detail < 2 && reconcile()}
+      // A double click may have begun on "Stop all".
+      onClick={onFirstClick(reconcile)}
     >
       {final ? 'Reconcile again' : 'Reconcile'}
     </ActionButton>
