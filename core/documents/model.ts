@@ -212,13 +212,23 @@ function checkedSections(value: unknown): DocumentSection[] {
     const fields = recordOf(section)
     const heading = checkedText(fields.heading ?? fields.title, 'heading')
     const given = listOf(fields.paragraphs ?? [], 'section paragraphs must be an array.')
-    const own = given.flatMap((text) => (typeof text === 'string' ? partsOf(text.trim(), /\n\s*\n/) : text))
-    const paragraphs = [...own, ...otherTexts(fields, ['heading', 'title', 'paragraphs'], BEFORE_PARAGRAPH)]
-    count += paragraphs.length
+    const others = otherTexts(fields, ['heading', 'title', 'paragraphs'], BEFORE_PARAGRAPH)
+    const paragraphs = [...given, ...others].map(checkedParagraph)
+    count += paragraphs.flatMap(blocksOf).length
     if (count > CAPS.paragraphs) refuse(`at most ${CAPS.paragraphs} paragraphs.`)
-    return { heading, paragraphs: paragraphs.map((text) => checkedText(text, 'paragraph')) }
+    return { heading, paragraphs }
   })
 }
+
+/** It stays one text, by which its author counts in later edits. Only the file has a paragraph for each block. */
+function checkedParagraph(value: unknown): string {
+  const text = plainText(value, 'paragraph').trim()
+  for (const block of blocksOf(text)) checkedText(block, 'paragraph')
+  return text
+}
+
+/** What empty lines part in the text of one paragraph. */
+export const blocksOf = (text: string): string[] => partsOf(text, /\n\s*\n/).map((block) => block.trim())
 
 function checkedSlides(value: unknown): DocumentSlide[] {
   const slides = someOf(value, 'spec.slides must list at least one slide.')

@@ -2,6 +2,7 @@ import type { DocumentIr } from '../../../common/documents.ts'
 import { markedPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
 import { codeIn } from '../../../common/text.ts'
 import { readsFromRight } from '../direction.ts'
+import { blocksOf } from '../model.ts'
 import { esc, frontParts, INK, NAMESPACES, officeType, packOffice, relationships } from './package.ts'
 import { isTableRow, tablesApart, wordTable } from './word-table.ts'
 
@@ -70,7 +71,7 @@ const LIST_MARK = /^( {0,12})([-*•]|\d{1,2}[.)]) +(?=[^\n]*$)/
 export function renderDocx(ir: DocumentIr): Uint8Array {
   const body = ir.doc.sections.flatMap(({ heading, paragraphs }) => [
     heading && paragraph(heading.replace(HEADING_MARK, ''), 'Heading1'),
-    ...tablesApart(paragraphs.flatMap(linesApart)).map((part, i, parts) =>
+    ...tablesApart(paragraphs.flatMap(blocksOf).flatMap(linesApart)).map((part, i, parts) =>
       typeof part === 'string'
         ? bodyParagraph(part, [parts[i - 1], parts[i + 1]].some(isItem))
         : wordTable(part, cellParagraph),

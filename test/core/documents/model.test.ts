@@ -89,7 +89,7 @@ test('texts under another name are taken', () => {
   ]
   expect(validateSpec('docx', { sections }, 'a').doc.sections).toEqual([
     { heading: 'Noise', paragraphs: ['Dear Sir,', 'it is loud.'] },
-    { heading: '', paragraphs: ['PS', 'PPS', 'Yours'] },
+    { heading: '', paragraphs: ['PS\n\nPPS', 'Yours'] },
   ])
   const slides = [{ title: 'Talk', subtitle: 'For Ann', content: ['- One'], layout: 'Title Slide' }]
   expect(validateSpec('pptx', { slides }, 'a').slides[0].bullets).toEqual(['For Ann', 'One'])
@@ -167,6 +167,18 @@ test('words are exchanged in their paragraph, also by a model that repeats all o
       heading: '',
       paragraphs: ['Dear Ben'],
     })
+})
+
+test('an edit counts the paragraphs as they were given, also where one holds empty lines', () => {
+  const paragraphs = ['Rent is 500.\n\nIt is due on the 1st.', 'The deposit is 1000.', 'Pets are allowed.']
+  const lease = validateSpec('docx', { sections: [{ heading: 'Lease', paragraphs }] }, 'Lease')
+  const ops = [
+    { op: 'replace_paragraph', index: 2, text: 'The deposit is 1200.\n\nIt bears interest.' },
+    { op: 'replace_paragraph', index: 3, text: 'No pets.' },
+  ]
+  const { ir } = applyOps(lease, ops)
+  expect(ir.doc.sections[0].paragraphs).toEqual([paragraphs[0], ops[0].text, ops[1].text])
+  expect(applyOps(ir, [{ op: 'set_title', title: 'Flat' }]).ir.doc).toEqual(ir.doc)
 })
 
 test('an edit changes one spot, keeps a date a date, and leaves no old total behind', () => {

@@ -61,13 +61,13 @@ test('a workbook calculates when it is opened, and its numbers look like what th
 
 test('a Word document is valid whatever it holds, and reads back', async () => {
   const sections = [
-    { heading: HARD, paragraphs: ['One\ntwo\tthree', '', '- An item'] },
+    { heading: HARD, paragraphs: ['One\ntwo\tthree\n\nApart', '', '- An item'] },
     { paragraphs: [HARD] },
   ]
   const report = await write('docx', { sections }, 'Report')
   expect(await faultsOf(report.bytes, 'docx')).toEqual([])
   expect(report.read.doc.sections).toEqual([
-    { heading: 'Report', paragraphs: [KEPT, 'One\ntwo\tthree', '- An item', KEPT] },
+    { heading: 'Report', paragraphs: [KEPT, 'One\ntwo\tthree', 'Apart', '- An item', KEPT] },
   ])
   const letter = await write('docx', { sections: sections.toReversed() })
   expect(letter.part('word/document.xml')).not.toContain('"Title"')
