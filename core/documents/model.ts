@@ -35,7 +35,7 @@ export function refuse(sentence: string): never {
   throw new StatusError(400, sentence)
 }
 
-export function validateSpec(kind: unknown, spec: unknown, title: unknown): DocumentIr {
+export function validateSpec(kind: unknown, spec: unknown, title: unknown, cellOf = normCell): DocumentIr {
   if (!isKind(kind)) refuse(`kind must be one of ${KINDS.join(', ')}.`)
   const ir: DocumentIr = {
     version: 1,
@@ -47,7 +47,7 @@ export function validateSpec(kind: unknown, spec: unknown, title: unknown): Docu
   }
   if (!isRecord(spec)) refuse('spec must be a JSON object describing the document.')
   const content = contentOf(kind, spec)
-  if (kind === 'xlsx') ir.sheets = checkedSheets(content)
+  if (kind === 'xlsx') ir.sheets = checkedSheets(content, cellOf)
   if (kind === 'docx') ir.doc.sections = checkedSections(content)
   if (kind === 'pptx') ir.slides = checkedSlides(content)
   return ir
@@ -66,7 +66,8 @@ export function hasContent(kind: DocumentKind, spec: unknown): boolean {
   return Array.isArray(content) && content.length > 0
 }
 
-export const validateIr = (ir: DocumentIr) => validateSpec(ir.kind, ir, ir.title)
+/** A document that is stored already. What earlier versions let into its cells must not refuse an edit of others. */
+export const validateIr = (ir: DocumentIr) => validateSpec(ir.kind, ir, ir.title, plainCell)
 
 export const isKind = (kind: unknown): kind is DocumentKind => KINDS.includes(kind as DocumentKind)
 
@@ -103,8 +104,16 @@ export function checkSheetSize(name: string, rows: number, cols: number): void {
 /** `=SUM(Stock[Qty])` or `=[Plan.xlsx]May!B2`: as texts they would stand where a result is wanted. */
 const TABLE_OR_FILE = /^=(?![=> ]).*(?:[\p{L}\d_]\[+[#@\p{L}]|\[@|\[[^[\]]+\][^[\]!]*!)/su
 
-/** What begins with "=" and is no formula is a text. */
 export function normCell(cell: unknown): Cell {
+  const normal = plainCell(cell)
+  const { v, f } = normal
+  if (!f && typeof v === 'string' && TABLE_OR_FILE.test(v))
+    refuse(`${v} names a table or another file. Name cells of this one, such as B2:B5.`)
+  return normal
+}
+
+/** What begins with "=" and is no formula is a text. */
+function plainCell(cell: unknown): Cell {
   const given = typeof cell === 'string' && cell.startsWith('=') ? { v: 0, f: cell } : cell
   const { v, f, numFmt, fmt } = isRecord(given) ? given : ({ v: given } as Record<string, unknown>)
   const normal: Cell = { v: typeof v === 'object' ? plainText(v, 'a cell') : (v ?? '') }
@@ -112,8 +121,6 @@ export function normCell(cell: unknown): Cell {
     if (typeof f !== 'string') refuse('a formula must be a string starting with "=".')
     if (!f.startsWith('=')) refuse('a formula must start with "=" (e.g. "=SUM(A1:A3)").')
     const formula = soundFormula(f)
-    if (!formula && TABLE_OR_FILE.test(f))
-      refuse(`${f} names a table or another file. Name cells of this one, such as B2:B5.`)
     if (!formula) return { v: withinLength(f, 'cell text') }
     normal.f = formula
   }
@@ -150,7 +157,7 @@ export function slideBullets(fields: Record<string, unknown>): string[] {
   return texts.map((text) => withoutBullet(checkedText(text, 'bullet')))
 }
 
-function checkedSheets(value: unknown): DocumentSheet[] {
+function checkedSheets(value: unknown, cellOf: typeof normCell): DocumentSheet[] {
   const sheets = someOf(value, 'spec.sheets must list at least one sheet.')
   if (sheets.length > CAPS.sheets) refuse(`at most ${CAPS.sheets} sheets.`)
   const given = sheets.map((sheet, i) => {
@@ -166,7 +173,7 @@ function checkedSheets(value: unknown): DocumentSheet[] {
     if (itemsOf(fields.headers ?? fields.columns).some((header) => typeof header === 'string'))
       refuse(`sheet "${name}" has its headers apart. Write them as the first of its rows.`)
     checkSheetSize(name, rows.length, 0)
-    return { name, rows: rows.map((row) => checkedRow(row, name)) }
+    return { name, rows: rows.map((row) => checkedRow(row, name, cellOf)) }
   })
   const renamed = new Map(
     given.flatMap((name, i) => (name === names[i] ? [] : [[name.toLowerCase(), names[i]]])),
@@ -200,10 +207,10 @@ function renameInFormulas(sheets: DocumentSheet[], renamed: Map<string, string>)
     if (cell.f) cell.f = renameSheets(cell.f, nameOf)
 }
 
-function checkedRow(row: unknown, sheet: string): Cell[] {
+function checkedRow(row: unknown, sheet: string, cellOf: typeof normCell): Cell[] {
   const cells = listOf(row, `a row in "${sheet}" is not an array.`)
   checkSheetSize(sheet, 0, cells.length)
-  return Array.from(cells, normCell)
+  return Array.from(cells, cellOf)
 }
 
 function checkedSections(value: unknown): DocumentSection[] {

@@ -104,6 +104,11 @@ test('a workbook follows its own names and sums its numbers, however a model wri
   const set = (value: string) => () => applyOps(ir, [{ op: 'set_cell', cell: 'B2', value }])
   expect(set('=Plan!B2')).toThrow('=Plan!B2 names a sheet "Plan", which is not there. Sheets: Household')
   expect(set('=SUM(Stock[Qty])')).toThrow('=SUM(Stock[Qty]) names a table or another file.')
+  // Earlier versions let such a formula in.
+  const old = structuredClone(ir)
+  old.sheets[0].rows[3][1] = { v: 0, f: '=SUM(Stock[Qty])' }
+  const { ir: edited } = applyOps(old, [{ op: 'set_cell', cell: 'B2', value: 1300 }])
+  expect(edited.sheets[0].rows.map(([, cell]) => cell.v)).toEqual(['2026', 1300, 450, '=SUM(Stock[Qty])'])
   expect(set('=rent*2')).toThrow('=rent*2 names "rent", which is not there. Name the cells, such as B3.')
 })
 
