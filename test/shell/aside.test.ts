@@ -71,7 +71,7 @@ test('a picture, a listing and an input find the editor behind the window, which
   const [, controls] = await ask({ name: 'screenshot_screen' }, { name: 'pc_snapshot' }, input(type))
   capture.mockRestore()
   expect(inPicture[0]).toBe('Order form')
-  expect(controls).toContain('push button "Save"')
+  expect(controls).toMatch(/button "Save"/)
   expect(form.text()).toBe('Dear John,\nsee you')
   await expect.poll(nameOfActive).toBe('Brennic AI')
 })

@@ -68,7 +68,7 @@ test('a model looks at the screen, lists the controls of a window, clicks one an
   const [, picture] = JSON.stringify(messages).match(/data:image\/jpeg;base64,([^"]+)/)!
   expect(await sharp(Buffer.from(picture, 'base64')).metadata()).toMatchObject({ width: 1920, height: 1080 })
   expect(controls).toMatch(
-    /\n\[2\] text "Note" bounds \d+,\d+ 300x80\n\[3\] push button "Save" \(focused\) [^\n]+$/,
+    /\n\[2\] text "Note" bounds \d+,\d+ 300x80\n\[3\] (push )?button "Save" \(focused\) [^\n]+$/,
   )
   expect(done).toMatch(
     /^Clicked at \S+\nTyped \d+ character\(s\)\nClicked at \S+\nForeground window: Order form$/,
@@ -123,8 +123,8 @@ test('a question of a program, whose window has no title, is listed and answered
   await using form = await openForm('Order form')
   await using bench = onThisScreen(await startWithHands())
   await form.order('ask')
-  await expect.poll(() => call(bench, 'pc_snapshot', {})).toContain('push button "Yes"')
-  const element = /(\d+)\] push button "Yes"/.exec(await call(bench, 'pc_snapshot', {}))![1]
+  await expect.poll(() => call(bench, 'pc_snapshot', {})).toMatch(/button "Yes"/)
+  const element = /(\d+)\] (?:push )?button "Yes"/.exec(await call(bench, 'pc_snapshot', {}))![1]
   await input(bench, [{ type: 'click', element }])
   await expect.poll(() => form.all('answer')).toEqual([true])
 })

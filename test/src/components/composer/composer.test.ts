@@ -7,7 +7,17 @@ import { lastUserText } from '../../../fakes/model-server.ts'
 import { pdfFile, wordFile } from '../../../fakes/office-files.ts'
 import type { Traits } from '../../../fakes/strict-server.ts'
 import { type Bench, start } from '../../../start.ts'
-import { doubleClick, gone, openWindow, pressNamed, say, see, setNetwork } from '../../window.ts'
+import {
+  clickAnswer,
+  doubleClick,
+  gone,
+  named,
+  openWindow,
+  pressNamed,
+  say,
+  see,
+  setNetwork,
+} from '../../window.ts'
 
 const typed = (page: Page) => page.$eval('#composer', (box) => (box as HTMLTextAreaElement).value)
 const until = (fits: () => unknown) => vi.waitUntil(fits)
@@ -95,7 +105,7 @@ test('pictures, PDF and Word files reach the model in the form that it reads', a
     { name: 'letter.docx', type: '', content: wordFile(['Dear landlord']) },
     { name: 'unwanted.txt', type: 'text/plain', content: Buffer.from('no') },
   ])
-  await pressNamed(page, 'Remove unwanted.txt')
+  await clickAnswer(page, named('Remove unwanted.txt'))
   await pressNamed(page, 'Send')
   await until(() => bench.model.calls.length)
   const [image, pdf, word, words] = bench.model.calls[0].body.messages.at(-1).content
