@@ -36,6 +36,11 @@ export interface PagePlace {
   title: string
 }
 
+export interface SubmitOutcome extends PagePlace {
+  /** The form was seen to go out. Some go in ways that nobody can see. */
+  isSeen: boolean
+}
+
 export interface NewTabOptions {
   background?: boolean
   /** The person's own sign-ins when absent. */
@@ -112,8 +117,8 @@ export interface Browser {
   click(ref: number, options?: ClickOptions): Promise<PagePlace>
   /** Without a `ref` the text goes where the focus is. */
   type(ref: number | undefined, text: string, options?: TypeOptions): Promise<PagePlace>
-  /** Clicks a button that is to send a form. Fails when nothing is sent, with what the page complains about. */
-  submit(ref: number, options?: InTab): Promise<PagePlace>
+  /** Clicks a button that is to send a form. Fails when the page complains and sends nothing. */
+  submit(ref: number, options?: InTab): Promise<SubmitOutcome>
   holdField(ref: number, options?: InTab): Promise<HeldField>
   /** The text is from a vault: nothing that is read of this tab afterwards shows it, and no picture. */
   fillSecret(ref: number, text: string, options?: SecretOptions): Promise<PagePlace>

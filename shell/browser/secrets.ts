@@ -3,25 +3,30 @@ export const HIDDEN = '(from vault)'
 /** A shorter value would be found in every other word. Its field hides it all the same. */
 const SHORTEST = 4
 
+/** A text in the ways in which pages, addresses and JSON write it. Short ones would be found in every other word. */
+export function writtenForms(text: string): string[] {
+  if (text.length < SHORTEST) return []
+  const forms = [
+    text,
+    text.trim().replace(/\s+/g, ' '),
+    encodeURIComponent(text.toWellFormed()),
+    encodeURI(text.toWellFormed()),
+    String(new URLSearchParams({ '': text })).slice(1),
+    JSON.stringify(text).slice(1, -1),
+    text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;'),
+  ]
+  return forms.filter(({ length }) => length >= SHORTEST)
+}
+
 /** The values from vaults that were filled into a tab; a page may repeat them anywhere. */
 export class Secrets {
-  /** Every value in the ways in which pages, addresses and JSON write it, the longest first. */
+  /** Every value as `writtenForms` gives it, the longest first. */
   forms: string[] = []
   any = false
 
   add(value: string): void {
     this.any = true
-    if (value.length < SHORTEST) return
-    const forms = [
-      value,
-      value.trim().replace(/\s+/g, ' '),
-      encodeURIComponent(value.toWellFormed()),
-      encodeURI(value.toWellFormed()),
-      String(new URLSearchParams({ '': value })).slice(1),
-      JSON.stringify(value).slice(1, -1),
-      value.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;'),
-    ]
-    const all = new Set([...this.forms, ...forms.filter(({ length }) => length >= SHORTEST)])
+    const all = new Set([...this.forms, ...writtenForms(value)])
     this.forms = [...all].sort((one, other) => other.length - one.length)
   }
 

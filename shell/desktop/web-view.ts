@@ -80,8 +80,11 @@ export interface WebView extends EventEmitter<WebViewEvents> {
   /** If a script keeps the page from answering, ends it: it would keep the next page from coming, too. */
   thaw(): Promise<void>
   input(input: PageInput): Promise<void>
-  /** Notices from now on whether the page sends a form, or what its scripts send in its place. */
-  watchSending(): Promise<{ readonly hasSent: boolean; end(): void }>
+  /**
+   * Notices from now on whether the page sends a form, or what its scripts send in its place: `typed` are the
+   * texts of its fields, in every way in which a request may write them.
+   */
+  watchSending(typed: string[]): Promise<{ readonly hasSent: boolean; end(): void }>
   /** Puts a file into the upload field that the expression gives, run apart. False when it gives none. */
   attach(expression: string, path: string, frameId?: string): Promise<boolean>
   /** Puts a file where the page has asked for one since the last press. False when it has not asked. */

@@ -14,6 +14,9 @@ import { type Caller, findItem, isPrivate } from './queue.ts'
 
 const STEP_TIME = 120_000
 
+const UNSEEN =
+  'No form was seen to go out; it may have been sent all the same. Read below what the page says now, and ask to submit again only when it shows that nothing was sent.'
+
 const maskText = maskAfter(['password', 'passwd', 'pwd', 'secret'], '(from vault)')
 
 function masked(value: unknown): unknown {
@@ -94,7 +97,8 @@ export const submitForm: ToolDefinition = {
       const ref = refOf(args)
       const { tabId, signal, seenAt } = step
       const picture = await step.browser.screenshot(tabId).catch(() => null)
-      const { url } = await step.browser.submit(ref, { tabId, signal, seenAt })
+      const { url, isSeen } = await step.browser.submit(ref, { tabId, signal, seenAt })
+      if (!isSeen) return after(step, `[${ref}] was clicked. ${UNSEEN}`)
       noteStatus(step.ctx, args, 'form submitted', args.what || 'Form submitted')
       const done = `Submitted: ${submitted(args)} (button [${ref}])${url && ` Now at ${url}`}.`
       const pictured = picture && `Screenshot of ${picture.url || 'the page'} taken before submitting.`

@@ -43,6 +43,14 @@ export function endWatch({ watch }) {
   return seen
 }
 
+/** What the fields hold that somebody writes into. */
+export function typedTexts() {
+  const OTHERS = '[type=hidden], [type=checkbox], [type=radio], [type=submit], [type=button], [type=file]'
+  return [...globalThis.page.elementsIn(document)]
+    .filter((element) => element.matches(`input:not(${OTHERS}), textarea`) && element.value)
+    .map(({ value }) => value)
+}
+
 /** The fields that the page itself marks as wrong. */
 export function markedFields() {
   const { page } = globalThis

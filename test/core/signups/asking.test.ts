@@ -144,6 +144,46 @@ test('a form counts as submitted only when the page has sent it', async () => {
   ])
 })
 
+test('a form that a script sends in its own way never counts as unsent', async () => {
+  const site = await new Site().listen()
+  onTestFinished(() => site.close())
+  await using bench = await start()
+  await using _browser = withBrowser(bench)
+  const { approvals } = bench.app
+  bench.app.events.listen((type) => {
+    if (type === 'approval.request') approvals.resolve(approvals.list()[0].id, 'allow')
+  })
+  const ctx = { agentId: 'a_1', agentName: 'Scout' }
+  const address = `'/join?mail=' + encodeURIComponent(mail.value)`
+  const seen = /^Submitted: the newsletter/
+  const unseen = /^\[2\] was clicked\. No form was seen to go out; it may have been sent[\s\S]*Thanks/
+  const marked = `setTimeout(() => { fetch('/join', { method: 'POST' }); mail.ariaInvalid = false }, 150)`
+  const ways: [script: string, outcome: RegExp, marks?: string][] = [
+    [`document.head.append(Object.assign(document.createElement('script'), { src: ${address} }))`, seen],
+    [`fetch(${address})`, seen],
+    [`new Image().src = ${address}`, seen],
+    [`navigator.sendBeacon('/join', new URLSearchParams({ mail: mail.value }))`, seen],
+    [`navigator.sendBeacon('/count', 'clicked')`, unseen],
+    [marked, seen, 'aria-invalid=true'],
+  ]
+  for (const [script, outcome, marks = ''] of ways) {
+    const url = site.page(
+      '/letter',
+      `<form><input id=mail ${marks}><button>Join</button></form><script>document.forms[0].onsubmit = (event) => {
+        event.preventDefault()
+        document.body.append('Thanks')
+        ${script}
+      }</script>`,
+    )
+    const use = browserUser(bench, ctx)
+    await use('open', { url })
+    await use('type', { ref: 1, text: 'ada@orvane.example' })
+    const args = { ref: 2, what: 'the newsletter' }
+    const { text } = (await callTool(bench.app, toolOf(bench, 'signup_submit'), args, ctx))!
+    expect(text, script).toMatch(outcome)
+  }
+})
+
 test("when its tab was closed meanwhile, Allow presses nothing in another agent's tab", async () => {
   const { url, sent } = await permitSite()
   await using bench = await start()

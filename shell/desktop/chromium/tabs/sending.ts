@@ -2,13 +2,22 @@ import type { Protocol } from 'devtools-protocol'
 import type { Session } from '../protocol.ts'
 
 const READS = ['GET', 'HEAD', 'OPTIONS']
+/** Bytes of what a request sends, enough to find the text of a field in it. */
+const LONGEST_BODY = 100_000
 
-/** What a page sends to be counted does not count here. */
-const isSending = ({ type, request }: Protocol.Network.RequestWillBeSentEvent) =>
-  type === 'Document' || ((type === 'XHR' || type === 'Fetch') && !READS.includes(request.method))
+/**
+ * Scripts send forms in many ways: by a script tag, a picture's address or a beacon, too. What a page sends that
+ * way only to be counted holds nothing of what was typed.
+ */
+function isSending({ type, request }: Protocol.Network.RequestWillBeSentEvent, typed: string[]): boolean {
+  if (type === 'Document') return true
+  if ((type === 'XHR' || type === 'Fetch') && !READS.includes(request.method)) return true
+  const sent = `${request.url}\n${request.postData ?? ''}`
+  return typed.some((text) => sent.includes(text))
+}
 
 /** Notices from now on when a page sends a form, or what its scripts send in its place. */
-export async function watchSending(sessions: Set<Session>) {
+export async function watchSending(sessions: Set<Session>, typed: string[]) {
   const watch = {
     hasSent: false,
     end() {
@@ -19,11 +28,10 @@ export async function watchSending(sessions: Set<Session>) {
     },
   }
   const hear = (event: Protocol.Network.RequestWillBeSentEvent) => {
-    watch.hasSent ||= isSending(event)
+    watch.hasSent ||= isSending(event, typed)
   }
   for (const session of sessions) session.on('Network.requestWillBeSent', hear)
-  await Promise.allSettled(
-    Array.from(sessions, (session) => session.send('Network.enable', { maxTotalBufferSize: 0 })),
-  )
+  const limits = { maxTotalBufferSize: 0, maxPostDataSize: LONGEST_BODY }
+  await Promise.allSettled(Array.from(sessions, (session) => session.send('Network.enable', limits)))
   return watch
 }

@@ -214,7 +214,7 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
     return sendInput(this.session, input)
   }
 
-  watchSending = async () => watchSending(await this.inner.answering())
+  watchSending = async (typed: string[]) => watchSending(await this.inner.answering(), typed)
 
   giveAskedFile = (path: string) => this.askedFile.give(path)
 
