@@ -1,7 +1,6 @@
 import { dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { App } from '../../common/app.ts'
-import { errorText } from '../../common/text.ts'
 import { config } from '../../core/config.ts'
 import { copyToDownloads } from '../../core/export/downloads.ts'
 import { isClosedFile } from '../../core/store/closed-file.ts'
@@ -52,9 +51,5 @@ export const gateOf = (app: App): Gate => ({
       return false
     }
   },
-  async keepDownload(file, name) {
-    await copyToDownloads(app, file, name).catch((error) =>
-      app.events.emit('toast', { kind: 'bad', text: `"${name}" could not be saved: ${errorText(error)}` }),
-    )
-  },
+  keepDownload: (file, name) => copyToDownloads(app, file, name),
 })

@@ -1,4 +1,5 @@
 import { BLANK_PAGE, hostOfUrl } from '../../common/browser.ts'
+import { baseName } from '../../common/files.ts'
 import { errorText } from '../../common/text.ts'
 import type { PageDialog, WebView } from '../desktop/web-view.ts'
 import { CLOSED_ADDRESS } from './address.ts'
@@ -22,10 +23,7 @@ export function answerPage(tab: BrowserTab, view: WebView): void {
   view.on('popup', (url) => openPopup(tab, view, url))
   view.on('opened', (view) => browser.newTab(undefined, null, { identity: tab.identity, opener: tab, view }))
   view.on('link', (url) => void handOver(tab, view, url).catch((error) => tell(tab, errorText(error))))
-  view.on('download', (name) => tell(tab, `The page is saving "${name}" to the Downloads folder.`))
-  view.on('downloadFailed', (name) =>
-    tell(tab, `"${name}" was not saved: its download broke off. Try again.`),
-  )
+  view.on('download', (name, saved) => void tellDownload(tab, name, saved))
   view.on('refused', () => {
     tab.refusals++
     tell(tab, CLOSED_ADDRESS)
@@ -53,6 +51,20 @@ export function tell(tab: BrowserTab, sentence: string): void {
   const text = tab.secrets.hide(sentence)
   if (!tab.isUnattended) tab.browser.app.events.emit('toast', { text })
   else if (tab.remarks.length < MOST_REMARKS && !tab.remarks.includes(text)) tab.remarks.push(text)
+}
+
+/** Where the name is taken, the file gets another: only its path leads to it. */
+async function tellDownload(tab: BrowserTab, name: string, saved: Promise<string>): Promise<void> {
+  const begun = `The page is saving "${name}" to the Downloads folder.`
+  const later = `${begun} Its path is told once it is there: look again with browser_wait.`
+  tell(tab, tab.isUnattended ? later : begun)
+  const outcome = await saved.then(
+    (path) => (tab.isUnattended || baseName(path) !== name ? `The page has saved ${path}` : ''),
+    (error) => `"${name}" was not saved: ${errorText(error)}`,
+  )
+  const unread = tab.remarks.indexOf(later)
+  if (unread >= 0) tab.remarks.splice(unread, 1)
+  if (outcome) tell(tab, outcome)
 }
 
 export function answerDialog(tab: BrowserTab, dialog: PageDialog): void {

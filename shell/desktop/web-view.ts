@@ -27,9 +27,8 @@ export interface WebViewEvents {
   link: [url: string]
   /** The page was led to an address that `mayOpen` refuses, and stays where it was. */
   refused: []
-  download: [name: string]
-  /** A download has ended before it was whole. */
-  downloadFailed: [name: string]
+  /** The page saves a file; `saved` gives where it lies then, or fails with a sentence. */
+  download: [name: string, saved: Promise<string>]
   /** The person has clicked into it. */
   pressed: []
   /** The person turns the wheel over it. */
@@ -109,8 +108,8 @@ export interface Gate {
   /** Beside documents, the addresses that are asked about: `*` stands for anything. */
   patterns: string[]
   mayOpen(url: string): Promise<boolean>
-  /** Gives the person a file that has arrived whole. It tells of a failure itself. */
-  keepDownload(file: string, name: string): Promise<void>
+  /** Gives the person a file that has arrived whole, and tells where it lies. */
+  keepDownload(file: string, name: string): Promise<string>
 }
 
 export interface WebViews {

@@ -257,6 +257,15 @@ test('downloads reach the Downloads folder, but no closed file does', async () =
   expect(readFileSync(join(downloads, 'Plan.txt'), 'utf8')).toContain('The plan')
   for (const [id, { identity }] of browser.tabs) if (identity.id === 'nobody') browser.closeTab(id)
 
+  // Whoever reads what was saved needs to know which of several files it is, also of one out of a frame.
+  const inFrame = `<iframe src="${site.page('/mail', `<a href="${url}">Plan</a>`)}"></iframe>`
+  const byFrame = `<button onclick="document.body.append(Object.assign(document.createElement('iframe'), { src: '${url}' }))">Plan`
+  for (const [page, number] of [[inFrame, 3], [byFrame, 4]] as const) {
+    said = await open(page)
+    said += await use('click', { ref: 1 })
+    await expect.poll(async () => (said += await use('snapshot'))).toContain(`saved ${downloads}/Plan (${number}).txt\n`)
+  }
+
   site.on('GET /half', (_, res) => {
     const head = { 'content-disposition': 'attachment; filename="Half.txt"', 'content-length': '100000' }
     res.writeHead(200, head).write('Half of it', () => res.destroy())
@@ -264,7 +273,7 @@ test('downloads reach the Downloads folder, but no closed file does', async () =
   await use('open', { url: site.page('/halves', `<a href="${site.origin}/half">Half</a>`) })
   said = await use('click', { ref: 1 })
   await expect.poll(async () => (said += await use('snapshot'))).toContain('"Half.txt" was not saved')
-  expect(readdirSync(downloads)).toHaveLength(2)
+  expect(readdirSync(downloads)).toHaveLength(4)
 })
 
 test('a driven page gets no window, no other program, no camera and no passkeys', async () => {

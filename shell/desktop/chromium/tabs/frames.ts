@@ -25,16 +25,29 @@ export class Frames {
   private readonly id: string
   /** The conversation with each process that holds a part of the page, by the frame that is uppermost there. */
   readonly sessions: Map<string, Session>
+  /** Every frame of the page, seen or not. */
+  readonly ids: Set<string>
   /** The questions to processes that have not answered yet: one that hangs is waited for once. */
   private readonly asked: Map<Session, Promise<Frame[]>> = new Map()
 
   constructor(id: string, session: Session) {
     this.id = id
     this.sessions = new Map([[id, session]])
+    this.ids = new Set([id])
+    this.follow(session)
+  }
+
+  private follow(session: Session): void {
+    session.on('Page.frameAttached', ({ frameId }) => this.ids.add(frameId))
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      // Otherwise it has only moved into another process.
+      if (reason === 'remove') this.ids.delete(frameId)
+    })
   }
 
   add(id: string, session: Session): void {
     this.sessions.set(id, session)
+    this.follow(session)
     session.once('closed', () => this.sessions.get(id) === session && this.sessions.delete(id))
   }
 
