@@ -116,8 +116,6 @@ export interface McpCatalogEntry {
   riskNote: string
   /** The programs that the command needs on this PC. */
   runtime?: string[]
-  /** A file of the data folder in which the server keeps what it knows, and the variable that tells it so. */
-  dataFile?: { variable: string; name: string }
   toolsPreview: string[]
 }
 

@@ -6,6 +6,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync 
 import { dirname, join, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findChromium } from './chromium.mjs'
+import { keepMemory } from './memory-copies.mjs'
 
 export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)))
 
@@ -116,6 +117,7 @@ export function isAlive(pid) {
 function packages() {
   if (hasPackages()) return
   say('Installing packages (once, about a minute)…')
+  keepMemory(ROOT)
   // Quietly, as all of the set-up: a script may be reading the program's output.
   const options = { shell: process.platform === 'win32', quiet: true }
   run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], options)

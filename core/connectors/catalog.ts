@@ -136,8 +136,6 @@ const entries = (): Omit<McpCatalogEntry, 'checkedAt'>[] => [
     description: 'A small local knowledge graph the assistant can remember.',
     category: 'Utilities',
     ...npx('@modelcontextprotocol/server-memory'),
-    // Left to itself, the server writes into its own package, which the next update deletes.
-    dataFile: { variable: 'MEMORY_FILE_PATH', name: 'connector-memory.jsonl' },
     auth: 'none',
     docsUrl: `${REFERENCE}/memory`,
     riskNote: 'Official MCP reference server. Needs Node.js.',

@@ -1,5 +1,4 @@
 import { mkdir } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { InstallResult, McpServerConfig } from '../../common/connectors.ts'
 import { StatusError } from '../../common/errors.ts'
 import { catalogEntry, documentsFolder } from './catalog.ts'
@@ -20,7 +19,7 @@ export async function installFromCatalog(
   const { store, events, tenant } = manager.app
   const entry = catalogEntry(catalogId)
   if (!entry) throw new StatusError(404, `Unknown connector ${catalogId}`)
-  const { id, name, transport: type, url, command, args = [], keyHeader, dataFile } = entry
+  const { id, name, transport: type, url, command, args = [], keyHeader } = entry
   if (tenant && type === 'stdio') return { ok: false, error: DESKTOP_ONLY, missingRuntime: false }
   const { missing, hint } = await runtimeCheck(entry)
   if (missing.length) return { ok: false, error: hint, hint, missingRuntime: true, missing }
@@ -33,7 +32,6 @@ export async function installFromCatalog(
   const at = list.findIndex((known) => known.id === id)
   const installed = { ...list[at], ...cfg }
   if (keyHeader) installed.headers = { ...installed.headers, [keyHeader]: key }
-  if (dataFile) installed.env = { [dataFile.variable]: join(store.dir, dataFile.name), ...installed.env }
   const mcpServers = at < 0 ? [...list, installed] : list.with(at, installed)
   // An open window that did not hear of it would save its old list over this one.
   events.emit('settings', store.saveSettings({ mcpServers }))

@@ -17,6 +17,7 @@ import { Connection } from './connection.ts'
 import { classifyFailure } from './failures.ts'
 import { probe, startHealthPings, statusOf } from './health.ts'
 import { installFromCatalog } from './install.ts'
+import { bringMemory } from './memory-file.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -56,8 +57,11 @@ export class McpManager {
       if (entry && originOf(entry) === connection.origin) connection.cfg = entry
       else this.drop(connection)
     }
-    for (const [id, entry] of entries)
-      if (!this.conns.has(id)) this.conns.set(id, new Connection(this.app, entry))
+    for (const [id, entry] of entries) {
+      if (this.conns.has(id)) continue
+      bringMemory(store, entry)
+      this.conns.set(id, new Connection(this.app, entry))
+    }
   }
 
   private drop(connection: Connection): void {

@@ -18,6 +18,7 @@ import { addressOf, hideKeys, withKeys } from '../store/connector-keys.ts'
 import { hasLogin } from '../store/connector-typed-keys.ts'
 import { ConnectionLost, KeyNeeded, SessionGone, SignInNeeded, Unanswered } from './failures.ts'
 import type { OAuthProvider } from './oauth-provider.ts'
+import { withMemoryFile } from './memory-file.ts'
 import { ProgramTransport } from './program-transport.ts'
 import { connectorFetch, RemoteTransport, StreamTransport } from './remote-transport.ts'
 import { isLauncher, WITHOUT_NETWORK } from './runtimes.ts'
@@ -67,7 +68,7 @@ export class Session {
     onTools: Session['onTools'],
   ) {
     this.app = app
-    this.entry = withKeys(app.store, entry)
+    this.entry = withMemoryFile(app.store, withKeys(app.store, entry))
     this.provider = provider
     this.onTools = onTools
   }
