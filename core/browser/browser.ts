@@ -76,6 +76,18 @@ export interface TypeOptions extends InputOptions {
   submit?: boolean
 }
 
+export interface SelectOptions extends InTab {
+  /** The option is no longer to be chosen, in a list that takes several. */
+  takesBack?: boolean
+}
+
+export interface Choice {
+  /** As the list calls it. */
+  option: string
+  /** All that are chosen now, in a list that takes several. */
+  chosen?: string[]
+}
+
 /** The field for which the person is asked. */
 export interface HeldField {
   tabId: string
@@ -122,7 +134,7 @@ export interface Browser {
   holdField(ref: number, options?: InTab): Promise<HeldField>
   /** The text is from a vault: nothing that is read of this tab afterwards shows it, and no picture. */
   fillSecret(ref: number, text: string, options?: SecretOptions): Promise<PagePlace>
-  select(ref: number, value: string, options?: InTab): Promise<{ selected: string }>
+  select(ref: number, value: string, options?: SelectOptions): Promise<Choice>
   press(key: string, options?: InputOptions): Promise<PagePlace>
   /** `ref` is an element in the part of the page that is meant. */
   scroll(direction: string, amount?: number, options?: InTab & { ref?: number }): Promise<void>

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import type { PageInput } from '../../common/browser.ts'
 import { uid } from '../../common/ids.ts'
-import type { InputOptions, InTab, PagePlace } from '../../core/browser/browser.ts'
+import type { Choice, InputOptions, InTab, PagePlace, SelectOptions } from '../../core/browser/browser.ts'
 import { isClosedToEngine } from './address.ts'
 import { keyInput } from './keys.ts'
 import type { Numbered } from './numbers.ts'
@@ -78,12 +78,13 @@ export async function select(
   tab: BrowserTab,
   ref: number,
   value: string,
-  options: InTab,
-): Promise<{ selected: string }> {
+  options: SelectOptions,
+): Promise<Choice> {
   const element = numbered(tab, ref, options)
-  const selected = await tab.call<string | null>(chooseOption, { ...element, value }, element)
-  if (selected === null) throw new Error(`Could not choose "${value}" in [${ref}].`)
-  return { selected: tab.secrets.hide(selected) }
+  const wanted = { ...element, value, takesBack: options.takesBack }
+  const choice = await tab.call<Choice | null>(chooseOption, wanted, element)
+  if (!choice) throw new Error(`Could not choose "${value}" in [${ref}].`)
+  return tab.secrets.hideIn(choice) as Choice
 }
 
 export async function press(tab: BrowserTab, keys: string, options: InputOptions): Promise<PagePlace> {

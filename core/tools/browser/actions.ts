@@ -85,15 +85,22 @@ export const typeText: BrowserTool = {
 export const choose: BrowserTool = {
   name: 'browser_select',
   risk: 'browser',
-  description: 'Choose an option of a drop-down by its visible text or its value.',
-  properties: { ref: REF, value: { type: 'string' } },
+  description:
+    'Choose an option of a list by its visible text or its value. In a list that takes several, call it for each.',
+  properties: {
+    ref: REF,
+    value: { type: 'string' },
+    deselect: { type: 'boolean', description: 'Take this choice back, in a list that takes several' },
+  },
   required: ['ref', 'value'],
   label: ({ ref = '', value = '' }) => `Browser: choose "${value}" in [${ref}]`,
   traceLabel: ({ value }) => `Choose "${String(value).slice(0, CHOICE_SHOWN)}"`,
   async run(args, step) {
     const ref = refOf(args)
-    const { selected } = await step.browser.select(ref, textArgument(args, 'value'), step)
-    return after(step, `Selected "${selected}" in [${ref}].`)
+    const takesBack = args.deselect === true
+    const choice = await step.browser.select(ref, textArgument(args, 'value'), { ...step, takesBack })
+    const all = choice.chosen && ` Chosen there now: ${choice.chosen.join(', ') || 'nothing'}.`
+    return after(step, `${takesBack ? 'Deselected' : 'Selected'} "${choice.option}" in [${ref}].${all ?? ''}`)
   },
 }
 

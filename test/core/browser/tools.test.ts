@@ -100,6 +100,17 @@ test('a form is typed into, chosen in and sent, and the way leads back', async (
   await use('type', { ref: 1, text: 'Bo', submit: true })
   await expect.poll(() => site.visits('/sent')[1]?.query.get('who')).toBe('Bo')
 
+  await open('<select multiple title=Tags><option selected>red<option>outdoor<option>new</select>')
+  for (const [value, deselect, chosen] of [
+    ['outdoor', false, 'red, outdoor'],
+    ['new', false, 'red, outdoor, new'],
+    ['red', true, 'outdoor, new'],
+  ] as const) {
+    const reply = await use('select', { ref: 1, value, deselect })
+    expect(reply).toContain(`"${value}" in [1]. Chosen there now: ${chosen}.`)
+    expect(reply).toContain(`[1] select "Tags" value="${chosen}"`)
+  }
+
   await open('<input type=date><input type=time><input type=range max=200><input type=color>')
   for (const [ref, text] of ['2026-12-24', '14:30', '130', '#FF8800'].entries())
     expect(await use('type', { ref: ref + 1, text })).toContain(`value="${text.toLowerCase()}"`)
@@ -260,10 +271,15 @@ test('downloads reach the Downloads folder, but no closed file does', async () =
   // Whoever reads what was saved needs to know which of several files it is, also of one out of a frame.
   const inFrame = `<iframe src="${site.page('/mail', `<a href="${url}">Plan</a>`)}"></iframe>`
   const byFrame = `<button onclick="document.body.append(Object.assign(document.createElement('iframe'), { src: '${url}' }))">Plan`
-  for (const [page, number] of [[inFrame, 3], [byFrame, 4]] as const) {
+  for (const [page, number] of [
+    [inFrame, 3],
+    [byFrame, 4],
+  ] as const) {
     said = await open(page)
     said += await use('click', { ref: 1 })
-    await expect.poll(async () => (said += await use('snapshot'))).toContain(`saved ${downloads}/Plan (${number}).txt\n`)
+    await expect
+      .poll(async () => (said += await use('snapshot')))
+      .toContain(`saved ${downloads}/Plan (${number}).txt\n`)
   }
 
   site.on('GET /half', (_, res) => {
