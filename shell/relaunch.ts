@@ -1,14 +1,12 @@
 /** Restarts that the program makes by itself. */
-import { spawn } from 'node:child_process'
-import { join } from 'node:path'
 import type { App } from '../common/app.ts'
 import type { Chat } from '../common/chats/chats.ts'
 import { IS_WIN } from '../core/system/platform.ts'
 import { noSandboxArgs } from './desktop/chromium/sandbox.ts'
 import { releaseInstance } from './instance.ts'
-import { INSTALL } from './launch.ts'
 import { quit } from './quit.ts'
 import type { Shell } from './shell.ts'
+import { startApart, startInPlace } from './start-again.ts'
 
 /** With hands off the keyboard and the mouse for so long, the person is away from a window in front. */
 const AWAY_SECONDS = 120
@@ -40,27 +38,23 @@ const isGoingOn = ({ messages, updatedAt }: Chat) =>
 /** When this process ends, with its exit code, another starts that does not take the keyboard. */
 export function relaunchAtExit(shell: Shell): void {
   shell.core!.restarting = true
-  // Started by npm, a copy would end with its parent.
-  const { npm_lifecycle_event: _, ...env } = process.env
-  const [program, ...args] = successor(shell)
+  const args = successorArgs(shell)
   shell.startSuccessor = () => {
     releaseInstance()
-    spawn(program, args, { env, detached: true, stdio: 'ignore', windowsHide: true })
+    startApart(args)
   }
 }
 
-/** Quits, and starts anew. Where it can, in this very process: a terminal or a service that runs it lives on. */
+/** Quits, and starts anew. */
 export function restart(shell: Shell): Promise<void> {
-  const command = successor(shell)
+  const args = successorArgs(shell)
   if (IS_WIN) relaunchAtExit(shell)
-  else shell.startSuccessor = () => process.execve!(command[0], command)
+  else shell.startSuccessor = () => startInPlace(args)
   return quit(shell)
 }
 
-/** The install's starter, which knows the newest version. With another keyring the keys could not be read. */
-function successor({ launch }: Shell): string[] {
-  const { APPIMAGE } = process.env
-  const starter = APPIMAGE ? [APPIMAGE] : [process.execPath, join(INSTALL, 'bin', 'brennic.mjs')]
+/** With another keyring the keys could not be read. */
+function successorArgs({ launch }: Shell): string[] {
   const keyring = launch.args.filter((arg) => arg.startsWith('--password-store='))
-  return [...starter, '--quiet', ...keyring, ...noSandboxArgs()]
+  return ['--quiet', ...keyring, ...noSandboxArgs()]
 }

@@ -1,0 +1,28 @@
+/** How the program starts its next process: by the install's starter, which knows the newest version. */
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { IS_WIN } from '../core/system/platform.ts'
+import { INSTALL, windowsStarter } from './launch.ts'
+
+function starterCommand(): string[] {
+  const { APPIMAGE } = process.env
+  if (APPIMAGE) return [APPIMAGE]
+  return IS_WIN ? windowsStarter() : [process.execPath, join(INSTALL, 'bin', 'brennic.mjs')]
+}
+
+/** In this very process, where the system can: a terminal or a service that runs it lives on. */
+export function startInPlace(args: string[]): void {
+  const command = [...starterCommand(), ...args]
+  if (IS_WIN) startApart(args)
+  else process.execve!(command[0], command)
+}
+
+/** In a process that outlives this one. */
+export function startApart(args: string[]): void {
+  // Started by npm, a copy would end with its parent.
+  const { npm_lifecycle_event: _, ...env } = process.env
+  const [program, ...starter] = starterCommand()
+  const options = { env, detached: true, stdio: 'ignore', windowsHide: true } as const
+  // The starter of Windows brings its own quotes.
+  spawn(program, [...starter, ...args], { ...options, windowsVerbatimArguments: true })
+}
