@@ -20,14 +20,20 @@ export const isNewer = (version, than) => version.localeCompare(than, 'en', { nu
 /**
  * The version that a JSON file names; none when it is missing or damaged.
  * @param {string} file
+ * @param {string} [field]
  * @returns {string | undefined}
  */
-export function versionIn(file) {
+export function versionIn(file, field = 'version') {
+  const version = contentOf(file)[field]
+  return isVersion(version) ? version : undefined
+}
+
+/** @param {string} file */
+function contentOf(file) {
   try {
-    const { version } = JSON.parse(readFileSync(file, 'utf8'))
-    return isVersion(version) ? version : undefined
+    return JSON.parse(readFileSync(file, 'utf8')) ?? {}
   } catch {
-    return undefined
+    return {}
   }
 }
 
@@ -54,4 +60,15 @@ export function updateOf(/** @type {string} */ install) {
   if (!version || !isNewer(version, own)) return undefined
   const folder = join(versionsFolder(install), version)
   return existsSync(readyFile(folder)) ? folder : undefined
+}
+
+/**
+ * What `current.json` says of the update in this folder while it has not yet started well once.
+ * @param {string} root
+ * @returns {{ version: string, before: string, starts?: number } | undefined}
+ */
+export function trialIn(root) {
+  const trial = contentOf(currentFile(installOf(root)))
+  const isOnTrial = root !== installOf(root) && trial.version === basename(root) && isVersion(trial.before)
+  return isOnTrial ? trial : undefined
 }

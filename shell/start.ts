@@ -17,6 +17,7 @@ import { handleTaskbarAction, parseJumpListArgv } from './tray/actions.ts'
 import { startTaskbar } from './tray/taskbar.ts'
 import { createTray, keepReachable } from './tray/tray.ts'
 import { startAutoUpdate } from './updates/start.ts'
+import { passTrial } from './updates/trial.ts'
 import { prepareFloating } from './window/floating.ts'
 import { createWindow, isWindowActive } from './window/main-window.ts'
 
@@ -38,6 +39,7 @@ export async function startWithWindow(shell: Shell): Promise<void> {
   const { quiet, toTray } = shell.launch
   if (!shell.desktop.webViews && !quiet && !toTray) tellMissingEngine()
   void prepareFloating(shell)
+  passTrial(ROOT)
 }
 
 /** The person opens the program while it runs a swarm for the command line. */

@@ -4,7 +4,6 @@ import { link, mkdir, readdir, readFile, readlink, rm, stat, symlink, writeFile 
 import { basename, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { oneLine } from '../../common/text.ts'
-import { writeJsonAtomic } from '../../core/store/json.ts'
 import { runProgram, type ShellOptions } from '../../core/system/platform.ts'
 import { isAlive, lockIn } from '../../scripts/setup.mjs'
 import {
@@ -18,6 +17,7 @@ import {
   versionsFolder,
 } from '../../scripts/versions.mjs'
 import type { Release } from './feed.ts'
+import { beginTrial } from './trial.ts'
 
 /** A set-up may have to fetch every package, on a slow line. */
 const SET_UP_PATIENCE = 30 * 60_000
@@ -52,7 +52,7 @@ export async function prepare(root: string, release: Release, download: () => Pr
 /** From the next start on, the install's starter hands over to this version. */
 export function switchTo(root: string, version: string): void {
   if (!existsSync(readyFile(folderOf(root, version)))) throw new Error(`The folder of ${version} is gone.`)
-  writeJsonAtomic(currentFile(installOf(root)), { version }, { flush: true })
+  beginTrial(root, version)
 }
 
 /** Removes all versions but the one that runs, the one that would start, and the one that comes. */

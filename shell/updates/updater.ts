@@ -3,7 +3,7 @@ import { sleep } from '../../common/time.ts'
 import type { UpdateState } from '../../common/updates.ts'
 import { config } from '../../core/config.ts'
 import { headlessJobsToWaitFor } from '../../core/headless/jobs.ts'
-import { isNewer } from '../../scripts/versions.mjs'
+import { currentFile, installOf, isNewer, versionIn } from '../../scripts/versions.mjs'
 import { appendToLog } from '../log-file.ts'
 import { isIdleAndAway, restart } from '../relaunch.ts'
 import type { Shell } from '../shell.ts'
@@ -70,8 +70,10 @@ export class Updater {
     const release = await latestRelease(this.#feed)
     // The version that is about to start must stay where it is.
     if (this.#isLeaving() || (release.version === this.#waiting && !this.#isBroken)) return
-    if (isNewer(release.version, this.#state.current)) return this.#fetch(release)
-    this.#set({ status: this.#waiting ? 'ready' : 'current', checkedAt: Date.now(), error: undefined })
+    const hasFailed = release.version === versionIn(currentFile(installOf(this.#root)), 'failed')
+    if (!hasFailed && isNewer(release.version, this.#state.current)) return this.#fetch(release)
+    const error = hasFailed ? `${release.version} did not start here, and is left out.` : undefined
+    this.#set({ status: this.#waiting ? 'ready' : 'current', checkedAt: Date.now(), error })
   }
 
   async #fetch(release: Release): Promise<void> {

@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { cpSync, readFileSync, statSync } from 'node:fs'
+import { cpSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -31,6 +31,7 @@ async function checkout(feed: string) {
   const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, env, stdio: 'pipe' })
   git('init')
   return {
+    folder,
     set: (version: string) =>
       putFiles(folder, {
         'package.json': { version, type: 'module' },
@@ -46,13 +47,13 @@ async function checkout(feed: string) {
   }
 }
 
-test('a release finds the next in its feed, restarts into it and goes on with a paused agent', async () => {
-  const [served, home, dir] = [await freshFolder(), await freshFolder(), await freshFolder()]
-  const { set, commit, release } = await checkout(served)
-  set('1.0.0')
-  commit()
-  expect(release()).toContain('Brennic AI 1.0.0 is in')
-  expect(release()).toContain('holds 1.0.0 already')
+/** A release 1.0.0 that somebody has unpacked, and the checkout from which the next ones come. */
+async function installed() {
+  const [served, home] = [await freshFolder(), await freshFolder()]
+  const source = await checkout(served)
+  source.set('1.0.0')
+  source.commit()
+  expect(source.release()).toContain('Brennic AI 1.0.0 is in')
 
   execFileSync('tar', ['-xzf', join(served, 'brennic-ai-1.0.0.tar.gz')], { cwd: home })
   const install = join(home, 'brennic-ai')
@@ -78,8 +79,15 @@ test('a release finds the next in its feed, restarts into it and goes on with a 
     NODE_OPTIONS: `--import=${join(home, 'borrow.mjs')}`,
   }
   const starter = join(install, 'bin', 'brennic.mjs')
-  await using program = new Program(dir, ['--password-store=basic'], env, undefined, starter)
+  const program = new Program(await freshFolder(), ['--password-store=basic'], env, undefined, starter)
+  onTestFinished(() => program[Symbol.asyncDispose]())
   await program.enter()
+  return { ...source, install, model, program }
+}
+
+test('a release finds the next in its feed, restarts into it and goes on with a paused agent', async () => {
+  const { set, commit, release, install, model, program } = await installed()
+  expect(release()).toContain('holds 1.0.0 already')
   await program.put('/api/secrets', { openrouterKey: 'test-key' })
   const held = holdAnswers(model)
   model.reply({ tools: [{ name: 'list_tasks' }] })
@@ -107,7 +115,7 @@ test('a release finds the next in its feed, restarts into it and goes on with a 
   const update = join(install, '.versions', '1.1.0')
   const commandLine = readFileSync(`/proc/${program.child.pid}/cmdline`, 'utf8').split('\0')
   expect(commandLine.slice(1, 4)).toEqual([
-    join(update, 'shell', 'main.ts'),
+    join(update, 'shell', 'first-start.ts'),
     '--quiet',
     '--password-store=basic',
   ])
@@ -119,4 +127,38 @@ test('a release finds the next in its feed, restarts into it and goes on with a 
   expect(atSignIn.trim()).toBe(join(install, 'bin', 'brennic-ai'))
   await program.post('/api/app/quit')
   expect(await program.ended()).toBe(0)
+})
+
+test('a release that does not start gives way to the one before, which finds the mend', async () => {
+  const { set, commit, release, folder, install, program } = await installed()
+  const main = join(folder, 'shell', 'main.ts')
+  const works = readFileSync(main, 'utf8')
+  const publish = (version: string, text: string) => {
+    writeFileSync(main, text)
+    set(version)
+    commit()
+    release()
+  }
+  const current = () => JSON.parse(readFileSync(join(install, '.versions', 'current.json'), 'utf8'))
+  // Nobody is at the keyboard.
+  program.disconnect()
+
+  const fault = `throw new Error('The lid is stuck')`
+  const faulty = [
+    ['1.1.0', `${fault}\n${works}`],
+    ['1.1.1', works.replace('async function start(): Promise<void> {', `$&\n  ${fault}`)],
+  ]
+  for (const [at, [version, text]] of faulty.entries()) {
+    publish(version, text)
+    await vi.waitUntil(() => program.output.split('in your browser').length === at + 3)
+    expect(program.output).toContain(
+      `${version} does not start here. 1.0.0 takes over until the next release.`,
+    )
+    expect(current()).toEqual({ version: '1.0.0', failed: version })
+  }
+
+  publish('1.2.0', works)
+  await expect.poll(current).toEqual({ version: '1.2.0' })
+  await program.enter()
+  expect(await program.event('app.update')).toMatchObject({ current: '1.2.0' })
 })

@@ -10,6 +10,7 @@ import { quit } from '../../../shell/quit.ts'
 import { isIdleAndAway } from '../../../shell/relaunch.ts'
 import type { Shell } from '../../../shell/shell.ts'
 import { startAutoUpdate } from '../../../shell/updates/start.ts'
+import { failTrial, mayStart } from '../../../shell/updates/trial.ts'
 import { configure } from '../../config.ts'
 import { holdAnswers, reaches, startAgent } from '../../core/agents/crew.ts'
 import { serveFeed } from '../../fakes/update-feed.ts'
@@ -155,6 +156,21 @@ test('the waiting version outlasts failures and an empty feed; a newer one repla
   // A still newer version is unpacked over the install by hand.
   putFiles(install, { 'release.json': { version: '3.0.0' } })
   expect(updateOf(install)).toBeUndefined()
+})
+
+test('an update that never got up in three starts gives way, whatever ended them', async () => {
+  const { install, publish, begin } = await installed()
+  await publish('2.0.0')
+  const updater = begin()
+  await updater.check()
+  updater.installWaiting()
+  const folder = updateOf(install)!
+  expect([1, 2, 3, 4].map(() => mayStart(folder))).toEqual([true, true, true, false])
+  expect(failTrial(folder)).toContain('1.9.0 takes over')
+  expect(updateOf(install)).toBeUndefined()
+  expect(await begin().check()).toMatchObject({ status: 'current', error: expect.stringContaining('2.0.0') })
+  await publish('2.0.1')
+  expect(await begin().check()).toMatchObject({ status: 'ready', version: '2.0.1' })
 })
 
 test('neither a private chat nor a comparison is lost to a restart', async () => {

@@ -1,0 +1,49 @@
+/**
+ * A new version is on trial until it has started well once. So long `current.json` names the version `before` it,
+ * which takes over when the start fails: only a running program finds the release with the mend.
+ */
+import { writeJsonAtomic } from '../../core/store/json.ts'
+import { currentFile, installOf, releaseIn, trialIn } from '../../scripts/versions.mjs'
+
+/** A start can also end by a power cut or an impatient person, and then says little about the version. */
+const MAX_STARTS = 3
+
+const save = (root: string, content: object) =>
+  writeJsonAtomic(currentFile(installOf(root)), content, { flush: true })
+
+/** Neither a full disk nor an install that somebody has closed meanwhile ends a program that runs. */
+function isSaved(root: string, content: object): boolean {
+  try {
+    save(root, content)
+    return true
+  } catch (error) {
+    console.error('How the update starts could not be noted:', error)
+    return false
+  }
+}
+
+export const beginTrial = (root: string, version: string) => save(root, { version, before: releaseIn(root) })
+
+/** Notes one more start of the version in this folder; false when it has had enough of them. */
+export function mayStart(root: string): boolean {
+  const trial = trialIn(root)
+  const starts = (trial?.starts ?? 0) + 1
+  if (!trial || starts > MAX_STARTS) return !trial
+  isSaved(root, { ...trial, starts })
+  return true
+}
+
+/** It has started well, and stays. */
+export function passTrial(root: string): void {
+  const trial = trialIn(root)
+  if (trial) isSaved(root, { version: trial.version })
+}
+
+/** From the next start on, the version before runs again. Returns what happened, for the log. */
+export function failTrial(root: string): string | undefined {
+  const trial = trialIn(root)
+  if (!trial) return undefined
+  const { version, before } = trial
+  if (!isSaved(root, { version: before, failed: version })) return undefined
+  return `${version} does not start here. ${before} takes over until the next release.`
+}
