@@ -1,5 +1,5 @@
 /** What the model remembers about somebody stands in the Memory Center and on their profile: here, the two stay one. */
-import { mentionedPeople, type PersonFact, type PersonProfile } from '../../common/people.ts'
+import { mentionedPeople, type PersonFact, type PersonProfile, personMeant } from '../../common/people.ts'
 import type { Settings } from '../../common/settings.ts'
 import { cleanText, LIMITS } from './input.ts'
 import { addFacts, isSameFact } from './profiles.ts'
@@ -20,7 +20,8 @@ export function correctFact(person: PersonProfile, own: PersonProfile[], before:
   const named = mentionedPeople(own, now)
   const isTheirs = !named.length || named.includes(person)
   person.facts = person.facts.flatMap((known) => (known !== fact ? known : now && isTheirs ? corrected : []))
-  if (!isTheirs) addFacts(named[0], [corrected])
+  const other = !isTheirs && personMeant(own, now)
+  if (other) addFacts(other, [corrected])
   return true
 }
 

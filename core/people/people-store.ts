@@ -1,11 +1,11 @@
 import type { App } from '../../common/app.ts'
 import { StatusError } from '../../common/errors.ts'
-import { asWritten, givenName, isOurs, plainName, untitledName } from '../../common/names.ts'
 import type { PersonProfile } from '../../common/people.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import { comparable } from '../../common/text.ts'
 import { type DataFile, noteUse } from '../store/data-file.ts'
-import { cleanFact, cleanFacts, isLowConfidence, type PersonInput } from './input.ts'
+import { findForSaving, findPerson, shownPerson } from './find.ts'
+import { cleanFact, cleanFacts, cleanText, isLowConfidence, LIMITS, type PersonInput } from './input.ts'
 import { approvedOnly, correctFact, isRemembered } from './memories.ts'
 import { peopleFile } from './people-file.ts'
 import { absorb, addFacts, applyPatch, inputName, learn, newProfile, renewFact } from './profiles.ts'
@@ -47,7 +47,7 @@ export class PeopleStore {
   }
 
   get(key: string, caller: Caller): PersonProfile | undefined {
-    return find(this.#open(caller).own, key)
+    return findPerson(this.#open(caller).own, key)
   }
 
   /** Always a new profile, also for a name that is known. */
@@ -59,12 +59,17 @@ export class PeopleStore {
     return person
   }
 
-  /** Adds to the profile of that name, which is made when there is none. */
+  /** Whose profile `remember` would add to. */
+  knownFor(input: PersonInput, caller: Caller): PersonProfile | undefined {
+    return forSaving(this.#open(caller).own, input).person
+  }
+
+  /** Adds to the profile of that name, which is made when there is none, or only that of somebody else. */
   remember(input: PersonInput, caller: Caller): Remembered {
     const name = inputName(input)
     if (!name) throw new StatusError(400, 'people_remember needs a name.')
     const { all, own } = this.#open(caller)
-    const known = find(own, name)
+    const { person: known, others } = forSaving(own, input)
     const { source, confidence } = input
     const fact = cleanFact({ text: cleanFact(input.fact, input.text)?.text, source, confidence })
     if (fact && isLowConfidence(confidence)) {
@@ -75,15 +80,16 @@ export class PeopleStore {
       }
     }
     const person = known ?? newProfile(input, caller.owner ?? input.owner ?? null)
+    const before = person.relationship
     learn(person, input)
     renewFact(person, fact)
     this.#file.write(known ? all : [...all, person])
-    return { person, text: `Saved profile for ${person.displayName}.` }
+    return { person, text: savedText(person, before, others) }
   }
 
   update(key: string, patch: PersonInput, caller: Caller): PersonProfile | undefined {
     const { all, own } = this.#open(caller)
-    const person = find(own, key)
+    const person = findPerson(own, key)
     if (!person) return
     const before = structuredClone(person)
     applyPatch(person, patch)
@@ -95,7 +101,7 @@ export class PeopleStore {
   /** Whether there was such a profile. */
   forget(key: string, caller: Caller): boolean {
     const { all, own } = this.#open(caller)
-    const person = find(own, key)
+    const person = findPerson(own, key)
     if (!person) return false
     const others = all.filter((other) => other !== person)
     this.#file.write(others)
@@ -128,8 +134,8 @@ export class PeopleStore {
   /** Gives the profile that remains. */
   merge(fromKey: string, intoKey: string, caller: Caller): PersonProfile | undefined {
     const { all, own } = this.#open(caller)
-    const source = find(own, fromKey)
-    const target = find(own, intoKey)
+    const source = findPerson(own, fromKey)
+    const target = findPerson(own, intoKey)
     if (!source || !target) return
     if (source === target) return target
     absorb(target, source)
@@ -157,30 +163,20 @@ export class PeopleStore {
   }
 }
 
+const forSaving = (people: PersonProfile[], input: PersonInput) =>
+  findForSaving(people, inputName(input), cleanText(input.relationship, LIMITS.relationship))
+
+/** Names what a model may have got wrong: another relationship than before, and people of the same name. */
+function savedText(person: PersonProfile, before: string, others: PersonProfile[]): string {
+  const { displayName, relationship } = person
+  if (others.length) {
+    const known = others.map(shownPerson).join(' and ')
+    return `Saved a new profile for ${shownPerson(person)}, apart from ${known}. If they are the same person, call people_merge.`
+  }
+  const isChanged = before && relationship !== before
+  const change = isChanged ? ` The relationship was "${before}" and is now "${relationship}".` : ''
+  return `Saved profile for ${displayName}.${change}`
+}
+
 const seenAt = (person: PersonProfile) => person.lastSeenAt ?? person.updatedAt
 const byLastSeen = (a: PersonProfile, b: PersonProfile) => seenAt(b) - seenAt(a)
-
-/** "mother" and "my mother", but not "my mother's doctor". */
-const isCalledBy = (relationship: string, key: string) =>
-  comparable(key).endsWith(comparable(relationship)) && isOurs(asWritten(`my ${key}`), relationship)
-
-const onlyOne = <T>(list: T[]): T | undefined => (list.length === 1 ? list[0] : undefined)
-
-/**
- * By id, by the whole name, as "my mother", or by a first name that only one of them bears; with or without accents
- * and titles.
- */
-function find(people: PersonProfile[], key: string): PersonProfile | undefined {
-  const wanted = comparable(key)
-  const known =
-    people.find(({ id }) => id === key.trim()) ??
-    people.find(({ name }) => comparable(name) === wanted) ??
-    people.find(({ displayName }) => comparable(displayName) === wanted) ??
-    people.find(({ name }) => untitledName(name) === untitledName(key)) ??
-    onlyOne(people.filter(({ relationship }) => isCalledBy(relationship, key)))
-  if (known || !wanted) return known
-  const namesakes = people.filter(({ name }) => plainName(givenName(name)) === plainName(key))
-  if (namesakes.length < 2) return namesakes[0]
-  const names = namesakes.map(({ displayName }) => displayName).join(' or ')
-  throw new StatusError(409, `Which ${key.trim()}: ${names}? Give the whole name.`)
-}

@@ -2,9 +2,10 @@ import { filterBookmarks } from '../../common/chats/bookmarks.ts'
 import type { BookmarkRow } from '../../common/chats/chats.ts'
 import { STATUSES } from '../../common/memory.ts'
 import { memberIn } from '../../common/owners.ts'
-import { personMeant } from '../../common/people.ts'
+import { mentionedPeople, type PersonProfile, personMeant } from '../../common/people.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../common/tools.ts'
+import { shownPerson } from '../people/find.ts'
 import { REMEMBERED } from '../people/memories.ts'
 import { oneOf, optionalText, textArgument, textParameters } from './arguments.ts'
 import { fitting } from './fitting.ts'
@@ -117,11 +118,12 @@ function withDraft(text: string, entry: MemoryEntry): ToolResult {
   return { text, meta: { memoryDraft: { memoryId, memoryText, memoryStatus, sourceChatTitle } } }
 }
 
-/** A fact that names somebody known also goes onto their profile. Gives the sentence that says so. */
+/** A fact that is surely about somebody known also goes onto their profile. Gives the sentence that says so. */
 function tellProfile(fact: string, { app, owner }: ToolContext): string {
   try {
-    const person = personMeant(app.people.list({ owner }), fact)
-    if (!person) return ''
+    const people = app.people.list({ owner })
+    const person = personMeant(people, fact)
+    if (!person) return askWho(mentionedPeople(people, fact))
     // By id, since somebody else may bear the same name.
     app.people.remember({ name: person.id, fact, source: REMEMBERED }, { owner })
     app.events.emit('people.updated', { id: person.id })
@@ -131,6 +133,11 @@ function tellProfile(fact: string, { app, owner }: ToolContext): string {
     return ''
   }
 }
+
+const askWho = (people: PersonProfile[]) =>
+  people.length
+    ? ` It is on nobody's profile. If it is about ${people.map(shownPerson).join(' or ')}, call people_remember with that id as the name.`
+    : ''
 
 function memoryLine({ status, scope, pinned, text, sourceChatTitle, useCount }: MemoryEntry): string {
   const state = `${status}/${scope}${pinned ? '/pinned' : ''}`

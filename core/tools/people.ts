@@ -68,7 +68,7 @@ export const peopleTools: ToolDefinition[] = [
       if (app.tenant && !owner) throw new Error('This chat has no signed-in owner, so it cannot save people.')
       // Some models write 0 for every number that they do not mean to give.
       const input = checked(PERSON, { ...args, confidence: args.confidence || undefined })
-      refuseNewContact(app.people.get(String(args.name ?? ''), { owner }), input)
+      refuseNewContact(app.people.knownFor(input, { owner }), input)
       const { person, text } = app.people.remember(input, { owner })
       app.events.emit('people.updated', { id: person?.id ?? null })
       return text

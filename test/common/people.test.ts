@@ -93,20 +93,27 @@ test.each([
   expect(namesOf(mentionedPeople(known, text))).toEqual(names)
 })
 
-test('a fact is somebody’s only when nobody else can be meant', () => {
-  const known = people('Anna Schmidt', 'Anna Berg', 'Ben Wolf', 'Will')
-  const facts = [
-    'Anna is ill',
-    'Anna Berg is ill',
-    'Ben is ill',
-    'Ben Kahn is ill',
-    'Prefers trains; will not fly',
-  ]
-  expect(namesOf(facts.map((fact) => personMeant(known, fact)))).toEqual([
-    undefined,
-    'Anna Berg',
-    'Ben Wolf',
-    undefined,
-    undefined,
-  ])
+const known = (...people: [name: string, relationship?: string][]) =>
+  people.map(([name, relationship = '']) => ({ name, relationship, org: '', role: '' }) as PersonProfile)
+
+test.each<[string, PersonProfile[], number | null]>([
+  ['Jonas Weber is allergic to nuts', known(['Jonas Weber', 'colleague']), 0],
+  ['Jonas is allergic to nuts', known(['Jonas Weber', 'colleague']), null],
+  ['My son Jonas is allergic to nuts', known(['Jonas Weber', 'colleague']), null],
+  ["The user's colleague Jonas is allergic", known(['Jonas Weber', 'colleague']), 0],
+  ['Son Jonas is allergic to nuts', known(['Jonas', 'colleague']), null],
+  ['Jonas is allergic to nuts', known(['Jonas', 'colleague'], ['Jonas', 'son']), null],
+  ['Mein Sohn Jonas verträgt keine Nüsse', known(['Jonas', 'colleague'], ['Jonas', 'son']), 1],
+  ['Jonas, my son, is allergic', known(['Jonas Weber', 'colleague'], ['Jonas', 'Sohn']), 1],
+  ["Lena's son Jonas is allergic", known(['Jonas', 'son']), null],
+  ['Jonas Berg is allergic', known(['Jonas', 'son']), null],
+  ['My wife Lena is vegan', known(['Lena', 'girlfriend']), 0],
+  ['My friend Anna Schmidt moved', known(['Anna Schmidt', 'colleague']), 0],
+  ['Mi hija Lucia es alérgica', known(['Lucía', 'colega'], ['Lucía', 'hija']), 1],
+  ['娘の美亜はナッツアレルギー', known(['美亜', '友人']), null],
+  ['娘の美亜はナッツアレルギー', known(['美亜', '娘']), 0],
+  ['Prefers trains; will not fly', known(['Will']), null],
+  ['Anna and Ben are ill', known(['Ben'], ['Anna']), 0],
+])('%s: whose fact it is among %j', (fact, people, at) => {
+  expect(personMeant(people, fact)).toBe(at === null ? undefined : people[at])
 })

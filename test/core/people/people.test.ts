@@ -152,6 +152,45 @@ test('a model is asked before it corrects somebody, and makes no second profile 
   expect(await call('people_get', { name: 'Anna' })).toContain('Which Anna: Anna Schmidt or Anna Berg?')
 })
 
+test('people of one name stay apart, and a relationship changes only with a word', async () => {
+  await using bench = await start()
+  const call = async (name: string, args: object) => (await callTool(bench, name, args)).result!
+  const known = async () => {
+    const { people }: { people: PersonProfile[] } = await bench.get('/api/people')
+    return Object.fromEntries(people.map((person) => [person.relationship, facts(person)]))
+  }
+  const colleague = await bench.post('/api/people', {
+    name: 'Jonas Weber',
+    relationship: 'colleague',
+    phone: '1',
+  })
+  expect(await call('remember', { fact: 'My son Jonas is allergic to nuts' })).toMatch(
+    /It is on nobody's profile\. If it is about Jonas Weber \(colleague, id pp_/,
+  )
+  const son = { name: 'Jonas', relationship: 'son', phone: '2' }
+  expect(await call('people_remember', { ...son, fact: 'Allergic to nuts' })).toMatch(
+    /^Saved a new profile for Jonas \(son, id .+\), apart from Jonas Weber \(colleague, id .+call people_merge\.$/,
+  )
+  for (const relationship of ['Sohn', 'my older son'])
+    await call('people_remember', { name: 'jonas', relationship, fact: `Known as ${relationship}` })
+  expect(await call('people_remember', { name: 'Jonas Weber', relationship: 'boss' })).toBe(
+    'Saved profile for Jonas Weber. The relationship was "colleague" and is now "boss".',
+  )
+  expect(await known()).toEqual({
+    boss: [],
+    'my older son': ['Allergic to nuts', 'Known as Sohn', 'Known as my older son'],
+  })
+
+  await call('people_remember', { name: 'Jonas', relationship: 'neighbour', fact: 'Plays the drums' })
+  expect(await call('people_get', { name: 'Jonas' })).toMatch(
+    /Which Jonas: Jonas \(.+, id .+\) or Jonas \(.+, id .+\)\? Give the id\./,
+  )
+  expect(await call('people_remember', { name: colleague.id, fact: 'Runs' })).toBe(
+    'Saved profile for Jonas Weber.',
+  )
+  expect(await known()).toMatchObject({ boss: ['Runs'], neighbour: ['Plays the drums'] })
+})
+
 test('a model adds to a profile, corrects it, merges and forgets it', async () => {
   await using bench = await start({
     settings: { alwaysAllow: ['people_update', 'people_merge', 'people_forget'] },

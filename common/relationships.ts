@@ -1,0 +1,76 @@
+/** What somebody is to the person: "my son" and "mein älterer Sohn" say the same, "son" and "colleague" do not. */
+import type { Written } from './names.ts'
+import { comparable } from './text.ts'
+import { folded } from './words.ts'
+
+/** Nobody becomes one of these, or ceases to be it. */
+const BY_BLOOD = {
+  mother: 'mother mom mum mama mutter mutti madre mere maman 母 お母さん 妈妈',
+  father: 'father dad daddy papa vater vati padre pere 父 お父さん 爸爸',
+  son: 'son sohn hijo fils figlio 息子 儿子',
+  daughter: 'daughter tochter hija fille figlia 娘 女儿',
+  brother: 'brother bruder hermano frere fratello 兄 弟 哥哥 弟弟',
+  sister: 'sister schwester hermana soeur sorella 姉 妹 姐姐 妹妹',
+  grandmother:
+    'grandmother grandma granny oma grossmutter abuela grand-mere mamie nonna 祖母 おばあちゃん 奶奶',
+  grandfather:
+    'grandfather grandpa granddad opa grossvater abuelo grand-pere papy nonno 祖父 おじいちゃん 爷爷',
+  aunt: 'aunt auntie tante tia zia 叔母 伯母 おばさん 阿姨',
+  uncle: 'uncle onkel tio oncle zio 叔父 伯父 おじさん 叔叔',
+  nephew: 'nephew neffe sobrino neveu 甥',
+  niece: 'niece nichte sobrina 姪',
+  cousin: 'cousin cousine primo prima cugino cugina いとこ',
+  grandson: 'grandson enkel nieto petit-fils 孫',
+  granddaughter: 'granddaughter enkelin nieta petite-fille 孫娘',
+}
+const BY_CHOICE = {
+  partner:
+    'partner partnerin wife husband spouse girlfriend boyfriend fiance fiancee frau mann ehefrau ehemann ' +
+    'freundin esposa esposo marido mujer novia novio femme mari moglie marito 妻 夫 彼女 彼氏',
+  friend: 'friend buddy freund kumpel amigo amiga ami amie amico amica 友達 友人 朋友',
+  colleague:
+    'colleague coworker co-worker boss manager kollege kollegin chef chefin colega jefe jefa collegue collega ' +
+    '同僚 上司 同事',
+  neighbour: 'neighbour neighbor nachbar nachbarin vecino vecina voisin voisine vicino vicina 隣人 邻居',
+  teacher: 'teacher lehrer lehrerin maestro maestra profesor profesora professeur 先生 老师',
+  doctor: 'doctor physician arzt arztin hausarzt hausarztin medico medica medecin 医者 医生',
+}
+
+const KINDS = new Map(
+  Object.entries({ ...BY_BLOOD, ...BY_CHOICE }).flatMap(([kind, words]) =>
+    words.split(' ').map((word) => [word, kind]),
+  ),
+)
+
+/** "Lena's teacher", "the mother of Mia" */
+const IS_SOMEBODY_ELSES = /\p{L}['’]s? \p{L}| (?:of|von|de|del|di) /u
+const OUR = String.raw`(?:my|our|the user['’]s|mein\p{L}*|unse?re?\p{L}*|mi|nuestr[oa]|mon|ma|notre)`
+/** "My older son Jonas", "Lena's son Jonas"; "Frau Berg" is nobody's wife. */
+const BEFORE_NAME = /(?:(\p{L}+)['’]s? (?:\p{L}+ )?)?(?<!\p{L})(?!frau )(\p{L}[\p{L}-]*)(?:,? |(?<=の))$/u
+/** "Jonas, my son", "Jonas is my son", "Jonas (son)" */
+const AFTER_NAME = new RegExp(`^(?:,? (?:is |ist |es |est )?${OUR} | ?[(（])(\\p{L}[\\p{L}-]*)`, 'u')
+const IS_USER = /^(?:user|nutzer|person)$/
+
+/** One word for all that mean the same. What stands in no list is a word of its own. */
+export function relationOf(relationship: string): string {
+  const who = folded(comparable(relationship)).replace(/ ?[,;(（].*/, '')
+  if (IS_SOMEBODY_ELSES.test(who)) return who
+  const word = who.split(' ').at(-1)!.replace(/^ex-/, '')
+  return KINDS.get(word) ?? word
+}
+
+/** A colleague may become a friend, but never a son. */
+export function mayBecome(was: string, now: string): boolean {
+  const kinds = [relationOf(was), relationOf(now)]
+  return kinds[0] === kinds[1] || !kinds.some((kind) => Object.hasOwn(BY_BLOOD, kind))
+}
+
+/** What a text says beside a name that somebody is, as in "my son Jonas"; empty where it says nothing. */
+export function relationBeside({ plain }: Written, at: number, end: number): string {
+  const [, owner, before = ''] = BEFORE_NAME.exec(plain.slice(Math.max(0, at - 60), at)) ?? []
+  // "私の娘の美亜" is my daughter Mia.
+  const word = before.split('の').findLast(Boolean) ?? ''
+  const kind = KINDS.get(word)
+  if (kind) return owner && !IS_USER.test(owner) ? `${owner}'s ${word}` : kind
+  return KINDS.get(AFTER_NAME.exec(plain.slice(end, end + 60))?.[1] ?? '') ?? ''
+}
