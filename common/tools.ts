@@ -86,6 +86,8 @@ export interface ToolDefinition {
   description: string
   /** JSON Schema. */
   parameters: Record<string, unknown>
+  /** What a model of this PC reads in place of both: everyday tools are told in few words. */
+  brief?: Pick<ToolDefinition, 'description' | 'parameters'>
   /** Title of the step on the screen. */
   label?(args: ToolArgs): string
   /** Text of the approval card. */

@@ -14,9 +14,23 @@ const MAKE =
   'make|create|write|build|design|generate|draw|draft|prepare|produce|render|paint|need|want|give me|turn'
 const CHANGE = 'edit|change|retouch|crop|remove|brighten|recolou?r|improve'
 
+const MAKE_IN_GERMAN =
+  'mach\\w*|erstell\\w*|schreib\\w*|bau\\w*|programmier\\w*|entw[ei]rf\\w*|mal|male|malen?|zeichne\\w*|gestalte\\w*|brauche?|hätte|möchte|will'
+
+/** In German the verb may stand behind what is wished for: "Kannst du mir ein Bild malen?" */
+const germanWish = (things: string) =>
+  new RegExp(
+    `\\b(?:${MAKE_IN_GERMAN})\\b[^.?!\\n]{0,50}\\b(?:${things})\\b|\\b(?:${things})\\b[^.?!\\n]{0,50}\\b(?:${MAKE_IN_GERMAN})\\b`,
+    'i',
+  )
+
+const REMINDERS = 'schedule_create schedule_list schedule_update schedule_delete'
+const TODOS = 'add_task list_tasks complete_task'
+
 /**
- * Plain ways to ask for something, with the tools that do it: a family by its name, or some of it. A request has little
- * room for definitions, and these come in before all others.
+ * Plain ways to ask for something, with the tools that do it, or their family. A request has little room for
+ * definitions, and these come in before all others. What every request carries anyway (`core/tools/first-tools.ts`) is
+ * named tool by tool: a whole family would change the request, and a model server would read everything again.
  */
 export const WISHES: [RegExp, string][] = [
   [/\bswarms?\b|\b\d\d+ agents\b/i, 'spawn_swarm'],
@@ -36,42 +50,66 @@ export const WISHES: [RegExp, string][] = [
   [/^(?:please )?verify\b|\bfact-?check/i, 'verify'],
   [
     /\bremind(?:er|ers)?\b|\bcalendar\b|\bappointments?\b|\bam I (?:free|busy)\b|\bevery (?:other )?(?:\w*day|morning|evening|night|week|month|hour|\d+ (?:minutes|hours))\b/i,
-    'schedules',
+    REMINDERS,
   ],
   [
     /\bdo I have\b[^.?!\n]{0,30}\b(?:today|tonight|tomorrow|(?:on|this|next) (?:\w+day|week|weekend|month|morning|afternoon|evening)|on the \d)/i,
-    'schedules',
+    REMINDERS,
   ],
-  [wish('schedules?', 'add|set|show|list|put|delete|pause|change|my|on'), 'schedules'],
-  [/\bto-?dos?\b|\b(?:my|the|a) tasks?(?: list)?\b/i, 'tasks'],
+  [wish('schedules?', 'add|set|show|list|put|delete|change|my|on'), REMINDERS],
+  [wish('schedules?|reminders?', 'pause|resume|run'), 'schedules'],
+  [/\bto-?dos?\b|\b(?:my|the|a) tasks?(?: list)?\b/i, TODOS],
   // Reminders, to-dos and memories are asked for every day, and in every language.
   [
     /\b(?:erinner(?:e|ung\w*)|kalender|termin|termine(?= (?:habe|stehen|am|im|für)|\?|$)|jeden (?:tag|morgen|abend|monat|\w+tag)|rappelle|calendrier|chaque jour|recu[eé]rda(?:me|le)|calendario|cada día|ricordami|lembre)\b|\bwas steht\b.{0,30}\ban(?=[?,.]|$)|напомни|календар|リマインド|カレンダー|提醒|日历|[시분]에 알려 ?줘|ذكرني/i,
-    'schedules',
+    REMINDERS,
   ],
   [
     /\b(?:aufgabenliste|meine aufgaben|liste de tâches|mes tâches|lista de tareas|mis tareas)\b|список дел|やることリスト|待办/i,
-    'tasks',
+    TODOS,
   ],
   [/\b(?:merke? dir|souviens-toi|acu[eé]rdate|ricordati)\b|запомни|覚えて|记住|기억해/i, 'remember'],
   [wish('pictures?|photos?|images?|logo|illustration|videos?|poster|wallpaper', MAKE), 'make_media'],
+  [
+    /^(?:please )?(?:draw|paint)\b|^(?:mal|male|zeichne)\b[^.?!\n]{0,20}\b(?:ein|einen|eine)\b/i,
+    'make_media',
+  ],
+  [germanWish('bild|foto|logo|zeichnung|poster|video'), 'make_media'],
   [wish('pictures?|photos?|images?|logo|background', CHANGE), 'edit_image'],
   [/\b(?:aloud|out loud|narrat\w+|voice-?over|audio ?book)\b/i, 'narration'],
   [wish('presentation|slides?|slide deck|pitch deck', MAKE), 'decks'],
+  [wish('documents?|word file|letter|invoice|excel file|contract', MAKE), 'make_document'],
+  [/\bspread ?sheets?\b/i, 'make_document'],
   [
-    wish('documents?|word file|letter|invoice|excel file|spreadsheet|contract', `${MAKE}|${CHANGE}`),
-    'documents',
+    germanWish('brief|rechnung|word-?(?:datei|dokument)|excel-?(?:datei|tabelle)|tabelle|vertrag'),
+    'make_document',
   ],
-  [/\b(?:csv|spreadsheet|excel)\b/i, 'sheets'],
+  [wish('documents?|word file|letter|invoice|excel file|spreadsheet|contract', CHANGE), 'edit_document'],
+  [/\b(?:csv|excel)\b/i, 'sheets'],
   [wish('app|game|calculator|simulation|widget', MAKE), 'create_artifact'],
+  [germanWish('eine? (?:\\w+ )?(?:app|spiel)'), 'create_artifact'],
   [wish('web ?site|web ?page|landing page', `${MAKE}|publish`), 'sites'],
-  [/\b(?:browser|sign in(?:to| to)|log ?in(?:to| to)|fill (?:in|out))\b/i, 'browser'],
-  [/\bscreen ?shot\b|\b(?:on|at) my screen\b/i, 'screenshot_screen'],
+  [germanWish('web-?site|webseite|internetseite|homepage'), 'sites'],
+  [/\b(?:browser|sign in(?:to| to)|log ?in(?:to| to)|fill (?:in|out)|online[ -]banking)\b/i, 'browser'],
+  [
+    /\b(?:book|reserve|get)\b[^.?!\n]{0,20}\b(?:tables?|rooms?|tickets?|flights?|hotels?|seats?)\b|^(?:please )?(?:order|buy)\b/i,
+    'browser',
+  ],
+  [
+    /\breservier\w*\b|^(?:bitte )?(?:bestell|buch|kauf)e?\b|\b(?:einloggen|logge? dich|formular|melde? (?:mich|uns)\b.{0,60}\ban)\b/i,
+    'browser',
+  ],
+  [/\bscreen ?shot\b|\b(?:on|at) my screen\b|\bbildschirm\b/i, 'screenshot_screen'],
   [/^(?:please )?(?:open|launch|start) /i, 'open_target'],
   [/\bclipboard\b/i, 'clipboard_read'],
   [/\bgithub\b|\bpull requests?\b/i, 'github_api'],
   [/\bcloudflare\b/i, 'cloudflare_api'],
   [/\b(?:remember|memori[sz]e|keep in mind)\b/i, 'remember'],
+  [/\bknow about me\b|\b(?:weißt|merkst) du\b.{0,20}\büber mich\b/i, 'memory_list'],
+  [
+    /\b(?:my|our) (?:\w+ )?(?:son|daughter|kids?|child(?:ren)?|wife|husband|partner|m[uo]m|mother|dad|father|parents|brother|sister|grand\w+|granny|aunt|uncle|cousin|niece|nephew|friend|boss|neighbou?r)\b|\b(?:mein|unser)e?[mnrs]? (?:\w+ )?(?:sohn|tochter|kind(?:er|ern)?|frau|mann|partner(?:in)?|mama|mutter|papa|vater|eltern|bruder|schwester|oma|opa|großeltern|tante|onkel|cousine?|nichte|neffe|freund(?:in)?|chef(?:in)?|nachbar(?:in)?)\b|\bbirthday\b|\bgeburtstag\b/i,
+    'people_get',
+  ],
   [
     /\b(?:earlier|previous|old|last|other) (?:chats?|conversations?)\b|\bwe (?:talked|spoke|discussed)\b/i,
     'search',
@@ -88,7 +126,11 @@ const SAID = 300
 const withoutPasted = (text: string) =>
   text.length > 2 * SAID ? `${text.slice(0, SAID)}\n${text.slice(-SAID)}` : text
 
-const SHEET = /\.(?:csv|tsv|xlsx?)$/i
+/** What a file that stands with the question is worked on with. */
+const FILE_TOOLS: [RegExp, string][] = [
+  [/\.(?:docx|xlsx|pptx)$/i, 'edit_document'],
+  [/\.(?:csv|tsv|xlsx?)$/i, 'sheets'],
+]
 
 /** What the person calls a connector: its id, or the name in quotes with which its description begins. */
 const namesOf = ({ name, description }: Family) => [name, /^[^:]*"(.+?)"/.exec(description)?.[1] ?? name]
@@ -107,12 +149,12 @@ export function wantedTools(chat: Chat, messages: ChatMessage[], tools: ToolDefi
     .findLast(Boolean)
   const newest = asked.at(-1)
   const words = withoutPasted(messageText(newest))
-  const wishes = WISHES.flatMap(([clue, name]) => (clue.test(words) ? name : []))
-  const hasSheet = newest?.attachments.some(({ name }) => SHEET.test(name))
+  const wishes = WISHES.flatMap(([clue, names]) => (clue.test(words) ? names.split(' ') : []))
+  const forFiles = FILE_TOOLS.filter(([kind]) => newest?.attachments.some(({ name }) => kind.test(name)))
   return [
     mode?.tool,
     chat.tutorId && 'tutor',
-    hasSheet && 'sheets',
+    ...forFiles.map(([, tool]) => tool),
     ...connectorsIn(words, tools),
     ...wishes,
   ].flatMap((name) => name || [])

@@ -1,7 +1,7 @@
 import type { CompleteOptions } from '../models/complete.ts'
 import { ownNote } from '../models/origins.ts'
 import type { Window } from '../models/window.ts'
-import { toModelTool } from './choose-tools.ts'
+import { toModelTools } from './choose-tools.ts'
 import { shortenTexts } from './cut.ts'
 import { draftOf, lastSent, wordForWord } from './draft.ts'
 import type { Talk } from './talk.ts'
@@ -38,7 +38,7 @@ export async function askInTalk(
   const messages = [draft.system, ...sent.before, ...since, ownNote(question)]
   const left = window.size - draft.needs.tools - window.count(messages)
   if (left < SHORTEST_ANSWER) return
-  const tools = draft.tools.map(toModelTool)
+  const tools = toModelTools(draft.tools, info)
   const { content } = await app.models.complete({
     ...options,
     ref,

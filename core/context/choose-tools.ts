@@ -1,4 +1,4 @@
-import { type ModelMessage, modelKey } from '../../common/models/models.ts'
+import { type ModelInfo, type ModelMessage, modelKey } from '../../common/models/models.ts'
 import { sum } from '../../common/numbers.ts'
 import { cutEnd } from '../../common/text.ts'
 import { estimateTokens } from '../../common/tokens.ts'
@@ -15,8 +15,6 @@ export interface ToolGroup {
   /** What the tools are for, in a few words. */
   about: string
   tools: ToolDefinition[]
-  /** Names of the tools that come in before any whole family does. */
-  first?: string[]
   /** The tools belong to a service that the person has connected. */
   isConnector?: boolean
 }
@@ -30,15 +28,32 @@ export const toModelTool = ({ name, description, parameters }: ToolDefinition): 
   function: { name, description: cutEnd(description, LONGEST_DESCRIPTION), parameters },
 })
 
-const sizes = new WeakMap<ToolDefinition, number>()
-const sizeOf = (tool: ToolDefinition) =>
-  sizes.getOrInsertComputed(tool, () => estimateTokens(JSON.stringify(toModelTool(tool))))
+type Reader = Pick<ModelInfo, 'provider'>
 
-const sizeOfAll = (tools: ToolDefinition[]) => sum(tools.map(sizeOf))
+/** The definition as a model reads it: those of this PC read slowly, and get the few words that a tool has for them. */
+const readBy = ({ provider }: Reader) => {
+  const isLocal = provider === 'local'
+  return (tool: ToolDefinition): ModelTool =>
+    toModelTool(isLocal && tool.brief ? { ...tool, ...tool.brief } : tool)
+}
+
+export const toModelTools = (tools: ToolDefinition[], reader: Reader): ModelTool[] =>
+  tools.map(readBy(reader))
+
+const sizes = new WeakMap<object, number>()
+const sizeOfAll = (tools: ToolDefinition[], reader: Reader) => {
+  const read = readBy(reader)
+  const sizeOf = (tool: ToolDefinition) => estimateTokens(JSON.stringify(read(tool)))
+  const keyOf = (tool: ToolDefinition) => (reader.provider === 'local' && tool.brief) || tool
+  return sum(tools.map((tool) => sizes.getOrInsertComputed(keyOf(tool), () => sizeOf(tool))))
+}
 
 /** The tokens of the tools' definitions. */
-export const tokensOfTools = (tools: ToolDefinition[], { scale }: Pick<Window, 'scale'>): number =>
-  Math.ceil(sizeOfAll(tools) * scale)
+export const tokensOfTools = (
+  tools: ToolDefinition[],
+  reader: Reader,
+  { scale }: Pick<Window, 'scale'>,
+): number => Math.ceil(sizeOfAll(tools, reader) * scale)
 
 /**
  * The tools that a request carries. They are chosen once for a talk, since with any other list a model server reads
@@ -51,8 +66,8 @@ export function offeredTools(talk: Talk, window: Window, room?: number): ToolDef
   const model = modelKey(info)
   const most = roomForTools(window, info.provider === 'local')
   const isTight = room !== undefined
-  const fits = within(room ?? most.atFirst)
-  const fitsLater = within(most.later)
+  const fits = within(room ?? most.atFirst, info)
+  const fitsLater = within(most.later, info)
   const named = (names: Set<string>) => tools.filter(({ name }) => names.has(name))
   // The window may have turned out to be smaller than it was taken to be.
   const before = chosen?.model === model && fitsLater(named(chosen.names)) ? chosen : undefined
@@ -60,7 +75,8 @@ export function offeredTools(talk: Talk, window: Window, room?: number): ToolDef
 
   const groups = app.tools.groups(tools)
   const wanted = wantedIn(talk, groups)
-  const chooseAnew = () => chooseTools(groups, { ...wanted, fits, fitsLater })
+  const { first } = app.tools
+  const chooseAnew = () => chooseTools(groups, { ...wanted, first, fits, fitsLater })
   const chooseFor = ({ names, missed }: ChosenTools) => {
     const grown = names.union(wanted.now.difference(missed))
     return grown.size === names.size || fitsLater(named(grown)) ? grown : chooseAnew()
@@ -87,8 +103,8 @@ export function offeredTools(talk: Talk, window: Window, room?: number): ToolDef
  * Whether a request has room for some tools, beside the one that brings in others. By our own estimate: what a model
  * teaches of its tokens changes with every answer, and is mostly about what was said.
  */
-const within = (most: number) => (tools: ToolDefinition[]) =>
-  tools.length < MOST_TOOLS && sizeOfAll(tools) <= most
+const within = (most: number, reader: Reader) => (tools: ToolDefinition[]) =>
+  tools.length < MOST_TOOLS && sizeOfAll(tools, reader) <= most
 
 interface Wanted {
   /** What the talk is about now. */
@@ -108,6 +124,8 @@ function wantedIn({ messages, wanted = [], memory }: Talk, groups: ToolGroup[]):
 }
 
 interface Choice extends Wanted {
+  /** Tools that nearly every talk needs, the most needed first. */
+  first: string[]
   /** Whether there is room for all of these. */
   fits(tools: ToolDefinition[]): boolean
   /** Whether there is room for tools that are wanted now, which may take more. */
@@ -115,12 +133,11 @@ interface Choice extends Wanted {
 }
 
 /**
- * The names of the tools that come in: those that are wanted, the first of each family, then whole families.
+ * The names of the tools that come in: those that are wanted, the first of all, then whole families.
  * `groups` stand in the order in which they are needed.
  */
-function chooseTools(groups: ToolGroup[], { now, earlier, fits, fitsLater }: Choice): Set<string> {
+function chooseTools(groups: ToolGroup[], { now, earlier, first, fits, fitsLater }: Choice): Set<string> {
   const all = new Map(groups.flatMap(({ tools }) => tools.map((tool) => [tool.name, tool])))
-  const first = groups.flatMap((group) => group.first ?? [])
   let chosen: ToolDefinition[] = []
   const add = (tools: ToolDefinition[], haveRoom = fits) => {
     const more = [...new Set([...chosen, ...tools])]

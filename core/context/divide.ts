@@ -22,6 +22,14 @@ export interface Parts {
 /** What each part may take at the most: of the room for all. */
 const MOST = { prompt: 1 / 2, tools: 1 / 4, summary: 1 / 8 }
 
+/** Tokens that everyday tools take. A small window gives up more of its room for them. */
+const EVERYDAY_TOOLS = 1000
+const MOST_OF_SMALL_ROOM = 1 / 3
+
+/** What definitions may always take. */
+const shareOfTools = (room: number) =>
+  Math.max(room * MOST.tools, Math.min(EVERYDAY_TOOLS, room * MOST_OF_SMALL_ROOM))
+
 /** What is kept for these beside a question of any length: of the room for all that was said. */
 const LEAST = { turn: 3 / 8, last: 1 / 4 }
 
@@ -37,7 +45,7 @@ const STEP = 1 / 4
 /** Definitions take what a server reads in some seconds: tokens, by what it has told of its speed. */
 const PATIENCE = 5
 /** A speed is never told twice alike, and each chat should begin with the same tools. */
-const READ_SOON = [5000, 3000, 1500]
+const READ_SOON = [5000, 3000, 1700]
 const MOST_OF_WINDOW = 1 / 3
 
 interface Division {
@@ -70,7 +78,7 @@ export function divide(
 /** Tools give way to all that was said, but for the older turns. */
 function toolsBeside(room: number, { tools, older }: Parts, total: number): number {
   const spare = room - (total - tools - older)
-  const least = room * MOST.tools
+  const least = shareOfTools(room)
   return tools <= spare ? tools : Math.min(tools, Math.max(least, spare - (spare % (least / 2))))
 }
 
@@ -108,5 +116,5 @@ export function roomForTools(
   const most = Math.floor(size * MOST_OF_WINDOW)
   if (!isLocal) return { atFirst: most, later: most }
   const soon = READ_SOON.find((tokens) => tokens <= speed * PATIENCE) ?? READ_SOON.at(-1)!
-  return { atFirst: Math.min(room * MOST.tools, soon), later: Math.min(most, READ_SOON[0]) }
+  return { atFirst: Math.min(shareOfTools(room), soon), later: Math.min(most, READ_SOON[0]) }
 }

@@ -26,7 +26,7 @@ export function draftOf(talk: Talk, window: Window, roomForTools?: number): Draf
   const system = promptOf(talk, tools, parts)
   const needs: Parts = {
     prompt: window.count(system),
-    tools: tokensOfTools(tools, window),
+    tools: tokensOfTools(tools, talk.info, window),
     ...tokensOf(parts, window),
   }
   const areToolsChosen = roomForTools !== undefined

@@ -8,8 +8,9 @@ export const MORE_TOOLS = 'more_tools'
 
 /** Of what all tools may take. A larger family comes in tool by tool. */
 const MOST_AT_ONCE = 1 / 2
-/** Characters: some servers take no longer description. */
+/** Characters: some servers take no longer description, and a small window has little room for it. */
 const LIST_LENGTH = 900
+const LIST_SHARE = 1 / 3
 const MOST_LISTED = 80
 const LINE = 100
 
@@ -30,7 +31,7 @@ export function moreTools(left: ToolGroup[], { offered, most, bringIn }: Options
     name: MORE_TOOLS,
     category: 'web',
     risk: 'read',
-    description: `Gives you more tools. Call it first when a request needs one of these: ${familiesIn(left)}.`,
+    description: `Gives you more tools. Call it first when a request needs one of these: ${familiesIn(left, most)}.`,
     parameters: {
       type: 'object',
       properties: { name: { type: 'string', description: 'One of these names' } },
@@ -61,9 +62,9 @@ export function moreTools(left: ToolGroup[], { offered, most, bringIn }: Options
 }
 
 /** All families by name, what the person has connected first; as many as there is room for with what they do. */
-function familiesIn(left: ToolGroup[]): string {
+function familiesIn(left: ToolGroup[], most: number): string {
   const ranked = left.toSorted((a, b) => Number(!!b.isConnector) - Number(!!a.isConnector))
-  let room = LIST_LENGTH - sum(ranked.map(({ name }) => name.length + 2))
+  let room = Math.min(LIST_LENGTH, most * LIST_SHARE) - sum(ranked.map(({ name }) => name.length + 2))
   return ranked
     .map(({ name, about }) => {
       room -= about.length + 3

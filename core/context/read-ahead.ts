@@ -1,6 +1,6 @@
 import type { CompleteOptions } from '../models/complete.ts'
 import type { Window } from '../models/window.ts'
-import { toModelTool } from './choose-tools.ts'
+import { toModelTools } from './choose-tools.ts'
 import { draftOf, wordForWord } from './draft.ts'
 import type { Talk } from './talk.ts'
 
@@ -21,5 +21,8 @@ export function beginningOf(
   const said = wordForWord(talk, window, draft) ?? talk.messages
   const { needs, system, tools } = draft
   if (needs.prompt + needs.tools + window.count(said) > window.room) return
-  return { messages: [system, ...said, { role: 'user', content: NEXT }], tools: tools.map(toModelTool) }
+  return {
+    messages: [system, ...said, { role: 'user', content: NEXT }],
+    tools: toModelTools(tools, talk.info),
+  }
 }

@@ -3,7 +3,7 @@ import type { ModelMessage } from '../../common/models/models.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
 import type { ModelTool } from '../models/complete.ts'
 import type { Window } from '../models/window.ts'
-import { toModelTool } from './choose-tools.ts'
+import { toModelTools } from './choose-tools.ts'
 import { getCompactionSettings } from './compaction-settings.ts'
 import { cut } from './cut.ts'
 import { type Draft, draftOf, isOver, wordForWord } from './draft.ts'
@@ -30,7 +30,7 @@ export async function nextRequest(talk: Talk, window: Window): Promise<NextReque
   const { system, tools } = draft
   return {
     messages: [system, ...messagesToSend(talk, window, draft)],
-    tools: tools.map(toModelTool),
+    tools: toModelTools(tools, talk.info),
     offered: tools,
   }
 }

@@ -5,15 +5,18 @@ export interface Guidance {
   tools?: string
   /** Sentences. One that names a tool in braces is left out when the request lacks that tool. */
   text: string[]
+  /** What a model of this PC reads instead: it reads slowly. Without a sentence, its short definitions say enough. */
+  brief?: string[]
 }
 
 const TOOL = /\{(\w+)\}/g
 
 /** One line for each family that the request carries, naming only tools that it carries. */
-export function guidanceLines(guidance: Guidance[], tools: Set<string>): string[] {
-  return guidance.flatMap(({ label, tools: family = '', text }) => {
+export function guidanceLines(guidance: Guidance[], tools: Set<string>, isBrief = false): string[] {
+  return guidance.flatMap(({ label, tools: family = '', brief, text: whole }) => {
+    const text = (isBrief && brief) || whole
     const carried = family.split(' ').filter((name) => name && isCarried(name, tools))
-    if (family && !carried.length) return []
+    if ((family && !carried.length) || !text.length) return []
     const names = carried.length ? ` (${carried.map((name) => `\`${name}\``).join(', ')})` : ''
     return `- ${label}${names}: ${carriedText(text, tools)}`
   })

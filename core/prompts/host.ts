@@ -14,6 +14,7 @@ export const HOST_GUIDANCE: Guidance[] = [
       'Search and fetch run on this PC and cost nothing.',
       '{web_screenshot} renders a page for you to look at.',
     ],
+    brief: [],
   },
   {
     label: 'DADUV Browser',
@@ -114,6 +115,7 @@ export const HOST_GUIDANCE: Guidance[] = [
       'Recurrence is once, daily, weekdays, weekly, monthly or interval (at least 15 minutes), with an IANA time zone.',
       'The Schedule panel shows the calendar, upcoming runs and history, and imports and exports calendar files.',
     ],
+    brief: [],
   },
   {
     label: 'Org apps',
@@ -135,6 +137,7 @@ export const HOST_GUIDANCE: Guidance[] = [
       'The Media button beside Tools does the same.',
       'No sexual images and no images of real, named people.',
     ],
+    brief: ['It returns at once: say that it is on its way and do not wait.'],
   },
   {
     label: 'Document Studio',
@@ -144,6 +147,7 @@ export const HOST_GUIDANCE: Guidance[] = [
       '{edit_document} changes one exact cell, paragraph or slide, after {read_document}.',
       'Formulas recalculate when the file is opened in Excel.',
     ],
+    brief: [],
   },
   {
     label: 'Sheets',

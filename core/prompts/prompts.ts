@@ -199,13 +199,13 @@ const placeOf = ({ provider, id }: ModelRef) =>
     hermes: 'Hermes Agent',
   })[provider]
 
-function toolGuidance(app: App, { tools, agents }: PromptContext): string {
+function toolGuidance(app: App, { tools, agents, ref }: PromptContext): string {
   if (!tools.length) return ''
   const names = new Set(tools.map((tool) => tool.name))
   const [guidance, closing] = app.tenant
     ? [ORGANISATION_GUIDANCE, ORGANISATION_CLOSING]
     : [HOST_GUIDANCE, HOST_CLOSING]
-  const text = lines('\n\n## Tools', ...guidanceLines(guidance, names), ...closing)
+  const text = lines('\n\n## Tools', ...guidanceLines(guidance, names, ref?.provider === 'local'), ...closing)
   const model = agents ?? app.store.settings.agentModel
   if (isDefaultModel(model)) return text
   const isBlind = agents && !agents.vision && !agents.inputs?.includes('image')

@@ -28,6 +28,9 @@ export const DIAGRAMS =
 export const CHARTS: Guidance = {
   label: 'Diagrams and charts',
   text: [DIAGRAMS, 'Keep them simple enough to render inline.'],
+  brief: [
+    'For a flow write a `mermaid` fence; for a chart a `vegalite` fence with strict JSON (one bar, line, area or point mark; x and y; inline values), and the numbers beside it.',
+  ],
 }
 
 /** How to work an app or a game on a PC. */

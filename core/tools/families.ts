@@ -37,8 +37,6 @@ export interface ToolFamily {
   name: string
   about: string
   tools: ToolDefinition[]
-  /** Tools that stay however small the window is: with them a model can fetch whatever else it needs. */
-  first?: string[]
   /** What a model with a small window loses last, and what first. */
   use: (typeof USES)[number]
   /** By tool group unless it says otherwise. */
@@ -50,15 +48,6 @@ export interface ToolFamily {
 /** From the most needed to the least. */
 export const USES = ['web', 'pc', 'memory', 'documents', 'browser', 'agents', 'everyday', 'other'] as const
 
-const FILES_AND_SHELL = [
-  'run_powershell',
-  'read_file',
-  'write_file',
-  'edit_file',
-  'list_directory',
-  'search_files',
-]
-
 /** Every family of tools, in the order in which models are offered them. */
 export const FAMILIES: ToolFamily[] = [
   {
@@ -66,7 +55,6 @@ export const FAMILIES: ToolFamily[] = [
     about: 'search the web, read pages',
     tools: webTools,
     use: 'web',
-    first: ['web_search', 'web_fetch'],
   },
   {
     name: 'browser',
@@ -95,7 +83,6 @@ export const FAMILIES: ToolFamily[] = [
     tools: pcTools,
     use: 'pc',
     organisations: 'never',
-    first: FILES_AND_SHELL,
   },
   { name: 'cloud', about: 'GitHub, Cloudflare', tools: cloudTools, use: 'other' },
   { name: 'memory', about: 'remember facts, people, playbooks; gallery', tools: memoryTools, use: 'memory' },
@@ -105,7 +92,6 @@ export const FAMILIES: ToolFamily[] = [
     about: 'long results of earlier steps',
     tools: compactionTools,
     use: 'web',
-    first: ['recall_tool_result'],
   },
   { name: 'artifacts', about: 'live HTML apps, games, tools', tools: artifactTools, use: 'documents' },
   { name: 'sheets', about: 'calculate with CSV and Excel files', tools: sheetTools, use: 'documents' },
@@ -118,7 +104,6 @@ export const FAMILIES: ToolFamily[] = [
     tools: linkPcTools,
     use: 'pc',
     organisations: 'only',
-    first: FILES_AND_SHELL,
   },
   { name: 'decks', about: 'design a presentation', tools: deckTools, use: 'documents', agents: 'always' },
   {

@@ -5,6 +5,7 @@ import type { ToolDefinition, ToolSummary } from '../../common/tools.ts'
 import type { ToolGroup } from '../context/choose-tools.ts'
 import { isHostOnlyTool } from '../pc/tool-names.ts'
 import { FAMILIES, type ToolFamily, USES } from './families.ts'
+import { FIRST_TOOLS, withBrief } from './first-tools.ts'
 
 /** Characters of what a connector says of itself. */
 const ABOUT_LENGTH = 60
@@ -23,17 +24,22 @@ const tenantToolAllowed = ({ name, category }: ToolDefinition) =>
 export class ToolRegistry {
   app: App
   families: ToolFamily[]
+  /** Names of the tools that a model gets before any whole family, the most needed first. */
+  first: string[]
 
   /** `extra` are tools that no family brings, or that take the place of its own: a model refuses two of one name. */
   constructor(app: App, extra: ToolDefinition[] = []) {
     this.app = app
+    this.first = [...extra.map(({ name }) => name), ...FIRST_TOOLS]
     const isReplaced = ({ name }: ToolDefinition) => extra.some((tool) => tool.name === name)
     const own = FAMILIES.map((family) => ({
       ...family,
       tools: family.tools.filter((tool) => !isReplaced(tool)),
     }))
     const families = [{ name: 'extra', about: 'more tools', tools: extra, use: 'web' as const }, ...own]
-    this.families = app.tenant ? families.flatMap(forOrganisation) : families.filter(isForHost)
+    this.families = app.tenant
+      ? families.flatMap(forOrganisation)
+      : families.filter(isForHost).map(withBriefs)
   }
 
   /** The tools of a chat. */
@@ -88,6 +94,8 @@ export class ToolRegistry {
     }))
   }
 }
+
+const withBriefs = (family: ToolFamily): ToolFamily => ({ ...family, tools: family.tools.map(withBrief) })
 
 const isForHost = ({ organisations }: ToolFamily) => organisations !== 'only'
 

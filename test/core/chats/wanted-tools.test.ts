@@ -28,7 +28,7 @@ const PLAIN_WAYS: Record<string, string[]> = {
   workflows: ['Run my release workflow'],
   bids: ['Answer this tender', 'Here is an RFP, write our proposal'],
   tutor: ['Teach me fractions', 'Quiz me on the French revolution'],
-  schedules: [
+  schedule_create: [
     'Remind me at five',
     'Every Monday, sum up my mail',
     'What is on my calendar?',
@@ -42,16 +42,24 @@ const PLAIN_WAYS: Record<string, string[]> = {
     '明日の八時にリマインドして',
     '내일 8시에 알려줘',
   ],
-  tasks: ['Add milk to my to-do list', 'Was steht auf meiner Aufgabenliste?'],
+  schedules: ['Pause my schedule for the mail'],
+  add_task: ['Add milk to my to-do list', 'Was steht auf meiner Aufgabenliste?'],
   remember: ['Remember that I eat no meat', 'Merk dir, dass ich kein Fleisch esse'],
-  make_media: ['Make me a picture of a fox', 'Draw a logo for a bakery', 'I need a short video of waves'],
+  make_media: [
+    'Make me a picture of a fox',
+    'Draw a logo for a bakery',
+    'I need a short video of waves',
+    'Kannst du mir ein Bild von einem Fuchs malen?',
+  ],
   edit_image: ['Remove the background from this photo'],
   decks: ['Make a presentation about whales'],
-  documents: ['Write an invoice as a Word document'],
+  make_document: ['Write an invoice as a Word document', 'Schreib mir einen Brief an die Bank'],
+  edit_document: ['Change the contract: the rent is 600 now'],
+  people_get: ['What can I cook for my son?', 'Was schenke ich meiner Mutter?'],
   narration: ['Read this text aloud'],
-  sites: ['Build a website for my dog'],
-  create_artifact: ['Build me a small game'],
-  browser: ['Log in to my bank and show the balance'],
+  sites: ['Build a website for my dog', 'Ich brauche eine Homepage für den Verein'],
+  create_artifact: ['Build me a small game', 'Bau ein kleines Spiel'],
+  browser: ['Log in to my bank and show the balance', 'Reservier uns einen Tisch beim Italiener'],
   verify: ['Fact-check your answer'],
 }
 
@@ -68,6 +76,8 @@ test.each([
   'Is a real estate agent worth it?',
   'How much space do I have on my disk?',
   'Termine cette histoire en 200 mots',
+  'Warum ist mein Rechner so langsam, was kann ich machen?',
+  'What did they order at the trial?',
   '파리 날씨 알려줘',
   '京都でやることは？',
   'Translate "good morning" into Dutch',
@@ -79,6 +89,7 @@ test.each([
 test('a chat stays in its last mode, and a table brings what calculates with it', () => {
   expect(wanted(said('Deep research: bridges'), said('The last ten'))).toContain('deep_research')
   expect(wanted(said('What does this tell?', 'sales.CSV'))).toEqual(['sheets'])
+  expect(wanted(said('The rent is 600 now', 'flat.docx'))).toEqual(['edit_document'])
   expect(
     wanted(said(`Sum this up: ${'It rains. '.repeat(60)}Remind me. ${'It rains. '.repeat(60)}`)),
   ).toEqual([])
@@ -95,5 +106,5 @@ test('a connector is wanted when the message names it', () => {
 
 test('every name that can be wanted is one of a tool or a family', () => {
   const known = FAMILIES.flatMap(({ name, tools }) => [name, ...tools.map((tool) => tool.name)])
-  expect(known).toEqual(expect.arrayContaining(WISHES.map(([, name]) => name)))
+  expect(known).toEqual(expect.arrayContaining(WISHES.flatMap(([, names]) => names.split(' '))))
 })

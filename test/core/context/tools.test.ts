@@ -17,22 +17,52 @@ test('a local model gets the few tools that it reads soon, and finds the others 
   expect(names(first.tools)).toEqual(
     expect.arrayContaining(['web_search', 'run_powershell', 'read_file', MORE_TOOLS]),
   )
-  expect(window.count(JSON.stringify(first.tools))).toBeLessThan(1900)
+  expect(window.count(JSON.stringify(first.tools))).toBeLessThan(2100)
 
   // A server that has told how quickly it reads would be given more, but not in the middle of a talk.
   window.learn({ readAnew: 5000, readMs: 1000 })
-  talk.messages.push(answer('Hello.'), user('Make a picture'))
+  talk.messages.push(answer('Hello.'), user('Make a game'))
   expect((await next()).tools).toEqual(first.tools)
 
   const more = first.offered.at(-1)!
-  expect(more.description).toContain('media (make pictures and videos)')
-  expect(await more.run({ name: 'media' }, {} as any)).toContain('make_media')
+  expect(more.description).toContain('artifacts (live HTML apps, games, tools)')
+  expect(await more.run({ name: 'artifacts' }, {} as any)).toContain('create_artifact')
   expect(await more.run({ name: 'web_search' }, {} as any)).toMatch(/^You have .* already: web_search\./)
   await expect(async () => more.run({ name: 'magic' }, {} as any)).rejects.toThrow('Name one of these: ')
   const now = names((await next()).tools)
-  expect(now).toEqual(expect.arrayContaining([...names(first.tools), 'make_media', 'edit_image']))
+  expect(now).toEqual(expect.arrayContaining([...names(first.tools), 'create_artifact', 'edit_artifact']))
   talk.messages.push(answer('Here.'), user('And now?'))
   expect(names((await next()).tools)).toEqual(now)
+})
+
+test.each([
+  [
+    4096,
+    'web_search run_powershell read_file schedule_create remember add_task list_tasks search_everything',
+  ],
+  [8192, 'make_document edit_document open_target schedule_delete complete_task make_media people_get'],
+  [16_384, 'screenshot_screen edit_file list_directory recall_tool_result'],
+])(
+  'in a window of %i tokens a local model has what people need every day at hand',
+  async (size, everyday) => {
+    const { next } = talkWith({ size, tools: allTools(), messages: [user('Hi')] })
+    expect(names((await next()).tools)).toEqual(expect.arrayContaining(everyday.split(' ')))
+  },
+)
+
+test('a model of this PC reads everyday tools in few words, a hosted one in all', async () => {
+  const definition = async (info?: ModelInfo) => {
+    const { next } = talkWith({ tools: allTools(), messages: [user('Hi')], ...(info && { info }) })
+    return (await next()).tools.find((tool) => tool.function.name === 'add_task')!.function
+  }
+  const [few, all] = [await definition(), await definition(HOSTED)]
+  expect(few.parameters).toEqual({
+    type: 'object',
+    properties: { text: { type: 'string' }, due_hint: { type: 'string' } },
+    required: ['text'],
+  })
+  expect(all.parameters).toMatchObject({ properties: { chat_id: {} } })
+  expect(all.description).not.toBe(few.description)
 })
 
 test('tools are chosen anew when the window turns out to be smaller', async () => {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { App } from '../../../common/app.ts'
 import { LINK_TOOL_NAMES } from '../../../common/pc-tools.ts'
 import type { ToolCategory, ToolDefinition } from '../../../common/tools.ts'
+import { BRIEFS } from '../../../core/tools/first-tools.ts'
 import { ToolRegistry } from '../../../core/tools/registry.ts'
 import { fakeTool } from '../loop/fake-tool.ts'
 
@@ -50,5 +51,17 @@ test("an organisation gets no tool of the host's PC, browser and vaults", () => 
     // Tools of the same name that are left run on the member's own PC.
     const here = names(list.filter(({ remotePc }) => !remotePc))
     for (const [name] of refused) expect(here).not.toContain(name)
+  }
+})
+
+test('the few words for models of this PC name parameters that their tools take, and all that these need', () => {
+  const tools = new Map(
+    new ToolRegistry({ mcp: connected() } as App).forMain().map((tool) => [tool.name, tool]),
+  )
+  for (const [name, [parameters]] of BRIEFS) {
+    const { properties, required = [] } = tools.get(name)!.parameters as Record<string, string[]>
+    const named = parameters.split(' ').filter(Boolean)
+    expect([name, Object.keys(properties)]).toEqual([name, expect.arrayContaining(named)])
+    expect([name, named]).toEqual([name, expect.arrayContaining(required)])
   }
 })
