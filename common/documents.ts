@@ -66,6 +66,8 @@ interface DocumentFacts {
    * itself. Without it, each version is written anew from its `ir`.
    */
   takenOver?: string
+  /** The file of this PC that it is: each version is written there as well. */
+  path?: string
   owner: string | null
   createdAt: number
   updatedAt: number

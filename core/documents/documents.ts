@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { App } from '../../common/app.ts'
 import {
   type DocumentIr,
@@ -20,6 +21,7 @@ import { applyOps } from './edit.ts'
 import { CAPS, refuse, validateSpec } from './model.ts'
 import { finishSheets } from './new-workbook.ts'
 import { summarizeIr } from './outline.ts'
+import { readPcFile, replacePcFile, writeNewPcFile } from './pc-file.ts'
 import { PrivateDocuments } from './private-documents.ts'
 import { OFFICE_EDIT, OFFICE_IMPORT } from './reader-tasks.ts'
 import {
@@ -50,6 +52,13 @@ interface Version {
   bytes?: Uint8Array
 }
 
+/** A new document as a model or a caller describes it. */
+interface Wish {
+  kind?: unknown
+  title?: unknown
+  spec?: unknown
+}
+
 interface Change extends Version {
   /** For whoever asked. */
   diff: string
@@ -65,6 +74,8 @@ interface OfficeFile {
   owner?: Owner
   /** The private chat in which it was attached, and with which it goes. */
   privateChat?: string
+  /** Where it lies on this PC, if its edits are to change it there. */
+  path?: string
 }
 
 const MAX_NOTE = 200
@@ -121,14 +132,40 @@ export class Documents {
     return irOf((await this.get(id)).versions[version - 1])
   }
 
-  async create(wish: { kind?: unknown; title?: unknown; spec?: unknown; owner?: Owner }) {
-    const ir = validateSpec(wish.kind, wish.spec, wish.title)
-    finishSheets(ir.sheets)
-    return this.#begin({ ir, note: 'created' }, wish.owner)
+  async create({ owner, ...wish }: Wish & { owner?: Owner }) {
+    return this.#begin({ ir: newDocument(wish), note: 'created' }, owner)
+  }
+
+  /** Makes a new file of this PC, and opens it. */
+  async createFile(path: string, wish: Wish): Promise<DocumentSummary | undefined> {
+    const { renderDocument } = await import('./write/render.ts')
+    await writeNewPcFile(this.#app, path, await renderDocument(newDocument(wish)))
+    return this.openFile(path)
+  }
+
+  /**
+   * A file of this PC as a document: its edits change the file where it lies, and its versions keep what it was before.
+   * Nothing when no Office program made it.
+   */
+  async openFile(path: string, signal?: AbortSignal): Promise<DocumentSummary | undefined> {
+    const buffer = await readPcFile(this.#app, path)
+    const wish = { buffer, filename: basename(path), purpose: `file ${path}`, path }
+    const document = await this.importBuffer(wish, signal)
+    return (
+      document &&
+      this.#turns.run(document.id, async () => this.#followFile(found(await this.#recordOf(document.id))))
+    )
+  }
+
+  /** What a file of this PC holds, of which nothing is kept. */
+  async lookAt(path: string): Promise<{ ir: DocumentIr }> {
+    const ir = await readInWorker(OFFICE_IMPORT, await readPcFile(this.#app, path))
+    return { ir: ir ?? refuse(`${path} is no Word, Excel or PowerPoint file.`) }
   }
 
   /** Takes over an Office file that somebody else made, as it is; nothing when it is none, or of another kind. */
-  importBuffer({ buffer, filename, kind, owner, purpose, privateChat }: OfficeFile, signal?: AbortSignal) {
+  importBuffer(wish: OfficeFile, signal?: AbortSignal) {
+    const { buffer, filename, kind, owner, purpose, privateChat, path } = wish
     const id = idFor(purpose)
     return this.#turns.run(id, async () => {
       const known = await this.#recordOf(id)
@@ -140,7 +177,7 @@ export class Documents {
       const takenOver = OFFICE_EXTENSION.test(extension) ? extension : ir.kind
       const first = { ir: { ...ir, title: name || ir.title }, note: 'imported', bytes: buffer }
       if (privateChat) this.#private.expect(id, privateChat)
-      return this.#begin(first, owner, { takenOver, id })
+      return this.#begin(first, owner, { takenOver, id, path })
     })
   }
 
@@ -152,7 +189,10 @@ export class Documents {
 
   edit(id: unknown, { instruction, ops, owner }: { instruction?: unknown; ops?: unknown; owner?: Owner }) {
     return this.#change(id, owner, async (record) => {
+      if (record.path) await this.#followFile(record)
       const edited = record.takenOver ? await this.#editFile(record, ops) : applyOps(record.ir, ops)
+      if (record.path && edited.ir.title !== record.title)
+        refuse(`set_title gives no other name to ${record.path}: rename the file itself.`)
       return { ...edited, note: asText(instruction).slice(0, MAX_NOTE) || edited.diff }
     })
   }
@@ -161,6 +201,7 @@ export class Documents {
   restore(id: unknown, version: unknown, owner?: Owner) {
     return this.#change(id, owner, async (record) => {
       const old = found(record.versions.find((entry) => entry.version === Number(version)))
+      if (record.path && existsSync(record.path)) await this.#followFile(record)
       const bytes = record.takenOver ? await this.#fileOf(old) : undefined
       return {
         ir: await irOf(old),
@@ -180,6 +221,20 @@ export class Documents {
     return this.#private.get(id) ?? readRecord(this.#app.store, id)
   }
 
+  /** What a person changed in a file of this PC since then is a version, too. */
+  async #followFile(record: StoredDocument): Promise<DocumentSummary> {
+    const bytes = await readPcFile(this.#app, record.path!)
+    const known = await this.#fileOf(record.versions.at(-1)!).catch(() => undefined)
+    if (known && bytes.equals(known)) return summaryOf(record)
+    const ir = await readInWorker(OFFICE_IMPORT, bytes)
+    if (ir?.kind !== record.kind) refuse(`${record.path} is no .${record.kind} file any more.`)
+    return this.#addVersion(record, {
+      ir: { ...ir, title: record.title },
+      note: 'as found on this PC',
+      bytes,
+    })
+  }
+
   /** What somebody else made is changed itself: written anew, it would lose whatever the studio does not know. */
   async #editFile({ versions, ir: { kind, title } }: StoredDocument, ops: unknown) {
     const bytes = await this.#fileOf(versions.at(-1)!)
@@ -197,11 +252,11 @@ export class Documents {
   #begin(
     first: Version,
     owner: Owner,
-    { id = uid('d_'), takenOver }: { id?: string; takenOver?: string } = {},
+    { id = uid('d_'), takenOver, path }: { id?: string; takenOver?: string; path?: string } = {},
   ): Promise<DocumentSummary> {
     const { kind, title } = first.ir
     const at = Date.now()
-    const facts = { id, kind, title, takenOver, owner: owner ?? null, createdAt: at, updatedAt: at }
+    const facts = { id, kind, title, takenOver, path, owner: owner ?? null, createdAt: at, updatedAt: at }
     return this.#addVersion({ ...facts, currentVersion: 0, versions: [], ir: first.ir }, first)
   }
 
@@ -211,6 +266,10 @@ export class Documents {
     return this.#turns.run(id, async () => {
       const record = visible(await this.#recordOf(id), owner)
       const { diff, ...version } = await change(record)
+      if (record.path && version.bytes) {
+        const before = await this.#fileOf(record.versions.at(-1)!)
+        await replacePcFile(this.#app, record.path, before, version.bytes)
+      }
       return { document: await this.#addVersion(record, version), diff }
     })
   }
@@ -236,6 +295,12 @@ export class Documents {
     events.emit('document.updated', summary)
     return summary
   }
+}
+
+function newDocument({ kind, title, spec }: Wish): DocumentIr {
+  const ir = validateSpec(kind, spec, title)
+  finishSheets(ir.sheets)
+  return ir
 }
 
 const idFor = (purpose: string) => `d_${hash('sha256', purpose, 'base64url').slice(0, ID_LENGTH)}`

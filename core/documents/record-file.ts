@@ -44,6 +44,7 @@ const RECORD = {
   kind: TEXT,
   title: '',
   takenOver: optional(''),
+  path: optional(''),
   currentVersion: 1,
   versions: needed(is.record({ version: is.number, fileId: is.text, note: is.text })),
   ir: IR,

@@ -1,10 +1,10 @@
 import { createReadStream, createWriteStream, existsSync } from 'node:fs'
 import { open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { notFound } from '../../common/errors.ts'
 import type { FileMeta, Provenance } from '../../common/files.ts'
-import { uid } from '../../common/ids.ts'
+import { isId, uid } from '../../common/ids.ts'
 import { errorText, truncate } from '../../common/text.ts'
 import { mayHaveOfficeText } from '../documents/office-kind.ts'
 import { OFFICE_TEXT, PDF_TEXT } from '../documents/reader-tasks.ts'
@@ -148,6 +148,12 @@ export function fileOnDisk(store: Store, id: string): { meta: FileMeta; path: st
   if (!meta || meta.private) return
   const path = store.filePath(id)
   return existsSync(path) ? { meta, path } : undefined
+}
+
+/** The upload that lies at that path: models are told the paths of some. */
+export function uploadAt(store: Store, path: string): FileMeta | undefined {
+  const id = basename(path)
+  return isId(id) && store.filePath(id) === path ? store.fileMeta(id) : undefined
 }
 
 export const isImageFile = (meta: FileMeta) => meta.kind === 'image' && meta.mime.startsWith('image/')

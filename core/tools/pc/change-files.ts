@@ -4,12 +4,14 @@ import { HIDDEN } from '../../../common/secrets.ts'
 import { asText, paragraphs } from '../../../common/text.ts'
 import { withTimeout } from '../../../common/time.ts'
 import type { ToolArgs, ToolDefinition } from '../../../common/tools.ts'
+import { mayBeOffice } from '../../documents/office-kind.ts'
 import { appendContent, changeFile, replaceContent } from '../../pc/change-file.ts'
 import { existingFile } from '../../pc/existing-file.ts'
 import { openableFile } from '../../pc/openable-file.ts'
 import { REPLACE_TEXT } from '../../pc/reader-tasks.ts'
 import { hideSecrets } from '../../system/hide-secrets.ts'
 import { readInWorker } from '../../system/reader.ts'
+import { headOf } from '../../uploads/file-kind.ts'
 import { beginning, textArgument } from '../arguments.ts'
 
 const WRITTEN_SHOWN = 800
@@ -54,11 +56,28 @@ export const writeFileTool: ToolDefinition = {
       signal.throwIfAborted()
       // Another call may have put a link there meanwhile.
       await openableFile(app, path)
+      await refuseDocuments(target)
       if (!append && content.includes(HIDDEN)) await refuseLostKeys(app, target)
       await (append ? appendContent : replaceContent)(target, content)
     })
     return `${append ? 'Appended' : 'Wrote'} ${content.length} characters to ${path}`
   },
+}
+
+const OFFICE_NAME = /\.(?:do[ct][xm]|xl[st][xmb]|p[po][ts][xm]|od[tsp])$/i
+const PDF_NAME = /\.pdf$/i
+
+/** Plain text in their place would be a damaged file, and the document gone. */
+async function refuseDocuments(path: string): Promise<void> {
+  const info = await stat(path).catch(() => undefined)
+  // A pipe would wait for a writer.
+  const head = info?.isFile() ? await headOf(path) : Buffer.of()
+  if (PDF_NAME.test(path) || head.toString('latin1', 0, 5) === '%PDF-')
+    throw new Error(`${path} is a PDF, and no text file. Make a Word file with make_document instead.`)
+  if (OFFICE_NAME.test(path) || mayBeOffice(head))
+    throw new Error(
+      `${path} is an Office file, and no text file. Change it with edit_document, which takes its path, or make a new one with make_document.`,
+    )
 }
 
 /** Looks only at this PC's own files: a member's lie on another. The card does not wait for a slow drive. */
@@ -110,6 +129,7 @@ export const editFileTool: ToolDefinition = {
       // Another call may have put a link there meanwhile.
       await openableFile(app, path)
       await existingFile(path)
+      await refuseDocuments(target)
       const { count, bytes } = await readInWorker(
         REPLACE_TEXT,
         { path: target, oldText, newText, all },

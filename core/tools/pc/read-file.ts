@@ -1,5 +1,3 @@
-import { basename } from 'node:path'
-import { isId } from '../../../common/ids.ts'
 import { truncate } from '../../../common/text.ts'
 import type { ToolDefinition, ToolResult } from '../../../common/tools.ts'
 import { mayHaveOfficeText } from '../../documents/office-kind.ts'
@@ -8,13 +6,13 @@ import { OFFICE_TEXT } from '../../documents/reader-tasks.ts'
 import { existingFile } from '../../pc/existing-file.ts'
 import { openableFile } from '../../pc/openable-file.ts'
 import { FILE_LINES } from '../../pc/reader-tasks.ts'
-import { filePath } from '../../store/files.ts'
 import type { Store } from '../../store/store.ts'
 import { IS_WIN } from '../../system/platform.ts'
 import { readInWorker } from '../../system/reader.ts'
 import { describeFile, headOf } from '../../uploads/file-kind.ts'
 import { COPY_MIME, UNSEEN_PICTURE } from '../../uploads/pictures.ts'
 import { PICTURE_COPY } from '../../uploads/reader-tasks.ts'
+import { uploadAt } from '../../uploads/uploads.ts'
 import { textArgument, wholeArgument } from '../arguments.ts'
 
 const MAX_TEXT = 200_000
@@ -93,7 +91,6 @@ export const readFileTool: ToolDefinition = {
 
 /** An upload's path ends in an id, which says nothing to a person. */
 function uploadAsSource(store: Store, path: string): ToolResult['meta'] {
-  const fileId = basename(path)
-  const upload = isId(fileId) && filePath(store, fileId) === path && store.fileMeta(fileId)
-  return upload ? { sources: [{ fileId, fileName: upload.name }] } : undefined
+  const upload = uploadAt(store, path)
+  return upload && { sources: [{ fileId: upload.id, fileName: upload.name }] }
 }

@@ -1,0 +1,102 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { readOfficeBuffer } from '../../../core/documents/import.ts'
+import { wordFile } from '../../fakes/office-files.ts'
+import { start } from '../../start.ts'
+import { call } from '../tools/pc-hands.ts'
+
+const TOOLS = ['make_document', 'edit_document', 'read_document', 'write_file', 'edit_file']
+const textOf = (path: string) => {
+  const { heading, paragraphs } = readOfficeBuffer(readFileSync(path), 'docx').doc.sections[0]
+  return [heading, ...paragraphs]
+}
+
+/** The model makes the call that the person writes. */
+const startWithTools = async (alwaysAllow = TOOLS) => {
+  const bench = await start({ settings: { alwaysAllow } })
+  bench.model.answer = ({ body }) => {
+    const asked = body.messages.find(({ role }: { role: string }) => role === 'user').content
+    const isDone = body.messages.some(({ role }: { role: string }) => role === 'tool')
+    return isDone ? 'Done.' : { tools: JSON.parse(asked.split('\n\n')[0]) }
+  }
+  return bench
+}
+
+test('a Word file of this PC is changed where it lies, and every version before can be had back', async () => {
+  await using bench = await startWithTools()
+  const path = join(bench.dir, 'Contract.docx')
+  const first = wordFile(['Contract', 'Tenant: Ann Smit'])
+  writeFileSync(path, first)
+
+  const plain = {
+    write_file: { content: 'Tenant: Ann Smith' },
+    edit_file: { old_text: 'Smit', new_text: 'Smith' },
+  }
+  for (const [name, args] of Object.entries(plain))
+    expect(await call(bench, name, { path, ...args })).toContain('Change it with edit_document')
+  expect(await call(bench, 'write_file', { path: join(bench.dir, 'new.pdf'), content: 'a' })).toContain(
+    'is a PDF',
+  )
+  expect(readFileSync(path)).toEqual(Buffer.from(first))
+  expect(await call(bench, 'read_document', { path })).toContain('"heading": "Contract"')
+  expect((await bench.get('/api/documents')).documents).toEqual([])
+
+  const edit = (find: string, text: string) =>
+    call(bench, 'edit_document', { path, ops: [{ op: 'replace_paragraph', find, text }] })
+  const said = await edit('Ann Smit', 'Ann Smith')
+  expect(said).toContain(`Now v2. Saved in ${path}`)
+  expect(textOf(path)).toEqual(['Contract', 'Tenant: Ann Smith'])
+
+  // Somebody goes on with the file in an Office program.
+  writeFileSync(path, wordFile(['Contract', 'Tenant: Ann Smith', 'Rent: 500']))
+  expect(await edit('500', '550')).toContain('Now v4.')
+  expect(textOf(path)).toEqual(['Contract', 'Tenant: Ann Smith', 'Rent: 550'])
+  expect(await call(bench, 'edit_document', { path, ops: [{ op: 'set_title', title: 'Lease' }] })).toContain(
+    'rename the file itself',
+  )
+
+  const [, id] = /document_id: (\S+)/.exec(said)!
+  rmSync(path)
+  await bench.post(`/api/documents/${id}/restore`, { version: 1 })
+  expect(readFileSync(path)).toEqual(Buffer.from(first))
+  const { versions } = await bench.get(`/api/documents/${id}?brief`)
+  expect(versions.map(({ note }: { note: string }) => note).toSpliced(1, 1)).toEqual([
+    'imported',
+    'as found on this PC',
+    expect.stringContaining('500'),
+    'restored from v1',
+  ])
+})
+
+test('a new document is saved where it was asked for, and takes no file away', async () => {
+  await using bench = await startWithTools()
+  const make = (path: string) =>
+    call(bench, 'make_document', {
+      kind: 'docx',
+      title: 'Packing list',
+      spec: { sections: [{ heading: 'Bring', paragraphs: ['A tent'] }] },
+      path,
+    })
+  const path = join(bench.dir, 'Packing list.docx')
+  expect(await make(bench.dir)).toContain(`Saved as ${path}`)
+  expect(textOf(path)).toEqual(['Bring', 'A tent'])
+  expect(await make(path)).toContain('is there already')
+  const ops = [{ op: 'add_paragraph', text: 'A lamp' }]
+  expect(await call(bench, 'edit_document', { document_id: path, ops })).toContain('Now v2.')
+  expect(textOf(path)).toEqual(['Bring', 'A tent', 'A lamp'])
+})
+
+test('who lets all edits of documents pass is still asked about a file of this PC', async () => {
+  await using bench = await startWithTools(['edit_document'])
+  const path = join(bench.dir, 'Contract.docx')
+  writeFileSync(path, wordFile(['Contract']))
+  const asked = bench.event('approval.request').then(({ id, tool, summary }) => {
+    expect([tool, summary]).toEqual(['edit_file', expect.stringContaining(path)])
+    return bench.post(`/api/approvals/${id}`, { decision: 'deny' })
+  })
+  const ops = [{ op: 'add_paragraph', text: 'Signed' }]
+  expect(await call(bench, 'edit_document', { path, ops })).toContain('did not allow')
+  await asked
+  expect(textOf(path)).toEqual(['Contract'])
+})
