@@ -38,6 +38,8 @@ export interface ServerEvents {
   'chat.reload': { chatId: string }
   /** A new answer came to nothing, and what it was to replace is back. `error` is absent when it was stopped. */
   'chat.restored': { chatId: string; error?: string }
+  /** A new answer stands where another was, which can still be had back. `status` says how the new one ended. */
+  'chat.replaced': { chatId: string; status: AnswerStatus }
   'chat.feedback': { chatId: string; msgId: string; feedback: Feedback | null; meta?: ChatMeta | null }
   'chat.structured': { chatId: string; msgId: string; partIndex: number; blockId: string; state: unknown }
   'chat.compacted': {

@@ -57,7 +57,7 @@ export interface Chat {
   archived: boolean
   archivedAt: number | null
   messages: ChatMessage[]
-  /** What the newest answer takes the place of: it comes back when that one fails, is stopped or stays empty. */
+  /** What the newest answer takes the place of: it comes back when nothing came of that one, or when the person asks. */
   replaced?: { at: number; messages: ChatMessage[]; question?: UserMessage }
   /** The web user who owns the chat; absent for the host's. */
   owner?: string

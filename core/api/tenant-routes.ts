@@ -35,6 +35,7 @@ export const TENANT_ROUTES = new Set([
   'POST /api/chats/:id/unqueue',
   'POST /api/chats/:id/regenerate',
   'POST /api/chats/:id/edit',
+  'POST /api/chats/:id/restore-earlier',
   'POST /api/chats/:id/messages/:msgId/feedback',
   'POST /api/chats/:id/messages/:msgId/verify',
   'GET /api/chats/:id/export',

@@ -15,7 +15,7 @@ import { compactNow, editCheckpoint, getCheckpoints, getContext, undoCompaction 
 import { feedbackSummary, setFeedback } from './feedback.ts'
 import { fork } from './fork.ts'
 import { type NoteOptions, postNote } from './notes.ts'
-import { type BlockState, edit, regenerate, setStructuredState } from './operations.ts'
+import { type BlockState, edit, regenerate, restoreEarlier, setStructuredState } from './operations.ts'
 import { send, unqueue } from './queue.ts'
 import { readAhead, type SentAhead, type Typed } from './read-ahead.ts'
 import { continueAfterRestart, markInterrupted, pauseForRestart } from './resume.ts'
@@ -127,6 +127,11 @@ export class ChatManager {
 
   edit(chatId: string, msgId: string, text: unknown, options: TurnOptions = {}): void {
     edit(this, chatId, msgId, text, options)
+  }
+
+  /** Puts back what the newest answer has taken the place of. */
+  restoreEarlier(chatId: string): { ok: true } {
+    return restoreEarlier(this, chatId)
   }
 
   /** A new chat that begins as a copy of this one, up to a message or whole. */

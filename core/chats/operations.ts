@@ -3,10 +3,11 @@ import type { Chat } from '../../common/chats/chats.ts'
 import type { ChatMessage, TurnOptions, UserMessage } from '../../common/chats/messages.ts'
 import { notFound, StatusError } from '../../common/errors.ts'
 import { isDirectMedia } from '../../common/media/messages.ts'
-import { setAside } from '../store/replaced.ts'
+import { setAside, takeBack } from '../store/replaced.ts'
 import { dropResults, partsOf } from '../store/results.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { readNote } from './feedback.ts'
+import { saveListed } from './saving.ts'
 import { startTurn } from './turn.ts'
 
 const DIRECT_MEDIA =
@@ -101,6 +102,18 @@ function restartFrom(
   for (const message of waiting) Object.assign(message, { queued: true, queueOpts: options })
   chat.messages.push(...waiting)
   app.store.saveChat(chat, true)
+}
+
+/** Puts back what the newest answer has taken the place of. */
+export function restoreEarlier(manager: ChatManager, chatId: string): { ok: true } {
+  const { app } = manager
+  const chat = idleChat(manager, chatId)
+  const tried = takeBack(chat)
+  if (!tried) throw new StatusError(409, 'What was there before is gone by now.')
+  dropResults(app.store, partsOf({ messages: tried }))
+  app.events.emit('chat.meta', saveListed(app, chat))
+  app.events.emit('chat.reload', { chatId })
+  return { ok: true }
 }
 
 export interface BlockState {

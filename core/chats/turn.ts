@@ -10,11 +10,10 @@ import { explainError, redactText } from '../../common/recovery.ts'
 import { errorText } from '../../common/text.ts'
 import { unlessStopped } from '../../common/time.ts'
 import { providerFacts } from '../models/model-error.ts'
-import { stands, takeBack } from '../store/replaced.ts'
-import { dropResults, partsOf } from '../store/results.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { drainQueue } from './queue.ts'
+import { settleReplaced } from './replacing.ts'
 import { saveListed } from './saving.ts'
 import { writeTitle } from './title.ts'
 import { writeAnswer } from './write-answer.ts'
@@ -90,31 +89,19 @@ function closeTurn({ app, active, pausing }: ChatManager, chat: Chat, answer: As
   app.events.flush()
   answer.endedAt = Date.now()
   active.delete(chat.id)
-  const isTakenBack = answer.status !== 'interrupted' && settleReplaced(app, chat, answer)
+  const became = answer.status === 'interrupted' ? undefined : settleReplaced(app, chat, answer)
   const meta = trySave(app, chat)
   const { status, error, usage, sources, shortfall, endedAt } = answer
   const end = { status, error, usage, sources, shortfall, endedAt }
   app.events.emit('msg.done', { chatId: chat.id, msgId: answer.id, ...end })
   app.events.emit('chat.busy', { chatId: chat.id, busy: false })
   app.events.emit('chat.meta', meta)
-  if (isTakenBack)
+  if (became === 'replaced') app.events.emit('chat.replaced', { chatId: chat.id, status })
+  if (became === 'restored')
     app.events.emit('chat.restored', {
       chatId: chat.id,
-      ...(answer.status !== 'stopped' && { error: error || EMPTY }),
+      ...(status !== 'stopped' && { error: error || EMPTY }),
     })
-}
-
-/** What the answer was to replace goes for good, or comes back: true. */
-function settleReplaced({ store }: App, chat: Chat, answer: AssistantMessage): boolean {
-  const { replaced } = chat
-  if (!replaced) return false
-  if (!stands(answer) && takeBack(chat)) {
-    dropResults(store, answer.parts)
-    return true
-  }
-  delete chat.replaced
-  dropResults(store, partsOf(replaced))
-  return false
 }
 
 /** The window learns that the answer has ended even when the disk is full. */

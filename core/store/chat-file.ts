@@ -7,7 +7,7 @@ import { readData } from './data-file.ts'
 import { maybe, optional, UNFIT } from './form.ts'
 import { ATTACHMENTS, CHECKPOINTS, MODEL, PART, SOURCES, TEXT, TIMES, USAGE } from './forms.ts'
 import { closeInterrupted } from './interrupted.ts'
-import { takeBack } from './replaced.ts'
+import { takeBackAfterKill } from './replaced.ts'
 import type { Store } from './store.ts'
 
 const SAID = {
@@ -55,7 +55,7 @@ export function readChat(store: Store, id: string): Chat | undefined {
   if (chat?.id !== id) return
   if (!hasShape(MODEL_REF, chat.model)) chat.model = { ...store.settings.chatModel }
   // The program was killed while a new answer was on its way.
-  if (isAnswering(chat)) takeBack(chat)
+  if (isAnswering(chat)) takeBackAfterKill(chat)
   closeInterrupted(chat)
   return chatDefaults(chat)
 }

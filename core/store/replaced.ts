@@ -1,6 +1,6 @@
 import type { Chat } from '../../common/chats/chats.ts'
-import { messageText } from '../../common/chats/message-text.ts'
 import type { AssistantMessage, ChatMessage, UserMessage } from '../../common/chats/messages.ts'
+import { uid } from '../../common/ids.ts'
 
 /** Begins what the program sends by itself, to go on with an answer that was cut off. */
 export const AUTOMATIC = '[Automatic message from Brennic AI]'
@@ -11,9 +11,10 @@ export const AUTOMATIC = '[Automatic message from Brennic AI]'
  */
 export function setAside(chat: Chat, at: number, question?: UserMessage): ChatMessage[] {
   const earlier = chat.replaced
+  const isTriedAgain = earlier && earlier.at >= at && !hasNewAnswer(chat)
   const removed = chat.messages.splice(at)
-  if (earlier && earlier.at >= at) {
-    // A try that was cut off gives way to the next one: what stood before both is kept.
+  if (isTriedAgain) {
+    // A try that came to nothing gives way to the next one: what stood before both is kept.
     const tried = removed.splice(earlier.at - at)
     const before = removed.map((message) =>
       message.id === earlier.question?.id ? earlier.question : message,
@@ -22,7 +23,7 @@ export function setAside(chat: Chat, at: number, question?: UserMessage): ChatMe
     chat.replaced = { at, messages: [...before, ...earlier.messages], question: first }
     return tried
   }
-  const isWorthIt = removed.some((message) => message.role === 'user' || messageText(message).trim())
+  const isWorthIt = removed.some((message) => message.role === 'user' || stands(message))
   if (isWorthIt) chat.replaced = { at, messages: removed, question }
   else delete chat.replaced
   return [...(earlier?.messages ?? []), ...(isWorthIt ? [] : removed)]
@@ -31,21 +32,51 @@ export function setAside(chat: Chat, at: number, question?: UserMessage): ChatMe
 const isTry = (message: ChatMessage) =>
   message.role === 'user' ? message.text.startsWith(AUTOMATIC) : !message.source
 
-/** Puts back what a new answer was to replace. False when there is nothing, or when the person has gone on since. */
-export function takeBack(chat: Chat): boolean {
+const since = ({ messages, replaced }: Chat) => messages.slice(replaced?.at ?? messages.length)
+
+/** Whether the person has written on since something was set aside. */
+export const hasGoneOn = (chat: Chat): boolean =>
+  since(chat).some((message) => message.role === 'user' && !isTry(message))
+
+/** Whether an answer stands in the place of what was set aside. */
+export const hasNewAnswer = (chat: Chat): boolean =>
+  since(chat).some((message) => message.role === 'assistant' && isTry(message) && stands(message))
+
+/**
+ * Puts back what a new answer was to replace, and gives what was tried in its place. Nothing when there is nothing to
+ * put back, or when the person has gone on since.
+ */
+export function takeBack(chat: Chat): ChatMessage[] | undefined {
   const { replaced } = chat
-  if (!replaced) return false
-  const later = chat.messages.slice(replaced.at).filter((message) => !isTry(message))
-  if (later.some((message) => message.role === 'user' && !message.queued)) return false
+  if (!replaced) return
+  const tried = since(chat).filter(isTry)
+  const later = since(chat).filter((message) => !isTry(message))
+  if (later.some((message) => message.role === 'user' && !message.queued)) return
   chat.messages.splice(replaced.at, Infinity, ...replaced.messages, ...later)
   const { question } = replaced
   const asked = chat.messages.findIndex(({ id }) => id === question?.id)
   if (question && asked >= 0) chat.messages[asked] = question
   delete chat.replaced
-  return true
+  return tried
 }
 
-/** Whether an answer has come to its end and has more than thoughts. */
-export const stands = ({ status, parts }: AssistantMessage): boolean =>
-  status === 'done' &&
-  parts.some((part) => (part.type === 'text' ? part.text.trim() : part.type !== 'reasoning'))
+/**
+ * Settles what a kill cut off: without a word of the new answer, the old one comes back. An edited question is kept
+ * behind it, with its empty answer, from which it can be asked again.
+ */
+export function takeBackAfterKill(chat: Chat): void {
+  const { replaced } = chat
+  if (!replaced || hasNewAnswer(chat)) return
+  const edited = chat.messages.find(({ id }) => id === replaced.question?.id) as UserMessage | undefined
+  const tried = takeBack(chat)
+  if (!tried || !edited || edited.text === replaced.question?.text) return
+  const asked = { ...edited, id: uid('m_'), bookmark: undefined }
+  chat.messages.splice(replaced.at + replaced.messages.length, 0, asked, ...tried.slice(-1))
+}
+
+/** Whether an answer has words or a finished step, however it ended. */
+const stands = ({ parts }: AssistantMessage): boolean =>
+  parts.some((part) => {
+    if (part.type === 'text') return !!part.text.trim()
+    return part.type === 'tool' ? part.status === 'done' : part.type !== 'reasoning'
+  })

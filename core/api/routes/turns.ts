@@ -49,6 +49,7 @@ export function registerTurnRoutes(route: Route, app: App): void {
     chats.edit(params.id, body.msgId, body.text, body)
     return { ok: true }
   })
+  route('POST', '/api/chats/:id/restore-earlier', ({ params }) => chats.restoreEarlier(params.id))
 
   route(
     'POST',

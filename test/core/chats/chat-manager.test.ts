@@ -24,6 +24,44 @@ const types = (bench: Bench) =>
 
 const named = (bench: Bench) => bench.event('chat.meta', (meta) => meta?.title === 'A scripted chat')
 
+test('after a kill no word of an edited question or of its answer is lost', async () => {
+  const dir = await freshFolder()
+  try {
+    await using bench = await start({ dir, settings: { toolsEnabled: false } })
+    const { id: silent } = await bench.post('/api/chats')
+    const { id: begun } = await bench.post('/api/chats')
+    for (const id of [silent, begun]) await bench.ask(id, 'Plan a trip')
+    await bench.quit()
+
+    const core = await startProcess(dir)
+    const rewrite = async (id: string) => {
+      const [{ id: msgId }] = (await read(core, id)).messages
+      await core.post(`/api/chats/${id}/edit`, { msgId, text: 'Plan a trip to Prague' })
+    }
+    const calls = bench.model.calls.length
+    bench.model.reply({ text: 'Day 1', ends: 'stalled' }, { text: '', ends: 'stalled' })
+    await rewrite(begun)
+    await core.event('msg.delta')
+    await expect.poll(() => readFile(join(dir, 'chats', `${begun}.json`), 'utf8')).toContain('Day 1')
+    await rewrite(silent)
+    await expect.poll(() => bench.model.calls.length).toBe(calls + 2)
+    await core.kill()
+
+    await bench.launch()
+    const edited = [{ text: 'Plan a trip to Prague' }, { status: 'interrupted' }]
+    expect((await read(bench, begun)).messages).toMatchObject(edited)
+    expect((await read(bench, silent)).messages).toMatchObject([
+      { text: 'Plan a trip' },
+      { status: 'done' },
+      ...edited,
+    ])
+    await bench.post(`/api/chats/${begun}/restore-earlier`)
+    expect((await read(bench, begun)).messages).toMatchObject([{ text: 'Plan a trip' }, { status: 'done' }])
+  } finally {
+    await rm(dir, { recursive: true, force: true })
+  }
+})
+
 /** A chat whose answer has said "Half" and says no more. */
 async function halfAnswered(bench: Bench): Promise<string> {
   bench.model.reply({ text: 'Half', ends: 'stalled' })

@@ -1,7 +1,8 @@
 import { readdir } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import type { Chat } from '../../../common/chats/chats.ts'
-import type { AssistantMessage, ToolPart } from '../../../common/chats/messages.ts'
+import type { AnswerStatus, AssistantMessage, ToolPart } from '../../../common/chats/messages.ts'
+import type { Reply } from '../../fakes/model-server.ts'
 import { type Bench, start } from '../../start.ts'
 import { fakeTool } from '../loop/fake-tool.ts'
 
@@ -106,7 +107,7 @@ test('an old answer goes only when a new one stands', async () => {
   })
   expect((await read(bench, id)).messages).toEqual(messages)
 
-  bench.model.reply({ text: 'Half a thou', ends: 'stalled' })
+  bench.model.reply({ reasoning: 'Half a thou', ends: 'stalled' })
   await nextAnswer(bench, async () => {
     await rewrite('Uno')
     await bench.event('msg.delta', ({ text }) => text.startsWith('Half'))
@@ -130,9 +131,52 @@ test('an old answer goes only when a new one stands', async () => {
   }
 
   await nextAnswer(bench, () => rewrite('Uno'))
-  const after = await read(bench, id)
-  expect(after.messages).toMatchObject([{ text: 'Uno' }, { status: 'done' }])
-  expect(after.replaced).toBeUndefined()
+  expect((await read(bench, id)).messages).toMatchObject([{ text: 'Uno' }, { status: 'done' }])
+})
+
+const writer = fakeTool('write_it', { run: async () => 'Written.' })
+
+test.each<[string, Reply[], AnswerStatus, unknown]>([
+  ['was stopped', [{ text: 'Day 1 in Prague', ends: 'stalled' }], 'stopped', { type: 'text' }],
+  ['broke off', [{ text: 'Day 1 in Prague', ends: 'broken' }], 'error', { type: 'text' }],
+  [
+    'failed after a step',
+    [{ tools: [{ name: 'write_it' }] }, { status: 400, message: 'No room' }],
+    'error',
+    { name: 'write_it', status: 'done' },
+  ],
+])('a new answer that %s stands, and the old one can be had back', async (_, replies, status, part) => {
+  await using bench = await start({ tools: [writer] })
+  const { id, messages } = await chatWith(bench, 'One', 'Two')
+  bench.model.reply(...replies)
+  await nextAnswer(bench, async () => {
+    await bench.post(`/api/chats/${id}/edit`, { msgId: messages[0].id, text: 'Uno' })
+    if (status !== 'stopped') return
+    await bench.event('msg.delta', ({ text }) => text.startsWith('Day'))
+    await bench.post(`/api/chats/${id}/stop`)
+  })
+  expect(await bench.event('chat.replaced')).toEqual({ chatId: id, status })
+  expect((await read(bench, id)).messages).toMatchObject([{ text: 'Uno' }, { status, parts: [part] }])
+
+  await bench.post(`/api/chats/${id}/restore-earlier`)
+  expect((await read(bench, id)).messages).toEqual(messages)
+  await expect(bench.post(`/api/chats/${id}/restore-earlier`)).rejects.toMatchObject({ status: 409 })
+})
+
+test('an answer that stands is what the next try replaces, until the person writes on', async () => {
+  await using bench = await start()
+  const { id, messages } = await chatWith(bench, 'One')
+  const again = () => bench.post(`/api/chats/${id}/regenerate`, { msgId: answerOf(id).id })
+  const answerOf = (id: string) => bench.app.store.getChat(id)!.messages[1]
+  bench.model.reply({ text: 'Better', ends: 'broken' }, { status: 400, message: 'No' }, 'Best')
+  for (const text of ['Better', 'Better', 'Best']) {
+    await nextAnswer(bench, again)
+    expect(answerOf(id)).toMatchObject({ parts: [{ text }] })
+  }
+  await bench.ask(id, 'Two')
+  expect((await read(bench, id)).replaced).toBeUndefined()
+  await expect(bench.post(`/api/chats/${id}/restore-earlier`)).rejects.toThrow('gone by now')
+  expect(messages).toHaveLength(2)
 })
 
 const longReader = fakeTool('long_reader', { run: async () => `${'long '.repeat(1000)}end` })
@@ -233,8 +277,11 @@ test('long results go with the answers that are replaced', async () => {
   const look = (id: string) => ({ tools: [{ name: 'look', id }] })
   bench.model.reply(look('first'), 'Seen.', look('second'), 'Seen.')
   const { id, messages } = await chatWith(bench, 'One', 'Two')
+  const results = () => readdir(bench.app.store.resultsDir)
   await nextAnswer(bench, () => bench.post(`/api/chats/${id}/regenerate`, { msgId: messages[3].id }))
-  expect(await readdir(bench.app.store.resultsDir)).toEqual(['first.txt'])
+  expect(await results()).toEqual(['first.txt', 'second.txt'])
   await nextAnswer(bench, () => bench.post(`/api/chats/${id}/edit`, { msgId: messages[0].id, text: 'Uno' }))
-  expect(await readdir(bench.app.store.resultsDir)).toEqual([])
+  expect(await results()).toEqual(['first.txt'])
+  await bench.ask(id, 'Three')
+  expect(await results()).toEqual([])
 })

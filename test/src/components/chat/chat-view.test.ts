@@ -315,6 +315,30 @@ test('when the answer to an edited message fails, the old one is back and no wor
   await see(page, 'No new answer came. What was there before is back. Your new words are in the message box.')
 })
 
+test('an answer that was written anew by mistake is had back from the toast, after a stop too', async () => {
+  await using bench = await start()
+  bench.model.reply('Well, hello.')
+  const chat = await bench.post('/api/chats')
+  await bench.ask(chat.id, 'Hello')
+  const page = await openChat(bench, chat)
+  bench.model.reply('Hi.')
+  await press(page, 'Regenerate reply')
+  await see(page, 'What was there before has been replaced.')
+  await pressText(page, 'Undo')
+  await see(page, 'Well, hello.')
+
+  bench.model.reply({ text: 'Hi, you', ends: 'stalled' })
+  await page.hover('.chat-question')
+  await press(page, 'Edit message')
+  await page.keyboard.type(' you')
+  await pressText(page, 'Save and resend')
+  await see(page, 'Hi, you')
+  await pressText(page, 'Stop')
+  await pressText(page, 'Undo')
+  await see(page, 'Well, hello.')
+  expect(await draftIn(page)).toBe('Hello you')
+})
+
 test('half-written words about a message outlast Escape, and one note does not replace another', async () => {
   await using bench = await start()
   bench.model.reply('Well, hello.')
