@@ -12,6 +12,7 @@ import {
 } from '@modelcontextprotocol/client'
 import { spawn } from 'cross-spawn'
 import type { McpServerConfig } from '../../common/connectors.ts'
+import { withTimeout } from '../../common/time.ts'
 import { expandHome } from '../pc/paths.ts'
 import { childEnv, endWithUs, IS_WIN, killTree } from '../system/platform.ts'
 import { LastWords } from './last-words.ts'
@@ -22,6 +23,8 @@ const ENDINGS: [NodeJS.Signals, ms: number][] = [
   ['SIGTERM', 500],
   ['SIGKILL', 1500],
 ]
+/** A program may also close its input and live on. */
+const END_PATIENCE = 5000
 const MAX_MESSAGE = 64 * 1024 * 1024
 
 /**
@@ -115,12 +118,14 @@ export class ProgramTransport implements Transport {
   async send(message: JSONRPCMessage): Promise<void> {
     const input = this.child?.stdin
     if (!input) throw new SdkError(SdkErrorCode.NotConnected, 'Not connected')
-    await new Promise<void>((resolve, reject) => {
-      // Only a broken pipe proves that nobody will ever read the message. Of other ends the closing tells.
-      const written = (error?: NodeJS.ErrnoException | null) =>
-        error?.code === 'EPIPE' ? reject(new SdkError(SdkErrorCode.NotConnected, 'Not connected')) : resolve()
-      input.write(serializeMessage(message), written)
-    })
+    const error = await new Promise<NodeJS.ErrnoException | null | undefined>((written) =>
+      input.write(serializeMessage(message), written),
+    )
+    // Only a broken pipe proves that nobody will ever read the message. Of other ends the closing tells.
+    if (error?.code !== 'EPIPE') return
+    // Why the program no longer reads is known once it has ended.
+    await withTimeout(this.ended, END_PATIENCE).catch(() => {})
+    throw new SdkError(SdkErrorCode.NotConnected, 'Not connected')
   }
 
   async close(): Promise<void> {

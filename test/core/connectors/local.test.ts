@@ -153,6 +153,21 @@ test('a program that is missing or fails is named, with what to install', async 
   })
 })
 
+test('why a program has ended is told also when it stops to read before that', async () => {
+  const hello = {
+    jsonrpc: '2.0',
+    id: 0,
+    result: { protocolVersion: '2025-06-18', capabilities: {}, serverInfo: { name: 'owl', version: '1' } },
+  }
+  const script = `read -r line; exec <&-; echo '${JSON.stringify(hello)}'; sleep 0.2
+    echo 'OWL_KEY environment variable is required' >&2; exit 1`
+  await using bench = await start()
+  expect(await connect(bench, localConnector('owl', ['-c', script], { command: '/bin/sh' }))).toMatchObject({
+    status: 'error',
+    error: expect.stringMatching(/ended \(exit code 1\).* It said: OWL_KEY environment variable is required$/),
+  })
+})
+
 test('without a network an installed server starts, and one that has yet to be fetched does when it is back', async () => {
   const folder = await freshFolder()
   const away = join(folder, 'away')
