@@ -1,7 +1,5 @@
-/**
- * Where a text names somebody. Many names are words as well: "What will the weather be like?" does not mean Will,
- * and only how such a word is written, and what stands beside it, tells.
- */
+/** Where a text names somebody. */
+import { isWord, meansSomebody } from './name-words.ts'
 import { comparable, oneLine } from './text.ts'
 import { foldedInPlace, UNSPACED } from './words.ts'
 
@@ -14,26 +12,6 @@ export interface Written {
 
 const setOf = (names: string) => new Set(names.split(' '))
 
-const MONTHS = setOf('april august avril jan juin juli june juni mai maio marzo may')
-const WORDS = setOf(
-  'al alba amber an ange angel angelo april are art ash aster august aurora autumn avril bart ' +
-    'basil bay bear beau bella belle bent bianca bill bin birch blanca blanche blaze bliss brook ' +
-    'buck bud buddy can candy carol cash cat chance charity chase chiara chip christian claire clara ' +
-    'clay cliff clover colt constant consuelo coral cruz crystal daisy dale dawn dean des destiny ' +
-    'dick dolores don dot drew duke earl eden elke ella else engel ernst esperanza eve even ever ' +
-    'faith falk fern flora forest frank gay gene ginger glen gloria grace grant gray guy harmony ' +
-    'hazel he heath heather heaven heide herb holly honor hope hunter ida iris ivory ivy jack jade ' +
-    'jan jasmine jean jersey jesus jet jewel joy judge juin juli june juni justice kay king kit ' +
-    'lance lane lark laurel liberty lily linde link lola long love luck lucky luna luz mac mai maio ' +
-    'major mar margarita marina mark marlin marshal marzo mason max may melody mercedes mercy merit ' +
-    'mia miles misty modesta my myrtle nick noble noel norm nova oak ocean odd olive opal page pan ' +
-    'pansy pat patience paz pearl peg penny pepper per perla phoenix pierre pilar pink piper poppy ' +
-    'porter price prince prudence queen rain ram randy raven ray red reed reiner rex rich river rob ' +
-    'robin rock rocky rod rosa rose rosemary rowan ruby rusty sage sandy savannah scarlet serena ' +
-    'skip sky smith so sol soledad song star stella sterling stern stone storm sue summer sunny ' +
-    'tanner teal temple tiger trinity true verity victoria viola violet wade ward warren will willow ' +
-    'wolf woody wren zen вера лев люба любовь майя марк мира надежда поля роза роман света слава тема',
-)
 /** Words that stand before a name and are none: "Dr. Weber", "The garage". */
 const NO_GIVEN_NAME = setOf(
   'a an aunt auntie das dad der die doctor doktor dr el frau grandma grandpa granny herr la le los lady lord ' +
@@ -66,29 +44,6 @@ const OWNERS_S = /['’]?s$|['’]$/
 const CASES: Record<string, string> = { а: 'ы и е у ой', я: 'и е ю ей', й: 'я ю ем е', ь: 'я ю ем е и' }
 const AFTER_CONSONANT = 'а у ом е'
 const IS_RUSSIAN = /^[а-я]{3,}$/
-
-const OWNS = /^['’]s\b/
-const IS_SPOKEN_TO =
-  /(?:^| )(?:ask|tell|invite|frag|frage|sag)$|^(?:please |bitte )?(?:call|text|email|phone|message|ring|remind|thank|ruf|schreib)$/
-const IS_THING =
-  /(?:^| )(?:an?|the|my|your|his|her|our|their|this|that|some|any|no|der|die|das|dem|den|des|(?:[dms]?eine?|keine?)[mnrs]?|im|am|ins|vom|zum|zur|les?|la|el|una?|il|\d[\d.,]*)$/
-/** "ein böser Wolf"; English has "my friend Will", too. */
-const IS_SUCH_A_THING = /(?:^| )(?:de[mnrs]|die|das|[dms]?eine?[mnrs]?) \p{Ll}+e[mnrs]?$/u
-const IS_SHORT_FOR_A_WORD = /^\. ?\d/
-const IS_DATE_BEFORE =
-  /(?:^| )(?:in|on|since|until|till|by|of|from|through|during|before|after|early|mid|late|last|next|every|each|seit|bis|ab|anfang|mitte|ende|\d+\.?)$/
-const IS_DATE_AFTER = /^,? \d/
-const OTHER_MONTH =
-  '(?:january|february|march|april|june|july|august|september|october|november|december|januar|februar|märz|juli|oktober|dezember)'
-/** "April, May and June" */
-const IS_AMONG_MONTHS = [
-  new RegExp(`(?:^| )${OTHER_MONTH}(?:,|,? (?:to|and|or|und|oder|bis|through)| ?[-–/])$`),
-  new RegExp(`^(?:,|,? (?:to|and|or|und|oder|bis|through)| ?[-–/]) ?${OTHER_MONTH}\\b`),
-]
-const BEGINS_SENTENCE = /(?:^|[.!?:;…•"“„»(*\-–—])$/
-/** What stands after a name that begins a sentence, and seldom after a verb or a thing. */
-const SPEAKS_OF_SOMEBODY =
-  /^(?:$|[,.?!:;)…]| (?:and|or|und|oder|&|is|was|has|had|does|did|said|says|prefers|likes|loves|hates|lives|works|wants|wanted|needs|needed|asked|told|called|came|went|moved|knows|speaks|studies|ist|war|hat|hatte|wohnt|lebt|arbeitet|mag|liebt|braucht|möchte|kommt|sagt|sagte|isst|trinkt|spricht|heißt)(?!\p{L}))/u
 
 /** How many characters are read at each end of a long text. */
 const END_READ = 20_000
@@ -127,7 +82,7 @@ export function findName(written: Written, name: string): number {
   for (let at = plain.indexOf(wanted); at >= 0; at = plain.indexOf(wanted, at + 1)) {
     const end = at + wanted.length
     if (isInsideWord(words, at) || (isInsideWord(words, end) && !hasEnding(words, wanted, end))) continue
-    if (!WORDS.has(wanted) || isMeant(written, at, end)) return at
+    if (!isWord(wanted) || meansSomebody(written, at, end)) return at
   }
   return IS_RUSSIAN.test(wanted) ? findInOtherCase(written, wanted) : -1
 }
@@ -142,7 +97,7 @@ function findInOtherCase(written: Written, name: string): number {
     for (let at = plain.indexOf(form); at >= 0; at = plain.indexOf(form, at + 1)) {
       const end = at + form.length
       if (text[at] === words[at] || isInsideWord(words, at) || isInsideWord(words, end)) continue
-      if (!WORDS.has(name) || isMeant(written, at, end)) return at
+      if (!isWord(name) || meansSomebody(written, at, end)) return at
     }
   }
   return -1
@@ -173,18 +128,5 @@ function isInsideWord(text: string, at: number): boolean {
 /** Whether the name ends as in "Annas" or "민수는". */
 function hasEnding(words: string, name: string, end: number): boolean {
   ENDING.lastIndex = end
-  return ENDING.test(words) && !WORDS.has(name) && !ENDS_IN_S.has(`${name}s`)
-}
-
-function isMeant({ text, words }: Written, at: number, end: number): boolean {
-  const before = words.slice(Math.max(0, at - 40), at).trimEnd()
-  const after = words.slice(end, end + 20)
-  if (OWNS.test(after) || IS_SPOKEN_TO.test(before)) return true
-  const isLowerCase = text[at] === words[at] || text === text.toUpperCase()
-  if (isLowerCase || IS_THING.test(before) || IS_SHORT_FOR_A_WORD.test(after)) return false
-  if (IS_SUCH_A_THING.test(text.slice(Math.max(0, at - 40), at).trimEnd())) return false
-  const isMonth = MONTHS.has(words.slice(at, end))
-  if (isMonth && (IS_DATE_BEFORE.test(before) || IS_DATE_AFTER.test(after))) return false
-  if (isMonth && (IS_AMONG_MONTHS[0].test(before) || IS_AMONG_MONTHS[1].test(after))) return false
-  return !BEGINS_SENTENCE.test(before) || SPEAKS_OF_SOMEBODY.test(after)
+  return ENDING.test(words) && !isWord(name) && !ENDS_IN_S.has(`${name}s`)
 }

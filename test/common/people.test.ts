@@ -35,7 +35,18 @@ test.each([
   expect(mentionedPeople(people(name), text).length > 0).toBe(isMentioned)
 })
 
-const WORD_NAMES = people('Will', 'May', 'Mark', 'Rose', 'Ernst', 'Wolf Maier')
+const WORD_NAMES = people(
+  'Will',
+  'May',
+  'Mark',
+  'Rose',
+  'Ernst',
+  'Wolf Maier',
+  'Max',
+  'Mia',
+  'Jan',
+  'My Nguyen',
+)
 
 test.each([
   'What will the weather be like today?',
@@ -48,6 +59,9 @@ test.each([
   'Meinst du das im Ernst? Ernst gemeinte Frage.',
   'Kann ein Wolf schwimmen? Der Wolf im Märchen.',
   'WHAT WILL THE WEATHER BE LIKE?',
+  'what is the max speed? max 5 files, since jan 5',
+  "tell my boss that my car's broken",
+  'dove posso portare mia madre?',
 ])('a name that is a word, in %j, names nobody', (text) => {
   expect(namesOf(mentionedPeople(WORD_NAMES, text))).toEqual([])
 })
@@ -60,6 +74,13 @@ test.each([
   ['ask rose what she needs', ['Rose']],
   ['When does May arrive?', ['May']],
   ['Hat Ernst angerufen? Wolf ist krank.', ['Ernst', 'Wolf Maier']],
+  ['what can mia not eat?', ['Mia']],
+  ['What can I cook for max and jan tonight?', ['Max', 'Jan']],
+  ['wann hat rose geburtstag?', ['Rose']],
+  ['Max allergies', ['Max']],
+  ["Mark can't eat gluten", ['Mark']],
+  ['is will vegan? dinner with mark on friday', ['Will', 'Mark']],
+  ['qué le gusta a rose?', ['Rose']],
 ])('%s', (text, names) => {
   expect(namesOf(mentionedPeople(WORD_NAMES, text))).toEqual(names)
 })
