@@ -3,11 +3,16 @@ const TEXT_OR_FAULT = /"[^"\\]*(?:\\[\s\S][^"\\]*)*(?:"|$)|\/\/.*|,(?=(?:\s|\/\/
 /** In a text: what is escaped rightly, and what is not. */
 const ESCAPED = /\\(?:["\\/bfnrt]|u[\da-fA-F]{4})|\\'|[\\\n\r\t]/g
 
+/** A text that is a Windows path, with a backslash that escapes nothing: so none of them does, as in "C:\Users\new". */
+const BARE_PATH = /^"[A-Za-z]:\\[^"\\/bfnrtu][^"<>|:*?\n]*"$/
+
 const mendedText = (text: string) =>
-  text.replace(ESCAPED, (found) => {
-    if (found === "\\'") return "'"
-    return found.length > 1 ? found : JSON.stringify(found).slice(1, -1)
-  })
+  BARE_PATH.test(text)
+    ? text.replaceAll('\\', '\\\\')
+    : text.replace(ESCAPED, (found) => {
+        if (found === "\\'") return "'"
+        return found.length > 1 ? found : JSON.stringify(found).slice(1, -1)
+      })
 
 /** Reads JSON as models write it, who break the lines of a text, or its rules where JavaScript has none. */
 export function readWrittenJson(text: string): unknown {

@@ -1,8 +1,9 @@
+import { readWrittenJson } from '../../common/json.ts'
 import type { CompletionResult } from '../../common/models/models.ts'
 import { isRecord } from '../../common/records.ts'
 import { isTooDeep } from '../../common/shape.ts'
-import { safeJson } from '../../common/text.ts'
 import type { RiskName, ToolArgs, ToolDefinition } from '../../common/tools.ts'
+import { jsonBetween } from '../models/read-reply.ts'
 import { fitArguments } from './fit-arguments.ts'
 
 type Call = CompletionResult['toolCalls'][number]
@@ -27,8 +28,17 @@ const hidesToString = (value: unknown): boolean =>
 export const canTake = (tool: ToolDefinition | undefined, args: ToolArgs): boolean =>
   !!tool?.mcpName || !hidesToString(args)
 
+/** What a model wrote for arguments, read as kindly as its replies. */
+function readText(text: string): unknown {
+  try {
+    return readWrittenJson(text)
+  } catch {
+    return jsonBetween(text, ['{}'])
+  }
+}
+
 export function readArguments({ args: text }: Call, tool?: ToolDefinition): ReadArguments {
-  const written = text.trim() ? safeJson<unknown>(text, false) : null
+  const written = text.trim() ? readText(text) : null
   const value = tool && isArguments(written) ? fitArguments(written, tool) : written
   // Some models send `null` to a tool without parameters.
   const args = value === null ? {} : isArguments(value) && canTake(tool, value) ? value : undefined
