@@ -37,8 +37,24 @@ function readText(text: string): unknown {
   }
 }
 
+/** What small models put around the arguments, at times together with the name of the tool. */
+const WRAPPERS = ['arguments', 'parameters', 'args']
+
+/** The arguments out of a record around them. Read as they stand, they would all be missing, and the tool guess. */
+function unwrapped(args: unknown, { name, parameters }: ToolDefinition): unknown {
+  const known = parameters.properties
+  if (!isRecord(args) || !isRecord(known)) return args
+  const wrapper = WRAPPERS.find((key) => Object.hasOwn(args, key))
+  const isCall = Object.keys(args).every((key) => key === wrapper || (key === 'name' && args.name === name))
+  if (!wrapper || !isCall || Object.hasOwn(known, wrapper)) return args
+  const inner = args[wrapper]
+  const read = typeof inner === 'string' ? readText(inner) : inner
+  return isRecord(read) ? read : args
+}
+
 export function readArguments({ args: text }: Call, tool?: ToolDefinition): ReadArguments {
-  const written = text.trim() ? readText(text) : null
+  const read = text.trim() ? readText(text) : null
+  const written = tool ? unwrapped(read, tool) : read
   const value = tool && isArguments(written) ? fitArguments(written, tool) : written
   // Some models send `null` to a tool without parameters.
   const args = value === null ? {} : isArguments(value) && canTake(tool, value) ? value : undefined

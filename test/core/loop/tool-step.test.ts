@@ -52,6 +52,9 @@ test.each<[text: string, args: ToolArgs | undefined]>([
   [String.raw`{"path":"C:\Users\new\Anna B\table.txt"}`, { path: String.raw`C:\Users\new\Anna B\table.txt` }],
   [String.raw`{"path":"if a:\n  find('\d+')\n"}`, { path: "if a:\n  find('\\d+')\n" }],
   ['{"path":"cut o', undefined],
+  ['{"arguments":{"path":"a"}}', { path: 'a' }],
+  [String.raw`{"name":"look","parameters":"{\"path\":\"a\"}"}`, { path: 'a' }],
+  ['{"arguments":{"path":"a"},"path":"b"}', { arguments: { path: 'a' }, path: 'b' }],
   ['[{"path":"a"}]', undefined],
   ['7', undefined],
   ['path: a', undefined],
@@ -69,6 +72,13 @@ test.each<[text: string, args: ToolArgs | undefined]>([
   expect(part.args).toEqual(args ?? { _raw: text })
   expect(part.status).toBe(args ? 'done' : 'error')
   expect(told).toBe(args ? '(no output)' : `Error: the arguments were not valid JSON: ${text}`)
+})
+
+test('a tool whose own parameter is called "args" gets it as it is', async () => {
+  const run = vi.fn(async () => '')
+  const parameters = { type: 'object', properties: { args: { type: 'object' } } }
+  await call(fakeTool('start', { parameters, run }), { args: '{"args":{"path":"a"}}' }).outcome
+  expect(run).toHaveBeenCalledWith({ args: { path: 'a' } }, expect.anything())
 })
 
 test.each<[schema: object, written: unknown, given: unknown, toConnector?: unknown]>([
