@@ -122,16 +122,23 @@ async function ask(options: LoopOptions, usage: Usage, { withTools = true } = {}
   return { answer, offered: request!.offered }
 }
 
-async function streamAnswer({ app, ctx, sink, signal }: LoopOptions, call: CompleteOptions) {
-  const { closeSteps, onRestart, ...callbacks } = streamInto(sink)
+async function streamAnswer({ app, ctx, sink, signal, tools }: LoopOptions, call: CompleteOptions) {
+  const offered = call.tools?.map((tool) => tool.function.name)
+  const { close, endText, onRestart, ...callbacks } = streamInto(
+    sink,
+    offered && [...new Set([...offered, ...tools.map(({ name }) => name)])],
+  )
   // Nobody reads along with an agent, and it outlasts a connection that is lost.
   const all = ctx.isAgent ? { ...callbacks, onRestart } : callbacks
   try {
     const answer = await app.models.complete({ ...call, callbacks: all })
-    closeSteps({ status: 'done' })
-    return answer
+    const written = endText()
+    close({ status: 'done' })
+    // Some servers read the calls out of a text, and send it all the same.
+    const toolCalls = answer.toolCalls.length ? answer.toolCalls : written
+    return written.length ? { ...answer, content: '', toolCalls } : answer
   } catch (error) {
-    closeSteps({ status: 'error', result: signal.aborted ? STOPPED : BROKEN_OFF })
+    close({ status: 'error', result: signal.aborted ? STOPPED : BROKEN_OFF })
     throw error
   }
 }

@@ -1,6 +1,7 @@
 import type { ToolPart, ToolStatus } from '../../common/chats/messages.ts'
 import type { Sink } from '../../common/tools.ts'
 import type { AnswerCallbacks } from '../models/complete.ts'
+import { CallFilter } from './written-calls.ts'
 
 /** The server's words for the end of a step; with any other it is still at work. */
 const ENDINGS = new Map<string | undefined, ToolStatus>([
@@ -12,32 +13,43 @@ const ENDINGS = new Map<string | undefined, ToolStatus>([
 ])
 
 interface PartStream extends Required<AnswerCallbacks> {
-  /** Ends the steps of which the server has not reported the end: after its answer, nobody will. */
-  closeSteps(ending: Pick<ToolPart, 'status' | 'result'>): void
+  /** Gives the tool calls that the model wrote in place of a text; they are not shown. */
+  endText(): ReturnType<CallFilter['end']>
+  /** Ends the steps of which the server has not reported the end: after its answer, nobody will. No text is held on. */
+  close(ending: Pick<ToolPart, 'status' | 'result'>): void
 }
 
-/** Shows one model call as it streams: its words, its thoughts, and the tools that the model's server runs itself. */
-export function streamInto(sink: Sink): PartStream {
+/**
+ * Shows one model call as it streams: its words, its thoughts, and the tools that the model's server runs itself.
+ * `callable` are the tools that the model may call.
+ */
+export function streamInto(sink: Sink, callable: string[] = []): PartStream {
   let text: number | undefined
   let reasoning: number | undefined
   const serverTools = new Map<string, number>()
   const open = new Set<number>()
+  const words = new CallFilter(callable, (piece) => {
+    text ??= sink.addPart({ type: 'text', text: '' })
+    sink.appendText(text, piece)
+  })
+  const onReasoning = (piece: string) => {
+    reasoning ??= sink.addPart({ type: 'reasoning', text: '' })
+    sink.appendText(reasoning, piece)
+  }
   return {
-    onText(piece) {
-      text ??= sink.addPart({ type: 'text', text: '' })
-      sink.appendText(text, piece)
-    },
-    onReasoning(piece) {
-      reasoning ??= sink.addPart({ type: 'reasoning', text: '' })
-      sink.appendText(reasoning, piece)
-    },
+    onText: (piece) => words.hear(piece),
+    onReasoning,
+    endText: () => words.end(),
     onTextWasThought() {
+      const held = words.restart()
+      if (held) onReasoning(held)
       if (text === undefined) return
       sink.updatePart(text, { type: 'reasoning' })
       reasoning ??= text
       text = undefined
     },
     onRestart() {
+      words.restart()
       for (const part of [text, reasoning]) if (part !== undefined) sink.updatePart(part, { text: '' })
     },
     onToolProgress({ toolCallId: id = '', tool: name = '', label, emoji = '', status }) {
@@ -62,7 +74,8 @@ export function streamInto(sink: Sink): PartStream {
       } else if (known === undefined) open.add(part)
       text = undefined
     },
-    closeSteps(ending) {
+    close(ending) {
+      words.open()
       for (const part of open) sink.updatePart(part, { ...ending, endedAt: Date.now() })
       open.clear()
     },

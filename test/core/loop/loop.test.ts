@@ -5,6 +5,7 @@ import { estimateTokens } from '../../../common/tokens.ts'
 import type { Sink, ToolDefinition } from '../../../common/tools.ts'
 import { type LoopOptions, runLoop } from '../../../core/loop/loop.ts'
 import type { Answer } from '../../fakes/model-server.ts'
+import { WRITTEN_CALLS } from '../../fakes/written-calls.ts'
 import { type Bench, start } from '../../start.ts'
 import { picture } from '../gallery/made.ts'
 import { fakeTool, largeTool } from './fake-tool.ts'
@@ -21,16 +22,20 @@ beforeAll(async () => {
   return () => bench[Symbol.asyncDispose]()
 })
 
+const sinkInto = (parts: MessagePart[]): Sink => ({
+  addPart: (part) => parts.push(part) - 1,
+  appendText: (index, text) => {
+    ;(parts[index] as { text: string }).text += text
+  },
+  updatePart: (index, patch) => Object.assign(parts[index], patch),
+})
+
 /** Runs the loop for one question and gives its result, its parts and the requests it made. */
-async function run(tools: ToolDefinition[], { ref = ROUTER, ...more }: Partial<LoopOptions> = {}) {
-  const parts: MessagePart[] = []
-  const sink: Sink = {
-    addPart: (part) => parts.push(part) - 1,
-    appendText: (index, text) => {
-      ;(parts[index] as { text: string }).text += text
-    },
-    updatePart: (index, patch) => Object.assign(parts[index], patch),
-  }
+async function run(
+  tools: ToolDefinition[],
+  { ref = ROUTER, ...more }: Partial<LoopOptions> = {},
+  parts: MessagePart[] = [],
+) {
   const messages: ModelMessage[] = [{ role: 'user', content: 'Look at it' }]
   const before = bench.model.calls.length
   const info = await bench.app.models.info(ref)
@@ -44,7 +49,7 @@ async function run(tools: ToolDefinition[], { ref = ROUTER, ...more }: Partial<L
     systemPrompt: () => 'You help.',
     memory: {},
     ctx: {},
-    sink,
+    sink: sinkInto(parts),
     signal,
     ...more,
   })
@@ -134,6 +139,36 @@ test('out of steps, the model sums up without tools', async () => {
   expect(local.requests.map(({ tools }) => !!tools)).toEqual([true, true, false])
   bench.model.reply(call, { text: '' })
   expect((await run([fakeTool('look')], { maxSteps: 1, ref: LOCAL })).result.text).toBe('Once more.')
+})
+
+test('calls that a model writes as text are run, and are not shown', async () => {
+  const search = fakeTool('search', { run: async ({ query }) => `Found ${query}.` })
+  const calls = [{ name: 'search', args: { query: 'tea' } }]
+  for (const write of Object.values(WRITTEN_CALLS)) {
+    bench.model.reply({ reasoning: 'I should look.', text: write(calls) }, 'There is tea.')
+    const { result, parts, requests } = await run([search], { ref: LOCAL })
+    expect(result.text).toBe('There is tea.')
+    expect(parts).toMatchObject([
+      { type: 'reasoning' },
+      { name: 'search', args: { query: 'tea' }, status: 'done', result: 'Found tea.' },
+      { type: 'text', text: 'There is tea.' },
+    ])
+    const [, , asked, answered] = requests[1].messages
+    expect(asked).toMatchObject({ content: '', tool_calls: [{ function: { name: 'search' } }] })
+    expect(answered).toMatchObject({ role: 'tool', tool_call_id: asked.tool_calls[0].id })
+  }
+})
+
+test('half a call that breaks off is shown, and thoughts stay thoughts', async () => {
+  const text = WRITTEN_CALLS.bare([{ name: 'look', args: {} }])
+  bench.model.reply(`${text}\n</think>\nI looked.`)
+  const thought = await run([fakeTool('look')], { ref: LOCAL })
+  expect(thought.parts).toMatchObject([{ type: 'reasoning' }, { type: 'text', text: 'I looked.' }])
+
+  const parts: MessagePart[] = []
+  bench.model.reply({ text, ends: 'broken' })
+  await expect(run([fakeTool('look')], {}, parts)).rejects.toThrow()
+  expect(parts).toMatchObject([{ type: 'text', text }])
 })
 
 test('steering reaches a running agent, also when it thinks that it is done', async () => {
