@@ -158,3 +158,7 @@ export function searchCatalog(
 /** Servers name their own sign-in pages: nothing else may be opened or become a link. */
 export const isWebAddress = (address: string | null | undefined): address is string =>
   /^https?:$/.test(URL.parse(address ?? '')?.protocol ?? '')
+
+/** Whether a person speaks of a connector: by its name, which is no part of a longer word. */
+export const isNamedIn = (text: string, name: string): boolean =>
+  new RegExp(`(?<!\\w)${RegExp.escape(name)}(?!\\w)`, 'i').test(text)

@@ -8,7 +8,6 @@ import { uid } from '../../common/ids.ts'
 import { isDirectMedia } from '../../common/media/messages.ts'
 import { explainError, redactText } from '../../common/recovery.ts'
 import { errorText } from '../../common/text.ts'
-import { unlessStopped } from '../../common/time.ts'
 import { providerFacts } from '../models/model-error.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import type { ChatManager } from './chat-manager.ts'
@@ -53,8 +52,6 @@ async function runTurn(
     app.store.saveChat(chat, true)
     app.events.emit('chat.message', { chatId: chat.id, message: answer })
     app.events.emit('chat.busy', { chatId: chat.id, busy: true })
-    // The model would be told that what it needs does not exist.
-    if (app.mcp.starting) await unlessStopped(app.mcp.starting, signal)
     await writeAnswer(app, chat, answer, signal, options)
     endAs(answer, 'done')
   } catch (error) {

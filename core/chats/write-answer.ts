@@ -34,6 +34,7 @@ export async function writeAnswer(
   const earlier = chat.messages.slice(0, chat.messages.indexOf(answer))
   const question = earlier.findLast((message) => message.role === 'user' && !isDirectMedia(message))
   const toolsOn = options.toolsOn ?? settings.toolsEnabled
+  if (toolsOn) await unlessStopped(app.mcp.toolsFor(messageText(question)), signal)
 
   const library = await unlessStopped(app.knowledge.retrieveForChat(chat, messageText(question)), signal)
   if (library.sources.length) answer.sources = library.sources

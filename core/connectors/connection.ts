@@ -31,7 +31,7 @@ export class Connection {
   readonly provider?: OAuthProvider
   status: ConnectionState = 'disconnected'
   error: string | null = null
-  /** Empty unless the connector is connected. */
+  /** While the connector connects, those that its server had last time: whoever calls one waits. */
   tools: ToolDefinition[] = []
   /** The tools as the server describes them. */
   listed: Tool[] = []
@@ -67,7 +67,8 @@ export class Connection {
     const { cfg, status, error, tools, provider } = this
     const authUrl = (status === 'needs_auth' && provider?.authUrl) || null
     const { id, name, type } = cfg
-    return { id, name, type, status, error, tools: tools.map((tool) => tool.name), authUrl }
+    const names = status === 'connected' ? tools.map((tool) => tool.name) : []
+    return { id, name, type, status, error, tools: names, authUrl }
   }
 
   private set(status: ConnectionState, error: string | null = null): void {
@@ -100,6 +101,8 @@ export class Connection {
 
   private async open(interactive: boolean): Promise<void> {
     const { app, provider, epoch } = this
+    // A server that has just failed may well fail again.
+    if (!this.error) this.offer(app.mcp.knownTools.of(this.cfg))
     this.set('connecting')
     try {
       const [{ Session }] = await Promise.all([import('./session.ts'), this.closing])
@@ -131,6 +134,7 @@ export class Connection {
   offer(tools: Tool[], isNews = false): void {
     this.listed = tools
     this.tools = toolDefinitions(this, tools)
+    this.app.mcp.knownTools.keep(this.cfg, tools)
     if (isNews) this.app.mcp.announce(this)
   }
 
@@ -178,10 +182,13 @@ export class Connection {
     }
     const options = { timeout: CALL_TIME, signal, toolDefinition }
     const hasReachedNobody = (error: unknown) => error instanceof ConnectionLost && error.neverArrived
+    const request = (client: Client) => {
+      // Stopped while the connector was still connecting.
+      signal?.throwIfAborted()
+      return client.callTool({ name, arguments: args }, options)
+    }
     try {
-      return toolResult(
-        await this.ask((client) => client.callTool({ name, arguments: args }, options), hasReachedNobody),
-      )
+      return toolResult(await this.ask(request, hasReachedNobody))
     } catch (error) {
       const isOpen = error instanceof Unanswered && !hasReachedNobody(error)
       if (!isOpen || toolDefinition.annotations?.readOnlyHint) throw error

@@ -1,10 +1,11 @@
 import type { App } from '../../common/app.ts'
-import type {
-  ConnectionInfo,
-  InstallResult,
-  McpHealthRecord,
-  McpProbeResult,
-  McpStatus,
+import {
+  type ConnectionInfo,
+  type InstallResult,
+  isNamedIn,
+  type McpHealthRecord,
+  type McpProbeResult,
+  type McpStatus,
 } from '../../common/connectors.ts'
 import { StatusError } from '../../common/errors.ts'
 import { isRecord } from '../../common/records.ts'
@@ -17,6 +18,7 @@ import { Connection } from './connection.ts'
 import { classifyFailure } from './failures.ts'
 import { probe, startHealthPings, statusOf } from './health.ts'
 import { installFromCatalog } from './install.ts'
+import { KnownTools } from './known-tools.ts'
 import { bringMemory } from './memory-file.ts'
 
 declare module '../../common/app.ts' {
@@ -26,23 +28,25 @@ declare module '../../common/app.ts' {
 }
 
 const PROBE_TIMEOUT_MS = 15_000
-/** How long work that begins with the program waits for its connectors. */
+/** How long work that begins with the program waits for connectors whose tools nobody knows yet. */
 const START_TIME = 20_000
 
 /** Keeps one connection for every connector of the settings. */
 export class McpManager {
   readonly app: App
   readonly conns = new Map<string, Connection>()
+  readonly knownTools: KnownTools
   /** Programs of removed connectors that have yet to end. */
   private ending = new Set<Promise<void>>()
   private stopHealthPings?: () => void
   private networkWatch?: NodeJS.Timeout
   private isStopped = false
-  /** While the connectors connect for the first time. Whatever needs their tools begins when it settles. */
+  /** While connectors connect whose tools nobody knows yet. Whatever needs them begins when it settles. */
   starting?: Promise<unknown>
 
   constructor(app: App) {
     this.app = app
+    this.knownTools = new KnownTools(app.store)
   }
 
   /** Brings the connections in line with the settings. It connects none: a change counts from the next connect. */
@@ -75,14 +79,22 @@ export class McpManager {
     this.stopHealthPings ??= startHealthPings(this)
     this.networkWatch ??= watchNetwork(this.app.bridge, () => this.retryUnreached())
     const starting = [...this.conns.values()].filter(({ startsByItself }) => startsByItself)
-    const started = Promise.all(starting.map((connection) => connection.connect()))
-    if (starting.length)
-      this.starting = withTimeout(started, START_TIME)
+    const started = starting.map((connection) => connection.connect())
+    const unknown = started.filter((_, index) => !starting[index].tools.length)
+    if (unknown.length)
+      this.starting = withTimeout(Promise.all(unknown), START_TIME)
         .catch(() => {})
         .finally(() => {
           this.starting = undefined
         })
-    await started
+    await Promise.all(started)
+  }
+
+  /** Only a question about a connector whose tools nobody knows yet has to wait for it. */
+  async toolsFor(question: string): Promise<void> {
+    const isAskedFor = ({ cfg, status, tools }: Connection) =>
+      status === 'connecting' && !tools.length && [cfg.id, cfg.name].some((name) => isNamedIn(question, name))
+    if (this.starting && [...this.conns.values()].some(isAskedFor)) await this.starting
   }
 
   /** What could not be reached or downloaded without a network need not wait for the next round of probes. */

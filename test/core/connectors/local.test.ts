@@ -164,7 +164,9 @@ test('why a program has ended is told also when it stops to read before that', a
   await using bench = await start()
   expect(await connect(bench, localConnector('owl', ['-c', script], { command: '/bin/sh' }))).toMatchObject({
     status: 'error',
-    error: expect.stringMatching(/ended \(exit code 1\).* It said: OWL_KEY environment variable is required$/),
+    error: expect.stringMatching(
+      /ended \(exit code 1\).* It said: OWL_KEY environment variable is required$/,
+    ),
   })
 })
 

@@ -69,5 +69,8 @@ test('npm deletes all packages, but not what the Memory server has kept in one',
 
   expect(existsSync(join(program, IN_PACKAGE))).toBe(false)
   for (const root of [program, join(program, '.versions', '1.1.0')])
-    expect(memoryFiles(root).map((file) => readFileSync(file, 'utf8'))).toEqual([person('Ada'), person('Ben')])
+    expect(memoryFiles(root).map((file) => readFileSync(file, 'utf8'))).toEqual([
+      person('Ada'),
+      person('Ben'),
+    ])
 })

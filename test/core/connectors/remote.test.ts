@@ -170,7 +170,7 @@ test('a chat and an agent that begin with the program have its connectors', asyn
     const { role, content } = body.messages.at(-1)
     return role === 'tool' ? `It says: ${content}` : { tools: [{ name: 'wiki__read' }] }
   }
-  const answer = bench.ask(id, 'Which tea?')
+  const answer = bench.ask(id, 'Which tea does the wiki name?')
   const agent = bench.app.agents.spawn({ task: 'Find the tea', tools: ['mcp'] })
   await expect.poll(() => server.requests).toHaveLength(1)
   expect(agent.status).toBe('queued')
