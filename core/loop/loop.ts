@@ -8,7 +8,8 @@ import type { Talk } from '../context/talk.ts'
 import type { CompleteOptions } from '../models/complete.ts'
 import { ownNote } from '../models/origins.ts'
 import { noUsage } from '../models/usage.ts'
-import { runTools } from './run-tools.ts'
+import { watchForRepetition } from './repetition.ts'
+import { keepsOrder, runTools } from './run-tools.ts'
 import { streamInto } from './stream-parts.ts'
 import { STOPPED } from './tool-step.ts'
 
@@ -16,6 +17,11 @@ const MAX_STEPS = 40
 
 const WRAP_UP =
   'You have used the maximum number of tool steps. Without calling tools, summarize what you found and what is left.'
+
+const SAME_AGAIN =
+  'You have made the very same call several times, and its result is the same each time. Do not repeat it: take another way, or answer with what you know.'
+const WRAP_UP_SAME =
+  'You keep making the same call with the same result. Without calling tools, say what you found and what is left.'
 
 const BROKEN_OFF = 'The answer broke off before this step had ended.'
 
@@ -38,7 +44,7 @@ export interface LoopOptions extends Talk {
 interface LoopResult {
   text: string
   usage: Usage
-  /** `max_steps` when the steps ran out. */
+  /** `max_steps` when the steps ran out, or were the same for ever. */
   finishReason: string | null
   shortfall?: Shortfall
   sources: CitationSource[]
@@ -49,6 +55,8 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
   const { ref, messages, sink, signal, maxSteps = MAX_STEPS, sources = [] } = options
   const usage: Usage = { ...noUsage(), steps: 0 }
   let lastText = ''
+  let wrapUp = WRAP_UP
+  const repetitionIn = watchForRepetition()
 
   for (let step = 0; step < maxSteps; step++) {
     await options.takeTurn?.()
@@ -77,10 +85,24 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
       continue
     }
     // A tool that was left out of the request is run all the same.
-    await runTools({ ...options, tools: [...new Set([...offered, ...options.tools])] }, answer, sources)
+    const tools = [...new Set([...offered, ...options.tools])]
+    const { length } = messages
+    const calledAt = Date.now()
+    await runTools({ ...options, tools }, answer, sources)
+    const repetition = repetitionIn({
+      calls: answer.toolCalls,
+      results: messages.slice(length + 1),
+      changes: answer.toolCalls.some((call) => keepsOrder(call, tools)),
+      calledAt,
+    })
+    if (repetition === 'told') messages.push(ownNote(SAME_AGAIN))
+    if (repetition === 'ended') {
+      wrapUp = WRAP_UP_SAME
+      break
+    }
   }
 
-  messages.push(ownNote(WRAP_UP))
+  messages.push(ownNote(wrapUp))
   // A local server has read the definitions, and would have to read all that stands behind them again.
   let { answer } = await ask(options, usage, { withTools: ref.provider === 'local' })
   addUsage(usage, answer.usage)

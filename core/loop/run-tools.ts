@@ -91,7 +91,8 @@ export async function runTools(
   }
 }
 
-function keepsOrder(call: Call, tools: ToolDefinition[]): boolean {
+/** Whether a call changes something, so that others wait for it. */
+export function keepsOrder(call: Call, tools: ToolDefinition[]): boolean {
   const tool = tools.find(({ name }) => name === call.name)
   if (!tool) return false
   const { args, shown } = readArguments(call, tool)

@@ -171,6 +171,27 @@ test('half a call that breaks off is shown, and thoughts stay thoughts', async (
   expect(parts).toMatchObject([{ type: 'text', text }])
 })
 
+test.each([
+  ['told', 3, { risk: 'read' }, 4],
+  ['told, unless each result is another', 20, { risk: 'read', run: async () => `${Math.random()}` }, 0],
+  ['given more time where it changes something', 14, { risk: 'write' }, 0],
+] as const)('a model that repeats a call is %s', async (_, times, tool, toldAt) => {
+  bench.model.reply(...Array<Answer>(times).fill({ tools: [{ name: 'look' }] }), 'Done.')
+  const { requests } = await run([fakeTool('look', tool)], { ctx: { autoApprove: true } })
+  const noted = requests.findIndex(({ messages }) => /very same call/.test(messages.at(-1).content))
+  expect(noted + 1).toBe(toldAt)
+  expect(requests).toHaveLength(times + 1)
+})
+
+test('a model that makes the same call for ever has to sum up', async () => {
+  const answer = bench.model.answer
+  bench.model.answer = ({ body }) => (body.tools ? { tools: [{ name: 'look' }] } : 'There is nothing.')
+  const { result, requests } = await run([fakeTool('look')], { maxSteps: 300 })
+  bench.model.answer = answer
+  expect(result.text).toBe('There is nothing.')
+  expect(requests).toHaveLength(9)
+})
+
 test('steering reaches a running agent, also when it thinks that it is done', async () => {
   const notes = ['', 'Use metres', '']
   bench.model.reply('Done.', 'Done in metres.')
