@@ -9,6 +9,7 @@ const parts: Record<string, () => Promise<void>> = {
   start: async () => (await import('./bench/start.ts')).benchStart(),
   answers: async () => (await import('./bench/answers.ts')).benchAnswers(),
   tools: async () => (await import('./bench/tools.ts')).benchTools(),
+  'long-talk': async () => (await import('./bench/long-talk.ts')).benchLongTalk(),
   'first-word': async () => (await import('./bench/first-word.ts')).benchFirstWord(),
   'shared-text': async () => (await import('./bench/shared-text.ts')).benchSharedText(),
   agents: async () => (await import('./bench/agents.ts')).benchAgents(),

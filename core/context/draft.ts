@@ -85,7 +85,7 @@ export function lastSent({ messages, memory }: Pick<Talk, 'messages' | 'memory'>
   const { sent } = memory
   if (!sent || sent.size !== window.size || !sent.of.every((message, i) => isSame(message, messages[i])))
     return
-  return { before: sent.as, since: messages.slice(sent.of.length) }
+  return { ...sent, before: sent.as, since: messages.slice(sent.of.length) }
 }
 
 /** All of these, while the window has room for them. */

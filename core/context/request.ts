@@ -78,7 +78,8 @@ function roomToTalk({ app }: Talk, { room, size }: Window, { needs }: Draft): nu
 
 function messagesToSend(talk: Talk, window: Window, draft: Draft): ModelMessage[] {
   const as = cutMessages(talk, window, draft)
-  talk.memory.sent = { of: [...talk.messages], as, size: window.size }
+  const { system, tools } = draft
+  talk.memory.sent = { system, tools, of: [...talk.messages], as, size: window.size }
   return as
 }
 

@@ -58,6 +58,8 @@ export interface ChosenTools {
 }
 
 interface SentMessages {
+  system: ModelMessage
+  tools: ToolDefinition[]
   /** The messages of the talk, and what they were cut to. */
   of: ModelMessage[]
   as: ModelMessage[]

@@ -69,6 +69,21 @@ const FURTHER: Brief[] = [
     'ref vault_path submit',
     'Fill in a password that you never see. vault_list gives the paths.',
   ],
+  [
+    'sheet_profile',
+    'file_id sheet',
+    'The columns of a CSV or Excel file, with counts and figures. Call it first.',
+  ],
+  [
+    'sheet_query',
+    'file_id sheet where group_by aggregations sort_by sort_dir limit',
+    'Filter, group and add up a table; never do that yourself. where: [{col,op:"gte",value:5}] (eq, ne, gt, gte, lt, lte, contains), aggregations: [{col,fn:"sum"}] (count, avg, min, max, median)',
+  ],
+  [
+    'sheet_export',
+    'file_id sheet where group_by aggregations',
+    'Save what sheet_query would find as a CSV file.',
+  ],
 ]
 
 /** Names of the first ones, the most needed first. */
@@ -76,10 +91,23 @@ export const FIRST_TOOLS = FIRST.map(([name]) => name)
 
 export const BRIEFS = new Map([...FIRST, ...FURTHER].map(([name, ...brief]) => [name, brief]))
 
+interface Schema {
+  type?: string
+  enum?: string[]
+  items?: Schema
+}
+
 interface Parameters {
-  properties?: Record<string, object>
+  properties?: Record<string, Schema>
   required?: string[]
 }
+
+/** Only the kind: what else there is to know, the description says. */
+const kindOf = ({ type, enum: names, items }: Schema): Schema => ({
+  type,
+  ...(names && { enum: names }),
+  ...(items && { items: { type: items.type } }),
+})
 
 /** The tool with the words that a model of this PC reads of it. */
 export function withBrief(tool: ToolDefinition): ToolDefinition {
@@ -89,7 +117,7 @@ export function withBrief(tool: ToolDefinition): ToolDefinition {
   const named = names
     .split(' ')
     .filter((name) => name in properties)
-    .map((name) => [name, { ...properties[name], description: undefined }])
+    .map((name) => [name, kindOf(properties[name])])
   return {
     ...tool,
     brief: {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { Chat } from '../../../common/chats/chats.ts'
 import type { ChatMessage } from '../../../common/chats/messages.ts'
 import type { ModelMessage } from '../../../common/models/models.ts'
+import { sum } from '../../../common/numbers.ts'
 import type { LiveAgent } from '../../../core/agents/record.ts'
 import { talkOf as talkOfAgent } from '../../../core/agents/talk.ts'
 import { nextTalk } from '../../../core/chats/context.ts'
@@ -144,6 +145,28 @@ test('a summary that a long result makes due costs the server next to nothing to
   for (const n of range(1, 6)) await bench.ask(id, `Question ${n}.`)
   expect(read.length).toBeGreaterThan(0)
   expect(Math.max(...read)).toBeLessThan(500)
+})
+
+test('in a small window a table and a long letter are read once, and nothing again because of them', async () => {
+  await using bench = await start({ localWindow: 8192, server: { kind: 'ollama', slots: 1 } })
+  const { model } = bench
+  model.answer = 'The harbour is old, and ships leave it every morning. '.repeat(8)
+  const { id } = await bench.post('/api/chats', { model: LOCAL })
+  const table = `id;paid\n${range(1, 250)
+    .map((row) => `${row};${row * 7919}`)
+    .join('\n')}`
+  const upload = await bench.fetch('/api/upload?name=paid.csv', { method: 'POST', body: table })
+  const { id: file } = await upload.json()
+  const letter = 'The hall is being painted. '.repeat(150)
+  for (const n of range(1, 30)) {
+    const known = model.readings.length
+    const attachmentIds = n % 10 === 5 ? [file] : []
+    await bench.ask(id, `${n % 10 === 8 ? letter : ''}Question ${n}.`, { attachmentIds })
+    const anew = sum(model.readings.slice(known).map((reading) => reading.anew))
+    // The first table brings in the tools that calculate with it.
+    if (n > 5)
+      expect([n, anew]).toEqual([n, expect.toSatisfy((tokens) => tokens < (n % 10 === 5 ? 3500 : 1500))])
+  }
 })
 
 test.each([
