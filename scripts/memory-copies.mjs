@@ -42,5 +42,4 @@ export function memoryFiles(root) {
  * What lies in a folder; nothing when there is no such folder.
  * @param {string} folder
  */
-const pathsIn = (folder) =>
-  existsSync(folder) ? readdirSync(folder).map((name) => join(folder, name)) : []
+const pathsIn = (folder) => (existsSync(folder) ? readdirSync(folder).map((name) => join(folder, name)) : [])
