@@ -13,6 +13,10 @@ import { startTurn } from './turn.ts'
 export const NEW_CHAT = 'New chat'
 const TITLE_LENGTH = 60
 
+/** The title of a chat until a model has found one. */
+export const firstWords = ({ text, attachments }: UserMessage): string =>
+  (text.trim() || attachments[0]?.name || NEW_CHAT).replace(/\s+/g, ' ').slice(0, TITLE_LENGTH)
+
 /** Stores a message and has it answered; while an answer runs, it waits. */
 export function send(manager: ChatManager, chatId: string, options: SendOptions): UserMessage {
   const { app } = manager
@@ -38,10 +42,7 @@ export function send(manager: ChatManager, chatId: string, options: SendOptions)
     ...(source === 'schedule' && { source }),
     ...(busy && { queued: true, queueOpts: turn }),
   }
-  if (chat.title === NEW_CHAT)
-    chat.title = (text.trim() || message.attachments[0]?.name || NEW_CHAT)
-      .replace(/\s+/g, ' ')
-      .slice(0, TITLE_LENGTH)
+  if (chat.title === NEW_CHAT) chat.title = firstWords(message)
 
   const meta = store(app, chat, message)
   app.events.emit('chat.message', { chatId, message, ...(meta && { meta }) })

@@ -32,8 +32,6 @@ export interface KeptTalk extends TalkMemory {
   sources: CitationSource[]
   /** How full the model's window was, as long as what that follows from is the same. */
   figures?: { of: string; context: ContextFigures }
-  /** The title was given up, since the person wrote on. */
-  owesTitle?: boolean
 }
 
 interface About {

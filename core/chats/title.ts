@@ -1,7 +1,8 @@
 import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import { messageText } from '../../common/chats/message-text.ts'
-import { cutLine } from '../../common/text.ts'
+import { cutEnd, cutLine, errorText } from '../../common/text.ts'
+import { GivenUp } from '../models/local-line.ts'
 import { NEW_CHAT } from './queue.ts'
 import { saveListed, saveNews } from './saving.ts'
 
@@ -20,21 +21,31 @@ export function nameNewChat(app: App, chatId: string | null | undefined, title: 
   app.events.emit('chat.meta', saveNews(app, chat))
 }
 
-/** Has a model name the chat after its first exchange. False when it keeps its title, since none has answered. */
-export async function writeTitle(app: App, chat: Chat): Promise<boolean> {
+/** Has a model name the chat after its first exchange. It keeps its title when none finds one. */
+export async function writeTitle(app: App, chat: Chat): Promise<void> {
+  const reasons: string[] = []
   for (const ask of await waysToAsk(app, chat)) {
-    const title = cleanTitle((await ask().catch(() => '')) ?? '')
-    // Tiny models repeat what they are asked.
-    if (!title || title.length > MAX_LENGTH || title.includes('word title')) continue
+    const reply = await ask().catch((error) => {
+      // After one that was given up because the person wrote on, the next answer brings the title.
+      if (!(error instanceof GivenUp)) reasons.push(errorText(error))
+    })
     // The person may have named it meanwhile.
-    if (chat.titled) return true
-    chat.title = title
-    chat.titled = true
-    app.events.emit('chat.meta', saveListed(app, chat))
-    return true
+    if (chat.titled) return
+    const title = cleanTitle(reply ?? '')
+    if (isTitle(title)) {
+      chat.title = title
+      chat.titled = true
+      app.events.emit('chat.meta', saveListed(app, chat))
+      return
+    }
+    if (reply !== undefined) reasons.push(title ? `"${cutEnd(title, MAX_LENGTH)}" is none` : 'no text came')
   }
-  return false
+  if (reasons.length && !app.restarting)
+    console.error(`No model has named the chat ${chat.id}: ${reasons.join('; ')}`)
 }
+
+/** Tiny models repeat what they are asked. */
+const isTitle = (title: string) => !!title && title.length <= MAX_LENGTH && !title.includes('word title')
 
 /** A local model that has just answered has read the chat already, and is asked at its end. */
 async function waysToAsk(app: App, chat: Chat): Promise<(() => Promise<string | undefined>)[]> {

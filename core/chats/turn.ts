@@ -11,7 +11,7 @@ import { errorText } from '../../common/text.ts'
 import { providerFacts } from '../models/model-error.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import type { ChatManager } from './chat-manager.ts'
-import { drainQueue } from './queue.ts'
+import { drainQueue, firstWords } from './queue.ts'
 import { settleReplaced } from './replacing.ts'
 import { saveListed } from './saving.ts'
 import { writeTitle } from './title.ts'
@@ -20,7 +20,7 @@ import { writeAnswer } from './write-answer.ts'
 const EMPTY = 'The model gave an empty answer.'
 
 /** A model that has found no title until this message is not asked again. */
-const LATEST_TITLE = 6
+const LATEST_TITLE = 8
 
 /** Begins to answer the newest messages of a chat. The chat is busy when this returns. */
 export function startTurn(manager: ChatManager, chat: Chat, options: TurnOptions = {}): void {
@@ -120,10 +120,10 @@ function followUp(manager: ChatManager, chat: Chat, answer: AssistantMessage, op
 
   // What was stopped, and what waits already, is no exchange yet.
   const said = chat.messages.filter((message) => !isCard(message))
-  const isFirst = said.filter(isAnswered).length === 1 && !said.some(isDirectMedia)
-  const isUntitled = !chat.titled && !chat.private && !chat.archived
+  const isFirst = said.filter(isAnswered).length === 1
+  const isUntitled = !chat.titled && !chat.private && !chat.archived && !said.some(isDirectMedia)
   // Title, to-dos and check are not waited for: in an outage they would hold up the next message for minutes.
-  if (done && isUntitled && (isFirst || manager.talks.get(chat.id)?.owesTitle)) void nameChat(manager, chat)
+  if (done && isUntitled && (isFirst || owesTitle(chat))) void nameChat(app, chat)
   if (done && !chat.private) void app.extractTasks(chat, answer)
   const isCheckWanted = options.verify || app.store.settings.verifyDefault || isInVerifyMode(chat, answer)
   if (done && isCheckWanted) startCheck(app, chat, answer)
@@ -132,11 +132,15 @@ function followUp(manager: ChatManager, chat: Chat, answer: AssistantMessage, op
 
 const isAnswered = (message: ChatMessage) => message.role === 'assistant' && message.status === 'done'
 
-async function nameChat({ app, talks }: ChatManager, chat: Chat): Promise<void> {
+/** Whether no model has found a title so far: the chat still bears its first words. */
+function owesTitle({ title, messages }: Chat): boolean {
+  const first = messages.find((message) => message.role === 'user')
+  return messages.length <= LATEST_TITLE && !!first && title === firstWords(first)
+}
+
+async function nameChat(app: App, chat: Chat): Promise<void> {
   try {
-    const isNamed = await writeTitle(app, chat)
-    const kept = talks.get(chat.id)
-    if (kept) kept.owesTitle = !isNamed && chat.messages.length <= LATEST_TITLE
+    await writeTitle(app, chat)
   } catch (error) {
     console.error('The title could not be saved:', error)
   }
