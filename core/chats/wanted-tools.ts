@@ -2,6 +2,7 @@ import type { Chat } from '../../common/chats/chats.ts'
 import { messageText } from '../../common/chats/message-text.ts'
 import type { ChatMessage } from '../../common/chats/messages.ts'
 import { chatModes } from '../../common/chats/modes.ts'
+import { isNamedIn } from '../../common/connectors.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
 
 type Family = NonNullable<ToolDefinition['family']>
@@ -24,7 +25,7 @@ const germanWish = (things: string) =>
     'i',
   )
 
-const REMINDERS = 'schedule_create schedule_list schedule_update schedule_delete'
+const REMINDERS = 'schedule_create schedule_list'
 const TODOS = 'add_task list_tasks complete_task'
 
 /**
@@ -58,6 +59,10 @@ export const WISHES: [RegExp, string][] = [
   ],
   [wish('schedules?', 'add|set|show|list|put|delete|change|my|on'), REMINDERS],
   [wish('schedules?|reminders?', 'pause|resume|run'), 'schedules'],
+  [
+    /\b(?:cancel|move|postpone|reschedule|delete|verschieb\w*|lösch\w*|streich\w*)\b[^.?!\n]{0,30}\b(?:reminder|meeting|appointment|event|call|termin|treffen|erinnerung)\b/i,
+    'schedule_list schedule_update schedule_delete',
+  ],
   [/\bto-?dos?\b|\b(?:my|the|a) tasks?(?: list)?\b/i, TODOS],
   // Reminders, to-dos and memories are asked for every day, and in every language.
   [
@@ -85,6 +90,7 @@ export const WISHES: [RegExp, string][] = [
     'make_document',
   ],
   [wish('documents?|word file|letter|invoice|excel file|spreadsheet|contract', CHANGE), 'edit_document'],
+  [/\.(?:docx|xlsx|pptx)\b/i, 'edit_document'],
   [/\b(?:csv|excel)\b/i, 'sheets'],
   [wish('app|game|calculator|simulation|widget', MAKE), 'create_artifact'],
   [germanWish('eine? (?:\\w+ )?(?:app|spiel)'), 'create_artifact'],
@@ -105,7 +111,7 @@ export const WISHES: [RegExp, string][] = [
   [/\bgithub\b|\bpull requests?\b/i, 'github_api'],
   [/\bcloudflare\b/i, 'cloudflare_api'],
   [/\b(?:remember|memori[sz]e|keep in mind)\b/i, 'remember'],
-  [/\bknow about me\b|\b(?:weißt|merkst) du\b.{0,20}\büber mich\b/i, 'memory_list'],
+  [/\bknow about me\b|\b(?:weißt|merkst) du\b.{0,20} über mich\b/i, 'memory_list'],
   [
     /\b(?:my|our) (?:\w+ )?(?:son|daughter|kids?|child(?:ren)?|wife|husband|partner|m[uo]m|mother|dad|father|parents|brother|sister|grand\w+|granny|aunt|uncle|cousin|niece|nephew|friend|boss|neighbou?r)\b|\b(?:mein|unser)e?[mnrs]? (?:\w+ )?(?:sohn|tochter|kind(?:er|ern)?|frau|mann|partner(?:in)?|mama|mutter|papa|vater|eltern|bruder|schwester|oma|opa|großeltern|tante|onkel|cousine?|nichte|neffe|freund(?:in)?|chef(?:in)?|nachbar(?:in)?)\b|\bbirthday\b|\bgeburtstag\b/i,
     'people_get',
@@ -137,8 +143,9 @@ const namesOf = ({ name, description }: Family) => [name, /^[^:]*"(.+?)"/.exec(d
 
 function connectorsIn(words: string, tools: ToolDefinition[]): string[] {
   const families = new Map(tools.flatMap(({ family }) => (family ? [[family.name, family] as const] : [])))
-  const isNamed = (name: string) => new RegExp(`(?<!\\w)${RegExp.escape(name)}(?!\\w)`, 'i').test(words)
-  return [...families.values()].filter((family) => namesOf(family).some(isNamed)).map(({ name }) => name)
+  return [...families.values()]
+    .filter((family) => namesOf(family).some((name) => isNamedIn(words, name)))
+    .map(({ name }) => name)
 }
 
 /** Names of the tools, and of the families, that a chat is about: its last mode, and what its newest message names. */
