@@ -18,7 +18,7 @@ export const NO_NETWORK =
 const REQUEST = /((failed to fetch|request to)\b.*https?:.*)/i
 /** A server for release 1 of the protocol's Python library, started with release 2. */
 const NEWER_LIBRARY =
-  /'Server' object has no attribute|No module named 'mcp\.(server\.fastmcp|types|shared)|\bmcp 2/i
+  /'Server' object has no attribute|No module named 'mcp\.(server\.fastmcp|types|shared)|cannot import name '\w+' from 'mcp\b|\bmcp 2/i
 const OLDER_LIBRARY_HELPS =
   'This server was written for an older release of the library "mcp": begin its Arguments with --with "mcp<2".'
 
@@ -34,6 +34,10 @@ export class LastWords {
     return NO_NETWORK.test(this.written)
   }
 
+  get wantOlderLibrary(): boolean {
+    return NEWER_LIBRARY.test(this.written)
+  }
+
   /** As far as it helps a person: the last lines, and of those the ones that speak of a fault. */
   get text(): string {
     const said = stripVTControlCharacters(this.written)
@@ -44,6 +48,6 @@ export class LastWords {
     if (request) return request.slice(0, MAX_SHOWN)
     const telling = said.filter((line) => TELLS.test(line))
     const last = (telling.length ? telling : said).slice(-SHOWN_LINES).map((line) => line.trim())
-    return lines(lines(...last).slice(0, MAX_SHOWN), NEWER_LIBRARY.test(this.written) && OLDER_LIBRARY_HELPS)
+    return lines(lines(...last).slice(0, MAX_SHOWN), this.wantOlderLibrary && OLDER_LIBRARY_HELPS)
   }
 }

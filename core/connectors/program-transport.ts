@@ -60,6 +60,10 @@ export class ProgramTransport implements Transport {
     return !!this.reason && this.lastWords.tellOfNoNetwork
   }
 
+  get needsOlderLibrary(): boolean {
+    return !!this.reason && this.lastWords.wantOlderLibrary
+  }
+
   async start(): Promise<void> {
     const { command = '', args = [], env } = this.entry
     if (!command) throw new Error('This connector names no command. Remove it and add it again.')

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import type { McpCatalogEntry } from '../../common/connectors.ts'
+import type { McpCatalogEntry, McpServerConfig } from '../../common/connectors.ts'
 import { findProgram, IS_WIN, runProgram } from '../system/platform.ts'
 
 const NODE_PAGE = 'https://nodejs.org/en/download'
@@ -30,6 +30,17 @@ export const LAUNCHER_ENV = {
 }
 /** uv asks its registry each time, and gives up without it. */
 export const WITHOUT_NETWORK = { UV_OFFLINE: '1' }
+const OLDER_LIBRARY = 'mcp<2'
+
+/** The entry with release 1 of the protocol's Python library; nothing where uv cannot fetch it, or has done so. */
+export function withOlderLibrary(entry: McpServerConfig): McpServerConfig | undefined {
+  const { command = '', args = [] } = entry
+  const isUvx = /(^|[\\/])uvx(\.exe)?$/i.test(command)
+  const isUvRun = /(^|[\\/])uv(\.exe)?$/i.test(command) && args.includes('run')
+  if (!(isUvx || isUvRun) || args.includes(OLDER_LIBRARY)) return
+  const place = isUvRun ? args.indexOf('run') + 1 : 0
+  return { ...entry, args: args.toSpliced(place, 0, '--with', OLDER_LIBRARY) }
+}
 
 const installNode = (command: string) =>
   `Install Node.js: ${command} (or download from ${NODE_PAGE}), then quit and reopen Brennic AI.`

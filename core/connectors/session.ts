@@ -21,7 +21,7 @@ import { withMemoryFile } from './memory-file.ts'
 import type { OAuthProvider } from './oauth-provider.ts'
 import { ProgramTransport } from './program-transport.ts'
 import { connectorFetch, RemoteTransport, StreamTransport } from './remote-transport.ts'
-import { isLauncher, WITHOUT_NETWORK } from './runtimes.ts'
+import { isLauncher, WITHOUT_NETWORK, withOlderLibrary } from './runtimes.ts'
 
 const CLIENT = { name: 'brennic-ai', version: '1.0.0' }
 
@@ -78,11 +78,12 @@ export class Session {
       await this.begin()
     } catch (error) {
       const failure = this.explained(error)
-      if (this.isClosed || !(this.transport instanceof ProgramTransport && this.transport.lacksNetwork))
-        throw failure
-      this.entry = { ...this.entry, env: { ...WITHOUT_NETWORK, ...this.entry.env } }
+      const { transport, entry } = this
+      const cured = !this.isClosed && transport instanceof ProgramTransport && cureFor(transport, entry)
+      if (!cured) throw failure
+      this.entry = cured
       // Why a launcher could not fetch the server says more than that there is none to start.
-      await this.begin().catch(() => Promise.reject(failure))
+      await this.open().catch((again) => Promise.reject(transport.lacksNetwork ? failure : again))
     }
     this.client.onclose = () => {
       this.wasLost ||= !this.isClosed
@@ -172,6 +173,13 @@ export class Session {
     if (this.wasLost && this.provider) void Promise.allSettled(this.unanswered).then(closed)
     else await closed()
   }
+}
+
+/** The entry with what helps against the fault of which its program has just ended, if anything does. */
+function cureFor(ended: ProgramTransport, entry: McpServerConfig): McpServerConfig | undefined {
+  if (ended.needsOlderLibrary) return withOlderLibrary(entry)
+  if (ended.lacksNetwork && !entry.env?.UV_OFFLINE)
+    return { ...entry, env: { ...entry.env, ...WITHOUT_NETWORK } }
 }
 
 /** Exchanges the code of a sign-in for tokens, or without one refreshes them. Whether that has sufficed. */

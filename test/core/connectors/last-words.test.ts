@@ -52,6 +52,13 @@ AttributeError: 'Server' object has no attribute 'list_resources'`,
     `AttributeError: 'Server' object has no attribute 'list_resources'
 This server was written for an older release of the library "mcp": begin its Arguments with --with "mcp<2".`,
   ],
+  [
+    `Traceback (most recent call last):
+  File "/home/ann/.cache/uv/site-packages/mcp_weather_server/server.py", line 7, in <module>
+ImportError: cannot import name 'McpError' from 'mcp' (/home/ann/.cache/uv/site-packages/mcp/__init__.py)`,
+    `ImportError: cannot import name 'McpError' from 'mcp' (/home/ann/.cache/uv/site-packages/mcp/__init__.py)
+This server was written for an older release of the library "mcp": begin its Arguments with --with "mcp<2".`,
+  ],
 ]
 
 test.each(SAID)('the last words of a program say why it ended (%#)', (written, told) => {

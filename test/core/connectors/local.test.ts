@@ -208,6 +208,29 @@ test('without a network an installed server starts, and one that has yet to be f
   expect(await readFile(starts, 'utf8'), 'no network mends a program without its key').toBe('|')
 })
 
+test.each([
+  { command: 'uvx', args: ['server'], cured: '--with mcp<2 server' },
+  {
+    command: 'uv',
+    args: ['--directory', '/srv', 'run', 'server'],
+    cured: '--directory /srv run --with mcp<2 server',
+  },
+])('a Python server for an older library gets it: $command', async ({ command, args, cured }) => {
+  fakeProgram(
+    command,
+    `if (process.argv.slice(2).join(' ') !== ${JSON.stringify(cured)}) {
+      console.error("ImportError: cannot import name 'McpError' from 'mcp' (/srv/mcp/__init__.py)")
+      process.exit(1)
+    }
+    import(${JSON.stringify(String(pathToFileURL(referenceServer('memory'))))})`,
+  )
+  await using bench = await start()
+  expect(await connect(bench, localConnector('old', args, { command }))).toMatchObject({
+    status: 'connected',
+  })
+  expect(bench.app.store.settings.mcpServers[0].args, "the entry stays the person's").toEqual(args)
+})
+
 test('the Memory of the catalog keeps its file in the data folder, and later the one that it is given', async () => {
   installedNpx()
   await using bench = await start()
