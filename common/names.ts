@@ -12,12 +12,6 @@ export interface Written {
 
 const setOf = (names: string) => new Set(names.split(' '))
 
-/** Words that stand before a name and are none: "Dr. Weber", "The garage". */
-const NO_GIVEN_NAME = setOf(
-  'a an aunt auntie das dad der die doctor doktor dr el frau grandma grandpa granny herr la le los lady lord ' +
-    'madame mein meine miss mister monsieur mr mrs ms my oma onkel opa our prof professor señor señora sir so ' +
-    'tante the to uncle und unser unsere van von',
-)
 /** Names that end in an s of their own, not in that of "Annas". */
 const ENDS_IN_S = setOf('andreas elias hans jens jonas lars lucas lukas mats nicolas nikolas nils tobias')
 
@@ -30,14 +24,13 @@ const ENDING = new RegExp(
   'vy',
 )
 
-const TITLES =
+export const TITLES =
   '(?:(?:herrn?|frau|mrs?|ms|miss|mister|madame|monsieur|senora?|dr|doctor|doktor|prof|professor)\\.? ){1,3}'
 /** "Frau Schmidt", "Herr Dr. Weber", "Mrs. van Dijk's" */
 const TITLED = new RegExp(
   `(?<!\\p{L})${TITLES}((?:(?:v[ao]n|de[nr]?|di|la|zu) )*[\\p{L}\\p{M}][\\p{L}\\p{M}'’-]*)`,
   'gu',
 )
-const BEGINS_WITH_TITLE = new RegExp(`^${TITLES}`)
 const OWNERS_S = /['’]?s$|['’]$/
 
 /** "Анны", "Анне", "Сергею": how a Russian name ends in the other cases, by its last letter. */
@@ -60,19 +53,6 @@ export function asWritten(value: string): Written {
 
 /** A name as it stands in the plain text: people also write "Jose" for "José". */
 export const plainName = (name: string): string => foldedInPlace(comparable(name))
-
-/** "Dr. Anna Schmidt" is Anna Schmidt, but "Dr. Schmidt" may be another. */
-export function untitledName(name: string): string {
-  const plain = plainName(name)
-  const bare = plain.replace(BEGINS_WITH_TITLE, '')
-  return bare.includes(' ') ? bare : plain
-}
-
-/** The first name of somebody who is known by more than that. */
-export function givenName(name: string): string {
-  const [first, ...others] = comparable(name).split(' ')
-  return others.length && /^[\p{L}\p{M}]{2,}$/u.test(first) && !NO_GIVEN_NAME.has(first) ? first : ''
-}
 
 /** Where the name stands as a whole word, and is meant: "also" does not name Al. */
 export function findName(written: Written, name: string): number {
@@ -106,19 +86,6 @@ function findInOtherCase(written: Written, name: string): number {
 /** The surnames that a text calls by a title, as plain names. One that ends in an s is there without it, too. */
 export const titledNames = ({ plain }: Written): string[] =>
   Array.from(plain.matchAll(TITLED), ([, name]) => [name, name.replace(OWNERS_S, '')]).flat()
-
-/** Whether a text speaks of "my brother" or "unsere Tierärztin". */
-export function isOurs({ words }: Written, relationship: string): boolean {
-  const who = comparable(relationship)
-  return (
-    !!who &&
-    words.includes(who) &&
-    new RegExp(
-      `(?:^|\\P{L})(?:my|our|mein\\p{L}*|unsere?\\p{L}*|mon|ma|notre|mi|nuestr[oa]) ${RegExp.escape(who)}(?!\\p{L})`,
-      'u',
-    ).test(words)
-  )
-}
 
 function isInsideWord(text: string, at: number): boolean {
   BETWEEN_LETTERS.lastIndex = at

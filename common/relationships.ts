@@ -1,7 +1,7 @@
 /** What somebody is to the person: "my son" and "mein älterer Sohn" say the same, "son" and "colleague" do not. */
 import type { Written } from './names.ts'
 import { comparable } from './text.ts'
-import { folded } from './words.ts'
+import { foldedInPlace } from './words.ts'
 
 /** Nobody becomes one of these, or ceases to be it. */
 const BY_BLOOD = {
@@ -12,9 +12,9 @@ const BY_BLOOD = {
   brother: 'brother bruder hermano frere fratello 兄 弟 哥哥 弟弟',
   sister: 'sister schwester hermana soeur sorella 姉 妹 姐姐 妹妹',
   grandmother:
-    'grandmother grandma granny oma grossmutter abuela grand-mere mamie nonna 祖母 おばあちゃん 奶奶',
+    'grandmother grandma granny oma großmutter grossmutter abuela grand-mere mamie nonna 祖母 おばあちゃん 奶奶',
   grandfather:
-    'grandfather grandpa granddad opa grossvater abuelo grand-pere papy nonno 祖父 おじいちゃん 爷爷',
+    'grandfather grandpa granddad opa großvater grossvater abuelo grand-pere papy nonno 祖父 おじいちゃん 爷爷',
   aunt: 'aunt auntie tante tia zia 叔母 伯母 おばさん 阿姨',
   uncle: 'uncle onkel tio oncle zio 叔父 伯父 おじさん 叔叔',
   nephew: 'nephew neffe sobrino neveu 甥',
@@ -36,11 +36,22 @@ const BY_CHOICE = {
   doctor: 'doctor physician arzt arztin hausarzt hausarztin medico medica medecin 医者 医生',
 }
 
-const KINDS = new Map(
-  Object.entries({ ...BY_BLOOD, ...BY_CHOICE }).flatMap(([kind, words]) =>
-    words.split(' ').map((word) => [word, kind]),
-  ),
+/** How a family speaks of its own, as of a name: "What does Grandma like?" */
+const AS_A_NAME: Record<string, string> = {
+  mother: 'mom mum mommy mummy mama mami mutti',
+  father: 'dad daddy papa papi vati',
+  grandmother: 'grandma granny oma omi abuela abuelita おばあちゃん',
+  grandfather: 'grandpa granddad opa opi abuelo abuelito おじいちゃん',
+}
+
+const WORDS = new Map(
+  Object.entries({ ...BY_BLOOD, ...BY_CHOICE }).map(([kind, words]) => [
+    kind,
+    `${words} ${AS_A_NAME[kind] ?? ''}`.trim().split(' '),
+  ]),
 )
+const KINDS = new Map([...WORDS].flatMap(([kind, words]) => words.map((word) => [word, kind])))
+export const isFamily = (kind: string): boolean => Object.hasOwn(BY_BLOOD, kind)
 
 /** "Lena's teacher", "the mother of Mia" */
 const IS_SOMEBODY_ELSES = /\p{L}['’]s? \p{L}| (?:of|von|de|del|di) /u
@@ -49,11 +60,14 @@ const OUR = String.raw`(?:my|our|the user['’]s|mein\p{L}*|unse?re?\p{L}*|mi|nu
 const BEFORE_NAME = /(?:(\p{L}+)['’]s? (?:\p{L}+ )?)?(?<!\p{L})(?!frau )(\p{L}[\p{L}-]*)(?:,? |(?<=の))$/u
 /** "Jonas, my son", "Jonas is my son", "Jonas (son)" */
 const AFTER_NAME = new RegExp(`^(?:,? (?:is |ist |es |est )?${OUR} | ?[(（])(\\p{L}[\\p{L}-]*)`, 'u')
+/** "Your mom", "Tom's dad", but "What's Dad's number?" */
+const IS_OTHERS =
+  /(?:^| )(?:an?|the|his|her|your|their|eine?|deine?|ihre?|seine?|una?|tu|su|(?!(?:what|when|where|who|how|it|let)['’])\S+['’]s?)$/
 const IS_USER = /^(?:user|nutzer|person)$/
 
 /** One word for all that mean the same. What stands in no list is a word of its own. */
 export function relationOf(relationship: string): string {
-  const who = folded(comparable(relationship)).replace(/ ?[,;(（].*/, '')
+  const who = foldedInPlace(comparable(relationship)).replace(/ ?[,;(（].*/, '')
   if (IS_SOMEBODY_ELSES.test(who)) return who
   const word = who.split(' ').at(-1)!.replace(/^ex-/, '')
   return KINDS.get(word) ?? word
@@ -62,7 +76,7 @@ export function relationOf(relationship: string): string {
 /** A colleague may become a friend, but never a son. */
 export function mayBecome(was: string, now: string): boolean {
   const kinds = [relationOf(was), relationOf(now)]
-  return kinds[0] === kinds[1] || !kinds.some((kind) => Object.hasOwn(BY_BLOOD, kind))
+  return kinds[0] === kinds[1] || !kinds.some(isFamily)
 }
 
 /** What a text says beside a name that somebody is, as in "my son Jonas"; empty where it says nothing. */
@@ -74,3 +88,25 @@ export function relationBeside({ plain }: Written, at: number, end: number): str
   if (kind) return owner && !IS_USER.test(owner) ? `${owner}'s ${word}` : kind
   return KINDS.get(AFTER_NAME.exec(plain.slice(end, end + 60))?.[1] ?? '') ?? ''
 }
+
+/** Whether a text speaks of "my brother", "unsere Tierärztin" or "Grandma". */
+export function speaksOf({ text, plain }: Written, relationship: string): boolean {
+  const who = foldedInPlace(comparable(relationship))
+  if (!who) return false
+  const kind = relationOf(relationship)
+  const words = isFamily(kind) || kind === 'partner' ? [who, ...WORDS.get(kind)!] : [who]
+  const said = words.filter((word) => plain.includes(word))
+  if (!said.length) return false
+  const anyOfThem = said.map(RegExp.escape).join('|')
+  if (new RegExp(`(?<!\\p{L})${OUR} (?:${anyOfThem})(?!\\p{L})`, 'u').test(plain)) return true
+  const names = AS_A_NAME[kind]?.split(' ').filter((name) => said.includes(name)) ?? []
+  return names.some((name) => {
+    const at = plain.search(new RegExp(`(?<!\\p{L})${name}(?!\\p{L}| (?:of|von|de) )`, 'u'))
+    // "Oma Inge" is another than Oma Hilde.
+    const isOther =
+      IS_OTHERS.test(plain.slice(0, at).trimEnd()) || /^ \p{Lu}/u.test(text.slice(at + name.length))
+    return at >= 0 && !isOther
+  })
+}
+
+export const isRelation = (word: string): boolean => KINDS.has(foldedInPlace(word))

@@ -1,21 +1,26 @@
+import { callNames, nameKey, relationshipOf } from '../../common/called-names.ts'
 import { StatusError } from '../../common/errors.ts'
-import { asWritten, givenName, isOurs, plainName, untitledName } from '../../common/names.ts'
+import { plainName } from '../../common/names.ts'
 import { isNamesake, mayBe, type PersonProfile, standingOf } from '../../common/people.ts'
-import { relationOf } from '../../common/relationships.ts'
+import { isFamily, isRelation, relationOf } from '../../common/relationships.ts'
 import { comparable } from '../../common/text.ts'
 
-/** "mother" and "my mother", but not "my mother's doctor". */
-const isCalledBy = (relationship: string, key: string) =>
-  comparable(key).endsWith(comparable(relationship)) && isOurs(asWritten(`my ${key}`), relationship)
+/** "mother", "my mother" and "Mom", but not "my mother's doctor". */
+function isCalledBy(relationship: string, key: string): boolean {
+  const who = comparable(key).replace(/^(?:my|our|meine?|unsere?|mi) /, '')
+  const isSame = isRelation(who) && relationOf(who) === relationOf(relationship)
+  return !!relationship && (who === comparable(relationship) || isSame)
+}
 
-/** By id, by the whole name with or without accents and titles, or as "my mother". */
+/** By id, by a name that they go by, or as "my mother". */
 function knownAs(people: PersonProfile[], key: string): PersonProfile[] {
   const wanted = comparable(key)
+  const plain = nameKey(key)
   const ways: ((person: PersonProfile) => boolean)[] = [
     ({ id }) => id === key.trim(),
     ({ name }) => comparable(name) === wanted,
     ({ displayName }) => comparable(displayName) === wanted,
-    ({ name }) => untitledName(name) === untitledName(key),
+    (person) => callNames(person).some((name) => nameKey(name) === plain),
     ({ relationship }) => isCalledBy(relationship, key),
   ]
   for (const isMeant of wanted ? ways : []) {
@@ -25,29 +30,35 @@ function knownAs(people: PersonProfile[], key: string): PersonProfile[] {
   return []
 }
 
-const bearersOf = (people: PersonProfile[], firstName: string) =>
-  people.filter(({ name }) => plainName(givenName(name)) === plainName(firstName))
+/** Whether a name is the other's beginning, as "Anna" is of "Anna Schmidt". */
+export const begins = (name: string, whole: string): boolean => nameKey(whole).startsWith(`${nameKey(name)} `)
 
 /** Fails where several people may be meant. */
 export function findPerson(people: PersonProfile[], key: string): PersonProfile | undefined {
   const known = knownAs(people, key)
-  return theOne(key, known.length ? known : bearersOf(people, key))
+  return theOne(key, known.length ? known : people.filter(({ name }) => begins(key, name)))
 }
 
 /**
- * Whose profile something new belongs on: "my son Jonas" is not the colleague Jonas Weber. `others` have the same
+ * Whose profile something new belongs on: "my son Jonas" is not the colleague Jonas Weber. `others` bear the same
  * name, and are somebody else as far as anybody can tell.
  */
-export function findForSaving(people: PersonProfile[], name: string, relationship: string) {
+export function findForSaving(people: PersonProfile[], name: string, given: string) {
+  const relationship = given || relationshipOf({ name, relationship: '' })
+  const isSame = (person: PersonProfile) => relationOf(relationshipOf(person)) === relationOf(relationship)
   const known = knownAs(people, name)
-  const isSame = (person: PersonProfile) => relationOf(person.relationship) === relationOf(relationship)
-  const others = known.length ? known : bearersOf(people, name)
-  const fitting = others.filter((person) =>
-    known.length ? person.id === name || mayBe(person, relationship) : !relationship || isSame(person),
-  )
+  const longer = people.filter((person) => begins(name, person.name))
+  const shorter = people.filter((person) => begins(person.name, name))
+  const choices = [
+    known.filter((person) => person.id === name || mayBe(person, relationship)),
+    longer.filter((person) => !relationship || isSame(person)),
+    // Two colleagues may be called Tom, but hardly two sons.
+    shorter.filter((person) => isFamily(relationOf(relationship)) && isSame(person)),
+  ]
+  const fitting = choices.find(({ length }) => length) ?? []
   const same = relationship ? fitting.filter(isSame) : []
   const person = theOne(name, same.length ? same : fitting)
-  return { person, others: person ? [] : others }
+  return { person, others: person ? [] : [...new Set([...known, ...longer, ...shorter])] }
 }
 
 /** Of several profiles that nothing tells apart, the first. */

@@ -4,7 +4,7 @@ import type { PersonProfile } from '../../common/people.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import { comparable } from '../../common/text.ts'
 import { type DataFile, noteUse } from '../store/data-file.ts'
-import { findForSaving, findPerson, shownPerson } from './find.ts'
+import { begins, findForSaving, findPerson, shownPerson } from './find.ts'
 import { cleanFact, cleanFacts, cleanText, isLowConfidence, LIMITS, type PersonInput } from './input.ts'
 import { approvedOnly, correctFact, isRemembered } from './memories.ts'
 import { peopleFile } from './people-file.ts'
@@ -81,6 +81,7 @@ export class PeopleStore {
     }
     const person = known ?? newProfile(input, caller.owner ?? input.owner ?? null)
     const before = person.relationship
+    if (begins(person.name, name)) person.name = person.displayName = name
     learn(person, input)
     renewFact(person, fact)
     this.#file.write(known ? all : [...all, person])

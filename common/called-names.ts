@@ -1,0 +1,72 @@
+/** What somebody is called: "Oma Hilde" is Hilde, too, and notes may tell that Jonas is "called Joni". */
+import { plainName, TITLES } from './names.ts'
+import type { PersonProfile } from './people.ts'
+import { isRelation, relationOf } from './relationships.ts'
+import { comparable } from './text.ts'
+import { folded } from './words.ts'
+
+/** "Oma Hilde", "my sister Lena" */
+const BEGINS_WITH_KIN =
+  /^(?:(?:my|our|meine?|unsere?|mi) (\p{L}+)|(aunt|auntie|uncle|grandma|grandpa|granny|grandmother|grandfather|tante|onkel|oma|opa|omi|tía|tío|abuela|abuelo|nonna|nonno)) (?=.)/u
+const BEGINS_WITH_TITLE = new RegExp(`^${TITLES}(?=.)`)
+const HONORIFIC = '(?:さん|ちゃん|くん|君|様|さま|先生)'
+const ENDS_IN_HONORIFIC = new RegExp(`(?<=.)${HONORIFIC}$`)
+/** "The garage", "von Berg" */
+const NO_FIRST_NAMES = /^(?:an?|das|de[nr]?|die|el|l[aeo]s?|lady|lord|sir|so|the|to|und|v[ao]n)$/
+const IS_FIRST_NAME = /^\p{L}[\p{L}\p{M}'’-]+$/u
+/** 'Jonas "Joni" Weber' */
+const NICKNAME_IN_NAME = /["“„(](\p{L}[\p{L}-]+)["”“)]/gu
+/** "Called Anna about the car" makes nobody Anna: the name has to end what is said. */
+const NICKNAMES =
+  /(?<!\p{L})(?:called|nicknamed?|known as|goes by|calls? (?:him|her|them)|genannt|Spitzname|Rufname|nenn(?:en|t) (?:ihn|sie)|apodo|le (?:dicen|llaman)|alias)(?: is| ist)?:? ["“„]?(\p{Lu}[\p{L}-]+)(?=$|["”“).,;!]| (?:by|at|in|von|bei|im|zu|en) )/gmu
+
+/** A name without what stands before it, and what that says of the person. */
+function parts(name: string) {
+  const whole = comparable(name).replace(ENDS_IN_HONORIFIC, '')
+  const [kin = '', ours = '', called = ''] = BEGINS_WITH_KIN.exec(whole) ?? []
+  const isKin = called || isRelation(ours)
+  const titled = isKin ? whole.slice(kin.length) : whole
+  const title = BEGINS_WITH_TITLE.exec(plainName(titled))?.[0] ?? ''
+  const bare = titled.slice(title.length)
+  // Frau Weber may be another than Dr. Weber.
+  const isCertain = !title || bare.includes(' ')
+  return {
+    relation: isKin ? relationOf(called || ours) : '',
+    bare: isCertain ? bare : titled.split(' ').slice(-2).join(' '),
+  }
+}
+
+/** What somebody is to the person, by the profile or by the name: "Oma Hilde". */
+export const relationshipOf = ({
+  name,
+  relationship,
+}: Pick<PersonProfile, 'name' | 'relationship'>): string => relationship || parts(name).relation
+
+/** The same for "Dr. José Müller-Lang" and "Jose Mueller Lang". */
+export const nameKey = (name: string): string =>
+  folded(parts(name).bare)
+    .replace(/[.-]+ ?/g, ' ')
+    .replace(/([aou])e/g, '$1')
+    .trim()
+
+/** The first name of somebody who is known by more than that. */
+export function firstName(name: string): string {
+  const [first, ...others] = parts(name).bare.split(' ')
+  return others.length && IS_FIRST_NAME.test(first) && !NO_FIRST_NAMES.test(first) ? first : ''
+}
+
+/** The names that mean this person alone. */
+export function callNames({ name, displayName, notes, facts }: PersonProfile): string[] {
+  const told = [notes, ...facts.map(({ text }) => text)].join('\n')
+  const nicknames = [...name.matchAll(NICKNAME_IN_NAME), ...told.matchAll(NICKNAMES)]
+  const others = [name.replaceAll('.', ''), parts(name).bare, ...nicknames.map(([, nickname]) => nickname)]
+  return [...new Set([name, displayName, ...others])]
+}
+
+/** 美亜さん and 田中さん are both 田中美亜. */
+export function isPolitelyNamed(text: string, name: string): boolean {
+  if (!/^\p{sc=Han}[\p{sc=Han} ]{1,4}$/u.test(name)) return false
+  const signs = name.replace(' ', '')
+  const short = [signs.slice(0, 1), signs.slice(0, 2), signs.slice(-2), signs.slice(-1)]
+  return new RegExp(`(?<!\\p{sc=Han})(?:${short.join('|')})${HONORIFIC}`, 'u').test(text)
+}

@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest'
+import { mentionedPeople } from '../../../common/people.ts'
+import { start } from '../../start.ts'
+import { nextRequest } from '../memory/asking.ts'
+
+/** With namesakes, nicknames, and names that are words. */
+const FAMILY = [
+  { name: 'Jonas Berg', relationship: 'son', notes: 'called Joni', fact: 'Allergic to peanuts' },
+  { name: 'Jonas Weber', relationship: 'colleague' },
+  { name: 'Mia', relationship: 'daughter' },
+  { name: 'Oma Hilde' },
+  { name: 'Uncle Bob' },
+  { name: 'Karin Berg', relationship: 'mother' },
+  { name: 'Elisabeth Berg', relationship: 'wife', fact: 'Everybody calls her Lisa.' },
+  { name: 'Lucía Fernández', relationship: 'hermana' },
+  { name: 'Anna-Lena Fuchs', relationship: 'niece' },
+  { name: 'Dr. Weber', relationship: 'dentist' },
+  { name: '田中美亜', relationship: '友人' },
+  { name: 'Max Klein', relationship: 'Freund' },
+  { name: 'Rose', relationship: 'neighbour' },
+]
+
+const QUESTIONS: [question: string, ...names: string[]][] = [
+  ['What can I cook for Joni?', 'Jonas Berg'],
+  ['Is my son allergic to anything?', 'Jonas Berg'],
+  ['Was darf mein Sohn nicht essen?', 'Jonas Berg'],
+  ['What did Jonas say?', 'Jonas Berg', 'Jonas Weber'],
+  ['Write to Jonas Weber', 'Jonas Weber'],
+  ['what can mia not eat?', 'Mia'],
+  ['wann hat hilde geburtstag?', 'Oma Hilde'],
+  ['What does Grandma like?', 'Oma Hilde'],
+  ['Oma Inge kommt'],
+  ['Is Bob coming on Sunday?', 'Uncle Bob'],
+  ["What's mom's number?", 'Karin Berg'],
+  ['Was wünscht sich Mama?', 'Karin Berg'],
+  ["My friend's mom has a son. What can he eat?"],
+  ['Was schenke ich meiner Frau?', 'Elisabeth Berg'],
+  ['Was darf Lisa nicht essen?', 'Elisabeth Berg'],
+  ['¿Qué puede comer mi hermana?', 'Lucía Fernández'],
+  ['qué le regalo a lucia?', 'Lucía Fernández'],
+  ['Wann kommt Anna-Lena?', 'Anna-Lena Fuchs'],
+  ['when do I see dr weber', 'Dr. Weber'],
+  ['美亜さんの誕生日はいつ？', '田中美亜'],
+  ['田中さんに連絡して', '田中美亜'],
+  ['今日の天気は？'],
+  ['ruf max an', 'Max Klein'],
+  ['a gift for rose', 'Rose'],
+  ['How do I plant a rose?'],
+  ['What will the weather be like?'],
+]
+
+test('people are recognised as their family speaks of them', async () => {
+  await using bench = await start()
+  const { people } = bench.app
+  for (const person of FAMILY) people.remember(person, {})
+  const known = people.list({})
+  for (const [question, ...names] of QUESTIONS) {
+    const named = mentionedPeople(known, question).map(({ name }) => name)
+    expect.soft(named.sort(), question).toEqual(names.sort())
+  }
+  expect(await nextRequest(bench, 'What can I cook for Joni?')).toContain('Allergic to peanuts')
+})
+
+test.each([
+  ['Dr. Weber', 'Dr Weber', 1],
+  ['Herr Dr. Weber', 'Dr. Weber', 1],
+  ['Frau Weber', 'Dr. Weber', 2],
+  ['Dr. Anna Schmidt', 'Anna Schmidt', 1],
+  ['Oma Hilde', 'Hilde', 1],
+  ['Oma Hilde', 'Tante Hilde', 2],
+  ['Lena', 'my sister Lena', 1],
+  ['José Luis Fernández', 'Jose Luis', 1],
+  ['Jürgen Groß', 'Juergen Gross', 1],
+  ['Anna-Lena Fuchs', 'Anna Lena Fuchs', 1],
+  ['美亜', '美亜さん', 1],
+  ['Jonas "Joni" Berg', 'Joni', 1],
+  ['Anna Schmidt', 'Anna Berg', 2],
+  ['Lena', 'Lena Berg', 2],
+])('%s and %s are so many people: %i', async (one, other, count) => {
+  await using bench = await start()
+  for (const name of [one, other]) bench.app.people.remember({ name, fact: `Known as ${name}` }, {})
+  expect(bench.app.people.list({})).toHaveLength(count)
+})
