@@ -23,7 +23,9 @@ export function peopleBlock(mentioned: PersonProfile[], recent: PersonProfile[],
     ...mentioned.map((person) => personLine(person, asked)),
     ...recent.map((person) => personLine({ ...person, contact: NO_CONTACT }, asked)),
   ]
-  return lines.length ? `\n\n## People you remember\n${lines.join('\n')}` : ''
+  const isLong = [...mentioned, ...recent].some(({ facts }) => facts.length > 1)
+  const note = isLong ? ['Where two facts about somebody differ, the later one holds.'] : []
+  return lines.length ? ['\n\n## People you remember', ...note, ...lines].join('\n') : ''
 }
 
 /** The newest, and of the others those that the question is about: an allergy is known for years. */

@@ -1,10 +1,13 @@
 import type { App } from '../../common/app.ts'
+import { localDate } from '../../common/dates.ts'
 import { subjectWords } from '../../common/everyday-words.ts'
 import { sortMemories } from '../../common/memory.ts'
 import type { MemoryEntry, Settings } from '../../common/settings.ts'
 
 const PROMPT_CHAR_CAP = 6000
 const FURTHER_CHAR_CAP = 1000
+/** People move, and change their work and their diet. */
+const LATER_HOLDS = 'With the day on which the user said so. Where two differ, the later one holds.'
 
 interface MemoryScope {
   projectId?: string | null
@@ -14,7 +17,9 @@ interface MemoryScope {
 /** The remembered facts that may go into a prompt. */
 export function memoryBlock(settings: Settings, scope: MemoryScope): string {
   const lines = promptLines(entriesForPrompt(settings, scope))
-  return lines.length ? `\n\n## Things you remember (approved memories)\n${lines.join('\n')}` : ''
+  return lines.length
+    ? `\n\n## Things you remember (approved memories)\n${LATER_HOLDS}\n${lines.join('\n')}`
+    : ''
 }
 
 /** Memories for which the prompt has no room any more: those that the question is about go with it. */
@@ -24,7 +29,7 @@ export function furtherMemoryBlock(settings: Settings, scope: MemoryScope, quest
   const asked = subjectWords(others.length ? question : '')
   const fitting = others.filter(({ text }) => !asked.isDisjointFrom(subjectWords(text)))
   const lines = promptLines(fitting, FURTHER_CHAR_CAP)
-  return lines.length ? `\n\n## Further things you remember\n${lines.join('\n')}` : ''
+  return lines.length ? `\n\n## Further things you remember\n${LATER_HOLDS}\n${lines.join('\n')}` : ''
 }
 
 /** For each question once, however often its prompt is built. The counts reach the disk with the next save. */
@@ -51,8 +56,8 @@ function entriesForPrompt({ memory }: Settings, { projectId, owner }: MemoryScop
 function promptLines(entries: MemoryEntry[], cap = PROMPT_CHAR_CAP): string[] {
   const lines: string[] = []
   let room = cap
-  for (const { text } of entries) {
-    const line = `- ${text}`
+  for (const { text, updatedAt } of entries) {
+    const line = `- ${localDate(updatedAt)}: ${text}`
     if (lines.length && line.length > room) break
     lines.push(line.slice(0, cap))
     room -= line.length + 1

@@ -19,13 +19,15 @@ test('a memory reaches the model only while it is approved', async () => {
 
   const change = (body: object) => bench.post(`/api/memory/${memoryId}`, body)
   await change({ action: 'approve' })
-  expect(await nextRequest(bench)).toContain('## Things you remember (approved memories)\n- Drinks oolong')
+  expect(await nextRequest(bench)).toMatch(
+    /## Things you remember \(approved memories\)\n.+\n- .+: Drinks oolong\n/,
+  )
   expect(await change({ action: 'pause' })).toMatchObject({ useCount: 1, lastUsedAt: expect.any(Number) })
   expect(await nextRequest(bench)).not.toContain('oolong')
   await change({ action: 'resume' })
   await change({ action: 'edit', text: ' Drinks green oolong ' })
   await bench.restart()
-  expect(await nextRequest(bench)).toContain('- Drinks green oolong')
+  expect(await nextRequest(bench)).toContain(': Drinks green oolong')
 
   expect(await change({ action: 'delete' })).toEqual({ ok: true })
   expect(await nextRequest(bench)).not.toContain('oolong')
@@ -48,7 +50,7 @@ test('a memory that has no room in the prompt any more goes with the question th
   for (const year of [2024, 2025, 2026])
     await bench.post('/api/memory', { text: `${year}: ${'tea '.repeat(700)}` })
   expect(await nextRequest(bench, 'Hello')).not.toContain('penicillin')
-  expect(await nextRequest(bench, 'Which tablets am I allergic to?')).toContain('- Allergic to penicillin')
+  expect(await nextRequest(bench, 'Which tablets am I allergic to?')).toContain(': Allergic to penicillin')
 })
 
 test('only the same whole text, for the same project, counts as remembered already', async () => {

@@ -59,6 +59,10 @@ test('people are recognised as their family speaks of them', async () => {
     expect.soft(named.sort(), question).toEqual(names.sort())
   }
   expect(await nextRequest(bench, 'What can I cook for Joni?')).toContain('Allergic to peanuts')
+  for (const fact of ['Lives in Bonn', 'Lives in Rome']) people.remember({ name: 'Rose', fact }, {})
+  expect(await nextRequest(bench, 'Where does Rose live?')).toMatch(
+    /the later one holds\.\n[^]*facts: Lives in Bonn; Lives in Rome/,
+  )
 })
 
 test.each([

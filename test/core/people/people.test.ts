@@ -59,7 +59,7 @@ test('an agent is told the approved memories, and whom its task names', async ()
   await bench.app.agents.wait([agent.id], PATIENCE)
   const { messages, tools } = bench.model.calls[0].body
   expect(messages[0].content).toContain(
-    '- Drinks oolong\n\n## People you remember\n- Anna — facts: Has a cat',
+    ': Drinks oolong\n\n## People you remember\n- Anna — facts: Has a cat',
   )
   expect(JSON.stringify(tools)).toContain('people_remember')
 })

@@ -110,7 +110,7 @@ test('whoever runs agents on a model of this PC is not told that they run elsewh
 test('a private chat counts no memory as used, and is not told to save playbooks', () => {
   const chat = app.store.createChat(app.store.settings.chatModel, null, null, { private: true })
   const prompt = chatSystemPrompt(app, chat, { tools: tools('save_playbook') })
-  expect(prompt).toContain('- Likes tea')
+  expect(prompt).toContain(': Likes tea')
   expect(prompt).not.toContain('save_playbook')
   expect(app.store.settings.memory[0].useCount).toBe(0)
 })
@@ -162,14 +162,23 @@ test('remembered facts: whose, in which order, and how much', () => {
   const facts = (scope = {}) =>
     memoryBlock(settings, scope)
       .split('\n')
-      .flatMap((line) => (line.startsWith('- ') ? line.slice(2) : []))
+      .flatMap((line) => (line.startsWith('- ') ? line.slice('- 1970-01-01: '.length) : []))
   expect(facts()).toEqual(['pinned', 'new', 'of Ann', 'old'])
   expect(facts({ owner: 'ann' })).toEqual(['of Ann'])
+
+  const at = (month: number) => new Date(2026, month - 1, 15, 12).getTime()
+  settings.memory = [
+    memory('Lives in Bonn', { updatedAt: at(3) }),
+    memory('Lives in Rome', { updatedAt: at(9) }),
+  ]
+  expect(memoryBlock(settings, {})).toMatch(
+    /the later one holds\.\n- 2026-09-15: Lives in Rome\n- 2026-03-15: Lives in Bonn$/,
+  )
 
   settings.memory = [1, 2, 3].map((n) => memory(String(n).repeat(2500)))
   expect(facts().map((fact) => fact.length)).toEqual([2500, 2500])
   settings.memory = [memory('x'.repeat(8000))]
-  expect(facts()[0].length).toBe(5998)
+  expect(facts()[0].length).toBe(5986)
 })
 
 test('a tutor knows the track, also an empty one', () => {
