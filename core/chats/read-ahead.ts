@@ -8,6 +8,7 @@ import { beginningOf } from '../context/read-ahead.ts'
 import type { TalkMemory } from '../context/talk.ts'
 import { emptyChat } from '../store/create-chat.ts'
 import { isPrivateAddress } from '../system/addresses.ts'
+import { savesPower } from '../system/power.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { nextTalk } from './context.ts'
 import { attachmentsOf } from './queue.ts'
@@ -31,6 +32,8 @@ export interface Typed {
 export interface SentAhead {
   text: string
   at: number
+  /** Ends the reading. */
+  stop: AbortController
   /** The tools that were named for a new chat, which keeps to them, whatever is learnt of the model meanwhile. */
   chosen?: TalkMemory['chosen']
 }
@@ -38,6 +41,9 @@ export interface SentAhead {
 /**
  * Has a server near by read what the next message of a chat will stand behind, so that only the message is left to
  * read when it comes. The message itself stays here: it only tells which tools will be wanted.
+ *
+ * Where nothing is typed yet, the person has just opened an empty chat. A first "Hi" leaves no time to read while it is
+ * typed, so that is done now, unless somebody else needs the server or the PC is to save power.
  */
 export async function readAhead(manager: ChatManager, typed: Typed): Promise<{ isSent: boolean }> {
   const { app, talks } = manager
@@ -45,6 +51,10 @@ export async function readAhead(manager: ChatManager, typed: Typed): Promise<{ i
   const chat = chatId ? manager.chatOf(chatId) : emptyChat(app.store.settings.chatModel)
   const ref = await app.models.resolve(model ?? chat.model)
   if (ref.provider !== 'local' || manager.isBusy(chat.id) || !isNear(app.models.baseFor('local', ref)))
+    return { isSent: false }
+
+  const isOpening = !typed.text?.trim() && !typed.attachmentIds?.length
+  if (isOpening && (chat.messages.length || !app.models.localLine(ref).isFree || (await savesPower())))
     return { isSent: false }
 
   const next: Chat = { ...chat, model: ref }
@@ -55,9 +65,11 @@ export async function readAhead(manager: ChatManager, typed: Typed): Promise<{ i
   talk.wanted = wantedTools(next, next.messages, talk.tools)
   const beginning = beginningOf(talk, app.models.window(talk.info))
   const chosen = chatId ? undefined : talk.memory.chosen
-  const sent = { text: JSON.stringify([ref, beginning]), at: Date.now(), chosen }
+  const sent = { text: JSON.stringify([ref, beginning]), at: Date.now(), chosen, stop: new AbortController() }
   const { sentAhead: last } = manager
   if (!beginning || (last?.text === sent.text && sent.at - last.at < FRESH)) return { isSent: false }
+  // Other tools are wanted by now, and they would wait until the server has read those before.
+  last?.stop.abort()
   manager.sentAhead = sent
   // Dropped as soon as the person asks something: the server goes on where it was.
   app.models
@@ -67,6 +79,7 @@ export async function readAhead(manager: ChatManager, typed: Typed): Promise<{ i
       maxTokens: 1,
       once: true,
       isAside: true,
+      signal: sent.stop.signal,
       meta: { ...(chatId && talk.ctx), kind: 'read-ahead' },
     })
     .catch(() => {})

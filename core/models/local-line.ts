@@ -75,6 +75,11 @@ export class LocalLine {
   /** When the server last sent a piece of any answer. */
   #heardAt = 0
 
+  /** Nobody waits at the server for anything. */
+  get isFree(): boolean {
+    return !this.#awaited && !this.#line.size && !this.#asides.size
+  }
+
   run<T>(request: Send<T>, place: Place = {}): Promise<T> {
     const send: Send<T> = (signal, onPiece) =>
       request(signal, () => {

@@ -2,7 +2,7 @@ import { type ClipboardEvent, type KeyboardEvent, useEffect } from 'react'
 import { ELEMENT_IDS, MESSAGE_BOX, paneMessageBox } from '../../constants.ts'
 import { placeholders } from '../../slots/composer.ts'
 import { useAppStore } from '../../store/store.ts'
-import { readAhead } from './read-ahead.ts'
+import { readAhead, useReadAhead } from './read-ahead.ts'
 import { useComposer, useTyped } from './state.ts'
 import { useUndo } from './undo.ts'
 import { useWording } from './wordings.ts'
@@ -15,6 +15,7 @@ export function TextBox({ isDraggedOver }: { isDraggedOver: boolean }) {
   const placeholder = useWording(placeholders)
   useFocus()
   useUndo()
+  useReadAhead(composer)
 
   function press(event: KeyboardEvent) {
     // Keys choose and end a word while an input method is at work.

@@ -1,3 +1,5 @@
+import { useEffect } from 'react'
+import { modelKey } from '../../../common/models/models.ts'
 import { defaultTimezone } from '../../../common/schedules/zones.ts'
 import { post } from '../../api/client.ts'
 import type { ComposerState } from '../../slots/composer-state.ts'
@@ -22,11 +24,27 @@ export function readAhead(composer: ComposerState): void {
   }, PAUSE)
 }
 
+/** It also reads when an empty chat comes into view, since a first "Hi" is typed too quickly for that. */
+export function useReadAhead(composer: ComposerState): void {
+  const { chatId } = composer
+  const model = useAppStore((state) => {
+    const ref = answeringModel(state, chatId)
+    return ref && modelKey(ref)
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another chat or model has another beginning
+  useEffect(() => {
+    const look = () => !document.hidden && tell(composer)
+    look()
+    document.addEventListener('visibilitychange', look)
+    return () => document.removeEventListener('visibilitychange', look)
+  }, [chatId, model])
+}
+
 function tell({ chatId, options }: ComposerState): void {
   const state = useAppStore.getState()
   const text = draftOf(state, chatId)
   const model = answeringModel(state, chatId)
-  if (!text.trim() || model?.provider !== 'local' || isLimitedWebUser(state.web)) return
+  if (model?.provider !== 'local' || isLimitedWebUser(state.web)) return
   // A file may have been taken away since the last key.
   const files = state.composerFiles[chatId ?? NO_CHAT] ?? []
   const attachmentIds = files.filter(isUploaded).map(({ id }) => id)

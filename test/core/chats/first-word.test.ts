@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { ModelTool } from '../../../core/models/complete.ts'
+import { inBackground } from '../../../core/system/background.ts'
 import { type Bench, start } from '../../start.ts'
 import { fakeTool } from '../loop/fake-tool.ts'
 
@@ -115,6 +116,33 @@ test('while the person types, a local server reads what the message will stand b
   await bench.ask(id, 'Remind me at five')
   expect(model.readings[4].anew).toBeLessThan(ONE_MORE)
   expect(model.calls).toHaveLength(2)
+})
+
+test('an empty chat is read when it opens, and gives way to what is typed', async () => {
+  await using bench = await start({ ...alone, server: { kind: 'ollama', slots: 1 } })
+  const ahead = (text: string, chatId?: string) =>
+    bench.post('/api/chats/read-ahead', { chatId, model: LOCAL, text })
+  expect(await ahead('')).toEqual({ isSent: true })
+  expect(await ahead('Log in to my bank')).toEqual({ isSent: true })
+  const { id } = await bench.post('/api/chats', { model: LOCAL })
+  await bench.ask(id, 'Log in to my bank')
+  expect(bench.model.readings.at(-1)!.anew).toBeLessThan(ONE_MORE)
+  expect(await ahead('', id)).toEqual({ isSent: false })
+})
+
+test('an empty chat that opens does not get in the way of agents', async () => {
+  await using bench = await start({ ...alone, server: { kind: 'ollama', slots: 1 } })
+  const { app, model } = bench
+  const { promise: held, resolve: letGo } = Promise.withResolvers<void>()
+  model.reply({ text: 'Done.', wait: held })
+  const messages = [{ role: 'user' as const, content: 'Work' }]
+  const agent = inBackground(() => app.models.complete({ ref: { ...LOCAL, provider: 'local' }, messages }))
+  await expect.poll(() => model.calls.length).toBe(1)
+  const opened = () => bench.post('/api/chats/read-ahead', { model: LOCAL, text: '' })
+  expect(await opened()).toEqual({ isSent: false })
+  letGo()
+  await agent
+  expect(await opened()).toEqual({ isSent: true })
 })
 
 test('a new chat begins with the usual tools, whatever the one before it was about', async () => {

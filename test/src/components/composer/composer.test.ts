@@ -357,17 +357,15 @@ test('what a model cannot do stands under the box, and there is no switch for it
   expect(bench.model.refused).toEqual([])
 })
 
-test('what is typed first in a new chat has a local model read ahead', async () => {
+test('a local model has read what an empty chat begins with before anybody types', async () => {
   await using bench = await start({ server: { kind: 'ollama', slots: 1 }, signedIn: false })
   const chatModel = { provider: 'local' as const, id: 'fake/small-free', server: 'fake' }
   await bench.put('/api/settings', { chatModel })
   const page = await openWindow(bench)
   const { model } = bench
-  await page.keyboard.type('H')
   await until(() => model.readings.length === 1)
   expect(model.calls).toEqual([])
-  await page.keyboard.type('i')
-  await page.keyboard.press('Enter')
+  await say(page, 'Hi')
   await see(page, 'You said: Hi')
   expect(model.readings[1].anew).toBeLessThan(100)
 })
