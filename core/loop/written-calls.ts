@@ -35,8 +35,8 @@ const FENCED = /^```\w*([\s\S]*?)(?:```)?$/
 const TAGGED = /<tool_call>([\s\S]*?)(?:<\/tool_call>|$)/g
 const MARKED = /<function=([\w.-]+)>([\s\S]*?)(?:<\/function>|$)/g
 const MARKED_ARGUMENT = /<parameter=([\w.-]+)>\n?([\s\S]*?)\n?<\/parameter>/g
-/** Several calls, one under the other. */
-const BETWEEN = /(?<=\})\s+(?=\{\s*"name")/
+/** Several calls, one behind the other. */
+const BETWEEN = /(?<=\})\s*(?=\{\s*"name")/
 
 /** The calls of which a text consists; none when it says anything else, or names another tool. */
 export function writtenCalls(text: string, names: string[]): Call[] {

@@ -12,6 +12,7 @@ const marked = ({ name, args = {} }: FakeToolCall) =>
 /** How small models write their tool calls where their server does not read them out of the text. */
 export const WRITTEN_CALLS = {
   bare: (calls: FakeToolCall[]) => calls.map((call) => record(call)).join('\n'),
+  joined: (calls: FakeToolCall[]) => calls.map((call) => record(call)).join(''),
   parameters: (calls: FakeToolCall[]) => calls.map((call) => record(call, 'parameters')).join('\n'),
   list: (calls: FakeToolCall[]) => `[${calls.map((call) => record(call)).join(', ')}]`,
   fenced: (calls: FakeToolCall[]) => `\`\`\`json\n${calls.map((call) => record(call)).join('\n')}\n\`\`\``,
