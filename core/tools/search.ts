@@ -1,11 +1,18 @@
+import { saidAt } from '../../common/chats/chats.ts'
+import { localDate } from '../../common/dates.ts'
+import { maySee } from '../../common/owners.ts'
 import { SEARCH_TYPES, type SearchResult } from '../../common/search.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { oneOf, optionalText, textArgument, wholeArgument } from './arguments.ts'
 
 const USUAL_RESULTS = 20
+/** Chats that are listed where the words lead nowhere: people ask for "the car", and the chat spoke of a Fabia. */
+const LISTED_CHATS = 40
 const NEAR = 'Nothing holds all of these words. The nearest:'
+const NEWEST = 'The newest chats. Search again with a word from the title that may be meant:'
 
-const line = ({ type, title, snippet }: SearchResult) => `- [${type}] ${title} — ${snippet}`
+const line = ({ type, title, ts, snippet }: SearchResult) =>
+  `- [${type}] ${title}${ts ? `, ${localDate(ts)}` : ''} — ${snippet}`
 const nothing = (query: string) => `No results for "${query}".`
 
 export const searchTools: ToolDefinition[] = [
@@ -38,10 +45,21 @@ export const searchTools: ToolDefinition[] = [
       const results = await app.search.search(query, options)
       if (results.length) return results.map(line).join('\n')
       const near = await app.search.search(query, { ...options, isNear: true })
-      return near.length ? [NEAR, ...near.map(line)].join('\n') : nothing(query)
+      const found = near.length ? [NEAR, ...near.map(line)] : [nothing(query)]
+      const chats = !options.type || options.type === 'chat' ? newestChats(ctx, options.owner) : []
+      return [...found, ...(chats.length ? [NEWEST, ...chats] : [])].join('\n')
     },
   },
 ]
+
+function newestChats({ app, chatId }: ToolContext, owner: string | null | undefined): string[] {
+  return app.store
+    .listChats()
+    .filter((chat) => chat.id !== chatId && !app.store.leavesNoTrace(chat.id) && maySee(chat, owner))
+    .sort((a, b) => saidAt(b) - saidAt(a))
+    .slice(0, LISTED_CHATS)
+    .map((chat) => `- ${chat.title}, ${localDate(saidAt(chat))}`)
+}
 
 /** What the search is made for holds all the words, and answers nothing. */
 function questionOf({ app, chatId, agentId }: ToolContext): Set<string> {

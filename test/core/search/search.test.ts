@@ -3,6 +3,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ToolPart } from '../../../common/chats/messages.ts'
+import { localDate } from '../../../common/dates.ts'
 import type { SearchResult } from '../../../common/search.ts'
 import { createTenantApp } from '../../../core/organisation.ts'
 import type { Client } from '../../client.ts'
@@ -110,7 +111,7 @@ test('agents, uploads, playbooks and projects enter and leave as they change', a
   expect(await found('&type=file&limit=1')).toEqual(['file'])
   expect(await search(bench, 'pixels')).toEqual([])
   expect((await callTool(bench, 'search_everything', { query: 'high water', type: 'all' })).result).toBe(
-    '- [file] tides.txt — High water in the harbour',
+    `- [file] tides.txt, ${localDate()} — High water in the harbour`,
   )
   // A model asks in words of its own, and the question itself is no answer.
   const query = 'harbours tide table'
@@ -124,6 +125,18 @@ test('agents, uploads, playbooks and projects enter and leave as they change', a
   await bench.delete(`/api/playbooks/${playbook.id}`)
   await writeFile(projects, '[]')
   expect(await found()).toEqual(['file', 'file'])
+})
+
+test('a model that asks in words of its own sees the newest chats with their days', async () => {
+  await using bench = await start()
+  bench.model.answer = 'Then take the blue one.'
+  const id = await chatWith(bench, 'The Fabia or the Golf?')
+  await bench.patch(`/api/chats/${id}`, { title: 'Fabia or Golf' })
+  await chatWith(bench, 'A hushed word', { private: true })
+  const { result } = await callTool(bench, 'search_everything', { query: 'car decision' })
+  expect(result).toBe(
+    `No results for "car decision".\nThe newest chats. Search again with a word from the title that may be meant:\n- Fabia or Golf, ${localDate()}`,
+  )
 })
 
 test('two members of an organisation find nothing of each other, or of the host', async () => {
