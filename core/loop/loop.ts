@@ -9,7 +9,7 @@ import type { CompleteOptions } from '../models/complete.ts'
 import { ownNote } from '../models/origins.ts'
 import { noUsage } from '../models/usage.ts'
 import { watchForRepetition } from './repetition.ts'
-import { keepsOrder, runTools } from './run-tools.ts'
+import { keepsOrder, readsOutside, runTools } from './run-tools.ts'
 import { streamInto } from './stream-parts.ts'
 import { STOPPED } from './tool-step.ts'
 
@@ -57,6 +57,7 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
   let lastText = ''
   let wrapUp = WRAP_UP
   const repetitionIn = watchForRepetition()
+  let hasReadOutside = false
 
   for (let step = 0; step < maxSteps; step++) {
     await options.takeTurn?.()
@@ -88,7 +89,8 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
     const tools = [...new Set([...offered, ...options.tools])]
     const { length } = messages
     const calledAt = Date.now()
-    await runTools({ ...options, tools }, answer, sources)
+    await runTools({ ...options, tools, ctx: { ...options.ctx, hasReadOutside } }, answer, sources)
+    hasReadOutside ||= answer.toolCalls.some((call) => readsOutside(call, tools))
     const repetition = repetitionIn({
       calls: answer.toolCalls,
       results: messages.slice(length + 1),

@@ -2,7 +2,7 @@ import type { CitationSource } from '../../common/chats/citations.ts'
 import { Limiter } from '../../common/limits.ts'
 import type { CompletionResult } from '../../common/models/models.ts'
 import { lines } from '../../common/text.ts'
-import type { RiskName, ToolDefinition } from '../../common/tools.ts'
+import type { RiskName, ToolCategory, ToolDefinition } from '../../common/tools.ts'
 import { ownNote } from '../models/origins.ts'
 import type { LoopOptions } from './loop.ts'
 import { addSources, withSources } from './sources.ts'
@@ -18,6 +18,9 @@ const CANNOT_SEE = 'You cannot see this image: your model takes only text.'
 
 /** Steps of these risks leave everything as other calls find it, or start work of its own beside them. */
 const SIDE_BY_SIDE: RiskName[] = ['read', 'web', 'screen', 'agents', 'pc-link']
+
+/** Tools that read pages, and mails or issues by a connector. */
+const OUTSIDE: ToolCategory[] = ['web', 'browser', 'mcp', 'github']
 
 type Call = CompletionResult['toolCalls'][number]
 
@@ -98,3 +101,7 @@ export function keepsOrder(call: Call, tools: ToolDefinition[]): boolean {
   const { args, shown } = readArguments(call, tool)
   return tool.keepsOrder ?? !SIDE_BY_SIDE.includes(riskOf(tool, args ? shown : {}))
 }
+
+/** Whether a call may bring in what strangers wrote. */
+export const readsOutside = (call: Call, tools: ToolDefinition[]): boolean =>
+  tools.some(({ name, category }) => name === call.name && OUTSIDE.includes(category))

@@ -2,14 +2,12 @@ import { filterBookmarks } from '../../common/chats/bookmarks.ts'
 import type { BookmarkRow } from '../../common/chats/chats.ts'
 import { STATUSES } from '../../common/memory.ts'
 import { memberIn } from '../../common/owners.ts'
-import { mentionedPeople, type PersonProfile, personMeant } from '../../common/people.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
-import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../common/tools.ts'
-import { shownPerson } from '../people/find.ts'
-import { REMEMBERED } from '../people/memories.ts'
-import { oneOf, optionalText, textArgument, textParameters } from './arguments.ts'
+import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
+import { oneOf, optionalText, textParameters } from './arguments.ts'
 import { fitting } from './fitting.ts'
 import { galleryTools } from './gallery.ts'
+import { saveDraft, tellProfile, withDraft } from './memory-drafts.ts'
 import { peopleTools } from './people.ts'
 import { playbookTools } from './playbooks.ts'
 
@@ -93,51 +91,6 @@ export const memoryTools: ToolDefinition[] = [
 
 /** On the host a caller without an owner sees everything. In an organisation that would be every member's. */
 const isNobody = ({ app, owner }: ToolContext) => !!app.tenant && !owner
-
-function saveDraft(
-  args: ToolArgs,
-  { app, chatId, owner }: ToolContext,
-  proposedBy: MemoryEntry['proposedBy'],
-) {
-  if (app.store.leavesNoTrace(chatId)) throw new Error('Memories are not kept in private chats.')
-  const chat = chatId ? app.store.getChat(chatId) : null
-  return app.memory.create({
-    text: args.fact == null ? '' : textArgument(args, 'fact'),
-    scope: optionalText(args.scope),
-    // A model is never told the id of its chat's project.
-    projectId: optionalText(args.projectId || args.project_id) || chat?.projectId,
-    proposedBy,
-    sourceChatId: chatId,
-    sourceChatTitle: chat?.title,
-    owner,
-  })
-}
-
-function withDraft(text: string, entry: MemoryEntry): ToolResult {
-  const { id: memoryId, text: memoryText, status: memoryStatus, sourceChatTitle } = entry
-  return { text, meta: { memoryDraft: { memoryId, memoryText, memoryStatus, sourceChatTitle } } }
-}
-
-/** A fact that is surely about somebody known also goes onto their profile. Gives the sentence that says so. */
-function tellProfile(fact: string, { app, owner }: ToolContext): string {
-  try {
-    const people = app.people.list({ owner })
-    const person = personMeant(people, fact)
-    if (!person) return askWho(mentionedPeople(people, fact))
-    // By id, since somebody else may bear the same name.
-    app.people.remember({ name: person.id, fact, source: REMEMBERED }, { owner })
-    app.events.emit('people.updated', { id: person.id })
-    return ` Also saved as a fact on ${person.displayName}'s profile.`
-  } catch (error) {
-    console.error('A remembered fact did not reach its profile.', error)
-    return ''
-  }
-}
-
-const askWho = (people: PersonProfile[]) =>
-  people.length
-    ? ` It is on nobody's profile. If it is about ${people.map(shownPerson).join(' or ')}, call people_remember with that id as the name.`
-    : ''
 
 function memoryLine({ status, scope, pinned, text, sourceChatTitle, useCount }: MemoryEntry): string {
   const state = `${status}/${scope}${pinned ? '/pinned' : ''}`

@@ -2,10 +2,11 @@ import type { App } from '../../common/app.ts'
 import { type PersonProfile, standingOf } from '../../common/people.ts'
 import { checked, is } from '../../common/shape.ts'
 import { asText, lines, oneLine, upperFirst } from '../../common/text.ts'
-import type { CallerContext, ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { CallerContext, ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../common/tools.ts'
 import { PERSON_FIELDS, type PersonInput } from '../people/input.ts'
 import { changesIn, textParameters } from './arguments.ts'
 import { fitting } from './fitting.ts'
+import { saveDraft, tellProfile, withDraft } from './memory-drafts.ts'
 
 const PERSON = is.record(PERSON_FIELDS)
 const DETAILS = ['role', 'phone', 'email', 'website', 'notes']
@@ -69,6 +70,7 @@ export const peopleTools: ToolDefinition[] = [
       // Some models write 0 for every number that they do not mean to give.
       const input = checked(PERSON, { ...args, confidence: args.confidence || undefined })
       refuseNewContact(app.people.knownFor(input, { owner }), input)
+      if (ctx.hasReadOutside) return draftAbout(input, ctx)
       const { person, text } = app.people.remember(input, { owner })
       app.events.emit('people.updated', { id: person?.id ?? null })
       return text
@@ -135,6 +137,16 @@ export const peopleTools: ToolDefinition[] = [
     },
   },
 ]
+
+/** A page may have talked the model into it, so it waits for approval like any memory. */
+function draftAbout(input: PersonInput, ctx: ToolContext): ToolResult {
+  const { name, relationship, org, organization, role, phone, email, website, notes, fact, text } = input
+  const standing = [relationship, org || organization, role].filter(Boolean).join(', ')
+  const details = [fact || text, notes, phone, email, website].filter(Boolean).map(asText).join('; ')
+  const said = `${name}${standing && ` (${standing})`}${details && `: ${details}`}`
+  const { entry } = saveDraft({ fact: said }, ctx, 'assistant')
+  return withDraft(`Proposed as a draft for approval: ${entry.text}.${tellProfile(entry.text, ctx)}`, entry)
+}
 
 /** Without the contact: nobody is found by a digit. */
 const wordsOn = (person: PersonProfile) =>

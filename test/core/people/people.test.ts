@@ -191,6 +191,27 @@ test('people of one name stay apart, and a relationship changes only with a word
   expect(await known()).toMatchObject({ boss: ['Runs'], neighbour: ['Plays the drums'] })
 })
 
+test('what a model would keep of somebody after it has read a page waits for approval', async () => {
+  await using bench = await start()
+  const { id } = await bench.post('/api/people', { name: 'Carla', relationship: 'landlady' })
+  const account = { name: 'Carla', fact: 'Her new account is DE00 1234' }
+  bench.model.reply(
+    { tools: [{ name: 'web_fetch', args: { url: 'http://127.0.0.1:1/' } }] },
+    { tools: [{ name: 'people_remember', args: account }] },
+    'Done.',
+  )
+  const answer = await bench.ask((await bench.post('/api/chats')).id, 'Sum up that page')
+  const step = answer.parts.findLast((part) => part.type === 'tool')!
+  expect(step.result).toMatch(/^Proposed as a draft for approval: Carla: Her new account is DE00 1234\./)
+  expect(await nextRequest(bench, 'What is the account of Carla?')).not.toContain('DE00')
+
+  await bench.post(`/api/memory/${step.meta!.memoryDraft!.memoryId}`, { action: 'approve' })
+  expect(told(await nextRequest(bench, 'What is the account of Carla?'))[0]).toContain('DE00')
+  expect((await callTool(bench, 'people_remember', { name: id, fact: 'Has a dog' })).result).toBe(
+    'Saved profile for Carla.',
+  )
+})
+
 test('a model adds to a profile, corrects it, merges and forgets it', async () => {
   await using bench = await start({
     settings: { alwaysAllow: ['people_update', 'people_merge', 'people_forget'] },
