@@ -79,6 +79,11 @@ export const config = {
   /** Connectors: between two rounds of probes, and over how long one round is spread. */
   healthPing: 300_000,
   healthSpread: 60_000,
+  /**
+   * The start of a connector: between two looks at what its program says, for a test that waits for it, and for the
+   * first answer after the last sign of life.
+   */
+  connectorStart: { look: 10_000, test: 60_000, silence: 3 * 60_000 },
   /** The media PC: between two looks at a job, at its queue or at a story's scene, and for one job in all. */
   mediaPoll: { photo: 2500, video: 6000, queue: 5000 },
   scenePoll: 2000,

@@ -9,10 +9,12 @@ import {
 import { MAY_BE_DONE } from '../../common/recovery-rules.ts'
 import { errorText } from '../../common/text.ts'
 import type { ToolArgs, ToolDefinition, ToolResult } from '../../common/tools.ts'
+import { config } from '../config.ts'
 import { originOf, withKeys } from '../store/connector-keys.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import { ConnectionLost, KeyNeeded, SignInNeeded, Unanswered } from './failures.ts'
 import { OAuthProvider } from './oauth-provider.ts'
+import { isLauncher } from './runtimes.ts'
 import { CALL_TIME, toolDefinitions, toolResult } from './server-tools.ts'
 import type { Session } from './session.ts'
 
@@ -102,8 +104,9 @@ export class Connection {
   private async open(interactive: boolean): Promise<void> {
     const { app, provider, epoch } = this
     // A server that has just failed may well fail again.
-    if (!this.error) this.offer(app.mcp.knownTools.of(this.cfg))
+    if (this.status !== 'error') this.offer(app.mcp.knownTools.of(this.cfg))
     this.set('connecting')
+    const telling = setInterval(() => epoch === this.epoch && this.tellOfDelay(), config.connectorStart.look)
     try {
       const [{ Session }] = await Promise.all([import('./session.ts'), this.closing])
       if (epoch !== this.epoch) return
@@ -128,7 +131,18 @@ export class Connection {
       if (error instanceof KeyNeeded) this.set('needs_auth', text)
       else if (!(error instanceof SignInNeeded || UNAUTHORIZED.test(text))) this.set('error', text)
       else this.set('needs_auth', interactive && provider?.authUrl ? FINISH_SIGN_IN : SIGN_IN_REQUIRED)
+    } finally {
+      clearInterval(telling)
     }
+  }
+
+  /** The first start of a program may take minutes, and another kind of program never answers. */
+  private tellOfDelay(): void {
+    if (this.provider) return
+    const said = this.session?.said
+    const isNew = isLauncher(this.cfg.command) && 'The first time, it has to be downloaded.'
+    const news = ['Still starting.', said ? `It says: ${said}` : isNew].filter(Boolean).join(' ')
+    if (this.error !== news) this.set('connecting', news)
   }
 
   offer(tools: Tool[], isNews = false): void {

@@ -7,6 +7,7 @@ import {
   type ProbeFindings,
 } from '../../common/connectors.ts'
 import { errorText } from '../../common/text.ts'
+import { withTimeout } from '../../common/time.ts'
 import { config } from '../config.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import type { Connection } from './connection.ts'
@@ -75,7 +76,8 @@ export async function probe(manager: McpManager, id: string, timeoutMs: number):
     const failureClass = classifyFailure(lastError)
     const result = { ok: false as const, id, failureClass, diagnosis: diagnosisFor(failureClass) }
     // Without a connection or an address there is no server to judge, and no later success would clear this.
-    if (connection && (connection.isEnded || !connection.hasAddress)) return result
+    const isThere = connection?.hasAddress && !connection.isEnded && connection.status !== 'connecting'
+    if (connection && !isThere) return result
     const consecutiveFailures = (healthOf(manager, id).consecutiveFailures ?? 0) + 1
     const degraded = consecutiveFailures >= DEGRADED_THRESHOLD
     const failure = { lastChecked, consecutiveFailures, degraded, lastError, failureClass }
@@ -95,7 +97,8 @@ async function examine(connection: Connection, timeoutMs: number): Promise<Probe
   // Every answer has to come from the server.
   const fresh = { cacheMode: 'refresh' } as const
 
-  if (!(await connection.isReady())) throw new Error(connection.error ?? 'not connected')
+  if (!(await withTimeout(connection.isReady(), config.connectorStart.test, 'Starting')))
+    throw new Error(connection.error ?? 'not connected')
   const start = performance.now()
   const { tools } = await list('listTools', (client) => client.listTools(undefined, fresh))
   const count = (

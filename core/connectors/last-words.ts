@@ -5,9 +5,9 @@ const KEPT = 8000
 const SHOWN_LINES = 3
 const MAX_SHOWN = 400
 
-/** What launchers and runtimes add to a failure: stack frames, marks under code, counts, advice and places of logs. */
+/** What launchers and runtimes add to a failure: stack frames, marks under code, counts, advice, places of logs and downloads. */
 const NOISE =
-  /^(\s+(at|File|raise) |[\s^~|{}]*$|Node\.js v|npm notice|A complete log|404\s*(Note|tarball|$)|(If you are behind|In most cases)|(code|errno|syscall) |\s+(code|errno|syscall|address|port|type): |(Installed|Resolved|Prepared|Downloaded) \d+|(Downloading|Building|Built) )/
+  /^(\s+(at|File|raise) |[\s^~|{}]*$|Node\.js v|npm notice|A complete log|404\s*(Note|tarball|$)|(If you are behind|In most cases)|(code|errno|syscall) |\s+(code|errno|syscall|address|port|type): |(Installed|Resolved|Prepared|Downloaded) \d+|\s*(Downloading|Downloaded|Building|Built) |Unable to find image |[\w.-]+: Pull|[\da-f]{12}: |(Digest|Status): )/
 const SPEAKER = /^npm (error|ERR!) ?/
 const TELLS = /error|exception|required|missing|not found|invalid|denied|cause:/i
 

@@ -13,10 +13,11 @@ import {
 import { spawn } from 'cross-spawn'
 import type { McpServerConfig } from '../../common/connectors.ts'
 import { withTimeout } from '../../common/time.ts'
+import { config } from '../config.ts'
 import { expandHome } from '../pc/paths.ts'
-import { childEnv, endWithUs, IS_WIN, killTree } from '../system/platform.ts'
+import { childEnv, endWithUs, IS_WIN, killTree, runProgram } from '../system/platform.ts'
 import { LastWords } from './last-words.ts'
-import { LAUNCHER_ENV, missingProgramText } from './runtimes.ts'
+import { isLauncher, LAUNCHER_ENV, missingProgramText } from './runtimes.ts'
 
 /** A program ends when its input does. One that does not is asked, then made to; all within a quit's time. */
 const ENDINGS: [NodeJS.Signals, ms: number][] = [
@@ -41,6 +42,8 @@ export class ProgramTransport implements Transport {
   private readonly lastWords = new LastWords()
   private readonly entry: McpServerConfig
   private child?: ChildProcess
+  private hasAnswered = false
+  private patience?: NodeJS.Timeout
   private ended = Promise.resolve()
 
   constructor(entry: McpServerConfig) {
@@ -54,6 +57,11 @@ export class ProgramTransport implements Transport {
   /** Why the program is gone, when it went by itself. */
   get failure(): string | undefined {
     return this.reason && [this.reason, this.lastWords.text].filter(Boolean).join(' It said: ')
+  }
+
+  /** What it writes beside its answers. */
+  get said(): string {
+    return this.lastWords.text
   }
 
   get lacksNetwork(): boolean {
@@ -79,7 +87,7 @@ export class ProgramTransport implements Transport {
     this.child = child
     endWithUs(child)
     this.read(child)
-    child.stderr!.setEncoding('utf8').on('data', (text: string) => this.lastWords.add(text))
+    child.stderr!.setEncoding('utf8').on('data', (text: string) => this.hear(text))
     // That a program no longer reads shows in its end.
     child.stdin!.on('error', () => {})
     child.on('error', (error: NodeJS.ErrnoException) => {
@@ -91,10 +99,32 @@ export class ProgramTransport implements Transport {
       if (!IS_WIN) killTree(child, 'SIGKILL')
     })
     this.ended = new Promise<void>((resolve) => child.once('close', () => resolve())).then(() => {
+      clearTimeout(this.patience)
       this.child = undefined
       this.onclose?.()
     })
     await once(child, 'spawn')
+    this.waitForAnswer()
+  }
+
+  private hear(text: string): void {
+    this.lastWords.add(text)
+    if (isLauncher(this.entry.command)) this.waitForAnswer()
+  }
+
+  private waitForAnswer(): void {
+    clearTimeout(this.patience)
+    if (!this.hasAnswered) this.patience = setTimeout(() => this.giveUp(), config.connectorStart.silence)
+  }
+
+  /** A server that was started to serve the web, say, runs on and never answers here. */
+  private async giveUp(): Promise<void> {
+    const { command } = this.entry
+    const isDownloading = isLauncher(command) && !this.said && !(await hasChildren(this.pid))
+    if (this.hasAnswered || !this.child) return
+    if (isDownloading) return this.waitForAnswer()
+    this.reason = `The program "${command}" timed out: it runs, but does not answer. It may need an argument such as "stdio".`
+    await this.close()
   }
 
   private read(child: ChildProcess): void {
@@ -106,17 +136,24 @@ export class ProgramTransport implements Transport {
         this.reason = 'The program sent an answer that is too large.'
         return void this.close()
       }
-      for (;;) {
-        try {
-          const message = buffer.readMessage()
-          if (!message) return
-          this.onmessage?.(message)
-        } catch (error) {
-          // Some programs log between their messages.
-          this.onerror?.(error as Error)
-        }
-      }
+      this.takeMessages(buffer)
+      if (!this.hasAnswered) this.hear(String(bytes))
     })
+  }
+
+  private takeMessages(buffer: ReadBuffer): void {
+    for (;;) {
+      try {
+        const message = buffer.readMessage()
+        if (!message) return
+        this.hasAnswered = true
+        clearTimeout(this.patience)
+        this.onmessage?.(message)
+      } catch (error) {
+        // Some programs log between their messages.
+        this.onerror?.(error as Error)
+      }
+    }
   }
 
   async send(message: JSONRPCMessage): Promise<void> {
@@ -146,3 +183,6 @@ export class ProgramTransport implements Transport {
     for (const timer of timers) clearTimeout(timer)
   }
 }
+
+/** A launcher that is still downloading the server has none. Windows does not tell. */
+const hasChildren = async (pid?: number) => (await runProgram('pgrep', ['-P', `${pid}`])).code === 0

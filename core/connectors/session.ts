@@ -21,7 +21,7 @@ import { withMemoryFile } from './memory-file.ts'
 import type { OAuthProvider } from './oauth-provider.ts'
 import { ProgramTransport } from './program-transport.ts'
 import { connectorFetch, RemoteTransport, StreamTransport } from './remote-transport.ts'
-import { isLauncher, WITHOUT_NETWORK, withOlderLibrary } from './runtimes.ts'
+import { WITHOUT_NETWORK, withOlderLibrary } from './runtimes.ts'
 
 const CLIENT = { name: 'brennic-ai', version: '1.0.0' }
 
@@ -37,7 +37,8 @@ const GREETINGS: Record<'stdio' | 'http' | 'stream', Greeting[]> = {
 }
 /** The address that servers of the first protocol have. */
 const STREAM_ADDRESS = /\/sse\/?$/
-const GREETING_TIME = { launcher: 30 * MINUTE, program: 3 * MINUTE, remote: MINUTE }
+/** A program is given up earlier, when it shows no sign of life. */
+const GREETING_TIME = { program: 30 * MINUTE, remote: MINUTE }
 
 const LOGIN_IN_ADDRESS =
   'An address cannot hold a user name and password. Add the connector again without them.'
@@ -97,6 +98,11 @@ export class Session {
     return this.wasLost || (!isClosed && transport instanceof ProgramTransport && !!transport.failure)
   }
 
+  /** What a program has written while it starts. */
+  get said(): string {
+    return this.transport instanceof ProgramTransport ? hideKeys(this.entry, this.transport.said) : ''
+  }
+
   giveUp(): void {
     this.wasLost = true
   }
@@ -118,8 +124,8 @@ export class Session {
     this.client = new Client(CLIENT, { versionNegotiation: { mode }, listChanged: { tools: { onChanged } } })
     const Remote = way === 'stream' ? StreamTransport : RemoteTransport
     this.transport = this.provider ? this.remote(Remote) : new ProgramTransport(this.entry)
-    const kind = this.provider ? 'remote' : isLauncher(this.entry.command) ? 'launcher' : 'program'
-    await this.client.connect(this.transport, { timeout: GREETING_TIME[kind] })
+    const timeout = GREETING_TIME[this.provider ? 'remote' : 'program']
+    await this.client.connect(this.transport, { timeout })
   }
 
   private remote(Transport: typeof RemoteTransport | typeof StreamTransport) {

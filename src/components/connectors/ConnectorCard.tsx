@@ -45,6 +45,9 @@ export function ConnectorCard({ connector }: Props) {
         <small>{facts(connector)}</small>
       </header>
       {(isBroken || isDiagnosing) && <Failure connector={connector} />}
+      {status === 'connecting' && connector.error && (
+        <p className="whitespace-pre-line wrap-anywhere text-muted">{connector.error}</p>
+      )}
       <Tools connector={connector} />
       <div className="actions">
         <ActionButton

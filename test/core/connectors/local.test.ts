@@ -3,6 +3,7 @@ import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { config } from '../../../core/config.ts'
 import { classifyFailure } from '../../../core/connectors/failures.ts'
 import { configure } from '../../config.ts'
 import { installedNpx, localConnector, referenceServer } from '../../fakes/connectors.ts'
@@ -168,6 +169,26 @@ test('why a program has ended is told also when it stops to read before that', a
       /ended \(exit code 1\).* It said: OWL_KEY environment variable is required$/,
     ),
   })
+})
+
+test('a program that runs and never answers says what it does, and is ended', async () => {
+  const waits = config.connectorStart
+  configure({ connectorStart: { ...waits, look: 5, test: 5 } })
+  fakeProgram('uvx', `console.log('Uvicorn running on http://127.0.0.1:8000'); setInterval(() => {}, 1000)`)
+  const entry = localConnector('web', ['server', '--http'], { command: 'uvx' })
+  await using bench = await start({ settings: { mcpServers: [entry] } })
+  const connecting = bench.post('/api/mcp/web/connect')
+  const says = 'Still starting. It says: Uvicorn running on http://127.0.0.1:8000'
+  await expect.poll(() => statusOf(bench, 'web')).toMatchObject({ status: 'connecting', error: says })
+  expect(await bench.post('/api/mcp/web/probe')).toMatchObject({ ok: false, failureClass: 'timeout' })
+  expect((await statusOf(bench, 'web')).consecutiveFailures).toBe(0)
+
+  await bench.put('/api/settings', { mcpServers: [] })
+  await connecting
+  configure({ connectorStart: { ...waits, silence: 5 } })
+  const { status, error } = await connect(bench, entry)
+  expect(status).toBe('error')
+  expect(error).toMatch(/^The program "uvx" timed out: .* It said: Uvicorn running on/)
 })
 
 test('without a network an installed server starts, and one that has yet to be fetched does when it is back', async () => {
