@@ -14,8 +14,8 @@ import { spawn } from 'cross-spawn'
 import type { McpServerConfig } from '../../common/connectors.ts'
 import { withTimeout } from '../../common/time.ts'
 import { config } from '../config.ts'
-import { expandHome } from '../pc/paths.ts'
 import { childEnv, endWithUs, IS_WIN, killTree, runProgram } from '../system/platform.ts'
+import { commandLine } from './command-line.ts'
 import { LastWords } from './last-words.ts'
 import { isLauncher, LAUNCHER_ENV, missingProgramText } from './runtimes.ts'
 
@@ -75,8 +75,8 @@ export class ProgramTransport implements Transport {
   async start(): Promise<void> {
     const { command = '', args = [], env } = this.entry
     if (!command) throw new Error('This connector names no command. Remove it and add it again.')
-    // Typed as in a terminal, where the shell would do this.
-    const child = spawn(expandHome(command), args.map(expandHome), {
+    const [program, ...words] = commandLine(command, args)
+    const child = spawn(program, words, {
       // Our own folder may be "/", or hold packages that a launcher would take for the person's.
       cwd: existsSync(homedir()) ? homedir() : undefined,
       env: childEnv({ ...LAUNCHER_ENV, ...env }),

@@ -51,17 +51,22 @@ export function readVariables(text: string): Record<string, string> {
   return Object.fromEntries(variables)
 }
 
+const IS_PATH = /^(~?[\\/]|[a-z]:\\)/i
+
 /** A line from a README may be typed whole: `API_KEY=… npx -y server`. */
 function readCommand(line: string, args: string): Pick<McpServerConfig, 'command' | 'args' | 'env'> {
   const text = line.trim().replace(/^\$ /, '')
   const [program] = /^[a-z]:\\.*?\.(exe|cmd|bat)(?=\s|$)/i.exec(text) ?? []
-  if (args.trim()) return { command: text, args: splitConnectorArgs(args) }
-  if (program) return { command: program, args: splitConnectorArgs(text.slice(program.length)) }
+  const given = splitConnectorArgs(args)
+  if (program)
+    return { command: program, args: [...splitConnectorArgs(text.slice(program.length)), ...given] }
+  // The blanks of a path are its own when the arguments stand elsewhere.
+  if (given.length && IS_PATH.test(text)) return { command: text, args: given }
   const words = splitConnectorArgs(text)
   const start = words.findIndex((word) => !VARIABLE.test(word))
   const [command = text, ...rest] = words.slice(Math.max(0, start))
   const env = Object.fromEntries(words.slice(0, start).map((word) => VARIABLE.exec(word)!.slice(1)))
-  return { command, args: rest, ...(start > 0 && { env }) }
+  return { command, args: [...rest, ...given], ...(start > 0 && { env }) }
 }
 
 const ON_THIS_NETWORK = /^(localhost|\d+\.\d+\.\d+\.\d+|\[[\da-f:]+\])(?=[:/]|$)/i

@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
-import { readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { config } from '../../../core/config.ts'
+import { commandLine } from '../../../core/connectors/command-line.ts'
 import { classifyFailure } from '../../../core/connectors/failures.ts'
 import { configure } from '../../config.ts'
 import { installedNpx, localConnector, referenceServer } from '../../fakes/connectors.ts'
@@ -152,6 +153,21 @@ test('a program that is missing or fails is named, with what to install', async 
     lastError: expect.stringContaining('exit code 3'),
     failureClass: 'program',
   })
+})
+
+test.each([
+  ['{}/my tools/run', []],
+  ['{}/my', ['tools/run']],
+  ['{}/my', ['tools/run', '--db', 'a b']],
+  ['{}/my tools/run --db', ['a b']],
+])('the blanks in the path of a program are its own: %s %j', async (command, args) => {
+  const folder = await freshFolder()
+  await mkdir(join(folder, 'my tools'))
+  const path = join(folder, 'my tools', 'run')
+  await writeFile(path, '')
+  const [program, ...words] = commandLine(command.replace('{}', folder), args)
+  expect(program).toBe(path)
+  expect(words).toEqual([command, ...args].join(' ').includes('--db') ? ['--db', 'a b'] : [])
 })
 
 test('why a program has ended is told also when it stops to read before that', async () => {

@@ -55,6 +55,14 @@ test.for<[typed: Partial<typeof EMPTY_CONNECTOR>, entry: object]>([
     { command: '/opt/my server/run', args: ['--db', '/my data.db'] },
   ],
   [
+    { command: '"/opt/my server/run"', args: '--db a' },
+    { command: '/opt/my server/run', args: ['--db', 'a'] },
+  ],
+  [
+    { command: 'npx -y', args: 'search' },
+    { command: 'npx', args: ['-y', 'search'] },
+  ],
+  [
     { command: 'C:\\Program Files\\nodejs\\node.exe server.js' },
     { command: 'C:\\Program Files\\nodejs\\node.exe', args: ['server.js'] },
   ],
