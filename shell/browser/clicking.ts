@@ -6,12 +6,15 @@ import { tell } from './page-wishes.ts'
 import type { BrowserTab } from './tab.ts'
 
 /** How long a page may respond before it goes on. */
-const AFTER = { scrollTo: 120, click: 700 }
+const AFTER_CLICK = 700
 /** How long a load after a click is waited for. */
 const LOAD = 8000
 
 /** What lies over an element may be about to go, such as a sign that the page is at work. */
 const COVERED = { tries: 4, pause: 500 }
+
+/** What never rests, such as a banner, is clicked where it was last seen. */
+const MOVING = { looks: 10, pause: 120 }
 
 interface Place {
   x: number
@@ -22,10 +25,10 @@ interface Place {
   under: string
 }
 
-/** Where an element lies in the page's view. It brings it there first. */
-async function placeOfElement(tab: BrowserTab, ref: number, options: InTab): Promise<Place> {
+/** Where an element lies in the page's view. */
+async function lookFor(tab: BrowserTab, ref: number, options: InTab, scrolls: boolean): Promise<Place> {
   const element = numbered(tab, ref, options)
-  const place = await tab.call<Place | null>(pointAt, element, element)
+  const place = await tab.call<Place | null>(pointAt, { ...element, scrolls }, element)
   if (!place) throw gone(ref)
   const frames = await tab.inPage((view) => view.frames())
   const frame = frames.find(({ id }) => id === element.frameId)
@@ -35,11 +38,26 @@ async function placeOfElement(tab: BrowserTab, ref: number, options: InTab): Pro
   const { area, scale } = frame
   const point = { x: Math.round(area.x + place.x * scale), y: Math.round(area.y + place.y * scale) }
   const [own] = frames
-  return {
-    ...place,
-    ...point,
-    under: place.under || (await tab.call(coverOfFrame, point, { frameId: own.id })),
+  const cover = await tab.call<string | null>(coverOfFrame, point, { frameId: own.id })
+  return { ...point, isOutside: place.isOutside || cover === null, under: place.under || cover || '' }
+}
+
+/** The page is scrolled only for what cannot be clicked as it stands: lists and calendars move with their field. */
+async function placeOfElement(tab: BrowserTab, ref: number, options: InTab): Promise<Place> {
+  const place = await lookFor(tab, ref, options, false)
+  return place.isOutside || place.under ? lookFor(tab, ref, options, true) : place
+}
+
+/** Scrolling moves things, such as a header that sticks, and a menu that opens moves by itself. */
+async function restingPlace(tab: BrowserTab, ref: number, options: InTab): Promise<Place> {
+  let place = await placeOfElement(tab, ref, options)
+  for (let looks = 0; looks < MOVING.looks; looks++) {
+    const { x, y } = place
+    await tab.pause(MOVING.pause)
+    place = await placeOfElement(tab, ref, options)
+    if (place.x === x && place.y === y) break
   }
+  return place
 }
 
 export async function click(tab: BrowserTab, ref: number, options: ClickOptions): Promise<PagePlace> {
@@ -70,11 +88,9 @@ export async function clickElement(tab: BrowserTab, ref: number, options: ClickO
   let place: Place
   let tries = 0
   do {
+    if (tries) await tab.pause(COVERED.pause)
     await takeTurn(tab, options)
-    if (!tries) await placeOfElement(tab, ref, options)
-    // Scrolling may move things, such as a header that sticks.
-    await tab.pause(tries ? COVERED.pause : AFTER.scrollTo)
-    place = await placeOfElement(tab, ref, options)
+    place = await restingPlace(tab, ref, options)
   } while (tab.takeover || (place.under && ++tries < COVERED.tries))
   if (place.under) tellCover(tab, ref, place.under)
   const { x, y } = place
@@ -89,6 +105,6 @@ export async function clickElement(tab: BrowserTab, ref: number, options: ClickO
       ? tab.call(clickUnseen, element, element)
       : send(tab, { type: 'move', x, y }, ...clicks),
   )
-  await settle(tab, AFTER.click, LOAD)
+  await settle(tab, AFTER_CLICK, LOAD)
   return refused
 }

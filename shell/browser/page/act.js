@@ -2,13 +2,13 @@
 
 /** What the browser does to a page. Each function travels as text, and uses only `page` (`world.js`). */
 
-/** Brings an element into view, and says where to click it, or what lies over it. */
-export function pointAt({ reading, index }) {
+/** Says where to click an element, or what lies over it. With `scrolls` it brings it into view first. */
+export function pointAt({ reading, index, scrolls }) {
   const { page } = globalThis
   const element = page.find(reading, index)
   const shown = element && page.shownBy(element)
   if (!shown?.getClientRects().length) return null
-  shown.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
+  if (scrolls) shown.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
 
   // The engine's menus and lists would open on the person's screen, and take their keyboard.
   const signal = AbortSignal.timeout(1500)
@@ -26,11 +26,12 @@ export function pointAt({ reading, index }) {
   return { ...point, isOutside, under: isOutside ? '' : page.coverOf(element, point) }
 }
 
-/** What lies over a frame there, seen from the document around it. */
+/** What lies over a frame there, seen from the document around it; null where that place is out of view. */
 export function coverOfFrame({ x, y }) {
   const { page } = globalThis
   const top = page.elementAt(x, y)
-  return !top || top.matches('iframe, frame, object, embed') ? '' : page.describe(top)
+  if (!top) return null
+  return top.matches('iframe, frame, object, embed') ? '' : page.describe(top)
 }
 
 /** For an element that no mouse can reach. */

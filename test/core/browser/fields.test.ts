@@ -105,6 +105,15 @@ test('boxes, switches and lists that are drawn over their fields are read and us
   expect(await use('click', { ref: 7 })).toContain('[6] combobox "Small"')
 })
 
+test('in a calendar that moves with the page, a click hits the day that was meant', async () => {
+  const days = Array.from({ length: 31 }, (_, day) => `<button>${day + 1}</button>`).join('')
+  await open(`<style>button { display: block; height: 20px }</style><body style="height: 3000px">
+    <div id=calendar style="position: absolute; top: 100px">${days}</div><script>
+    calendar.onclick = ({ target }) => { document.title = 'Day ' + target.textContent }
+    onscroll = () => { calendar.style.top = scrollY + 100 + 'px' }</script>`)
+  for (const day of [28, 3, 17]) expect(await use('click', { ref: day })).toContain(`Page: Day ${day}\n`)
+})
+
 test('a code is typed into its boxes', async () => {
   const box = '<input maxlength=1 oninput="this.nextElementSibling?.focus()">'
   await open(`${box.repeat(4)}`)
