@@ -91,7 +91,7 @@ export const WISHES: [RegExp, string][] = [
   ],
   [wish('documents?|word file|letter|invoice|excel file|spreadsheet|contract', CHANGE), 'edit_document'],
   [/\.(?:docx|xlsx|pptx)\b/i, 'edit_document'],
-  [/\b(?:csv|excel)\b/i, 'sheets'],
+  [/\b(?:csv|excel|xlsx?)\b/i, 'sheets'],
   [wish('app|game|calculator|simulation|widget', MAKE), 'create_artifact'],
   [germanWish('eine? (?:\\w+ )?(?:app|spiel)'), 'create_artifact'],
   [wish('web ?site|web ?page|landing page', `${MAKE}|publish`), 'sites'],

@@ -153,7 +153,7 @@ export const HOST_GUIDANCE: Guidance[] = [
     label: 'Sheets',
     tools: 'sheet_profile sheet_query sheet_export',
     text: [
-      'Uploaded CSV, TSV and XLSX files are analysed exactly: {sheet_profile} first, then {sheet_query}.',
+      'CSV, TSV and XLSX files, uploaded or on this PC, are analysed exactly: {sheet_profile} first, then {sheet_query}.',
       'Never calculate from a raw dump or from cut text; quote the result and the row count of the tool as they are.',
     ],
   },

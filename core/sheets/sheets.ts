@@ -1,4 +1,5 @@
-/** Exact answers about an uploaded CSV, TSV or Excel file. The reader parses it and holds its rows. */
+/** Exact answers about a CSV, TSV or Excel file. The reader parses it and holds its rows. */
+import { basename } from 'node:path'
 import { notFound } from '../../common/errors.ts'
 import { Turns } from '../../common/limits.ts'
 import type { SheetMeta } from '../../common/sheets.ts'
@@ -23,13 +24,32 @@ const READING_MS = 120_000
 /** By file: those who ask at once wait for the first one's parse, and then find its cache. */
 const turns = new Turns()
 
+interface Asking {
+  owner?: string | null
+  signal?: AbortSignal
+  asCsv?: boolean
+}
+
+/** Asks an upload. */
 export async function querySheet(
   store: Store,
   fileId: string,
   query: SheetQuery,
-  { owner, signal, asCsv }: { owner?: string | null; signal?: AbortSignal; asCsv?: boolean } = {},
+  { owner, ...asking }: Asking = {},
 ): Promise<SheetAnswer> {
-  const file = sheetFile(store, fileId, owner)
+  return ask(fileId, sheetFile(store, fileId, owner), query, asking)
+}
+
+/** Asks a file of this PC, of which nothing is kept. */
+export const querySheetAt = (path: string, query: SheetQuery, asking: Asking = {}): Promise<SheetAnswer> =>
+  ask(path, { filename: basename(path), source: path }, query, asking)
+
+async function ask(
+  fileId: string,
+  file: SheetFile,
+  query: SheetQuery,
+  { signal, asCsv }: Asking,
+): Promise<SheetAnswer> {
   const { table, result } = await turns.run(fileId, () =>
     readInWorker(SHEET_QUERY, { file, query, asCsv }, { signal, timeoutMs: READING_MS }),
   )

@@ -72,7 +72,7 @@ const FURTHER: Brief[] = [
   [
     'sheet_profile',
     'file_id sheet',
-    'The columns of a CSV or Excel file, with counts and figures. Call it first.',
+    'The columns of a CSV or Excel file, with counts and figures. Call it first, with a file id or a path of this PC.',
   ],
   [
     'sheet_query',

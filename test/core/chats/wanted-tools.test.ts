@@ -52,6 +52,7 @@ const PLAIN_WAYS: Record<string, string[]> = {
     'Kannst du mir ein Bild von einem Fuchs malen?',
   ],
   edit_image: ['Remove the background from this photo'],
+  sheets: ['What did I spend in April? It is in Documents/bank.xlsx'],
   decks: ['Make a presentation about whales'],
   make_document: ['Write an invoice as a Word document', 'Schreib mir einen Brief an die Bank'],
   edit_document: ['Change the contract: the rent is 600 now', 'Fix the name in Documents/Lease.docx'],

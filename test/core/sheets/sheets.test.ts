@@ -1,4 +1,5 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { validateSpec } from '../../../core/documents/model.ts'
 import { renderDocument } from '../../../core/documents/write/render.ts'
@@ -46,6 +47,25 @@ test('a model profiles a sheet, asks it, and saves the answer', async () => {
     `Exported 3 of 3 rows from "gaps.csv" as gaps-export.csv (file id ${id}). Texts that begin like a formula were escaped. The condition on A needs a number and could not be applied.`,
   )
   expect(await (await bench.fetch(`/api/files/${id}`)).text()).toBe(`A,B\n1,"x, y"\n-5,\n7,\n`)
+})
+
+test('a table on this PC is asked by its path, by nobody who is elsewhere', async () => {
+  await using bench = await start()
+  const path = join(bench.dir, 'spending.csv')
+  await writeFile(path, SALES)
+  const args = { file_id: path, aggregations: [{ col: 'Revenue', fn: 'sum' }] }
+  expect((await callTool(bench, 'sheet_query', args)).result).toContain('sum_Revenue=17.5.')
+  expect((await callTool(bench, 'sheet_profile', { file_id: `${path.slice(0, -5)}.csv` })).result).toMatch(
+    /no such file.* list_directory shows what is in it/,
+  )
+  const profile = bench.app.tools.forMain().find(({ name }) => name === 'sheet_profile')!
+  const ctx = {
+    app: bench.app,
+    owner: 'ann@acme.example',
+    signal: new AbortController().signal,
+    progress() {},
+  }
+  await expect(profile.run({ file_id: path }, ctx)).rejects.toThrow('There is no file')
 })
 
 test('a workbook that was made or changed in a chat is asked for what it holds now', async () => {
