@@ -13,8 +13,6 @@ interface Caller {
   tabs: Map<string, string>
   /** The caller's last picture, by which one that shows nothing new is known. */
   lastPicture?: string
-  /** When the caller last chose its page by itself: the numbers of later calls are meant for that page. */
-  choseAt?: number
 }
 
 const callers = new WeakMap<Browser, Map<string, Caller>>()
@@ -48,12 +46,6 @@ export function callerTab(app: App, ctx: CallerContext): string | null {
   return tabId && browser.tabs.has(tabId) ? tabId : null
 }
 
-/** What the caller had seen when it gave a number; nothing when it is the page as it was last read. */
-export function seenAt(browser: Browser, ctx: CallerContext): number | undefined {
-  const { choseAt = 0 } = callerOf(browser, ctx)
-  return ctx.answeredAt && ctx.answeredAt > choseAt ? ctx.answeredAt : undefined
-}
-
 /** Whom the caller signs in as from now on: the one that it names, else as before. */
 export function chooseIdentity(app: App, ctx: CallerContext, named?: string): TabIdentity {
   const caller = callerOf(browserOf(app), ctx)
@@ -70,7 +62,6 @@ export function adoptTab(browser: Browser, ctx: CallerContext, tabId: string): s
   const caller = callerOf(browser, ctx)
   caller.identityId = browser.tabs.get(tabId)!.identity.id
   caller.tabs.set(caller.identityId, tabId)
-  caller.choseAt = Date.now()
   return tabId
 }
 

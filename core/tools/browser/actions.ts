@@ -1,7 +1,7 @@
 import { baseName } from '../../../common/files.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
 import type { HeldField } from '../../browser/browser.ts'
-import { browserOf, callerTab, seenAt } from '../../browser/callers.ts'
+import { browserOf, callerTab } from '../../browser/callers.ts'
 import { openableFile } from '../../pc/openable-file.ts'
 import { textArgument } from '../arguments.ts'
 import { after, type BrowserTool } from './step.ts'
@@ -180,10 +180,10 @@ export const fillSecret: BrowserTool = {
   label: ({ ref = '', vault_path = '' }) => `Browser: fill [${ref}] from vault ${vault_path}`,
   async beforeApproval(args, { app, ...ctx }) {
     fieldsAskedFor.set(args, null)
-    const [browser, tabId] = [browserOf(app), callerTab(app, ctx)]
+    const tabId = callerTab(app, ctx)
     if (!tabId) return
-    const options = { tabId, seenAt: seenAt(browser, ctx) }
-    fieldsAskedFor.set(args, await browser.holdField(refOf(args), options))
+    const options = { tabId, seenAt: ctx.answeredAt }
+    fieldsAskedFor.set(args, await browserOf(app).holdField(refOf(args), options))
   },
   summary(args) {
     const { ref = '', vault_path = '', submit } = args

@@ -36,7 +36,6 @@ export const openPage: BrowserTool = {
   opens: ({ identity, new_tab }) => ({ identity: String(identity ?? ''), fresh: new_tab === true }),
   async run(args, step) {
     const { url } = await step.browser.navigate(textArgument(args, 'url'), step)
-    callerOf(step.browser, step.ctx).choseAt = Date.now()
     return after(step, `Opened ${url} (signed in as ${step.identity.name})`)
   },
 }
@@ -97,7 +96,6 @@ export const goInHistory: BrowserTool = {
   async run({ action }, step) {
     if (!STEPS.includes(action)) throw new Error('"action" must be back, forward or reload.')
     const { url } = await step.browser.history(action, step)
-    callerOf(step.browser, step.ctx).choseAt = Date.now()
     return after(step, `${action} → ${url}`)
   },
 }

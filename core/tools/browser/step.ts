@@ -2,7 +2,7 @@ import type { TabIdentity } from '../../../common/browser.ts'
 import { truncate } from '../../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../../common/tools.ts'
 import type { Browser, PageSnapshot } from '../../browser/browser.ts'
-import { browserOf, callerTab, chooseIdentity, labelOf, openOwnTab, seenAt } from '../../browser/callers.ts'
+import { browserOf, callerTab, chooseIdentity, labelOf, openOwnTab } from '../../browser/callers.ts'
 import { inTime, TIMED_OUT } from '../../loop/in-time.ts'
 
 /** Of the page's text, in the reply to an action. */
@@ -17,7 +17,7 @@ export interface Step {
   browser: Browser
   tabId: string
   signal: AbortSignal
-  /** For the numbers that the call names. */
+  /** The numbers that the call names are those that its model had seen by then, also when it has opened another page since. */
   seenAt?: number
   identity: TabIdentity
   /** Set for a caller that may not send forms by itself. */
@@ -81,7 +81,7 @@ async function begin(
   browser.begin(agentId ? `Agent: ${labelOf(app, ctx)}` : 'Assistant', tabId, { show: !agentId })
   if (waits) await browser.waitForHandBack(tabId, signal)
   const formRefusal = app.signups?.formRefusal(agentId)
-  return { ctx, browser, tabId, signal, identity, formRefusal, seenAt: seenAt(browser, ctx) }
+  return { ctx, browser, tabId, signal, identity, formRefusal, seenAt: ctx.answeredAt }
 }
 
 async function record(ctx: ToolContext, tool: string, label: string, { images }: ToolResult): Promise<void> {

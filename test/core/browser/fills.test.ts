@@ -100,6 +100,14 @@ test('the calls of one answer mean the page that the model saw, one after anothe
   )
   for (const field of ['"first" value="Ada"', '"last" value="Lovelace"', '"mail" value="ada@example.com"'])
     expect(last).toContain(field)
+
+  // What such a number stands for on a page that came meanwhile, its model cannot know.
+  const next = site.page('/next', '<button>Delete</button><button>Add</button>')
+  const [, clicked] = await answers(chatId, [
+    ['open', { url: next }],
+    ['click', { ref: 2 }],
+  ])
+  expect(clicked).toBe('Error: Element [2] is gone; take a new snapshot.')
 })
 
 test('what stands in a field for a password stays hidden, whoever typed it and however it is shown', async () => {
