@@ -1,6 +1,8 @@
+import { existsSync } from 'node:fs'
 import { truncate } from '../../../common/text.ts'
 import type { ToolDefinition } from '../../../common/tools.ts'
 import { openableFile } from '../../pc/openable-file.ts'
+import { startProgram } from '../../pc/programs.ts'
 import { isOwnAddress } from '../../system/own-address.ts'
 import { IS_WIN } from '../../system/platform.ts'
 import { textArgument } from '../arguments.ts'
@@ -10,6 +12,9 @@ const CLIPBOARD = IS_WIN ? 'Windows clipboard' : 'clipboard'
 
 /** `C:\Users` is a path, `C:/Users` an address. */
 const isAddress = (target: string) => /^[a-z][a-z\d+.-]*:/i.test(target) && !/^[a-z]:\\/i.test(target)
+
+/** "Chromium" and "text editor" may be programs, "~/notes.txt" is none. */
+const NAME_ALONE = /^[^/\\~]+$/
 
 const opening = ({ target }: Record<string, unknown>) => `Open ${target ?? ''}`
 
@@ -21,7 +26,9 @@ export const openTargetTool: ToolDefinition = {
     'Open a URL in the default browser, or open a file/folder/app on this PC with its default program.',
   parameters: {
     type: 'object',
-    properties: { target: { type: 'string', description: 'URL, file path, or folder path' } },
+    properties: {
+      target: { type: 'string', description: 'URL, file path, folder path, or the name of a program' },
+    },
     required: ['target'],
   },
   label: opening,
@@ -30,8 +37,12 @@ export const openTargetTool: ToolDefinition = {
   async run(args, { app }) {
     const target = textArgument(args, 'target')
     if (!isAddress(target)) {
-      const refusal = await app.bridge.openPath(await openableFile(app, target))
-      if (refusal) throw new Error(refusal)
+      const path = await openableFile(app, target)
+      const isProgram = NAME_ALONE.test(target) && !existsSync(path)
+      const started = isProgram && (await startProgram(target.trim()))
+      if (started) return `Started ${started}`
+      const refusal = await app.bridge.openPath(path)
+      if (refusal) throw new Error(isProgram ? `${refusal} No program is called so either.` : refusal)
     } else {
       if (isOwnAddress(app, target)) throw new Error('The pages of Brennic AI open only in its own window.')
       await app.bridge.openExternal(target)

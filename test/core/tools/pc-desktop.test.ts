@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { IS_WIN } from '../../../core/system/platform.ts'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { IS_LINUX, IS_WIN } from '../../../core/system/platform.ts'
 import type { Bench } from '../../start.ts'
 import { call, startWithHands } from './pc-hands.ts'
 
@@ -28,6 +30,34 @@ test('addresses and paths open with the programs of this PC', async () => {
   expect(await open('~/odd.xyz')).toBe('Error: No program opens that.')
   expect(await open(`${bench.url}/?t=x`)).toContain('open only in its own window')
   expect(bench.bridge.opened).toHaveLength(targets.length)
+})
+
+test.runIf(IS_LINUX)('a program opens by the name that people call it', async () => {
+  const menu = join(bench.dir, 'menu/applications')
+  await mkdir(menu, { recursive: true })
+  const add = (id: string, fields: string) =>
+    writeFile(join(menu, `${id}.desktop`), `[Desktop Entry]\n${fields}`)
+  const trace = join(bench.dir, 'opened by name')
+  await add(
+    'org.example.Sums',
+    `Name=Sums\nName[de]=Taschenrechner\nExec=touch "${trace}" %U\n[Desktop Action New]\nName=New\nExec=false`,
+  )
+  await add('one', 'Name=Blue Notes\nExec=true')
+  await add('two', 'Name=Red Notes\nExec=true')
+  await add('hidden', 'Name=Secret\nNoDisplay=true\nExec=true')
+  vi.stubEnv('XDG_DATA_HOME', join(bench.dir, 'menu'))
+  vi.stubEnv('XDG_DATA_DIRS', bench.dir)
+  bench.bridge.openPath = async (path) => `There is no file or folder ${path}.`
+  const open = (target: string) => call(bench, 'open_target', { target })
+
+  expect(await open('taschenrechner')).toBe('Started Sums')
+  await expect.poll(() => existsSync(trace)).toBe(true)
+  expect(await open('red notes')).toBe('Started Red Notes')
+  expect(await open('notes')).toBe('Error: Several programs are called so. Name one: Blue Notes, Red Notes.')
+  expect(await open('secret')).toMatch(
+    /There is no file or folder .*secret\. No program is called so either\.$/,
+  )
+  vi.unstubAllEnvs()
 })
 
 test('the clipboard is read and written', async () => {
