@@ -1,3 +1,9 @@
+declare module '../chats/messages.ts' {
+  interface ToolMeta {
+    playbookDraft?: string
+  }
+}
+
 declare module '../events.ts' {
   interface ServerEvents {
     'playbooks.updated': { playbooks: PlaybookEntry[] }
@@ -26,6 +32,8 @@ export interface PlaybookEntry {
   uses: number
   lastUsedAt: number | null
   version: number
+  /** The model had read pages of strangers before it wrote this one, so the person has to approve it first. */
+  isDraft?: true
 }
 
 /** A playbook as a person, a file or a model gives it: nothing of it is checked yet. */

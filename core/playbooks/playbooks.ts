@@ -50,11 +50,18 @@ export class Playbooks {
 
   /** The newest first; a playbook that was saved again keeps its place. */
   list(caller?: Caller): PlaybookEntry[] {
-    return this.#read().filter((entry) => entry.sharing === 'org' || this.#mayChange(entry, caller))
+    return this.listWithDrafts(caller).filter(({ isDraft }) => !isDraft)
+  }
+
+  /** For the person, never for a model. */
+  listWithDrafts(caller?: Caller): PlaybookEntry[] {
+    return this.#read().filter(
+      (entry) => (entry.sharing === 'org' && !entry.isDraft) || this.#mayChange(entry, caller),
+    )
   }
 
   get(id: unknown, caller?: Caller): PlaybookEntry | undefined {
-    return this.list(caller).find((entry) => entry.id === id)
+    return this.listWithDrafts(caller).find((entry) => entry.id === id)
   }
 
   search(query: string, caller?: Caller): PlaybookEntry[] {
@@ -74,20 +81,41 @@ export class Playbooks {
 
   /**
    * Replaces the caller's playbook with that id, else the one with that title, or adds one. It is the caller's
-   * own; whoever may change everybody's can say whose it is, and otherwise leaves that as it was.
+   * own; whoever may change everybody's can say whose it is, and otherwise leaves that as it was. A draft is
+   * approved by saving it.
    */
   save(input: PlaybookInput, caller?: Caller, owner: Caller = caller || undefined): PlaybookEntry {
+    const { content, sharing, all, own, namesake } = this.#forSaving(input, caller)
+    // Imports can bear the same title, and an edit of one must not land on the other.
+    const known = own.find(({ id }) => id === input.id)
+    const older = own.find((entry) => !entry.isDraft && namesake(entry))
+    const replaced = known?.isDraft ? (older ?? known) : (known ?? older)
+    const before = known && replaced && { ...replaced, task: known.task, pc: known.pc, notes: known.notes }
+    const entry = makeEntry(content, { owner, sharing }, before ?? replaced)
+    const others = all.filter((other) => other === replaced || other !== known)
+    this.#write(replaced ? others.with(others.indexOf(replaced), entry) : [entry, ...others])
+    return entry
+  }
+
+  /** Stands beside a playbook of the same title until the person approves it. */
+  saveDraft(input: PlaybookInput, caller?: Caller): PlaybookEntry {
+    const { content, all, own, namesake } = this.#forSaving(input, caller)
+    const older = own.find((entry) => entry.isDraft && namesake(entry))
+    const entry: PlaybookEntry = {
+      ...makeEntry(content, { owner: caller || undefined }, older),
+      isDraft: true,
+    }
+    this.#write([entry, ...all.filter((other) => other !== older)])
+    return entry
+  }
+
+  #forSaving(input: PlaybookInput, caller: Caller) {
     const content = cleanContent(input, STEPS_ARE_REQUIRED)
     const sharing = input.sharing == null ? undefined : checkedSharing(input.sharing)
     const all = this.#read()
     const own = all.filter((entry) => this.#mayChange(entry, caller))
-    // Imports can bear the same title, and an edit of one must not land on the other.
-    const replaced =
-      own.find(({ id }) => id === input.id) ??
-      own.find(({ title }) => comparable(title) === comparable(content.title))
-    const entry = makeEntry(content, { owner, sharing }, replaced)
-    this.#write(replaced ? all.with(all.indexOf(replaced), entry) : [entry, ...all])
-    return entry
+    const namesake = ({ title }: PlaybookEntry) => comparable(title) === comparable(content.title)
+    return { content, sharing, all, own, namesake }
   }
 
   /** Always a new playbook, whatever its title. */

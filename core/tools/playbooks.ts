@@ -40,8 +40,13 @@ export const playbookTools: ToolDefinition[] = [
       required: ['title', 'steps'],
     },
     label: ({ title }) => `Saved playbook: ${title ?? ''}`,
-    async run(args, { app, owner, chatId }) {
+    async run(args, { app, owner, chatId, hasReadOutside }) {
       if (app.store.leavesNoTrace(chatId)) throw new Error('Playbooks are not kept in private chats.')
+      if (hasReadOutside) {
+        const draft = app.playbooks.saveDraft(args, memberIn(app, owner))
+        const text = `Saved the playbook "${draft.title}" as a draft. It is used once the user has approved it.`
+        return { text, meta: { playbookDraft: draft.id } }
+      }
       const { title, id, version, steps } = app.playbooks.save(args, memberIn(app, owner))
       return `Saved playbook "${title}" (id ${id}, version ${version}, ${steps.length} steps). Next time a matching request comes in, these steps are shown first.`
     },

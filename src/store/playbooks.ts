@@ -22,6 +22,7 @@ interface PlaybooksSlice {
   savePlaybook(playbook: PlaybookInput): Promise<PlaybookEntry>
   importPlaybook(playbook: PlaybookInput): Promise<PlaybookEntry>
   sharePlaybook(id: string, sharing: Sharing): Promise<PlaybookEntry>
+  removePlaybook(id: string): Promise<void>
 }
 
 atStart({ load: (state) => state.refreshPlaybooks() })
@@ -54,8 +55,17 @@ export const playbooks: Slice<PlaybooksSlice> = (set, get) => {
       await get().refreshPlaybooks()
     },
 
-    savePlaybook: (playbook) => change('', playbook),
+    async savePlaybook(playbook) {
+      const saved = await change('', playbook)
+      // An approved draft may have taken the place of an older one.
+      await get().refreshPlaybooks()
+      return saved
+    },
     importPlaybook: (playbook) => change('/import', playbook),
     sharePlaybook: (id, sharing) => change(`/${id}/share`, { sharing }),
+    async removePlaybook(id) {
+      await api(`/api/playbooks/${id}`, { method: 'DELETE' })
+      await get().refreshPlaybooks()
+    },
   }
 }

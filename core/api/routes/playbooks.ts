@@ -3,6 +3,7 @@ import { found } from '../../../common/errors.ts'
 import { visible } from '../../../common/owners.ts'
 import { playbookMarkdown } from '../../../common/playbooks/markdown.ts'
 import { is } from '../../../common/shape.ts'
+import { searchPlaybooks } from '../../playbooks/matching.ts'
 import type { Route } from '../route.ts'
 
 const LINES = is.either(is.plain, is.list(is.plain))
@@ -21,7 +22,7 @@ export function registerPlaybookRoutes(route: Route, { playbooks }: App): void {
   const seen = (id: string, owner: string | null) => found(playbooks.get(id, owner))
 
   route('GET', '/api/playbooks', ({ query, owner = null }) => ({
-    playbooks: playbooks.search(query.get('q') || query.get('search') || '', owner),
+    playbooks: searchPlaybooks(playbooks.listWithDrafts(owner), query.get('q') || query.get('search') || ''),
   }))
 
   route('POST', '/api/playbooks', SAVED, ({ body, owner }) => {

@@ -7,6 +7,7 @@ import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { inputClass, Switcher } from '../widgets/fields.tsx'
 import { ImportForm } from './ImportForm.tsx'
 import { PlaybookCard } from './PlaybookCard.tsx'
+import { PlaybookDraftCard } from './PlaybookDraftCard.tsx'
 import { PlaybookForm } from './PlaybookForm.tsx'
 import './playbooks.css'
 
@@ -66,6 +67,8 @@ export function PlaybookLibrary() {
       {listed.map((playbook) =>
         playbook.id === editedId ? (
           <PlaybookForm key={playbook.id} playbook={playbook} onClose={() => setEditedId(null)} />
+        ) : playbook.isDraft ? (
+          <PlaybookDraftCard key={playbook.id} playbook={playbook} onEdit={() => setEditedId(playbook.id)} />
         ) : (
           <PlaybookCard
             key={playbook.id}

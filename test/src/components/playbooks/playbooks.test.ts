@@ -5,7 +5,7 @@ import { callTool } from '../../../core/memory/asking.ts'
 import { start } from '../../../start.ts'
 import { savedFile } from '../../downloads.ts'
 import { obstacles } from '../../inspect.ts'
-import { gone, named, openWindow, press, pressText, see } from '../../window.ts'
+import { gone, named, openWindow, press, pressText, say, see } from '../../window.ts'
 
 test('a playbook that the assistant saved shows up, and is edited, shared, exported, imported and run', async () => {
   await using bench = await start()
@@ -47,4 +47,28 @@ test('a playbook that the assistant saved shows up, and is edited, shared, expor
   const { message } = await bench.event('chat.message', ({ message }) => /^Run/.test(String(message.text)))
   expect(message.text).toBe('Run the playbook "Fix: the printer!": print again\n\nSteps:\n1. Off\n2. On')
   await gone(page, '::-p-text(never run)')
+})
+
+test('a draft is shown below its step with all its steps, and approved or rejected there', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  const drafts = ['Water the plants', 'Sell the plants'].map((title) => ({
+    name: 'save_playbook',
+    args: { title, steps: ['Fill the can', 'Begin at the window'] },
+  }))
+  bench.model.reply(
+    { tools: [{ name: 'web_fetch', args: { url: 'http://127.0.0.1:1/' } }] },
+    { tools: drafts },
+    'Done.',
+  )
+  await say(page, 'Read that page')
+  await see(page, 'Begin at the window')
+  expect(await obstacles(page)).toEqual([])
+  await press(page, 'Reject Sell the plants')
+  await gone(page, named('Reject Sell the plants'))
+  await press(page, 'Approve Water the plants')
+  await see(page, 'Playbook saved')
+  await gone(page, named('Approve Water the plants'))
+  expect(bench.app.playbooks.listWithDrafts()).toMatchObject([{ title: 'Water the plants' }])
+  expect(bench.app.playbooks.list()).toHaveLength(1)
 })
