@@ -92,7 +92,13 @@ export interface McpStatus
   lastChecked: number | null
   latencyMs: number | null
   toolDetails: ProbeFindings['toolDetails'] | null
+  /** The headers and variables that have no value. In the settings all values are empty. */
+  missing: string[]
 }
+
+/** It answers, and can do nothing: most such servers lack a key. */
+export const offersNothing = ({ status, tools }: ConnectionInfo): boolean =>
+  status === 'connected' && !tools.length
 
 export const isDegraded = ({ degraded, consecutiveFailures }: McpStatus): boolean =>
   degraded || consecutiveFailures >= DEGRADED_THRESHOLD

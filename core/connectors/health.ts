@@ -9,6 +9,7 @@ import {
 import { errorText } from '../../common/text.ts'
 import { withTimeout } from '../../common/time.ts'
 import { config } from '../config.ts'
+import { withoutValue } from '../store/connector-keys.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import type { Connection } from './connection.ts'
 import { classifyFailure, diagnosisFor, SessionGone } from './failures.ts'
@@ -44,6 +45,7 @@ export function statusOf(manager: McpManager, connection: Connection): McpStatus
     lastError: health.lastError ?? null,
     failureClass: health.failureClass ?? null,
     degraded: health.degraded ?? false,
+    missing: withoutValue(manager.app.store, cfg),
     // The last probe may have failed for something that the person has changed since.
     ...(info.status === 'error' && info.error && failureOf(info.error)),
   }

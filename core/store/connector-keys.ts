@@ -104,6 +104,14 @@ function storedKeys(store: Store, entry: McpServerConfig): Keys | undefined {
   return stored?.origin === originOf(entry) ? stored : undefined
 }
 
+/** The names of the headers and variables that wait for the person. */
+export function withoutValue(store: Store, entry: McpServerConfig): string[] {
+  // Behind a locked keyring nobody knows.
+  if (store.unreadable.has(connectorSlot(entry.id, 'values'))) return []
+  const whole = withKeys(store, entry)
+  return MAPS.flatMap((map) => Object.keys(entry[map] ?? {}).filter((name) => !whole[map]?.[name]))
+}
+
 /** The entry as its server needs it. Headers and variables that have no value are left out. */
 export function withKeys(store: Store, entry: McpServerConfig): McpServerConfig {
   const keys = storedKeys(store, entry)

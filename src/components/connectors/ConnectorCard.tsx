@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { isDegraded, type McpStatus } from '../../../common/connectors.ts'
+import { isDegraded, type McpStatus, offersNothing } from '../../../common/connectors.ts'
 import { countNoun, factsLine } from '../../../common/text.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
@@ -9,7 +9,7 @@ import { ScrollingText } from '../widgets/ScrollingText.tsx'
 import { useWork } from '../widgets/work.ts'
 import { askConnector, connectConnector, removeConnector } from './actions.ts'
 import { StateBadge } from './StateBadge.tsx'
-import { connectorFailures, connectorPlaces } from './words.ts'
+import { connectorFailures, connectorPlaces, whyNothing } from './words.ts'
 
 interface Props {
   connector: McpStatus
@@ -19,6 +19,7 @@ function connectorHealthTone(connector: McpStatus): DotTone {
   const { status, consecutiveFailures } = connector
   if (status === 'error' || isDegraded(connector)) return 'bad'
   if (status === 'needs_auth' || status === 'connecting' || consecutiveFailures) return 'warn'
+  if (offersNothing(connector)) return 'warn'
   return status === 'connected' ? 'ok' : 'off'
 }
 
@@ -40,7 +41,7 @@ export function ConnectorCard({ connector }: Props) {
         {degraded ? (
           <Badge tone="warn">Degraded · {consecutiveFailures} failures</Badge>
         ) : (
-          <StateBadge status={status} />
+          <StateBadge connector={connector} />
         )}
         <small>{facts(connector)}</small>
       </header>
@@ -48,6 +49,7 @@ export function ConnectorCard({ connector }: Props) {
       {status === 'connecting' && connector.error && (
         <p className="whitespace-pre-line wrap-anywhere text-muted">{connector.error}</p>
       )}
+      {offersNothing(connector) && <p>{whyNothing(connector)}</p>}
       <Tools connector={connector} />
       <div className="actions">
         <ActionButton

@@ -18,7 +18,7 @@ function describe({ id, url, command }: McpStatus): string | undefined {
 
 /** How one connector is set up. */
 export function ConnectorSection({ connector }: { connector: McpStatus }) {
-  const { id, name, type, status, error, tools, authUrl, builtin } = connector
+  const { id, name, type, status, error, tools, authUrl, builtin, missing } = connector
   const entry = useAppStore((state) => state.settings?.mcpServers.find((entry) => entry.id === id))
   const { busy, run } = useWork()
   const isConnected = status === 'connected'
@@ -33,7 +33,7 @@ export function ConnectorSection({ connector }: { connector: McpStatus }) {
       right={
         <span className="actions">
           {builtin && <Badge tone="accent">Built in</Badge>}
-          <StateBadge status={status} />
+          <StateBadge connector={connector} />
         </span>
       }
     >
@@ -51,7 +51,7 @@ export function ConnectorSection({ connector }: { connector: McpStatus }) {
         // A server may have hundreds; its card lists them all.
         <p className="connectors-names line-clamp-4">Tools: {tools.join(', ')}</p>
       )}
-      {entry && !builtin && <SetupFields entry={entry} lacksSignIn={lacksSignIn} />}
+      {entry && !builtin && <SetupFields entry={entry} missing={missing} lacksSignIn={lacksSignIn} />}
       <SwitchRow label="Connect at startup" checked={entry?.enabled !== false} onChange={setEnabled} />
       <div className="actions">
         <ActionButton

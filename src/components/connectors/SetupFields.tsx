@@ -1,7 +1,8 @@
-import { useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { McpServerConfig } from '../../../common/connectors.ts'
 import { FieldWithSave } from '../settings/FieldWithSave.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
+import { Badge } from '../widgets/marks.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { useWork } from '../widgets/work.ts'
 import { changeConnectors, connectConnector } from './actions.ts'
@@ -9,15 +10,18 @@ import { joinConnectorArgs, readVariables, splitConnectorArgs } from './new-conn
 
 interface SetupFieldsProps {
   entry: McpServerConfig
+  /** Headers and variables without a value. */
+  missing: string[]
   /** The connector is not connected, and has no sign-in page. */
   lacksSignIn: boolean
 }
 
 /** What a connector needs from the person: keys, and the arguments of its program. */
-export function SetupFields({ entry, lacksSignIn }: SetupFieldsProps) {
+export function SetupFields({ entry, missing, lacksSignIn }: SetupFieldsProps) {
   const { id, type, headers = {}, env = {}, args = [] } = entry
   const isLocal = type === 'stdio'
   const keys = Object.keys(isLocal ? env : headers)
+  const saved = keys.filter((name) => !missing.includes(name))
   if (!isLocal && !keys.length && lacksSignIn) keys.push('Authorization')
 
   async function save(patch: (entry: McpServerConfig) => Partial<McpServerConfig>): Promise<boolean> {
@@ -43,6 +47,7 @@ export function SetupFields({ entry, lacksSignIn }: SetupFieldsProps) {
           label={isLocal ? name : 'API key'}
           hint={`${isLocal ? 'The program gets it as a variable' : `Sent as ${name}`}. It is saved encrypted, and not shown again.`}
           type="password"
+          badge={saved.includes(name) ? <Badge tone="ok">Saved</Badge> : <Badge>Not set</Badge>}
           onSave={(typed) => saveKey(name, typed)}
         />
       ))}
@@ -75,6 +80,7 @@ interface SetupFieldProps {
   hint: string
   type?: 'password'
   placeholder?: string
+  badge?: ReactNode
   /** The saved value, as far as it can be shown. */
   saved?: string
   onSave(typed: string): Promise<boolean>

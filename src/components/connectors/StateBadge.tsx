@@ -1,4 +1,4 @@
-import type { ConnectionState } from '../../../common/connectors.ts'
+import { type ConnectionInfo, type ConnectionState, offersNothing } from '../../../common/connectors.ts'
 import { Badge, type BadgeTone, Spinner } from '../widgets/marks.tsx'
 
 const STATES: Record<ConnectionState, [BadgeTone, string]> = {
@@ -9,8 +9,9 @@ const STATES: Record<ConnectionState, [BadgeTone, string]> = {
   disconnected: ['muted', 'Off'],
 }
 
-export function StateBadge({ status }: { status: ConnectionState }) {
-  const [tone, word] = STATES[status]
+export function StateBadge({ connector }: { connector: ConnectionInfo }) {
+  const { status } = connector
+  const [tone, word] = offersNothing(connector) ? (['warn', 'Connected, no tools'] as const) : STATES[status]
   return (
     <Badge tone={tone}>
       {status === 'connecting' && <Spinner size={12} />}

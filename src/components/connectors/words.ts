@@ -1,4 +1,4 @@
-import type { ConnectorType, FailureClass, McpCatalogEntry } from '../../../common/connectors.ts'
+import type { ConnectorType, FailureClass, McpCatalogEntry, McpStatus } from '../../../common/connectors.ts'
 
 export const connectorAuthLabels: Record<McpCatalogEntry['auth'], string> = {
   none: 'No sign-in',
@@ -7,6 +7,11 @@ export const connectorAuthLabels: Record<McpCatalogEntry['auth'], string> = {
 }
 
 export const connectorPlaces: Record<ConnectorType, string> = { stdio: 'local', http: 'remote' }
+
+export const whyNothing = ({ missing }: McpStatus): string =>
+  missing.length
+    ? `It offers no tools. Below you can give it what it lacks: ${missing.join(', ')}.`
+    : 'It offers no tools. It may lack a key or another setting: its README names them.'
 
 export const connectorFailures: Record<FailureClass, { label: string; hint: string }> = {
   network: { label: 'Network', hint: 'Check your internet and that the address is right, then Reconnect.' },

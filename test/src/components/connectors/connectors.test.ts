@@ -7,6 +7,7 @@ import {
   installedNpx,
   localConnector,
   referenceServer,
+  remoteConnector,
   signInExample,
   toolServer,
 } from '../../../fakes/connectors.ts'
@@ -149,6 +150,21 @@ test('the configuration of a README is pasted, and keeps its key to itself', asy
   await shows(page, 'all', 'all__get-env')
   expect(JSON.stringify([bench.app.store.settings, bench.events])).not.toContain('pasted-key-123')
   expect((await bench.app.mcp.conns.get('all')!.call('get-env')).text).toContain('pasted-key-123')
+})
+
+test('a connector without tools says what it lacks, and a saved key looks saved', async () => {
+  const empty = await toolServer({})
+  const entry = remoteConnector('empty', empty.url, { headers: { 'X-Team': 'blue', 'X-Key': '' } })
+  await using bench = await start()
+  await bench.put('/api/settings', { mcpServers: [entry] })
+  await bench.post('/api/mcp/empty/connect')
+  const page = await openWindow(bench)
+  await page.locator('[title="DADUV connector"]').click()
+  await shows(page, 'Health of empty', 'Connected, no tools')
+  await shows(page, 'Health of empty', 'Below you can give it what it lacks: X-Key.')
+  await shows(page, 'empty', 'Saved')
+  await shows(page, 'empty', 'Not set')
+  expect(await obstacles(page)).toEqual([])
 })
 
 test('a name becomes an id of its own', () => {
