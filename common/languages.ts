@@ -87,17 +87,19 @@ function resolveReplyLanguage(
   return 'auto'
 }
 
+const LATEST = "the user's latest message"
+
 /** What a system prompt says about the language of the reply; a context without any user text gets nothing. */
 export function languagePromptBlock(
   settings: Partial<Pick<Settings, 'replyLanguage'>> | null | undefined,
   chatLanguage?: unknown,
   userText?: string | null,
+  /** Whose language to match where none is set. */
+  pattern = LATEST,
 ): string {
   const language = resolveReplyLanguage(settings, chatLanguage)
   if (language === 'auto' && !userText?.trim()) return ''
   const rule =
-    language === 'auto'
-      ? "Match the language of the user's latest message."
-      : `Reply in ${LANGUAGE_NAMES[language]}.`
+    language === 'auto' ? `Match the language of ${pattern}.` : `Reply in ${LANGUAGE_NAMES[language]}.`
   return `\n\n## Reply language\n${rule} ${KEEP}`
 }

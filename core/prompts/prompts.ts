@@ -9,7 +9,7 @@ import { nameOfLocal } from '../../common/models/local-models.ts'
 import type { ModelInfo, ModelRef } from '../../common/models/models.ts'
 import { memberIn } from '../../common/owners.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
-import { BROWSER_AGENT, HOST_AGENT, ORGANISATION_AGENT } from './agent.ts'
+import { BROWSER_AGENT, GOAL_LANGUAGE, HOST_AGENT, ORGANISATION_AGENT } from './agent.ts'
 import { carriedText, guidanceLines } from './guidance.ts'
 import { HOST_CLOSING, HOST_GUIDANCE, voice } from './host.ts'
 import { furtherMemoryBlock, memoryBlock } from './memories.ts'
@@ -111,7 +111,7 @@ const AGENT_BLOCKS: Block<AgentPromptContext>[] = [
   peoplePromptBlock,
   playbookGuide,
   matchingPlaybooks,
-  replyLanguage,
+  (app, { chatLanguage }) => languagePromptBlock(app.store.settings, chatLanguage, 'words', GOAL_LANGUAGE),
   (app, { agent }) => {
     const chat = parentChat(app, agent)
     return chat ? persona(app, chat, agent.owner || chat.owner) : ''

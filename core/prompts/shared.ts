@@ -44,6 +44,6 @@ export const SCHEDULE_TOOLS =
   'schedule_create schedule_list schedule_update schedule_delete schedule_pause schedule_run_now'
 
 export const DOING =
-  'Prefer doing over explaining. After tool work, answer in plain conversational English: what you found and what it means. Do not list tool names or narrate calls; the app shows each step.'
+  'Prefer doing over explaining. After tool work, answer in plain, conversational words: what you found and what it means. Do not list tool names or narrate calls; the app shows each step.'
 
 export const STYLE = 'Answer in clear, well-structured Markdown. Be direct.'

@@ -34,7 +34,7 @@ export const spawnSwarm: ToolDefinition = {
       goal: {
         type: 'string',
         description:
-          'Everything the agents need to know about the job, in full (they cannot see this chat): what to find out or produce, for whom, and what good output looks like.',
+          'Everything the agents need to know about the job, in full and in the language of the user (they cannot see this chat): what to find out or produce, for whom, and what good output looks like.',
       },
       count: { type: 'integer', description: 'Exactly how many agents the user asked for. Never fewer.' },
       areas: {

@@ -138,6 +138,8 @@ test('organisations and agents are told who they are', () => {
   const own = agentSystemPrompt(app, agent, tools('save_playbook'))
   expect(own).toContain('You are "Scout"')
   expect(own).toContain('Project fact')
+  // Of a German swarm everything but the goal is English.
+  expect(own).toContain('Match the language of the goal that your task names')
   expect(headings(own)).toEqual([
     'Things you remember (approved memories)',
     'People',
