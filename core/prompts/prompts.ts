@@ -94,6 +94,7 @@ const CHAT_BLOCKS: Block<ChatPromptContext>[] = [
   (app, { chat }) => app.projects.promptBlock(chat),
   (app, { chat }) => tutorPromptBlock(app.tutor.forChat(chat)),
   (app, { chat }) => persona(app, chat, chat.owner),
+  privacy,
 ]
 
 /** What was looked up for one question, and so stands with that. */
@@ -246,6 +247,12 @@ function matchingPlaybooks(app: App, { tools, userText, owner, chatId }: Request
 
 function replyLanguage(app: App, { chatLanguage, hasWords }: PromptContext): string {
   return languagePromptBlock(app.store.settings, chatLanguage, hasWords ? 'words' : '')
+}
+
+/** Else a model promises what the tools then refuse. */
+function privacy({ store }: App, { chat, tools }: ChatPromptContext): string {
+  if (!store.leavesNoTrace(chat.id) || !tools.length) return ''
+  return '\n\n## Private chat\nNothing of this chat is kept. Reminders, to-dos, memories, people and playbooks cannot be saved from here: say so, and that a normal chat can.'
 }
 
 function peoplePromptBlock(app: App, { userText, owner, chatId }: Request): string {

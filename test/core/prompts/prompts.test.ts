@@ -112,6 +112,7 @@ test('a private chat counts no memory as used, and is not told to save playbooks
   const prompt = chatSystemPrompt(app, chat, { tools: tools('save_playbook') })
   expect(prompt).toContain(': Likes tea')
   expect(prompt).not.toContain('save_playbook')
+  expect(prompt).toContain('Reminders, to-dos, memories, people and playbooks cannot be saved from here')
   expect(app.store.settings.memory[0].useCount).toBe(0)
 })
 
