@@ -81,7 +81,7 @@ export const WISHES: [RegExp, string][] = [
   ],
   [germanWish('bild|foto|logo|zeichnung|poster|video'), 'make_media'],
   [wish('pictures?|photos?|images?|logo|background', CHANGE), 'edit_image'],
-  [/\b(?:aloud|out loud|narrat\w+|voice-?over|audio ?book)\b/i, 'narration'],
+  [/\b(?:narrat\w+|voice-?over|audio ?book|in my (?:own )?voice)\b/i, 'narration'],
   [wish('presentation|slides?|slide deck|pitch deck', MAKE), 'decks'],
   [wish('documents?|word file|letter|invoice|excel file|contract', MAKE), 'make_document'],
   [/\bspread ?sheets?\b/i, 'make_document'],

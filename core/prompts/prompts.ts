@@ -27,6 +27,12 @@ const PRIVATE_PLAYBOOK_GUIDE =
 const PROMPT_LIBRARY_GUIDE =
   'Templates are in prompt_library. Call prompt_library to search, prompt_template_use to render {{variables}} with values, and prompt_template_save to save the current chat text as a template.'
 
+/** No tool does this: the button is below each answer. */
+const ALOUD =
+  'You need no tool for this: write the whole text as your answer, and say that "Read reply aloud" below it reads it out.'
+const ASKS_ALOUD =
+  /\b(?:aloud|out loud|read (?:it|this|that|me) (?:to me|the|this|that|my)|vorlesen|lies\b[^.?!\n]{0,60}\bvor|à (?:voix )?haute|en voz alta|ad alta voce)\b/i
+
 type Tools = Pick<ToolDefinition, 'name'>[]
 
 interface PromptContext {
@@ -99,6 +105,7 @@ const CHAT_BLOCKS: Block<ChatPromptContext>[] = [
 
 /** What was looked up for one question, and so stands with that. */
 const QUESTION_BLOCKS: Block<QuestionContext>[] = [
+  (_, { userText }) => (ASKS_ALOUD.test(userText) ? `\n\n## Reading aloud\n${ALOUD}` : ''),
   matchingPlaybooks,
   (app, { userText, tools }) => (has(tools, 'prompt_library') ? app.promptLibrary.promptBlock(userText) : ''),
   (_, { library }) => library,

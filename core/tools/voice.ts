@@ -10,7 +10,7 @@ const makeNarration: ToolDefinition = {
   category: 'pc',
   risk: 'read',
   description:
-    "Narrate text in the owner's own voice (an AI voice cloned on the media PC from the owner's Dictate recordings) and post it in this chat. Use it whenever the owner asks for narrated content, a voice-over or something read in their voice. For a narrated video, make the video first with make_media and pass its file id (f_…) as video_file_id. Returns at once; the result shows up in the chat in about a minute.",
+    "Narrate text in the owner's own voice (an AI voice cloned on the media PC from the owner's Dictate recordings) and post it in this chat. Use it whenever the owner asks for narrated content, a voice-over or something read in their voice. To read something aloud just now, write it as your answer instead. For a narrated video, make the video first with make_media and pass its file id (f_…) as video_file_id. Returns at once; the result shows up in the chat in about a minute.",
   parameters: {
     type: 'object',
     properties: {

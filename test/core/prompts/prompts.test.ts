@@ -107,6 +107,14 @@ test('whoever runs agents on a model of this PC is not told that they run elsewh
   expect(prompt).not.toContain('Divazud')
 })
 
+test('who is to read aloud writes an answer, which has a button for it', () => {
+  const about = (userText: string) => questionContext(app, { tools: [], userText, library: '' })
+  for (const text of ['Read me the letter', 'Lies mir den Brief vor', 'Say it out loud'])
+    expect([text, about(text)]).toEqual([text, expect.stringContaining('"Read reply aloud" below it')])
+  for (const text of ['Read this letter', 'Lies den Brief und antworte'])
+    expect([text, about(text)]).toEqual([text, expect.not.stringContaining('aloud')])
+})
+
 test('a private chat counts no memory as used, and is not told to save playbooks', () => {
   const chat = app.store.createChat(app.store.settings.chatModel, null, null, { private: true })
   const prompt = chatSystemPrompt(app, chat, { tools: tools('save_playbook') })
