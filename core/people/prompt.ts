@@ -22,7 +22,7 @@ export function peopleBlock(mentioned: PersonProfile[], recent: PersonProfile[],
   const lines = [
     ...mentioned.map((person) => personLine(person, asked)),
     ...recent.map((person) => personLine({ ...person, contact: NO_CONTACT }, asked)),
-  ]
+  ].filter(Boolean)
   const isLong = [...mentioned, ...recent].some(({ facts }) => facts.length > 1)
   const note = isLong ? ['Where two facts about somebody differ, the later one holds.'] : []
   return lines.length ? ['\n\n## People you remember', ...note, ...lines].join('\n') : ''
@@ -37,17 +37,17 @@ function factsFor({ name, facts }: PersonProfile, asked: Set<string>): string[] 
   return told.slice(-MOST_FACTS).map(({ text }) => text)
 }
 
+/** Empty where nothing but the name is known. */
 function personLine(person: PersonProfile, asked: Set<string>): string {
   const { phone, email, website } = person.contact
   const standing = standingOf(person).join(', ')
   const contact = factsLine(phone, email, website)
   const facts = factsFor(person, asked)
-  return [
-    `- ${person.displayName}${standing && ` (${standing})`}`,
+  const known = [
     person.notes && `notes: ${person.notes}`,
     contact && `contact: ${contact}`,
     facts.length && `facts: ${facts.join('; ')}`,
-  ]
-    .filter(Boolean)
-    .join(' — ')
+  ].filter(Boolean)
+  if (!standing && !known.length) return ''
+  return [`- ${person.displayName}${standing && ` (${standing})`}`, ...known].join(' — ')
 }

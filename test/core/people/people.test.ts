@@ -24,15 +24,16 @@ test('a question comes with whom it names and the last three seen, until they ar
     lastSeenAt: 1,
   })
   for (const [index, name] of ['Bo', 'Cy', 'Di', 'Ed'].entries()) {
-    await bench.post('/api/people', { name, lastSeenAt: 2 + index })
+    const relationship = name === 'Di' ? '' : 'Friend'
+    await bench.post('/api/people', { name, relationship, lastSeenAt: 2 + index })
   }
-  expect(told(await nextRequest(bench, 'That also'))).toEqual(['- Ed', '- Di', '- Cy'])
+  // A name alone says nothing.
+  expect(told(await nextRequest(bench, 'That also'))).toEqual(['- Ed (Friend)', '- Cy (Friend)'])
   await bench.patch('/api/people/Ed', { phone: '555' })
   expect(told(await nextRequest(bench, 'Write to AL'))).toEqual([
     '- Al (Brother, Acme) — notes: Call late — contact: 123 · al@acme.example — facts: b; c; d; e; f',
-    '- Ed',
-    '- Di',
-    '- Cy',
+    '- Ed (Friend)',
+    '- Cy (Friend)',
   ])
   // An old fact goes along when the question is about it.
   expect(told(await nextRequest(bench, 'Can Al eat a nut cake?'))[0]).toContain(
@@ -80,7 +81,7 @@ test('a remembered fact goes at once to the last seen person whom it names, and 
     { facts: [] },
   ])
   const request = await nextRequest(bench)
-  expect(told(request)[0]).toBe('- Anna')
+  expect(told(request)).toEqual([])
   expect(request).not.toContain('## Things you remember')
   const [{ id }] = (await bench.get('/api/memory')).memories
   await bench.post(`/api/memory/${id}`, { action: 'approve' })
