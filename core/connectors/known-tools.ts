@@ -7,6 +7,7 @@ import type { Tool } from '@modelcontextprotocol/client'
 import type { McpServerConfig } from '../../common/connectors.ts'
 import { isRecord } from '../../common/records.ts'
 import { is } from '../../common/shape.ts'
+import { serverOf } from '../store/connector-trust.ts'
 import { dataFile } from '../store/data-file.ts'
 import { EACH } from '../store/form.ts'
 import type { Store } from '../store/store.ts'
@@ -20,10 +21,6 @@ interface Known {
 const schema = is.required(is.kind<object>('an object', isRecord))
 const TOOL = { name: is.required(is.text), inputSchema: schema }
 const FORM = { [EACH]: { server: is.required(is.text), tools: [TOOL] } }
-
-/** Which server an entry names, without its keys. */
-export const serverOf = ({ type, url, command, args }: McpServerConfig): string =>
-  JSON.stringify(type === 'stdio' ? [command, ...(args ?? [])] : [url])
 
 export class KnownTools {
   readonly #store: Store

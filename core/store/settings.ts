@@ -8,6 +8,7 @@ import { isRecord, recordOf } from '../../common/records.ts'
 import type { MemoryEntry, Settings } from '../../common/settings.ts'
 import { hasShape, is, isTooDeep, type Shape } from '../../common/shape.ts'
 import { holdsKeys, putKeysAway } from './connector-keys.ts'
+import { stillTrusted } from './connector-trust.ts'
 import { readData, repair } from './data-file.ts'
 import { DEFAULT_SETTINGS, fresh } from './default-settings.ts'
 import { writeJsonAtomic } from './json.ts'
@@ -124,7 +125,11 @@ export function saveSettings(store: Store, patch?: Partial<Settings> | null): Se
   const before = { ...settings }
   // As a key from outside, `__proto__` would give the settings another prototype.
   const { __proto__: _, ...given } = { ...patch } as Record<string, unknown>
-  if (patch?.mcpServers) given.mcpServers = putKeysAway(store, patch.mcpServers, settings.mcpServers)
+  if (patch?.mcpServers) {
+    const connectors = putKeysAway(store, patch.mcpServers, settings.mcpServers)
+    given.mcpServers = connectors
+    given.alwaysAllow ??= stillTrusted(settings.alwaysAllow, settings.mcpServers, connectors)
+  }
   Object.assign(settings, given)
   settings.appearance = sanitizeAppearance(settings.appearance)
   try {
