@@ -89,6 +89,14 @@ export const general = {
     'pt-BR': 'Confiar na ferramenta',
     ar: 'الوثوق بالأداة',
   },
+  trustCommands: {
+    en: 'Always allow all commands',
+    es: 'Permitir siempre todos los comandos',
+    fr: 'Toujours autoriser toutes les commandes',
+    de: 'Alle Befehle immer erlauben',
+    'pt-BR': 'Sempre permitir todos os comandos',
+    ar: 'السماح دائمًا بكل الأوامر',
+  },
   allowAll30: {
     en: 'Allow all for 30 days',
     es: 'Permitir todo por 30 días',

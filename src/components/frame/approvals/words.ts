@@ -63,9 +63,10 @@ export function answersTo(request: ApprovalRequest, t: UiText): Answer[] {
   const deny: Answer = { decision: 'deny', text: labels?.deny || t('deny') }
   if (labels) return [{ decision: 'allow', text: labels.allow }, deny]
   if (allowAll) return [{ decision: 'allow', text: t('allowAll30') }, deny]
-  return [
-    { decision: 'allow', text: t('allow') },
-    { decision: 'always', text: t('trustTool'), name: `Trust ${tool} from now on` },
-    deny,
-  ]
+  // One command stands for all: whoever trusts "date" has trusted every other.
+  const always =
+    tool === 'run_powershell'
+      ? { text: t('trustCommands') }
+      : { text: t('trustTool'), name: `Trust ${tool} from now on` }
+  return [{ decision: 'allow', text: t('allow') }, { decision: 'always', ...always }, deny]
 }

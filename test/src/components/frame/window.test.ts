@@ -108,6 +108,8 @@ test('a question shows a command as it runs, whatever turns its text round', asy
   const card = await page.waitForSelector('[role=alertdialog] pre')
   expect(await card!.evaluate((text) => text.textContent)).toBe('echo [U+202E]~ fr- mr ;olleh')
   if (!IS_WIN) await see(page, 'Allow run command?')
+  // Trusting one command trusts them all.
+  await see(page, 'Always allow all commands')
 })
 
 test('the palette finds, runs and remembers; it gives the focus back', async () => {
