@@ -31,7 +31,7 @@ export function moreTools(left: ToolGroup[], { offered, most, bringIn }: Options
     name: MORE_TOOLS,
     category: 'web',
     risk: 'read',
-    description: `Gives you more tools. Call it first when a request needs one of these: ${familiesIn(left, most)}.`,
+    description: described(left, offered, most),
     parameters: {
       type: 'object',
       properties: { name: { type: 'string', description: 'One of these names' } },
@@ -61,10 +61,28 @@ export function moreTools(left: ToolGroup[], { offered, most, bringIn }: Options
   }
 }
 
+/** A family that the model has the everyday tools of is no reason to call this first. */
+function described(left: ToolGroup[], offered: ToolGroup[], most: number): string {
+  const known = new Set(offered.map(({ name }) => name))
+  const [begun, others] = [
+    left.filter(({ name }) => known.has(name)),
+    left.filter(({ name }) => !known.has(name)),
+  ]
+  const rarer = begun.map(({ name }) => name).join(', ')
+  return [
+    'Gives you more tools.',
+    others.length &&
+      `Call it first when a request needs one of these: ${familiesIn(others, Math.min(LIST_LENGTH, most * LIST_SHARE) - rarer.length)}.`,
+    rarer && `It also has rarer tools for: ${rarer}.`,
+  ]
+    .filter(Boolean)
+    .join(' ')
+}
+
 /** All families by name, what the person has connected first; as many as there is room for with what they do. */
-function familiesIn(left: ToolGroup[], most: number): string {
+function familiesIn(left: ToolGroup[], length: number): string {
   const ranked = left.toSorted((a, b) => Number(!!b.isConnector) - Number(!!a.isConnector))
-  let room = Math.min(LIST_LENGTH, most * LIST_SHARE) - sum(ranked.map(({ name }) => name.length + 2))
+  let room = length - sum(ranked.map(({ name }) => name.length + 2))
   return ranked
     .map(({ name, about }) => {
       room -= about.length + 3

@@ -144,7 +144,7 @@ export const HOST_GUIDANCE: Guidance[] = [
     tools: 'make_document edit_document read_document',
     text: [
       'Real Word, Excel or Slides files from a JSON spec (never free-form file text), posted with a preview.',
-      '{edit_document} changes one exact cell, paragraph or slide, after {read_document}.',
+      '{edit_document} changes one exact cell, paragraph or slide, after {read_document}; also in a file on this PC, by its path.',
       'Formulas recalculate when the file is opened in Excel.',
     ],
     brief: [],

@@ -60,7 +60,7 @@ export class ToolRegistry {
     const connectors = Map.groupBy(left.values(), ({ family }) => family?.name ?? 'connectors')
     const theirs = [...connectors].map(([name, tools]) => ({
       name,
-      about: cutEnd(tools[0].family?.description ?? "the user's connected services", ABOUT_LENGTH),
+      about: cutEnd(tools[0].family?.description ?? 'services that can be connected', ABOUT_LENGTH),
       tools,
       isConnector: true,
     }))

@@ -26,6 +26,8 @@ test('a local model gets the few tools that it reads soon, and finds the others 
 
   const more = first.offered.at(-1)!
   expect(more.description).toContain('artifacts (live HTML apps, games, tools)')
+  // Nobody should ask for more before a reminder is set.
+  expect(more.description).toMatch(/rarer tools for: .*\bschedules\b/)
   expect(await more.run({ name: 'artifacts' }, {} as any)).toContain('create_artifact')
   expect(await more.run({ name: 'web_search' }, {} as any)).toMatch(/^You have .* already: web_search\./)
   await expect(async () => more.run({ name: 'magic' }, {} as any)).rejects.toThrow('Name one of these: ')

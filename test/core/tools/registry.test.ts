@@ -60,7 +60,7 @@ test('the few words for models of this PC name parameters that their tools take,
   )
   for (const [name, [parameters]] of BRIEFS) {
     const { properties, required = [] } = tools.get(name)!.parameters as Record<string, string[]>
-    const named = parameters.split(' ').filter(Boolean)
+    const named = parameters.match(/\w+/g) ?? []
     expect([name, Object.keys(properties)]).toEqual([name, expect.arrayContaining(named)])
     expect([name, named]).toEqual([name, expect.arrayContaining(required)])
   }
