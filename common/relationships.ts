@@ -37,17 +37,17 @@ const BY_CHOICE = {
 }
 
 /** How a family speaks of its own, as of a name: "What does Grandma like?" */
-const AS_A_NAME: Record<string, string> = {
-  mother: 'mom mum mommy mummy mama mami mutti',
-  father: 'dad daddy papa papi vati',
-  grandmother: 'grandma granny oma omi abuela abuelita おばあちゃん',
-  grandfather: 'grandpa granddad opa opi abuelo abuelito おじいちゃん',
-}
+const AS_A_NAME = new Map([
+  ['mother', 'mom mum mommy mummy mama mami mutti'],
+  ['father', 'dad daddy papa papi vati'],
+  ['grandmother', 'grandma granny oma omi abuela abuelita おばあちゃん'],
+  ['grandfather', 'grandpa granddad opa opi abuelo abuelito おじいちゃん'],
+])
 
 const WORDS = new Map(
   Object.entries({ ...BY_BLOOD, ...BY_CHOICE }).map(([kind, words]) => [
     kind,
-    `${words} ${AS_A_NAME[kind] ?? ''}`.trim().split(' '),
+    `${words} ${AS_A_NAME.get(kind) ?? ''}`.trim().split(' '),
   ]),
 )
 const KINDS = new Map([...WORDS].flatMap(([kind, words]) => words.map((word) => [word, kind])))
@@ -99,7 +99,10 @@ export function speaksOf({ text, plain }: Written, relationship: string): boolea
   if (!said.length) return false
   const anyOfThem = said.map(RegExp.escape).join('|')
   if (new RegExp(`(?<!\\p{L})${OUR} (?:${anyOfThem})(?!\\p{L})`, 'u').test(plain)) return true
-  const names = AS_A_NAME[kind]?.split(' ').filter((name) => said.includes(name)) ?? []
+  const names =
+    AS_A_NAME.get(kind)
+      ?.split(' ')
+      .filter((name) => said.includes(name)) ?? []
   return names.some((name) => {
     const at = plain.search(new RegExp(`(?<!\\p{L})${name}(?!\\p{L}| (?:of|von|de) )`, 'u'))
     // "Oma Inge" is another than Oma Hilde.
