@@ -1,6 +1,7 @@
 import type { CompletionResult, ProviderName, Shortfall, Usage } from '../../common/models/models.ts'
 import { recordOf } from '../../common/records.ts'
 import { errorText } from '../../common/text.ts'
+import { isUrgent } from '../system/background.ts'
 import type { AnswerCallbacks, AttemptOptions } from './complete.ts'
 import { ModelError } from './model-error.ts'
 import { mergeReasoningDetails } from './reasoning-details.ts'
@@ -42,7 +43,8 @@ export async function readAnswer(
     if (error instanceof ModelError) error.usage ??= usage
     if (error instanceof ModelError || signal?.aborted) throw error
     throw new ModelError(`${provider} stream failed: ${errorText(error)}`, {
-      retryable: provider === 'openrouter',
+      // An agent goes on once a local server that was closed is back. The local agent server has worked with tools.
+      retryable: provider === 'openrouter' || (provider === 'local' && !isUrgent()),
       usage,
     })
   }

@@ -8,8 +8,13 @@ import type { Models } from './models.ts'
 export const ATTEMPTS = 8
 /** Calls that failed together do not come back together. */
 const SPREAD = { from: 0.7, to: 1.3 }
-/** What passes by itself counts as no attempt for so long: a network that is down, and the router's pause for all. */
+/**
+ * What passes by itself counts as no attempt for so long: a network or a local server that is down, and the router's
+ * pause for all.
+ */
 const PATIENCE = 30 * MINUTE
+/** Asking a local server costs nothing, and whoever has started it wants to see it at work. */
+const LONGEST_LOCAL_WAIT = 15_000
 
 /** The attempts of one call, and how long it waits before the next. */
 export class Attempts {
@@ -41,6 +46,7 @@ export class Attempts {
       return Math.max(0, pausedUntil - Date.now())
     }
     const spread = SPREAD.from + (SPREAD.to - SPREAD.from) * Math.random()
-    return retryAfter ?? this.#models.retryDelay(this.#waits++) * spread
+    const longest = isOffline && provider === 'local' ? LONGEST_LOCAL_WAIT : Infinity
+    return retryAfter ?? Math.min(this.#models.retryDelay(this.#waits++), longest) * spread
   }
 }

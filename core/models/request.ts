@@ -4,6 +4,7 @@ import type { Dispatcher } from 'undici'
 import type { CompletionResult, ModelRef, ProviderName } from '../../common/models/models.ts'
 import { isTransientStatus } from '../../common/recovery.ts'
 import { safeJson } from '../../common/text.ts'
+import { isUrgent } from '../system/background.ts'
 import { outsideAgent } from '../system/network-settings.ts'
 import { readAnswer } from './answer.ts'
 import type { AttemptOptions, CompleteOptions } from './complete.ts'
@@ -26,6 +27,11 @@ const SILENCE: Record<ProviderName, number> = { openrouter: 300_000, local: 1_80
 const SHORTEST_KEY = 8
 const MAX_RETRY_AFTER = 120_000
 const END_WAIT = 1000
+/** No connection came about: the server is closed or still starting, or its PC is off. */
+const AWAY =
+  /^(ECONNREFUSED|EHOST(UNREACH|DOWN)|ENETUNREACH|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|UND_ERR_CONNECT_TIMEOUT)$/
+/** The server was closed, or fell, while it worked on the request. */
+const BROKEN_OFF = /^(ECONNRESET|EPIPE|UND_ERR_SOCKET)$/
 /** Big texts leave in slices: a connection would otherwise keep an encrypted copy of the whole. */
 const SLICE = 64 * 1024
 
@@ -146,20 +152,23 @@ function requestBody({ ref, extraBody }: CompleteOptions, fitted: FittedRequest)
 }
 
 function unreachable(models: Models, { ref }: CompleteOptions, error: unknown): ModelError {
+  // A host with several addresses fails without a message of its own.
+  const { message, code = '' } = error as NodeJS.ErrnoException
   if (ref.provider === 'local') {
     const server = requireServer(models, ref)
     const place = `${server.name}, ${serverUrl(server)}`
     noteDown(models, server)
     forgetLessons(models, server.id)
+    const isOffline = AWAY.test(code)
     return new ModelError(
       `The local model server (${place}) is not answering. Use "Start local AI" in the status bar, or pick another model.`,
+      // The person at the screen can start it, and so hears of it at once. Agents wait for it.
+      { retryable: !isUrgent() && (isOffline || BROKEN_OFF.test(code)), isOffline },
     )
   }
   if (ref.provider === 'hermes') {
     return new ModelError('The Hermes API server is not running. Start it in Settings > Hermes.')
   }
-  // A host with several addresses fails without a message of its own.
-  const { message, code } = error as NodeJS.ErrnoException
   return new ModelError(`Could not reach ${ref.provider}: ${message || code}`, {
     retryable: true,
     isOffline: true,

@@ -46,6 +46,13 @@ export class FakeServer {
     return this
   }
 
+  /** Closes the server as its user might, in the middle of an answer too. What it gives back opens it again. */
+  async goAway(): Promise<() => Promise<void>> {
+    const port = Number(new URL(this.origin).port)
+    await this.close()
+    return async () => void (await this.listen(port))
+  }
+
   close(): Promise<void> {
     return new Promise((resolve) => {
       this.server.close(() => resolve())

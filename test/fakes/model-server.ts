@@ -23,6 +23,8 @@
  * requests that such a server accepts. What is sent ahead, to be answered with one token, takes none. Where all
  * slots are at work, a request waits.
  *
+ * `const comeBack = await model.goAway()` closes it for a while.
+ *
  * Its `url` is the address of a local server and of the local agent server, its `routerUrl` that of the model
  * router, which has a behaviour of its own.
  * Started as a program (`npm run model`) it stands in for a local server of the default settings.

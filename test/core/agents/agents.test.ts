@@ -295,3 +295,23 @@ test("at a local server the person's question goes before what has not begun the
   await model.answer('Task 3')
   await expect.poll(() => statuses(bench)).toEqual(['done', 'done', 'done'])
 })
+
+test('agents outlast a local server that is closed in the middle of their answers', async () => {
+  const local = { provider: 'local', id: 'practice', server: 'fake' } as const
+  await using bench = await start({ settings: { chatModel: local, agentModel: local } })
+  const model = holdAnswers(bench.model)
+  for (const task of numbered(3)) await startAgent(bench, task)
+  await model.asked(...numbered(3))
+  await model.answer('Task 1', { text: ['Half ', new Promise(() => {})] })
+  await bench.event('agent.activity')
+
+  const comeBack = await bench.model.goAway()
+  bench.app.models.retryDelay = () => 50
+  const saysWhy = expect.stringContaining('is not answering')
+  const waiting = async () => (await allAgents(bench)).map(({ retry }) => retry?.said)
+  await expect.poll(waiting).toEqual([saysWhy, saysWhy, saysWhy])
+  bench.model.answer = 'Whole.'
+  await comeBack()
+  await expect.poll(() => statuses(bench)).toEqual(['done', 'done', 'done'])
+  expect((await allAgents(bench)).map(({ result }) => result)).toEqual(['Whole.', 'Whole.', 'Whole.'])
+})

@@ -71,6 +71,41 @@ test('an agent outlasts a network that is down for longer than eight attempts', 
   expect(waits).toBe(12)
 })
 
+test('an agent waits for a local server that was closed, the person hears of it at once', async () => {
+  await using it = await modelApp()
+  const { models } = it.app
+  it.model.behaveLike('ollama')
+  const ask = () => models.complete({ ref: LOCAL, messages, callbacks: { onText() {}, onRestart() {} } })
+  let waits = 0
+  let comeBack = await it.model.goAway()
+  models.retryDelay = () => {
+    if (++waits === 12) void comeBack()
+    return 20
+  }
+  await expect(ask()).rejects.toThrow('is not answering')
+  expect(waits).toBe(0)
+  // It is started after the program: only then can it tell that it wants to be asked as an Ollama.
+  expect((await inBackground(ask)).content).toBe('You said: Hello?')
+  expect(it.model.calls.map(({ path }) => path)).toEqual(['/api/chat'])
+
+  it.model.reply({ text: ['Half an ', new Promise(() => {})] })
+  waits = 0
+  const answer = inBackground(ask)
+  await expect.poll(() => it.model.readings.length).toBe(2)
+  comeBack = await it.model.goAway()
+  expect((await answer).content).toBe('You said: Hello?')
+  expect(waits).toBeGreaterThan(11)
+})
+
+test('a server that falls at every try is not asked for ever', async () => {
+  await using it = await modelApp()
+  it.app.models.retryDelay = () => 1
+  it.model.answer = { text: 'Half an ans', ends: 'broken' }
+  const ask = () => it.app.models.complete({ ref: LOCAL, messages })
+  await expect(inBackground(ask)).rejects.toThrow('local stream failed')
+  expect(it.model.calls).toHaveLength(8)
+})
+
 test('what no waiting mends is told at once', async () => {
   await using it = await modelApp()
   it.model.behaveLike({ kind: 'ollama', models: { small: { fits: 0 } } })
