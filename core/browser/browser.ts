@@ -105,10 +105,18 @@ export interface SecretOptions extends InputOptions {
 
 export type HistoryStep = 'back' | 'forward' | 'reload'
 
+export interface OpenTab {
+  readonly id: string
+  readonly owner: string | null
+  readonly identity: TabIdentity
+  /** The tab whose page has opened this one. */
+  readonly opener?: OpenTab
+}
+
 /** The embedded browser, as the shell lends it. An id that names no open tab fails with a sentence. */
 export interface Browser {
   /** In the order in which they were opened. `owner` is the label of a chat or agent, null for the person. */
-  readonly tabs: ReadonlyMap<string, { readonly owner: string | null; readonly identity: TabIdentity }>
+  readonly tabs: ReadonlyMap<string, OpenTab>
   state(): BrowserState
   sessions(): BrowserSession[]
   newTab(url?: string, owner?: string | null, options?: NewTabOptions): string

@@ -40,7 +40,12 @@ export async function takeTurn(tab: BrowserTab, { signal, byPerson }: Who): Prom
 
 export const send = (tab: BrowserTab, ...inputs: PageInput[]) =>
   tab.inPage(async (view) => {
-    for (const input of inputs) await view.input(input)
+    for (const input of inputs) {
+      await view.input(input).catch((error) => {
+        // The page may close itself at the last of them, as a popup does once something was chosen.
+        if (!tab.life.signal.aborted || input !== inputs.at(-1)) throw error
+      })
+    }
   })
 
 interface FormsSeen {
@@ -71,7 +76,7 @@ export const tellRefused = (tab: BrowserTab, refused: string[]) =>
 
 export async function settle(tab: BrowserTab, pause: number, load: number): Promise<void> {
   await tab.pause(pause)
-  await tab.ready(load)
+  if (!tab.life.signal.aborted) await tab.ready(load)
 }
 
 export async function select(

@@ -21,7 +21,7 @@ export function answerPage(tab: BrowserTab, view: WebView): void {
   const { browser } = tab
   view.on('dialog', (dialog) => answerDialog(tab, dialog))
   view.on('popup', (url) => openPopup(tab, view, url))
-  view.on('opened', (view) => browser.newTab(undefined, null, { identity: tab.identity, opener: tab, view }))
+  view.on('opened', (view) => keepPopup(tab, view))
   view.on('link', (url) => void handOver(tab, view, url).catch((error) => tell(tab, errorText(error))))
   view.on('download', (name, saved) => void tellDownload(tab, name, saved))
   view.on('refused', () => {
@@ -39,6 +39,15 @@ export function answerPage(tab: BrowserTab, view: WebView): void {
     view.setKeyboard(false)
     browser.shell.window?.send('onBrowserKeyboard', 'address')
   })
+}
+
+/** It belongs to whoever works in the page that opened it. */
+function keepPopup(tab: BrowserTab, view: WebView): void {
+  const { browser, identity } = tab
+  const owner = tab.takeover ? null : tab.owner
+  const background = browser.active !== tab.id
+  const id = browser.newTab(undefined, owner, { identity, opener: tab, view, background })
+  if (tab.isUnattended) browser.tab(id).markDriven()
 }
 
 function giveKeyboard({ view, browser }: BrowserTab): void {

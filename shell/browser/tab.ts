@@ -119,9 +119,7 @@ export class BrowserTab {
     this.heading = url === BLANK_PAGE ? undefined : url
     const mayUse = this.owner ? undefined : this.permissions.mayUse
     const { partition } = this.identity
-    // Whoever has taken over an agent's tab signs in there.
-    const keepsPopups = () => !this.owner || !!this.takeover
-    const options = { partition, size: panel.size, mayUse, keepsPopups, watcher: PAGE_WORLD }
+    const options = { partition, size: panel.size, mayUse, watcher: PAGE_WORLD }
     const opened = views.open(options, gateOf(app))
     opened.then(
       (view) => this.take(view),

@@ -55,8 +55,6 @@ export interface WebViewOptions {
   size: Size
   /** Whether the page's site may use something; without this it may use nothing, and no passkeys either. */
   mayUse?(site: string, kind: PermissionKind): Promise<boolean>
-  /** Whether a popup stays in touch with the page that opens it now; any other is closed, and its address told. */
-  keepsPopups(): boolean
   /** A script that runs apart in every document, before any of its own. */
   watcher?: string
 }

@@ -1,7 +1,7 @@
 import { baseName } from '../../../common/files.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
 import type { HeldField } from '../../browser/browser.ts'
-import { browserOf, callerTab } from '../../browser/callers.ts'
+import { browserOf, callerTab, seenAt } from '../../browser/callers.ts'
 import { openableFile } from '../../pc/openable-file.ts'
 import { textArgument } from '../arguments.ts'
 import { after, type BrowserTool } from './step.ts'
@@ -56,10 +56,9 @@ export const click: BrowserTool = {
       hover: args.hover === true,
       okTo: args.say_ok_to ? String(args.say_ok_to) : undefined,
     })
-    return after(
-      step,
-      args.hover === true ? `The mouse rests on [${ref}].` : `Clicked [${ref}]. Now at ${url}`,
-    )
+    if (args.hover === true) return after(step, `The mouse rests on [${ref}].`)
+    const isOpen = step.browser.tabs.has(step.tabId)
+    return after(step, `Clicked [${ref}].${isOpen ? ` Now at ${url}` : ''}`)
   },
 }
 
@@ -182,8 +181,9 @@ export const fillSecret: BrowserTool = {
     fieldsAskedFor.set(args, null)
     const tabId = callerTab(app, ctx)
     if (!tabId) return
-    const options = { tabId, seenAt: ctx.answeredAt }
-    fieldsAskedFor.set(args, await browserOf(app).holdField(refOf(args), options))
+    const browser = browserOf(app)
+    const options = { tabId, seenAt: seenAt(browser, ctx) }
+    fieldsAskedFor.set(args, await browser.holdField(refOf(args), options))
   },
   summary(args) {
     const { ref = '', vault_path = '', submit } = args

@@ -1,8 +1,8 @@
 import type { TabIdentity } from '../../../common/browser.ts'
-import { truncate } from '../../../common/text.ts'
+import { lines, truncate } from '../../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../../common/tools.ts'
 import type { Browser, PageSnapshot } from '../../browser/browser.ts'
-import { browserOf, callerTab, chooseIdentity, labelOf, openOwnTab } from '../../browser/callers.ts'
+import { browserOf, callerTab, chooseIdentity, labelOf, openOwnTab, seenAt } from '../../browser/callers.ts'
 import { inTime, TIMED_OUT } from '../../loop/in-time.ts'
 
 /** Of the page's text, in the reply to an action. */
@@ -81,7 +81,7 @@ async function begin(
   browser.begin(agentId ? `Agent: ${labelOf(app, ctx)}` : 'Assistant', tabId, { show: !agentId })
   if (waits) await browser.waitForHandBack(tabId, signal)
   const formRefusal = app.signups?.formRefusal(agentId)
-  return { ctx, browser, tabId, signal, identity, formRefusal, seenAt: ctx.answeredAt }
+  return { ctx, browser, tabId, signal, identity, formRefusal, seenAt: seenAt(browser, ctx) }
 }
 
 async function record(ctx: ToolContext, tool: string, label: string, { images }: ToolResult): Promise<void> {
@@ -123,8 +123,14 @@ export const snapshotText = (page: PageSnapshot, limit: number): string =>
     truncate(page.text, limit),
   ].join('\n')
 
+const POPUP_OPENED =
+  'The page has opened a window. It is your tab now; once it closes, you are back on the page before.'
+const POPUP_CLOSED = 'The window has closed; you are back on the page that opened it.'
+
 /** What was done, and the page as it is afterwards. */
-export async function after({ browser, tabId }: Step, sentence: string): Promise<string> {
-  const page = await browser.snapshot(tabId).catch(() => null)
-  return page ? `${sentence}\n\n${snapshotText(page, TEXT_AFTER_ACTION)}` : sentence
+export async function after({ browser, tabId, ctx }: Step, sentence: string): Promise<string> {
+  const now = callerTab(ctx.app, ctx) ?? tabId
+  const move = now !== tabId && (browser.tabs.has(tabId) ? POPUP_OPENED : POPUP_CLOSED)
+  const page = await browser.snapshot(now).catch(() => null)
+  return lines(sentence, move, page && `\n${snapshotText(page, TEXT_AFTER_ACTION)}`)
 }

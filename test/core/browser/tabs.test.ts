@@ -235,6 +235,33 @@ test('a page that signs in in a popup hears from it, also where its button lies 
   }
 })
 
+test('a popup that a form needs is worked in, and leaves the form as it was', async () => {
+  const supplier = site.page(
+    '/supplier',
+    `<title>Supplier</title><input><button onclick="opener.add(document.querySelector('input').value); window.close()">Save</button>`,
+  )
+  const product = site.page(
+    '/product',
+    `<title>Product</title><input><select title=Supplier></select><button onclick="window.open('${supplier}', '', 'width=600')">Add another supplier</button>
+    <script>add = (name) => document.querySelector('select').add(new Option(name))</script>`,
+  )
+  const use = agent('Clerk')
+  await use('open', { url: product })
+  await use('type', { ref: 1, text: 'Tulips' })
+  // Given before the popup came, this number means nothing in it.
+  const early = browserUser(bench, { agentId: 'Clerk', agentName: 'Clerk', answeredAt: Date.now() })
+  expect(await use('click', { ref: 3 })).toMatch(/has opened a window[\s\S]*Page: Supplier/)
+  await expect(early('type', { ref: 1, text: 'Roses' })).rejects.toThrow('[1] is gone')
+
+  await use('tabs', { action: 'switch', tab_id: [...browser.tabs.keys()][0] })
+  expect(await use('snapshot')).toContain('Page: Product')
+  await use('tabs', { action: 'switch', tab_id: [...browser.tabs.keys()][1] })
+  await use('type', { ref: 1, text: 'Orvane' })
+  await use('click', { ref: 2 })
+  await expect.poll(() => browser.tabs.size).toBe(1)
+  expect(await use('snapshot')).toMatch(/Page: Product[\s\S]*"Tulips"[\s\S]*select "Supplier" value="Orvane"/)
+})
+
 test('nobody shares no cookie; the person stays signed in until they clear their data', async () => {
   const cookies = (tabId: string) => browser.evaluate('document.cookie', tabId)
   const [me, one, two] = await Promise.all([ownTab(form), ownTab(form, 'nobody'), ownTab(form, 'NOBODY')])

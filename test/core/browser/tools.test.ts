@@ -294,7 +294,7 @@ test('downloads reach the Downloads folder, but no closed file does', async () =
 
 test('a driven page gets no window, no other program, no camera and no passkeys', async () => {
   const next = site.page('/popup', 'The next page')
-  const links = `<title>Links</title><a href="${next}" target=_blank>new</a> <button onclick="window.open('${next}', '', 'width=300')">pop</button>
+  const links = `<title>Links</title><a href="${next}" target=_blank>new</a> <button onclick="window.open('${next}', '', 'noopener')">pop</button>
     <a href="app:open">app</a> <a href="${site.redirect('/to-app', 'app:open')}">far</a> <a href="mailto:a@b.example">mail</a>`
   for (const ref of [1, 2]) {
     await open(links)

@@ -130,10 +130,10 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
       watchDocuments(this),
     ])
 
-  /** Many a sign-in goes on in a page that speaks with the one that opened it. */
+  /** Many a sign-in or a choice goes on in a page that speaks with the one that opened it. */
   async keepPopup(targetId: string, session: Session): Promise<boolean> {
     // A second tab of one window would stand still.
-    if (this.unattended || !this.options.keepsPopups() || !this.opensWindow) return false
+    if (!this.opensWindow) return false
     const popup = await ChromiumView.takePopup(this, targetId, session).catch(() => null)
     if (popup) this.emit('opened', popup)
     return !!popup
