@@ -12,16 +12,20 @@ const WORDS_PER_CHANCE = 25
 
 /** Who asks this wants to know something, not to have it done. */
 const ASKS =
-  /^\W*(?:how|what|which|why|who|when|where|wie|was|welche[mnrs]?|warum|wieso|wer|wann|wo|comment|quel(?:le)?s?|pourquoi|qui|cómo|qué|cuál|como|qual|come|quale|perché|как|что|какой|почему|кто)(?!\p{L})/iu
+  /^\W*(?:how|what|which|why|who|when|where|is|are|does|did|(?:do|have) (?:i|we|you|they)|tell me (?:if|when|what|how)|wie|was|welche[mnrs]?|warum|wieso|wer|wann|wo|comment|quel(?:le)?s?|pourquoi|qui|cómo|qué|cuál|como|qual|come|quale|perché|как|что|какой|почему|кто)(?!\p{L})/iu
 
 /** "3v3", "c++" and "e-mail" are words; dots and hyphens at the end are not part of one. */
 const split = tokenizer('', { joiners: String.raw`+#.\-`, shortest: 2 })
 const DROPPED = new Set(split(EVERYDAY_WORDS))
 /** What can be done with anything tells no request from another. */
 const ANY_TASK = words('launch play create add set setup new app website page')
+/** Half of all requests begin with it, whatever is to be written. */
+const WRITE = words('write schreib schreiben')
 
 function words(...texts: (string | null)[]): Set<string> {
-  const all = split(texts.join(' ')).map((word) => word.replace(/(?<![.-])[.-]+$/, ''))
+  const all = split(texts.join(' ')).map((word) =>
+    word.replace(/(?<![.-])[.-]+$/, '').replace(/^(week|month|year)ly$/, '$1'),
+  )
   return new Set(all.filter((word) => !DROPPED.has(word)).map(stemOf))
 }
 
@@ -31,8 +35,9 @@ function words(...texts: (string | null)[]): Set<string> {
  * is not "Post on LinkedIn".
  */
 export function matchPlaybooks(entries: PlaybookEntry[], request: string): PlaybookEntry[] {
-  const wanted = words(request).difference(ANY_TASK)
-  const [first = ''] = ASKS.test(request) ? [] : wanted
+  const said = words(request).difference(ANY_TASK)
+  const [first = ''] = ASKS.test(request) ? [] : said
+  const wanted = said.difference(WRITE)
   const least = LEAST_MATCH + Math.floor(wanted.size / WORDS_PER_CHANCE)
   return ranked(entries, least, ({ title, task, pc, keywords }) => {
     const own = words(title, task, pc, ...keywords)

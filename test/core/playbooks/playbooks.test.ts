@@ -84,6 +84,7 @@ test('a match needs two words; the search also looks into steps', async () => {
   const { playbooks } = bench.app
   playbooks.save({ title: 'Queue', keywords: ['Rocket League'], steps: ['Start launcher://rocketleague'] })
   playbooks.save({ title: 'Casual 3v3 e-mail', steps: ['Write'] })
+  playbooks.save({ title: 'Newsletter', task: 'Write the monthly letter', steps: ['Greet the club'] })
   playbooks.save({ title: 'تقرير المبيعات الأسبوعي', steps: ['افتح الدفتر'] })
   playbooks.save({ title: '週次売上レポート', steps: ['開く'] })
   const titles = (found: { title: string }[]) => found.map(({ title }) => title[0]).join('')
@@ -93,11 +94,14 @@ test('a match needs two words; the search also looks into steps', async () => {
     ['launch', '', 'Q'],
     ['3v3, --e-mail--', 'C', 'C'],
     ['casual 3v3 rocket league queue', 'QC', 'QC'],
-    ['open the a', '', '週تCQ'],
+    ['open the a', '', '週تNCQ'],
     ['تقرير المبيعات الأسبوعي', 'ت', 'ت'],
     ['売上レポートを作って', '週', '週'],
     ['Implement a queue for rocket data', '', 'Q'],
     ['How old is Rocket League?', '', 'Q'],
+    ['Is a rocket in the league?', '', 'Q'],
+    ['Write a letter to my landlord', '', 'NC'],
+    ["Write this month's letter to the club", 'N', 'NC'],
   ]) {
     expect(titles(playbooks.match(text, { limit: 3 })), text).toBe(matched)
     const reply = await bench.get(`/api/playbooks?q=${encodeURIComponent(text)}`)
