@@ -5,7 +5,7 @@ import type { WebView } from '../desktop/web-view.ts'
 import { placeOf, settle, takeTurn, type Who } from './actions.ts'
 import { CLOSED_ADDRESS, gateOf, normalizeUrl, withoutHttps } from './address.ts'
 import { loadFailure, speaksNoHttps } from './load-failure.ts'
-import { UNSAVED } from './page-wishes.ts'
+import { signInAdvice, UNSAVED } from './page-wishes.ts'
 import type { BrowserTab } from './tab.ts'
 
 /** How long a page may respond before it is read again. */
@@ -19,9 +19,12 @@ export async function navigate(tab: BrowserTab, typed: string, who: Who) {
   await takeTurn(tab, who)
   const view = await tab.opened
   await view.thaw()
-  const { refusals, stays } = tab
+  const { refusals, stays, signIns } = tab
   const from = view.state.url
-  const loaded = load(view, url, typed).then(() => (who.byPerson ? undefined : tab.ready(LOAD.page)))
+  const begun = load(view, url, typed).catch((error) => {
+    throw tab.signIns > signIns ? heardNow(tab, signInAdvice(tab)) : error
+  })
+  const loaded = begun.then(() => (who.byPerson ? undefined : tab.ready(LOAD.page)))
   await Promise.race([loaded, once(AbortSignal.timeout(LOAD.page), 'abort')])
   failIfStayed(tab, stays)
   if (who.byPerson) return { tabId: tab.id, ...placeOf(tab) }
@@ -53,8 +56,12 @@ export async function history(tab: BrowserTab, step: HistoryStep, who: Who): Pro
 
 /** Whoever was to leave the page hears at once that it holds unsaved work. */
 function failIfStayed(tab: BrowserTab, stays: number): void {
-  if (tab.stays === stays) return
-  const remark = tab.remarks.indexOf(UNSAVED)
+  if (tab.stays !== stays) throw heardNow(tab, UNSAVED)
+}
+
+/** What fails with a sentence needs no remark about the same later. */
+function heardNow(tab: BrowserTab, sentence: string): Error {
+  const remark = tab.remarks.indexOf(sentence)
   if (remark >= 0) tab.remarks.splice(remark, 1)
-  throw new Error(UNSAVED)
+  return new Error(sentence)
 }

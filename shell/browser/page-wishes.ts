@@ -12,6 +12,12 @@ const MESSAGE_SHOWN = 300
 export const UNSAVED =
   'The page was not left: it says that something there is not saved yet. Save it first, or do the same once more to leave all the same.'
 
+/** How the person gives a site the name and password that it asks for before it shows any page. */
+export const signInAdvice = ({ browser }: BrowserTab): string =>
+  browser.views.embedded
+    ? 'This site wants a name and a password, which only the user can give: ask them to press "Take Over" in the Browser panel, reload the page there and sign in.'
+    : 'This site wants a name and a password. The user gives them in the Browser panel, by opening https://name:password@its.address there.'
+
 const POPUP = /^(https?|blob):/i
 /** No other program is meant by these. */
 const ENGINES_OWN = /^(file|javascript|chrome.*|devtools|view-source|filesystem):$/
@@ -24,6 +30,10 @@ export function answerPage(tab: BrowserTab, view: WebView): void {
   view.on('opened', (view) => keepPopup(tab, view))
   view.on('link', (url) => void handOver(tab, view, url).catch((error) => tell(tab, errorText(error))))
   view.on('download', (name, saved) => void tellDownload(tab, name, saved))
+  view.on('signIn', () => {
+    tab.signIns++
+    tell(tab, signInAdvice(tab))
+  })
   view.on('refused', () => {
     tab.refusals++
     tell(tab, CLOSED_ADDRESS)

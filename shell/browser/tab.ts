@@ -73,6 +73,8 @@ export class BrowserTab {
   stayedAt = ''
   /** The last click that was not made, since something lay over its element. */
   coveredClick = ''
+  /** How often a site has asked for a name and a password that nobody could give. */
+  signIns = 0
   /** How often the page was led to an address that it may not open. */
   refusals = 0
   private readonly news = new EventEmitter().setMaxListeners(0)

@@ -27,6 +27,8 @@ export interface WebViewEvents {
   link: [url: string]
   /** The page was led to an address that `mayOpen` refuses, and stays where it was. */
   refused: []
+  /** The site asks for a name and a password in a dialog of the browser, which nobody would see now. */
+  signIn: []
   /** The page saves a file; `saved` gives where it lies then, or fails with a sentence. */
   download: [name: string, saved: Promise<string>]
   /** The person has clicked into it. */

@@ -177,7 +177,11 @@ test('a stale number, a dialog and a frozen page each get their sentence', async
       .writeHead(headers.authorization ? 200 : 401, head)
       .end(headers.authorization ? 'Welcome' : 'Members only')
   })
-  expect(await use('open', { url: `${site.origin}/members` })).toContain('Members only')
+  expect(await use('open', { url: `${site.origin}/members` })).toMatch(
+    /^This site wants a name and a password[\s\S]*Members only/,
+  )
+  site.on('GET /locked', (_, res) => void res.writeHead(401, { 'www-authenticate': 'Basic' }).end())
+  await expect(use('open', { url: `${site.origin}/locked` })).rejects.toThrow('wants a name and a password')
   expect(await use('open', { url: `${site.origin.replace('//', '//ada:pw@')}/members` })).toContain('Welcome')
 })
 

@@ -49,7 +49,9 @@ export async function keepGate(
   })
   // Where nobody can sign in, a site that asks for a password shows the page with which it refuses.
   connection.on('Fetch.authRequired', ({ requestId, frameId, authChallenge: { source } }) => {
-    const isUnseen = source === 'Server' && views.get(frameId)?.opensDialogs === false
+    const view = views.get(frameId)
+    const isUnseen = source === 'Server' && view?.opensDialogs === false
+    if (isUnseen) view.emit('signIn')
     const response = isUnseen ? 'CancelAuth' : 'Default'
     const answer = { requestId, authChallengeResponse: { response } } as const
     connection.send('Fetch.continueWithAuth', answer).catch(() => {})
