@@ -7,7 +7,8 @@ import type { MemoryEntry, Settings } from '../../common/settings.ts'
 const PROMPT_CHAR_CAP = 6000
 const FURTHER_CHAR_CAP = 1000
 /** People move, and change their work and their diet. */
-const LATER_HOLDS = 'With the day on which the user said so. Where two differ, the later one holds.'
+const LATER_HOLDS =
+  'The newest first, with the day on which the user said so. Where two differ, the later one holds.'
 
 interface MemoryScope {
   projectId?: string | null
