@@ -81,6 +81,10 @@ export const WISHES: [RegExp, string][] = [
   ],
   [germanWish('bild|foto|logo|zeichnung|poster|video'), 'make_media'],
   [wish('pictures?|photos?|images?|logo|background', CHANGE), 'edit_image'],
+  [
+    /\b(?:picture|photo|image|foto|bild)\b[^.?!\n]{0,50}\b(?:brighter|darker|sharper|black and white|heller|dunkler|schärfer|schwarz-?weiß|zuschneiden)/i,
+    'edit_image',
+  ],
   [/\b(?:narrat\w+|voice-?over|audio ?book|in my (?:own )?voice)\b/i, 'narration'],
   [wish('presentation|slides?|slide deck|pitch deck', MAKE), 'decks'],
   [wish('documents?|word file|letter|invoice|excel file|contract', MAKE), 'make_document'],

@@ -15,6 +15,8 @@ export interface ToolGroup {
   /** What the tools are for, in a few words. */
   about: string
   tools: ToolDefinition[]
+  /** With a call of one of them, the others are wanted too. */
+  comesWhole?: boolean
   /** The tools belong to a service that the person has connected. */
   isConnector?: boolean
 }
@@ -121,7 +123,11 @@ function wantedIn({ messages, wanted = [], memory }: Talk, groups: ToolGroup[]):
   const calledIn = (some: ModelMessage[]) =>
     some.flatMap(({ tool_calls = [] }) => tool_calls.map((call) => call.function.name))
   const named = wanted.flatMap((name) => families.get(name) ?? name)
-  const now = new Set([...(memory.brought ?? []), ...named, ...calledIn(partsOf(messages).turn)])
+  const called = calledIn(partsOf(messages).turn)
+  const besides = groups
+    .filter(({ comesWhole, tools }) => comesWhole && tools.some(({ name }) => called.includes(name)))
+    .flatMap(({ name }) => families.get(name)!)
+  const now = new Set([...(memory.brought ?? []), ...named, ...called, ...besides])
   return { now: now.intersection(known), earlier: new Set(calledIn(messages).reverse()) }
 }
 

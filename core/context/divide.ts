@@ -23,8 +23,8 @@ export interface Parts {
 const MOST = { prompt: 1 / 2, tools: 1 / 4, summary: 1 / 8 }
 
 /** Tokens that everyday tools take. A small window gives up more of its room for them. */
-const EVERYDAY_TOOLS = 1000
-const MOST_OF_SMALL_ROOM = 1 / 3
+const EVERYDAY_TOOLS = 1200
+const MOST_OF_SMALL_ROOM = 2 / 5
 
 /** What definitions may always take. */
 const shareOfTools = (room: number) =>
@@ -45,7 +45,7 @@ const STEP = 1 / 4
 /** Definitions take what a server reads in some seconds: tokens, by what it has told of its speed. */
 const PATIENCE = 5
 /** A speed is never told twice alike, and each chat should begin with the same tools. */
-const READ_SOON = [5000, 3000, 1700]
+const READ_SOON = [5000, 3000, 1800]
 const MOST_OF_WINDOW = 1 / 3
 
 interface Division {

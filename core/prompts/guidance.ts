@@ -16,9 +16,10 @@ export function guidanceLines(guidance: Guidance[], tools: Set<string>, isBrief 
   return guidance.flatMap(({ label, tools: family = '', brief, text: whole }) => {
     const text = (isBrief && brief) || whole
     const carried = family.split(' ').filter((name) => name && isCarried(name, tools))
-    if ((family && !carried.length) || !text.length) return []
+    const words = carriedText(text, tools)
+    if ((family && !carried.length) || (isBrief && !words)) return []
     const names = carried.length ? ` (${carried.map((name) => `\`${name}\``).join(', ')})` : ''
-    return `- ${label}${names}: ${carriedText(text, tools)}`
+    return `- ${label}${names}: ${words}`
   })
 }
 

@@ -1,6 +1,6 @@
 import type { Guidance } from './guidance.ts'
 import { platform } from './platform.ts'
-import { AGENTS, ARTIFACTS, appLoop, CHARTS, DOING, SCHEDULE_TOOLS, SWARM } from './shared.ts'
+import { AGENTS, ARTIFACTS, appLoop, CHARTS, DOING, SCHEDULE_TOOLS, SWARM, WORKING_APPS } from './shared.ts'
 
 /** Without tools a model can do nothing itself, and small ones would say that they did. */
 export const voice = (hasTools: boolean) =>
@@ -27,6 +27,10 @@ export const HOST_GUIDANCE: Guidance[] = [
       'Ask before purchases, payments or messages to people.',
       'Never solve or get around a CAPTCHA or bot check: the user solves it in the Browser panel, or you use another source.',
     ],
+    brief: [
+      'Ask before a {browser_click} that buys, pays or writes to people.',
+      'When {browser_snapshot} shows a CAPTCHA or bot check, the user solves it.',
+    ],
   },
   {
     label: 'Sign in as',
@@ -35,6 +39,9 @@ export const HOST_GUIDANCE: Guidance[] = [
       'Identities keep their own sign-ins and the business details for forms (legal name, e-mail, phone, address, EIN).',
       'Pass `identity` to {browser_open} (for example "Zavoru Zozeva Public"); snapshots name the identity of the tab.',
       'The vault groups logins by service. A secret reference is a service (the default of that group, for example "gmail") or service and label ("gmail/Acme Public"), with ":username" added for the user-name field.',
+    ],
+    brief: [
+      '{browser_fill_secret} takes the name of a service, such as "gmail", and "gmail:username" for the user-name field.',
     ],
   },
   {
@@ -54,6 +61,7 @@ export const HOST_GUIDANCE: Guidance[] = [
       '{pc_snapshot} gives the numbered controls of the app in front; {pc_input} acts by element number or by pixels.',
       ...appLoop(platform.launch),
     ],
+    brief: [...platform.shell, ...WORKING_APPS],
   },
   {
     label: 'Cloudflare, GitHub',
@@ -165,4 +173,11 @@ export const HOST_CLOSING = [
   "Risky actions (running commands, writing files, changing remote systems) pause for the user's approval. That is expected: just call the tool.",
   DOING,
   'Citations: write "[n]" only for numbers of this message\'s citation registry. The app registers the sources of web searches, fetched pages, files you read and attachments of this run. Never invent a number, never renumber in the middle of a reply, and never write a bibliography by hand: the app renders the Sources list. Claims without a marker stay plain.',
+]
+
+/** The same for a model of this PC, which reads slowly. */
+export const BRIEF_CLOSING = [
+  "Risky actions wait for the user's approval: just call the tool.",
+  DOING,
+  'Cite sources only by the numbers "[n]" that come with results. Never write a list of sources: the app shows it.',
 ]

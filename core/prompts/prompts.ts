@@ -11,7 +11,7 @@ import { memberIn } from '../../common/owners.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
 import { BROWSER_AGENT, GOAL_LANGUAGE, HOST_AGENT, ORGANISATION_AGENT } from './agent.ts'
 import { carriedText, guidanceLines } from './guidance.ts'
-import { HOST_CLOSING, HOST_GUIDANCE, voice } from './host.ts'
+import { BRIEF_CLOSING, HOST_CLOSING, HOST_GUIDANCE, voice } from './host.ts'
 import { furtherMemoryBlock, memoryBlock } from './memories.ts'
 import { ORGANISATION_CLOSING, ORGANISATION_GUIDANCE } from './organisation.ts'
 import { platform } from './platform.ts'
@@ -210,10 +210,11 @@ const placeOf = ({ provider, id }: ModelRef) =>
 function toolGuidance(app: App, { tools, agents, ref }: PromptContext): string {
   if (!tools.length) return ''
   const names = new Set(tools.map((tool) => tool.name))
+  const isBrief = !app.tenant && ref?.provider === 'local'
   const [guidance, closing] = app.tenant
     ? [ORGANISATION_GUIDANCE, ORGANISATION_CLOSING]
-    : [HOST_GUIDANCE, HOST_CLOSING]
-  const text = lines('\n\n## Tools', ...guidanceLines(guidance, names, ref?.provider === 'local'), ...closing)
+    : [HOST_GUIDANCE, isBrief ? BRIEF_CLOSING : HOST_CLOSING]
+  const text = lines('\n\n## Tools', ...guidanceLines(guidance, names, isBrief), ...closing)
   const model = agents ?? app.store.settings.agentModel
   if (isDefaultModel(model)) return text
   const isBlind = agents && !agents.vision && !agents.inputs?.includes('image')

@@ -20,6 +20,7 @@ export const ARTIFACTS: Guidance = {
   text: [
     'A live HTML app beside the chat, with preview, code editor and console. Prefer it over pasted static code when the user wants to try something.',
   ],
+  brief: [],
 }
 
 export const DIAGRAMS =
@@ -34,11 +35,12 @@ export const CHARTS: Guidance = {
 }
 
 /** How to work an app or a game on a PC. */
-export const appLoop = (launch: string) => [
-  `Start apps and games with ${launch}.`,
-  'Then work in a loop: take a screenshot, act with {pc_input} with `window` set to part of the title, take a screenshot again.',
+export const WORKING_APPS = [
+  'Work in a loop: take a screenshot, act with {pc_input} with `window` set to part of the title, take a screenshot again.',
   'When a step with {pc_input} fails, try other ways (keyboard instead of mouse, refocus the window, wait out loading screens, close pop-ups and update notices, borderless mode when screenshots come back black), up to about 8 tries per step, before you report what blocked it. Do not stop to ask in the middle of the task.',
 ]
+
+export const appLoop = (launch: string) => [`Start apps and games with ${launch}.`, ...WORKING_APPS]
 
 export const SCHEDULE_TOOLS =
   'schedule_create schedule_list schedule_update schedule_delete schedule_pause schedule_run_now'

@@ -37,6 +37,8 @@ export interface ToolFamily {
   name: string
   about: string
   tools: ToolDefinition[]
+  /** Whoever calls one of its tools needs the others next. */
+  comesWhole?: boolean
   /** What a model with a small window loses last, and what first. */
   use: (typeof USES)[number]
   /** By tool group unless it says otherwise. */
@@ -61,6 +63,7 @@ export const FAMILIES: ToolFamily[] = [
     about: 'a real browser: open, click, fill in forms',
     tools: browserTools,
     use: 'browser',
+    comesWhole: true,
     organisations: 'never',
   },
   {

@@ -31,6 +31,7 @@ const FIRST: Brief[] = [
     'kind title spec path',
     'Make a Word, Excel or PowerPoint file. spec: docx {doc:{sections:[{heading,paragraphs:["text"]}]}}, xlsx {sheets:[{name,rows:[["Rent",500],["Total",{f:"=SUM(B1:B1)"}]]}]}, pptx {slides:[{title,bullets:["text"]}]}',
   ],
+  ['browser_open', 'url', 'Open a website in a real, signed-in browser, to click and fill in there.'],
   [
     'edit_document',
     'document_id path ops',
@@ -40,7 +41,11 @@ const FIRST: Brief[] = [
   ['schedule_update', 'id title recurrence', 'Change a reminder or event.'],
   ['make_media', 'kind description', 'Make a picture or a short video.'],
   ['people_get', 'name', 'What is known of a person.'],
-  ['memory_list', '', 'What is remembered about the user.'],
+  [
+    'create_artifact',
+    'name content',
+    'Make a small app, game or tool to use at once: one complete HTML page.',
+  ],
   ['write_file', 'path content', 'Write a text file.'],
   ['screenshot_screen', '', "Look at the user's screen."],
   ['edit_file', 'path old_text new_text', 'Replace exact text in a text file.'],
@@ -50,11 +55,6 @@ const FIRST: Brief[] = [
 
 /** Others that come in together, and would leave no room beside them. */
 const FURTHER: Brief[] = [
-  [
-    'browser_open',
-    'url identity',
-    'Open a page in a real, signed-in browser that the user watches. Gives its text and numbered elements.',
-  ],
   ['browser_snapshot', '', 'Read the page again.'],
   ['browser_click', 'ref', 'Click an element by its number.'],
   ['browser_type', 'ref text submit', 'Type into a field, never a password.'],

@@ -17,22 +17,22 @@ test('a local model gets the few tools that it reads soon, and finds the others 
   expect(names(first.tools)).toEqual(
     expect.arrayContaining(['web_search', 'run_powershell', 'read_file', MORE_TOOLS]),
   )
-  expect(window.count(JSON.stringify(first.tools))).toBeLessThan(2100)
+  expect(window.count(JSON.stringify(first.tools))).toBeLessThan(2200)
 
   // A server that has told how quickly it reads would be given more, but not in the middle of a talk.
   window.learn({ readAnew: 5000, readMs: 1000 })
-  talk.messages.push(answer('Hello.'), user('Make a game'))
+  talk.messages.push(answer('Hello.'), user('Run a tournament'))
   expect((await next()).tools).toEqual(first.tools)
 
   const more = first.offered.at(-1)!
-  expect(more.description).toContain('artifacts (live HTML apps, games, tools)')
+  expect(more.description).toContain('agents (background agents and swarms)')
   // Nobody should ask for more before a reminder is set.
   expect(more.description).toMatch(/rarer tools for: .*\bschedules\b/)
-  expect(await more.run({ name: 'artifacts' }, {} as any)).toContain('create_artifact')
+  expect(await more.run({ name: 'sites' }, {} as any)).toContain('build_site')
   expect(await more.run({ name: 'web_search' }, {} as any)).toMatch(/^You have .* already: web_search\./)
   await expect(async () => more.run({ name: 'magic' }, {} as any)).rejects.toThrow('Name one of these: ')
   const now = names((await next()).tools)
-  expect(now).toEqual(expect.arrayContaining([...names(first.tools), 'create_artifact', 'edit_artifact']))
+  expect(now).toEqual(expect.arrayContaining([...names(first.tools), 'build_site', 'site_publish']))
   talk.messages.push(answer('Here.'), user('And now?'))
   expect(names((await next()).tools)).toEqual(now)
 })
@@ -42,7 +42,7 @@ test.each([
     4096,
     'web_search run_powershell read_file schedule_create remember add_task list_tasks search_everything',
   ],
-  [8192, 'make_document edit_document open_target schedule_delete complete_task make_media people_get'],
+  [8192, 'make_document edit_document browser_open schedule_delete complete_task make_media create_artifact'],
   [16_384, 'screenshot_screen edit_file list_directory recall_tool_result'],
 ])(
   'in a window of %i tokens a local model has what people need every day at hand',
@@ -121,6 +121,18 @@ test('what the talk is about comes in whatever its size, also later', async () =
   expect(names((await next()).tools)).toContain('spawn_swarm')
   talk.wanted = ['deep_research']
   expect(names((await next()).tools)).toEqual(expect.arrayContaining(['spawn_swarm', 'deep_research']))
+})
+
+test('whoever opens a page can click in it', async () => {
+  const { talk, next } = talkWith({ size: 8192, tools: allTools(), messages: [user('Pay the garage')] })
+  const first = names((await next()).tools)
+  expect(first).toContain('browser_open')
+  expect(first).not.toContain('browser_click')
+  talk.messages.push(
+    { role: 'assistant', content: '', tool_calls: call('browser_open') },
+    { role: 'tool', tool_call_id: 'c1', content: '[1] Pay' },
+  )
+  expect(names((await next()).tools)).toEqual(expect.arrayContaining(['browser_click', 'browser_type']))
 })
 
 test('what is wanted and has no room changes nothing later', async () => {
