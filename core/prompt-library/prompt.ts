@@ -10,11 +10,20 @@ const BODY_SHOWN = 400
 const INTRODUCTION =
   'Saved templates that match this request. Use prompt_library to search and prompt_template_use to render one with values.'
 
-/** By title, shortcut and tags; best first. */
+/**
+ * By title, shortcut and tags; best first. The title itself has to fit, since tags such as "food" go with too much,
+ * unless there is no other word in the request.
+ */
 export function matchTemplates(templates: PromptTemplate[], request: string): PromptTemplate[] {
   const wanted = subjectWords(request)
+  const scoreOf = (template: PromptTemplate) => {
+    const title = subjectWords(template.title)
+    const score = sharedWords(subjectWords(namesOf(template)), wanted)
+    const isTitle = sharedWords(title, wanted) >= Math.min(LEAST_MATCH, sharedWords(title, title))
+    return isTitle || score === sharedWords(wanted, wanted) ? score : 0
+  }
   return templates
-    .map((template) => ({ template, score: sharedWords(subjectWords(namesOf(template)), wanted) }))
+    .map((template) => ({ template, score: scoreOf(template) }))
     .filter(({ score }) => score >= LEAST_MATCH)
     .sort((a, b) => b.score - a.score || b.template.uses - a.template.uses)
     .map(({ template }) => template)

@@ -68,7 +68,8 @@ test('the model saves, finds and fills templates, and is shown those that match'
   const { id } = await bench.post(PATH, { ...REPORT, starterMode: 'Swarm' })
   expect(bench.app.promptLibrary.search({ query: 'last' })).toMatchObject([{ body: 'Go on' }])
 
-  expect(await nextRequest(bench, 'A report, please')).not.toContain(MATCHES)
+  for (const other of ['A report, please', 'Draw a chart of sales for the weekly call'])
+    expect(await nextRequest(bench, other), other).not.toContain(MATCHES)
   expect(await nextRequest(bench, 'Weekly sales?')).toContain(
     `### Weekly report [id ${id}, v1]\nScope: private, starter: swarm\nVariables: {{Region}}\nSum up {{Region}}.`,
   )
