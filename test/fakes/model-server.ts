@@ -23,7 +23,8 @@
  * requests that such a server accepts. What is sent ahead, to be answered with one token, takes none. Where all
  * slots are at work, a request waits.
  *
- * `const comeBack = await model.goAway()` closes it for a while.
+ * `const comeBack = await model.goAway()` closes it for a while. With `model.writesCalls = 'fenced'` it writes its
+ * tool calls as text, as small models do.
  *
  * Its `url` is the address of a local server and of the local agent server, its `routerUrl` that of the model
  * router, which has a behaviour of its own.
@@ -38,6 +39,7 @@ import { cutToRoom } from './prompt-reader.ts'
 import type { ServerKind } from './server-kinds.ts'
 import { listModels, playKind, traitsOfLocal, traitsOfRouted } from './server-lists.ts'
 import { type Reading, StrictServer, type Traits } from './strict-server.ts'
+import { WRITTEN_CALLS } from './written-calls.ts'
 
 export interface FakeToolCall {
   name: string
@@ -119,6 +121,8 @@ export class ModelServer extends FakeServer {
   title: Script = 'A scripted chat'
   /** The to-dos that are looked for after every answer, which take no reply from the queue either. */
   todos: Script = '{"items":[]}'
+  /** The model writes its tool calls as text, in this form, and the server does not read them out of it. */
+  writesCalls?: keyof typeof WRITTEN_CALLS
   /** What the server has installed and loaded, once it behaves like an Ollama. */
   ollama?: OllamaState
   /** What judges requests to the local server and to the router; without it everything is taken. */
@@ -195,6 +199,8 @@ export class ModelServer extends FakeServer {
       ? new Promise((go) => setTimeout(go, Number(answer.wait)))
       : answer.wait)
     if ('status' in answer) return refuse(res, answer)
+    if (this.writesCalls && answer.tools)
+      answer = { ...answer, text: WRITTEN_CALLS[this.writesCalls](answer.tools), tools: undefined }
     const content = wholeText(answer.text)
     if (strict && reading) {
       answer = cutToRoom(answer, reading.room)

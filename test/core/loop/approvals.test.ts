@@ -8,6 +8,8 @@ import { createTenantApp } from '../../../core/organisation.ts'
 import { start } from '../../start.ts'
 import { fakeTool } from './fake-tool.ts'
 
+const LOCAL = { provider: 'local', id: 'fake/small-free', server: 'fake' }
+
 test('a step that must ask does nothing before the answer; trusted, it never asks again', async () => {
   const written: string[] = []
   const write = fakeTool('write_note', {
@@ -46,6 +48,22 @@ test('a step that must ask does nothing before the answer; trusted, it never ask
   await bench.restart()
   await turn('five')
   expect(written).toEqual(['two', 'three', 'four', 'five'])
+})
+
+test('a step that asks does so also when the model has written its call as text', async () => {
+  await using bench = await start({
+    tools: [fakeTool('write_note', { risk: 'write' })],
+    server: 'llama-server',
+  })
+  bench.model.writesCalls = 'fenced'
+  bench.model.reply({ tools: [{ name: 'write_note', args: { text: 'one' } }] }, 'Well.')
+  const { id } = await bench.post('/api/chats', { model: LOCAL })
+  const answer = bench.ask(id, 'Write one')
+  const card = await bench.event('approval.request')
+  expect(card).toMatchObject({ tool: 'write_note', args: { text: 'one' } })
+  await bench.post(`/api/approvals/${card.id}`, { decision: 'deny' })
+  expect((await answer).parts).toMatchObject([{ status: 'denied' }, { text: 'Well.' }])
+  expect(bench.model.refused).toEqual([])
 })
 
 test('which steps ask', async () => {
