@@ -36,21 +36,19 @@ const BY_CHOICE = {
   doctor: 'doctor physician arzt arztin hausarzt hausarztin medico medica medecin 医者 医生',
 }
 
-/** How a family speaks of its own, as of a name: "What does Grandma like?" */
-const AS_A_NAME = new Map([
-  ['mother', 'mom mum mommy mummy mama mami mutti'],
-  ['father', 'dad daddy papa papi vati'],
-  ['grandmother', 'grandma granny oma omi abuela abuelita おばあちゃん'],
-  ['grandfather', 'grandpa granddad opa opi abuelo abuelito おじいちゃん'],
-])
+const listed = (kinds: Record<string, string>) =>
+  new Map(Object.entries(kinds).map(([kind, words]) => [kind, words.split(' ')]))
 
-const WORDS = new Map(
-  Object.entries({ ...BY_BLOOD, ...BY_CHOICE }).map(([kind, words]) => [
-    kind,
-    `${words} ${AS_A_NAME.get(kind) ?? ''}`.trim().split(' '),
-  ]),
-)
-const KINDS = new Map([...WORDS].flatMap(([kind, words]) => words.map((word) => [word, kind])))
+/** How a family speaks of its own, as of a name: "What does Grandma like?" */
+const AS_A_NAME = listed({
+  mother: 'mom mum mommy mummy mama mami mutti',
+  father: 'dad daddy papa papi vati',
+  grandmother: 'grandma granny oma omi abuela abuelita おばあちゃん',
+  grandfather: 'grandpa granddad opa opi abuelo abuelito おじいちゃん',
+})
+const WORDS = listed({ ...BY_BLOOD, ...BY_CHOICE })
+const KINDS = new Map([...WORDS, ...AS_A_NAME].flatMap(([kind, words]) => words.map((word) => [word, kind])))
+
 export const isFamily = (kind: string): boolean => Object.hasOwn(BY_BLOOD, kind)
 
 /** "Lena's teacher", "the mother of Mia" */
@@ -94,15 +92,12 @@ export function speaksOf({ text, plain }: Written, relationship: string): boolea
   const who = foldedInPlace(comparable(relationship))
   if (!who) return false
   const kind = relationOf(relationship)
-  const words = isFamily(kind) || kind === 'partner' ? [who, ...WORDS.get(kind)!] : [who]
-  const said = words.filter((word) => plain.includes(word))
+  const names = AS_A_NAME.get(kind) ?? []
+  const others = isFamily(kind) || kind === 'partner' ? [...WORDS.get(kind)!, ...names] : []
+  const said = [who, ...others].filter((word) => plain.includes(word))
   if (!said.length) return false
   const anyOfThem = said.map(RegExp.escape).join('|')
   if (new RegExp(`(?<!\\p{L})${OUR} (?:${anyOfThem})(?!\\p{L})`, 'u').test(plain)) return true
-  const names =
-    AS_A_NAME.get(kind)
-      ?.split(' ')
-      .filter((name) => said.includes(name)) ?? []
   return names.some((name) => {
     const at = plain.search(new RegExp(`(?<!\\p{L})${name}(?!\\p{L}| (?:of|von|de) )`, 'u'))
     // "Oma Inge" is another than Oma Hilde.
