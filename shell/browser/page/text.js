@@ -5,14 +5,32 @@ export function pageText() {
   const { page } = globalThis
   if (page.text) return
 
-  /** What components draw by themselves follows at the end. */
-  page.text = () => {
-    const hosts = [...page.elementsIn(document)].filter(({ shadowRoot }) => shadowRoot)
-    const drawn = hosts
-      .flatMap(({ shadowRoot }) => [...shadowRoot.children])
-      .map((child) => (child.checkVisibility() && child.innerText?.trim()) || '')
-    return [document.body?.innerText ?? '', ...drawn.filter(Boolean)].join('\n')
+  const shadowRoots = () => [...page.elementsIn(document)].flatMap(({ shadowRoot }) => shadowRoot ?? [])
+
+  /** Of a closed list the engine reads every option. What is chosen there stands among the elements. */
+  const withoutClosedLists = (read) => {
+    const sheet = new CSSStyleSheet()
+    sheet.replaceSync(
+      'select:not([multiple], [size]) { visibility: hidden !important; transition: none !important }',
+    )
+    const roots = [document, ...shadowRoots()].filter((root) => root.querySelector('select'))
+    for (const root of roots) root.adoptedStyleSheets.push(sheet)
+    try {
+      return read()
+    } finally {
+      for (const root of roots)
+        root.adoptedStyleSheets = root.adoptedStyleSheets.filter((other) => other !== sheet)
+    }
   }
+
+  /** What components draw by themselves follows at the end. */
+  page.text = () =>
+    withoutClosedLists(() => {
+      const drawn = shadowRoots()
+        .flatMap(({ children }) => [...children])
+        .map((child) => (child.checkVisibility() && child.innerText?.trim()) || '')
+      return [document.body?.innerText ?? '', ...drawn.filter(Boolean)].join('\n')
+    })
 
   const LARGE = { width: 240, height: 120 }
   const MOST = 10
@@ -79,7 +97,7 @@ export function pageText() {
         else if (bottom >= edge || !height) read(node)
       }
     }
-    read(document.body)
+    withoutClosedLists(() => read(document.body))
     return parts.join('\n')
   }
 }

@@ -165,6 +165,23 @@ test('a long page is read from where it stands, and says that more follows', asy
   expect(await use('scroll', { direction: 'bottom' })).toMatch(/text:\nLine 89\d\d\n[\s\S]*Line 8999/)
 })
 
+test('the text of a page leaves out what lists would show only when they open', async () => {
+  const types = Array.from({ length: 40 }, (_, index) => `<option>TYPE${index}`).join('')
+  const rows = ['id', 'name', 'price'].map((name) => `<tr><td>Column ${name}<td><select>${types}</select>`)
+  const open40 = `<select size=3><option>Open A<option>Open B</select>`
+  for (const more of ['', 'More '.repeat(3000)]) {
+    const page = await open(
+      `<style>* { transition: all 1s }</style><table>${rows.join('')}</table>${open40}${more}`,
+    )
+    const text = page.split('Visible text:')[1]
+    for (const shown of ['Column id', 'Column price', 'Open B']) expect(text).toContain(shown)
+    expect(text).not.toContain('TYPE')
+  }
+  expect(await browser.evaluate(`getComputedStyle(document.querySelector('select')).visibility`)).toBe(
+    'visible',
+  )
+})
+
 test('while a dialog is open, its list is scrolled and not the long page behind it', async () => {
   await open(`<body style="height: 5000px"><dialog><div style="height: 300px; overflow: auto">
     <div style="height: 900px">People</div></div></dialog><script>document.querySelector('dialog').showModal()</script>`)
