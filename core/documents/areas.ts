@@ -9,10 +9,11 @@ interface Area extends Range {
 }
 
 const TEXTS = /"(?:[^"]|"")*"/g
-const REFERENCE = new RegExp(
-  String.raw`(?:('(?:[^']|'')+'|[\p{L}\w.:]+)!)?(?<![\p{L}\w.])(${CELL}(?::${CELL})?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\p{L}\w(!])`,
-  'giu',
-)
+const AREA = String.raw`(?:('(?:[^']|'')+'|[\p{L}\w.:]+)!)?(?<![\p{L}\w.])(${CELL}(?::${CELL})?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\p{L}\w(!])`
+const REFERENCE = new RegExp(AREA, 'giu')
+/** Texts, cells of another file, and the columns of tables, whose names may look like cells. */
+const ASIDE = String.raw`"(?:[^"]|"")*"|(?:'[^']*\[[^']*'|\[[^\][]+\][\p{L}\w.]*)![$\w:]+|\[[^\][]*\]`
+const REFERENCE_APART = new RegExp(`${ASIDE}|${AREA}`, 'giu')
 
 export const withoutTexts = (formula: string): string => formula.replace(TEXTS, '""')
 
@@ -21,6 +22,14 @@ export function* areasIn(formula: string): Generator<Area> {
   for (const [, sheet, reference] of formula.matchAll(REFERENCE))
     yield { ...areaOf(reference), sheet: sheet && plainName(sheet) }
 }
+
+/** The formula with what `change` gives for each of its areas. */
+export const withAreas = (formula: string, change: (reference: string, sheet?: string) => string): string =>
+  formula.replace(REFERENCE_APART, (all: string, sheet?: string, reference?: string) =>
+    reference
+      ? all.slice(0, all.length - reference.length) + change(reference, sheet && plainName(sheet))
+      : all,
+  )
 
 const plainName = (name: string) => name.replace(/^'|'$/g, '').replaceAll("''", "'").toLowerCase()
 

@@ -1,14 +1,15 @@
 /** Edits of a document that the studio writes itself. */
 import { cellRef, cellText, type DocumentIr, type DocumentSheet } from '../../common/documents.ts'
 import { countNoun } from '../../common/text.ts'
+import { areasIn, withoutTexts } from './areas.ts'
 import { checkedText, checkedTitle, checkNames, checkSheetSize, refuse, validateIr } from './model.ts'
+import { placeForRow, type SheetRows } from './new-row.ts'
 import {
-  belowTotal,
   cellPlace,
   findNamed,
+  givenRow,
   newBullets,
   newCell,
-  newRow,
   newSlideTitle,
   type Op,
   type Operations,
@@ -16,6 +17,8 @@ import {
   runOps,
   slideIndex,
 } from './operations.ts'
+import { addToRows, shiftSheet } from './row-cells.ts'
+import { tellNewRow } from './tell-new-row.ts'
 
 const OPERATIONS: Operations<DocumentIr> = {
   set_cell: setCell,
@@ -61,15 +64,23 @@ function setCell(ir: DocumentIr, op: Op): string {
 }
 
 function addRow(ir: DocumentIr, op: Op): string {
-  const { name, rows } = findSheet(ir, op.sheet)
-  const above = rows.at(-1)
-  const cells = newRow(op, (col) => above?.[col])
-  for (const cell of cells) checkNames(cell, sheetNames(ir))
-  rows.push(cells)
+  const own = findSheet(ir, op.sheet)
+  const sheet = rowsOf(own)
+  const place = placeForRow(sheet, givenRow(op), op)
+  if (!place.isPrepared) for (const other of ir.sheets) if (other !== own) shiftSheet(other, own.name, place)
+  for (const cell of addToRows(sheet, op, place).cells) checkNames(cell, sheetNames(ir))
   forgetResults(ir)
-  const formulas = above?.map(({ f }) => f) ?? []
-  return `row ${rows.length} added to ${name}${belowTotal(rows.length - 1, formulas)}`
+  return tellNewRow(sheet, place.at)
 }
+
+const rowsOf = ({ name, rows }: DocumentSheet): SheetRows => ({
+  name,
+  rows,
+  areasOf: (formula) =>
+    [...areasIn(withoutTexts(formula))].filter(
+      ({ sheet = name }) => sheet.toLowerCase() === name.toLowerCase(),
+    ),
+})
 
 function replaceParagraph({ doc }: DocumentIr, op: Op): string {
   const places = doc.sections.flatMap((section) => [

@@ -28,7 +28,7 @@ const FIELDS: { [Name in OpName]?: { needs: string[][]; knows?: string[] } } = {
     needs: [['value', 'v', 'formula', 'f']],
     knows: ['sheet', 'sheetName', 'cell', 'row', 'col', 'numFmt'],
   },
-  add_row: { needs: [['row', 'values', 'cells']], knows: ['sheet'] },
+  add_row: { needs: [['row', 'values', 'cells']], knows: ['sheet', 'after', 'before'] },
   replace_paragraph: {
     needs: [
       ['text', 'value'],
@@ -136,14 +136,11 @@ function shownLike(old: Cell | undefined, cell: Cell): Cell {
 }
 
 /** A cell of a new row, given as a value or as a record. */
-const newRowCell = (value: unknown, above?: Cell): Cell =>
+export const newRowCell = (value: unknown, above?: Cell): Cell =>
   isRecord(value) ? normCell(value) : newCell({ value }, { v: '' }, above)
 
-/** `aboveOf` gives the cell above each one. */
-export const newRow = (op: Op, aboveOf: (col: number) => Cell | undefined): Cell[] =>
-  listOf(op.row ?? op.values ?? op.cells ?? [], 'add_row needs a row array.').map((value, col) =>
-    newRowCell(value, aboveOf(col)),
-  )
+export const givenRow = (op: Op): unknown[] =>
+  listOf(op.row ?? op.values ?? op.cells ?? [], 'add_row needs a row array.')
 
 /** Of cells up to a row, or of a table's column, as in `SUBTOTAL(109,Stock[Qty])`. */
 const SUM_OF_COLUMN =
@@ -153,13 +150,6 @@ const SUM_OF_COLUMN =
 export function sumsColumnAbove(formula: string, row: number): boolean {
   const [sum, last = String(row)] = SUM_OF_COLUMN.exec(formula) ?? []
   return !!sum && last === String(row)
-}
-
-/** What to say of a new row below a total. `total` is the number of that row, from 1. */
-export function belowTotal(total: number, formulas: (string | undefined)[]): string {
-  return formulas.some((formula = '') => sumsColumnAbove(formula, total - 1))
-    ? `, below the total in row ${total}, which does not count it. To put it above, write both rows anew with set_cell`
-    : ''
 }
 
 const NUMBER = /^[+-]?\d+(\.\d+)?$/

@@ -2,6 +2,7 @@
 import { type Cell, cellRef, colIndex } from '../../../common/documents.ts'
 import { writtenFormula } from '../formulas.ts'
 import { refuse } from '../model.ts'
+import type { NewRow } from '../shift-rows.ts'
 import { esc } from '../write/package.ts'
 import {
   attribute,
@@ -75,22 +76,25 @@ function findNumbered(
   return { at: parent.innerEnd }
 }
 
+/** Of a hundred thousand rows, most that are looked for are known by their number, or come last. */
+function findRow(xml: string, data: Element, row: number): { found?: Element; at: number } {
+  const start = xml.indexOf(`<${data.prefix}row r="${row + 1}"`, data.inner)
+  const last = xml.lastIndexOf(`<${data.prefix}row r="`, data.innerEnd)
+  const from = start >= 0 ? start : last
+  const [found] =
+    from >= data.inner && from < data.innerEnd ? childrenOf(xml, { ...data, inner: from }).take(1) : []
+  if (found && start >= 0) return { found, at: start }
+  if (found?.end === data.innerEnd && rowNumber(xml, found, -1) < row) return { at: data.innerEnd }
+  return findNumbered(xml, data, row, rowNumber)
+}
+
 const sheetData = (xml: string): Element =>
   elementOf(xml, 'sheetData') ?? refuse('that sheet has no cells: it is a chart or a dialog.')
 
 /** The XML of a row; nothing where the file has none. */
 export function rowMarkup(xml: string, row: number): string | undefined {
-  const { found } = findNumbered(xml, sheetData(xml), row, rowNumber)
+  const { found } = findRow(xml, sheetData(xml), row)
   return found && xml.slice(found.start, found.end)
-}
-
-/** All rows of the file that may hold something, with their XML. */
-export function filledRows(xml: string): { row: number; markup: string }[] {
-  let row = -1
-  return Array.from(childrenOf(xml, sheetData(xml)), (line) => {
-    row = rowNumber(xml, line, row)
-    return { row, markup: xml.slice(line.start, line.end) }
-  }).filter(({ markup }) => /<(?:\w+:)?[ftv]\b/.test(markup))
 }
 
 /** The cell in the XML of its row. */
@@ -109,12 +113,30 @@ export function styleAround(xml: string, { row, col }: CellPlace): number | unde
   }
 }
 
+/** Where the row stands, or would have to. */
+export const rowStart = (xml: string, row: number): number => findRow(xml, sheetData(xml), row).at
+
+/** Of a row's own settings these are not those of its neighbours. */
+const NOT_SHARED = ['r', 'spans', 'hidden', 'collapsed']
+
+/** The worksheet with a row that is still empty, as high and as coloured as its neighbour. */
+export function withEmptyRow(xml: string, { at, joins }: NewRow): string {
+  const data = sheetData(xml)
+  const beside = findRow(xml, data, joins === 'below' ? at + 1 : at - 1).found
+  const tag = beside
+    ? xml.slice(beside.start, beside.inner).replace(/\s*\/?>$/, '/>')
+    : `<${data.prefix}row/>`
+  const row = NOT_SHARED.reduce((tag, name) => withAttribute(tag, elementOf(tag)!, name), tag)
+  const place = findRow(xml, data, at).at
+  return withInside(xml, data, place, withAttribute(row, elementOf(row)!, 'r', at + 1))
+}
+
 /** The worksheet with these cells in a row, which may be new. */
 export function withCells(xml: string, row: number, cells: StyledCell[]): string {
   if (row > LAST.row || cells.some(({ col }) => col > LAST.col))
     refuse('a sheet ends at row 1048576 and column XFD.')
   const data = sheetData(xml)
-  const { found, at } = findNumbered(xml, data, row, rowNumber)
+  const { found, at } = findRow(xml, data, row)
   const old = found ? xml.slice(found.start, found.end) : `<${data.prefix}row r="${row + 1}"/>`
   const line = cells.reduce((line, cell) => withCell(line, row, cell), old)
   const changed = found ? replaced(xml, found.start, found.end, line) : withInside(xml, data, at, line)

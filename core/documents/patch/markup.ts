@@ -39,7 +39,7 @@ export function markupOf(part: Buffer): string {
   return xml
 }
 
-const decoded = (xml: string): string =>
+export const decoded = (xml: string): string =>
   xml.replace(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (all, hex, digits, name) => {
     if (name) return ENTITIES[name] ?? all
     const code = hex ? parseInt(hex, 16) : Number(digits)

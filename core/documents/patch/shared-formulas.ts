@@ -4,7 +4,7 @@ import { moveFormula } from '../formulas.ts'
 import { refuse } from '../model.ts'
 import { esc } from '../write/package.ts'
 import { type CellPlace, findCell, holds, type Range, rangeOf, rangeText, rowMarkup } from './cells.ts'
-import { attribute, childOf, wordingOf } from './markup.ts'
+import { attribute, childOf, decoded, wordingOf } from './markup.ts'
 
 /** A formula that fills a range, or a table of results. */
 const ARRAY = /<(?:\w+:)?f\b[^>]*\bt="(?:array|dataTable)"[^>]*>/g
@@ -17,6 +17,24 @@ export const arraysOf = (xml: string): Range[] =>
   (xml.match(ARRAY) ?? [])
     .map((tag) => rangeOf(/\sref="([^"]*)"/.exec(tag)?.[1] ?? ''))
     .filter(({ from }) => from.row >= 0)
+
+const SHARED =
+  /(<(?:\w+:)?c\b[^>]*\br="([A-Z]+\d+)"[^>]*>\s*)<(\w+:)?f\b([^>]*\bt="shared"[^>]*?)(?:\/>|>([^<]*)<\/(?:\w+:)?f>)/g
+
+/** The worksheet with a formula of its own in each cell that shares one of these. */
+export function withOwnFormulas(xml: string, isMeant: (formula: string) => boolean): string {
+  if (!xml.includes('"shared"')) return xml
+  const first = new Map<string, { formula: string; row: number; col: number }>()
+  return xml.replace(SHARED, (all, before, name, prefix = '', attributes, text = '') => {
+    const id = /\bsi="(\d+)"/.exec(attributes)?.[1] ?? ''
+    const { from } = rangeOf(name)
+    if (text) first.set(id, { formula: decoded(text), ...from })
+    const shared = first.get(id)
+    if (!shared || !isMeant(shared.formula)) return all
+    const own = moveFormula(shared.formula, from.row - shared.row, from.col - shared.col)
+    return `${before}<${prefix}f>${esc(own)}</${prefix}f>`
+  })
+}
 
 /** The worksheet as it must be before that cell is written over: cells that use its formula get their own. */
 export function withoutSharing(xml: string, { row, col }: CellPlace): string {

@@ -1,7 +1,7 @@
 /** Tables of a worksheet repeat in a part of their own what its cells say. */
 import { type Cell, cellRef } from '../../../common/documents.ts'
 import { refuse } from '../model.ts'
-import { type CellPlace, holds, type Range, rangeOf, rangeText } from './cells.ts'
+import { type CellPlace, holds, type Range, rangeOf } from './cells.ts'
 import { attribute, elementOf, elementsIn, withAttribute } from './markup.ts'
 import type { OfficePackage } from './package.ts'
 
@@ -51,14 +51,3 @@ export function nameColumn(file: OfficePackage, sheet: string, place: CellPlace,
 
 const isNamedInFormulas = ({ parts }: OfficePackage, column: string) =>
   [...parts].some(([name, part]) => /^xl\/.*\.xml$/.test(name) && part.includes(`[${column}]`))
-
-/** A row below a table belongs to it, as when somebody types there. */
-export function growTables(file: OfficePackage, sheet: string, lastRow: number): void {
-  for (const { part, xml, range, hasTotals } of tablesOf(file, sheet)) {
-    if (range.to.row !== lastRow || hasTotals) continue
-    const reference = rangeText({ ...range, to: { ...range.to, row: lastRow + 1 } })
-    const grown = withAttribute(xml, elementOf(xml)!, 'ref', reference)
-    const filter = elementOf(grown, 'autoFilter')
-    file.put(part, filter ? withAttribute(grown, filter, 'ref', reference) : grown)
-  }
-}

@@ -1,14 +1,16 @@
 import { type Cell, cellRef, cellText } from '../../../common/documents.ts'
-import { importedCell, isFilled } from '../import.ts'
+import { importedCell } from '../import.ts'
 import { isSpilling } from '../later-functions.ts'
 import { checkNames, refuse } from '../model.ts'
-import { belowTotal, cellPlace, findNamed, newCell, newRow, type Op } from '../operations.ts'
+import { isFilled, placeForRow, type SheetRows } from '../new-row.ts'
+import { cellPlace, findNamed, givenRow, newCell, type Op } from '../operations.ts'
+import { addToRows } from '../row-cells.ts'
 import { numberFormats, shownNumber } from '../shown-number.ts'
+import { tellNewRow } from '../tell-new-row.ts'
 import { firstSeen, namedSheets, openWorkbook, type StoredCell, type Workbook } from '../workbook.ts'
 import { namesOf } from './calculate-anew.ts'
 import {
   type CellPlace,
-  filledRows,
   holds,
   rangeOf,
   rowMarkup,
@@ -16,13 +18,18 @@ import {
   styleAround,
   withCells,
 } from './cells.ts'
+import { insertRow } from './insert-row.ts'
 import { attribute, childrenOf, elementOf } from './markup.ts'
+import { namedAreas } from './named-areas.ts'
 import type { OfficePackage } from './package.ts'
 import { withoutSharing } from './shared-formulas.ts'
 import type { SheetCell } from './stale-results.ts'
-import { growTables, nameColumn } from './tables.ts'
+import { nameColumn } from './tables.ts'
 
 type Sheet = Workbook['sheets'][number]
+
+/** As many as a new row may fill. A file may name any column, also one in the millions. */
+const MAX_COLUMNS = 500
 
 /** A workbook while it is changed. */
 export interface Book extends Workbook {
@@ -32,6 +39,8 @@ export interface Book extends Workbook {
   changed: SheetCell[]
   /** Among the changed cells some hold a formula, or did. */
   hasFormulas: boolean
+  /** What was read of a sheet to find the place of a new row. */
+  looked: Map<Sheet, SheetRows>
 }
 
 export const openBook = (file: OfficePackage): Book => ({
@@ -40,6 +49,7 @@ export const openBook = (file: OfficePackage): Book => ({
   formats: numberFormats(file.parts.get('xl/styles.xml')),
   changed: [],
   hasFormulas: false,
+  looked: new Map(),
 })
 
 export function setCell(book: Book, op: Op): string {
@@ -51,31 +61,72 @@ export function setCell(book: Book, op: Op): string {
   const oldCell = cellOf(book, old) ?? { v: '' }
   const cell = newCell(op, oldCell, cellOf(book, above))
   const around = styleAround(book.file.xml(sheet.part), { row, col }) ?? styleLike(above, cell)
+  checkMerged(book.file.xml(sheet.part), [{ row, col }])
   putCells(book, sheet, row, [{ col, cell, style: old ? old.style : around }])
+  book.looked.delete(sheet)
   return `${cellRef(row, col)} ${shownText(oldCell)}->${shownText({ ...cell, numFmt: oldCell.numFmt })}`
 }
 
-/** Below the last row that holds something, and in its style. */
+/** Among the entries of its list, and in the style of its neighbour. */
 export function addRow(book: Book, op: Op): string {
+  const { file } = book
   const sheet = sheetFor(book, op.sheet)
-  const cellsOf = ({ markup }: { markup: string }) => book.readRow(Buffer.from(markup))
-  const lastRow = filledRows(book.file.xml(sheet.part)).findLast(
-    (row) => /<(?:\w+:)?f\b/.test(row.markup) || cellsOf(row).some(isFilled),
+  const rows = rowsOf(book, sheet)
+  const place = placeForRow(rows, givenRow(op), op)
+  const { at, joins, isPrepared } = place
+  if (!isPrepared) {
+    insertRow(file, sheet, place)
+    Object.assign(rows, namedAreas(file.parts, book, sheet.name))
+    // The calculation chain names the cells below by their old places.
+    book.hasFormulas = true
+    const index = book.sheets.indexOf(sheet)
+    for (const cell of book.changed) if (cell.sheet === index && cell.row >= at) cell.row++
+  }
+  const old = rows.rows[at]
+  const { cells, below } = addToRows(rows, op, place)
+  const like = storedRow(book, sheet, isPrepared ? at : joins === 'below' ? at + 1 : at - 1)
+  const filled = [...cells.keys()].filter((col) => isFilled(cells[col]) && !cells[col].f)
+  checkMerged(
+    file.xml(sheet.part),
+    filled.map((col) => ({ row: at, col })),
   )
-  const last = lastRow?.row ?? -1
-  const above = lastRow ? cellsOf(lastRow) : []
-  const aboveOf = (col: number) => above.find(({ column }) => column === col)
-  const values = newRow(op, (col) => cellOf(book, aboveOf(col)))
-  const styled = above.filter(({ style }) => style).map(({ column }) => column)
-  const cells = Array.from(new Set([...values.keys(), ...styled]), (col) => ({
-    col,
-    cell: values[col] ?? { v: '' },
-    style: aboveOf(col)?.style,
-  }))
-  growTables(book.file, sheet.part, last)
-  putCells(book, sheet, last + 1, cells)
-  const formulas = above.map(({ formula }) => formula)
-  return `row ${last + 2} added to ${sheet.name}${belowTotal(last + 1, formulas)}`
+  const styled = like.filter(({ style }) => style).map(({ column }) => column)
+  const columns = isPrepared
+    ? [...cells.keys()].filter((col) => cells[col] !== old[col] && cells[col].v !== '')
+    : [...new Set([...cells.keys(), ...styled])]
+  putCells(
+    book,
+    sheet,
+    at,
+    withStyles(
+      like,
+      columns.map((col) => ({ col, cell: cells[col] ?? { v: '' } })),
+    ),
+  )
+  const next = below.map(({ col, f }) => ({ col, cell: { v: 0, f } }))
+  if (next.length) putCells(book, sheet, at + 1, withStyles(storedRow(book, sheet, at + 1), next))
+  return tellNewRow(rows, at)
+}
+
+const withStyles = (stored: StoredCell[], cells: StyledCell[]): StyledCell[] =>
+  cells.map((cell) => ({ ...cell, style: stored.find(({ column }) => column === cell.col)?.style }))
+
+/** Read once for all rows that are added to a sheet. */
+function rowsOf(book: Book, sheet: Sheet): SheetRows {
+  const known = book.looked.get(sheet)
+  if (known) return known
+  const rows: Cell[][] = []
+  book.readRows(sheet.part, (stored, row) => {
+    while (rows.length <= row) rows.push([])
+    for (const cell of stored) {
+      if (cell.column >= MAX_COLUMNS) continue
+      while (rows[row].length <= cell.column) rows[row].push({ v: '' })
+      rows[row][cell.column] = cellOf(book, cell)!
+    }
+  })
+  const found = { name: sheet.name, rows, ...namedAreas(book.file.parts, book, sheet.name) }
+  book.looked.set(sheet, found)
+  return found
 }
 
 /** Without a name the first one that a person sees. */
@@ -112,7 +163,6 @@ function putCells(book: Book, sheet: Sheet, row: number, cells: StyledCell[]): v
   if (old.some(({ formula }) => formula) || cells.some(({ cell }) => cell.f)) book.hasFormulas = true
   for (const [i, place] of places.entries()) {
     checkFormula(book, cells[i].cell)
-    checkMerged(file.xml(part), place)
     nameColumn(file, part, place, cells[i].cell)
   }
   const xml = old.reduce(
@@ -140,12 +190,17 @@ function checkFormula(book: Book, cell: Cell): void {
 }
 
 /** Of merged cells only the first one is seen. */
-function checkMerged(xml: string, { row, col }: CellPlace): void {
+function checkMerged(xml: string, places: CellPlace[]): void {
   const merged = elementOf(xml, 'mergeCells')
   for (const entry of merged ? childrenOf(xml, merged) : []) {
     const range = rangeOf(attribute(xml, entry, 'ref') ?? '')
     const { from } = range
-    if (holds(range, { row, col }) && (row !== from.row || col !== from.col))
-      refuse(`${cellRef(row, col)} is merged into ${cellRef(from.row, from.col)}: change that one.`)
+    const hidden = places.find(
+      (place) => holds(range, place) && (place.row !== from.row || place.col !== from.col),
+    )
+    if (hidden)
+      refuse(
+        `${cellRef(hidden.row, hidden.col)} is merged into ${cellRef(from.row, from.col)}: change that one.`,
+      )
   }
 }

@@ -59,10 +59,11 @@ function edit(file: Uint8Array, kind: 'xlsx' | 'docx' | 'pptx', ...ops: object[]
   const changed = names.filter((name) => String(before.get(name)) !== String(after.get(name)))
   return { bytes, ir, diff, changed, part: (name: string) => String(after.get(name)) }
 }
-const editSheet = (rows: string, ...ops: object[]) => {
-  const result = edit(budget(rows), 'xlsx', ...ops)
+const edited = (file: Uint8Array, ...ops: object[]) => {
+  const result = edit(file, 'xlsx', ...ops)
   return { ...result, sheet: result.part('xl/worksheets/sheet1.xml') }
 }
+const editSheet = (rows: string, ...ops: object[]) => edited(budget(rows), ...ops)
 
 test('a changed cell keeps its look, and all else in the workbook stays as it was', () => {
   const { changed, diff, sheet, part, ir } = editSheet(ROWS.join(''), {
@@ -84,7 +85,7 @@ test.each([
   [
     'a new row looks like the one above it',
     { op: 'add_row', row: ['Dog', '80'] },
-    '<c r="A9" s="1" t="inlineStr"><is><t xml:space="preserve">Dog</t></is></c><c r="B9" s="2"><v>80</v></c></row></sheetData>',
+    '<c r="A7" s="1" t="inlineStr"><is><t xml:space="preserve">Dog</t></is></c><c r="B7" s="2"><v>80</v></c></row><row r="9"',
   ],
   [
     'a cell in a row that the file leaves out',
@@ -96,10 +97,39 @@ test.each([
   expect(editSheet(ROWS.join(''), op).sheet).toContain(expected)
 })
 
-test('a row below the total of a table says that it is not counted there', () => {
-  const total = row(9, '<c r="B9"><f>SUBTOTAL(109,Costs[Amount])</f><v>7</v></c>')
-  const { diff } = editSheet(ROWS.join('') + total, { op: 'add_row', row: ['Dog', 80] })
-  expect(diff).toContain('row 10 added to Budget, below the total in row 9, which does not count it.')
+test('a new row moves all that lies below it, and lists and names grow with it', () => {
+  const parts = {
+    'xl/worksheets/_rels/sheet1.xml.rels': list(
+      ['rId1', 'drawing', '../drawings/drawing1.xml'],
+      ['rId2', 'table', '../tables/table1.xml'],
+    ),
+    'xl/drawings/drawing1.xml': '<a><from><row>2</row></from></a><a><from><row>7</row></from></a>',
+    'xl/tables/table1.xml':
+      '<table displayName="Plan" ref="A3:B6"><autoFilter ref="A3:B6"/><tableColumns><tableColumn name="Item"/><tableColumn name="Amount"/></tableColumns></table>',
+    'xl/charts/chart1.xml': '<c:chart><c:f>Budget!$B$4:$B$6</c:f><c:f>Lists!$B$8</c:f></c:chart>',
+    'xl/worksheets/sheet2.xml':
+      '<worksheet><sheetData><row><c><f>Budget!B8&amp;"B8"</f><v>1950</v></c></row></sheetData></worksheet>',
+  }
+  const shared = ['<f t="shared" ref="C4:C5" si="0">B4*2</f>', '<f t="shared" si="0"/>']
+  const rows = ROWS.with(
+    2,
+    row(4, `${text('A4', 'Rent')}<c r="B4" s="2"><v>1200</v></c><c r="C4">${shared[0]}</c>`),
+  ).with(3, row(5, `${text('A5', 'Food')}<c r="B5" s="2"><v>450</v></c><c r="C5">${shared[1]}</c>`))
+  const { diff, sheet, part } = edited(budget(rows.join(''), parts), {
+    op: 'add_row',
+    row: ['Dog', 80],
+    after: 'rent',
+  })
+  expect(diff).toBe('1 change: row 5 added to Budget, between "Rent" and "Food"; B9 counts it')
+  expect(sheet).toContain('<row r="5" ht="20"><c r="A5" s="1" t="inlineStr">')
+  expect(sheet).toContain('<c r="B5" s="2"><v>80</v></c><c r="C5"><f>B5*2</f></c></row><row r="6"')
+  expect(sheet).toContain('<c r="C6"><f>B6*2</f></c></row><row r="7"')
+  expect(sheet).toContain('<c r="B9" s="2"><f>SUM(Costs)</f></c>')
+  expect(part('xl/workbook.xml')).toContain('>Budget!$B$4:$B$7<')
+  expect(part('xl/drawings/drawing1.xml')).toBe(parts['xl/drawings/drawing1.xml'].replace('7', '8'))
+  expect(part('xl/tables/table1.xml')).toContain('ref="A3:B7"><autoFilter ref="A3:B7"/>')
+  expect(part('xl/charts/chart1.xml')).toContain('Budget!$B$4:$B$7</c:f><c:f>Lists!$B$8<')
+  expect(part('xl/worksheets/sheet2.xml')).toContain('<f>Budget!B9&amp;&quot;B8&quot;</f></c>')
 })
 
 test('where no formula has a result yet, an edit leaves none that says 0', () => {

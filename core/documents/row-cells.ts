@@ -1,0 +1,93 @@
+/** What stands in a new row: what was given for it, and the formulas that go down the whole list. */
+import type { Cell } from '../../common/documents.ts'
+import { areasIn, withoutTexts } from './areas.ts'
+import { moveFormula } from './formulas.ts'
+import { isFilled, type RowPlace, type SheetRows } from './new-row.ts'
+import { givenRow, newRowCell, type Op } from './operations.ts'
+import { type NewRow, shiftFormula } from './shift-rows.ts'
+
+/** Adds the row to a sheet. Gives its cells, and the formulas below it that go on from another cell now. */
+export function addToRows({ name, rows }: SheetRows, op: Op, place: RowPlace) {
+  const { at, isPrepared } = place
+  if (!isPrepared) {
+    shiftSheet({ name, rows }, name, place)
+    while (rows.length < at) rows.push([])
+    rows.splice(at, 0, [])
+  }
+  const cells = cellsForRow(rows, op, place)
+  rows[at] = cells
+  const below = isPrepared ? [] : formulasBelow(rows, place)
+  for (const { col, f } of below) rows[at + 1][col].f = f
+  return { cells, below }
+}
+
+/** The formulas of a sheet once the one called `grown` has a new row. */
+export function shiftSheet(
+  { name, rows }: Pick<SheetRows, 'name' | 'rows'>,
+  grown: string,
+  newRow: NewRow,
+): void {
+  const isGrown = (sheet = name) => sheet.toLowerCase() === grown.toLowerCase()
+  for (const [row, cells] of rows.entries())
+    for (const cell of cells ?? [])
+      if (cell.f) cell.f = shiftFormula(cell.f, newRow, { isOwn: isGrown, ...(isGrown() && { row }) })
+}
+
+function cellsForRow(rows: Cell[][], op: Op, place: RowPlace): Cell[] {
+  const { at, joins, offset } = place
+  const given = [...Array(offset).fill(''), ...givenRow(op)]
+  const beside = joins === 'above' && rows[at - 1]?.some(isFilled) ? at - 1 : at + 1
+  const like = rows[beside] ?? []
+  const prepared = rows[at] ?? []
+  const cells = Array.from(
+    { length: Math.max(given.length, like.length, prepared.length) },
+    (_, col): Cell => {
+      const formula = formulaGoingDown(rows, beside, col, place)
+      const value = given[col] ?? ''
+      if (value === '')
+        return isFilled(prepared[col]) ? prepared[col] : formula ? { ...like[col], f: formula } : { v: '' }
+      const cell = newRowCell(value, like[col])
+      // Models guess the number of the row.
+      return formula && cell.f && withoutRows(cell.f) === withoutRows(formula)
+        ? { ...cell, f: formula }
+        : cell
+    },
+  )
+  while (cells.length > given.length && !isFilled(cells.at(-1))) cells.pop()
+  return cells
+}
+
+const withoutRows = (formula: string) => formula.replace(/\s|(?<=[A-Z]\$?)\d+/gi, '').toUpperCase()
+
+/** The formula that goes from cell to cell down a column, as it reads in the new row. */
+function formulaGoingDown(rows: Cell[][], row: number, col: number, place: RowPlace): string | undefined {
+  const formula = rows[row]?.[col]?.f
+  if (!formula) return
+  const areas = [...areasIn(withoutTexts(formula))]
+  const isOfRow = areas.length > 0 && areas.every(({ from, to }) => from.row === row && to.row === row)
+  const goesOn = [-1, 1].some((step) => {
+    const other = rows[row + step]?.[col]?.f
+    return other !== undefined && other === moveFormula(formula, step, 0)
+  })
+  const own = moveFormula(formula, place.at - row, 0)
+  return isOfRow || goesOn || (row < place.at && wasFilledDown(rows, own, col, place)) ? own : undefined
+}
+
+/** Whether the cell below the new row had that formula before. */
+const wasFilledDown = (rows: Cell[][], formula: string, col: number, newRow: RowPlace): boolean =>
+  !newRow.isPrepared &&
+  rows[newRow.at + 1]?.[col]?.f ===
+    shiftFormula(formula, newRow, { isOwn: (sheet) => !sheet, row: newRow.at })
+
+/** A balance that goes from row to row must take in the new one: what the cells below it should say. */
+function formulasBelow(rows: Cell[][], newRow: RowPlace): { col: number; f: string }[] {
+  const { at } = newRow
+  return (rows[at + 1] ?? []).flatMap(({ f: below }, col) => {
+    const [above, own] = [rows[at - 1], rows[at]].map((cells) => cells?.[col]?.f)
+    if (!below || !above || !own || own !== moveFormula(above, 1, 0)) return []
+    const readsAbove = areasIn(withoutTexts(below)).some(({ to }) => to.row === at - 1)
+    if (!readsAbove || !wasFilledDown(rows, own, col, newRow)) return []
+    const f = moveFormula(own, 1, 0)
+    return f === below ? [] : { col, f }
+  })
+}

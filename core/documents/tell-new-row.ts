@@ -1,0 +1,59 @@
+/** What an edit says of a new row: between what it stands, and which totals count it. */
+import { cellRef } from '../../common/documents.ts'
+import { isFilled, isNumber, isSum, labelOf, type SheetRows, SUMMING } from './new-row.ts'
+
+const MAX_NAMED = 3
+/** Cells that are added up one by one. */
+const SEVERAL = /\+/
+/** No cell at all, but a name that may stand for a sum. */
+const NAMED = /^\D+$/
+
+/** `sheet` has the row already. */
+export function tellNewRow(sheet: SheetRows, at: number): string {
+  const columns = [...sheet.rows[at].keys()].filter((col) => isFilled(sheet.rows[at][col]))
+  const [above, below] = [at - 1, at + 1].map((row) => {
+    // Another list may lie beside this one.
+    const own = sheet.rows[row]?.slice(columns[0], (columns.at(-1) ?? 0) + 1) ?? []
+    return own.some((cell) => isFilled(cell) && !cell.f) ? labelOf(own) : ''
+  })
+  const place = above && below ? `between ${above} and ${below}` : above ? `below ${above}` : `above ${below}`
+  const { counting, missing } = totalsOf(sheet, at)
+  return [
+    `row ${at + 1} added to ${sheet.name}${above || below ? `, ${place}` : ''}`,
+    ...told(counting, 'counts it', 'count it'),
+    ...told(
+      missing,
+      'does not count it: change it with set_cell',
+      'do not count it: change them with set_cell',
+    ),
+  ].join('; ')
+}
+
+const told = (cells: string[], one: string, several: string): string[] =>
+  cells.length ? [`${cells.slice(0, MAX_NAMED).join(', ')} ${cells.length > 1 ? several : one}`] : []
+
+/** Formulas that read the row above together with others, and with the new one or without it. */
+function totalsOf({ rows, areasOf }: SheetRows, at: number): { counting: string[]; missing: string[] } {
+  const columns = [...rows[at].keys()].filter((col) => isNumber(rows[at][col]) || rows[at][col]?.f)
+  const counting: string[] = []
+  const missing: string[] = []
+  for (const [row, cells] of rows.entries()) {
+    for (const [col, { f } = { f: '' }] of (cells ?? []).entries()) {
+      if (!f || row === at || !(SUMMING.test(f) || SEVERAL.test(f) || NAMED.test(f))) continue
+      const areas = [...areasOf(f)]
+      const reads = (row: number) =>
+        areas.some(
+          ({ from, to }) =>
+            row >= from.row && row <= to.row && columns.some((col) => col >= from.col && col <= to.col),
+        )
+      // An entry beside the new one calculates with its own cells.
+      if (Math.abs(row - at) === 1 && reads(row)) continue
+      if (reads(at) && (reads(at - 1) || reads(at + 1))) counting.push(cellRef(row, col))
+      else if (!reads(at) && reads(at - 1) && reads(at - 2)) missing.push(cellRef(row, col))
+    }
+  }
+  const typed = isSum(rows.toSpliced(at, 1), at)
+    ? columns.filter((col) => isNumber(rows[at + 1]?.[col])).map((col) => cellRef(at + 1, col))
+    : []
+  return { counting, missing: [...missing, ...typed] }
+}
