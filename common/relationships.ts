@@ -1,6 +1,6 @@
 /** What somebody is to the person: "my son" and "mein älterer Sohn" say the same, "son" and "colleague" do not. */
 import type { Written } from './names.ts'
-import { comparable } from './text.ts'
+import { comparable, oneLine } from './text.ts'
 import { foldedInPlace } from './words.ts'
 
 /** Nobody becomes one of these, or ceases to be it. */
@@ -34,6 +34,15 @@ const BY_CHOICE = {
   neighbour: 'neighbour neighbor nachbar nachbarin vecino vecina voisin voisine vicino vicina 隣人 邻居',
   teacher: 'teacher lehrer lehrerin maestro maestra profesor profesora professeur 先生 老师',
   doctor: 'doctor physician arzt arztin hausarzt hausarztin medico medica medecin 医者 医生',
+  dentist: 'dentist zahnarzt zahnarztin dentista dentiste 歯医者 牙医',
+  vet: 'vet veterinarian tierarzt tierarztin veterinario veterinaria',
+  landlord: 'landlord landlady vermieter vermieterin casero casera',
+  roommate: 'roommate flatmate housemate mitbewohner mitbewohnerin',
+  client: 'client customer kunde kundin cliente',
+  'mother-in-law': 'mother-in-law schwiegermutter suegra',
+  'father-in-law': 'father-in-law schwiegervater suegro',
+  'brother-in-law': 'brother-in-law schwager cunado',
+  'sister-in-law': 'sister-in-law schwagerin cunada',
 }
 
 const listed = (kinds: Record<string, string>) =>
@@ -51,8 +60,11 @@ const KINDS = new Map([...WORDS, ...AS_A_NAME].flatMap(([kind, words]) => words.
 
 export const isFamily = (kind: string): boolean => Object.hasOwn(BY_BLOOD, kind)
 
-/** "Lena's teacher", "the mother of Mia" */
-const IS_SOMEBODY_ELSES = /\p{L}['’]s? \p{L}| (?:of|von|de|del|di) /u
+const IS_OURS = /^(?:(?:the )?user['’]s|my|our|meine?|unsere?|mi) /i
+/** "Lena's teacher", "the mother of Mia", but not "friend of the family" */
+const IS_SOMEBODY_ELSES = /\p{L}['’]s? \p{L}| (?:of|von|de|di) \p{Lu}/u
+/** "Friend from work", "son, 8 years old" */
+const DETAILS = / ?(?:[,;(（]| (?:at|from|in|of|who|with|aus|bei|im|vom|von|de|del|di) ).*/
 const OUR = String.raw`(?:my|our|the user['’]s|mein\p{L}*|unse?re?\p{L}*|mi|nuestr[oa]|mon|ma|notre)`
 /** "My older son Jonas", "Lena's son Jonas"; "Frau Berg" is nobody's wife. */
 const BEFORE_NAME = /(?:(\p{L}+)['’]s? (?:\p{L}+ )?)?(?<!\p{L})(?!frau )(\p{L}[\p{L}-]*)(?:,? |(?<=の))$/u
@@ -65,9 +77,16 @@ const IS_USER = /^(?:user|nutzer|person)$/
 
 /** One word for all that mean the same. What stands in no list is a word of its own. */
 export function relationOf(relationship: string): string {
-  const who = foldedInPlace(comparable(relationship)).replace(/ ?[,;(（].*/, '')
-  if (IS_SOMEBODY_ELSES.test(who)) return who
-  const word = who.split(' ').at(-1)!.replace(/^ex-/, '')
+  const who = oneLine(relationship).replace(IS_OURS, '')
+  const plain = foldedInPlace(who.toLowerCase())
+  if (IS_SOMEBODY_ELSES.test(who)) return plain
+  const words = plain
+    .replace(/ in[ -]law\b/, '-in-law')
+    .replace(DETAILS, '')
+    .replace(/^ex-/, '')
+    .split(' ')
+  // "hija menor", "older son"
+  const word = words.findLast((word) => KINDS.has(word)) ?? words.at(-1)!
   return KINDS.get(word) ?? word
 }
 
