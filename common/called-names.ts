@@ -8,6 +8,8 @@ import { folded } from './words.ts'
 /** "Oma Hilde", "my sister Lena" */
 const BEGINS_WITH_KIN =
   /^(?:(?:my|our|meine?|unsere?|mi) (\p{L}+)|(aunt|auntie|uncle|grandma|grandpa|granny|grandmother|grandfather|tante|onkel|oma|opa|omi|tía|tío|abuela|abuelo|nonna|nonno)) (?=.)/u
+/** "Jonas (son, Berlin)", as models tell two apart */
+const ENDS_IN_RELATION = / \((\p{L}+)[^()]*\)$/u
 const BEGINS_WITH_TITLE = new RegExp(`^${TITLES}(?=.)`)
 const HONORIFIC = '(?:さん|ちゃん|くん|君|様|さま|先生)'
 const ENDS_IN_HONORIFIC = new RegExp(`(?<=.)${HONORIFIC}$`)
@@ -20,9 +22,12 @@ const NICKNAME_IN_NAME = /["“„(](\p{L}[\p{L}-]+)["”“)]/gu
 const NICKNAMES =
   /(?<!\p{L})(?:called|nicknamed?|known as|goes by|calls? (?:him|her|them)|genannt|Spitzname|Rufname|nenn(?:en|t) (?:ihn|sie)|apodo|le (?:dicen|llaman)|alias)(?: is| ist)?:? ["“„]?(\p{Lu}[\p{L}-]+)(?=$|["”“).,;!]| (?:by|at|in|von|bei|im|zu|en) )/gmu
 
-/** A name without what stands before it, and what that says of the person. */
+/** A name without what stands around it, and what that says of the person. */
 function parts(name: string) {
-  const whole = comparable(name).replace(ENDS_IN_HONORIFIC, '')
+  const said = comparable(name).replace(ENDS_IN_HONORIFIC, '')
+  const [added = '', relation = ''] = ENDS_IN_RELATION.exec(said) ?? []
+  const isRelated = isRelation(relation)
+  const whole = isRelated ? said.slice(0, -added.length) : said
   const [kin = '', ours = '', called = ''] = BEGINS_WITH_KIN.exec(whole) ?? []
   const isKin = called || isRelation(ours)
   const titled = isKin ? whole.slice(kin.length) : whole
@@ -31,7 +36,7 @@ function parts(name: string) {
   // Frau Weber may be another than Dr. Weber.
   const isCertain = !title || bare.includes(' ')
   return {
-    relation: isKin ? relationOf(called || ours) : '',
+    relation: isKin ? relationOf(called || ours) : isRelated ? relationOf(relation) : '',
     bare: isCertain ? bare : titled.split(' ').slice(-2).join(' '),
   }
 }

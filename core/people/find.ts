@@ -36,8 +36,13 @@ export const begins = (name: string, whole: string): boolean => nameKey(whole).s
 /** Fails where several people may be meant. */
 export function findPerson(people: PersonProfile[], key: string): PersonProfile | undefined {
   const known = knownAs(people, key)
-  return theOne(key, known.length ? known : people.filter(({ name }) => begins(key, name)))
+  const found = known.length ? known : people.filter(({ name }) => begins(key, name))
+  const same = found.filter(isSameTo(relationshipOf({ name: key, relationship: '' })))
+  return theOne(key, same.length ? same : found)
 }
+
+const isSameTo = (relationship: string) => (person: PersonProfile) =>
+  !!relationship && relationOf(relationshipOf(person)) === relationOf(relationship)
 
 /**
  * Whose profile something new belongs on: "my son Jonas" is not the colleague Jonas Weber. `others` bear the same
@@ -45,7 +50,7 @@ export function findPerson(people: PersonProfile[], key: string): PersonProfile 
  */
 export function findForSaving(people: PersonProfile[], name: string, given: string) {
   const relationship = given || relationshipOf({ name, relationship: '' })
-  const isSame = (person: PersonProfile) => relationOf(relationshipOf(person)) === relationOf(relationship)
+  const isSame = isSameTo(relationship)
   const known = knownAs(people, name)
   const longer = people.filter((person) => begins(name, person.name))
   const shorter = people.filter((person) => begins(person.name, name))
@@ -56,7 +61,7 @@ export function findForSaving(people: PersonProfile[], name: string, given: stri
     shorter.filter((person) => isFamily(relationOf(relationship)) && isSame(person)),
   ]
   const fitting = choices.find(({ length }) => length) ?? []
-  const same = relationship ? fitting.filter(isSame) : []
+  const same = fitting.filter(isSame)
   const person = theOne(name, same.length ? same : fitting)
   return { person, others: person ? [] : [...new Set([...known, ...longer, ...shorter])] }
 }

@@ -192,6 +192,7 @@ test('people of one name stay apart, and a relationship changes only with a word
   expect(await call('people_get', { name: 'Jonas' })).toMatch(
     /Which Jonas: Jonas \(.+, id .+\) or Jonas \(.+, id .+\)\? Give the id\./,
   )
+  expect(await call('people_get', { name: 'Jonas (neighbour)' })).toContain('Plays the drums')
   expect(await call('people_remember', { name: colleague.id, fact: 'Runs' })).toBe(
     'Saved profile for Jonas Weber.',
   )
