@@ -10,17 +10,21 @@ const AFTER_CLICK = 700
 /** How long a load after a click is waited for. */
 const LOAD = 8000
 
-/** What lies over an element may be about to go, such as a sign that the page is at work. */
-const COVERED = { tries: 4, pause: 500 }
+/** What lies over an element may be about to go, such as a sign that the page is at work; a button may wake. */
+const HINDERED = { tries: 4, pause: 500 }
 
 /** What never rests, such as a banner, is clicked where it was last seen. */
 const MOVING = { looks: 10, pause: 120 }
+
+const DISABLED = 'The page may want something else first, such as a field that is still empty.'
 
 interface Place {
   x: number
   y: number
   /** No mouse can get there. */
   isOutside: boolean
+  /** It hears no click. */
+  isDisabled: boolean
   /** What would get the click instead. */
   under: string
 }
@@ -39,7 +43,12 @@ async function lookFor(tab: BrowserTab, ref: number, options: InTab, scrolls: bo
   const point = { x: Math.round(area.x + place.x * scale), y: Math.round(area.y + place.y * scale) }
   const [own] = frames
   const cover = await tab.call<string | null>(coverOfFrame, point, { frameId: own.id })
-  return { ...point, isOutside: place.isOutside || cover === null, under: place.under || cover || '' }
+  return {
+    ...place,
+    ...point,
+    isOutside: place.isOutside || cover === null,
+    under: place.under || cover || '',
+  }
 }
 
 /** The page is scrolled only for what cannot be clicked as it stands: lists and calendars move with their field. */
@@ -87,11 +96,13 @@ function tellCover(tab: BrowserTab, ref: number, cover: string): void {
 export async function clickElement(tab: BrowserTab, ref: number, options: ClickOptions): Promise<string[]> {
   let place: Place
   let tries = 0
+  const isDeaf = () => place.isDisabled && !options.hover
   do {
-    if (tries) await tab.pause(COVERED.pause)
+    if (tries) await tab.pause(HINDERED.pause)
     await takeTurn(tab, options)
     place = await restingPlace(tab, ref, options)
-  } while (tab.takeover || (place.under && ++tries < COVERED.tries))
+  } while (tab.takeover || ((place.under || isDeaf()) && ++tries < HINDERED.tries))
+  if (isDeaf()) throw new Error(`Nothing was clicked: [${ref}] is disabled. ${DISABLED}`)
   if (place.under) tellCover(tab, ref, place.under)
   const { x, y } = place
   const button = options.right ? 'right' : 'left'

@@ -23,7 +23,8 @@ export function pointAt({ reading, index, scrolls }) {
   const point = { x: Math.round(x + width / 2), y: Math.round(y + height / 2) }
   // Menus that open under the mouse lie off the page until it is there.
   const isOutside = point.x < 0 || point.y < 0 || point.x >= innerWidth || point.y >= innerHeight
-  return { ...point, isOutside, under: isOutside ? '' : page.coverOf(element, point) }
+  const isDisabled = element.matches(':disabled')
+  return { ...point, isOutside, isDisabled, under: isOutside ? '' : page.coverOf(element, point) }
 }
 
 /** What lies over a frame there, seen from the document around it; null where that place is out of view. */

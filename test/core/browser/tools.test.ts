@@ -140,8 +140,7 @@ test('scrolling, waiting, scripts and pictures', async () => {
 
 test('a stale number, a dialog and a frozen page each get their sentence', async () => {
   await open(`<button onclick="this.outerHTML = this.outerHTML">Renew</button>
-    <button onclick="document.body.append(confirm('Really?'))">Ask</button><input>
-    <script>onbeforeunload = (event) => event.preventDefault()</script>`)
+    <button onclick="document.body.append(confirm('Really?'))">Ask</button>`)
   await use('eval', { code: `document.querySelector('button').click()` })
   await expect(use('click', { ref: 1 })).rejects.toThrow('Element [1] is gone; take a new snapshot.')
   expect(await use('click', { ref: 2 })).toMatch(
@@ -150,9 +149,16 @@ test('a stale number, a dialog and a frozen page each get their sentence', async
   expect(await use('click', { ref: 2, say_ok_to: 'another?' })).toContain('dismissed: "Really?"')
   expect(await use('click', { ref: 2, say_ok_to: 'really' })).toMatch(/"Really\?", and got OK[\s\S]*true/)
 
+  await open(`<fieldset disabled><button>Pay</button></fieldset><input oninput="later.disabled = false">
+    <button id=later disabled onclick="document.title = 'Saved'">Save</button>`)
+  for (const ref of [1, 3]) await expect(use('click', { ref })).rejects.toThrow(`[${ref}] is disabled`)
+  await use('type', { ref: 2, text: 'x' })
+  expect(await use('click', { ref: 3 })).toContain('Page: Saved')
+
   const next = site.page('/next', '<title>Next</title>Alive')
+  await open(`<input><script>onbeforeunload = (event) => event.preventDefault()</script>Renew`)
   for (const text of ['Some', 'Some more']) {
-    await use('type', { ref: 3, text })
+    await use('type', { ref: 1, text })
     await expect(use('open', { url: next })).rejects.toThrow('something there is not saved yet')
   }
   expect(await use('snapshot')).toContain('Renew')
