@@ -70,13 +70,13 @@ export function pageWorld() {
     return getComputedStyle(shown).opacity !== '0' || element.localName === 'input'
   }
 
-  /** The words of a label, without those of the field inside it. */
+  /** The words in a label or a button, seen or not, without those of a field inside it. */
   function wordsAround(label) {
     const texts = document.createTreeWalker(label, NodeFilter.SHOW_TEXT)
     let words = ''
     while (texts.nextNode()) {
       const { parentElement, data } = texts.currentNode
-      if (!parentElement.closest('select, textarea, script, style')) words += data
+      if (!parentElement.closest('select, textarea, script, style, noscript')) words += data
     }
     return words
   }
@@ -125,6 +125,8 @@ export function pageWorld() {
       ...['placeholder', 'aria-placeholder', 'data-placeholder', 'alt'].map((name) => () => attribute(name)),
       () => element.querySelector('img[alt]')?.alt,
       () => nameOfReplaced(element),
+      // Many a button shows a picture, and has its words where only a screen reader finds them.
+      () => !isField(element) && wordsAround(element),
       () => element.matches('input, textarea') && wordsBeside(element),
       () => attribute('name'),
       () => element.localName === 'a' && attribute('href')?.replace(/^#$/, ''),

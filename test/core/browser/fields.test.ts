@@ -182,6 +182,12 @@ test('the text of a page leaves out what lists would show only when they open', 
   )
 })
 
+test('a button bears the name that only screen readers find', async () => {
+  const page = await open(`<style>a { display: inline-block; width: 30px; height: 30px }</style>
+    <a href="#" id=rcmbtn104><noscript>No</noscript><span hidden>Compose</span></a>`)
+  expect(elementsOf(page)).toEqual(['[1] a "Compose"'])
+})
+
 test('while a dialog is open, its list is scrolled and not the long page behind it', async () => {
   await open(`<body style="height: 5000px"><dialog><div style="height: 300px; overflow: auto">
     <div style="height: 900px">People</div></div></dialog><script>document.querySelector('dialog').showModal()</script>`)
