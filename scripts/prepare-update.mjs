@@ -1,8 +1,10 @@
 // The running version starts this in the folder of the next, and switches only when it ends with 0. Every
 // release that is out there knows it by this name.
-import { ownNode, run, setUp } from './setup.mjs'
+import { ownNode } from './packages.mjs'
+import { run } from './run.mjs'
+import { setUp } from './setup.mjs'
 
-setUp()
+await setUp()
 // A version that does not even load could never fetch the one that mends it.
 const STAGES = ['./shell/prepare-desktop.ts', './shell/start.ts', './core/app.ts']
-run(ownNode(), [...STAGES.map((file) => `--import=${file}`), '--eval', 'process.exit()'])
+await run(ownNode(), [...STAGES.map((file) => `--import=${file}`), '--eval', 'process.exit()'])

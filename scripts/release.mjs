@@ -5,7 +5,7 @@ import { createHash } from 'node:crypto'
 import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { fail, ROOT, say } from './setup.mjs'
+import { fail, ROOT, say } from './run.mjs'
 import { isNewer, versionIn } from './versions.mjs'
 
 const git = (/** @type {string[]} */ ...args) =>

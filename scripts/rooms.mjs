@@ -1,7 +1,7 @@
 // Rooms import each other one way only. This names every circle of rooms, with an import for each step of it.
 import { readdirSync, readFileSync } from 'node:fs'
 import { posix } from 'node:path'
-import { ROOT, say } from './setup.mjs'
+import { ROOT, say } from './run.mjs'
 
 /** The folders whose own folders are rooms. */
 const HOUSES = ['core', 'src/components']

@@ -16,7 +16,9 @@ import puppeteer, { type Browser } from 'puppeteer-core'
 import type { TestProject } from 'vitest/node'
 import { SAMPLE_BYTES, TRANSCRIPT_RATE, WAV_HEADER, wavHeader } from '../common/voice/sound.ts'
 import { findChromium } from '../scripts/chromium.mjs'
-import { isInterfaceBuilt, ownNode, ROOT } from '../scripts/setup.mjs'
+import { ownNode } from '../scripts/packages.mjs'
+import { ROOT } from '../scripts/run.mjs'
+import { isInterfaceBuilt } from '../scripts/setup.mjs'
 import { PATIENCE } from './patience.ts'
 
 declare module 'vitest' {

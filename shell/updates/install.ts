@@ -5,7 +5,7 @@ import { basename, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { oneLine } from '../../common/text.ts'
 import { runProgram, type ShellOptions } from '../../core/system/platform.ts'
-import { isAlive, lockIn } from '../../scripts/setup.mjs'
+import { isAlive, lockIn } from '../../scripts/set-up-lock.mjs'
 import {
   currentFile,
   installOf,

@@ -63,8 +63,14 @@ test('npm deletes all packages, but not what the Memory server has kept in one',
     [IN_PACKAGE]: person('Ada'),
     [`.versions/1.1.0/${IN_PACKAGE}`]: person('Ben'),
   })
-  fakeProgram('npm', `require('node:fs').rmSync('node_modules', { recursive: true })`)
-  const setUp = `import('./scripts/setup.mjs').then((setup) => setup.installPackages())`
+  fakeProgram(
+    'npm',
+    `const fs = require('node:fs')
+    fs.rmSync('node_modules', { recursive: true })
+    fs.mkdirSync('node_modules')
+    fs.copyFileSync('package-lock.json', 'node_modules/.package-lock.json')`,
+  )
+  const setUp = `import('./scripts/packages.mjs').then((setup) => setup.installPackages())`
   execFileSync(process.execPath, ['--eval', setUp], { cwd: program, stdio: 'pipe' })
 
   expect(existsSync(join(program, IN_PACKAGE))).toBe(false)

@@ -1,0 +1,80 @@
+// How the scripts run other programs, and tell the person. Plain JavaScript for any Node from 18 on.
+import { spawn } from 'node:child_process'
+import { dirname } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)))
+
+/** What ends this process while it waits for another. */
+const SIGNALS = /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])
+
+/**
+ * @typedef {{ shell?: boolean, env?: NodeJS.ProcessEnv, quiet?: boolean, writes?: boolean }} Options
+ * `quiet`: its output is shown only when it fails. `writes`: it writes files that a next start writes too, and so
+ * never outlives this process.
+ */
+
+/**
+ * Runs a command to its end, and resolves with what it printed.
+ * @param {string} command
+ * @param {string[]} args
+ * @param {Options} [options]
+ * @returns {Promise<{ hasWorked: boolean, output: string }>}
+ */
+export function tryToRun(command, args, { quiet = false, writes = false, ...options } = {}) {
+  const child = spawn(command, args, {
+    cwd: ROOT,
+    stdio: quiet ? ['ignore', 'pipe', 'pipe'] : 'inherit',
+    ...options,
+  })
+  let output = ''
+  for (const stream of [child.stdout, child.stderr]) stream?.on('data', (text) => (output += text))
+
+  /** @type {NodeJS.Signals | undefined} */
+  let stoppedBy
+  const stop = (/** @type {NodeJS.Signals} */ signal) => {
+    stoppedBy = signal
+    // A terminal has told both.
+    if (writes) child.kill('SIGKILL')
+    else if (signal !== 'SIGINT') child.kill(signal)
+  }
+  for (const signal of SIGNALS) process.on(signal, stop)
+
+  return new Promise((resolve) => {
+    const end = (/** @type {boolean} */ hasWorked) => {
+      for (const signal of SIGNALS) process.off(signal, stop)
+      if (stoppedBy) process.exit(1)
+      resolve({ hasWorked, output })
+    }
+    child.on('error', (error) => {
+      output += `${command}: ${error.message}\n`
+      end(false)
+    })
+    child.on('close', (code) => end(code === 0))
+  })
+}
+
+/**
+ * Runs a command to its end, and ends with it when it fails.
+ * @param {string} command
+ * @param {string[]} args
+ * @param {Options} [options]
+ */
+export async function run(command, args, options) {
+  const { hasWorked, output } = await tryToRun(command, args, options)
+  if (!hasWorked) fail(`${output}"${command} ${args[0]}" failed.`)
+}
+
+/** @param {string} text */
+export function say(text) {
+  process.stderr.write(`${text}\n`)
+}
+
+/**
+ * @param {string} text
+ * @returns {never}
+ */
+export function fail(text) {
+  say(text)
+  process.exit(1)
+}

@@ -1,0 +1,104 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { isAlive } from '../../scripts/set-up-lock.mjs'
+import { ROOT } from '../../shell/launch.ts'
+import { lockFile, putFiles } from '../shell/updates/files.ts'
+import { freshFolder } from '../start.ts'
+
+const HERE = { os: [process.platform], cpu: [process.arch] }
+const CARRIED = `node_modules/node-${process.platform}-${process.arch}`
+
+/** What the program wants: one package, the Node that it carries, and a native part that an old Node cannot use. */
+const WANTED = lockFile('1.0.0', {
+  'node_modules/tea': { version: '1.0.0' },
+  [CARRIED]: { version: '26.0.0', optional: true, ...HERE },
+  'node_modules/native': { version: '1.0.0', optional: true, ...HERE },
+  'node_modules/native-elsewhere': { version: '1.0.0', optional: true, os: ['beos'], cpu: ['x64'] },
+  'node_modules/tool': { version: '1.0.0', dev: true },
+})
+
+/** As the real one does: it empties `node_modules`, and leaves out what the Node that runs it could not use. */
+const NPM = `
+  const fs = require('node:fs')
+  fs.appendFileSync('npm.log', (process.env.IS_CARRIED ? 'carried ' : 'old ') + process.argv.slice(2, 3) + '\\n')
+  fs.rmSync('node_modules', { recursive: true, force: true })
+  const lock = JSON.parse(fs.readFileSync('package-lock.json', 'utf8'))
+  delete lock.packages['node_modules/tool']
+  delete lock.packages['node_modules/native-elsewhere']
+  if (!process.env.IS_CARRIED) delete lock.packages['node_modules/native']
+  fs.mkdirSync('${CARRIED}/bin', { recursive: true })
+  fs.writeFileSync('${CARRIED}/bin/node', '#!/bin/sh\\nIS_CARRIED=1 exec ${process.execPath} "$@"', { mode: 0o755 })
+  fs.writeFileSync('node_modules/.package-lock.json', JSON.stringify(lock))`
+
+/** A fresh clone, and a PC whose npm runs this script. */
+async function clone(npm: string) {
+  const [folder, pc] = [await freshFolder(), await freshFolder()]
+  cpSync(join(ROOT, 'scripts'), join(folder, 'scripts'), { recursive: true })
+  putFiles(folder, { 'package-lock.json': WANTED })
+  putFiles(pc, { 'npm/bin/npm-cli.js': `#!${process.execPath}\n${npm}` })
+  chmodSync(join(pc, 'npm/bin/npm-cli.js'), 0o755)
+  mkdirSync(join(pc, 'bin'))
+  symlinkSync('../npm/bin/npm-cli.js', join(pc, 'bin', 'npm'))
+  const setUp = `import('./scripts/packages.mjs').then((packages) => packages.installPackages())`
+  return {
+    file: (name: string) => join(folder, name),
+    read: (name: string) => readFileSync(join(folder, name), 'utf8'),
+    start: () => {
+      const env = { ...process.env, PATH: `${join(pc, 'bin')}:/usr/bin:/bin` }
+      const child = spawn(process.execPath, ['--eval', setUp], { cwd: folder, env, stdio: 'pipe' })
+      onTestFinished(() => void child.kill('SIGKILL'))
+      return child
+    },
+  }
+}
+
+async function endOf(child: ChildProcess): Promise<{ code: number | null; said: string }> {
+  let said = ''
+  child.stderr!.on('data', (text) => (said += text))
+  const [code] = await once(child, 'close')
+  return { code, said }
+}
+
+test('what npm leaves out under an old Node, it installs under the one that the program carries', async () => {
+  const { start, read, file } = await clone(NPM)
+  expect(await endOf(start())).toMatchObject({ code: 0 })
+  expect(read('npm.log')).toBe('old ci\ncarried ci\n')
+  expect(read('node_modules/.package-lock.json')).toContain('node_modules/native"')
+
+  // It left a broken install, and another version of the program has come.
+  writeFileSync(file('node_modules/.package-lock.json'), '{}')
+  expect(await endOf(start())).toEqual({
+    code: 0,
+    said: 'Installing packages (once, about a minute)…\n',
+  })
+  expect(await endOf(start())).toEqual({ code: 0, said: '' })
+  expect(read('npm.log')).toBe('old ci\ncarried ci\ncarried ci\n')
+})
+
+test.each([
+  ['npm error Exit handler never called!', 0, 'The packages could not be fetched. Check the network'],
+  ['npm error code EAI_AGAIN', 1, 'The packages could not be fetched. Check the network'],
+  ['npm error code ENOSPC', 1, 'The disk is full'],
+  ['npm error Something else', 1, 'npm error Something else\nnpm could not install the packages.'],
+])('a failure is told in words: %s', async (words, code, told) => {
+  const { start, file } = await clone(`console.error(${JSON.stringify(words)}); process.exitCode = ${code}`)
+  const { code: result, said } = await endOf(start())
+  expect(result).toBe(1)
+  expect(said).toContain(told)
+  expect(existsSync(file('.setup'))).toBe(false)
+})
+
+test('a set-up that is interrupted ends npm with it, and the next start goes on', async () => {
+  const { start, read, file } = await clone(`
+    require('node:fs').writeFileSync('npm.pid', String(process.pid))
+    process.on('SIGINT', () => {})
+    setInterval(() => {}, 1000)`)
+  const child = start()
+  await expect.poll(() => existsSync(file('npm.pid')) && read('npm.pid')).toBeTruthy()
+  child.kill('SIGINT')
+  expect(await endOf(child)).toMatchObject({ code: 1 })
+  expect([isAlive(Number(read('npm.pid'))), existsSync(file('.setup'))]).toEqual([false, false])
+})
