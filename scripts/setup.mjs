@@ -20,6 +20,7 @@ const TEST_PROGRAMS = {
   wmctrl: 'wmctrl',
   xwininfo: 'x11-utils',
   gdbus: 'libglib2.0-bin',
+  ss: 'iproute2',
   mcs: 'mono-mcs',
   '/usr/share/dbus-1/services/org.a11y.Bus.service': 'at-spi2-core',
   python3: 'python3',
