@@ -15,6 +15,9 @@ interface Place {
   row?: number
 }
 
+/** From 1. What goes down to the end of a sheet still ends there. */
+export const LAST_ROW = 1_048_576
+
 const CELLS = /^(\$?[A-Z]+\$?)(\d+)(?::(\$?[A-Z]+\$?)(\d+))?$/i
 const WHOLE_ROWS = /^(\$?)(\d+):(\$?)(\d+)$/
 
@@ -29,7 +32,7 @@ export function shiftFormula(formula: string, newRow: NewRow, { isOwn, row }: Pl
 
 /** A cell or a range. `row` is that of the formula in which it stands: a sum up to its own row goes on doing so. */
 export function shiftReference(reference: string, { at, joins }: NewRow, row?: number): string {
-  const moved = (number: string) => Number(number) + (Number(number) > at ? 1 : 0)
+  const moved = (number: string) => Math.min(Number(number) + (Number(number) > at ? 1 : 0), LAST_ROW)
   const [, fromSign, fromRow, toSign, toRow] = WHOLE_ROWS.exec(reference) ?? []
   if (fromRow) return `${fromSign}${moved(fromRow)}:${toSign}${moved(toRow)}`
   const [, from, first, to, last] = CELLS.exec(reference) ?? []

@@ -2,7 +2,7 @@
 import { type Cell, cellRef, colIndex } from '../../../common/documents.ts'
 import { writtenFormula } from '../formulas.ts'
 import { refuse } from '../model.ts'
-import type { NewRow } from '../shift-rows.ts'
+import { LAST_ROW, type NewRow } from '../shift-rows.ts'
 import { esc } from '../write/package.ts'
 import {
   attribute,
@@ -34,7 +34,7 @@ export interface StyledCell {
   style?: number
 }
 
-const LAST: CellPlace = { row: 1_048_575, col: 16_383 }
+const LAST: CellPlace = { row: LAST_ROW - 1, col: 16_383 }
 
 export function rangeOf(reference: string): Range {
   const [from, to = from] = reference.split(':').map(placeOf)
@@ -111,6 +111,15 @@ export function styleAround(xml: string, { row, col }: CellPlace): number | unde
     const style = attribute(xml, column, 'style')
     if (min <= col + 1 && col < max) return style ? Number(style) : undefined
   }
+}
+
+/** Programs write out a last row that is merely formatted: it makes room for a new one. */
+export function withoutLastRow(xml: string): string {
+  const { found } = findRow(xml, sheetData(xml), LAST.row)
+  if (!found) return xml
+  if (/<(?:\w+:)?[ftv]\b/.test(xml.slice(found.start, found.end)))
+    refuse('that sheet is full to its last row.')
+  return replaced(xml, found.start, found.end, '')
 }
 
 /** Where the row stands, or would have to. */

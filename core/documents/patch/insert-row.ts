@@ -2,7 +2,7 @@
 import { type NewRow, shiftFormula, shiftReference } from '../shift-rows.ts'
 import type { Workbook } from '../workbook.ts'
 import { esc } from '../write/package.ts'
-import { rangeOf, rangeText, rowStart, withEmptyRow } from './cells.ts'
+import { rangeOf, rangeText, rowStart, withEmptyRow, withoutLastRow } from './cells.ts'
 import { attribute, childrenOf, decoded, elementOf, replaced, withInside } from './markup.ts'
 import type { OfficePackage } from './package.ts'
 import { withOwnFormulas } from './shared-formulas.ts'
@@ -52,7 +52,7 @@ export function insertRow(
   for (const drawing of file.targets(part, 'drawing')) change(drawing, (xml) => withAnchors(xml, at))
   for (const notes of file.targets(part, 'vmlDrawing')) change(notes, (xml) => withNotes(shifted(xml), at))
   change(part, (xml) => {
-    const own = withOwnFormulas(xml, () => true)
+    const own = withOwnFormulas(withoutLastRow(xml), () => true)
     const { start, end } = elementOf(own, 'sheetData')!
     const below = rowStart(own, at)
     const above = at ? rowStart(own, at - 1) : below

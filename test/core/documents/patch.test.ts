@@ -106,7 +106,8 @@ test('a new row moves all that lies below it, and lists and names grow with it',
     'xl/drawings/drawing1.xml': '<a><from><row>2</row></from></a><a><from><row>7</row></from></a>',
     'xl/tables/table1.xml':
       '<table displayName="Plan" ref="A3:B6"><autoFilter ref="A3:B6"/><tableColumns><tableColumn name="Item"/><tableColumn name="Amount"/></tableColumns></table>',
-    'xl/charts/chart1.xml': '<c:chart><c:f>Budget!$B$4:$B$6</c:f><c:f>Lists!$B$8</c:f></c:chart>',
+    'xl/charts/chart1.xml':
+      '<c:chart><c:f>Budget!$B$4:$B$1048576</c:f><c:f>Budget!$B$4:$B$6</c:f><c:f>Lists!$B$8</c:f></c:chart>',
     'xl/worksheets/sheet2.xml':
       '<worksheet><sheetData><row><c><f>Budget!B8&amp;"B8"</f><v>1950</v></c></row></sheetData></worksheet>',
   }
@@ -128,7 +129,9 @@ test('a new row moves all that lies below it, and lists and names grow with it',
   expect(part('xl/workbook.xml')).toContain('>Budget!$B$4:$B$7<')
   expect(part('xl/drawings/drawing1.xml')).toBe(parts['xl/drawings/drawing1.xml'].replace('7', '8'))
   expect(part('xl/tables/table1.xml')).toContain('ref="A3:B7"><autoFilter ref="A3:B7"/>')
-  expect(part('xl/charts/chart1.xml')).toContain('Budget!$B$4:$B$7</c:f><c:f>Lists!$B$8<')
+  expect(part('xl/charts/chart1.xml')).toContain(
+    '$B$1048576</c:f><c:f>Budget!$B$4:$B$7</c:f><c:f>Lists!$B$8<',
+  )
   expect(part('xl/worksheets/sheet2.xml')).toContain('<f>Budget!B9&amp;&quot;B8&quot;</f></c>')
 })
 
