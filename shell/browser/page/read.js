@@ -87,10 +87,23 @@ export function readDocument({ limits, reading, secrets, hidden }) {
     }
   }
 
+  /** The symbols of an editor wait off the page until their button is pressed. Single links there are menus. */
+  const PALETTE = 20
+  function withoutPalettes(elements) {
+    const isOff = (element) => {
+      const { right, bottom } = page.shownBy(element).getBoundingClientRect()
+      return right + scrollX < 0 || bottom + scrollY < 0
+    }
+    const off = Map.groupBy(elements.filter(isOff), around)
+    const unseen = new Set([...off.values()].filter(({ length }) => length > PALETTE).flat())
+    return unseen.size ? elements.filter((element) => !unseen.has(element)) : elements
+  }
+
   const isAbove = (element) => page.shownBy(element).getBoundingClientRect().bottom < 0
-  const all = [...page.elementsIn(document)]
+  const controls = [...page.elementsIn(document)]
     .map((element) => (element.matches(interactive) ? element : drawnControl(element)))
     .filter((element) => element && page.isVisible(element))
+  const all = withoutPalettes(controls)
   // A long page is listed from where it stands.
   const spare = all.length - limits.elements
   const passed = new Set(spare > 0 ? all.filter(isAbove).slice(0, spare) : [])

@@ -188,6 +188,15 @@ test('a button bears the name that only screen readers find', async () => {
   expect(elementsOf(page)).toEqual(['[1] a "Compose"'])
 })
 
+test('the symbols of an editor are listed once their palette is open', async () => {
+  const symbols = Array.from({ length: 350 }, (_, index) => `<button>&#${913 + index};</button>`).join('')
+  const aside = 'style="position: absolute; left: -9999px"'
+  const page = await open(`<button onclick="palette.style.left = 0">Symbols</button>
+    <div id=palette ${aside}>${symbols}</div><nav ${aside}><a href=#main>Skip to the text</a></nav>`)
+  expect(elementsOf(page)).toEqual(['[1] button "Symbols"', '[2] a "Skip to the text"'])
+  expect(await use('click', { ref: 1 })).toContain('[2] button "Α"')
+})
+
 test('while a dialog is open, its list is scrolled and not the long page behind it', async () => {
   await open(`<body style="height: 5000px"><dialog><div style="height: 300px; overflow: auto">
     <div style="height: 900px">People</div></div></dialog><script>document.querySelector('dialog').showModal()</script>`)
