@@ -82,7 +82,8 @@ function launch(file: string, args: string[]): void {
   const child = spawn(file, args, {
     detached: true,
     windowsHide: true,
-    windowsVerbatimArguments: true,
+    // Only the command line of `cmd.exe` brings its own quotes.
+    windowsVerbatimArguments: file === 'cmd.exe',
     stdio: ['ignore', log, log],
     env: childEnv(),
   })
