@@ -43,6 +43,7 @@ export class McpManager {
   private isStopped = false
   /** While connectors connect whose tools nobody knows yet. Whatever needs them begins when it settles. */
   starting?: Promise<unknown>
+  private unknown = new Map<Connection, Promise<unknown>>()
 
   constructor(app: App) {
     this.app = app
@@ -79,22 +80,28 @@ export class McpManager {
     this.stopHealthPings ??= startHealthPings(this)
     this.networkWatch ??= watchNetwork(this.app.bridge, () => this.retryUnreached())
     const starting = [...this.conns.values()].filter(({ startsByItself }) => startsByItself)
-    const started = starting.map((connection) => connection.connect())
-    const unknown = started.filter((_, index) => !starting[index].tools.length)
-    if (unknown.length)
-      this.starting = withTimeout(Promise.all(unknown), START_TIME)
+    const started = starting.map((connection) => [connection, connection.connect()] as const)
+    // Nobody waits for one that has failed before the program was ended, and has never been well.
+    const isUnknown = ({ cfg, tools }: Connection) =>
+      !tools.length && !this.healthMap()[cfg.id]?.consecutiveFailures
+    this.unknown = new Map(started.filter(([connection]) => isUnknown(connection)))
+    if (this.unknown.size)
+      this.starting = withTimeout(Promise.all(this.unknown.values()), START_TIME)
         .catch(() => {})
         .finally(() => {
           this.starting = undefined
+          this.unknown.clear()
         })
-    await Promise.all(started)
+    await Promise.all(started.map(([, connected]) => connected))
   }
 
   /** Only a question about a connector whose tools nobody knows yet has to wait for it. */
   async toolsFor(question: string): Promise<void> {
-    const isAskedFor = ({ cfg, status, tools }: Connection) =>
-      status === 'connecting' && !tools.length && [cfg.id, cfg.name].some((name) => isNamedIn(question, name))
-    if (this.starting && [...this.conns.values()].some(isAskedFor)) await this.starting
+    const asked = [...this.unknown].filter(([{ cfg }]) =>
+      [cfg.id, cfg.name].some((name) => isNamedIn(question, name)),
+    )
+    if (asked.length)
+      await Promise.race([this.starting, Promise.all(asked.map(([, connected]) => connected))])
   }
 
   /** What could not be reached or downloaded without a network need not wait for the next round of probes. */

@@ -3,6 +3,24 @@ import { remoteConnector, toolServer } from '../../fakes/connectors.ts'
 import { start } from '../../start.ts'
 import { toolsOf } from '../agents/crew.ts'
 
+test('a connector that failed last time holds nobody up', async () => {
+  const server = await toolServer({})
+  server.held = new Promise(() => {})
+  const mcpServers = [remoteConnector('web', server.url)]
+  const failed = {
+    lastChecked: 1,
+    consecutiveFailures: 1,
+    degraded: false,
+    lastError: '',
+    failureClass: null,
+  }
+  await using bench = await start({ settings: { mcpServers, mcpHealth: { web: failed } } })
+  bench.app.mcp.startAll()
+  expect(bench.app.mcp.starting).toBeUndefined()
+  bench.model.reply('Fine.')
+  await bench.ask((await bench.post('/api/chats')).id, 'Search the web')
+})
+
 test('no question waits for a connector but one that names it, or calls its tool', async () => {
   const server = await toolServer({ find_note: { readOnly: true, run: () => 'Buy milk' } })
   const first = Promise.withResolvers<void>()
