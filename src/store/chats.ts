@@ -2,6 +2,7 @@ import type { Chat, ChatMeta } from '../../common/chats/chats.ts'
 import { StatusError } from '../../common/errors.ts'
 import type { ServerEvents } from '../../common/events.ts'
 import type { ModelRef } from '../../common/models/models.ts'
+import { isHalfReplaced, offerEarlierAnswer } from './earlier-answer.ts'
 import { keepSame, sortChats } from './lists.ts'
 import { createChat, discardPrivate, splitWithOpened, takeTurn } from './opening.ts'
 import { dropChats, isChatShown, isSplitShown, readChat, show } from './shown-chats.ts'
@@ -86,6 +87,7 @@ export const chats: Slice<ChatsSlice> = (set, get) => ({
           selectedProjectId: chat.projectId ?? state.selectedProjectId,
         }))
         if (!chat.private) remember(LAST_CHAT, id)
+        if (isHalfReplaced(chat)) offerEarlierAnswer(id, get)
       })
     } catch (error) {
       // Memories, schedules and search results name chats that may be long gone.

@@ -1,19 +1,9 @@
 import { upperFirst } from '../../../common/text.ts'
-import { post } from '../../api/client.ts'
+import { giveBackWords, offerEarlierAnswer } from '../earlier-answer.ts'
 import { withMeta, withSummaries } from '../lists.ts'
-import { takeResent } from '../resent.ts'
 import { changeChat, dropChats, isChatShown, rereadChat } from '../shown-chats.ts'
-import { type GetState, onEvents } from '../state.ts'
+import { onEvents } from '../state.ts'
 import { whenSeen } from '../when-seen.ts'
-
-/** Puts the new words of an edited message into the message box, when the old ones are back in the chat. */
-function giveBackWords(chatId: string, get: GetState): string | undefined {
-  const { drafts, setDraft } = get()
-  const words = takeResent(chatId)
-  const draft = drafts[chatId] ?? ''
-  if (words) setDraft(chatId, words.includes(draft) ? words : `${draft}\n\n${words}`)
-  return words
-}
 
 /** The chat list, and what happens to a chat as a whole. */
 onEvents({
@@ -51,15 +41,7 @@ onEvents({
 
   'chat.replaced'({ chatId, status }, _, get) {
     if (!isChatShown(get(), chatId)) return
-    const run = async () => {
-      await post(`/api/chats/${chatId}/restore-earlier`)
-      giveBackWords(chatId, get)
-    }
-    const tell = (time?: number) =>
-      get().toast('What was there before has been replaced.', 'info', {
-        action: { label: 'Undo', run },
-        time,
-      })
+    const tell = (time?: number) => offerEarlierAnswer(chatId, get, time)
     // Whoever has left the window to the model must not lose an answer to half a one.
     if (status === 'error') void whenSeen(tell)
     else tell()

@@ -175,6 +175,24 @@ test('marks on messages reach the shown chat and the lists', async () => {
   await bench.post(`/api/chats/${id}/stop`)
 })
 
+test('an answer that gave way to half a one unseen is offered when its chat is opened', async () => {
+  await using bench = await start()
+  const { id } = await bench.post('/api/chats')
+  const { id: msgId } = await bench.ask(id, 'One')
+  const { messages }: Chat = await bench.get(`/api/chats/${id}`)
+  bench.model.reply({ text: 'Half', ends: 'broken' })
+  await bench.post(`/api/chats/${id}/regenerate`, { msgId })
+  await bench.event('chat.replaced')
+
+  using page = await openPage(bench)
+  await page.state.openChat(id)
+  const { toast } = page.state.ui
+  expect(toast).toMatchObject({ text: 'What was there before has been replaced.', action: { label: 'Undo' } })
+  await toast!.action!.run()
+  await page.until(({ chat }) => chat?.messages[1].id === msgId)
+  expect((await bench.get(`/api/chats/${id}`)).messages).toEqual(messages)
+})
+
 test('a toast stays its full time, also when it follows another, and "Undo" comes back after one', async () => {
   using page = await openPage({ url: '', token: 't' }, { idle: true })
   vi.useFakeTimers()
