@@ -82,7 +82,11 @@ export function mayBe(person: PersonProfile, relationship: string): boolean {
 }
 
 /** Whom a fact is about: nobody where somebody else may be meant as well. */
-export function personMeant(people: PersonProfile[], fact: string): PersonProfile | undefined {
+export const personMeant = (people: PersonProfile[], fact: string): PersonProfile | undefined =>
+  whoseFact(people, fact).person
+
+/** Whom a fact is about, or all whom it may be about. */
+export function whoseFact(people: PersonProfile[], fact: string) {
   const { whole, first, rest } = namedIn(people, fact)
   const written = asWritten(fact)
   const named = whole.filter((person) => {
@@ -90,12 +94,14 @@ export function personMeant(people: PersonProfile[], fact: string): PersonProfil
     return !isOther && mayBe(person, relation)
   })
   const [person] = named
-  if (person) return named.some((other) => isNamesake(person, other)) ? undefined : person
-  const others = first.filter((person) => {
-    const { relation, isOther } = saidBeside(rest, firstName(person.name))
-    return !isOther && relation && relation === relationOf(relationshipOf(person))
+  if (person) return named.some((other) => isNamesake(person, other)) ? { choice: named } : { person }
+  const besideFirstName = (person: PersonProfile) => saidBeside(rest, firstName(person.name))
+  const choice = first.filter((person) => {
+    const { relation, isOther } = besideFirstName(person)
+    return !isOther && (!relation || relation === relationOf(relationshipOf(person)))
   })
-  return others.length === 1 ? others[0] : undefined
+  const [one, other] = choice
+  return one && !other && besideFirstName(one).relation ? { person: one } : { choice }
 }
 
 /** Whether two profiles of the same name are certainly those of two people. */

@@ -1,5 +1,5 @@
 /** What a model would remember waits in the Memory Center until the person approves it. */
-import { mentionedPeople, type PersonProfile, personMeant } from '../../common/people.ts'
+import { type PersonProfile, whoseFact } from '../../common/people.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import type { ToolArgs, ToolContext, ToolResult } from '../../common/tools.ts'
 import { shownPerson } from '../people/find.ts'
@@ -33,9 +33,8 @@ export function withDraft(text: string, entry: MemoryEntry): ToolResult {
 /** A fact that is surely about somebody known also goes onto their profile. Gives the sentence that says so. */
 export function tellProfile(fact: string, { app, owner }: ToolContext): string {
   try {
-    const people = app.people.list({ owner })
-    const person = personMeant(people, fact)
-    if (!person) return askWho(mentionedPeople(people, fact))
+    const { person, choice = [] } = whoseFact(app.people.list({ owner }), fact)
+    if (!person) return askWho(choice)
     // By id, since somebody else may bear the same name.
     app.people.remember({ name: person.id, fact, source: REMEMBERED }, { owner })
     app.events.emit('people.updated', { id: person.id })

@@ -165,7 +165,8 @@ test('people of one name stay apart, and a relationship changes only with a word
     relationship: 'colleague',
     phone: '1',
   })
-  expect(await call('remember', { fact: 'My son Jonas is allergic to nuts' })).toMatch(
+  expect(await call('remember', { fact: 'My son Jonas is allergic to nuts' })).toMatch(/nuts\.$/)
+  expect(await call('remember', { fact: 'Jonas is allergic to nuts' })).toMatch(
     /It is on nobody's profile\. If it is about Jonas Weber \(colleague, id pp_/,
   )
   const son = { name: 'Jonas', relationship: 'son', phone: '2' }
