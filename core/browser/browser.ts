@@ -134,6 +134,8 @@ export interface Browser {
   navigate(url: string, options?: InTab & { byPerson?: boolean }): Promise<PagePlace & { tabId: string }>
   history(step: HistoryStep, options?: InTab & { byPerson?: boolean }): Promise<PagePlace>
   snapshot(tabId?: string): Promise<PageSnapshot>
+  /** What a person would call the element; empty when it has no name. */
+  nameOf(ref: number, options?: InTab): Promise<string>
   click(ref: number, options?: ClickOptions): Promise<PagePlace>
   /** Without a `ref` the text goes where the focus is. */
   type(ref: number | undefined, text: string, options?: TypeOptions): Promise<PagePlace>

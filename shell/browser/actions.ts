@@ -7,6 +7,7 @@ import { keyInput } from './keys.ts'
 import type { Numbered } from './numbers.ts'
 import { chooseOption, keepListsShut, scrollPage, uploadField } from './page/act.js'
 import { endWatch, watchForms } from './page/forms.js'
+import { nameElement } from './page/read.js'
 import { tell } from './page-wishes.ts'
 import { largestFrame } from './reading.ts'
 import { BLANK_TAB, type BrowserTab, PAGE_WORLD } from './tab.ts'
@@ -15,6 +16,8 @@ import { BLANK_TAB, type BrowserTab, PAGE_WORLD } from './tab.ts'
 const AFTER = { key: 400, scroll: 300, upload: 800 }
 
 const SCREENS = 0.8
+/** For a card, which does not wait long for a page that is busy. */
+const NAME = { ms: 2000, length: 90 }
 
 export type Who = InTab & { byPerson?: boolean }
 
@@ -30,6 +33,13 @@ export function numbered(tab: BrowserTab, ref: number, { seenAt }: InTab): Numbe
   if (!element) throw gone(ref)
   return element
 }
+
+export async function nameOf(tab: BrowserTab, ref: number, options: InTab): Promise<string> {
+  const element = numbered(tab, ref, options)
+  const name = await tab.call<string>(nameElement, element, { ...element, ms: NAME.ms })
+  return tab.secrets.hide(name).slice(0, NAME.length)
+}
+
 export const placeOf = ({ page: { url, title } }: BrowserTab): PagePlace => ({ url, title })
 
 /** A chat or agent acts only in a tab that the person does not hold. */

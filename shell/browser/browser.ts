@@ -170,6 +170,8 @@ export class DaduvBrowser implements Browser {
 
   navigate: Browser['navigate'] = async (url, options = {}) => navigate(this.tab(options.tabId), url, options)
   history: Browser['history'] = async (step, options = {}) => history(this.tab(options.tabId), step, options)
+  nameOf: Browser['nameOf'] = async (ref, options = {}) =>
+    actions.nameOf(this.tab(options.tabId), ref, options)
   click: Browser['click'] = async (ref, options = {}) => click(this.tab(options.tabId), ref, options)
   type: Browser['type'] = async (ref, text, options = {}) => type(this.tab(options.tabId), ref, text, options)
   select: Browser['select'] = async (ref, value, options = {}) =>

@@ -93,6 +93,7 @@ export const choose: BrowserTool = {
   },
   required: ['ref', 'value'],
   label: ({ ref = '', value = '' }) => `Browser: choose "${value}" in [${ref}]`,
+  summary: ({ ref = '', value = '' }) => `Choose "${value}" in [${ref}]`,
   traceLabel: ({ value }) => `Choose "${String(value).slice(0, CHOICE_SHOWN)}"`,
   async run(args, step) {
     const ref = refOf(args)

@@ -1,12 +1,21 @@
-import type { TabIdentity } from '../../../common/browser.ts'
-import { lines, truncate } from '../../../common/text.ts'
-import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../../common/tools.ts'
+import type { App } from '../../../common/app.ts'
+import { hostOfUrl, type TabIdentity } from '../../../common/browser.ts'
+import { factsLine, lines, truncate } from '../../../common/text.ts'
+import type {
+  CallerContext,
+  ToolArgs,
+  ToolContext,
+  ToolDefinition,
+  ToolResult,
+} from '../../../common/tools.ts'
 import type { Browser, PageSnapshot } from '../../browser/browser.ts'
 import { browserOf, callerTab, chooseIdentity, labelOf, openOwnTab, seenAt } from '../../browser/callers.ts'
 import { inTime, TIMED_OUT } from '../../loop/in-time.ts'
 
 /** Of the page's text, in the reply to an action. */
 const TEXT_AFTER_ACTION = 2500
+
+const TITLE_ON_CARD = 80
 
 const IN_CONTROL =
   'The user is in control of the page, so this was not done. They hand it back when they are ready: wait for that with browser_wait.'
@@ -36,9 +45,23 @@ export interface BrowserTool extends Omit<ToolDefinition, 'category' | 'run' | '
   run(args: ToolArgs, step: Step): Promise<string | ToolResult>
 }
 
+/** The field or button that a card asks about, and its page: a number alone tells the person nothing. */
+async function withPlace(question: string, { ref }: ToolArgs, ctx?: CallerContext & { app: App }) {
+  const tabId = ctx && callerTab(ctx.app, ctx)
+  if (!tabId) return question
+  const browser = browserOf(ctx.app)
+  const { title, url } = browser.state().tabs.find(({ id }) => id === tabId)!
+  const number = Number(String(ref).replace(/\D/g, ''))
+  const options = { tabId, seenAt: seenAt(browser, ctx) }
+  const name = number && (await browser.nameOf(number, options).catch(() => ''))
+  const named = name ? question.replace(`[${ref}]`, (shown) => `${shown} “${name}”`) : question
+  return lines(named, `Page: ${factsLine(title.slice(0, TITLE_ON_CARD), hostOfUrl(url)) || 'an empty tab'}`)
+}
+
 /** Gives a tool its tab before it runs, and its entry in the replay afterwards. */
 export function browserTool(tool: BrowserTool): ToolDefinition {
   const { properties = {}, required, traceLabel, answersTakeover, opens, run, ...definition } = tool
+  const { summary } = definition
 
   async function work(args: ToolArgs, ctx: ToolContext): Promise<ToolResult> {
     const step = await begin(ctx, !answersTakeover, opens?.(args))
@@ -50,6 +73,9 @@ export function browserTool(tool: BrowserTool): ToolDefinition {
 
   return {
     ...definition,
+    ...(summary && {
+      summary: async (args, ctx) => withPlace(await summary(args, ctx), args, ctx),
+    }),
     category: 'browser',
     parameters: { type: 'object', properties, ...(required && { required }) },
     run(args, ctx) {

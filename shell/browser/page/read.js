@@ -136,6 +136,12 @@ export function readDocument({ limits, reading, secrets, hidden }) {
   }
 }
 
+export function nameElement({ reading, index }) {
+  const { page } = globalThis
+  const element = page.find(reading, index)
+  return element ? page.nameOf(element) : ''
+}
+
 export function hasText({ text, secrets }) {
   return secrets
     .reduce((rest, secret) => rest.replaceAll(secret, '\n'), globalThis.page.text())
