@@ -1,5 +1,6 @@
 import { Bot, Globe, House, Plus, X } from 'lucide-react'
-import { BLANK_PAGE, type TabState } from '../../../common/browser.ts'
+import { BLANK_PAGE, ME, type TabState } from '../../../common/browser.ts'
+import { factsLine } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
 import { useInViewWhen } from '../widgets/in-view.ts'
@@ -42,7 +43,8 @@ function Tab({ tab, isShown }: { tab: TabState; isShown: boolean }) {
   const { commandBrowser } = useAppStore.getState()
   const row = useInViewWhen<HTMLDivElement>(isShown)
   const name = title || (url !== BLANK_PAGE && url) || 'New tab'
-  const whose = owner ? `${identity.name} · ${owner}` : identity.name
+  // The line is short, so it begins with what tells one tab from another.
+  const whose = factsLine(owner, identity.id === ME.id ? 'This PC' : identity.name)
   return (
     <div ref={row} className="row" aria-current={isShown || undefined}>
       {loading ? <Spinner size={17} /> : owner ? <Bot /> : <Globe />}
