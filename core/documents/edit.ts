@@ -1,6 +1,6 @@
 /** Edits of a document that the studio writes itself. */
 import { cellRef, cellText, type DocumentIr, type DocumentSheet } from '../../common/documents.ts'
-import { countNoun } from '../../common/text.ts'
+import { asText, countNoun } from '../../common/text.ts'
 import { areasIn, withoutTexts } from './areas.ts'
 import { checkedText, checkedTitle, checkNames, checkSheetSize, refuse, validateIr } from './model.ts'
 import { placeForRow, type SheetRows } from './new-row.ts'
@@ -17,6 +17,7 @@ import {
   runOps,
   slideIndex,
 } from './operations.ts'
+import { tellPlace, wantedPlace } from './place.ts'
 import { addToRows, shiftSheet } from './row-cells.ts'
 import { tellNewRow } from './tell-new-row.ts'
 
@@ -64,7 +65,7 @@ function setCell(ir: DocumentIr, op: Op): string {
 }
 
 function addRow(ir: DocumentIr, op: Op): string {
-  const own = findSheet(ir, op.sheet)
+  const own = findSheet(ir, op.sheet ?? op.sheetName)
   const sheet = rowsOf(own)
   const place = placeForRow(sheet, givenRow(op), op)
   if (!place.isPrepared) for (const other of ir.sheets) if (other !== own) shiftSheet(other, own.name, place)
@@ -82,6 +83,10 @@ const rowsOf = ({ name, rows }: DocumentSheet): SheetRows => ({
     ),
 })
 
+/** Headings and paragraphs in the order in which edits count them. */
+const textsOf = ({ sections }: DocumentIr['doc']): string[] =>
+  sections.flatMap(({ heading, paragraphs }) => [...(heading ? [heading] : []), ...paragraphs])
+
 function replaceParagraph({ doc }: DocumentIr, op: Op): string {
   const places = doc.sections.flatMap((section) => [
     ...(section.heading ? [{ old: section.heading, put: (text: string) => (section.heading = text) }] : []),
@@ -95,11 +100,37 @@ function replaceParagraph({ doc }: DocumentIr, op: Op): string {
   return change
 }
 
-/** At the end of the document, unless a section is named. */
-function addParagraph({ doc: { sections } }: DocumentIr, op: Op): string {
-  const section = sections[Number(op.section ?? -1)] ?? sections.at(-1)!
-  section.paragraphs.push(checkedText(op.text, 'paragraph'))
-  return 'paragraph added'
+/** At the end of the document, unless a place is named. */
+function addParagraph({ doc }: DocumentIr, op: Op): string {
+  const { sections } = doc
+  const text = checkedText(op.text, 'paragraph')
+  const before = textsOf(doc)
+  const at = wantedPlace(op, before, 'paragraph') ?? endOfSection(doc, op.section)
+  if (at === 0 && sections[0].heading) sections.unshift({ heading: '', paragraphs: [text] })
+  else {
+    let start = 0
+    for (const { heading, paragraphs } of sections) {
+      const first = start + (heading ? 1 : 0)
+      start = first + paragraphs.length
+      if (at > start) continue
+      paragraphs.splice(at - first, 0, text)
+      break
+    }
+  }
+  return `paragraph added${tellPlace(before.toSpliced(at, 0, text), at)}`
+}
+
+/** The index behind its last paragraph. A section goes by its heading or its number from 0. */
+function endOfSection({ sections }: DocumentIr['doc'], wish: unknown): number {
+  const named = sections.findIndex(
+    ({ heading }) => heading.toLowerCase() === asText(wish).trim().toLowerCase(),
+  )
+  const index = wish == null || wish === '' ? sections.length - 1 : named >= 0 ? named : Number(wish)
+  if (!(index in sections)) {
+    const headings = sections.map(({ heading }, i) => `${i} "${heading}"`).join(', ')
+    refuse(`no section "${asText(wish)}". Sections: ${headings}.`)
+  }
+  return textsOf({ sections: sections.slice(0, index + 1) }).length
 }
 
 function setSlideTitle({ slides }: DocumentIr, op: Op): string {
@@ -116,12 +147,11 @@ function setSlideBullets({ slides }: DocumentIr, op: Op): string {
 }
 
 function addSlide({ slides }: DocumentIr, op: Op): string {
-  slides.push({
-    title: checkedText(op.title ?? 'New slide', 'slide title'),
-    bullets: newBullets(op),
-    notes: checkedText(op.notes, 'notes'),
-  })
-  return `slide ${slides.length} added`
+  const titles = slides.map(({ title }) => title)
+  const at = wantedPlace(op, titles, 'slide') ?? slides.length
+  const title = checkedText(op.title ?? 'New slide', 'slide title')
+  slides.splice(at, 0, { title, bullets: newBullets(op), notes: checkedText(op.notes, 'notes') })
+  return `slide ${at + 1} added${tellPlace(titles.toSpliced(at, 0, title), at)}`
 }
 
 function removeSlide({ slides }: DocumentIr, op: Op): string {

@@ -254,10 +254,10 @@ const partsOf = (text: string, between: RegExp) =>
     .filter((part) => part.trim() || !text)
 
 /** Where models put a text that belongs elsewhere. */
-const TEXT_FIELDS = ['subtitle', 'content', 'text', 'body', 'points', 'items', 'bullets']
+export const TEXT_FIELDS = ['subtitle', 'content', 'text', 'body', 'points', 'items', 'bullets']
 
 /** How a slide or a section looks is the studio's affair. */
-const LOOKS = ['layout', 'style', 'theme', 'type']
+export const LOOKS = ['layout', 'style', 'theme', 'type']
 
 /** An indented line belongs to the one above, as in a list within a list. */
 const BEFORE_PARAGRAPH = /\s*\n(?=\S)/

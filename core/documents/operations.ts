@@ -3,7 +3,17 @@ import { type Cell, type DocumentKind, dayNumber, dayText } from '../../common/d
 import { isRecord } from '../../common/records.ts'
 import { asText, countNoun, safeJson } from '../../common/text.ts'
 import { DAY } from '../../common/time.ts'
-import { checkedText, listOf, normCell, parseRef, refuse, slideBullets, someOf } from './model.ts'
+import {
+  checkedText,
+  LOOKS,
+  listOf,
+  normCell,
+  parseRef,
+  refuse,
+  slideBullets,
+  someOf,
+  TEXT_FIELDS,
+} from './model.ts'
 
 export type Op = Record<string, unknown>
 
@@ -22,20 +32,29 @@ const KIND_OF = {
 
 type OpName = keyof typeof KIND_OF
 
-/** What an edit should say, each with its other names. Without it the edit empties its place, or takes the first. */
-const FIELDS: { [Name in OpName]?: { needs: string[][]; knows?: string[] } } = {
+const SLIDE = ['index', 'slide']
+const PLACE = ['after', 'before', 'index']
+
+/** What an edit takes. Some of it may have several names; of `needs` it must have one each, or it would empty its place. */
+const FIELDS: Record<OpName, { needs?: string[][]; knows: string[] }> = {
   set_cell: {
     needs: [['value', 'v', 'formula', 'f']],
     knows: ['sheet', 'sheetName', 'cell', 'row', 'col', 'numFmt'],
   },
-  add_row: { needs: [['row', 'values', 'cells']], knows: ['sheet', 'after', 'before'] },
+  add_row: { needs: [['row', 'values', 'cells']], knows: ['sheet', 'sheetName', 'after', 'before'] },
   replace_paragraph: {
     needs: [
       ['text', 'value'],
       ['find', 'index', 'paragraph'],
     ],
+    knows: [],
   },
-  add_paragraph: { needs: [['text']], knows: ['section'] },
+  add_paragraph: { needs: [['text']], knows: [...PLACE, 'section'] },
+  set_slide_title: { knows: [...SLIDE, 'title', 'text'] },
+  set_slide_bullets: { knows: [...SLIDE, 'bullets', ...TEXT_FIELDS] },
+  add_slide: { knows: [...PLACE, 'title', 'notes', 'bullets', ...TEXT_FIELDS, ...LOOKS] },
+  remove_slide: { knows: SLIDE },
+  set_title: { knows: ['title', 'value'] },
 }
 
 /** What each edit does to a document, and how it tells the change. */
@@ -74,14 +93,18 @@ function checkedOp(documentKind: DocumentKind, given: unknown): { name: OpName; 
   return { name, op }
 }
 
-/** `{ find: "old", replace: "new" }` would take the old words out and put nothing in. */
+/** `{ find: "old", replace: "new" }` would take the old words out, and a place that is passed over is the wrong one. */
 function checkFields(name: OpName, op: Op): void {
-  const { needs, knows = [] } = FIELDS[name] ?? { needs: [] }
+  const { needs = [], knows } = FIELDS[name]
+  const known = [...needs.flat(), ...knows]
+  const other = Object.keys(op).find(
+    (field) => !['op', 'type', ...known].includes(field) && op[field] != null && op[field] !== '',
+  )
+  if (!other) return
   const missing = needs.find((names) => !names.some((field) => field in op))
-  if (!missing) return
-  const known = ['op', 'type', ...needs.flat(), ...knows]
-  const other = Object.keys(op).find((field) => !known.includes(field))
-  if (other) refuse(`${name} knows no "${other}". It needs "${missing[0]}".`)
+  refuse(
+    `${name} knows no "${other}". It ${missing ? `needs "${missing[0]}"` : `takes ${known.join(', ')}`}.`,
+  )
 }
 
 /** Small models also write `{ set_cell: { cell, value } }`. */
@@ -250,14 +273,14 @@ export function hasWords(find: unknown, texts: string[]): boolean {
 }
 
 /** Models write straight quotes where a document has curved ones, and other blanks. */
-const patternOf = (words: string) =>
+export const patternOf = (words: string, flags = 'g') =>
   new RegExp(
     words
       .replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
       .replace(/\s+/g, '\\s+')
       .replace(/['‘’]/g, "['‘’]")
       .replace(/["“”„]/g, '["“”„]'),
-    'g',
+    flags,
   )
 
 /** From 0. */
@@ -269,5 +292,6 @@ export function slideIndex(op: Op, slides: unknown[]): number {
 export const newSlideTitle = (op: Op): string =>
   checkedText(op.title ?? op.text, 'slide title') || refuse('a slide needs a title.')
 
-/** The list that was asked for, else what a model calls otherwise. */
-export const newBullets = (op: Op): string[] => slideBullets('bullets' in op ? { bullets: op.bullets } : op)
+/** Also what a model calls otherwise. */
+export const newBullets = (op: Op): string[] =>
+  slideBullets(Object.fromEntries(['bullets', ...TEXT_FIELDS].map((name) => [name, op[name]])))

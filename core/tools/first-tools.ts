@@ -35,7 +35,7 @@ const FIRST: Brief[] = [
   [
     'edit_document',
     'document_id path ops',
-    'Change a Word, Excel or PowerPoint file: an attached one by its file id, one of this PC by its path. ops: [{op:"set_cell",sheet,cell:"B3",value}], replace_paragraph {find,text}, add_row {sheet,row}, add_paragraph {text}, set_slide_title {index,title}',
+    'Change a Word, Excel or PowerPoint file: an attached one by its file id, one of this PC by its path. ops: [{op:"set_cell",sheet,cell:"B3",value}], replace_paragraph {find,text}, add_row {sheet,row,after:"text of the row above"}, add_paragraph {text,after:"words of the one above"}, set_slide_title {index,title}',
   ],
   ['schedule_delete', 'id', 'Delete a reminder or event.'],
   ['schedule_update', 'id title recurrence', 'Change a reminder or event.'],

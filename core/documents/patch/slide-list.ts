@@ -2,7 +2,8 @@
 import { withoutBoldMarks } from '../../../common/marked-text.ts'
 import { refuse } from '../model.ts'
 import { newBullets, newSlideTitle, type Op } from '../operations.ts'
-import { slideParts, TITLES } from '../paragraphs.ts'
+import { slideLines, slideParts, TITLES } from '../paragraphs.ts'
+import { tellPlace, wantedPlace } from '../place.ts'
 import { mainPart } from '../references.ts'
 import { esc, officeType, XML_HEAD } from '../write/package.ts'
 import { MASTERS_COLORS, presentationXml } from '../write/presentation.ts'
@@ -11,13 +12,15 @@ import { attribute, type Element, elementOf, elementsIn, replaced } from './mark
 import type { OfficePackage } from './package.ts'
 import { BODIES, findSlide } from './slides.ts'
 
-/** Behind the last slide, in the layout of the last one that has a title and, if there is one, a single text below it. */
+/** Behind the last slide unless a place is named, in the layout of the last one that has a title and, if there is one, a single text below it. */
 export function addSlide(file: OfficePackage, op: Op): string {
   const title = newSlideTitle({ title: op.title ?? 'New slide' })
   const bullets = newBullets(op).filter(Boolean)
   if (op.notes) refuse('a new slide of this file cannot have notes: leave them out.')
   const main = mainPart(file.parts, 'ppt/presentation.xml')
   const slides = slideParts(file.parts)
+  const titles = slides.map((part) => slideLines(file.parts.get(part))[0] ?? 'Slide')
+  const at = wantedPlace(op, titles, 'slide') ?? slides.length
   const { layout, places } = layoutFor(file, main, slides)
   const numbers = [...file.parts.keys()].map((name) =>
     Number(/^ppt\/slides\/slide(\d+)\.xml$/.exec(name)?.[1] ?? 0),
@@ -32,8 +35,8 @@ export function addSlide(file: OfficePackage, op: Op): string {
   )
   file.addType(part, officeType('presentationml.slide'))
   file.refer(part, 'slideLayout', layout)
-  listSlide(file, main, file.refer(main, 'slide', part))
-  return `slide ${slides.length + 1} added`
+  listSlide(file, main, file.refer(main, 'slide', part), at)
+  return `slide ${at + 1} added${tellPlace(titles.toSpliced(at, 0, title), at)}`
 }
 
 /** Layouts for a cover or a section show their text small, or beside something else. */
@@ -77,8 +80,8 @@ const placeholderShape = (id: number, place: string, texts: string[]) =>
   `<p:nvPr><p:ph${place}/></p:nvPr></p:nvSpPr><p:spPr/><p:txBody><a:bodyPr/><a:lstStyle/>` +
   `${texts.map((text) => `<a:p><a:r><a:t>${esc(withoutBoldMarks(text))}</a:t></a:r></a:p>`).join('')}</p:txBody></p:sp>`
 
-/** Enters a slide into the list of those that are shown, as the entry before it stands there. */
-function listSlide(file: OfficePackage, main: string, reference: string): void {
+/** Enters a slide into the list of those that are shown, like the other entries. */
+function listSlide(file: OfficePackage, main: string, reference: string, at: number): void {
   const xml = file.xml(main)
   const entries = [...elementsIn(xml, elementOf(xml, 'sldIdLst'), 'sldId')]
   const last =
@@ -86,7 +89,15 @@ function listSlide(file: OfficePackage, main: string, reference: string): void {
   const number = Math.max(...entries.map((entry) => Number(attribute(xml, entry, 'id')))) + 1
   const entry = xml.slice(last.start, last.inner).replace(/(\sid=)["']\d+["']/, `$1"${number}"`)
   const own = entry.replace(/(:id=)["'][^"']*["']/, `$1"${reference}"`).replace(/\/?>$/, '/>')
-  file.put(main, replaced(xml, last.end, last.end, own))
+  const place = entries[at]?.start ?? last.end
+  // Its section lists it as well, if the presentation has any.
+  const beside = attribute(xml, entries[Math.max(0, at - 1)], 'id')
+  const inSection = new RegExp(`<((?:\\w+:)?sldId) id="${beside}"\\s*/>`)
+  const listed = (all: string, name: string) => {
+    const own = `<${name} id="${number}"/>`
+    return at ? all + own : own + all
+  }
+  file.put(main, replaced(xml, place, place, own).replace(inSection, listed))
 }
 
 export function removeSlide(file: OfficePackage, op: Op): string {

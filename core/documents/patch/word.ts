@@ -3,8 +3,10 @@ import { countedLines } from '../import.ts'
 import { checkedText, refuse } from '../model.ts'
 import { hasWords, type Op, replacedParagraph } from '../operations.ts'
 import { wordMainPart } from '../paragraphs.ts'
+import { isWish, tellPlace, wantedPlace } from '../place.ts'
 import { findLine, withLineText } from './lines.ts'
 import { childrenOf, type Element, elementOf, replaced, withInside } from './markup.ts'
+import { paragraphFor, withNewLine } from './new-line.ts'
 import type { OfficePackage } from './package.ts'
 import { paragraphLike } from './paragraph.ts'
 
@@ -18,7 +20,7 @@ const BESIDE = /^word\/(header\d*|footer\d*|footnotes|endnotes)\.xml$/
 const MARGIN = /^(Header|Footer): /
 
 /** A paragraph or a table, with what lies before it in the file. */
-interface Block {
+export interface Block {
   xml: string
   texts: string[]
 }
@@ -38,13 +40,17 @@ export function openText(file: OfficePackage): WordText {
   const part = wordMainPart(file.parts)
   const xml = file.xml(part)
   const body = elementOf(xml, 'body') ?? refuse('that document has no text.')
-  let at = body.inner
-  const blocks = Array.from(childrenOf(xml, body), ({ end }) => {
+  return { part, xml, body, blocks: blocksIn(xml.slice(body.inner, body.innerEnd)) }
+}
+
+function blocksIn(xml: string): Block[] {
+  let at = 0
+  const blocks = Array.from(childrenOf(xml), ({ end }) => {
     const block = blockOf(xml.slice(at, end))
     at = end
     return block
   })
-  return { part, xml, body, blocks: [...blocks, { xml: xml.slice(at, body.innerEnd), texts: [] }] }
+  return [...blocks, { xml: xml.slice(at), texts: [] }]
 }
 
 export function saveText(file: OfficePackage, { part, xml, body, blocks }: WordText): void {
@@ -88,12 +94,23 @@ function withLine(xml: string, texts: string[], index: number, text: string): st
 
 const PICTURE_OR_TABLE = /<(?:\w+:)?(?:drawing|pict|object|tbl)\b/
 
-/** Below the last thing that is there to see, and in the style of the last paragraph. */
+/** Where it was asked for, else below the last thing that is there to see. It looks like its neighbours. */
 export function addParagraph({ xml, body, blocks }: WordText, op: Op): string {
-  const text = checkedText(op.text, 'paragraph')
-  const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
-  const like = blocks.findLast((block) => block.texts.length && elementOf(block.xml)?.name === 'p')?.xml
-  const paragraph = like ? paragraphLike(like, elementOf(like)!, text) : paragraphLike(xml, body, text)
-  blocks.splice(last + 1, 0, blockOf(paragraph))
-  return 'paragraph added'
+  const text = checkedText(withoutMarks(op.text), 'paragraph')
+  const texts = blocks.flatMap(({ texts }) => texts)
+  if (isWish(op.section)) refuse('add_paragraph knows no sections in this file: say where with "after".')
+  const at = wantedPlace(op, texts.map(withoutMarks) as string[], 'paragraph') ?? texts.length
+  if (at < texts.length || isWish(op.after)) {
+    const isBefore = !isWish(op.after) && at < texts.length
+    let [place, own] = [0, isBefore ? at : at - 1]
+    while (own >= blocks[place].texts.length) own -= blocks[place++].texts.length
+    const like = paragraphFor(blocks, place, text)
+    blocks.splice(place, 1, ...blocksIn(withNewLine(blocks[place], own, text, { isBefore, like })))
+  } else {
+    const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
+    const like = blocks.findLast((block) => block.texts.length && elementOf(block.xml)?.name === 'p')?.xml
+    const paragraph = like ? paragraphLike(like, elementOf(like)!, text) : paragraphLike(xml, body, text)
+    blocks.splice(last + 1, 0, blockOf(paragraph))
+  }
+  return `paragraph added${tellPlace(texts.toSpliced(at, 0, text), at)}`
 }

@@ -70,7 +70,7 @@ export function setCell(book: Book, op: Op): string {
 /** Among the entries of its list, and in the style of its neighbour. */
 export function addRow(book: Book, op: Op): string {
   const { file } = book
-  const sheet = sheetFor(book, op.sheet)
+  const sheet = sheetFor(book, op.sheet ?? op.sheetName)
   const rows = rowsOf(book, sheet)
   const place = placeForRow(rows, givenRow(op), op)
   const { at, joins, isPrepared } = place

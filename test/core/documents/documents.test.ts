@@ -203,7 +203,7 @@ test('an attached file is edited itself, also in a private chat, with which it g
   const results = steps(await bench.ask(id, 'A report, and two more steps')).map(({ result }) => result)
   expect(results).toEqual([
     expect.stringContaining('Made Q3 Report: €/£ (xlsx, v1)'),
-    expect.stringContaining('Edited Plan: 1 change: paragraph added. Now v2.'),
+    expect.stringContaining('Edited Plan: 1 change: paragraph added at the end, after "Step one". Now v2.'),
     expect.stringContaining('"notes.txt" is no Word, Excel or PowerPoint file.'),
     expect.stringContaining('An old Word file (.doc) cannot be read here.'),
     expect.stringContaining('Now v3.'),

@@ -104,10 +104,10 @@ test.each([
   [TEXT, { op: 'replace_paragraph', text: 'Dear Ben' }, 'paragraph 0 "Dear Ann"->"Dear Ben"'],
   [TEXT, { op: 'replace_paragraph', find: 'Ann', text: 'Ben' }, 'paragraph 0 "Ann"->"Ben"'],
   [TEXT, { op: 'set_paragraph', index: 1, value: 'Bills' }, 'paragraph 1 "Costs"->"Bills"'],
-  [TEXT, { op: 'add_paragraph', section: 9, text: 'More' }, 'paragraph added'],
+  [TEXT, { op: 'add_paragraph', text: 'More' }, 'paragraph added at the end, after "Food"'],
   [SLIDES, { op: 'set_slide_title', index: 0, title: 'Aim' }, 'slide 1 title "Plan"->"Aim"'],
   [SLIDES, { op: 'set_slide_bullets', index: 0, bullets: ['Two', 'Three'] }, 'slide 1 has 2 bullets'],
-  [SLIDES, { op: 'add_slide' }, 'slide 2 added'],
+  [SLIDES, { op: 'add_slide' }, 'slide 2 added at the end, after "Plan"'],
   [SLIDES, { op: 'set_slide_bullets', content: '- Two\n- Three\n- Four' }, 'slide 1 has 3 bullets'],
   [SLIDES, { op: 'set_title', value: 'Speech' }, 'title "Talk"->"Speech"'],
   [SLIDES, { set_title: { title: 'Speech' } }, 'title "Talk"->"Speech"'],
@@ -119,13 +119,35 @@ test.each([
   expect(ir).toEqual(before)
 })
 
-test('a paragraph is added at the end, or to the section that is named', () => {
-  const lastLines = (section?: number) =>
-    applyOps(TEXT, [{ op: 'add_paragraph', section, text: 'Yours' }]).ir.doc.sections.map(({ paragraphs }) =>
-      paragraphs.at(-1),
-    )
-  expect(lastLines()).toEqual(['Dear Ann', 'Yours'])
-  expect(lastLines(0)).toEqual(['Yours', 'Food'])
+test.each([
+  [{}, 'Dear Ann,# Costs,Rent,Food,New', 'at the end, after "Food"'],
+  [{ after: 'rent' }, 'Dear Ann,# Costs,Rent,New,Food', 'between "Rent" and "Food"'],
+  [{ after: 'Costs' }, 'Dear Ann,# Costs,New,Rent,Food', 'between "Costs" and "Rent"'],
+  [{ before: 'Costs' }, 'Dear Ann,New,# Costs,Rent,Food', 'between "Dear Ann" and "Costs"'],
+  [{ index: 0 }, 'New,Dear Ann,# Costs,Rent,Food', 'before "Dear Ann"'],
+  [{ index: 3, after: '' }, 'Dear Ann,# Costs,Rent,New,Food', 'between "Rent" and "Food"'],
+  [{ section: 0 }, 'Dear Ann,New,# Costs,Rent,Food', 'between "Dear Ann" and "Costs"'],
+  [{ section: 'costs' }, 'Dear Ann,# Costs,Rent,Food,New', 'at the end, after "Food"'],
+])('a new paragraph stands where it was asked for (%j)', (place, lines, said) => {
+  const { ir, diff } = applyOps(TEXT, [{ op: 'add_paragraph', text: 'New', ...place }])
+  const texts = ir.doc.sections.flatMap(({ heading, paragraphs }) => [
+    heading && `# ${heading}`,
+    ...paragraphs,
+  ])
+  expect([texts.filter(Boolean).join(), diff]).toEqual([lines, `1 change: paragraph added ${said}`])
+})
+
+test('a new slide stands where it was asked for', () => {
+  const talk = validateSpec(
+    'pptx',
+    { slides: [{ title: 'Plan' }, { title: 'Costs' }, { title: 'End' }] },
+    'Talk',
+  )
+  for (const place of [{ after: 'costs' }, { after: 1 }, { before: 'End' }, { index: 2 }]) {
+    const { ir, diff } = applyOps(talk, [{ op: 'add_slide', title: 'Prices', ...place }])
+    expect(ir.slides.map(({ title }) => title)).toEqual(['Plan', 'Costs', 'Prices', 'End'])
+    expect(diff).toBe('1 change: slide 3 added between "Costs" and "End"')
+  }
 })
 
 test.each([
@@ -147,6 +169,23 @@ test.each([
     { op: 'replace_paragraph', old: 'Ann', text: 'Eve' },
     'replace_paragraph knows no "old". It needs "find".',
   ],
+  [
+    TEXT,
+    { op: 'add_paragraph', text: 'a', position: 2 },
+    'add_paragraph knows no "position". It takes text, after, before, index, section.',
+  ],
+  [TEXT, { op: 'add_paragraph', text: 'a', section: 9 }, 'no section "9". Sections: 0 "", 1 "Costs".'],
+  [
+    TEXT,
+    { op: 'add_paragraph', text: 'a', after: 'Gas' },
+    'no paragraph says "Gas". Copy some words as they stand there.',
+  ],
+  [
+    TEXT,
+    { op: 'add_paragraph', text: 'a', after: 'o' },
+    '"o" stands in paragraph 1, 3. Give more of its words, or its index.',
+  ],
+  [SLIDES, { op: 'add_slide', index: 7 }, 'no slide 7. There are 1, counted from 0.'],
   [TEXT, { op: 'replace_paragraph', index: 4 }, 'no paragraph 4. This document has 4 paragraphs.'],
   [SLIDES, { op: 'set_slide_title', index: 1, title: 'a' }, 'no slide 2.'],
   [SLIDES, { op: 'remove_slide', index: 0 }, 'a presentation needs at least one slide.'],

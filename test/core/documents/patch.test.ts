@@ -191,6 +191,26 @@ test('a new paragraph comes below a picture that ends the document', () => {
   expect(part('word/document.xml')).toContain(`${body}<w:p>${run('Seen from above')}</w:p><w:p/>`)
 })
 
+test('a new clause looks like a clause, and a new line of a table is one', () => {
+  const heading = (words: string) => `<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr>${run(words)}</w:p>`
+  const body = (words: string) => `<w:p>${run(words)}</w:p>`
+  const line = (...cells: string[]) => `<w:tr>${cells.map(cell).join('')}</w:tr>`
+  const lease = (clause = '', entry = '') =>
+    `<w:document xmlns:w="w"><w:body>${heading('4. Noise')}${body('Quiet from 22:00.')}${clause}${heading('5. Keys')}` +
+    `<w:tbl><w:tr><w:trPr><w:tblHeader/></w:trPr>${cell('Key')}${cell('Number')}</w:tr>${entry}${line('Door', '2')}</w:tbl>${body('Signed: ____')}</w:body></w:document>`
+  const { part, diff } = edit(
+    zip({ 'word/document.xml': lease() }),
+    'docx',
+    { op: 'add_paragraph', text: '5. Smoke', after: 'Quiet from' },
+    { op: 'add_paragraph', text: 'Not in the rooms.', after: '5. Smoke' },
+    { op: 'add_paragraph', text: '| Cellar | 1 |', after: 'Key Number' },
+  )
+  expect(part('word/document.xml')).toBe(
+    lease(heading('5. Smoke') + body('Not in the rooms.'), line('Cellar', '1')),
+  )
+  expect(diff).toContain('paragraph added between "5. Smoke" and "5. Keys"')
+})
+
 test('a changed paragraph exchanges its words, and keeps their look, notes, pictures and tables', () => {
   const note = '<w:r><w:footnoteReference w:id="2"/></w:r><w:r><w:drawing><pic/></w:drawing></w:r>'
   const body = [
@@ -276,10 +296,12 @@ test('slides change their texts, come and go, and the presentation stays valid',
     { op: 'set_slide_bullets', index: 1, bullets: ['About Costs', 'In between', 'More'] },
     { op: 'remove_slide', index: 0 },
     { op: 'add_slide', title: 'Thanks', bullets: ['Questions?'] },
+    { op: 'add_slide', title: 'Taxes', bullets: ['19 %'], after: 'Costs' },
     { op: 'set_slide_title', index: 0, title: 'Prices' },
   )
   expect(ir.slides.map(({ title, bullets }) => [title, ...bullets])).toEqual([
     ['Prices', 'About Costs', 'In between', 'More'],
+    ['Taxes', '19 %'],
     ['End', 'About End', 'More'],
     ['Thanks', 'Questions?'],
   ])

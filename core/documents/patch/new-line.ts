@@ -1,0 +1,92 @@
+/** A new paragraph among those of a Word document, or a new row of a table in it. */
+import { tableCells } from '../../../common/text.ts'
+import { refuse } from '../model.ts'
+import { isTableRow } from '../write/word-table.ts'
+import { findLine, withLineText } from './lines.ts'
+import { type Element, elementOf, elementsIn, replaced } from './markup.ts'
+import { paragraphLike } from './paragraph.ts'
+import type { Block } from './word.ts'
+
+/** How a clause or a point of a list is numbered by hand: "4. ", "4.2 ", "§ 4 ", "b) ". */
+const NUMBERING = /^(?:§\s*)?(?:\d+(?:\.\d+)*[.)]?|\(?[a-z\d]{1,2}\))(?=\s)/i
+const HEADING = /<w:pStyle w:val="(?:[^"]*(?:heading|berschrift|titre|titolo)[^"]*|title)"|<w:outlineLvl\b/i
+const LONGEST_HEADING = 80
+
+const numberingOf = (text: string) =>
+  (NUMBERING.exec(text)?.[0] ?? '').replace(/\d+/g, '1').replace(/[a-z]/gi, 'a')
+
+function isHeading({ xml, texts: [text = ''] }: Block): boolean {
+  if (HEADING.test(xml)) return true
+  const runs = xml.match(/<w:r[ >].*?<\/w:r>/gs)?.filter((run) => run.includes('<w:t')) ?? []
+  return (
+    text.length < LONGEST_HEADING &&
+    runs.length > 0 &&
+    runs.every((run) => /<w:b(?:\/| w:val="(?:1|true)")/.test(run))
+  )
+}
+
+/** The paragraph whose look a new one takes: clauses look like clauses, and a text below a heading is none. */
+export function paragraphFor(blocks: Block[], place: number, text: string): string | undefined {
+  const isParagraph = ({ xml, texts }: Block) => texts.length === 1 && elementOf(xml)?.name === 'p'
+  const near = [blocks[place], ...blocks.slice(0, place).reverse(), ...blocks.slice(place + 1)].filter(
+    isParagraph,
+  )
+  const numbering = numberingOf(text)
+  const same = near.find(({ texts: [other] }) => numberingOf(other) === numbering)
+  if (numbering && same) return same.xml
+  const [beside] = near
+  if (!beside || !isHeading(beside)) return beside?.xml
+  const below = [...blocks.slice(place + 1), ...blocks.slice(0, place)].filter(isParagraph)
+  return (below.find((block) => !isHeading(block)) ?? beside).xml
+}
+
+/** The XML of a block with one more line beside that one. `like` is a paragraph with the look of the new one. */
+export function withNewLine(
+  { xml, texts }: Block,
+  index: number,
+  text: string,
+  { isBefore, like }: { isBefore: boolean; like?: string },
+): string {
+  const line = findLine(xml, texts, index) ?? refuse(`nothing can be added beside "${texts[index]}".`)
+  const cell = line.cells?.find(Boolean)
+  if (cell) return withNewRow(xml, texts, index, text, { isBefore, row: rowAround(xml, cell)! })
+  const { start, end } = line.paragraph!
+  const model = like ?? xml.slice(start, end)
+  const at = isBefore ? start : end
+  return replaced(xml, at, at, paragraphLike(model, elementOf(model)!, text))
+}
+
+/** The innermost row of a table that holds the cell. */
+function rowAround(
+  xml: string,
+  cell: Element,
+  parent = { inner: 0, innerEnd: xml.length },
+): Element | undefined {
+  for (const row of elementsIn(xml, parent, 'tr'))
+    if (row.start < cell.start && row.end > cell.start) return rowAround(xml, cell, row) ?? row
+}
+
+/** Marks that a document has but once. */
+const UNIQUE = /\sw14:(?:paraId|textId)="[^"]*"|<w:bookmark(?:Start|End)\b[^>]*\/>|<w:tblHeader\b[^>]*\/>/g
+
+function withNewRow(
+  xml: string,
+  texts: string[],
+  index: number,
+  given: string,
+  { isBefore, row }: { isBefore: boolean; row: Element },
+): string {
+  const text = isTableRow(given) ? tableCells(given).join('\t') : given
+  const isLast = !isBefore && index === texts.length - 1
+  if (isLast && !text.includes('\t')) return xml + paragraphLike(xml, elementOf(xml)!, text)
+  // The first row names the columns: the next one shows how an entry looks.
+  const next =
+    index === 0 && !isBefore && texts.length > 1 ? findLine(xml, texts, 1)?.cells?.find(Boolean) : undefined
+  const model = (next && rowAround(xml, next)) ?? row
+  const copy = xml.slice(model.start, model.end).replace(UNIQUE, '')
+  const at = isBefore ? row.start : row.end
+  const own = index + (isBefore ? 0 : 1)
+  const grown = replaced(xml, at, at, copy)
+  const lines = texts.toSpliced(own, 0, texts[model === row ? index : 1])
+  return withLineText(grown, findLine(grown, lines, own)!, text)
+}
