@@ -114,7 +114,8 @@ export async function runLoop(options: LoopOptions): Promise<LoopResult> {
     addUsage(usage, answer.usage)
   }
   sink.setUsage?.(usage)
-  const { shortfall } = answer
+  // Who writes one more call in place of words has said nothing.
+  const shortfall = answer.toolCalls.length ? 'empty' : answer.shortfall
   return { text: answer.content || lastText, usage, finishReason: 'max_steps', shortfall, sources }
 }
 
@@ -147,11 +148,11 @@ async function ask(options: LoopOptions, usage: Usage, { withTools = true } = {}
 }
 
 async function streamAnswer({ app, ctx, sink, signal, tools }: LoopOptions, call: CompleteOptions) {
-  const offered = call.tools?.map((tool) => tool.function.name)
-  const { close, endText, onRestart, ...callbacks } = streamInto(
-    sink,
-    offered && [...new Set([...offered, ...tools.map(({ name }) => name)])],
-  )
+  const { tools: offered = [] } = call
+  const names = [...offered.map((tool) => tool.function.name), ...tools.map(({ name }) => name)]
+  // A model that was given no tools writes about them at most. To sum up it gets none, and may call on all the same.
+  const callable = call.tools?.length === 0 ? [] : [...new Set(names)]
+  const { close, endText, onRestart, ...callbacks } = streamInto(sink, callable)
   // Nobody reads along with an agent, and it outlasts a connection that is lost.
   const all = ctx.isAgent ? { ...callbacks, onRestart } : callbacks
   try {

@@ -159,6 +159,14 @@ test('calls that a model writes as text are run, and are not shown', async () =>
   }
 })
 
+test('a model that writes calls even when it is to sum up shows none of them', async () => {
+  const text = WRITTEN_CALLS.bare([{ name: 'look' }])
+  bench.model.reply(text, text, text)
+  const { result, parts } = await run([fakeTool('look')], { maxSteps: 1, ref: LOCAL })
+  expect(parts).toMatchObject([{ name: 'look', status: 'done' }])
+  expect(result).toMatchObject({ text: '', shortfall: 'empty' })
+})
+
 test('half a call that breaks off is shown, and thoughts stay thoughts', async () => {
   const text = WRITTEN_CALLS.bare([{ name: 'look', args: {} }])
   bench.model.reply(`${text}\n</think>\nI looked.`)
