@@ -1,6 +1,7 @@
+import { readWrittenJson } from '../../common/json.ts'
 import { isRecord, itemsOf } from '../../common/records.ts'
-import { safeJson } from '../../common/text.ts'
 import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
+import { jsonBetween } from '../models/read-reply.ts'
 
 /** What a tool's parameters say of a value, as far as it is read here. */
 interface Schema {
@@ -9,6 +10,15 @@ interface Schema {
   properties?: Record<string, Schema>
   items?: Schema
   required?: string[]
+}
+
+/** What a model wrote as JSON, read as kindly as its replies; nothing where it is none. */
+export function readWritten(text: string): unknown {
+  try {
+    return readWrittenJson(text)
+  } catch {
+    return jsonBetween(text, ['{}'])
+  }
 }
 
 /**
@@ -58,7 +68,7 @@ const isEmpty = (value: unknown) => value === null || value === '' || value === 
 function inKinds(value: unknown, kinds: string[], isStrict: boolean): unknown {
   if (typeof value === 'string') {
     // Python's "True" means the same.
-    const told = safeJson<unknown>(/^(true|false)$/i.test(value) ? value.toLowerCase() : value, '')
+    const told = readWritten(/^(true|false)$/i.test(value) ? value.toLowerCase() : value)
     if (kinds.includes(kindOf(told))) return told
   }
   // Of a longer number the last digits are lost already.

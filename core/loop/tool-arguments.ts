@@ -1,10 +1,8 @@
-import { readWrittenJson } from '../../common/json.ts'
 import type { CompletionResult } from '../../common/models/models.ts'
 import { isRecord } from '../../common/records.ts'
 import { isTooDeep } from '../../common/shape.ts'
 import type { RiskName, ToolArgs, ToolDefinition } from '../../common/tools.ts'
-import { jsonBetween } from '../models/read-reply.ts'
-import { fitArguments } from './fit-arguments.ts'
+import { fitArguments, readWritten } from './fit-arguments.ts'
 
 type Call = CompletionResult['toolCalls'][number]
 
@@ -28,15 +26,6 @@ const hidesToString = (value: unknown): boolean =>
 export const canTake = (tool: ToolDefinition | undefined, args: ToolArgs): boolean =>
   !!tool?.mcpName || !hidesToString(args)
 
-/** What a model wrote for arguments, read as kindly as its replies. */
-function readText(text: string): unknown {
-  try {
-    return readWrittenJson(text)
-  } catch {
-    return jsonBetween(text, ['{}'])
-  }
-}
-
 /** What small models put around the arguments, at times together with the name of the tool. */
 const WRAPPERS = ['arguments', 'parameters', 'args']
 
@@ -48,12 +37,12 @@ function unwrapped(args: unknown, { name, parameters }: ToolDefinition): unknown
   const isCall = Object.keys(args).every((key) => key === wrapper || (key === 'name' && args.name === name))
   if (!wrapper || !isCall || Object.hasOwn(known, wrapper)) return args
   const inner = args[wrapper]
-  const read = typeof inner === 'string' ? readText(inner) : inner
+  const read = typeof inner === 'string' ? readWritten(inner) : inner
   return isRecord(read) ? read : args
 }
 
 export function readArguments({ args: text }: Call, tool?: ToolDefinition): ReadArguments {
-  const read = text.trim() ? readText(text) : null
+  const read = text.trim() ? readWritten(text) : null
   const written = tool ? unwrapped(read, tool) : read
   const value = tool && isArguments(written) ? fitArguments(written, tool) : written
   // Some models send `null` to a tool without parameters.

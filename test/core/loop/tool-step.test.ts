@@ -91,6 +91,7 @@ test.each<[schema: object, written: unknown, given: unknown, toConnector?: unkno
   [{ anyOf: [{ type: 'integer' }, { type: 'null' }] }, '5', 5],
   [{}, '5', '5'],
   [{ type: 'array', items: { type: 'string' } }, '["a", 5]', ['a', '5']],
+  [{ type: 'array', items: { type: 'string' } }, '["one\ntwo",]', ['one\ntwo']],
   [{ type: 'array', items: { type: 'string' } }, 'work, home', 'work, home', ['work, home']],
   [{ type: 'array', items: { type: 'integer' } }, 5, [5]],
   [{ type: 'array', items: { type: 'object' } }, { a: 1 }, [{ a: 1 }]],
