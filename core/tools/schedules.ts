@@ -1,7 +1,7 @@
 import { timezoneOfChat } from '../../common/chats/timezone.ts'
 import { maySee } from '../../common/owners.ts'
 import { isRecord } from '../../common/records.ts'
-import { KINDS } from '../../common/schedules/schedule.ts'
+import { KINDS, RECURRENCE_KINDS } from '../../common/schedules/schedule.ts'
 import { checked, is } from '../../common/shape.ts'
 import { asText } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
@@ -123,12 +123,17 @@ const idOf = (args: ToolArgs) => textArgument(args, 'id')
 const isGiven = (value: unknown) =>
   isRecord(value) ? Object.values(value).some(Boolean) : value != null && value !== ''
 
+/** Small models write only "daily", or the time of a reminder. */
+const recurrenceIn = (text: string) =>
+  RECURRENCE_KINDS.some((kind) => kind === text) ? { kind: text } : { kind: 'once', at: text }
+
 /** What is to be stored: those of the tool's parameters that the call gives. */
 function inputOf(args: ToolArgs, parameters: object, { app, chatId }: ToolContext): ScheduleInput {
   if (app.store.leavesNoTrace(chatId)) throw new Error('Schedules are not saved from private chats.')
   const given = Object.keys(parameters).filter((name) => isGiven(args[name]))
   const input = Object.fromEntries(given.map((name) => [FIELD_OF[name] ?? name, args[name]]))
   if (input.tools) input.tools = toolGroupsOf(input.tools)
+  if (typeof input.recurrence === 'string') input.recurrence = recurrenceIn(input.recurrence)
   if (typeof input.model === 'string') input.model = modelNamed(app, input.model)
   return checked(INPUT, input)
 }

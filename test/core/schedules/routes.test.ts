@@ -207,6 +207,13 @@ test('a model makes, changes, runs and deletes a schedule', async () => {
   const recurrence = JSON.stringify({ kind: 'weekly', weekdays: 'thursday', time: '17:00' })
   expect(await call('update', { id, recurrence })).toBe('Updated "Water". Next run: 12/24/2026, 5:00:00 PM.')
 
+  // Small models leave out the record.
+  for (const [given, next] of [
+    ['2026-12-25T08:00', '12/25/2026, 8:00:00 AM'],
+    ['daily', '12/22/2026, 8:00:00 AM'],
+  ])
+    expect(await call('update', { id, recurrence: given })).toContain(`Next run: ${next}`)
+
   // The reminder waits for the very answer that starts it.
   expect(await call('run_now', { id })).toBe(`Started "${id}" now.`)
   await bench.event('chat.message', ({ message }) => message.source === 'schedule')
