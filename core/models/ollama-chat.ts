@@ -14,6 +14,13 @@ const NANOSECONDS = 1_000_000
 /** Models whose thinking has degrees. All others only think, or don't. */
 const HAS_DEGREES = /gpt-oss/
 
+/**
+ * By itself an Ollama lets go of a model after five minutes, and the next message would wait until it is loaded again
+ * and has read the whole talk. Each request sets the time anew. Whoever has set it on this PC meant it.
+ */
+export const keepAlive = (hasWindow: boolean): string | undefined =>
+  hasWindow && !process.env.OLLAMA_KEEP_ALIVE ? '30m' : undefined
+
 export function ollamaBody(model: string, request: FittedRequest, extraBody: Record<string, unknown> = {}) {
   const { messages, tools, maxTokens, size } = request
   const { response_format: format, ...options } = extraBody
