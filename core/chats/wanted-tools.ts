@@ -103,11 +103,11 @@ export const WISHES: [RegExp, string][] = [
   [/\b(?:browser|sign in(?:to| to)|log ?in(?:to| to)|fill (?:in|out)|online[ -]banking)\b/i, 'browser'],
   [
     /\b(?:book|reserve|get)\b[^.?!\n]{0,20}\b(?:tables?|rooms?|tickets?|flights?|hotels?|seats?)\b|^(?:please )?(?:order|buy)\b/i,
-    'browser',
+    'browser_open',
   ],
   [
     /\breservier\w*\b|^(?:bitte )?(?:bestell|buch|kauf)e?\b|\b(?:einloggen|logge? dich|formular|melde? (?:mich|uns)\b.{0,60}\ban)\b/i,
-    'browser',
+    'browser_open',
   ],
   [/\bscreen ?shot\b|\b(?:on|at) my screen\b|\bbildschirm\b/i, 'screenshot_screen'],
   [/^(?:please )?(?:open|launch|start) /i, 'open_target'],
