@@ -18,10 +18,19 @@ const HAS_DEGREES = /gpt-oss/
  * By itself an Ollama lets go of a model after five minutes, and the next message would wait until it is loaded again
  * and has read the whole talk. Each request sets the time anew. Whoever has set it on this PC meant it.
  */
-export const keepAlive = (hasWindow: boolean): string | undefined =>
-  hasWindow && !process.env.OLLAMA_KEEP_ALIVE ? '30m' : undefined
+const keepAlive = (hasWindow: boolean) => (hasWindow && !process.env.OLLAMA_KEEP_ALIVE ? '30m' : undefined)
 
-export function ollamaBody(model: string, request: FittedRequest, extraBody: Record<string, unknown> = {}) {
+interface Surroundings {
+  extraBody?: Record<string, unknown>
+  /** The person may write on at any time. */
+  hasWindow: boolean
+}
+
+export function ollamaBody(
+  model: string,
+  request: FittedRequest,
+  { extraBody = {}, hasWindow }: Surroundings,
+) {
   const { messages, tools, maxTokens, size } = request
   const { response_format: format, ...options } = extraBody
   const calls = messages.flatMap(({ tool_calls = [] }) => tool_calls)
@@ -30,6 +39,7 @@ export function ollamaBody(model: string, request: FittedRequest, extraBody: Rec
     model,
     messages: messages.map((message) => toOllama(message, names)),
     stream: true,
+    keep_alive: keepAlive(hasWindow),
     truncate: false,
     shift: false,
     ...(tools && { tools }),

@@ -14,7 +14,7 @@ import { noteDown } from './local-list.ts'
 import { ModelError } from './model-error.ts'
 import type { Models } from './models.ts'
 import { nativeBase } from './ollama.ts'
-import { keepAlive, ollamaBody, readOllama } from './ollama-chat.ts'
+import { ollamaBody, readOllama } from './ollama-chat.ts'
 import { requireServer, serverUrl } from './providers.ts'
 import { forgetLessons } from './refusals.ts'
 import { wordsOf } from './reported-failure.ts'
@@ -82,10 +82,9 @@ async function post(
   const url = isOllama
     ? `${nativeBase(requireServer(models, ref))}/api/chat`
     : `${models.baseFor(provider, ref)}/chat/completions`
+  const hasWindow = models.app.events.clients.size > 0
   const body = encodeBody(
-    isOllama
-      ? { ...ollamaBody(ref.id, fitted, extraBody), keep_alive: keepAlive(models.app.events.clients.size > 0) }
-      : requestBody(options, fitted),
+    isOllama ? ollamaBody(ref.id, fitted, { extraBody, hasWindow }) : requestBody(options, fitted),
   )
   const length = body.reduce((sum, piece) => sum + piece.length, 0)
   const headers = { ...models.headersFor(provider, ref), 'Content-Length': String(length) }

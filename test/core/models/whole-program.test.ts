@@ -46,7 +46,8 @@ test('chats with tools and pictures, titles, decks and swarm plans pass without 
     new Set(['/api/chat 16384']),
   )
   // While a window is open the model stays loaded, whoever asked last.
-  const times = () => model.requests.flatMap(({ path, body }) => (/chat$/.test(path) ? [body.keep_alive] : []))
+  const times = () =>
+    model.requests.flatMap(({ path, body }) => (/chat$/.test(path) ? [body.keep_alive] : []))
   expect(new Set(times())).toEqual(new Set(['30m']))
   bench.disconnect()
   await expect.poll(() => bench.app.events.clients.size).toBe(0)
