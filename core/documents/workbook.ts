@@ -34,6 +34,8 @@ export interface Workbook {
   lateStart: number
   /** Some programs write 0 as the result of every formula, and leave the calculation to whoever opens the file. */
   hasResults: boolean
+  /** A filter or a person hides some. */
+  hidesRows: boolean
   /** `onMerged` gets each range of cells that are one, such as "A2:A4", after all rows. */
   readRows(part: string, onRow: OnRow, onMerged?: (range: string) => void): void
   /** The cells of one row, given as its XML. */
@@ -51,6 +53,8 @@ interface Tables {
 
 const DAYS_TO_1904 = 1462
 const RESULT = '</f><v>'
+const HIDDEN = ' hidden="1"'
+const LONGEST_TAG = 300
 const DECIMAL = /^\s*[+-]?(\d+(\.\d*)?|\.\d+)(e[+-]?\d+)?\s*$/i
 
 export function openWorkbook(parts: Parts): Workbook {
@@ -82,6 +86,7 @@ export function openWorkbook(parts: Parts): Workbook {
     sheets,
     lateStart,
     hasResults,
+    hidesRows: sheets.some(({ part }) => hidesRows(parts.get(part))),
     readRows: (part, ...takers) => readRows(parts.get(part), tables, ...takers),
     readRow(xml) {
       let row: StoredCell[] = []
@@ -97,6 +102,12 @@ function hasResult(xml: Buffer = Buffer.of()): boolean {
     const start = at + RESULT.length
     if (!/^(0<|<)/.test(xml.toString('latin1', start, start + 2))) return true
   }
+  return false
+}
+
+function hidesRows(xml: Buffer = Buffer.of()): boolean {
+  for (let at = xml.indexOf(HIDDEN); at >= 0; at = xml.indexOf(HIDDEN, at + 1))
+    if (/<(?:\w+:)?row\b[^>]*$/.test(xml.toString('latin1', Math.max(0, at - LONGEST_TAG), at))) return true
   return false
 }
 

@@ -4,7 +4,7 @@
  */
 import { CELL } from '../documents/formula-grammar.ts'
 import { parseRef } from '../documents/model.ts'
-import type { Range } from '../documents/patch/cells.ts'
+import { type CellPlace, holds, type Range } from '../documents/patch/cells.ts'
 import type { StoredCell, Workbook } from '../documents/workbook.ts'
 import type { WorkbookNames } from '../documents/workbook-names.ts'
 import {
@@ -31,8 +31,8 @@ const TOKEN = new RegExp(
     String.raw`(?:(?<sheet>'(?:[^']|'')+'|[\p{L}\w.]+)!)?(?:(?<from>${CELL})(?::(?<to>${CELL}))?|(?<columns>${COLUMN}:${COLUMN}))(?![\p{L}\w(.])`,
     String.raw`(?<call>[A-Z][A-Z\d.]*)\(`,
     String.raw`(?<word>TRUE|FALSE)\b`,
-    // Qty or [#This Row],[Qty] in brackets.
-    String.raw`(?<table>${NAME})\[(?:(?<own>\[#This Row\],)\[(?<cell>[^\][]+)\]|(?<column>[^\][#]+))\]`,
+    // Qty or [#This Row],[Qty] in brackets. Without a name before them, they are of the table around the formula.
+    String.raw`(?<table>${NAME})?\[(?:(?<own>\[#This Row\],)\[(?<cell>[^\][]+)\]|(?<column>[^\][#]+))\]`,
     String.raw`(?<name>${NAME})(?![\p{L}\w.(!\[])`,
     '(?<sign><=|>=|<>|[-+*/^&=<>%(),]))',
   ].join('|'),
@@ -42,6 +42,8 @@ const TOKEN = new RegExp(
 /** Cells that all formulas of a workbook may read together: some seconds of work. */
 const MAX_READS = 20_000_000
 const MAX_DEPTH = 150
+const SUBTOTAL = /\bSUBTOTAL\(/i
+const ONLY_SUBTOTAL = /^=SUBTOTAL\([^()]*\)$/i
 
 export class Calculator {
   #workbook: Workbook
@@ -50,6 +52,8 @@ export class Calculator {
   #sheets = new Map<string, Cells>()
   #results = new Map<StoredCell, Value>()
   #depth = 0
+  /** A subtotal passes over the subtotals among its cells. */
+  #isSubtotal = false
   #reads = 0
 
   /** `namesOf` is asked once a formula names more than cells. */
@@ -87,28 +91,33 @@ export class Calculator {
 
   #valueAt(sheet: string, row: number, column: number): Value {
     const cell = this.#cellsOf(sheet).get(row)?.get(column)
-    if (!cell) return null
+    if (!cell || (this.#isSubtotal && SUBTOTAL.test(cell.formula ?? ''))) return null
     if (!cell.isPending) return storedValue(cell)
     const known = this.#results.get(cell)
     if (known !== undefined) return known
     // That of an empty cell is 0.
-    const value = single(this.#calculate(cell.formula ?? '', sheet, row)) ?? 0
+    const value = single(this.#calculate(cell.formula ?? '', sheet, { row, col: column })) ?? 0
     if (typeof value === 'number' && !Number.isFinite(value)) unknown()
     this.#results.set(cell, value)
     return value
   }
 
-  #calculate(formula: string, sheet: string, row: number): Term {
+  #calculate(formula: string, sheet: string, place: CellPlace): Term {
     // A formula that needs its own result never ends.
     if (++this.#depth > MAX_DEPTH) unknown()
+    const isSubtotal = this.#isSubtotal
+    this.#isSubtotal = ONLY_SUBTOTAL.test(formula)
     try {
-      return this.#evaluate(formula, sheet, row)
+      // Subtotals also pass over rows that a filter hides.
+      if (SUBTOTAL.test(formula) && (!this.#isSubtotal || this.#workbook.hidesRows)) unknown()
+      return this.#evaluate(formula, sheet, place)
     } finally {
       this.#depth--
+      this.#isSubtotal = isSubtotal
     }
   }
 
-  #evaluate(formula: string, sheet: string, row: number): Term {
+  #evaluate(formula: string, sheet: string, place: CellPlace): Term {
     const tokens = tokensOf(formula)
     let at = 0
     const takes = (signs: string[]) => {
@@ -135,8 +144,8 @@ export class Calculator {
       if (token.text !== undefined) return token.text.replaceAll('""', '"')
       if (token.word) return token.word.toUpperCase() === 'TRUE'
       if (token.from || token.columns) return this.#reference(token, sheet)
-      if (token.table) return this.#tableCells(token, row)
-      if (token.name) return this.#calculate(this.#formulaNamed(token.name), sheet, row)
+      if (token.column || token.own) return this.#tableCells(token, sheet, place)
+      if (token.name) return this.#calculate(this.#formulaNamed(token.name), sheet, place)
       const terms: Term[] = []
       if (!token.call && token.sign !== '(') unknown()
       if (!takes([')'])) {
@@ -177,12 +186,17 @@ export class Calculator {
   }
 
   /** A column of a table, or its cell in the row of the formula. */
-  #tableCells({ table = '', own, cell, column = cell }: Token, row: number): Term {
-    const { sheet, cells, columns } = this.#allNames().tables.get(table.toLowerCase()) ?? unknown()
-    const place = columns.indexOf((column ?? '').toLowerCase())
-    if (place < 0) unknown()
-    const col = cells.from.col + place
-    const [first, last] = own ? [row, row] : [cells.from.row, cells.to.row]
+  #tableCells({ table, own, cell, column = cell }: Token, around: string, place: CellPlace): Term {
+    const { tables } = this.#allNames()
+    const { sheet, cells, columns } =
+      (table
+        ? tables.get(table.toLowerCase())
+        : [...tables.values()].find(({ sheet, range }) => sheet === around && holds(range, place))) ??
+      unknown()
+    const index = columns.indexOf((column ?? '').toLowerCase())
+    if (index < 0) unknown()
+    const col = cells.from.col + index
+    const [first, last] = own ? [place.row, place.row] : [cells.from.row, cells.to.row]
     return this.#valuesIn(sheet, { from: { row: first, col }, to: { row: last, col } })
   }
 }

@@ -46,7 +46,11 @@ const FUNCTIONS: Record<string, (terms: Term[]) => Value> = {
   SUMIFS: ([numbers, ...conditions]) => exactSum(numbersWhere(numbers, conditions)),
   COUNTIF: (conditions) => placesWhere(conditions).length,
   COUNTIFS: (conditions) => placesWhere(conditions).length,
+  SUBTOTAL: ([kind, ...terms]) => callFunction(SUBTOTALS[numberOf(kind) % 100] ?? '', terms),
 }
+
+/** By their number in `SUBTOTAL`, to which 100 may be added. */
+const SUBTOTALS = ['', 'AVERAGE', 'COUNT', 'COUNTA', 'MAX', 'MIN', 'PRODUCT', '', '', 'SUM']
 
 const partOfDay = (day: Term, part: number) => Number((dayText(numberOf(day)) ?? unknown()).split('-')[part])
 

@@ -22,6 +22,14 @@ const NAME = /[\p{L}_\\][\p{L}\w.\\?]*(?![\p{L}\w.\\?(!'])/gu
 /** Functions that may read any cell: which ones, only a calculation tells. */
 const ANYWHERE = /\b(?:INDIRECT|OFFSET)\(/i
 
+/** `[Costs]` without a name before it is a column of the table around the formula. `[1]` is another file. */
+const isOfTableAround = (formula: string) => /\[(?!\d+\])/.test(formula.replace(NAMED_TABLE, ''))
+const NAMED_TABLE = /[\p{L}\w.]+\[(?:[^\][]|\[[^\][]*\])*\]/gu
+const WHOLE_SHEET: Range = {
+  from: { row: 0, col: 0 },
+  to: { row: Number.POSITIVE_INFINITY, col: Number.POSITIVE_INFINITY },
+}
+
 /** `arrays` has, for each sheet, the ranges that one formula in their first cell fills. */
 export function staleResults(
   workbook: Workbook,
@@ -50,6 +58,7 @@ export function staleResults(
       const place = of ? (of.includes(':') ? 'any' : sheetOf.get(of)) : sheet
       if (place !== undefined && stale.touches(place, area)) return true
     }
+    if (isOfTableAround(bare) && stale.touches(sheet, WHOLE_SHEET)) return true
     if (!names.size || depth > 5) return false
     return (bare.match(NAME) ?? []).some((name) => {
       const meaning = names.get(name.toLowerCase())

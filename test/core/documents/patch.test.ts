@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { buildPptx } from '../../../core/decks/pptx.ts'
 import { patchOffice } from '../../../core/documents/patch/patch.ts'
 import { readZip } from '../../../core/documents/zip.ts'
+import { workbookRows } from '../../../core/sheets/workbook-rows.ts'
 import { zip } from '../../fakes/office-files.ts'
 import { faultsOf } from './validator.ts'
 
@@ -133,6 +134,18 @@ test('a new row moves all that lies below it, and lists and names grow with it',
     '$B$1048576</c:f><c:f>Budget!$B$4:$B$7</c:f><c:f>Lists!$B$8<',
   )
   expect(part('xl/worksheets/sheet2.xml')).toContain('<f>Budget!B9&amp;&quot;B8&quot;</f></c>')
+})
+
+test('a total that names its column alone is that of its table, and is calculated anew', () => {
+  const total = row(7, `${text('A7', 'Total')}<c r="B7" s="2"><f>SUBTOTAL(109,[Amount])</f><v>1950</v></c>`)
+  const file = budget([...ROWS.slice(0, 5), total].join(''), {
+    'xl/worksheets/_rels/sheet1.xml.rels': list(['rId2', 'table', '../tables/table1.xml']),
+    'xl/tables/table1.xml':
+      '<table displayName="Plan" ref="A3:B7" totalsRowCount="1"><tableColumns><tableColumn name="Item"/><tableColumn name="Amount"/></tableColumns></table>',
+  })
+  const { sheet, bytes } = edited(file, { op: 'set_cell', cell: 'B5', value: 500 })
+  expect(sheet).toContain('<f>SUBTOTAL(109,[Amount])</f></c>')
+  expect(workbookRows(bytes).rows.at(-1)?.fields).toEqual(['Total', '2000'])
 })
 
 test('where no formula has a result yet, an edit leaves none that says 0', () => {

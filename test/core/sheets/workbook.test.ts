@@ -92,6 +92,18 @@ test('formulas that no program has calculated yet are calculated, or named', () 
   expect(odd.caveats[0]).toContain('no results yet of 2 formulas')
 })
 
+test('a subtotal passes over other subtotals, and is unknown where rows are hidden', () => {
+  const rows = [row('Item', 'Cost'), row('Lamp', 10), row('Lamps', '=SUBTOTAL(9,B2:B2)'), row('Bed', 300)]
+  const totals = row('All', '=SUBTOTAL(109,B2:B4)') + row('Rest', '=500-SUBTOTAL(9,B2:B4)')
+  const fieldsOf = (first: string) =>
+    workbookRows(workbookFile({ A: first + rows.slice(1).join('') + totals })).rows.map(
+      ({ fields }) => fields[1],
+    )
+  expect(fieldsOf(rows[0])).toEqual(['Cost', '10', '10', '300', '310', undefined])
+  const hidden = rows[0].replace('<row', '<row hidden="1"')
+  expect(fieldsOf(hidden).slice(-2)).toEqual([undefined, undefined])
+})
+
 test.each(['', '<v>0</v>'])(
   'formulas that name a table or a cell are calculated, also above "%s"',
   (result) => {
