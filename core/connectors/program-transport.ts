@@ -166,6 +166,7 @@ export class ProgramTransport implements Transport {
     if (error?.code !== 'EPIPE') return
     // Why the program no longer reads is known once it has ended.
     await withTimeout(this.ended, END_PATIENCE).catch(() => {})
+    this.reason ??= `The program "${this.entry.command}" ended its input before it answered.`
     throw new SdkError(SdkErrorCode.NotConnected, 'Not connected')
   }
 
