@@ -64,14 +64,14 @@ function setCell(ir: DocumentIr, op: Op): string {
   return `${cellRef(row, col)} ${cellText(old)}->${cellText(rows[row][col])}`
 }
 
-function addRow(ir: DocumentIr, op: Op): string {
+function addRow(ir: DocumentIr, op: Op) {
   const own = findSheet(ir, op.sheet ?? op.sheetName)
   const sheet = rowsOf(own)
   const place = placeForRow(sheet, givenRow(op), op)
   if (!place.isPrepared) for (const other of ir.sheets) if (other !== own) shiftSheet(other, own.name, place)
   for (const cell of addToRows(sheet, op, place).cells) checkNames(cell, sheetNames(ir))
   forgetResults(ir)
-  return tellNewRow(sheet, place.at)
+  return tellNewRow(sheet, place)
 }
 
 const rowsOf = ({ name, rows }: DocumentSheet): SheetRows => ({
@@ -101,7 +101,7 @@ function replaceParagraph({ doc }: DocumentIr, op: Op): string {
 }
 
 /** At the end of the document, unless a place is named. */
-function addParagraph({ doc }: DocumentIr, op: Op): string {
+function addParagraph({ doc }: DocumentIr, op: Op) {
   const { sections } = doc
   const text = checkedText(op.text, 'paragraph')
   const before = textsOf(doc)
@@ -117,7 +117,7 @@ function addParagraph({ doc }: DocumentIr, op: Op): string {
       break
     }
   }
-  return `paragraph added${tellPlace(before.toSpliced(at, 0, text), at)}`
+  return { change: `paragraph added${tellPlace(before.toSpliced(at, 0, text), at)}`, from: at }
 }
 
 /** The index behind its last paragraph. A section goes by its heading or its number from 0. */

@@ -57,8 +57,14 @@ const FIELDS: Record<OpName, { needs?: string[][]; knows: string[] }> = {
   set_title: { knows: ['title', 'value'] },
 }
 
+/** A change that gave another number to what stood at `from`, counted from 0, and to all behind it. */
+interface Insertion {
+  change: string
+  from: number
+}
+
 /** What each edit does to a document, and how it tells the change. */
-export type Operations<Target> = Record<OpName, (target: Target, op: Op) => string>
+export type Operations<Target> = Record<OpName, (target: Target, op: Op) => string | Insertion>
 
 const KIND_WORDS = { xlsx: 'a spreadsheet', docx: 'a Word document', pptx: 'slides' }
 /** Characters of a paragraph that a change quotes. */
@@ -74,8 +80,48 @@ export function runOps<Target>(
   const given = typeof list === 'string' ? safeJson(list) : list
   const edits = isRecord(given) ? [given] : given
   const ops = someOf(edits, 'ops must be a non-empty array of edits.').map((op) => checkedOp(kind, op))
-  const changes = ops.map(({ name, op }) => operations[name](target, op))
+  const moved: Place[] = []
+  const changes = ops.map(({ name, op }) => {
+    checkMoved(name, op, moved)
+    const told = operations[name](target, op)
+    if (typeof told === 'string') return told
+    moved.push({ sheet: op.sheet ?? op.sheetName, number: told.from })
+    return told.change
+  })
   return `${countNoun(changes.length, 'change')}: ${changes.join('; ')}`
+}
+
+interface Place {
+  sheet?: unknown
+  number: number
+}
+
+/** Whether a model has counted what the same call adds, nobody knows: the wrong cell or paragraph would be written over. */
+function checkMoved(name: OpName, op: Op, moved: Place[]): void {
+  const place = moved.length && numberedPlace(name, op)
+  if (!place) return
+  const [sheet, ...sheets] = [place, ...moved].map(({ sheet }) => asText(sheet).toLowerCase())
+  const isMoved = moved.some(
+    ({ number }, i) => number <= place.number && (!sheet || !sheets[i] || sheet === sheets[i]),
+  )
+  if (isMoved)
+    refuse(
+      `${name} names a place by its number, which may be another since something was added above it. Do it in a call of its own.`,
+    )
+}
+
+/** The place that an edit names by a number, if it does. */
+function numberedPlace(name: OpName, op: Op): Place | undefined {
+  if (name === 'set_cell') {
+    const { sheet, row } = cellPlace(op)
+    return { sheet, number: row }
+  }
+  const wish =
+    name === 'replace_paragraph' ? op.find == null && (op.index ?? op.paragraph) : (op.after ?? op.before)
+  const number = name === 'add_paragraph' ? (wish ?? op.index) : wish
+  if (!['replace_paragraph', 'add_paragraph', 'add_row'].includes(name) || !/^\d+$/.test(asText(number)))
+    return
+  return { sheet: op.sheet ?? op.sheetName, number: Number(number) - (name === 'add_row' ? 1 : 0) }
 }
 
 function checkedOp(documentKind: DocumentKind, given: unknown): { name: OpName; op: Op } {

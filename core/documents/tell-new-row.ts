@@ -9,7 +9,7 @@ const SEVERAL = /\+/
 const NAMED = /^\D+$/
 
 /** `sheet` has the row already. */
-export function tellNewRow(sheet: SheetRows, at: number): string {
+export function tellNewRow(sheet: SheetRows, { at, isPrepared }: RowPlace) {
   const columns = [...sheet.rows[at].keys()].filter((col) => isFilled(sheet.rows[at][col]))
   const [above, below] = [at - 1, at + 1].map((row) => {
     // Another list may lie beside this one.
@@ -18,7 +18,7 @@ export function tellNewRow(sheet: SheetRows, at: number): string {
   })
   const place = above && below ? `between ${above} and ${below}` : above ? `below ${above}` : `above ${below}`
   const { counting, missing } = totalsOf(sheet, at)
-  return [
+  const change = [
     `row ${at + 1} added to ${sheet.name}${above || below ? `, ${place}` : ''}`,
     ...told(counting, 'counts it', 'count it'),
     ...told(
@@ -27,6 +27,8 @@ export function tellNewRow(sheet: SheetRows, at: number): string {
       'do not count it: change them with set_cell',
     ),
   ].join('; ')
+  const isLast = !sheet.rows.slice(at + 1).some((row) => row?.some(isFilled))
+  return isPrepared || isLast ? change : { change, from: at }
 }
 
 const told = (cells: string[], one: string, several: string): string[] =>

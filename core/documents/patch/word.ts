@@ -95,7 +95,7 @@ function withLine(xml: string, texts: string[], index: number, text: string): st
 const PICTURE_OR_TABLE = /<(?:\w+:)?(?:drawing|pict|object|tbl)\b/
 
 /** Where it was asked for, else below the last thing that is there to see. It looks like its neighbours. */
-export function addParagraph({ xml, body, blocks }: WordText, op: Op): string {
+export function addParagraph({ xml, body, blocks }: WordText, op: Op) {
   const text = checkedText(withoutMarks(op.text), 'paragraph')
   const texts = blocks.flatMap(({ texts }) => texts)
   if (isWish(op.section)) refuse('add_paragraph knows no sections in this file: say where with "after".')
@@ -112,5 +112,5 @@ export function addParagraph({ xml, body, blocks }: WordText, op: Op): string {
     const paragraph = like ? paragraphLike(like, elementOf(like)!, text) : paragraphLike(xml, body, text)
     blocks.splice(last + 1, 0, blockOf(paragraph))
   }
-  return `paragraph added${tellPlace(texts.toSpliced(at, 0, text), at)}`
+  return { change: `paragraph added${tellPlace(texts.toSpliced(at, 0, text), at)}`, from: at }
 }

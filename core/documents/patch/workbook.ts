@@ -68,7 +68,7 @@ export function setCell(book: Book, op: Op): string {
 }
 
 /** Among the entries of its list, and in the style of its neighbour. */
-export function addRow(book: Book, op: Op): string {
+export function addRow(book: Book, op: Op) {
   const { file } = book
   const sheet = sheetFor(book, op.sheet ?? op.sheetName)
   const rows = rowsOf(book, sheet)
@@ -105,7 +105,7 @@ export function addRow(book: Book, op: Op): string {
   )
   const next = below.map(({ col, f }) => ({ col, cell: { v: 0, f } }))
   if (next.length) putCells(book, sheet, at + 1, withStyles(storedRow(book, sheet, at + 1), next))
-  return tellNewRow(rows, at)
+  return tellNewRow(rows, place)
 }
 
 const withStyles = (stored: StoredCell[], cells: StyledCell[]): StyledCell[] =>

@@ -137,6 +137,15 @@ test.each([
   expect([texts.filter(Boolean).join(), diff]).toEqual([lines, `1 change: paragraph added ${said}`])
 })
 
+test('a paragraph named by its number is not taken for another that a new one has moved', () => {
+  const add = { op: 'add_paragraph', text: 'New', after: 'Costs' }
+  const replace = (place: object) => ({ op: 'replace_paragraph', text: 'Old', ...place })
+  const edit = (place: object) => () => applyOps(TEXT, [add, replace(place)]).diff
+  expect(edit({ index: 3 })).toThrow('Do it in a call of its own.')
+  expect(edit({ index: 0 })()).toContain('paragraph 0 "Dear Ann"')
+  expect(edit({ find: 'Food' })()).toContain('paragraph 4 "Food"')
+})
+
 test('a new slide stands where it was asked for', () => {
   const talk = validateSpec(
     'pptx',

@@ -148,6 +148,20 @@ test('formulas of other sheets follow, and a number keeps the look of its list',
   expect(ir.sheets[0].rows[3]).toEqual([{ v: 'Gym' }, { v: 35 }])
 })
 
+test('a cell named by its number is not taken for another that a new row has moved', () => {
+  const set = (cell: string) => ({ op: 'set_cell', cell, value: 1 })
+  const add = { op: 'add_row', row: ['Gym', 35] }
+  const ir = validateSpec('xlsx', { sheets: [{ rows: BUDGET }] }, 'Sums')
+  const diff = (...ops: object[]) => applyOps(ir, ops).diff
+  expect(diff(set('B3'), add, add)).toContain('B3 450->1; row 4')
+  expect(diff(add, set('B2'))).toContain('B2 1200->1')
+  for (const ops of [
+    [add, set('B4')],
+    [add, { ...add, after: 4 }],
+  ])
+    expect(() => diff(...ops)).toThrow('Do it in a call of its own.')
+})
+
 test('where a row may belong to several lists, or to none, its place is asked for', () => {
   const add = (op: object) => () => addRow(TWO_LISTS, { row: ['Gym', 35], ...op })
   expect(add({})).toThrow(
