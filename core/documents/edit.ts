@@ -37,6 +37,8 @@ const OPERATIONS: Operations<DocumentIr> = {
 export function applyOps(before: DocumentIr, list: unknown): { ir: DocumentIr; diff: string } {
   const ir = validateIr(before)
   const diff = runOps(ir.kind, list, OPERATIONS, ir)
+  for (const section of ir.doc.sections)
+    section.paragraphs = section.paragraphs.filter((text) => text !== REMOVED)
   return { ir: validateIr(ir), diff }
 }
 
@@ -83,20 +85,25 @@ const rowsOf = ({ name, rows }: DocumentSheet): SheetRows => ({
     ),
 })
 
+/** Stands for a paragraph that goes at the end, so that the others keep their numbers until then. */
+const REMOVED = '\0'
+
 /** Headings and paragraphs in the order in which edits count them. */
 const textsOf = ({ sections }: DocumentIr['doc']): string[] =>
   sections.flatMap(({ heading, paragraphs }) => [...(heading ? [heading] : []), ...paragraphs])
 
 function replaceParagraph({ doc }: DocumentIr, op: Op): string {
   const places = doc.sections.flatMap((section) => [
-    ...(section.heading ? [{ old: section.heading, put: (text: string) => (section.heading = text) }] : []),
+    ...(section.heading
+      ? [{ old: section.heading, put: (text: string) => (section.heading = text.replace(REMOVED, '')) }]
+      : []),
     ...section.paragraphs.map((old, i) => ({ old, put: (text: string) => (section.paragraphs[i] = text) })),
   ])
   const { index, text, change } = replacedParagraph(
     op,
     places.map(({ old }) => old),
   )
-  places[index].put(text)
+  places[index].put(text || REMOVED)
   return change
 }
 

@@ -1,7 +1,7 @@
 /** Edits as models write them, for the studio's own documents as for files that somebody else made. */
 import { type Cell, type DocumentKind, dayNumber, dayText } from '../../common/documents.ts'
 import { isRecord } from '../../common/records.ts'
-import { asText, countNoun, safeJson } from '../../common/text.ts'
+import { asText, countNoun, cutLine, safeJson } from '../../common/text.ts'
 import { DAY } from '../../common/time.ts'
 import {
   checkedText,
@@ -69,6 +69,7 @@ export type Operations<Target> = Record<OpName, (target: Target, op: Op) => stri
 const KIND_WORDS = { xlsx: 'a spreadsheet', docx: 'a Word document', pptx: 'slides' }
 /** Characters of a paragraph that a change quotes. */
 const QUOTED = 40
+const QUOTED_WHOLE = 400
 
 /** Applies these edits in their order and tells them in one line. */
 export function runOps<Target>(
@@ -221,6 +222,9 @@ export function sumsColumnAbove(formula: string, row: number): boolean {
   return !!sum && last === String(row)
 }
 
+/** Of fewer words some may stand in both by chance. */
+const FEWEST_REPEATED = 4
+
 const NUMBER = /^[+-]?\d+(\.\d+)?$/
 /** Half of Europe writes thirteen hundred like that. */
 const THOUSANDS = /^[+-]?[1-9]\d{0,2}\.\d{3}$/
@@ -278,8 +282,12 @@ export function replacedParagraph(op: Op, texts: string[]): { index: number; tex
   const index = place?.index ?? Number(op.index ?? op.paragraph ?? 0)
   const old = texts[index] ?? refuse(`no paragraph ${index}. This document has ${texts.length} paragraphs.`)
   const words = checkedText(op.text ?? op.value, 'paragraph')
-  const change = `paragraph ${index} "${(place?.found ?? old).slice(0, QUOTED)}"->"${words.slice(0, QUOTED)}"`
-  return { index, text: place ? exchanged(old, place.found, words) : tabsBefore(op, old) + words, change }
+  const text = place ? exchanged(old, place.found, words) : tabsBefore(op, old) + words
+  const was = `paragraph ${index} "${(place?.found ?? old).slice(0, QUOTED)}"`
+  if (!text.trim()) return { index, text, change: `${was} removed` }
+  // Only the whole of it shows whether the right words were exchanged.
+  const now = place && text !== words ? `, now "${cutLine(text, QUOTED_WHOLE)}"` : ''
+  return { index, text, change: `${was}->"${words.slice(0, QUOTED)}"${now}` }
 }
 
 /** In front of a table's row they stand for empty cells. */
@@ -291,7 +299,20 @@ function exchanged(old: string, found: string, words: string): string {
   const start = old.indexOf(found)
   const [before, after] = [old.slice(0, start), old.slice(start + found.length)]
   const isWhole = words.startsWith(before) && words.endsWith(after)
+  if (!isWhole && repeats(words, found, after))
+    refuse(
+      `"${found}" is only a part of that paragraph, and your text repeats what follows it. Give all the old words in find, or index and text for the whole paragraph.`,
+    )
   return isWhole ? words : before + words + after
+}
+
+/** Whether a text says most of what follows again, beside the words that it takes the place of. */
+function repeats(text: string, found: string, after: string): boolean {
+  const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []
+  const [own, old, next] = [text, found, after].map(wordsOf)
+  for (const word of old) if (own.includes(word)) own.splice(own.indexOf(word), 1)
+  const again = next.filter((word) => own.includes(word)).length
+  return next.length >= FEWEST_REPEATED && again > next.length / 2
 }
 
 /** Of several places the one in the paragraph that is named too. */
@@ -305,9 +326,10 @@ function placeOf({ find, index: wanted }: Op, texts: string[]): { index: number;
   const [place, another] = exact.length === 1 ? exact : places
   if (!place) refuse(`no paragraph says "${words}". Copy some words as they stand there.`)
   if (another) {
-    const all = [...new Set(places.map(({ index }) => index))].join(', ')
+    const all = [...new Set(places.map(({ index }) => index))]
+    const more = all.length > 1 ? ', or its index too' : ''
     refuse(
-      `"${words}" stands more than once, in paragraph ${all}. Give more of the words around it, or its index too.`,
+      `"${words}" stands more than once, in paragraph ${all.join(', ')}. Give more of the words around it${more}.`,
     )
   }
   return place

@@ -1,6 +1,6 @@
 /** What an edit says of a new row: between what it stands, and which totals count it. */
 import { cellRef } from '../../common/documents.ts'
-import { isFilled, isNumber, isSum, labelOf, type SheetRows, SUMMING } from './new-row.ts'
+import { isFilled, isNumber, isSum, labelOf, type RowPlace, type SheetRows, SUMMING } from './new-row.ts'
 
 const MAX_NAMED = 3
 /** Cells that are added up one by one. */

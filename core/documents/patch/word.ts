@@ -67,9 +67,17 @@ export function replaceParagraph(file: OfficePackage, { blocks }: WordText, op: 
   const { index, text, change } = replacedParagraph(wish, texts)
   let [place, own] = [0, index]
   while (own >= blocks[place].texts.length) own -= blocks[place++].texts.length
-  blocks[place] = blockOf(withLine(blocks[place].xml, blocks[place].texts, own, text))
+  const isGone = !text.trim() && isTextOnly(blocks[place])
+  // It keeps its number until all edits are made.
+  blocks[place] = isGone
+    ? { xml: '', texts: [''] }
+    : blockOf(withLine(blocks[place].xml, blocks[place].texts, own, text))
   return change
 }
+
+/** Whether a paragraph can go: one in a table or with a picture, or that ends a chapter, stays there, empty. */
+const isTextOnly = ({ xml, texts }: Block) =>
+  texts.length === 1 && elementOf(xml)?.name === 'p' && !/<w:(?:drawing|pict|object|sectPr)\b/.test(xml)
 
 /** The same margin is stored once for each kind of page. */
 function replaceBeside(file: OfficePackage, op: Op): string | undefined {

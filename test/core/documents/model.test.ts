@@ -102,7 +102,8 @@ test.each([
   [WORKBOOK, { op: 'set_cell', sheet: '0', cell: 'A1' }, 'A1 a->'],
   [WORKBOOK, { op: 'add_row', values: [3, 4] }, 'row 3 added to Data, below "1"'],
   [TEXT, { op: 'replace_paragraph', text: 'Dear Ben' }, 'paragraph 0 "Dear Ann"->"Dear Ben"'],
-  [TEXT, { op: 'replace_paragraph', find: 'Ann', text: 'Ben' }, 'paragraph 0 "Ann"->"Ben"'],
+  [TEXT, { op: 'replace_paragraph', find: 'Ann', text: 'Ben' }, 'paragraph 0 "Ann"->"Ben", now "Dear Ben"'],
+  [TEXT, { op: 'replace_paragraph', find: 'Rent', text: '' }, 'paragraph 2 "Rent" removed'],
   [TEXT, { op: 'set_paragraph', index: 1, value: 'Bills' }, 'paragraph 1 "Costs"->"Bills"'],
   [TEXT, { op: 'add_paragraph', text: 'More' }, 'paragraph added at the end, after "Food"'],
   [SLIDES, { op: 'set_slide_title', index: 0, title: 'Aim' }, 'slide 1 title "Plan"->"Aim"'],
@@ -215,6 +216,35 @@ test('words are exchanged in their paragraph, also by a model that repeats all o
       heading: '',
       paragraphs: ['Dear Ben'],
     })
+})
+
+test('a clause is never left half old and half new', () => {
+  const lines = [
+    'Noise: Quiet hours begin at 22:00 and end at 6:00.',
+    'The tenant pays the rent. The tenant pays the deposit.',
+    'A cat, and a dog.',
+  ]
+  const ir = validateSpec('docx', { sections: [{ paragraphs: lines }] }, 'Lease')
+  const edit = (find: string, text: string) => applyOps(ir, [{ op: 'replace_paragraph', find, text }]).diff
+  expect(() => edit('Noise:', 'Noise: Quiet hours begin at 21:00 and end at 7:00.')).toThrow(
+    '"Noise:" is only a part of that paragraph, and your text repeats what follows it.',
+  )
+  expect(edit('Noise: Quiet', 'Noise in the house: Quiet')).toContain(
+    'now "Noise in the house: Quiet hours begin',
+  )
+  expect(edit('The tenant pays the rent.', 'The tenant pays the rent and the heating.')).toContain(
+    'heating. The tenant',
+  )
+  expect(() => edit('a', 'the')).toThrow('stands more than once')
+  expect(() => edit('The tenant', 'Ann')).toThrow('in paragraph 1. Give more of the words around it.')
+})
+
+test('a paragraph without a text goes, and the others keep their numbers until all edits are made', () => {
+  const ops = [
+    { op: 'replace_paragraph', index: 2, text: '' },
+    { op: 'replace_paragraph', index: 3, text: 'Meals' },
+  ]
+  expect(applyOps(TEXT, ops).ir.doc.sections[1]).toEqual({ heading: 'Costs', paragraphs: ['Meals'] })
 })
 
 test('an edit counts the paragraphs as they were given, also where one holds empty lines', () => {

@@ -224,6 +224,23 @@ test('a new clause looks like a clause, and a new line of a table is one', () =>
   expect(diff).toContain('paragraph added between "5. Smoke" and "5. Keys"')
 })
 
+test('a point taken out of a list leaves no empty one, and a picture stays', () => {
+  const point = (content: string) => `<w:p><w:pPr><w:numPr/></w:pPr>${content}</w:p>`
+  const picture = '<w:r><w:drawing/></w:r>'
+  const [first, second, third] = [point(run('One')), point(run('Two')), point(run('Three') + picture)]
+  const document = (...points: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${points.join('')}</w:body></w:document>`
+  const { part, diff } = edit(
+    zip({ 'word/document.xml': document(first, second, third) }),
+    'docx',
+    { op: 'replace_paragraph', index: 0, text: '' },
+    { op: 'replace_paragraph', index: 1, text: 'Zwei' },
+    { op: 'replace_paragraph', find: 'Three', text: '' },
+  )
+  expect(part('word/document.xml')).toBe(document(point(run('Zwei')), third.replace('Three', '')))
+  expect(diff).toContain('paragraph 0 "One" removed')
+})
+
 test('a changed paragraph exchanges its words, and keeps their look, notes, pictures and tables', () => {
   const note = '<w:r><w:footnoteReference w:id="2"/></w:r><w:r><w:drawing><pic/></w:drawing></w:r>'
   const body = [
