@@ -64,6 +64,7 @@ export interface Engine {
 export async function startEngine(options: EngineOptions): Promise<Engine> {
   await leaveProfile(options.profile)
   for (const file of options.forgets ?? []) rmSync(join(options.profile, 'Default', file), { force: true })
+  keepNoSessions(options.profile)
   if (options.preferences) setPreferences(options.profile, options.preferences)
   try {
     return await launch(options)
@@ -91,6 +92,20 @@ async function engineEnv(profile: string): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux' || /^[ -~]*$/.test(profile)) return childEnv()
   const { out } = await runProgram('locale', ['charmap'])
   return childEnv(out.startsWith('ANSI') ? { LC_ALL: 'C.UTF-8' } : {})
+}
+
+/**
+ * The engine would write down its open pages, with all that was typed into them, also what was meant to leave no
+ * trace. Files stand where its folders would.
+ */
+function keepNoSessions(profile: string): void {
+  const folder = join(profile, 'Default')
+  mkdirSync(folder, { recursive: true })
+  for (const name of ['Sessions', 'Sessions_Encrypted']) {
+    // Versions before have left a folder here.
+    rmSync(join(folder, name), { recursive: true, force: true })
+    writeFileSync(join(folder, name), '')
+  }
 }
 
 /** Without a wait: at the program's start the engine would else be launched only after the core has loaded. */

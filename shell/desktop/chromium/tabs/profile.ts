@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { NO_AUTOFILL } from '../engine.ts'
 import { NO_OTHER_PROGRAMS } from '../other-programs.ts'
@@ -43,13 +43,6 @@ export function profileName(partition: string): string | undefined {
   if (PLAIN_NAME.test(name)) return name
   // Names that differ only in case or in odd characters must not share their cookies.
   return `${name.replace(/[^\w-]/g, '-').slice(0, 40)}.${hash('sha256', name).slice(0, 12)}`
-}
-
-/** The engine would write down its open pages, with what their forms sent. Files stand where its folders would. */
-export async function keepNoSessions(profile: string): Promise<void> {
-  const folder = join(profile, 'Default')
-  await mkdir(folder, { recursive: true })
-  for (const name of ['Sessions', 'Sessions_Encrypted']) await writeFile(join(folder, name), '')
 }
 
 /** Pages repeat what was typed into them, and may be a private chat's: no copy of one outlasts its engine. */

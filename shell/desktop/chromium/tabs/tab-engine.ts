@@ -4,7 +4,7 @@ import type { Connection } from '../protocol.ts'
 import { arrivalsOf, dropArrivals, watchDownloads } from './downloads.ts'
 import { keepGate } from './gate.ts'
 import { watchPopups } from './popups.ts'
-import { cacheSwitch, dropCachedPages, keepNoSessions, PREFERENCES } from './profile.ts'
+import { cacheSwitch, dropCachedPages, PREFERENCES } from './profile.ts'
 import type { ChromiumView } from './view.ts'
 
 /** An engine with the tabs of one profile. */
@@ -19,7 +19,7 @@ export interface TabEngine extends Engine {
 
 export async function startTabEngine(options: EngineOptions, gate: Gate): Promise<TabEngine> {
   const { profile } = options
-  await Promise.all([keepNoSessions(profile), dropCachedPages(profile), dropArrivals(profile)])
+  await Promise.all([dropCachedPages(profile), dropArrivals(profile)])
   const switches = [...options.switches, cacheSwitch(profile)]
   const engine = await startEngine({ ...options, switches, preferences: PREFERENCES })
   const { connection } = engine
