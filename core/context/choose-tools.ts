@@ -69,6 +69,7 @@ export function offeredTools(talk: Talk, window: Window, room?: number): ToolDef
   const most = roomForTools(window, info.provider === 'local')
   const isTight = room !== undefined
   const fits = within(room ?? most.atFirst, info)
+  const fitsEveryday = within(room ?? most.everyday, info)
   const fitsLater = within(most.later, info)
   const named = (names: Set<string>) => tools.filter(({ name }) => names.has(name))
   // The window may have turned out to be smaller than it was taken to be.
@@ -78,10 +79,12 @@ export function offeredTools(talk: Talk, window: Window, room?: number): ToolDef
   const groups = app.tools.groups(tools)
   const wanted = wantedIn(talk, groups)
   const { first } = app.tools
-  const chooseAnew = () => chooseTools(groups, { ...wanted, first, fits, fitsLater })
+  const chooseAnew = () => chooseTools(groups, { ...wanted, first, fits, fitsEveryday, fitsLater })
   const chooseFor = ({ names, missed }: ChosenTools) => {
     const grown = names.union(wanted.now.difference(missed))
-    return grown.size === names.size || fitsLater(named(grown)) ? grown : chooseAnew()
+    if (grown.size === names.size) return names
+    // Nothing has been said yet, so that no tool is in use.
+    return memory.sent && fitsLater(named(grown)) ? grown : chooseAnew()
   }
   const isTooMuch = isTight && before && !fits(named(before.names))
   const names = before && !isTooMuch ? chooseFor(before) : chooseAnew()
@@ -136,6 +139,8 @@ interface Choice extends Wanted {
   first: string[]
   /** Whether there is room for all of these. */
   fits(tools: ToolDefinition[]): boolean
+  /** Whether there is room for the first tools. */
+  fitsEveryday(tools: ToolDefinition[]): boolean
   /** Whether there is room for tools that are wanted now, which may take more. */
   fitsLater(tools: ToolDefinition[]): boolean
 }
@@ -144,7 +149,10 @@ interface Choice extends Wanted {
  * The names of the tools that come in: those that are wanted, the first of all, then whole families.
  * `groups` stand in the order in which they are needed.
  */
-function chooseTools(groups: ToolGroup[], { now, earlier, first, fits, fitsLater }: Choice): Set<string> {
+function chooseTools(
+  groups: ToolGroup[],
+  { now, earlier, first, fits, fitsEveryday, fitsLater }: Choice,
+): Set<string> {
   const all = new Map(groups.flatMap(({ tools }) => tools.map((tool) => [tool.name, tool])))
   let chosen: ToolDefinition[] = []
   const add = (tools: ToolDefinition[], haveRoom = fits) => {
@@ -162,7 +170,9 @@ function chooseTools(groups: ToolGroup[], { now, earlier, first, fits, fitsLater
   }
   addEach(now, fitsLater)
   addEach(earlier)
-  addEach(first)
+  // What is wanted beside them takes the room of the last ones, so that no first word waits for all.
+  const isEveryday = now.isSubsetOf(new Set(first))
+  addEach(first, isEveryday ? fitsEveryday : fits)
   for (const { tools } of groups) add(tools)
   return new Set(chosen.map(({ name }) => name))
 }

@@ -45,7 +45,7 @@ const STEP = 1 / 4
 /** Definitions take what a server reads in some seconds: tokens, by what it has told of its speed. */
 const PATIENCE = 5
 /** A speed is never told twice alike, and each chat should begin with the same tools. */
-const READ_SOON = [5000, 3000, 1800]
+const READ_SOON = [5000, 3000, 1500]
 const MOST_OF_WINDOW = 1 / 3
 
 interface Division {
@@ -114,7 +114,10 @@ export function roomForTools(
   isLocal: boolean,
 ) {
   const most = Math.floor(size * MOST_OF_WINDOW)
-  if (!isLocal) return { atFirst: most, later: most }
+  if (!isLocal) return { everyday: most, atFirst: most, later: most }
   const soon = READ_SOON.find((tokens) => tokens <= speed * PATIENCE) ?? READ_SOON.at(-1)!
-  return { atFirst: Math.min(shareOfTools(room), soon), later: Math.min(most, READ_SOON[0]) }
+  const share = shareOfTools(room)
+  // Everyday tools are told in few words, and nearly every talk needs some.
+  const everyday = Math.min(share, READ_SOON[0])
+  return { everyday, atFirst: Math.min(share, soon), later: Math.min(most, READ_SOON[0]) }
 }

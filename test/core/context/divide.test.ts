@@ -99,8 +99,8 @@ test.each<[string, Partial<Parts>, boolean]>([
 })
 
 test.each([
-  ['nothing is known of its speed', 16_384, undefined, true, 1800, 5000],
-  ['it reads slowly', 16_384, 60, true, 1800, 5000],
+  ['nothing is known of its speed', 16_384, undefined, true, 1500, 5000],
+  ['it reads slowly', 16_384, 60, true, 1500, 5000],
   ['it reads well', 32_768, 700, true, 3000, 5000],
   ['it has a graphics card', 65_536, 3000, true, 5000, 5000],
   ['its window is tiny', 4096, 3000, true, 1200, 1365],
