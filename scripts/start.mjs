@@ -44,7 +44,8 @@ export async function start(isOwnProcess) {
 
   const child = spawn(node, args, { env, stdio: 'inherit' })
   for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {
-    process.on(signal, () => child.kill(signal))
+    // Windows has told the program too, and any signal from here would end it at once.
+    process.on(signal, () => process.platform === 'win32' || child.kill(signal))
   }
   // An npm that is ended passes no signal on.
   if (process.env.npm_lifecycle_event) setInterval(() => process.ppid !== parent && child.kill(), 500).unref()
