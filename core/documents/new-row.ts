@@ -1,5 +1,5 @@
 /** Where a new row of a sheet belongs: with the entries of its list, above their total. */
-import { type Cell, cellText } from '../../common/documents.ts'
+import { type Cell, cellText, colName } from '../../common/documents.ts'
 import { asText, cutLine, oneLine } from '../../common/text.ts'
 import { refuse } from './model.ts'
 import type { CellPlace, Range } from './patch/cells.ts'
@@ -34,6 +34,7 @@ const NUMBER_LIKE = /^[-+$€£¥\s]*\d[\d.,:/\s-]*[%$€£¥\s]*$/
 /** Columns that a list may leave free on its left. */
 const MAX_OFFSET = 10
 const MAX_LABEL = 40
+const MAX_LISTS = 8
 
 export const isFilled = (cell?: Cell) => !!cell && (cell.f !== undefined || cell.v !== '')
 export const isNumber = (cell?: Cell) => !!cell && !cell.f && typeof cell.v === 'number'
@@ -51,12 +52,15 @@ export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<strin
     const beginsHere = lists.some(({ first }) => first === at)
     const endsAbove = lists.some(({ last }) => last === at - 1)
     const joins = beginsHere && !(endsAbove && op.after != null) ? 'below' : 'above'
-    const isPrepared = lists.some((list) => preparedRow(sheet, list, columns) === at)
+    const list = lists.find(({ first, last }) => at >= first && at <= last + 1)
+    if (list) checkColumns(sheet, list, given, offset)
+    const isPrepared = !!list && preparedRow(sheet, list, columns) === at
     return { at, joins, isPrepared, offset }
   }
   if (lists.length > 1) refuse(severalLists(sheet, lists))
   const [list] = lists
   if (!list) return { at: belowEntries(sheet, given, offset), joins: 'above', offset }
+  checkColumns(sheet, list, given, offset)
   const prepared = preparedRow(sheet, list, columns)
   return {
     at: prepared ?? lastEntry(sheet, list, columns) + 1,
@@ -74,10 +78,12 @@ export function labelOf(row: Cell[] = []): string {
 }
 
 function severalLists({ name, rows }: SheetRows, lists: List[]): string {
-  const all = lists.map(
-    ({ first, last }) =>
-      `rows ${first + 1} to ${last + 1} (${labelOf(rows[first])} to ${labelOf(rows[last])})`,
-  )
+  const all = lists
+    .slice(0, MAX_LISTS)
+    .map(
+      ({ first, last }) =>
+        `rows ${first + 1} to ${last + 1} (${labelOf(rows[first])} to ${labelOf(rows[last])})`,
+    )
   return `${name} has ${lists.length} lists: ${all.join(', ')}. Say where: "after" takes a text of the row above the new one.`
 }
 
@@ -119,7 +125,12 @@ function listsOf({ rows, areasOf, tables = [] }: SheetRows, columns: number[]): 
   const isOfTotals = ({ from, to }: Range) =>
     totals.some(({ row, col }) => col === from.col && row >= from.row && row <= to.row)
   const found = [...tables, ...areas.filter((area) => !isOfTotals(area))]
-    .filter(({ from, to }) => columns.some((col) => col >= from.col && col <= to.col))
+    .filter(
+      ({ from, to }) =>
+        columns.some((col) => col >= from.col && col <= to.col) ||
+        // Amounts that are calculated are not given.
+        rows.slice(from.row, to.row + 1).some((cells) => cells?.[from.col]?.f),
+    )
     .sort((a, b) => a.from.row - b.from.row)
   const lists: List[] = []
   for (const { from, to } of found) {
@@ -165,22 +176,41 @@ function preparedRow(sheet: SheetRows, list: List, columns: number[]): number | 
   return row < list.first || list.last - row > 1 ? row + 1 : undefined
 }
 
-/** Whether a row has texts and numbers where the new one has them. */
-function isAlike(cells: Cell[] = [], given: unknown[], offset: number): boolean {
+/** Whether a row has texts and numbers in the columns in which the new one has them. */
+function fitsColumns(cells: Cell[] = [], given: unknown[], offset: number): boolean {
   const wanted = [...given.entries()].filter(([, value]) => isGiven(value))
   const filled = wanted.filter(([col]) => isFilled(cells[col + offset]))
   return (
     filled.length * 2 > wanted.length &&
-    wanted.every(([col, value]) => typeof givenValue(value) !== 'number' || isNumber(cells[col + offset])) &&
     filled.every(([col, value]) => {
+      const cell = cells[col + offset]
       const text = asText(givenValue(value))
-      return (
-        typeof givenValue(value) === 'number' ||
-        NUMBER_LIKE.test(text) ||
-        text.startsWith('=') ||
-        !isNumber(cells[col + offset])
-      )
+      if (typeof givenValue(value) === 'number') return !!cell.f || typeof cell.v !== 'string'
+      return NUMBER_LIKE.test(text) || text.startsWith('=') || !isNumber(cell)
     })
+  )
+}
+
+/** Whether a row is an entry like the new one: a total has a formula where a number is given. */
+const isAlike = (cells: Cell[] = [], given: unknown[], offset: number): boolean =>
+  fitsColumns(cells, given, offset) &&
+  given.every((value, col) => typeof givenValue(value) !== 'number' || isNumber(cells[col + offset]))
+
+/** Models leave out columns that are empty or merged: then an amount would stand among the quantities. */
+function checkColumns(
+  { name, rows }: SheetRows,
+  { first, last }: List,
+  given: unknown[],
+  offset: number,
+): void {
+  const entries = rows
+    .slice(first, last + 1)
+    .filter((cells) => cells?.some((cell) => isFilled(cell) && !cell.f))
+  if (!entries.length || entries.some((cells) => fitsColumns(cells, given, offset))) return
+  const header = rows.slice(0, first).findLast((cells) => cells?.filter(isFilled).length > 1) ?? entries[0]
+  const columns = header.flatMap((cell, col) => (isFilled(cell) ? `${colName(col)} "${cellText(cell)}"` : []))
+  refuse(
+    `the new row does not fit the columns of ${name}: ${columns.join(', ')}. Give a value for each from A on, and "" for an empty one.`,
   )
 }
 

@@ -142,6 +142,28 @@ test.each([
   expect(result.sheet).toContain(line)
 })
 
+const FORM = [
+  ['No', 'Item', 'Qty', 'Price', 'Amount'],
+  [1, 'Site', 10, 80, '=C2*D2'],
+  [2, '', '', '', '=C3*D3'],
+  [3, '', '', '', '=C4*D4'],
+  ['', '', '', 'Total', '=SUM(E2:E4)'],
+]
+
+test('a numbered line of a form is filled in, and amounts stay in their column', () => {
+  const { sheet, said } = addRow(FORM, { row: ['', 'Hosting', 12, 10] })
+  expect(said).toBe('3, between "Site" and "3"; E5 counts it')
+  expect(sheet.slice(2, 4)).toEqual(['2|Hosting|12|10|=C3*D3', '3||||=C4*D4'])
+  const spaced = [
+    ['No', 'Item', '', '', 'Qty', 'Price', 'Amount'],
+    [1, 'Site', '', '', 10, 80, '=E2*F2'],
+    ['', '', '', '', '', 'Total', '=SUM(G2:G2)'],
+  ]
+  expect(() => addRow(spaced, { row: [2, 'Hosting', 12, 10] })).toThrow(
+    'does not fit the columns of Data: A "No", B "Item", E "Qty", F "Price", G "Amount".',
+  )
+})
+
 test('formulas of other sheets follow, and a number keeps the look of its list', () => {
   const { summary, ir } = addRow(BUDGET, { row: ['Gym', 35] })
   expect(summary).toEqual(['=Data!B5|=SUM(Data!B2:B4)'])
