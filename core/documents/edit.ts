@@ -2,23 +2,14 @@
 import { cellRef, cellText, type DocumentIr, type DocumentSheet } from '../../common/documents.ts'
 import { asText, countNoun } from '../../common/text.ts'
 import { areasIn, withoutTexts } from './areas.ts'
+import { cellPlace, findNamed, givenRow, newCell } from './cell-edits.ts'
 import { checkedText, checkedTitle, checkNames, checkSheetSize, refuse, validateIr } from './model.ts'
 import { placeForRow, type SheetRows } from './new-row.ts'
-import {
-  cellPlace,
-  findNamed,
-  givenRow,
-  newBullets,
-  newCell,
-  newSlideTitle,
-  type Op,
-  type Operations,
-  replacedParagraph,
-  runOps,
-  slideIndex,
-} from './operations.ts'
+import { type Op, type Operations, runOps } from './operations.ts'
+import { replacedParagraph } from './paragraph-edits.ts'
 import { tellPlace, wantedPlace } from './place.ts'
 import { addToRows, shiftSheet } from './row-cells.ts'
+import { newBullets, newSlideTitle, slideIndex } from './slide-edits.ts'
 import { tellNewRow } from './tell-new-row.ts'
 
 const OPERATIONS: Operations<DocumentIr> = {

@@ -1,9 +1,9 @@
 import { type Cell, type DocumentSheet, dayNumber, dayText } from '../../common/documents.ts'
 import { withoutBoldMarks } from '../../common/marked-text.ts'
 import { areasIn, withoutTexts } from './areas.ts'
+import { checkAmount, checkThousands, PERCENTAGE } from './cell-edits.ts'
 import { CELL } from './formula-grammar.ts'
 import { CAPS, checkNames, parseRef } from './model.ts'
-import { checkAmount, checkThousands, PERCENTAGE } from './operations.ts'
 
 /** Not 01067, and not a number so long that it would lose digits. */
 const NUMBER = /^-?(?:0|[1-9]\d{0,14})(?:\.\d{1,10})?$/

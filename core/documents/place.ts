@@ -1,7 +1,8 @@
 /** Where a new paragraph or slide goes, and how that is told. */
 import { asText, cutLine } from '../../common/text.ts'
 import { refuse } from './model.ts'
-import { type Op, patternOf } from './operations.ts'
+import type { Op } from './operations.ts'
+import { patternOf } from './paragraph-edits.ts'
 
 const MAX_LABEL = 40
 

@@ -1,9 +1,10 @@
 /** What stands in a new row: what was given for it, and the formulas that go down the whole list. */
 import type { Cell } from '../../common/documents.ts'
 import { areasIn, withoutTexts } from './areas.ts'
+import { givenRow, newRowCell } from './cell-edits.ts'
 import { moveFormula } from './formulas.ts'
 import { isFilled, type RowPlace, type SheetRows } from './new-row.ts'
-import { givenRow, newRowCell, type Op } from './operations.ts'
+import type { Op } from './operations.ts'
 import { type NewRow, shiftFormula } from './shift-rows.ts'
 
 /** Adds the row to a sheet. Gives its cells, and the formulas below it that go on from another cell now. */

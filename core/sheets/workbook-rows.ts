@@ -1,6 +1,6 @@
 import { dayText } from '../../common/documents.ts'
 import { countNoun } from '../../common/text.ts'
-import { sumsColumnAbove } from '../documents/operations.ts'
+import { sumsColumnAbove } from '../documents/cell-edits.ts'
 import { type Range, rangeOf } from '../documents/patch/cells.ts'
 import { numberFormats, shownNumber } from '../documents/shown-number.ts'
 import { firstSeen, openWorkbook, type StoredCell } from '../documents/workbook.ts'

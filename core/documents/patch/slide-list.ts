@@ -1,10 +1,11 @@
 /** Adds slides to a presentation that somebody else made, and takes some out. */
 import { withoutBoldMarks } from '../../../common/marked-text.ts'
 import { refuse } from '../model.ts'
-import { newBullets, newSlideTitle, type Op } from '../operations.ts'
+import type { Op } from '../operations.ts'
 import { slideLines, slideParts, TITLES } from '../paragraphs.ts'
 import { tellPlace, wantedPlace } from '../place.ts'
 import { mainPart } from '../references.ts'
+import { newBullets, newSlideTitle } from '../slide-edits.ts'
 import { esc, officeType, XML_HEAD } from '../write/package.ts'
 import { MASTERS_COLORS, presentationXml } from '../write/presentation.ts'
 import { shapeGroup } from '../write/shapes.ts'

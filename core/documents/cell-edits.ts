@@ -1,0 +1,117 @@
+/** Which cell an edit means, and what stands in it afterwards. */
+import { type Cell, dayNumber, dayText } from '../../common/documents.ts'
+import { isRecord } from '../../common/records.ts'
+import { asText } from '../../common/text.ts'
+import { DAY } from '../../common/time.ts'
+import { listOf, normCell, parseRef, refuse } from './model.ts'
+import type { Op } from './operations.ts'
+
+/** The sheet of that name, or of that place in the list. */
+export function findNamed<T extends { name: string }>(sheets: T[], ref: unknown): T {
+  const wanted = asText(ref)
+  const named = sheets.find(({ name }) => name.toLowerCase() === wanted.toLowerCase())
+  const names = sheets.map(({ name }) => name).join(', ')
+  return named ?? sheets[Number(wanted)] ?? refuse(`no sheet "${wanted}". Sheets: ${names}.`)
+}
+
+const SHEET_AND_CELL = /^(?:'((?:[^']|'')+)'|([^!]+))!([^!]+)$/
+
+/** Which cell is meant. It may name its sheet too, as `Budget!B3`. */
+export function cellPlace(op: Op): { sheet: unknown; row: number; col: number } {
+  const [, quoted, bare, cell] = SHEET_AND_CELL.exec(asText(op.cell).trim()) ?? []
+  const { row, col } = op.cell
+    ? parseRef(cell ?? op.cell)
+    : { row: Number(op.row) - 1, col: Number(op.col) - 1 }
+  if (![row, col].every((place) => place >= 0 && Math.floor(place) === place))
+    refuse('set_cell needs a cell like B3, or row and col.')
+  return { sheet: op.sheet ?? op.sheetName ?? quoted?.replaceAll("''", "'") ?? bare, row, col }
+}
+
+/**
+ * What stands in a cell after an edit. Models write numbers and dates as texts: where one replaces a number or a
+ * date, or continues a column of them, it becomes one that formulas can use.
+ */
+export function newCell(op: Op, old: Cell, above?: Cell): Cell {
+  const value = op.value ?? op.v
+  const f = op.formula ?? op.f
+  if (f != null) {
+    const cell = normCell({ v: value ?? 0, f, numFmt: op.numFmt })
+    return cell.f
+      ? shownLike(old, cell)
+      : refuse(`${f} is no formula. Write it as in English Excel, such as =SUM(B2:B5).`)
+  }
+  const like = old.v === '' && !old.f ? above : old
+  const typed = typeof value === 'string' && like ? typedCell(value.trim(), like) : undefined
+  return shownLike(like, typed ?? normCell(value))
+}
+
+/** Where a number or a formula takes the place of a number, 0.15 stays 15%. */
+function shownLike(old: Cell | undefined, cell: Cell): Cell {
+  const isNumber = typeof old?.v === 'number' && typeof cell.v === 'number'
+  return isNumber && old.numFmt ? { numFmt: old.numFmt, ...cell } : cell
+}
+
+/** A cell of a new row, given as a value or as a record. */
+export const newRowCell = (value: unknown, above?: Cell): Cell =>
+  isRecord(value) ? normCell(value) : newCell({ value }, { v: '' }, above)
+
+export const givenRow = (op: Op): unknown[] =>
+  listOf(op.row ?? op.values ?? op.cells ?? [], 'add_row needs a row array.')
+
+/** Of cells up to a row, or of a table's column, as in `SUBTOTAL(109,Stock[Qty])`. */
+const SUM_OF_COLUMN =
+  /^=(?:SUM|SUBTOTAL)\((?:\d+,)?(?:\$?[A-Z]+\$?\d+:\$?[A-Z]+\$?(\d+)|[\p{L}\w.]*\[[^\][]+\])\)$/iu
+
+/** Whether a formula sums up cells that end right above it, as those of its table do. Its row counts from 0. */
+export function sumsColumnAbove(formula: string, row: number): boolean {
+  const [sum, last = String(row)] = SUM_OF_COLUMN.exec(formula) ?? []
+  return !!sum && last === String(row)
+}
+
+const NUMBER = /^[+-]?\d+(\.\d+)?$/
+/** Half of Europe writes thirteen hundred like that. */
+const THOUSANDS = /^[+-]?[1-9]\d{0,2}\.\d{3}$/
+export const PERCENTAGE = /^[+-]?\d+(\.\d+)? ?%$/
+/** An amount with a currency or separators, which mean one thing here and another there. 00123 is a code. */
+const WRITTEN_NUMBER = /^[-+$€£¥\s]*(?!0\d)\d{1,3}([.,' ]?\d{3})*([.,]\d+)?[%$€£¥\s]*$/
+/** A day whose month stands here in one place and there in another. */
+const WRITTEN_DAY = /^\d{1,4}([./-])\d{1,2}\1\d{1,4}\.?$/
+const MOMENT = /^(?=\d)(\d{4}-\d\d-\d\d)?[ T]?(?:(\d\d?):(\d\d)(?::(\d\d))?)?$/
+
+/** A text as what it would become for somebody who typed it where `like` stands; nothing when it stays a text. */
+function typedCell(text: string, { v, fmt, numFmt = '' }: Cell): Cell | undefined {
+  if (typeof v === 'boolean')
+    return /^(true|false)$/i.test(text) ? { v: text.toLowerCase() === 'true' } : undefined
+  if (typeof v !== 'number' || !text) return
+  const moment = fmt === 'date' || /h/i.test(numFmt) ? momentIn(text) : undefined
+  if (moment !== undefined) return { v: moment, ...(moment >= 1 && fmt && { fmt }) }
+  if (fmt && WRITTEN_DAY.test(text))
+    refuse(`"${text}" would be a text among dates. Give the day as 2026-12-31.`)
+  checkThousands(text)
+  if (NUMBER.test(text)) return { v: Number(text) }
+  if (PERCENTAGE.test(text) && numFmt.includes('%')) return { v: parseFloat(text) / 100 }
+  checkAmount(text)
+}
+
+/** Formulas pass over amounts that are written as texts. */
+export function checkAmount(text: string): void {
+  if (WRITTEN_NUMBER.test(text))
+    refuse(`"${text}" would be a text among numbers. Give the bare number, such as 1234.5.`)
+}
+
+export function checkThousands(text: string): void {
+  if (!THOUSANDS.test(text)) return
+  const [fraction, whole] = [`${text}0`, text.replace('.', '')]
+  refuse(
+    `"${text}" may mean two numbers. Give it as a number and not as a text, or as ${fraction} or ${whole}.`,
+  )
+}
+
+function momentIn(text: string): number | undefined {
+  const found = MOMENT.exec(text)
+  if (!found) return
+  const [, day, ...time] = found
+  if (day && dayText(dayNumber(day)) !== day) refuse(`${day} is no day of the calendar.`)
+  const [hours, minutes, seconds] = time.map((part) => Number(part ?? 0))
+  return (day ? dayNumber(day) : 0) + ((hours * 60 + minutes) * 60 + seconds) * (1000 / DAY)
+}

@@ -1,0 +1,89 @@
+/** Which paragraph an edit means, and what it says afterwards. */
+import { asText, cutLine } from '../../common/text.ts'
+import { checkedText, refuse } from './model.ts'
+import type { Op } from './operations.ts'
+
+/** Characters of a paragraph that a change quotes. */
+const QUOTED = 40
+const QUOTED_WHOLE = 400
+
+/** Of fewer words some may stand in both by chance. */
+const FEWEST_REPEATED = 4
+
+/**
+ * With `find`, only these words of a paragraph are exchanged. Otherwise it is named by its number through the whole
+ * document, in which headings count, and gets a new text.
+ */
+export function replacedParagraph(op: Op, texts: string[]): { index: number; text: string; change: string } {
+  const place = op.find == null ? undefined : placeOf(op, texts)
+  const index = place?.index ?? Number(op.index ?? op.paragraph ?? 0)
+  const old = texts[index] ?? refuse(`no paragraph ${index}. This document has ${texts.length} paragraphs.`)
+  const words = checkedText(op.text ?? op.value, 'paragraph')
+  const text = place ? exchanged(old, place.found, words) : tabsBefore(op, old) + words
+  const was = `paragraph ${index} "${(place?.found ?? old).slice(0, QUOTED)}"`
+  if (!text.trim()) return { index, text, change: `${was} removed` }
+  // Only the whole of it shows whether the right words were exchanged.
+  const now = place && text !== words ? `, now "${cutLine(text, QUOTED_WHOLE)}"` : ''
+  return { index, text, change: `${was}->"${words.slice(0, QUOTED)}"${now}` }
+}
+
+/** In front of a table's row they stand for empty cells. */
+const tabsBefore = (op: Op, old: string) =>
+  old.startsWith('\t') ? /^\t*/.exec(asText(op.text ?? op.value))![0] : ''
+
+/** Some models give the whole new paragraph where only the new words are wanted. */
+function exchanged(old: string, found: string, words: string): string {
+  const start = old.indexOf(found)
+  const [before, after] = [old.slice(0, start), old.slice(start + found.length)]
+  const isWhole = words.startsWith(before) && words.endsWith(after)
+  if (!isWhole && repeats(words, found, after))
+    refuse(
+      `"${found}" is only a part of that paragraph, and your text repeats what follows it. Give all the old words in find, or index and text for the whole paragraph.`,
+    )
+  return isWhole ? words : before + words + after
+}
+
+/** Whether a text says most of what follows again, beside the words that it takes the place of. */
+function repeats(text: string, found: string, after: string): boolean {
+  const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []
+  const [own, old, next] = [text, found, after].map(wordsOf)
+  for (const word of old) if (own.includes(word)) own.splice(own.indexOf(word), 1)
+  const again = next.filter((word) => own.includes(word)).length
+  return next.length >= FEWEST_REPEATED && again > next.length / 2
+}
+
+/** Of several places the one in the paragraph that is named too. */
+function placeOf({ find, index: wanted }: Op, texts: string[]): { index: number; found: string } {
+  const words = checkedText(find, 'find') || refuse('find needs some words of the old paragraph.')
+  const pattern = patternOf(words)
+  const all = texts.flatMap((text, index) => (text.match(pattern) ?? []).map((found) => ({ index, found })))
+  const named = all.filter(({ index }) => index === Number(wanted ?? Number.NaN))
+  const places = named.length ? named : all
+  const exact = places.filter(({ index, found }) => found.length === texts[index].length)
+  const [place, another] = exact.length === 1 ? exact : places
+  if (!place) refuse(`no paragraph says "${words}". Copy some words as they stand there.`)
+  if (another) {
+    const all = [...new Set(places.map(({ index }) => index))]
+    const more = all.length > 1 ? ', or its index too' : ''
+    refuse(
+      `"${words}" stands more than once, in paragraph ${all.join(', ')}. Give more of the words around it${more}.`,
+    )
+  }
+  return place
+}
+
+export function hasWords(find: unknown, texts: string[]): boolean {
+  const pattern = patternOf(asText(find))
+  return texts.some((text) => text.search(pattern) >= 0)
+}
+
+/** Models write straight quotes where a document has curved ones, and other blanks. */
+export const patternOf = (words: string, flags = 'g') =>
+  new RegExp(
+    words
+      .replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+      .replace(/\s+/g, '\\s+')
+      .replace(/['‘’]/g, "['‘’]")
+      .replace(/["“”„]/g, '["“”„]'),
+    flags,
+  )

@@ -1,0 +1,16 @@
+/** Which slide an edit means, and what it says afterwards. */
+import { checkedText, refuse, slideBullets, TEXT_FIELDS } from './model.ts'
+import type { Op } from './operations.ts'
+
+/** From 0. */
+export function slideIndex(op: Op, slides: unknown[]): number {
+  const index = Number(op.index ?? op.slide ?? 0)
+  return index in slides ? index : refuse(`no slide ${index + 1}.`)
+}
+
+export const newSlideTitle = (op: Op): string =>
+  checkedText(op.title ?? op.text, 'slide title') || refuse('a slide needs a title.')
+
+/** Also what a model calls otherwise. */
+export const newBullets = (op: Op): string[] =>
+  slideBullets(Object.fromEntries(['bullets', ...TEXT_FIELDS].map((name) => [name, op[name]])))
