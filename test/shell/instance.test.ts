@@ -4,7 +4,7 @@ import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test, vi } from 'vitest'
-import { claimInstance } from '../../shell/instance.ts'
+import { claimInstance, releaseInstance } from '../../shell/instance.ts'
 import { freshFolder } from '../start.ts'
 
 test('a second start hands its arguments over, whatever its environment and however long the path is', async () => {
@@ -25,6 +25,17 @@ test('only a lock that is held means that the program runs already', async () =>
   expect(await claimInstance(damaged, [], () => true)).toBe(false)
   mkdirSync(join(unusable, 'instance.lock'))
   await expect(claimInstance(unusable, [], () => true)).rejects.toThrow()
+})
+
+test('a start during a quit waits until the running copy has ended, however long that takes', async () => {
+  const dir = await freshFolder()
+  const ending = vi.fn(() => false)
+  expect(await claimInstance(dir, [], ending)).toBe(true)
+  const next = claimInstance(dir, [], () => true)
+  // It asks again only when it was told of the quit.
+  await vi.waitFor(() => expect(ending.mock.calls.length).toBeGreaterThan(2))
+  releaseInstance()
+  expect(await next).toBe(true)
 })
 
 test('a copy that ends over the question leaves its place to the start that asked', async () => {
