@@ -92,9 +92,10 @@ export interface SwarmMembers<A = Agent> {
 }
 
 export function byRole<A extends Agent>(members: A[]): SwarmMembers<A> {
+  const current = members.filter(({ retried }) => !retried)
   return {
-    workers: members.filter((member) => !isReconciler(member) && !member.retried),
-    reconcilers: members.filter(isReconciler),
+    workers: current.filter((member) => !isReconciler(member)),
+    reconcilers: current.filter(isReconciler),
   }
 }
 

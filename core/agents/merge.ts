@@ -3,12 +3,14 @@ import { byRole } from '../../common/agents/swarm.ts'
 import { uid } from '../../common/ids.ts'
 import { toModelRef } from '../../common/models/model-ref.ts'
 import type { ModelRef } from '../../common/models/models.ts'
+import { modelLadder } from '../models/ladder.ts'
 import { Window } from '../models/window.ts'
 import type { AgentManager } from './agent-manager.ts'
 import { wholeSwarm } from './load.ts'
 import { inGroups, mergeTask, roomForReports } from './merge-task.ts'
-import { type LiveAgent, register } from './record.ts'
+import { type LiveAgent, markRetried, register } from './record.ts'
 import { type AgentMarks, type SpawnOptions, swarmNameOf, swarmStop } from './spawn.ts'
+import { nextRung } from './steering.ts'
 import { LONG_WAIT_MS, type Progress, SWARM_WAIT_MS } from './wait.ts'
 
 /** What a model counts otherwise than expected makes the room a little smaller, and cuts nothing. */
@@ -34,6 +36,8 @@ interface Merge extends MergeOptions {
   instructions: string
   signal: AbortSignal
   model: ModelRef
+  /** Whoever names the model tries others itself. */
+  isModelNamed: boolean
   /** Characters that a reconciler has room for. */
   room: number
 }
@@ -76,6 +80,12 @@ export async function waitForWorkers(
 const stopOf = (manager: AgentManager, swarmId: string, { signal }: MergeOptions) =>
   AbortSignal.any([swarmStop(manager, swarmId), ...(signal ? [signal] : [])])
 
+/** From failures alone, a model would write an answer all the same. */
+export function assertAnyResult(workers: Agent[]): void {
+  if (workers.length && workers.every(({ status }) => status === 'error'))
+    throw new Error(`No agent came to a result: ${workers[0].error}`)
+}
+
 /** Agents that are merged together are shown together. Gives the id of their swarm. */
 function joinSwarm(manager: AgentManager, workers: LiveAgent[]): string {
   const swarmId = workers.find((worker) => worker.swarmId)?.swarmId ?? uid('s_')
@@ -101,6 +111,7 @@ async function mergeReports(
 ): Promise<LiveAgent> {
   if (options.signal.aborted) throw new Error('Stopped')
   if (!workers.length) throw new Error('No agents to reconcile.')
+  assertAnyResult(workers)
   const merge = await prepare(manager, workers, options)
   const reconciler = await mergeInTiers(manager, workers, merge)
   const room = await roomOf(manager, merge.model, workers)
@@ -163,6 +174,7 @@ async function prepare(
     parentChatId: workers.find((worker) => worker.private)?.parentChatId ?? options.parentChatId,
     owner: options.owner ?? first.owner,
     model,
+    isModelNamed: !!options.model,
     room: await roomOf(manager, model, workers),
   }
 }
@@ -189,9 +201,16 @@ async function reconcileOnce(manager: AgentManager, merge: Merge, reports: Agent
   if (finished) return finished
 
   const place = { swarmId, swarmName, parentChatId, createdBy, owner }
-  const reconciler = manager.spawn({ ...pass, ...place, ...agentExtra, task, model })
-  await manager.wait([reconciler.id], LONG_WAIT_MS, signal)
-  // A pause for a restart sees to its agents itself.
-  if (signal.aborted && isActive(reconciler) && !manager.app.restarting) manager.stop(reconciler.id)
-  return reconciler
+  const ask = async (model: ModelRef) => {
+    const reconciler = manager.spawn({ ...pass, ...place, ...agentExtra, task, model })
+    await manager.wait([reconciler.id], LONG_WAIT_MS, signal)
+    // A pause for a restart sees to its agents itself.
+    if (signal.aborted && isActive(reconciler) && !manager.app.restarting) manager.stop(reconciler.id)
+    return reconciler
+  }
+  const reconciler = await ask(model)
+  if (reconciler.status !== 'error' || signal.aborted || merge.isModelNamed) return reconciler
+  // One refusal would cost the work of all who are merged.
+  markRetried(manager, reconciler)
+  return ask(nextRung(await modelLadder(manager.app), reconciler).ref)
 }

@@ -36,6 +36,13 @@ export function setStatus(manager: AgentManager, agent: LiveAgent, change: Statu
   announceStatus(manager, agent)
 }
 
+/** Another agent has the task from now on. */
+export function markRetried(manager: AgentManager, agent: LiveAgent): void {
+  agent.retried = true
+  manager.saver.soon(agent)
+  manager.app.events.emit('agent.created', manager.lightAgent(agent))
+}
+
 /** Whoever has the agent open reads it whole at its end. */
 export function announceStatus({ app }: AgentManager, agent: Agent): void {
   const { id: agentId, status, usage, result, error, startedAt, endedAt, model, recovery = null } = agent

@@ -6,6 +6,7 @@ import { errorText } from '../../common/text.ts'
 import { unlessStopped } from '../../common/time.ts'
 import { runLoop } from '../loop/loop.ts'
 import { providerFacts } from '../models/model-error.ts'
+import { wholeReply } from '../models/whole-reply.ts'
 import { countMemoryUse } from '../prompts/memories.ts'
 import { closeSteps } from '../store/interrupted.ts'
 import { dropResults } from '../store/results.ts'
@@ -79,6 +80,8 @@ async function work(manager: AgentManager, agent: LiveAgent, ctrl: AbortControll
     takeTurn: () => turnstile.pass(),
   })
   talk.messages.push({ role: 'assistant', content: text })
+  // Others work on with what a swarm's members write: an excuse or nothing at all must not pass for a report.
+  if (agent.swarmId) wholeReply({ content: text, shortfall: text.trim() ? undefined : 'empty' })
   return shortfall && text ? `${text}\n\n${BROKEN_OFF[shortfall]}` : text
 }
 

@@ -10,7 +10,7 @@ import { type LadderRung, modelLadder } from '../models/ladder.ts'
 import { breather } from '../system/breather.ts'
 import type { AgentManager } from './agent-manager.ts'
 import { pump } from './queue.ts'
-import type { LiveAgent } from './record.ts'
+import { type LiveAgent, markRetried } from './record.ts'
 import { type SpawnOptions, swarmNameOf } from './spawn.ts'
 
 /** Of the notes and of the actions, so many are kept. */
@@ -87,9 +87,7 @@ export async function retryStragglers(manager: AgentManager, swarmId: string, by
     // Another call, or the person, has seen to it meanwhile.
     if (straggler.retried || !isStraggler(straggler)) continue
     retried.push(manager.spawn({ ...copyOf(manager, straggler), model: nextRung(ladder, straggler).ref }))
-    straggler.retried = true
-    manager.saver.soon(straggler)
-    manager.app.events.emit('agent.created', manager.lightAgent(straggler))
+    markRetried(manager, straggler)
     await breathe()
   }
   if (!retried.length) return { retried, stragglers: 0 }

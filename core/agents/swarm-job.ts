@@ -5,7 +5,7 @@ import { MINUTE } from '../../common/time.ts'
 import { formatTokens } from '../../common/tokens.ts'
 import type { AgentManager } from './agent-manager.ts'
 import { exportSwarm } from './export.ts'
-import { mergeSwarm, waitForWorkers } from './merge.ts'
+import { assertAnyResult, mergeSwarm, waitForWorkers } from './merge.ts'
 import { swarmNameOf, swarmStop } from './spawn.ts'
 import type { Progress } from './wait.ts'
 
@@ -73,7 +73,10 @@ async function combine(
   const outcome: Outcome = {}
   try {
     if (job.reconcile) Object.assign(outcome, await mergeAll(manager, swarmId, job, signal, progress))
-    else await waitForWorkers(manager, swarmId, signal, progress)
+    else {
+      await waitForWorkers(manager, swarmId, signal, progress)
+      assertAnyResult(manager.swarm(swarmId).workers)
+    }
   } catch (error) {
     outcome.error = errorText(error)
   }
@@ -134,16 +137,16 @@ async function announce(
     const text = swarmSummary(manager, swarmId, job, outcome)
     await chats.postNote(chat.id, text, { model, source: 'swarm', meta: { swarmId }, signal })
   } else if (outcome.error) {
-    events.emit('toast', {
-      kind: 'bad',
-      text: `Swarm "${name}" could not be combined: ${outcome.error}`,
-      owner,
-    })
+    const what = finishedOf(manager, swarmId) ? 'could not be combined' : 'did not finish'
+    events.emit('toast', { kind: 'bad', text: `Swarm "${name}" ${what}: ${outcome.error}`, owner })
   } else {
     const saved = outcome.saved && !tenant ? '; saved to Downloads' : ''
     events.emit('toast', { kind: 'ok', text: `Swarm "${name}" finished${saved}`, owner })
   }
 }
+
+const finishedOf = (manager: AgentManager, swarmId: string) =>
+  manager.swarm(swarmId).workers.filter(({ status }) => status === 'done').length
 
 export function swarmSummary(
   manager: AgentManager,
@@ -154,12 +157,12 @@ export function swarmSummary(
   const { reconciler, error, saved } = outcome
   const { workers } = manager.swarm(swarmId)
   const name = swarmNameOf(job.name || workers[0]?.swarmName)
-  const done = workers.filter(({ status }) => status === 'done').length
+  const done = finishedOf(manager, swarmId)
   const failed = done < workers.length ? ` (${workers.length - done} did not)` : ''
   const tokens = formatTokens(tokensOf(workers))
   const minutes = Math.max(1, Math.round((Date.now() - job.startedAt) / MINUTE))
   const place = saved && !manager.app.tenant ? `. Every report is saved in ${saved}` : ''
-  const head = `**Swarm "${name}" finished.** ${done} of ${workers.length} agents finished${failed}, ${tokens} tokens, ${minutes} min${place}.`
-  if (error) return `${head}\n\nThe combined answer could not be made: ${error}`
+  const head = `**Swarm "${name}" ${done ? 'finished' : 'did not finish'}.** ${done} of ${workers.length} agents finished${failed}, ${tokens} tokens, ${minutes} min${place}.`
+  if (error) return `${head}\n\n${done ? 'The combined answer could not be made: ' : ''}${error}`
   return reconciler ? `${head}\n\n${reconciler.result || '(the reconciler produced nothing)'}` : head
 }

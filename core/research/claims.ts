@@ -32,7 +32,12 @@ export async function doResearch(runs: ResearchRuns, run: LiveResearch): Promise
     },
     isHopeless: () => visits.length > 0 && visits.every(({ sawNothing, problem }) => sawNothing && problem),
     onLook: () => runs.announce(run),
-    onUnfinished: (_, { error }) => (failure ??= error && cutLine(error, PROBLEM_LENGTH)),
+    async onUnfinished(_, agent) {
+      failure ??= agent.error && cutLine(agent.error, PROBLEM_LENGTH)
+      // Who finds the web closed may say no more than that it cannot help.
+      const { addresses, problem } = await seenBy(runs.app.store, agent)
+      if (agent.status === 'error' && problem) visits.push({ sawNothing: !addresses.size, problem })
+    },
   })
   assertNotStopped(run)
   const items = lists.flatMap((list) => list ?? [])

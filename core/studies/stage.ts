@@ -38,7 +38,7 @@ export interface Stage<Value> {
   /** After a try: whatever failed would fail with the other models, too. */
   isHopeless?(): boolean
   /** After a try, for each of its agents whose spec has no value yet. */
-  onUnfinished?(position: number, agent: Agent): void
+  onUnfinished?(position: number, agent: Agent): unknown
 }
 
 /** What the tries of one stage have in common. */
@@ -113,7 +113,7 @@ async function finishTry<Value>(work: Work<Value>, remark = ''): Promise<void> {
   const agents = progress.active ? await collect(work, progress.active, label) : []
   for (const agent of agents) {
     const position = openPosition(work, agent)
-    if (position !== undefined) work.onUnfinished?.(position, agent)
+    if (position !== undefined) await work.onUnfinished?.(position, agent)
   }
   progress.active = null
   progress.round++

@@ -7,6 +7,7 @@ import { agentCount } from '../../common/workflows/counts.ts'
 import { workflowToolGroups } from '../../common/workflows/workflow.ts'
 import { finishSwarm, swarmSummary } from '../agents/swarm-job.ts'
 import { SWARM_WAIT_MS } from '../agents/wait.ts'
+import { wholeReply } from '../models/whole-reply.ts'
 import { isHostOnlyTool } from '../pc/tool-names.ts'
 import { assertNotStopped } from '../studies/run.ts'
 import type { LiveRun, Step } from './run.ts'
@@ -61,7 +62,7 @@ export async function runAgent(step: Step): Promise<string> {
   if (!agent) throw new Error('The agent vanished.')
   state.usage = agent.usage
   if (agent.status !== 'done') throw new Error(agent.error || 'The agent failed.')
-  return agent.result || '(no final answer)'
+  return wholeReply({ content: agent.result ?? '' }) || '(no final answer)'
 }
 
 /** The members of the swarm that the node started before a restart. */

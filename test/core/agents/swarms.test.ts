@@ -271,14 +271,15 @@ test('a retry reaches the answer, even while that is being written; after the en
   await using bench = await start()
   const merging = Promise.withResolvers<void>()
   bench.model.reply(
+    'Fine.',
     { status: 400, message: 'Broken' },
     { text: 'Too early.', wait: merging.promise },
     'Mended',
     'Whole.',
   )
   const { id: chatId } = await bench.post('/api/chats')
-  const swarm = `/api/swarms/${await startSwarm(bench, ['Task'], { chatId })}`
-  await expect.poll(() => bench.model.calls).toHaveLength(2)
+  const swarm = `/api/swarms/${await startSwarm(bench, numbered(2), { chatId })}`
+  await expect.poll(() => bench.model.calls).toHaveLength(3)
   expect(await bench.get(`${swarm}/summary`)).toMatchObject({
     stragglers: 1,
     errors: ['openrouter error 400: Broken'],
@@ -287,13 +288,52 @@ test('a retry reaches the answer, even while that is being written; after the en
   expect(await bench.post(`${swarm}/retry-stragglers`)).toMatchObject({ count: 1 })
   await bench.event('agent.status', ({ result }) => result === 'Mended')
   merging.resolve()
-  expect(await swarmNote(bench)).toMatch(/1 of 1 agents finished.*Whole\.$/s)
+  expect(await swarmNote(bench)).toMatch(/2 of 2 agents finished.*Whole\.$/s)
 
   await expect.poll(() => jobsIn(bench.dir)).toEqual({})
   expect(await bench.post(`${swarm}/retry-stragglers`)).toMatchObject({ count: 0 })
   await bench.restart()
   await expect.poll(() => jobsIn(bench.dir)).toEqual({})
-  expect(bench.model.calls).toHaveLength(4)
+  expect(bench.model.calls).toHaveLength(5)
+})
+
+const EXCUSE = "I'm sorry, but I can't assist with that request."
+
+test('a refusal is no report, and a merger that refuses is asked once more', async () => {
+  await ownDownloads()
+  await using bench = await start()
+  let merges = 0
+  bench.model.answer = (call) => {
+    if (isMerge(call)) return merges++ ? 'Merged.' : EXCUSE
+    return { 'Task 1': EXCUSE, 'Task 2': ' ' }[taskOf(call)] ?? "I'm sorry to say that no shop has it."
+  }
+  const { id: chatId } = await bench.post('/api/chats')
+  const swarmId = await startSwarm(bench, numbered(3), { chatId })
+  expect(await swarmNote(bench)).toMatch(/1 of 3 agents finished \(2 did not\).*\n\nMerged\.$/s)
+  expect(taskOf(bench.model.calls.find(isMerge)!)).toMatch(
+    /Task 1 — error.*The model refused: "I'm sorry, but/s,
+  )
+  expect(await bench.get(`/api/swarms/${swarmId}/summary`)).toMatchObject({
+    status: { done: 1, error: 2 },
+    final: { status: 'done' },
+  })
+})
+
+test.each([true, false])('a swarm of which nobody finished says so (merged: %s)', async (reconcile) => {
+  await ownDownloads()
+  await using bench = await start()
+  bench.model.answer = EXCUSE
+  const { id: chatId } = await bench.post('/api/chats')
+  await startSwarm(bench, numbered(2), { chatId, reconcile })
+  expect(await swarmNote(bench)).toMatch(
+    /^\*\*Swarm "Crew" did not finish\.\*\* 0 of 2 agents.*\n\nNo agent came to a result: The model refused/s,
+  )
+  await startSwarm(bench, numbered(2), { reconcile })
+  expect(await bench.event('toast')).toMatchObject({
+    kind: 'bad',
+    text: expect.stringMatching(/^Swarm "Crew" did not finish: No agent/),
+  })
+  expect(bench.model.calls.filter(isMerge)).toEqual([])
 })
 
 test('what is done for a finished swarm keeps its goal and reaches its chat', async () => {

@@ -122,6 +122,12 @@ test.each<[string, Script, object, object]>([
     { ok: false, error: 'no agent finished, even after the fallback models' },
   ],
   [
+    'every agent makes an excuse',
+    "I'm sorry, but I can't assist with that.",
+    {},
+    { ok: false, done: 0, error: 'no agent finished, even after the fallback models' },
+  ],
+  [
     'no merge finishes',
     (call) => (isMerge(call) ? REFUSED : 'Good.'),
     {},

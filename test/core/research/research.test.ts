@@ -177,13 +177,15 @@ test('a page counts as seen deep in a long result, but not when its fetch failed
   expect((await finished(bench)).dossier.map(({ url }) => url)).toEqual([linked])
 })
 
-test('where no search engine answers, the run fails at once and says why', async () => {
+const NOTHING_FOUND = ['{"items": []}', "I'm sorry, but I can't help without the web."]
+
+test.each(NOTHING_FOUND)('where no search engine answers, the run says why at once: %s', async (reply) => {
   const { bench, site, play, asked } = await researchBench()
   configure({ duckDuckGo: site.origin, bing: site.origin })
   for (const door of ['POST /html/', 'GET /search'])
     site.on(door, (_, res) => void res.writeHead(403, { 'content-type': 'text/html' }).end('<p>No</p>'))
   const search = { tools: [{ name: 'web_search', args: { query: 'heat pumps' } }] }
-  play({ researcher: (call) => (hasResult(call) ? '{"items": []}' : search) })
+  play({ researcher: (call) => (hasResult(call) ? reply : search) })
   expect(await finished(bench)).toMatchObject({
     status: 'failed',
     error: expect.stringMatching(/^No sources were found: no search engine could be asked \(.*HTTP 403/),

@@ -216,6 +216,10 @@ test('a failed or stopped agent ends the walk and is told of; a retry repeats no
     error: 'Stopped by the user',
   })
 
+  model.reply("I'm sorry, but I can't help with that.")
+  await retry(bench, run, 'Two')
+  expect((await ended(bench, run)).nodes.Two.error).toMatch(/^The model refused: /)
+
   model.reply('Second.')
   await retry(bench, run, 'Three')
   const done = await ended(bench, run)
