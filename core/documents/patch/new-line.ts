@@ -25,15 +25,28 @@ function isHeading({ xml, texts: [text = ''] }: Block): boolean {
   )
 }
 
-/** The paragraph whose look a new one takes: clauses look like clauses, and a text below a heading is none. */
-export function paragraphFor(blocks: Block[], place: number, text: string): string | undefined {
+/** "## Noise", or "[no. 5] Noise" where Word counts the clauses. */
+export const HEADING_MARK = /^(?:#{1,6} +|\[no\. [^\]]+\] ?)/
+
+/**
+ * The paragraph whose look a new one takes: clauses look like clauses, and a text below a heading is none. `given` is
+ * the text as a model wrote it.
+ */
+export function paragraphFor(blocks: Block[], place: number, given: string): string | undefined {
   const isParagraph = ({ xml, texts }: Block) => texts.length === 1 && elementOf(xml)?.name === 'p'
   const near = [blocks[place], ...blocks.slice(0, place).reverse(), ...blocks.slice(place + 1)].filter(
     isParagraph,
   )
+  const text = given.replace(HEADING_MARK, '')
   const numbering = numberingOf(text)
-  const same = near.find(({ texts: [other] }) => numberingOf(other) === numbering)
-  if (numbering && same) return same.xml
+  const isLong = text.length > LONGEST_HEADING || /[.;,]$/.test(text)
+  const same =
+    text === given
+      ? near.find(
+          (block) => numbering && numberingOf(block.texts[0]) === numbering && !(isLong && isHeading(block)),
+        )
+      : near.find((block) => isHeading(block) || (given.startsWith('[') && block.xml.includes('<w:numPr>')))
+  if (same) return same.xml
   const [beside] = near
   if (!beside || !isHeading(beside)) return beside?.xml
   const below = [...blocks.slice(place + 1), ...blocks.slice(0, place)].filter(isParagraph)

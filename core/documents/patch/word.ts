@@ -7,7 +7,7 @@ import { wordMainPart } from '../paragraphs.ts'
 import { isWish, tellPlace, wantedPlace } from '../place.ts'
 import { findLine, withLineText } from './lines.ts'
 import { childrenOf, type Element, elementOf, replaced, withInside } from './markup.ts'
-import { paragraphFor, withNewLine } from './new-line.ts'
+import { HEADING_MARK, paragraphFor, withNewLine } from './new-line.ts'
 import type { OfficePackage } from './package.ts'
 import { paragraphLike } from './paragraph.ts'
 
@@ -105,7 +105,8 @@ const PICTURE_OR_TABLE = /<(?:\w+:)?(?:drawing|pict|object|tbl)\b/
 
 /** Where it was asked for, else below the last thing that is there to see. It looks like its neighbours. */
 export function addParagraph({ xml, body, blocks }: WordText, op: Op) {
-  const text = checkedText(withoutMarks(op.text), 'paragraph')
+  const given = checkedText(op.text, 'paragraph')
+  const text = asText(withoutMarks(given)).replace(HEADING_MARK, '')
   const texts = blocks.flatMap(({ texts }) => texts)
   if (isWish(op.section)) refuse('add_paragraph knows no sections in this file: say where with "after".')
   const at = wantedPlace(op, texts.map(withoutMarks) as string[], 'paragraph') ?? texts.length
@@ -113,11 +114,12 @@ export function addParagraph({ xml, body, blocks }: WordText, op: Op) {
     const isBefore = !isWish(op.after) && at < texts.length
     let [place, own] = [0, isBefore ? at : at - 1]
     while (own >= blocks[place].texts.length) own -= blocks[place++].texts.length
-    const like = paragraphFor(blocks, place, text)
+    const like = paragraphFor(blocks, place, given)
     blocks.splice(place, 1, ...blocksIn(withNewLine(blocks[place], own, text, { isBefore, like })))
   } else {
     const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
-    const like = blocks.findLast((block) => block.texts.length && elementOf(block.xml)?.name === 'p')?.xml
+    const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')
+    const like = HEADING_MARK.test(given) ? paragraphFor(blocks, lastText, given) : blocks[lastText]?.xml
     const paragraph = like ? paragraphLike(like, elementOf(like)!, text) : paragraphLike(xml, body, text)
     blocks.splice(last + 1, 0, blockOf(paragraph))
   }

@@ -215,13 +215,14 @@ test('a new clause looks like a clause, and a new line of a table is one', () =>
     zip({ 'word/document.xml': lease() }),
     'docx',
     { op: 'add_paragraph', text: '5. Smoke', after: 'Quiet from' },
-    { op: 'add_paragraph', text: 'Not in the rooms.', after: '5. Smoke' },
+    { op: 'add_paragraph', text: '5 metres from each door.', after: '5. Smoke' },
+    { op: 'add_paragraph', text: '## Pets', after: '5 metres' },
     { op: 'add_paragraph', text: '| Cellar | 1 |', after: 'Key Number' },
   )
   expect(part('word/document.xml')).toBe(
-    lease(heading('5. Smoke') + body('Not in the rooms.'), line('Cellar', '1')),
+    lease(heading('5. Smoke') + body('5 metres from each door.') + heading('Pets'), line('Cellar', '1')),
   )
-  expect(diff).toContain('paragraph added between "5. Smoke" and "5. Keys"')
+  expect(diff).toContain('paragraph added between "5 metres from each door." and "5. Keys"')
 })
 
 test('a point taken out of a list leaves no empty one, and a picture stays', () => {
