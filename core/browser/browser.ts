@@ -88,6 +88,13 @@ export interface Choice {
   chosen?: string[]
 }
 
+/** A file that lies nowhere on this PC under its own name. */
+export interface PageFile {
+  name: string
+  mime: string
+  bytes: Uint8Array
+}
+
 /** The field for which the person is asked. */
 export interface HeldField {
   tabId: string
@@ -150,7 +157,8 @@ export interface Browser {
   scroll(direction: string, amount?: number, options?: InTab & { ref?: number }): Promise<void>
   /** `atOnce` does not wait for a page that is loading. */
   screenshot(tabId?: string, options?: { atOnce?: boolean }): Promise<ToolImage & PagePlace>
-  uploadFile(ref: number | undefined, path: string, options?: InTab): Promise<PagePlace>
+  /** A file of this PC is given by its path. */
+  uploadFile(ref: number | undefined, file: string | PageFile, options?: InTab): Promise<PagePlace>
   waitFor(options: InTab & { text?: string; ms?: number }): Promise<{ found: boolean }>
   evaluate(code: string, tabId?: string): Promise<unknown>
   /** What the page did behind a driver's back (a dialog, a download), each told once. */

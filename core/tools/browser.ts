@@ -1,8 +1,9 @@
 import type { ToolDefinition } from '../../common/tools.ts'
-import { choose, click, fillSecret, pressKey, scroll, typeText, uploadFile } from './browser/actions.ts'
+import { choose, click, fillSecret, pressKey, scroll, typeText } from './browser/actions.ts'
 import { goInHistory, openPage, picturePage, readPage, runScript, waitForPage } from './browser/pages.ts'
 import { browserTool } from './browser/step.ts'
 import { listIdentities, manageTabs } from './browser/tabs.ts'
+import { uploadFile } from './browser/upload.ts'
 
 /** The embedded browser, in which each chat and agent has tabs of its own. */
 export const browserTools: ToolDefinition[] = [

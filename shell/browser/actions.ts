@@ -1,7 +1,14 @@
 import { stat } from 'node:fs/promises'
 import type { PageInput } from '../../common/browser.ts'
 import { uid } from '../../common/ids.ts'
-import type { Choice, InputOptions, InTab, PagePlace, SelectOptions } from '../../core/browser/browser.ts'
+import type {
+  Choice,
+  InputOptions,
+  InTab,
+  PageFile,
+  PagePlace,
+  SelectOptions,
+} from '../../core/browser/browser.ts'
 import { isClosedToEngine } from './address.ts'
 import { keyInput } from './keys.ts'
 import type { Numbered } from './numbers.ts'
@@ -127,23 +134,26 @@ export async function scroll(
   await tab.pause(AFTER.scroll)
 }
 
+async function checkFile({ browser }: BrowserTab, path: string): Promise<void> {
+  if (await isClosedToEngine(browser.app, path)) throw new Error(`${path} is kept by Brennic AI for itself.`)
+  if (!(await stat(path).catch(() => null))?.isFile()) throw new Error(`There is no file at ${path}.`)
+}
+
 export async function uploadFile(
   tab: BrowserTab,
   ref: number | undefined,
-  path: string,
+  file: string | PageFile,
   options: InTab,
 ): Promise<PagePlace> {
-  if (await isClosedToEngine(tab.browser.app, path))
-    throw new Error(`${path} is kept by Brennic AI for itself.`)
-  if (!(await stat(path).catch(() => null))?.isFile()) throw new Error(`There is no file at ${path}.`)
+  if (typeof file === 'string') await checkFile(tab, file)
   const element = ref === undefined ? undefined : numbered(tab, ref, options)
   const attach = (isNear: boolean) => {
     const field = `${PAGE_WORLD}; (${uploadField})(${JSON.stringify({ ...element, isNear })})`
-    return tab.inPage((view) => view.attach(field, path, element?.frameId))
+    return tab.inPage((view) => view.attach(field, file, element?.frameId))
   }
   const isAttached =
     (element && (await attach(false))) ||
-    (await tab.inPage((view) => view.giveAskedFile(path))) ||
+    (await tab.inPage((view) => view.giveAskedFile(file))) ||
     (await attach(true))
   if (!isAttached) {
     throw new Error(

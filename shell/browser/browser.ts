@@ -179,8 +179,8 @@ export class DaduvBrowser implements Browser {
   press: Browser['press'] = async (key, options = {}) => actions.press(this.tab(options.tabId), key, options)
   scroll: Browser['scroll'] = async (direction, amount, options = {}) =>
     actions.scroll(this.tab(options.tabId), direction, amount, options)
-  uploadFile: Browser['uploadFile'] = async (ref, path, options = {}) =>
-    actions.uploadFile(this.tab(options.tabId), ref, path, options)
+  uploadFile: Browser['uploadFile'] = async (ref, file, options = {}) =>
+    actions.uploadFile(this.tab(options.tabId), ref, file, options)
   holdField: Browser['holdField'] = async (ref, options = {}) =>
     secretFields.hold(this.tab(options.tabId), ref, options)
   fillSecret: Browser['fillSecret'] = async (ref, text, options = {}) =>

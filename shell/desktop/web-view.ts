@@ -1,6 +1,6 @@
 import type { EventEmitter } from 'node:events'
 import type { Area, BrowserBounds, LivePicture, PageInput, PageState } from '../../common/browser.ts'
-import type { HistoryStep } from '../../core/browser/browser.ts'
+import type { HistoryStep, PageFile } from '../../core/browser/browser.ts'
 import type { DesktopWindow, Size } from './desktop.ts'
 
 /** What a page may use only when it is allowed to. */
@@ -85,9 +85,9 @@ export interface WebView extends EventEmitter<WebViewEvents> {
    */
   watchSending(typed: string[]): Promise<{ readonly hasSent: boolean; end(): void }>
   /** Puts a file into the upload field that the expression gives, run apart. False when it gives none. */
-  attach(expression: string, path: string, frameId?: string): Promise<boolean>
+  attach(expression: string, file: string | PageFile, frameId?: string): Promise<boolean>
   /** Puts a file where the page has asked for one since the last press. False when it has not asked. */
-  giveAskedFile(path: string): Promise<boolean>
+  giveAskedFile(file: string | PageFile): Promise<boolean>
   /** While nobody is there to choose a file, no dialog asks for one. */
   setUnattended(unattended: boolean): void
   /** A JPEG of what fits into its size. */

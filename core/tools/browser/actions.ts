@@ -1,16 +1,14 @@
-import { baseName } from '../../../common/files.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
 import type { HeldField } from '../../browser/browser.ts'
 import { browserOf, callerTab, seenAt } from '../../browser/callers.ts'
-import { openableFile } from '../../pc/openable-file.ts'
 import { textArgument } from '../arguments.ts'
 import { after, type BrowserTool } from './step.ts'
 
-const ACTION_TIME = 60_000
+export const ACTION_TIME = 60_000
 const TYPED_SHOWN = 200
 const CHOICE_SHOWN = 30
 
-const REF = { type: 'integer', description: 'Element number from the latest browser_snapshot' }
+export const REF = { type: 'integer', description: 'Element number from the latest browser_snapshot' }
 const SUBMIT = { type: 'boolean', description: 'Press Enter afterwards' }
 
 /** Models write the number as they read it, too: "[5]". */
@@ -136,22 +134,6 @@ export const scroll: BrowserTool = {
     const options = { ...step, ref: ref ? refOf(args) : undefined }
     await step.browser.scroll(String(direction), Number(amount), options)
     return after(step, `Scrolled ${direction}.`)
-  },
-}
-
-export const uploadFile: BrowserTool = {
-  name: 'browser_upload_file',
-  risk: 'browser',
-  description: `Attach a photo, video or other file of this PC to the page, as if it was picked in the file dialog (no dialog opens). ref is the file input, or the upload button or area, from the latest snapshot; without it the page's first file input is used. When the page has no upload field yet, click its upload or "Select from computer" button first.`,
-  properties: { file_path: { type: 'string', description: 'Full path of the file on this PC' }, ref: REF },
-  required: ['file_path'],
-  label: ({ file_path = '' }) => `Browser: attach ${baseName(String(file_path))}`,
-  traceLabel: () => 'Attach file',
-  timeoutMs: ACTION_TIME,
-  async run(args, step) {
-    const path = await openableFile(step.ctx.app, textArgument(args, 'file_path'))
-    await step.browser.uploadFile(args.ref ? refOf(args) : undefined, path, step)
-    return after(step, `Attached ${args.file_path}.`)
   },
 }
 

@@ -221,6 +221,42 @@ test('a file is attached without a dialog, but none that the program keeps', asy
   )
 })
 
+test('what was attached or made in a chat is uploaded under its own name', async () => {
+  const show = `onchange="files[0].text().then((text) => document.body.append(files[0].name + ' ' + text.slice(0, 9)))"`
+  const attached = [
+    `<input type=file ${show}>`,
+    `<button onclick="Object.assign(document.createElement('input'),
+    { type: 'file', onchange() { this.files[0].text().then((text) => document.body.append(this.files[0].name + ' ' + text)) } }).click()">Choose`,
+  ]
+  const { id: chatId } = await bench.post('/api/chats', { private: true })
+  const upload = (path: string) =>
+    bench.fetch(path, { method: 'POST', body: 'A photo' }).then((reply) => reply.json())
+  const [{ id }, held] = [
+    await upload('/api/upload?name=garden%20party.txt'),
+    await upload(`/api/upload?name=secret.txt&chatId=${chatId}&private=1`),
+  ]
+  for (const html of attached) {
+    for (const [file_path, name] of [
+      [id, 'garden party.txt'],
+      [bench.app.store.filePath(id), 'garden party.txt'],
+      [held.id, 'secret.txt'],
+    ]) {
+      await open(html)
+      await use('click', { ref: 1 })
+      expect(await use('upload_file', { file_path })).toContain(`Attached "${name}"`)
+      await shows(`${name} A photo`)
+    }
+  }
+  await open(attached[0])
+  const spec = { sheets: [{ name: 'Costs', rows: [['Rent', 500]] }] }
+  const { id: document } = await bench.app.documents.create({ kind: 'xlsx', title: 'Budget', spec })
+  await use('upload_file', { file_path: document })
+  await shows('Budget.xlsx PK')
+  await expect(use('upload_file', { file_path: 'f_0123456789ab' })).rejects.toThrow(
+    'There is no attached file',
+  )
+})
+
 test('no way leads to the address of the program or to a closed file', async () => {
   const own = `${bench.url}/?t=${bench.token}`
   const closed = pathToFileURL(join(bench.dir, 'session.json')).href

@@ -1,5 +1,7 @@
 import type { Protocol } from 'devtools-protocol'
+import type { PageFile } from '../../../../core/browser/browser.ts'
 import type { Session } from '../protocol.ts'
+import { putIntoField } from './file-field.ts'
 import type { Frames } from './frames.ts'
 
 /**
@@ -44,11 +46,11 @@ export class AskedFile {
   }
 
   /** False when there is none. */
-  async give(path: string): Promise<boolean> {
+  async give(file: string | PageFile): Promise<boolean> {
     const field = await this.field?.catch(() => undefined)
     this.forget()
     if (!field?.objectId) return false
-    await field.session.send('DOM.setFileInputFiles', { objectId: field.objectId, files: [path] })
+    await putIntoField(field.session, field.objectId, file)
     return true
   }
 }

@@ -3,12 +3,13 @@ import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import type { BrowserBounds, PageInput, PageState } from '../../../../common/browser.ts'
 import { withTimeout } from '../../../../common/time.ts'
-import type { HistoryStep } from '../../../../core/browser/browser.ts'
+import type { HistoryStep, PageFile } from '../../../../core/browser/browser.ts'
 import type { DesktopWindow, Size } from '../../desktop.ts'
 import type { PageDialog, WebView, WebViewEvents, WebViewOptions } from '../../web-view.ts'
 import type { Session } from '../protocol.ts'
 import { AskedFile } from './asked-file.ts'
 import { watchDocuments } from './documents.ts'
+import { putIntoField } from './file-field.ts'
 import { Frames } from './frames.ts'
 import { sendInput } from './input.ts'
 import { EMPTY_STATE, followPage } from './page-state.ts'
@@ -216,12 +217,12 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
 
   watchSending = async (typed: string[]) => watchSending(await this.inner.answering(), typed)
 
-  giveAskedFile = (path: string) => this.askedFile.give(path)
+  giveAskedFile = (file: string | PageFile) => this.askedFile.give(file)
 
-  async attach(expression: string, path: string, frameId?: string): Promise<boolean> {
+  async attach(expression: string, file: string | PageFile, frameId?: string): Promise<boolean> {
     const { session, contextId } = await this.inner.world(frameId)
     const { objectId } = await evaluate(session, { expression, contextId })
-    if (objectId) await session.send('DOM.setFileInputFiles', { objectId, files: [path] })
+    if (objectId) await putIntoField(session, objectId, file)
     return !!objectId
   }
 

@@ -1,0 +1,49 @@
+import { baseName } from '../../../common/files.ts'
+import { isId } from '../../../common/ids.ts'
+import { maySee } from '../../../common/owners.ts'
+import type { ToolArgs, ToolContext } from '../../../common/tools.ts'
+import type { PageFile } from '../../browser/browser.ts'
+import { openableFile } from '../../pc/openable-file.ts'
+import { uploadBytes } from '../../uploads/uploads.ts'
+import { textArgument } from '../arguments.ts'
+import { ACTION_TIME, REF, refOf } from './actions.ts'
+import { after, type BrowserTool } from './step.ts'
+
+/** What was attached or made in a chat bears its id as its name, and models know some by the path as well. */
+function storedId({ file_path }: ToolArgs): string | undefined {
+  const id = baseName(String(file_path ?? '').trim())
+  return isId(id) && /^[fd]_[\w-]{10,}$/.test(id) ? id : undefined
+}
+
+async function storedFile(id: string, { app, owner }: ToolContext): Promise<PageFile> {
+  const isDocument = id.startsWith('d_')
+  const fileId = isDocument ? (await app.documents.get(id, owner)).versions.at(-1)!.fileId : id
+  const meta = app.store.fileMeta(fileId)
+  if (!meta || !maySee(meta, owner)) throw new Error(`There is no attached file ${id}.`)
+  return { name: meta.name, mime: meta.mime, bytes: await uploadBytes(app.store, fileId) }
+}
+
+export const uploadFile: BrowserTool = {
+  name: 'browser_upload_file',
+  risk: 'browser',
+  description: `Attach a photo, video or other file to the page, as if it was picked in the file dialog (no dialog opens): one of this PC, or one that was attached or made in a chat, which goes under its own name. ref is the file input, or the upload button or area, from the latest snapshot; without it the page's first file input is used. When the page has no upload field yet, click its upload or "Select from computer" button first.`,
+  properties: {
+    file_path: {
+      type: 'string',
+      description: 'Full path of the file on this PC, or the file id or document_id of one from a chat',
+    },
+    ref: REF,
+  },
+  required: ['file_path'],
+  label: ({ file_path = '' }) => `Browser: attach ${baseName(String(file_path))}`,
+  traceLabel: () => 'Attach file',
+  timeoutMs: ACTION_TIME,
+  async run(args, step) {
+    const id = storedId(args)
+    const file = id
+      ? await storedFile(id, step.ctx)
+      : await openableFile(step.ctx.app, textArgument(args, 'file_path'))
+    await step.browser.uploadFile(args.ref ? refOf(args) : undefined, file, step)
+    return after(step, `Attached ${typeof file === 'string' ? file : `"${file.name}"`}.`)
+  },
+}
