@@ -64,7 +64,7 @@ export const documentTools: ToolDefinition[] = [
     category: 'documents',
     risk: 'write',
     description:
-      'Edit exact spots in a Word, Excel or PowerPoint file and save a new version; the rest is untouched, also its design, pictures and charts. document_id is the id of a Document Studio file (from make_document), or the file id of an uploaded .docx, .xlsx or .pptx. For a file on this PC give its path instead: it is changed where it lies, and the version before can be had back. ops: set_cell {sheet,cell:"B3",value} or {formula:"=SUM(...)"}, add_row {sheet,row:[...],after:"text of the row above it"} (without after it goes above the total), replace_paragraph {find:"old words, as they stand there",text:"new words"}, or {index,text} for the whole paragraph (text:"" takes it out), add_paragraph {text,after:"words of the paragraph before it"}, which also adds a row to a table in Word (tabs between its cells), set_slide_title {index,title}, set_slide_bullets {index,bullets:[all of them]}, add_slide {title,bullets,after:"title of the slide before it"}, remove_slide {index}, set_title {title}. Indexes count from 0: slide 2 has index 1. Returns a one-line diff.',
+      'Edit exact spots in a Word, Excel or PowerPoint file and save a new version; the rest is untouched, also its design, pictures and charts. document_id is the id of a Document Studio file (from make_document), or the file id of an uploaded .docx, .xlsx or .pptx. For a file on this PC give its path instead: it is changed where it lies, and the version before can be had back. ops: set_cell {sheet,cell:"B3",value} or {formula:"=SUM(...)"}, add_row {sheet,row:[...],after:"text of the row above it"} (without after it goes above the total), replace_paragraph {find:"old words, as they stand there",text:"new words"}, or {index,text} for the whole paragraph (text:"" takes it out), add_paragraph {text,after:"words of the paragraph before it"}, text:"## Title" for a heading; beside a row of a Word table it adds one (tabs between the cells), set_slide_title {index,title}, set_slide_bullets {index,bullets:[all of them]}, add_slide {title,bullets,after:"title of the slide before it"}, remove_slide {index}, set_title {title}. Indexes count from 0: slide 2 has index 1. Returns a one-line diff.',
     parameters: {
       type: 'object',
       properties: {
@@ -239,7 +239,8 @@ async function deliver(document: DocumentSummary, text: string, ctx: ToolContext
   } catch (error) {
     console.error(`The card of document ${document.id} could not be posted:`, error)
   }
-  return { text: `${text}\ndocument_id: ${document.id}`, meta: { documentId: document.id } }
+  const use = ctx.app.bridge.browser ? ' (browser_upload_file attaches it to a mail or a form by this id)' : ''
+  return { text: `${text}\ndocument_id: ${document.id}${use}`, meta: { documentId: document.id } }
 }
 
 async function showDocument(summary: DocumentSummary, { app, chatId }: ToolContext): Promise<void> {
