@@ -25,7 +25,8 @@ async function storedFile(id: string, { app, owner }: ToolContext): Promise<Page
 
 export const uploadFile: BrowserTool = {
   name: 'browser_upload_file',
-  risk: 'browser',
+  // A page that a model obeys must not get any file of this PC unasked.
+  risk: (args) => (storedId(args) ? 'browser' : 'write'),
   description: `Attach a photo, video or other file to the page, as if it was picked in the file dialog (no dialog opens): one of this PC, or one that was attached or made in a chat, which goes under its own name. ref is the file input, or the upload button or area, from the latest snapshot; without it the page's first file input is used. When the page has no upload field yet, click its upload or "Select from computer" button first.`,
   properties: {
     file_path: {
@@ -36,6 +37,7 @@ export const uploadFile: BrowserTool = {
   },
   required: ['file_path'],
   label: ({ file_path = '' }) => `Browser: attach ${baseName(String(file_path))}`,
+  summary: ({ file_path = '' }) => `Upload ${file_path}`,
   traceLabel: () => 'Attach file',
   timeoutMs: ACTION_TIME,
   async run(args, step) {

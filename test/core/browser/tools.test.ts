@@ -255,6 +255,12 @@ test('what was attached or made in a chat is uploaded under its own name', async
   await expect(use('upload_file', { file_path: 'f_0123456789ab' })).rejects.toThrow(
     'There is no attached file',
   )
+
+  const { risk } = bench.app.tools.forMain().find(({ name }) => name === 'browser_upload_file')!
+  const risks = [id, document, '/home/ada/.ssh/id_rsa'].map((file_path) =>
+    (risk as (args: object) => string)({ file_path }),
+  )
+  expect(risks).toEqual(['browser', 'browser', 'write'])
 })
 
 test('no way leads to the address of the program or to a closed file', async () => {
