@@ -1,6 +1,7 @@
 /** Files of this PC that documents are written to. */
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import type { App } from '../../common/app.ts'
 import { changeFile, replaceContent } from '../pc/change-file.ts'
 import { existingFile } from '../pc/existing-file.ts'
@@ -20,8 +21,18 @@ export const replacePcFile = (app: App, path: string, before: Uint8Array, conten
     // A file that was deleted comes back.
     if (existsSync(target) && !(await readFile(target)).equals(before))
       refuse(`${path} was changed in the meantime. Try again.`)
-    await replaceContent(target, content)
+    await replaceContent(target, content).catch((error) => {
+      if (error.code !== 'EBUSY') throw error
+      refuse(`${path} is open in another program. The user must close it there first.`)
+    })
   })
+
+/** Whether an Office program shows the file: they leave a file of their own beside it. */
+export function isOpenElsewhere(path: string): boolean {
+  const [folder, name] = [dirname(path), basename(path)]
+  const locks = [`.~lock.${name}#`, `~$${name}`, `~$${name.slice(1)}`, `~$${name.slice(2)}`]
+  return locks.some((lock) => existsSync(join(folder, lock)))
+}
 
 export const writeNewPcFile = (app: App, path: string, content: Uint8Array) =>
   changeFile(path, async (target) => {

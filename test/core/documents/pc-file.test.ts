@@ -46,11 +46,15 @@ test('a Word file of this PC is changed where it lies, and every version before 
     call(bench, 'edit_document', { path, ops: [{ op: 'replace_paragraph', find, text }] })
   const said = await edit('Ann Smit', 'Ann Smith')
   expect(said).toContain(`Now v2. Saved in ${path}`)
+  expect(said).not.toContain('is open')
   expect(textOf(path)).toEqual(['Contract', 'Tenant: Ann Smith'])
 
   // Somebody goes on with the file in an Office program.
   writeFileSync(path, wordFile(['Contract', 'Tenant: Ann Smith', 'Rent: 500']))
-  expect(await edit('500', '550')).toContain('Now v4.')
+  writeFileSync(join(bench.dir, '~$ntract.docx'), 'Ann')
+  const again = await edit('500', '550')
+  expect(again).toContain('Now v4.')
+  expect(again).toContain('The file is open in an Office program')
   expect(textOf(path)).toEqual(['Contract', 'Tenant: Ann Smith', 'Rent: 550'])
   expect(await call(bench, 'edit_document', { path, ops: [{ op: 'set_title', title: 'Lease' }] })).toContain(
     'rename the file itself',
