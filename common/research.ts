@@ -1,6 +1,7 @@
 /** Deep research: one question, a plan that the person approves, and one report with numbered citations. */
 import type { CitationSource } from './chats/citations.ts'
 import type { RunStatus } from './studies.ts'
+import { countNoun } from './text.ts'
 
 declare module './events.ts' {
   interface ServerEvents {
@@ -59,6 +60,10 @@ export interface ResearchState {
   /** How many claims the verified sources make. */
   claims: number
   conflicts: number
+  /** No verifier has answered, so nobody has checked the claims. */
+  isUnchecked: boolean
+  /** The questions for which nothing was found. */
+  unanswered: string[]
   /** The report's folder, once it is saved. */
   file: string | null
   version: number
@@ -76,22 +81,33 @@ export interface ResearchReportDetail extends ResearchState {
   dossier: DossierEntry[]
 }
 
+/** "8 verified claims" */
+export const claimCount = ({ claims, isUnchecked }: Pick<ResearchState, 'claims' | 'isUnchecked'>): string =>
+  countNoun(claims, isUnchecked ? 'unverified claim' : 'verified claim')
+
+/** Where nobody voted, each source stands with its one agent behind it, and is not disputed either. */
+export const isUnchecked = ({ status, backers }: DossierEntry): boolean =>
+  status === 'verified' && backers < 2
+
 /** A report's sources as those of an answer, so that its marks lead to them. */
 export const reportSources = (dossier: DossierEntry[]): CitationSource[] =>
-  dossier.map(({ n, title, url, excerpt, quotes, seenDate, status }) => ({
-    n,
-    id: `src_${n}`,
-    kind: 'web',
-    title,
-    url,
-    domain: URL.parse(url)?.hostname ?? '',
-    fileName: null,
-    fileId: null,
-    snippet: excerpt,
-    excerpt: quotes?.join('\n\n') ?? excerpt,
-    seenAt: Date.parse(seenDate),
-    verified: status === 'verified',
-  }))
+  dossier.map((source) => {
+    const { n, title, url, excerpt, quotes, seenDate, status } = source
+    return {
+      n,
+      id: `src_${n}`,
+      kind: 'web',
+      title,
+      url,
+      domain: URL.parse(url)?.hostname ?? '',
+      fileName: null,
+      fileId: null,
+      snippet: excerpt,
+      excerpt: quotes?.join('\n\n') ?? excerpt,
+      seenAt: Date.parse(seenDate),
+      verified: status === 'verified' && !isUnchecked(source),
+    }
+  })
 
 /** The Research Library, newest first. A run that ended without a report has no place in it, unless `keeps` it. */
 export const libraryOf = (

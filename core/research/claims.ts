@@ -43,6 +43,7 @@ export async function doResearch(runs: ResearchRuns, run: LiveResearch): Promise
   const items = lists.flatMap((list) => list ?? [])
   if (!items.length) throw new Error(noSources(cp, visits.find(({ problem }) => problem)?.problem ?? failure))
   cp.items = items
+  cp.unanswered = cp.followed!.questions.filter((_, index) => !lists[index])
   delete cp.stages.research
   runs.enter(run, `found ${items.length} sourced claims`)
 }

@@ -28,7 +28,8 @@ export async function expandDeepResearch(
   try {
     const body = await writeSection(runs, run, section, signal)
     if (cp.dossier !== dossier) throw new Error('The report was refreshed meanwhile. Expand the new version.')
-    cp.report = stripInvalidCitations(ensureSections(withSection(cp.report, section, body), dossier), dossier)
+    const report = ensureSections(withSection(cp.report, section, body), dossier, cp.unanswered)
+    cp.report = stripInvalidCitations(report, dossier)
     show('saving report')
     await doSave(runs, run)
   } finally {

@@ -43,5 +43,5 @@ async function doWrite(runs: ResearchRuns, run: LiveResearch): Promise<void> {
     const what = dossier.length ? 'No model' : 'No sources were found, and no model'
     throw new Error(`${what} could write the report (${reason}).`)
   })
-  cp.report = stripInvalidCitations(ensureSections(text, dossier), dossier)
+  cp.report = stripInvalidCitations(ensureSections(text, dossier, cp.unanswered), dossier)
 }

@@ -27,8 +27,8 @@ export async function refreshDeepResearch(runs: ResearchRuns, run: LiveResearch)
 }
 
 /** Names every field, so that it takes the whole place of another. */
-function editionOf({ version, followed, items, dossier, report, diff }: Edition): Edition {
-  return { version, followed, items, dossier, report, diff }
+function editionOf({ version, followed, items, unanswered, dossier, report, diff }: Edition): Edition {
+  return { version, followed, items, unanswered, dossier, report, diff }
 }
 
 /** When a run ends: a refresh that did not finish leaves the report as it was. */

@@ -1,5 +1,5 @@
 /** The text of a report: whatever a model wrote, it has every section and cites the dossier only. */
-import type { DossierEntry } from '../../common/research.ts'
+import { type DossierEntry, isUnchecked } from '../../common/research.ts'
 import { ADDRESS, bareAddress, normUrl } from './addresses.ts'
 import { countsOf } from './run.ts'
 
@@ -39,8 +39,16 @@ export function stripInvalidCitations(text: string, dossier: DossierEntry[]): st
     })
 }
 
-/** Adds the sections that a report lacks, and ends it with the dossier's own bibliography. */
-export function ensureSections(text: string, dossier: DossierEntry[]): string {
+const UNANSWERED = '**Not answered, since nothing was found:**'
+
+export const unansweredNote = (unanswered: string[]): string | false =>
+  unanswered.length > 0 && `${UNANSWERED}\n\n${unanswered.map((question) => `- ${question}`).join('\n')}`
+
+/**
+ * Adds the sections that a report lacks and the questions that it could not answer, and ends it with the dossier's
+ * own bibliography.
+ */
+export function ensureSections(text: string, dossier: DossierEntry[], unanswered: string[] = []): string {
   const written = withoutBibliography(text)
   const lacking = SECTIONS.filter((section) => section !== BIBLIOGRAPHY && !headingOf(section).test(written))
   const isTranslated = lacking.length >= SECTIONS.length - 2 && sectionsOf(written) >= SECTIONS.length - 2
@@ -48,6 +56,8 @@ export function ensureSections(text: string, dossier: DossierEntry[]): string {
   const blocks = [
     body,
     ...missing.map((section) => `## ${section}\n\nSee the dossier below.`),
+    // A section that is written anew leaves the others, and so this note, as they were.
+    !body.includes(UNANSWERED) && unansweredNote(unanswered),
     `## ${BIBLIOGRAPHY}`,
     // A paragraph each: Markdown joins lines that follow each other.
     ...dossier.map(reference),
@@ -116,7 +126,7 @@ export function plainReport(dossier: DossierEntry[], reason: string): string {
     '## Conflicts',
     conflicts ? `${conflicts} disputed claim(s).` : 'None recorded.',
     '## Methodology',
-    'Sources were gathered by a Crouton swarm, verified, and cited from the dossier only.',
+    `Sources were gathered by a Crouton swarm, ${dossier.some(isUnchecked) ? 'not verified since no verifier answered' : 'verified'}, and cited from the dossier only.`,
     '## Limitations',
     'See conflicts and dossier.',
   ].join('\n\n')

@@ -1,13 +1,15 @@
 import type { App } from '../../common/app.ts'
 import type { Viewer } from '../../common/owners.ts'
-import { libraryOf, type ResearchState, reportSources } from '../../common/research.ts'
+import { claimCount, libraryOf, type ResearchState, reportSources } from '../../common/research.ts'
 import { hasEnded } from '../../common/studies.ts'
+import { paragraphs } from '../../common/text.ts'
 import { optional } from '../store/form.ts'
 import { failureNote, postOnce } from '../studies/notes.ts'
 import { STUDY_FIELDS } from '../studies/run.ts'
 import { type StudyKind, StudyRuns } from '../studies/study-runs.ts'
 import { runDeepResearch } from './pipeline.ts'
 import { settleRefresh } from './refresh.ts'
+import { unansweredNote } from './report.ts'
 import {
   countsOf,
   DEFAULT_NAME,
@@ -34,7 +36,12 @@ const DEEP_RESEARCH: StudyKind<ResearchRun> = {
     contextPaths: [''],
     swarms: [''],
     unfinished: {},
-    cp: { plan: optional({ questions: [''] }), report: optional(''), dossier: optional([{}]) },
+    cp: {
+      plan: optional({ questions: [''] }),
+      unanswered: optional(['']),
+      report: optional(''),
+      dossier: optional([{}]),
+    },
   },
   isWhole: ({ cp }) => cp.version > 0 && !!cp.stages && Array.isArray(cp.attachments),
   pipeline: runDeepResearch,
@@ -46,11 +53,15 @@ const DEEP_RESEARCH: StudyKind<ResearchRun> = {
     settleRefresh(run)
   },
   finished(runs, run) {
-    const { sources, claims, conflicts } = countsOf(run.cp.dossier)
-    const head = `**Deep research finished: ${sources} sources, ${claims} verified claims, ${conflicts} conflicts.**`
-    const { version, dossier = [] } = run.cp
+    const { version, dossier = [], unanswered = [], report } = run.cp
+    const counts = countsOf(dossier)
+    const text = paragraphs(
+      `**Deep research finished: ${counts.sources} sources, ${claimCount(counts)}, ${counts.conflicts} conflicts.**`,
+      unansweredNote(unanswered),
+      report,
+    )
     const meta = { researchId: run.id, version, sources: reportSources(dossier) }
-    return postOnce(runs, run, { text: `${head}\n\n${run.cp.report}`, source: KIND, meta })
+    return postOnce(runs, run, { text, source: KIND, meta })
   },
   failed: failureNote(DEFAULT_NAME, KIND, 'researchId', ({ cp }) => cp.report),
 }

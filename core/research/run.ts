@@ -1,5 +1,11 @@
 import type { FileMeta } from '../../common/files.ts'
-import type { DossierEntry, ResearchPlan, ResearchState, SourcesDiff } from '../../common/research.ts'
+import {
+  type DossierEntry,
+  isUnchecked,
+  type ResearchPlan,
+  type ResearchState,
+  type SourcesDiff,
+} from '../../common/research.ts'
 import { type Live, type StagedRun, shownFolder } from '../studies/run.ts'
 import type { StudyRuns } from '../studies/study-runs.ts'
 
@@ -30,6 +36,8 @@ export interface Edition {
   /** The plan as it stood when the agents set out. An edit after that is for the next version. */
   followed?: ResearchPlan
   items?: SourcedClaim[]
+  /** Questions for which no agent brought anything usable. */
+  unanswered?: string[]
   dossier?: DossierEntry[]
   report?: string
   diff?: SourcesDiff
@@ -55,6 +63,7 @@ export function countsOf(dossier: DossierEntry[] = []) {
     sources: dossier.length,
     claims: verified.flatMap(({ claims }) => claims).length,
     conflicts: dossier.length - verified.length,
+    isUnchecked: dossier.some(isUnchecked),
   }
 }
 
@@ -74,6 +83,7 @@ export function deepResearchState(run: ResearchRun): ResearchState {
     line: run.note ?? '',
     error: run.error ?? null,
     ...countsOf(editionShown(run).dossier),
+    unanswered: editionShown(run).unanswered ?? [],
     file: shownFolder(run, cp.file),
     version: cp.version,
     diff: cp.diff ?? null,

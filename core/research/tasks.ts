@@ -1,5 +1,5 @@
 /** What the planner, the researchers, the verifiers and the writer are told. */
-import type { DossierEntry } from '../../common/research.ts'
+import { type DossierEntry, isUnchecked } from '../../common/research.ts'
 import { lines } from '../../common/text.ts'
 import type { StageSpec } from '../studies/stage.ts'
 import { SECTIONS } from './report.ts'
@@ -71,6 +71,9 @@ export const reportPrompt = ({ name, goal, cp }: ResearchRun) =>
     `Write the final report of the deep research "${name}". Today is ${cp.today}.`,
     `Goal: ${goal}`,
     `Questions: ${cp.followed!.questions.join(' | ')}`,
+    !!cp.unanswered?.length &&
+      `Nothing was found for these of them, so leave them unanswered: ${cp.unanswered.join(' | ')}`,
+    cp.dossier!.some(isUnchecked) && 'No verifier has checked the claims: say so under Methodology.',
     'Use only the dossier below, and cite it as [n], where n is the dossier id. Do not invent sources or citations.',
     `Write Markdown: a title line ("# ..."), then these sections, in this order: ${SECTIONS.map((section) => `"## ${section}"`).join(', ')}. Keep these headings as they are, in whatever language you write.`,
     dossierText(cp.dossier!),

@@ -1,4 +1,4 @@
-import { type ResearchState, refreshFailure } from '../../common/research.ts'
+import { claimCount, type ResearchState, refreshFailure } from '../../common/research.ts'
 import { asText, cutLine } from '../../common/text.ts'
 import { MINUTE } from '../../common/time.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
@@ -67,23 +67,16 @@ const status: ToolDefinition = {
   },
 }
 
-function statusLine({
-  id,
-  name,
-  status,
-  stage,
-  sources,
-  claims,
-  version,
-  line,
-  file,
-  owner,
-}: ResearchState): string {
+function statusLine(report: ResearchState): string {
+  const { id, name, status, stage, sources, version, line, file, owner } = report
   const state = status === 'running' ? stage : status
-  const counts = `${sources} sources, ${claims} verified claims, version ${version}`
+  const counts = `${sources} sources, ${claimCount(report)}${withoutAnswer(report)}, version ${version}`
   const place = file && `, saved in ${owner ? 'the Research Library' : file}`
   return `- ${id} "${name}": ${state}, ${counts}${line && ` (${line})`}${place || ''}`
 }
+
+const withoutAnswer = ({ unanswered }: ResearchState) =>
+  unanswered.length ? `, nothing found for: ${unanswered.join(' | ')}` : ''
 
 const stop: ToolDefinition = {
   name: 'deep_research_stop',
@@ -115,9 +108,9 @@ const refresh: ToolDefinition = {
     const state = await refreshDeepResearch(runs, await reportOf(runs, id, callerOf(ctx)))
     const failure = refreshFailure(state)
     if (failure) throw new Error(failure)
-    const { name, version, sources, claims, conflicts, diff, file } = state
+    const { name, version, sources, conflicts, diff, file } = state
     const listed = (urls?: string[]) => urls?.join(', ') || 'none'
-    return `Refreshed "${name}" to version ${version}. Sources: ${sources} (${claims} verified claims, ${conflicts} conflicts). Added sources: ${listed(diff?.added)}. Removed sources: ${listed(diff?.removed)}. Saved in ${file}.`
+    return `Refreshed "${name}" to version ${version}. Sources: ${sources} (${claimCount(state)}, ${conflicts} conflicts${withoutAnswer(state)}). Added sources: ${listed(diff?.added)}. Removed sources: ${listed(diff?.removed)}. Saved in ${file}.`
   },
 }
 

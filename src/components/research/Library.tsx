@@ -1,4 +1,4 @@
-import { hasFailedUnseen, libraryOf, type ResearchState } from '../../../common/research.ts'
+import { claimCount, hasFailedUnseen, libraryOf, type ResearchState } from '../../../common/research.ts'
 import { countNoun } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
@@ -87,7 +87,7 @@ function ReportCard({
   actions: ResearchActions
   onOpen(): void
 }) {
-  const { name, status, sources, claims, version, startedAt } = run
+  const { name, status, sources, version, startedAt } = run
   const isBusy = !!actions.busy
   return (
     <article className="card research-card" aria-label={`Report ${name}`}>
@@ -98,8 +98,7 @@ function ReportCard({
         <Badge tone={TONES[status]}>{status}</Badge>
       </header>
       <p className="research-note">
-        {countNoun(sources, 'source')} · {countNoun(claims, 'verified claim')} · version {version} ·{' '}
-        {formatLocalDate(startedAt)}
+        {countNoun(sources, 'source')} · {claimCount(run)} · version {version} · {formatLocalDate(startedAt)}
       </p>
       <Progress run={run} />
       <footer className="actions">

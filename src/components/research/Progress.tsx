@@ -2,10 +2,17 @@ import type { ResearchState } from '../../../common/research.ts'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { Spinner } from '../widgets/marks.tsx'
 
-/** What a run is doing, or why it failed. */
-export function Progress({ run: { status, stage, error } }: { run: ResearchState }) {
+/** What a run is doing, why it failed, or what it could not answer. */
+export function Progress({ run: { status, stage, error, unanswered } }: { run: ResearchState }) {
   if (status === 'failed') return <ErrorLine text={error} />
-  if (status !== 'running') return null
+  if (status !== 'running') {
+    if (!unanswered.length) return null
+    return (
+      <p className="research-note text-warn" dir="auto">
+        Nothing was found for: {unanswered.join(' · ')}
+      </p>
+    )
+  }
   return (
     <p className="research-note actions" role="status">
       <Spinner /> {stage || 'Working'}…

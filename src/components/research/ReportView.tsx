@@ -1,6 +1,6 @@
 import { ArrowLeft } from 'lucide-react'
 import { useMemo, useState } from 'react'
-import { type ResearchReportDetail, reportSources } from '../../../common/research.ts'
+import { claimCount, type ResearchReportDetail, reportSources } from '../../../common/research.ts'
 import { countNoun } from '../../../common/text.ts'
 import { MessageMarkdown } from '../reply/MessageMarkdown.tsx'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
@@ -19,7 +19,7 @@ interface ReportViewProps {
 }
 
 export function ReportView({ report, actions, onBack }: ReportViewProps) {
-  const { id, name, status, stage, version, sources, claims, approvalId, plan, diff, dossier } = report
+  const { id, name, status, stage, version, sources, approvalId, plan, diff, dossier } = report
   const [sourceNumber, setSourceNumber] = useState<number>()
   const source = dossier.find(({ n }) => n === sourceNumber)
   const citations = useMemo(() => reportSources(dossier), [dossier])
@@ -33,8 +33,7 @@ export function ReportView({ report, actions, onBack }: ReportViewProps) {
         title={name}
         badge={
           <p className="research-note research-facts">
-            {status} · version {version} · {countNoun(sources, 'source')} ·{' '}
-            {countNoun(claims, 'verified claim')}
+            {status} · version {version} · {countNoun(sources, 'source')} · {claimCount(report)}
           </p>
         }
         before={

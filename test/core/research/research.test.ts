@@ -233,7 +233,7 @@ test('without a writer the claims are the report; when every model fails, it say
   const excuse = `I am sorry, but I cannot help with this. ${'Please ask me something else. '.repeat(5)}`
   play({ verifier: refuse, writer: () => excuse })
   const plain = await finished(bench)
-  expect(plain).toMatchObject({ status: 'done', sources: 4, claims: 4 })
+  expect(plain).toMatchObject({ status: 'done', sources: 4, claims: 4, isUnchecked: true })
   expect(plain.report).toContain('No model could write this report (')
 
   play({ researcher: refuse, writer: refuse })
@@ -257,6 +257,33 @@ test('without a writer the claims are the report; when every model fails, it say
     plan: null,
     error: expect.stringMatching(/^No model answers: .*No\./),
   })
+})
+
+test('what could not be answered or checked is named in the note, the report and the library', async () => {
+  const { bench, play, well, asked } = await researchBench()
+  const isLost = (question: string) => /noise|grants/.test(question)
+  play({ researcher: (call) => (isLost(questionOf(call)) ? '{}' : well.researcher(call)), verifier: refuse })
+  const run = await askIn(bench, bench.model)
+  await allow(bench, run)
+  const { report, unanswered } = await ended(bench, run.id)
+  const lost = QUESTIONS.filter(isLost)
+  expect(unanswered).toEqual(lost)
+  const named = `**Not answered, since nothing was found:**\n\n- ${lost[0]}\n- ${lost[1]}\n\n`
+  await noted(bench)
+  expect(await notes(bench, run.chatId)).toEqual([
+    `**Deep research finished: 2 sources, 2 unverified claims, 0 conflicts.**\n\n${named}${report}`,
+  ])
+  expect(report).toContain(`${named}## Bibliography`)
+  expect(taskOf(asked('writer')[0])).toContain(`leave them unanswered: ${lost.join(' | ')}`)
+  await use(bench, 'deep_research_expand', { id: run.id, section: 'Limitations' })
+  expect((await bench.get(`/api/research/${run.id}`)).report.split(named)).toHaveLength(2)
+  expect(await use(bench, 'deep_research_status')).toContain(
+    `2 unverified claims, nothing found for: ${lost[0]}`,
+  )
+
+  play()
+  await use(bench, 'deep_research_refresh', { id: run.id })
+  expect(await bench.get(`/api/research/${run.id}`)).toMatchObject({ unanswered: [], isUnchecked: false })
 })
 
 test('killed while it asks, while it researches and while its note waits, it repeats nothing and posts once', async () => {
