@@ -7,8 +7,6 @@ import { inTurns, withOwnIds, withoutCalls } from './turn-order.ts'
 import { typedTools } from './typed-tools.ts'
 import { estimateRequest, type Window } from './window.ts'
 
-/** No answer runs on for ever, as those of small models may. */
-const LONGEST_LOCAL_ANSWER = 16_384
 /** Our count of a request may be wrong by this share, and a server refuses a single token too many. */
 const DOUBT = 1 / 20
 const SHORTEST_ANSWER = 64
@@ -38,7 +36,8 @@ export function fitRequest(options: CompleteOptions, info: ModelInfo, window: Wi
   const tools = takesTools ? (isLocal ? typedTools(options.tools!) : options.tools) : undefined
   const estimate = estimateRequest(messages, tools)
   const free = window.size - Math.ceil(estimate * window.scale * (1 + DOUBT) + window.around)
-  const wanted = options.maxTokens ?? (isLocal ? LONGEST_LOCAL_ANSWER : undefined)
+  // Without a limit some local servers stop after a few words, and others never.
+  const wanted = options.maxTokens ?? (isLocal ? window.size : undefined)
   return {
     messages,
     tools,

@@ -47,3 +47,13 @@ test('a server that counts the answer too takes a short question', async () => {
   })
   expect(content).not.toBe('')
 })
+
+test('an answer may be as long as the window has room, also where the server counts both', async () => {
+  await using it = await modelApp()
+  const window = 65_536
+  it.model.behaveLike({ kind: 'vllm', window, models: { small: {} } })
+  const content = 'Tell me everything about whales. '.repeat(100)
+  await it.app.models.complete({ ref: SMALL, messages: [{ role: 'user', content }] })
+  expect(it.model.calls[0].body.max_tokens).toBeGreaterThan(0.9 * window)
+  expect(it.model.refused).toEqual([])
+})
