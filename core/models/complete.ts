@@ -181,12 +181,17 @@ type Attempt = (signal?: AbortSignal, onPiece?: () => void) => Promise<Completio
 /** Where many ask at once, the person goes first. */
 function inLine(
   models: Models,
-  { ref, signal, isAside }: CompleteOptions,
+  { ref, signal, isAside, tools, maxTokens }: CompleteOptions,
   info: ModelInfo,
-  content: FittedRequest,
+  fitted: FittedRequest,
   run: Attempt,
 ) {
-  if (ref.provider === 'local') return models.localLine(ref).run(run, { signal, isAside, content })
+  if (ref.provider === 'local') {
+    // With tools an Ollama keeps back a list, which might become a call: no piece would tell that it has read the
+    // question. It is dropped at once, since an Ollama shares with the next request what it has read.
+    const isSilent = isAside && info.serverKind === 'ollama' && !!tools?.length && maxTokens !== 1
+    return models.localLine(ref).run(run, { signal, isAside, content: isSilent ? undefined : fitted })
+  }
   if (ref.provider !== 'openrouter') return run()
   const pass = () => models.orGate.run(() => run(), signal)
   return info.free ? models.freeLimit.run(pass, signal) : pass()

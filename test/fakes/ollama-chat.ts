@@ -33,14 +33,25 @@ export function fitByDropping(
 }
 
 /** The way of `/api/chat`: an object in each line, thoughts under another name, calls whole. */
-export function lineWire({ model }: { model: string }, figures: Figures): Wire {
+export function lineWire({ model, tools }: { model: string; tools?: unknown[] }, figures: Figures): Wire {
   const line = (rest: object) =>
     `${JSON.stringify({ model, created_at: new Date().toISOString(), ...rest })}\n`
   const say = (message: object) =>
     line({ message: { role: 'assistant', content: '', ...message }, done: false })
+  /** With tools, a text that begins like a call is kept back until its end tells whether it is one. */
+  let held = ''
+  const mayBeCall = (content: unknown) => !!tools?.length && (!!held || /^\s*\{/.test(String(content)))
+  let hasBegun = false
   return {
     type: 'application/x-ndjson',
-    piece: ({ content, reasoning }) => say({ content, thinking: reasoning }),
+    piece({ content, reasoning }) {
+      if (content && !hasBegun && mayBeCall(content)) {
+        held += content
+        return ''
+      }
+      hasBegun ||= !!content
+      return say({ content, thinking: reasoning })
+    },
     tool({ name, args = {}, id }, index) {
       const read = typeof args === 'string' ? safeJson<object | null>(args, null) : args
       // Arguments that make no call come as text.
@@ -49,6 +60,7 @@ export function lineWire({ model }: { model: string }, figures: Figures): Wire {
       return [say({ tool_calls: [call] })]
     },
     end: (finish, { text }) => [
+      ...(held ? [say({ content: held })] : []),
       line({
         message: { role: 'assistant', content: '' },
         done: true,

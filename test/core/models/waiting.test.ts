@@ -135,3 +135,24 @@ test('on a server with one slot, what nobody misses gives way to the person', as
   await expect(title).rejects.toThrow('Given up')
   expect(it.model.calls).toHaveLength(2)
 })
+
+test('an Ollama that keeps back a list of to-dos keeps nobody waiting', async () => {
+  await using it = await modelApp()
+  it.model.behaveLike({ kind: 'ollama', slots: 1, models: { small: {} } })
+  const { models } = it.app
+  const tools = [
+    { type: 'function' as const, function: { name: 'look', description: 'Looks', parameters: {} } },
+  ]
+  const talk = [...messages, { role: 'assistant' as const, content: 'Hello!' }]
+  const ask = (content: string, isAside?: boolean) =>
+    models.complete({ ref: LOCAL, messages: [...talk, { role: 'user', content }], tools, isAside })
+  // It could become a call, so no word of it comes before its end.
+  it.model.reply({ text: ['{"items":', new Promise(() => {})] }, 'Here I am.')
+  const todos = ask('List the to-dos.', true)
+  todos.catch(() => {})
+  await expect.poll(() => it.model.readings.length).toBe(1)
+  const answer = ask('And now?')
+  await expect.poll(() => it.model.calls.length).toBe(2)
+  expect((await answer).content).toBe('Here I am.')
+  await expect(todos).rejects.toThrow('Given up')
+})
