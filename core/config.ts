@@ -110,6 +110,8 @@ export const config = {
   /** The self-test: for one check, for its message to the model, and for the list of a member's PCs. */
   selfTest: { check: 12_000, ping: 15_000, linkedPcs: 6000 },
   searchTime: 25_000,
+  /** From the start until the search over chats and files is prepared. */
+  searchIndexDelay: 60_000,
   /** For a web page to arrive, and for its text to be taken out. */
   webPage: { fetch: 25_000, read: 20_000 },
   /**

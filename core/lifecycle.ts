@@ -35,6 +35,7 @@ const PRESENCE: Step[] = [
   ['the schedules', (app) => app.schedules.start()],
   ['watching libraries', onHost((app) => app.knowledge.startWatching())],
   ['indexing file names', (app) => app.fileIndex?.buildSoon()],
+  ['preparing the search', (app) => app.search.prepareSoon()],
 ]
 
 /** Work that a restart interrupted, in the order in which it goes on, a moment after presence. */

@@ -1,13 +1,15 @@
 import type { App } from '../../common/app.ts'
 import { Limiter } from '../../common/limits.ts'
-import { clamp } from '../../common/numbers.ts'
+import { clamp, sum } from '../../common/numbers.ts'
 import { maySee } from '../../common/owners.ts'
 import { SEARCH_TYPES, type SearchResult, type SearchType } from '../../common/search.ts'
+import { DAY, MINUTE } from '../../common/time.ts'
+import { config } from '../config.ts'
 import type { SearchEntry } from './entries.ts'
-import { type IndexedSource, writeIndex } from './index-file.ts'
+import { type IndexedSource, indexSavedAt, writeIndex } from './index-file.ts'
 import { rank } from './ranking.ts'
 import { TermIndex } from './term-index.ts'
-import { build, catchUp } from './updates.ts'
+import { build, catchUp, pack } from './updates.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -19,8 +21,11 @@ const USUAL_RESULTS = 30
 const MOST_RESULTS = 200
 /** Milliseconds of quiet after which reported changes are read. */
 const UPDATE_DELAY = 300
-/** The file is large, and nothing is lost while it is behind. */
-const SAVE_EVERY = 600_000
+/** The file is large, and nothing is lost while it lacks few of the sources: the next start reads those. */
+const MISSING_SHARE = 0.01
+const SAVE_EVERY = 10 * MINUTE
+/** An older file lacks so much that the first search would have to wait. */
+const OLD = 7 * DAY
 
 interface SearchOptions {
   /** Only entries of this type. */
@@ -47,7 +52,10 @@ export class SearchIndex {
   sources = byType(() => new Map<string, IndexedSource>())
   /** Sources of which the store has said that they changed. */
   reported = byType(() => new Set<string>())
-  isUnsaved = false
+  /** Sources that the file lacks, or has as they were. */
+  unsaved = new Set<string>()
+  /** The file still holds what the person has deleted. */
+  hasDeleted = false
   stopped = new AbortController()
   #state: 'unused' | 'building' | 'built' = 'unused'
   /** Changes and searches take turns, so that no search sees half of a change. */
@@ -55,6 +63,8 @@ export class SearchIndex {
   #writes = new Limiter(1)
   #updateTimer: NodeJS.Timeout | undefined
   #saveTimer: NodeJS.Timeout | undefined
+  #prepareTimer: NodeJS.Timeout | undefined
+  #isAsked = false
 
   constructor(app: App) {
     this.app = app
@@ -66,6 +76,7 @@ export class SearchIndex {
     const accepts = (entry: SearchEntry) =>
       (!type || entry.type === type) && maySee(entry, owner) && !except?.has(entry.id)
     const count = clamp(Math.trunc(limit || USUAL_RESULTS), 1, MOST_RESULTS)
+    this.#isAsked = true
     return this.#turns.run(async () => {
       await this.#update()
       // A chat may go while the index catches up.
@@ -82,9 +93,16 @@ export class SearchIndex {
     this.#updateTimer = setTimeout(() => this.#updateNow(), UPDATE_DELAY).unref()
   }
 
+  /** Sees to it that the first search finds a file to begin with, also where there has never been one. */
+  prepareSoon(): void {
+    const prepare = () => this.#inBackground('prepared', () => this.#prepare())
+    this.#prepareTimer = setTimeout(prepare, config.searchIndexDelay).unref()
+  }
+
   /** Gives up what is under way; the next start catches up. */
   async stop(): Promise<void> {
     this.stopped.abort()
+    clearTimeout(this.#prepareTimer)
     clearTimeout(this.#updateTimer)
     clearTimeout(this.#saveTimer)
     await this.#writes.run(() => {})
@@ -93,13 +111,30 @@ export class SearchIndex {
   async #update(): Promise<void> {
     const isFirst = this.#state !== 'built'
     if (isFirst) {
+      this.#forget()
       this.#state = 'building'
       await build(this)
       this.#state = 'built'
     }
     await catchUp(this)
-    if (this.isUnsaved)
+    const sources = sum(SEARCH_TYPES.map((type) => this.sources[type].size))
+    if (this.hasDeleted || this.unsaved.size > sources * MISSING_SHARE)
       this.#saveTimer ??= setTimeout(() => this.#saveNow(), isFirst ? 0 : SAVE_EVERY).unref()
+  }
+
+  async #prepare(): Promise<void> {
+    const isFresh = Date.now() - (await indexSavedAt(this.app.store)) < OLD
+    if (this.#isAsked || isFresh) return
+    await this.#turns.run(() => this.#update())
+    await this.#saveNow()
+    // Until somebody searches, nobody needs the memory that it takes.
+    await this.#turns.run(() => !this.#isAsked && this.#forget())
+  }
+
+  #forget(): void {
+    this.#state = 'unused'
+    this.terms = new TermIndex()
+    this.sources = byType(() => new Map())
   }
 
   async #updateNow(): Promise<void> {
@@ -110,12 +145,16 @@ export class SearchIndex {
   }
 
   async #saveNow(): Promise<void> {
+    clearTimeout(this.#saveTimer)
     this.#saveTimer = undefined
-    this.isUnsaved = false
-    const sources = Object.values(this.sources).flatMap((ofType) => [...ofType.values()])
-    await this.#inBackground('saved', () =>
-      this.#writes.run(() => writeIndex(this.app.store, sources, this.stopped.signal)),
-    )
+    await this.#inBackground('saved', async () => {
+      const { sources, terms } = await this.#turns.run(() => {
+        this.unsaved.clear()
+        this.hasDeleted = false
+        return pack(this)
+      })
+      await this.#writes.run(() => writeIndex(this.app.store, sources, terms, this.stopped.signal))
+    })
   }
 
   async #inBackground(done: string, work: () => Promise<void>): Promise<void> {

@@ -84,6 +84,14 @@ export async function readLongRecord<T>(
   return { head }
 }
 
+/** All but the list, without reading that. */
+export async function readLongHead(path: string): Promise<Record<string, unknown> | undefined> {
+  const input = createReadStream(path, { encoding: 'utf8' })
+  try {
+    for await (const line of linesOf(input)) return JSON.parse(line + END)
+  } catch {}
+}
+
 /** Only a line feed ends a line: JSON leaves the other line breaks of Unicode as they are. */
 async function* linesOf(input: AsyncIterable<string>) {
   let rest = ''

@@ -94,7 +94,11 @@ export const benchSearch = () =>
       )
     }
     await using app = await launch(dataDir)
-    print('  the first search after a restart', (await timed(() => app.search.search(word(1)))).text, wanted)
+    print(
+      '  the first search after a restart',
+      (await timed(() => app.search.search(word(1)))).text,
+      '1 s, 100 ms',
+    )
   })
 
 export const benchLibraries = () =>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SearchEntry } from '../../../core/search/entries.ts'
 import { rank } from '../../../core/search/ranking.ts'
-import { TermIndex } from '../../../core/search/term-index.ts'
+import { restored, TermIndex } from '../../../core/search/term-index.ts'
 
 function indexOf(texts: (string | Partial<SearchEntry>)[]) {
   const index = new TermIndex()
@@ -62,10 +62,26 @@ test('the best ones win wherever they stand, and the snippet shows the hit', () 
   ])
 })
 
-test('what was removed stays away, and a sweep keeps the rest', async () => {
-  const { index, entries, find } = indexOf(Array.from({ length: 1200 }, (_, at) => `shared own${at}`))
-  for (const entry of entries.slice(1)) index.removeEntry(entry)
-  expect(find('shared')).toMatchObject([{ id: '0' }])
-  await index.sweep()
-  expect([index.holders('shared'), index.holders('own7')]).toEqual([[0], []])
+test('terms that were packed find what they found before, and nothing that was removed', async () => {
+  const { index, entries, find } = indexOf(
+    Array.from({ length: 700 }, (_, at) => `shared${at % 300 ? '' : ' rare'} own${at} ${FILLER}${FILLER}`),
+  )
+  const removed = entries.splice(200, 250)
+  for (const entry of removed) index.removeEntry(entry)
+  const queries = ['shared', 'rare', 'own7', 'own699', 'own300', 'lorem sha']
+  const before = queries.map((query) => find(query))
+  expect(before.map(({ length }) => length)).toEqual([30, 2, 11, 1, 0, 30])
+
+  // In another order, as the file has them.
+  entries.reverse()
+  const packed = await restored(entries, await index.pack(entries))
+  const after = (query: string) => rank(packed, query, 30, () => true)
+  expect(queries.map(after)).toEqual(before)
+  expect([packed.size, packed.holders('own300')]).toEqual([index.size, []])
+
+  packed.addEntry({ ...entries[0], id: 'new', text: 'rare and newer', ts: 1000 })
+  packed.removeEntry(entries.at(-1)!)
+  expect(after('rare').map(({ id }) => id)).toEqual(['new', '600'])
+  const again = await packed.pack(entries.slice(0, -1))
+  expect([again.numbersOf('own698'), again.has('own0'), again.has('newer')]).toEqual([[2], false, false])
 })

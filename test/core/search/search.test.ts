@@ -7,6 +7,7 @@ import { localDate } from '../../../common/dates.ts'
 import type { SearchResult } from '../../../common/search.ts'
 import { createTenantApp } from '../../../core/organisation.ts'
 import type { Client } from '../../client.ts'
+import { configure } from '../../config.ts'
 import { startProcess } from '../../core-process.ts'
 import { openWebDoor, webUser } from '../../fakes/web-door.ts'
 import { type Bench, freshFolder, start } from '../../start.ts'
@@ -92,6 +93,20 @@ test('an index that a kill left behind, or a damaged one, is caught up with', as
     await bench.quit()
   }
   await bench.launch()
+})
+
+test('the first search finds its index prepared, also where that of an older version lies', async () => {
+  await using bench = await start({ dir: await freshFolder() })
+  bench.model.answer = 'Noted.'
+  await chatWith(bench, 'Old pears')
+  await bench.quit()
+  await writeFile(indexFile(bench), '{"version":1,"entries":[\n]}')
+
+  configure({ searchIndexDelay: 0 })
+  await bench.launch()
+  await expect.poll(() => readFile(indexFile(bench), 'utf8')).toContain('Old pears')
+  await expect.poll(() => bench.app.search.terms.size).toBe(0)
+  expect(await snippets(bench, 'pears')).toEqual(['Old pears'])
 })
 
 test('agents, uploads, playbooks and projects enter and leave as they change', async () => {
