@@ -24,7 +24,7 @@ export function readAhead(composer: ComposerState): void {
   }, PAUSE)
 }
 
-/** It also reads when an empty chat comes into view, since a first "Hi" is typed too quickly for that. */
+/** It also reads when the person opens an empty chat, since a first "Hi" is typed too quickly for that. */
 export function useReadAhead(composer: ComposerState): void {
   const { chatId } = composer
   const model = useAppStore((state) => {
@@ -33,10 +33,11 @@ export function useReadAhead(composer: ComposerState): void {
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: another chat or model has another beginning
   useEffect(() => {
-    const look = () => !document.hidden && tell(composer)
-    look()
-    document.addEventListener('visibilitychange', look)
-    return () => document.removeEventListener('visibilitychange', look)
+    const look = () => tell(composer)
+    // A start into the tray loads the page too, in a window that nobody has opened yet.
+    if (document.hasFocus()) look()
+    window.addEventListener('focus', look)
+    return () => window.removeEventListener('focus', look)
   }, [chatId, model])
 }
 
