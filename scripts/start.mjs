@@ -42,7 +42,8 @@ export async function start(isOwnProcess) {
   // Where it can, the program takes this process over, and with it its signals and its exit code.
   if (process.execve && process.platform !== 'win32') process.execve(node, [node, ...args], env)
 
-  const child = spawn(node, args, { env, stdio: 'inherit' })
+  // Without a terminal of its parent's, Windows would open a black one for it; whoever closes that ends the program.
+  const child = spawn(node, args, { env, stdio: 'inherit', windowsHide: true })
   for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {
     // Windows has told the program too, and any signal from here would end it at once.
     process.on(signal, () => process.platform === 'win32' || child.kill(signal))

@@ -2,12 +2,11 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { IS_WIN } from '../core/system/platform.ts'
-import { INSTALL, windowsStarter } from './launch.ts'
+import { INSTALL } from './launch.ts'
 
 function starterCommand(): string[] {
   const { APPIMAGE } = process.env
-  if (APPIMAGE) return [APPIMAGE]
-  return IS_WIN ? windowsStarter() : [process.execPath, join(INSTALL, 'bin', 'brennic.mjs')]
+  return APPIMAGE ? [APPIMAGE] : [process.execPath, join(INSTALL, 'bin', 'brennic.mjs')]
 }
 
 /** In this very process, where the system can: a terminal or a service that runs it lives on. */
@@ -22,7 +21,5 @@ export function startApart(args: string[]): void {
   // Started by npm, a copy would end with its parent.
   const { npm_lifecycle_event: _, ...env } = process.env
   const [program, ...starter] = starterCommand()
-  const options = { env, detached: true, stdio: 'ignore', windowsHide: true } as const
-  // The starter of Windows brings its own quotes.
-  spawn(program, [...starter, ...args], { ...options, windowsVerbatimArguments: true })
+  spawn(program, [...starter, ...args], { env, detached: true, stdio: 'ignore', windowsHide: true })
 }
