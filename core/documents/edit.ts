@@ -10,7 +10,9 @@ import { replacedParagraph } from './paragraph-edits.ts'
 import { tellPlace, wantedPlace } from './place.ts'
 import { addToRows, shiftSheet } from './row-cells.ts'
 import { newBullets, newSlideTitle, slideIndex } from './slide-edits.ts'
+import { asTableRow, belowHeader, withTableRow } from './table-lines.ts'
 import { tellNewRow } from './tell-new-row.ts'
+import { isTableRow } from './write/word-table.ts'
 
 const OPERATIONS: Operations<DocumentIr> = {
   set_cell: setCell,
@@ -101,9 +103,19 @@ function replaceParagraph({ doc }: DocumentIr, op: Op): string {
 /** At the end of the document, unless a place is named. */
 function addParagraph({ doc }: DocumentIr, op: Op) {
   const { sections } = doc
-  const text = checkedText(op.text, 'paragraph')
+  const given = checkedText(op.text, 'paragraph')
+  for (const { paragraphs } of sections) {
+    for (const [i, paragraph] of paragraphs.entries()) {
+      const grown = withTableRow(paragraph, op, given)
+      if (!grown) continue
+      paragraphs[i] = grown.lines.join('\n')
+      return `row added to a table${tellPlace(grown.lines, grown.at)}`
+    }
+  }
   const before = textsOf(doc)
-  const at = wantedPlace(op, before, 'paragraph') ?? endOfSection(doc, op.section)
+  const at = belowHeader(before, wantedPlace(op, before, 'paragraph') ?? endOfSection(doc, op.section))
+  const isInTable = before.slice(Math.max(0, at - 1), at + 1).some(isTableRow)
+  const text = (isInTable && asTableRow(given)) || given
   if (at === 0 && sections[0].heading) sections.unshift({ heading: '', paragraphs: [text] })
   else {
     let start = 0

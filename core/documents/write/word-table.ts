@@ -12,6 +12,7 @@ const NUMBER = /^[-+(]?[€$£¥]?\s?\d[\d.,\s]*[%€$£¥)]?$/
 const WIDTH = 9360
 
 export const isTableRow = (text: string): boolean => ROW.test(text)
+export const isTableRule = (text = ''): boolean => RULE.test(text)
 
 /** Lines of text, and the rows of each table among them. */
 export function tablesApart(texts: string[]): (string | string[][])[] {

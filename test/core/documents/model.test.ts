@@ -147,6 +147,20 @@ test('a paragraph named by its number is not taken for another that a new one ha
   expect(edit({ find: 'Food' })()).toContain('paragraph 4 "Food"')
 })
 
+test('a new line of a table is a row of it, in whichever form a model wrote the table', () => {
+  const table = ['| Item | Sum |', '|---|---|', '| Desk | 200 |', '| Total | 200 |']
+  const add = (paragraphs: string[], op: object) =>
+    applyOps(validateSpec('docx', { sections: [{ paragraphs }] }, 'Bill'), [
+      { op: 'add_paragraph', text: 'Lamp\t30', ...op },
+    ]).ir.doc.sections[0].paragraphs.join('\n')
+  for (const paragraphs of [table, [table.join('\n')]]) {
+    expect(add(paragraphs, { after: 'desk' })).toBe(table.toSpliced(3, 0, '| Lamp | 30 |').join('\n'))
+    expect(add(paragraphs, { after: 'Item' })).toBe(table.toSpliced(2, 0, '| Lamp | 30 |').join('\n'))
+    expect(() => add(paragraphs, { after: '200' })).toThrow('Give more of')
+    expect(add(paragraphs, { text: 'Thank you' })).toBe([...table, 'Thank you'].join('\n'))
+  }
+})
+
 test('a new slide stands where it was asked for', () => {
   const talk = validateSpec(
     'pptx',
