@@ -34,6 +34,8 @@ export interface ModelInfo {
   price?: { prompt: number; completion: number }
   vision: boolean
   inputs?: InputKind[]
+  /** How many pictures its server takes at once, where a refusal has told. */
+  mostPictures?: number
   /** False for a model that takes no tools, and so is sent none. */
   tools?: boolean
   /** Whether the model can be asked to think. */

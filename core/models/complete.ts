@@ -1,10 +1,11 @@
-import type {
-  CompletionResult,
-  ModelInfo,
-  ModelMessage,
-  ModelRef,
-  ReasoningEffort,
-  Usage,
+import {
+  type CompletionResult,
+  type ModelInfo,
+  type ModelMessage,
+  type ModelRef,
+  modelKey,
+  type ReasoningEffort,
+  type Usage,
 } from '../../common/models/models.ts'
 import { explainError, type RecoveryCard } from '../../common/recovery.ts'
 import { errorText } from '../../common/text.ts'
@@ -16,7 +17,8 @@ import { type FittedRequest, fitRequest } from './fit-request.ts'
 import { GivenUp } from './local-line.ts'
 import { ModelError } from './model-error.ts'
 import type { Models } from './models.ts'
-import { learnFrom } from './refusals.ts'
+import { countPictures } from './pictures.ts'
+import { learnFrom, picturesLeft } from './refusals.ts'
 import { requestAnswer } from './request.ts'
 import { Stopwatch } from './stopwatch.ts'
 
@@ -56,6 +58,8 @@ export interface CompleteOptions {
   /** Nobody misses the answer: a local server drops it when the person asks something. */
   isAside?: boolean
   messages: ModelMessage[]
+  /** Only the newest pictures go along, so many. */
+  mostPictures?: number
   tools?: ModelTool[]
   maxTokens?: number
   reasoningEffort?: ReasoningEffort
@@ -112,6 +116,7 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
     try {
       const answer = await inLine(models, options, info, fitted, run)
       record(models, options, watch.measure(answer.usage))
+      if (countPictures(fitted.messages)) models.sighted.add(modelKey(info))
       return { ...answer, ref }
     } catch (error) {
       if (error instanceof GivenUp) throw error
@@ -168,6 +173,8 @@ async function remake<Options extends CompleteOptions>(
   { info, fitted, error }: Refused,
 ): Promise<Options | undefined> {
   if (!(error instanceof ModelError) || info.provider === 'hermes') return
+  const mostPictures = picturesLeft(models, info, error.message, fitted)
+  if (mostPictures !== undefined) return { ...options, mostPictures }
   const fault = learnFrom(models, info, error.message, fitted)
   if (!fault) return
   if (options.remake) return { ...options, ...(await options.remake()) }

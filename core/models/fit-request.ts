@@ -1,8 +1,8 @@
 /** The last step before a request leaves: the form in which this very model takes it. */
-import type { ContentPart, ModelInfo, ModelMessage, ReasoningEffort } from '../../common/models/models.ts'
+import type { ModelInfo, ModelMessage, ReasoningEffort } from '../../common/models/models.ts'
 import { truncate } from '../../common/text.ts'
 import type { CompleteOptions, ModelTool } from './complete.ts'
-import { withContent } from './origins.ts'
+import { withSeenPictures } from './pictures.ts'
 import { inTurns, withOwnIds, withoutCalls } from './turn-order.ts'
 import { typedTools } from './typed-tools.ts'
 import { estimateRequest, type Window } from './window.ts'
@@ -10,8 +10,6 @@ import { estimateRequest, type Window } from './window.ts'
 /** Our count of a request may be wrong by this share, and a server refuses a single token too many. */
 const DOUBT = 1 / 20
 const SHORTEST_ANSWER = 64
-
-const UNSEEN = '[Here is a picture, but this model cannot see pictures.]'
 
 export interface FittedRequest {
   messages: ModelMessage[]
@@ -30,7 +28,7 @@ export interface FittedRequest {
 export function fitRequest(options: CompleteOptions, info: ModelInfo, window: Window): FittedRequest {
   const { provider } = info
   const isLocal = provider === 'local'
-  const messages = messagesFor(options.messages, info)
+  const messages = messagesFor(options, info)
   // The local agent server runs tools of its own.
   const takesTools = provider !== 'hermes' && info.tools !== false && !!options.tools?.length
   const tools = takesTools ? (isLocal ? typedTools(options.tools!) : options.tools) : undefined
@@ -70,23 +68,13 @@ function thinkingFor(
   return isEffortChosen ? { effort: LOCAL_EFFORTS[effort] } : {}
 }
 
-function messagesFor(given: ModelMessage[], info: ModelInfo): ModelMessage[] {
-  const { provider, vision, inputs, tools, order } = info
-  if (provider === 'hermes') return given
-  const seen = vision || inputs?.includes('image') ? given : given.map(withoutPictures)
+function messagesFor({ messages, mostPictures }: CompleteOptions, info: ModelInfo): ModelMessage[] {
+  const { provider, tools, order } = info
+  if (provider === 'hermes') return messages
+  const seen = withSeenPictures(messages, info, mostPictures)
   const said = tools === false ? withoutCalls(seen) : seen
   return provider === 'local' || order ? inTurns(said, order !== 'without-system') : withOwnIds(said)
 }
-
-function withoutPictures(message: ModelMessage): ModelMessage {
-  const { content } = message
-  if (typeof content === 'string' || !content.some(isPicture)) return message
-  const parts = content.map((part): ContentPart => (isPicture(part) ? { type: 'text', text: UNSEEN } : part))
-  const words = parts.flatMap((part) => (part.type === 'text' ? part.text : []))
-  return withContent(message, words.length < parts.length ? parts : words.join('\n\n'))
-}
-
-const isPicture = ({ type }: ContentPart) => type === 'image_url'
 
 /** A question that is too long for a window, with as much of its longest text as has room there. */
 export function shortenedFor(window: Window, messages: ModelMessage[]): ModelMessage[] {

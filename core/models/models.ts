@@ -43,6 +43,8 @@ export class Models {
   serverKinds = new Map<string, ServerKind | null>()
   /** What refusals have taught of a model, by its `modelKey`. It counts more than what a server lists. */
   lessons = new Map<string, Partial<ModelInfo>>()
+  /** The models, by their `modelKey`, that have answered about pictures. */
+  sighted = new Set<string>()
   /** The model router's catalog, the request for a newer one, and when such a request last timed out. */
   catalog: { at: number; list: ModelInfo[]; request?: Promise<ModelInfo[]>; silentAt?: number } = {
     at: 0,

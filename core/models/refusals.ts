@@ -4,6 +4,7 @@ import { TOO_LONG } from '../../common/recovery-rules.ts'
 import { MINUTE } from '../../common/time.ts'
 import type { FittedRequest } from './fit-request.ts'
 import type { Models } from './models.ts'
+import { countPictures } from './pictures.ts'
 
 /** A server may be started anew with what it lacked, so that it is asked again now and then. */
 const LESSON_AGE = 10 * MINUTE
@@ -22,16 +23,47 @@ const MORE = 1.2
 const NO_MEMORY = /system memory|out of memory|failed to (allocate|create context)/i
 const LEAST_ASKED = 4096
 
+/** Names of models hold the word, too. */
+const SPEAKS_OF_PICTURES = /(?<![-/\w])image|multimodal|supports? vision/i
+
 /** Of several lessons, the first that is new. */
 const LESSONS: [RegExp, ...Partial<ModelInfo>[]][] = [
   [/supports? (tool|function)|tools param requires|tool choice requires/i, { tools: false }],
   [/support thinking|think value|reasoning[ _](value|effort)/i, { thinks: false }],
-  // Also a single picture that is too large or damaged, or one too many. Names of models hold the word, too.
-  [/(?<![-/\w])image|multimodal|supports? vision/i, { vision: false, inputs: ['text'] }],
+  [SPEAKS_OF_PICTURES, { vision: false, inputs: ['text'] }],
   [/system role/i, { order: 'without-system' }],
   // A few templates know nothing but the two speakers, and so refuse what tools give.
   [/roles must alternate/i, { order: 'in-turns' }, { tools: false }],
 ]
+
+/** A request holds too many pictures, too large ones, or too much altogether. */
+const TOO_MANY =
+  /too many (images|pictures)|at most \d+ image|(up to|maximum of|limit of) \d+ images|too much media/i
+const TOO_LARGE = /error 413\b|request (exceeds|too large)|image (exceeds|is too large)|image dimensions/i
+const MOST_PICTURES = /(?:at most|up to|maximum of|limit of) (\d+) image|images > (\d+)/i
+/** Where no number is named, this share of the pictures is left. */
+const FEWER = 1 / 3
+
+/**
+ * How many pictures a request may keep that was refused for them, be it for their number, their size or a damaged one.
+ * Nothing where that is not the reason, or where the model seems to be blind.
+ */
+export function picturesLeft(
+  models: Models,
+  info: ModelInfo,
+  words: string,
+  { messages }: FittedRequest,
+): number | undefined {
+  const count = countPictures(messages)
+  const isTooMuch = TOO_MANY.test(words) || TOO_LARGE.test(words)
+  const isDamaged = SPEAKS_OF_PICTURES.test(words) && models.sighted.has(modelKey(info))
+  if (!count || TOO_LONG.test(words) || !(isTooMuch || isDamaged)) return
+  const named = figureIn(words, MOST_PICTURES)
+  const left = Math.min(named ?? (isTooMuch ? Math.floor(count * FEWER) : 0), count - 1)
+  // The next message of the chat would be refused likewise. One bad picture says nothing of others.
+  if (left && isTooMuch) keepLesson(models, info, { mostPictures: left })
+  return left
+}
 
 /** What was wrong with a request. */
 type Fault = 'length' | 'form'

@@ -144,6 +144,36 @@ test.each([
   expect(JSON.stringify(it.model.calls[1].body).includes('image_url')).toBe(isStillSeen)
 })
 
+const pictures = (count: number) => Array.from({ length: count }, () => PICTURE)
+const seenIn = (body: unknown) => JSON.stringify(body).split('"image_url":').length - 1
+
+test.each<[words: string, sent: number, left: number, status?: number]>([
+  ['At most 5 image(s) may be provided in one request.', 7, 5],
+  ['Too many images: 11 were provided, but the model supports a maximum of 10 images.', 11, 10],
+  ['Too many images provided. This model supports up to 5 images', 6, 5],
+  ['Request exceeds the maximum size', 9, 3, 413],
+])(
+  'one picture too many costs the oldest, and no chat its sight: %s',
+  async (message, sent, left, status) => {
+    await using it = await modelApp()
+    const { models } = it.app
+    const ref = { provider: 'openrouter', id: 'stealth/crouton-alpha' } as const
+    it.model.reply({ status: status ?? 400, message })
+    for (const count of [sent, sent, 1]) await models.complete({ ref, messages: pictures(count) })
+    // The next message of the chat is not refused again.
+    expect(it.model.calls.map(({ body }) => seenIn(body))).toEqual([sent, left, left, 1])
+    expect(JSON.stringify(it.model.calls[1].body.messages[0])).toContain('left out')
+  },
+)
+
+test('a damaged picture costs its own request the pictures, where the model has seen others', async () => {
+  await using it = await modelApp()
+  const ref = { provider: 'openrouter', id: 'stealth/crouton-alpha' } as const
+  it.model.reply('A cat.', { status: 400, message: 'Could not process image' })
+  for (let i = 0; i < 3; i++) await it.app.models.complete({ ref, messages: pictures(1) })
+  expect(it.model.calls.map(({ body }) => seenIn(body))).toEqual([1, 1, 0, 1])
+})
+
 test('what nobody can shorten fails at once, in the words of the server', async () => {
   await using it = await modelApp()
   it.model.behaveLike({ kind: 'llama-server', window: 2048 })
