@@ -6,7 +6,7 @@ export interface Numbered {
 }
 
 /** The elements of one document that have got a number. */
-interface Part {
+export interface Part {
   frameId: string
   from: number
   count: number

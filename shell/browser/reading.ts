@@ -4,8 +4,8 @@ import { sleep } from '../../common/time.ts'
 import type { InTab, PageSnapshot } from '../../core/browser/browser.ts'
 import type { PageFrame } from '../desktop/web-view.ts'
 import { toJpeg } from '../services/jpeg.ts'
-import { READINGS_KEPT } from './numbers.ts'
-import { hasText, readDocument } from './page/read.js'
+import { type Part, READINGS_KEPT } from './numbers.ts'
+import { hasText, readDocument, writeNumbers } from './page/read.js'
 import { coverSecrets, uncoverSecrets } from './page/secrets.js'
 import { HIDDEN } from './secrets.ts'
 import { BLANK_TAB, type BrowserTab } from './tab.ts'
@@ -17,6 +17,9 @@ const LOAD_WAIT = 8000
 /** Pages that scripts draw appear a moment after they have loaded. */
 const EMPTY_READINGS = 17
 const LOOK_AGAIN = 500
+
+/** A page that is busy again keeps nobody waiting for this. */
+const NUMBERS_TIME = 1000
 
 const PICTURE = { quality: 80, widest: 1400, tries: 2, ms: 8000 }
 const WAIT = { usual: 10_000, longest: 60_000, load: 2000, plain: 5000 }
@@ -60,13 +63,22 @@ export async function readPage(
   const documents = await tab.callIn<DocumentReading>(frames, readDocument, options, ms)
   const { elements, numbered } = numberElements(documents)
   if (reading) {
-    tab.numbers.keep(
-      reading,
-      frames.map(({ id: frameId }, index) => ({ frameId, ...numbered[index] })),
-    )
+    const parts = frames.map(({ id: frameId }, index) => ({ frameId, ...numbered[index] }))
+    tab.numbers.keep(reading, parts)
+    await writeIntoPage(tab, reading, parts)
   }
   const { url, title } = documents[0]!
   return { url, title, elements, text: joinTexts(documents), ...scrollOf(frames, documents) }
+}
+
+async function writeIntoPage(tab: BrowserTab, reading: number, parts: Part[]): Promise<void> {
+  let first = 1
+  const written = parts.map(({ frameId, from, count }) => {
+    const options = { reading, from, count, first }
+    first += count
+    return tab.call(writeNumbers, options, { frameId, ms: NUMBERS_TIME })
+  })
+  await Promise.allSettled(written)
 }
 
 /** Many a page is only the frame around another, which is scrolled in its place. */

@@ -136,6 +136,27 @@ export function readDocument({ limits, reading, secrets, hidden }) {
   }
 }
 
+/** Writes its number into each element, for scripts that somebody runs in the page. */
+export function writeNumbers({ reading, from, count, first }) {
+  const { page } = globalThis
+  const MARK = 'data-brennic-ref'
+  // Editors undo what others change within their text.
+  const isFree = (element) => element && (!element.isContentEditable || page.isEditor(element))
+  const numbers = new Map()
+  for (const [index, reference] of page.readings
+    .get(reading)
+    .slice(from, from + count)
+    .entries()) {
+    const element = reference.deref()
+    if (isFree(element)) numbers.set(element, String(first + index))
+  }
+  for (const element of page.numbered) if (!numbers.has(element)) element.removeAttribute(MARK)
+  // A page may watch what changes in it.
+  for (const [element, number] of numbers)
+    if (element.getAttribute(MARK) !== number) element.setAttribute(MARK, number)
+  page.numbered = [...numbers.keys()]
+}
+
 export function nameElement({ reading, index }) {
   const { page } = globalThis
   const element = page.find(reading, index)

@@ -232,6 +232,8 @@ export function pageWorld() {
     scroller,
     describe,
     coverOf,
+    /** Elements that bear a number of the latest reading. */
+    numbered: [],
     /** Fields that a question is about, by its key. */
     held: new Map(),
     /** Calls that watch the forms. */

@@ -197,6 +197,16 @@ test('the symbols of an editor are listed once their palette is open', async () 
   expect(await use('click', { ref: 1 })).toContain('[2] button "Α"')
 })
 
+test('a script in the page finds each element by its number', async () => {
+  await open(
+    `<button>Old</button><div contenteditable title=Note>See <a href=/terms>the terms</a></div><button>New</button>`,
+  )
+  await browser.evaluate(`document.querySelector('button').remove()`)
+  expect(await use('snapshot')).toContain('[3] button "New"')
+  const marked = `[...document.querySelectorAll('[data-brennic-ref]')].map((one) => one.dataset.brennicRef + one.localName)`
+  expect(await browser.evaluate(marked)).toEqual(['1div', '3button'])
+})
+
 test('while a dialog is open, its list is scrolled and not the long page behind it', async () => {
   await open(`<body style="height: 5000px"><dialog><div style="height: 300px; overflow: auto">
     <div style="height: 900px">People</div></div></dialog><script>document.querySelector('dialog').showModal()</script>`)
