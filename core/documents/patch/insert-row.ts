@@ -12,8 +12,8 @@ const NAMES_SHEETS =
   /^xl\/(?:workbook\d*|worksheets\/[^/]+|charts\/[^/]+|pivotCache\/pivotCacheDefinition\d*)\.xml$/
 const FORMULA =
   /(<(?:\w+:)?(?:f|formula[12]?|sqref|definedName|calculatedColumnFormula|totalsRowFormula|FmlaLink|FmlaRange)\b[^>]*(?<!\/)>)([^<]+)/g
-const TAG = /<(?:\w+:)?(\w+)\b[^>]*\s(?:ref|sqref|activeCell|topLeftCell|fmlaLink|fmlaRange)=[^>]*>/g
-const REFERENCES = /(\s(?:ref|sqref|activeCell|topLeftCell|fmlaLink|fmlaRange)=)(["'])([^"']*)\2/g
+const TAG = /<(?:\w+:)?(\w+)\b[^>]*\s(?:ref|sqref|activeCell|fmlaLink|fmlaRange)=[^>]*>/g
+const REFERENCES = /(\s(?:ref|sqref|activeCell|fmlaLink|fmlaRange)=)(["'])([^"']*)\2/g
 /** What covers a list, and grows with it. Merged cells, links and notes stay as large as they are. */
 const COVERS =
   /^(?:conditionalFormatting|dataValidation|autoFilter|sortState|sortCondition|protectedRange|ignoredError|table|worksheetSource)$/

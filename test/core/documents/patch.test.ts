@@ -136,6 +136,17 @@ test('a new row moves all that lies below it, and lists and names grow with it',
   expect(part('xl/worksheets/sheet2.xml')).toContain('<f>Budget!B9&amp;&quot;B8&quot;</f></c>')
 })
 
+test('a new first entry is seen below a frozen heading', () => {
+  const view =
+    '<sheetViews><sheetView><pane ySplit="1" topLeftCell="A2" state="frozen"/></sheetView></sheetViews>'
+  const rows = row(1, text('A1', 'Item')) + row(2, text('A2', 'Rent'))
+  const file = budget('', {
+    'xl/worksheets/sheet1.xml': `<worksheet>${view}<sheetData>${rows}</sheetData></worksheet>`,
+  })
+  const { sheet } = edited(file, { op: 'add_row', row: ['Gym'], after: 'Item' })
+  expect(sheet).toContain(view)
+})
+
 test('a total that names its column alone is that of its table, and is calculated anew', () => {
   const total = row(7, `${text('A7', 'Total')}<c r="B7" s="2"><f>SUBTOTAL(109,[Amount])</f><v>1950</v></c>`)
   const file = budget([...ROWS.slice(0, 5), total].join(''), {
