@@ -113,6 +113,20 @@ test.runIf(process.platform === 'linux')('`nohup` keeps the program when its ter
   expect(await once(child, 'exit')).toEqual([0, null])
 })
 
+test('a program whose terminal has gone works on', async () => {
+  const own = await freshFolder()
+  await using program = new Program(own, [], { DISPLAY: '' })
+  await program.enter()
+  for (const output of [program.child.stdout, program.child.stderr]) output!.destroy()
+  // Each of these has it write a line.
+  for (const damaged of ['playbooks', 'workflows', 'playbooks']) {
+    writeFileSync(join(own, `${damaged}.json`), 'damaged')
+    await program.get(`/api/${damaged}`)
+  }
+  await program.post('/api/app/quit')
+  expect(await program.ended()).toBe(0)
+})
+
 test('a quit while the window is still on its way is no failure, and leaves nothing', async () => {
   await using program = new Program(dir)
   await program.enter()
