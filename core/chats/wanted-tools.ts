@@ -3,6 +3,7 @@ import { messageText } from '../../common/chats/message-text.ts'
 import type { ChatMessage } from '../../common/chats/messages.ts'
 import { chatModes } from '../../common/chats/modes.ts'
 import { isNamedIn } from '../../common/connectors.ts'
+import { isRelation } from '../../common/relationships.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
 
 type Family = NonNullable<ToolDefinition['family']>
@@ -116,10 +117,7 @@ export const WISHES: [RegExp, string][] = [
   [/\bcloudflare\b/i, 'cloudflare_api'],
   [/\b(?:remember|memori[sz]e|keep in mind)\b/i, 'remember'],
   [/\bknow about me\b|\b(?:weißt|merkst) du\b.{0,20} über mich\b/i, 'memory_list'],
-  [
-    /\b(?:my|our) (?:\w+ )?(?:son|daughter|kids?|child(?:ren)?|wife|husband|partner|m[uo]m|mother|dad|father|parents|brother|sister|grand\w+|granny|aunt|uncle|cousin|niece|nephew|friend|boss|neighbou?r)\b|\b(?:mein|unser)e?[mnrs]? (?:\w+ )?(?:sohn|tochter|kind(?:er|ern)?|frau|mann|partner(?:in)?|mama|mutter|papa|vater|eltern|bruder|schwester|oma|opa|großeltern|tante|onkel|cousine?|nichte|neffe|freund(?:in)?|chef(?:in)?|nachbar(?:in)?)\b|\bbirthday\b|\bgeburtstag\b/i,
-    'people_get',
-  ],
+  [/\b(?:birthday|geburtstag)\b/i, 'people_get'],
   [
     /\b(?:earlier|previous|old|last|other) (?:chats?|conversations?)\b|\bwe (?:talked|spoke|discussed)\b/i,
     'search',
@@ -152,6 +150,13 @@ function connectorsIn(words: string, tools: ToolDefinition[]): string[] {
     .map(({ name }) => name)
 }
 
+/** "What can I cook for my son?" */
+const speaksOfSomebody = (words: string) =>
+  words
+    .toLowerCase()
+    .split(/[^\p{L}-]+/u)
+    .some(isRelation)
+
 /** Names of the tools, and of the families, that a chat is about: its last mode, and what its newest message names. */
 export function wantedTools(chat: Chat, messages: ChatMessage[], tools: ToolDefinition[] = []): string[] {
   const asked = messages.flatMap((message) => (message.role === 'user' ? message : []))
@@ -166,6 +171,7 @@ export function wantedTools(chat: Chat, messages: ChatMessage[], tools: ToolDefi
     mode?.tool,
     chat.tutorId && 'tutor',
     ...forFiles.map(([, tool]) => tool),
+    speaksOfSomebody(words) && 'people_get',
     ...connectorsIn(words, tools),
     ...wishes,
   ].flatMap((name) => name || [])

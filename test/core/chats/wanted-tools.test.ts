@@ -57,7 +57,7 @@ const PLAIN_WAYS: Record<string, string[]> = {
   make_document: ['Write an invoice as a Word document', 'Schreib mir einen Brief an die Bank'],
   edit_document: ['Change the contract: the rent is 600 now', 'Fix the name in Documents/Lease.docx'],
   schedule_update: ['Move the meeting with Tom to Thursday', 'Verschieb das Treffen auf Donnerstag'],
-  people_get: ['What can I cook for my son?', 'Was schenke ich meiner Mutter?'],
+  people_get: ['What can I cook for my son?', 'Was schenke ich meiner Mutter?', '¿Qué come mi hija?'],
   narration: ['Make a voice-over of this text', 'Read this in my voice'],
   sites: ['Build a website for my dog', 'Ich brauche eine Homepage für den Verein'],
   create_artifact: ['Build me a small game', 'Bau ein kleines Spiel'],
