@@ -32,23 +32,20 @@ export const toModelTool = ({ name, description, parameters }: ToolDefinition): 
 
 type Reader = Pick<ModelInfo, 'provider'>
 
-/** The definition as a model reads it: those of this PC read slowly, and get the few words that a tool has for them. */
-const readBy = ({ provider }: Reader) => {
-  const isLocal = provider === 'local'
-  return (tool: ToolDefinition): ModelTool =>
-    toModelTool(isLocal && tool.brief ? { ...tool, ...tool.brief } : tool)
-}
+/** Models of this PC read slowly, and get the few words that a tool has for them. */
+const briefFor = ({ brief }: ToolDefinition, { provider }: Reader) =>
+  provider === 'local' ? brief : undefined
 
 export const toModelTools = (tools: ToolDefinition[], reader: Reader): ModelTool[] =>
-  tools.map(readBy(reader))
+  tools.map((tool) => toModelTool({ ...tool, ...briefFor(tool, reader) }))
 
 const sizes = new WeakMap<object, number>()
-const sizeOfAll = (tools: ToolDefinition[], reader: Reader) => {
-  const read = readBy(reader)
-  const sizeOf = (tool: ToolDefinition) => estimateTokens(JSON.stringify(read(tool)))
-  const keyOf = (tool: ToolDefinition) => (reader.provider === 'local' && tool.brief) || tool
-  return sum(tools.map((tool) => sizes.getOrInsertComputed(keyOf(tool), () => sizeOf(tool))))
-}
+const sizeOf = (tool: ToolDefinition, reader: Reader) =>
+  sizes.getOrInsertComputed(briefFor(tool, reader) ?? tool, () =>
+    estimateTokens(JSON.stringify(toModelTools([tool], reader))),
+  )
+
+const sizeOfAll = (tools: ToolDefinition[], reader: Reader) => sum(tools.map((tool) => sizeOf(tool, reader)))
 
 /** The tokens of the tools' definitions. */
 export const tokensOfTools = (

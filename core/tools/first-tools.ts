@@ -5,8 +5,8 @@ type Brief = [name: string, parameters: string, about: string]
 
 /**
  * The tools that people need every day, the most needed first, so that a model with a small window has the right one at
- * its first try. A model of this PC reads definitions for longer than it thinks: of these it gets the few words here,
- * and the parameters that they name. Whatever else a call gives, the tool takes all the same.
+ * its first try. A model of this PC reads slowly: of each it gets the few words here, and the parameters that they name.
+ * Whatever else a call gives, the tool takes all the same.
  */
 const FIRST: Brief[] = [
   ['web_search', 'query', 'Search the web.'],
