@@ -42,6 +42,7 @@ const BID_PACK: StudyKind<BidRun> = {
       extracted: optional({ [EACH]: maybe([{ text: TEXT }]) }),
       requirements: optional([{}]),
       drafts: optional([{}]),
+      pieces: optional({ count: 0, texts: [''] }),
       compliance: optional([{}]),
       coverage: maybe(0),
     },

@@ -1,6 +1,7 @@
 /** From the requirements to the proposal. */
 import { paragraphs } from '../../common/text.ts'
 import { callModel } from './calls.ts'
+import { clausesFor, windowOf } from './clauses.ts'
 import { buildCompliance, coveragePct, uncoveredList } from './compliance.ts'
 import { enforcePricingGuard, isPriced } from './pricing.ts'
 import { draftRequest, mergeRequest, pricingRequest } from './requests.ts'
@@ -15,17 +16,32 @@ export const SECTIONS: Section[] = [
 
 /** Drafts the sections that the run does not hold yet. */
 export async function draftSections(runs: Bids, run: LiveBid): Promise<void> {
-  const drafts = (run.cp.drafts ??= [])
+  const { cp } = run
+  const drafts = (cp.drafts ??= [])
   runs.enter(run, 'drafting proposal sections')
+  const { parts, shortened } = await clausesFor(runs, run)
   for (const section of SECTIONS.slice(drafts.length)) {
-    drafts.push({ ...section, text: await callModel(runs, run, draftRequest(run, section)) })
+    const pieces = section.key === 'cover' ? [shortened] : parts
+    const { length: count } = pieces
+    // After a restart another model may have room for more at a time.
+    if (cp.pieces?.count !== count) cp.pieces = { count, texts: [] }
+    const { texts } = cp.pieces
+    while (texts.length < count) {
+      const piece = { clauses: pieces[texts.length], number: texts.length + 1, count }
+      texts.push(await callModel(runs, run, draftRequest(run, section, piece)))
+      runs.save(run)
+    }
+    drafts.push({ ...section, text: paragraphs(...texts) })
+    delete cp.pieces
     runs.save(run)
   }
 }
 
 export async function buildPricing(runs: Bids, run: LiveBid): Promise<void> {
   runs.enter(run, 'building pricing table')
-  run.cp.pricing = enforcePricingGuard(await callModel(runs, run, pricingRequest(run)), run.pricingNotes)
+  const { shortened } = await clausesFor(runs, run)
+  const pricing = await callModel(runs, run, pricingRequest(run, shortened))
+  run.cp.pricing = enforcePricingGuard(pricing, run.pricingNotes)
 }
 
 export function checkCompliance(runs: Bids, run: LiveBid): void {
@@ -38,7 +54,20 @@ export function checkCompliance(runs: Bids, run: LiveBid): void {
 export async function writeProposal(runs: Bids, run: LiveBid): Promise<void> {
   runs.enter(run, 'writing proposal')
   const hasHeadings = (reply: string) => /^#/m.test(reply)
-  run.cp.proposal = completeProposal(await callModel(runs, run, mergeRequest(run), hasHeadings), run)
+  const request = mergeRequest(run)
+  const window = await windowOf(runs, run)
+  // The proposal is as long as its sections: without room for both, a model would leave most of them out.
+  const hasRoom = 2 * window.count(request.prompt) <= window.size
+  const merged = hasRoom ? await callModel(runs, run, request, hasHeadings) : joinedSections(run)
+  run.cp.proposal = completeProposal(merged, run)
+}
+
+function joinedSections({ name, cp }: BidRun): string {
+  const table = cp.pricing!.split('\n').filter((line) => /^\s*\|/.test(line))
+  const sections = cp.drafts!.map(({ title, text }) =>
+    text.startsWith('#') ? text : `## ${title}\n\n${text}`,
+  )
+  return paragraphs(`# ${name}`, ...sections, `## Pricing\n\n${table.join('\n') || cp.pricing}`)
 }
 
 /** Adds what the model left out, and marks the prices. */

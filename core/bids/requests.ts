@@ -2,7 +2,7 @@
 import { lines, paragraphs } from '../../common/text.ts'
 import type { Request } from './calls.ts'
 import { uncoveredList, withStatus } from './compliance.ts'
-import type { BidRequirement, BidRun, ComplianceRow, Section, Source } from './run.ts'
+import type { BidRun, ComplianceRow, Section, Source } from './run.ts'
 
 const LONG_REPLY = 16_000
 const SHORT_REPLY = 8000
@@ -31,23 +31,36 @@ export const extractionRequest = ({ label, text }: Source): Request => ({
   ),
 })
 
-export const draftRequest = ({ goal, cp }: BidRun, { key, title }: Section): Request => ({
+/** Where the model has no room for all clauses at once, it writes a section in pieces, each for some of them. */
+interface Piece {
+  clauses: string[]
+  number: number
+  count: number
+}
+
+export const draftRequest = (
+  { goal }: BidRun,
+  { key, title }: Section,
+  { clauses, number, count }: Piece,
+): Request => ({
   maxTokens: SHORT_REPLY,
   prompt: paragraphs(
     `You draft one section of a bid proposal: "${title}" (${key}).`,
+    count > 1 &&
+      `The section is written in ${count} pieces, each for some of the requirements, and this is piece ${number}.${number > 1 ? ' Go on without a heading, a greeting or an introduction.' : ''}${number < count ? ' Write no closing words.' : ''}`,
     `Goal: ${goal}`,
-    `Requirements (cite the requirement IDs that the section covers, for example R1, R3):\n${requirementBlock(cp.requirements!)}`,
+    `Requirements (cite the requirement IDs that the section covers, for example R1, R3):\n${clauses.join('\n')}`,
     'Write markdown for this section only. Cite requirement IDs inline, each by itself and never as a range. Invent no facts, prices, deadlines or qualifications that are not in the requirements or the goal. When a must-have requirement cannot be covered from what you have, say so plainly and do not cite it: every ID that you write counts as covered.',
   ),
 })
 
-export const pricingRequest = ({ goal, pricingNotes, cp }: BidRun): Request => ({
+export const pricingRequest = ({ goal, pricingNotes }: BidRun, clauses: string[]): Request => ({
   maxTokens: SHORT_REPLY,
   prompt: paragraphs(
     'You are the pricing agent of a bid proposal.',
     `Goal: ${goal}`,
     `The user's pricing notes, the only source of numbers:\n"""\n${pricingNotes || '(none provided)'}\n"""`,
-    `Requirements:\n${requirementBlock(cp.requirements!)}`,
+    `Requirements:\n${clauses.join('\n')}`,
     'Produce a markdown pricing table and CSV-ready rows. Every price comes verbatim from the notes. Write a line item whose number is not in the notes with [CONFIRM] in place of a price. Never invent prices.',
     // Every line outside the table ends up in the pricing file.
     'Return the table, a blank line, then the same items as CSV rows under the header item,amount,notes, with every cell in double quotes. Write nothing else: no heading, no remark, no code fence.',
@@ -73,11 +86,3 @@ export function mergeRequest({ goal, cp }: BidRun): Request {
     ),
   }
 }
-
-const requirementBlock = (requirements: BidRequirement[]) =>
-  requirements
-    .map(
-      ({ id, section, deadline, must_have, text }) =>
-        `${id} [${section}${deadline && `, deadline ${deadline}`}${must_have ? ', MUST HAVE' : ''}] ${text}`,
-    )
-    .join('\n')

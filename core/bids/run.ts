@@ -58,6 +58,8 @@ export interface BidRun extends StudyRun {
     /** The router has refused the response format. */
     noFormat?: boolean
     drafts?: Draft[]
+    /** Of the section that is being written: how many pieces it has, and those that are there. */
+    pieces?: { count: number; texts: string[] }
     pricing?: string
     compliance?: ComplianceRow[]
     coverage?: number

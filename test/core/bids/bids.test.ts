@@ -127,6 +127,35 @@ test('where no reply has room for the whole list, it is asked for in halves, and
   expect(asked('extractor')).toHaveLength(3)
 })
 
+test.each([8192, 16_384])(
+  'of 240 clauses each reaches the proposal with a window of %i',
+  async (localWindow) => {
+    const local = { signedIn: false, localWindow, settings: { chatModel: LOCAL } }
+    const { bench, play, asked } = await bidBench(local)
+    const clauses = Array.from(
+      { length: 240 },
+      (_, n) =>
+        `${n + 1}. The contractor shall replace plank ${n + 1}${' with oak of the class that the drawings name'.repeat(localWindow / 4096)}.`,
+    )
+    play({
+      extractor(call) {
+        const found = taskOf(call).match(/^\d+\. The .*\.$/gm) ?? []
+        return JSON.stringify({ requirements: found.map((text) => ({ text, must_have: true })) })
+      },
+      drafter: (call) =>
+        `${sectionOf(call)}: ${taskOf(call)
+          .match(/^R\d+(?= \[)/gm)!
+          .join(', ')}.`,
+    })
+    const id = await begin(bench, { attachment_ids: [await upload(bench, 'long.txt', clauses.join('\n'))] })
+    expect(await ended(bench, id)).toMatchObject({ status: 'done', requirements: 240, coverage: 100 })
+    const { 'proposal.md': proposal } = (await bench.get(`/api/bids/${id}`)).files
+    expect(new Set(proposal.match(/\bR\d+\b/g))).toHaveLength(240)
+    expect(proposal).toMatch(/^# Riverside.*\n\n## Cover letter.*## Pricing\n\n\| Item/s)
+    expect(taskOf(asked('pricer')[0])).toMatch(/^R1 .*^R240 /ms)
+  },
+)
+
 test('a tender that one model will not read goes to the next', async () => {
   const { bench, play, asked } = await bidBench()
   play({ extractor: (call) => (asked('extractor').length === 1 ? 'I cannot help.' : well.extractor(call)) })
