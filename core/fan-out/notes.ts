@@ -23,10 +23,15 @@ export const postFailure = failureNote<FanOutRun>('Fan out', SOURCE, 'fanOutId',
 export function finishedHead(run: FanOutRun): string {
   const { branches, engineers, researchers, items, best } = totalsOf(run)
   const lost = sum(Object.values(run.unfinished))
+  const { branches: all, items: found, dir } = run.cp
+  const empty = all!.filter((_, b) => !found![b].length).map(({ name }) => name)
   return [
     `**Fan out "${run.name}" finished.**`,
     `${branches} branches, ${engineers} prompt engineers, ${researchers} researchers, ${items} items found, ${best} picked by the council.`,
     lost ? `${lost} agents never finished, even on the free fallback models.` : 'Every agent finished.',
-    `Saved in ${run.cp.dir} (results.json, report.md).`,
-  ].join(' ')
+    empty.length > 0 && `Nothing was found for: ${empty.join('; ')}.`,
+    `Saved in ${dir} (results.json, report.md).`,
+  ]
+    .filter(Boolean)
+    .join(' ')
 }

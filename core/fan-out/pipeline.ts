@@ -11,7 +11,7 @@ import { LENSES, tally } from './council.ts'
 import { deploy } from './deploy.ts'
 import { finishedHead, postLastNote } from './notes.ts'
 import { plainReport, writeOutput } from './output.ts'
-import type { Branch, FanOuts, LiveFanOut } from './run.ts'
+import type { Branch, FanOuts, Item, LiveFanOut } from './run.ts'
 import {
   ballotParts,
   councilSpecs,
@@ -77,7 +77,17 @@ async function writePrompts(runs: FanOuts, run: LiveFanOut): Promise<void> {
 async function research(runs: FanOuts, run: LiveFanOut): Promise<void> {
   const specs = researcherSpecs(run)
   toast(runs, run, `${specs.length} researchers starting`)
-  await runStage(runs, run, { title: 'researchers', specs, accept: entriesIn('items', 'title') }, (lists) => {
+  let failure: string | null | undefined
+  const what: Stage<Item[]> = {
+    title: 'researchers',
+    specs,
+    accept: entriesIn('items', 'title'),
+    onUnfinished: (_, { error }) => (failure ??= error),
+  }
+  await runStage(runs, run, what, (lists) => {
+    // From no items at all, a model would write a report all the same.
+    if (!lists.some(Boolean))
+      throw new Error(`The researchers found nothing${failure ? `: ${failure}` : '.'}`)
     run.cp.items = byBranch(lists, run.agentsPerBranch)
   })
 }

@@ -160,7 +160,7 @@ test('no council sits for a branch in which nothing was found', async () => {
   const script = fanOutScript({
     researcher: (task) => (task.includes('Branch: Green') ? '{}' : WELL.researcher(task)),
   })
-  const { id } = await fanOut(
+  const { id, chatId } = await fanOut(
     bench,
     bench.model,
     { branches: ['Green', 'Black'], agents_per_branch: 1 },
@@ -168,8 +168,20 @@ test('no council sits for a branch in which nothing was found', async () => {
   )
 
   const { cp, unfinished } = await ended(bench.dir, id)
+  expect((await notes(bench, chatId))[0]).toContain('Nothing was found for: Green.')
   expect(cp.best).toMatchObject([{ items: [] }, { items: [{ title: 'angle 2.1.1', votes: 3 }] }])
   expect(unfinished).toMatchObject({ researchers: 1, council: 0 })
+})
+
+test.each([
+  ['{}', /^Fan out "Tea" stopped with an error: The researchers found nothing\.$/],
+  ["I'm sorry, but I can't help with tea.", /found nothing: The model refused: /],
+])('where no branch brought anything, it fails and no report is written: %s', async (reply, note) => {
+  const [bench] = await setUp()
+  const { id, chatId } = await fanOut(bench, bench.model, {}, fanOutScript({ researcher: () => reply }))
+  expect(await ended(bench.dir, id)).toMatchObject({ status: 'failed' })
+  await expect.poll(() => notes(bench, chatId)).toEqual([expect.stringMatching(note)])
+  expect([...asked(bench.model, 'council'), ...asked(bench.model, 'merge')]).toEqual([])
 })
 
 test('sizes are held to their ranges, and what cannot run is refused at once', async () => {
