@@ -1,4 +1,4 @@
-import { type Agent, type AgentCreator, type AgentStatus, isReconciler } from './agent.ts'
+import { type Agent, type AgentCreator, type AgentStatus, isActive, isReconciler } from './agent.ts'
 
 /** The most members of a swarm: nothing else bounds the memory that it takes. */
 export const MAX_SWARM = 20_000
@@ -98,6 +98,13 @@ export function byRole<A extends Agent>(members: A[]): SwarmMembers<A> {
     reconcilers: current.filter(isReconciler),
   }
 }
+
+/** A study starts its agents, tries again whatever failed and combines the reports all by itself. */
+export const isOfStudy = ([first]: Agent[]): boolean => !!first?.staged && first.createdBy !== 'workflow'
+
+/** Whether anybody takes what more workers or a retry bring: a workflow has gone on once its swarm has ended. */
+export const takesMore = ({ workers, reconcilers }: SwarmMembers): boolean =>
+  !workers[0]?.staged || (!isOfStudy(workers) && [...workers, ...reconcilers].some(isActive))
 
 /** The agent that writes the combined answer: of several merges, the newest. */
 export function finalReconciler<A extends Agent>(members: A[]): A | undefined {

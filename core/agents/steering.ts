@@ -5,6 +5,7 @@ import {
   MAX_STEERING_NOTE,
   type SwarmAction,
   type SwarmJob,
+  takesMore,
 } from '../../common/agents/swarm.ts'
 import { type LadderRung, modelLadder } from '../models/ladder.ts'
 import { breather } from '../system/breather.ts'
@@ -59,6 +60,7 @@ export function addSwarmWorker(manager: AgentManager, swarmId: string, text: str
   assertOpen(manager, swarmId)
   const { workers } = manager.swarm(swarmId)
   if (!workers.length) throw new Error(`No swarm ${swarmId}.`)
+  assertTakesMore(manager, swarmId)
   const name = `Extra: ${task.slice(0, EXTRA_NAME)}`
   const worker = manager.spawn({ ...copyOf(manager, workers[0]), name, task, area: null, focus: null })
   const { count = workers.length } = manager.getSwarmJob(swarmId)
@@ -81,6 +83,7 @@ export async function retryStragglers(manager: AgentManager, swarmId: string, by
   const stragglers = stragglersOf(manager.swarm(swarmId).workers)
   const retried: LiveAgent[] = []
   if (!stragglers.length) return { retried, stragglers: 0 }
+  assertTakesMore(manager, swarmId)
   const ladder = await modelLadder(manager.app)
   const breathe = breather()
   for (const straggler of stragglers) {
@@ -178,6 +181,11 @@ function assertOpen(manager: AgentManager, swarmId: string): void {
     manager.getSwarmJob(swarmId).paused ||
     manager.swarm(swarmId).workers.some(isStraggler)
   if (!isOpen) throw new Error('This swarm is finished, so steering is closed.')
+}
+
+function assertTakesMore(manager: AgentManager, swarmId: string): void {
+  if (!takesMore(manager.swarm(swarmId)))
+    throw new Error('This swarm works for a study or a workflow, which takes no more agents.')
 }
 
 /** A worker like this one. It gets only the notes that come after it. */

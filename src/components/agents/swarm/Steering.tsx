@@ -26,13 +26,15 @@ interface SteeringProps {
   isLive: boolean
   /** How many workers did not finish. */
   failed: number
+  /** Somebody takes what more workers or a retry bring. */
+  takesMore: boolean
 }
 
 /** Asks the core for a change to the swarm, and reads its summary again. */
 type Steer = (action: string, body?: object, method?: 'PATCH') => Promise<void>
 
 /** Pause, retry, notes, more workers and the merge instructions of one swarm. */
-export const Steering = memo(function Steering({ swarmId, isLive, failed }: SteeringProps) {
+export const Steering = memo(function Steering({ swarmId, isLive, failed, takesMore }: SteeringProps) {
   const [summary, setSummary] = useState<SwarmSummary>()
   const reload = useMemo(
     () => refresher(async () => setSummary(await api(`/api/swarms/${swarmId}/summary`))),
@@ -50,9 +52,11 @@ export const Steering = memo(function Steering({ swarmId, isLive, failed }: Stee
     await api(`/api/swarms/${swarmId}/${action}`, { method: method ?? 'POST', body })
     await reload()
   }
-  const { paused = false, pausedAt, stragglers = failed } = summary ?? {}
+  const { paused = false, pausedAt } = summary ?? {}
+  const stragglers = takesMore ? (summary?.stragglers ?? failed) : 0
   const isFinished = !!summary && !isLive && !paused && !stragglers
   const toggle = () => setOpen(!isOpen)
+  if (!takesMore && !isLive && !paused) return null
   return (
     <section className="agents-steering">
       <header className="actions">
@@ -72,7 +76,7 @@ export const Steering = memo(function Steering({ swarmId, isLive, failed }: Stee
           This swarm is finished, so steering is closed. Use Reconcile to combine the reports again.
         </p>
       )}
-      {isOpen && (
+      {isOpen && !isFinished && (
         <>
           <Controls {...{ steer, isLive, paused, stragglers }} nextModel={summary?.nextModelLabel} />
           <SendLine
@@ -87,19 +91,22 @@ export const Steering = memo(function Steering({ swarmId, isLive, failed }: Stee
           {!isLive && !paused && (
             <p className="agents-note">No agents are running right now, so a note would go nowhere.</p>
           )}
-          <SendLine
-            keptAs={`worker ${swarmId}`}
-            label="Add a worker"
-            placeholder="One new assignment for one more worker"
-            maxLength={MAX_EXTRA_TASK}
-            disabled={isFinished}
-            button={{ children: 'Add a worker' }}
-            send={(task) => steer('add-worker', { task: task.trim() })}
-          />
-          <Instructions saved={summary?.instructions} disabled={!summary} steer={steer} />
-          {!!summary?.activity.length && <Log activity={summary.activity} />}
+          {takesMore && (
+            <SendLine
+              keptAs={`worker ${swarmId}`}
+              label="Add a worker"
+              placeholder="One new assignment for one more worker"
+              maxLength={MAX_EXTRA_TASK}
+              button={{ children: 'Add a worker' }}
+              send={(task) => steer('add-worker', { task: task.trim() })}
+            />
+          )}
         </>
       )}
+      {isOpen && takesMore && (
+        <Instructions saved={summary?.instructions} disabled={!summary} steer={steer} />
+      )}
+      {isOpen && !!summary?.activity.length && <Log activity={summary.activity} />}
     </section>
   )
 })

@@ -2,7 +2,7 @@ import { Download } from 'lucide-react'
 import { memo, useState } from 'react'
 import { type Agent, isActive } from '../../../../common/agents/agent.ts'
 import { countsFor, type SwarmStatusCounts } from '../../../../common/agents/graph.ts'
-import { byRole, finalReconciler, tokensOf } from '../../../../common/agents/swarm.ts'
+import { byRole, finalReconciler, takesMore, tokensOf } from '../../../../common/agents/swarm.ts'
 import { countNoun, factsLine, plainLine } from '../../../../common/text.ts'
 import { formatTokens } from '../../../../common/tokens.ts'
 import { post } from '../../../api/client.ts'
@@ -78,7 +78,7 @@ export const SwarmCard = memo(function SwarmCard({ swarmId, members }: SwarmCard
         tone={counts.failed ? 'warn' : 'accent'}
       />
       {view === 'graph' && <SwarmGraph agents={members} swarmId={swarmId} swarmName={name} live={isLive} />}
-      <Steering swarmId={swarmId} isLive={isLive} failed={counts.failed} />
+      <Steering {...{ swarmId, isLive, failed: counts.failed, takesMore: swarm.takesMore }} />
       {final && <CombinedAnswer final={final} />}
       <footer className="actions justify-between">
         <button type="button" className="link" onClick={toggle}>
@@ -99,10 +99,12 @@ interface Swarm {
   groupMerges: Agent[]
   final?: Agent
   isLive: boolean
+  takesMore: boolean
 }
 
 function swarmOf(members: Agent[]): Swarm {
-  const { workers, reconcilers } = byRole(members)
+  const roles = byRole(members)
+  const { workers, reconcilers } = roles
   return {
     name: members[0].swarmName || 'Swarm',
     workers,
@@ -110,6 +112,7 @@ function swarmOf(members: Agent[]): Swarm {
     groupMerges: reconcilers.filter(({ role }) => role === 'reconciler-group'),
     final: finalReconciler(reconcilers),
     isLive: members.some(isActive),
+    takesMore: takesMore(roles),
   }
 }
 

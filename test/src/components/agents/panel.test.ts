@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import {
   allAgents,
   holdAnswers,
+  numbered,
   ownDownloads,
   reaches,
   startAgent,
@@ -178,6 +179,25 @@ test('a swarm is steered, its straggler retried, and its answer opened and saved
   await see(page, `Saved to ${downloads.slice(0, 4)}`)
   await press(page, 'Clear finished agents')
   await see(page, 'No agents yet')
+})
+
+test('what a study would ignore is not offered for its swarm', async () => {
+  await using bench = await start()
+  const model = holdAnswers(bench.model)
+  const page = await openWindow(bench)
+  const agents = numbered(2).map((task) => ({ name: task, task, staged: true }))
+  const { swarmId } = await bench.app.agents.spawnSwarm({ name: 'Study', agents })
+  await press(page, 'Pause swarm')
+  await press(page, 'Resume swarm')
+  expect(await page.$$eval('.agents-steering label', (all) => all.map((label) => label.textContent))).toEqual(
+    ['Note to running agents'],
+  )
+  await model.answer('Task 1', { status: 400, message: 'Refused' })
+  await model.answer('Task 2')
+  await see(page, "2 agents · 0 working · 2 finished · 1 didn't finish")
+  expect(await page.$('.agents-steering')).toBeNull()
+  for (const [action, body] of [['retry-stragglers'], ['add-worker', { task: 'More' }]] as const)
+    await expect(bench.post(`/api/swarms/${swarmId}/${action}`, body)).rejects.toThrow('takes no more agents')
 })
 
 test('of 300 workers the card draws a page of rows, and the graph what is in view', async () => {
