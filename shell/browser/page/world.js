@@ -92,7 +92,9 @@ export function pageWorld() {
   function wordsBeside(element) {
     let around = element.parentElement
     while (around && isFrameOf(around, element) && !around.innerText.trim()) around = around.parentElement
-    return around && isFrameOf(around, element) ? around.innerText : ''
+    // Around a large text stands its whole form, with buttons of its own.
+    const isShared = around?.querySelectorAll('button, input, select, textarea').length > 1
+    return around && !isShared && isFrameOf(around, element) ? around.innerText : ''
   }
 
   /** Many a code editor stands after the field in whose place it has come. */

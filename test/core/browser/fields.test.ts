@@ -184,8 +184,9 @@ test('the text of a page leaves out what lists would show only when they open', 
 
 test('a button bears the name that only screen readers find', async () => {
   const page = await open(`<style>a { display: inline-block; width: 30px; height: 30px }</style>
-    <a href="#" id=rcmbtn104><noscript>No</noscript><span hidden>Compose</span></a>`)
-  expect(elementsOf(page)).toEqual(['[1] a "Compose"'])
+    <a href="#" id=rcmbtn104><noscript>No</noscript><span hidden>Compose</span></a>
+    <form><textarea name=wikitext rows=20></textarea><br><button>Save</button></form>`)
+  expect(elementsOf(page)).toEqual(['[1] a "Compose"', '[2] textarea "wikitext"', '[3] button "Save"'])
 })
 
 test('the symbols of an editor are listed once their palette is open', async () => {
