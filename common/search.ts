@@ -21,6 +21,12 @@ export interface SearchResult {
   snippet: string
 }
 
+export interface SearchAnswer {
+  results: SearchResult[]
+  /** Nothing holds all of the words; these come nearest. */
+  isNear: boolean
+}
+
 declare module './events.ts' {
   interface ServerEvents {
     /** `count` is the number of chunks in the index. */

@@ -13,6 +13,8 @@ const POINTS = {
   inSubtitle: 3,
   wholeInTitle: 20,
   wholeInText: 10,
+  /** More than all others together: the chat that holds the most of the words comes first. */
+  termInChat: 100,
 }
 /** In characters. */
 const MAX_QUERY = 500
@@ -26,7 +28,10 @@ interface Query {
 }
 
 interface RankOptions {
-  /** Half of the terms will do, in any form of the word: for whoever asks in words of their own. */
+  /**
+   * Half of the terms will do, in any form of the word, and in any message of a chat: for whoever asks in words of
+   * their own.
+   */
   isNear?: boolean
 }
 
@@ -48,7 +53,8 @@ export function rank(
   const query = { whole, terms: [...new Set(terms)] }
   if (!query.terms.length) return []
   const least = isNear ? Math.ceil(query.terms.length / 2) : query.terms.length
-  const { points, termsHeld } = countTerms(index, query.terms, least)
+  const groups = isNear ? chatOfEach(index) : index.chunks.map((chunk) => chunk?.first)
+  const { points, termsHeld } = countTerms(groups, index, query.terms, least)
   const headingPoints = headingScorer(query)
   const holdsWhole = holding(whole)
 
@@ -57,9 +63,12 @@ export function rank(
   // What came last is the newest, and wins where points are equal: the others then need not be read.
   for (let number = points.length - 1; number >= 0; number--) {
     const chunk = points[number] ? index.chunks[number] : undefined
-    if (!chunk || termsHeld[chunk.first] < least || !accepts(chunk.entry)) continue
+    if (!chunk) continue
+    const held = termsHeld[groups[number]!]
+    if (held < least || !accepts(chunk.entry)) continue
     // Reading the text is the dear part: only for a chunk that could get in with those points.
     const hit = { chunk, score: points[number] + headingPoints(chunk.entry) + POINTS.wholeInText }
+    if (isNear) hit.score += held * POINTS.termInChat
     if (!canEnter(hit)) continue
     if (!holdsWhole(chunk.text)) hit.score -= POINTS.wholeInText
     if (canEnter(hit)) enter(best, hit, limit)
@@ -67,19 +76,31 @@ export function rank(
   return best.map((hit) => resultOf(hit, query))
 }
 
-/** The points of each chunk; and under each entry's first chunk, how many of the terms the entry holds. */
-function countTerms(index: TermIndex, terms: string[], least: number) {
+/** For each chunk the first one of its chat, or of its entry where that belongs to none. */
+function chatOfEach({ chunks }: TermIndex): (number | undefined)[] {
+  const chats = new Map<string, number>()
+  return chunks.map((chunk) => {
+    const { chatId, type } = chunk?.entry ?? {}
+    if (!chunk || !chatId || type !== 'chat') return chunk?.first
+    const first = chats.get(chatId) ?? chunk.first
+    chats.set(chatId, first)
+    return first
+  })
+}
+
+/** The points of each chunk; and under the number of each group of chunks, how many of the terms it holds. */
+function countTerms(groups: (number | undefined)[], index: TermIndex, terms: string[], least: number) {
   const points = new Float32Array(index.chunks.length)
   const termsHeld = new Uint16Array(index.chunks.length)
   const latest = new Uint16Array(index.chunks.length)
   for (const [place, term] of terms.entries()) {
     const count = (numbers: number[], worth: number) => {
       for (const number of numbers) {
-        const first = index.chunks[number]?.first
+        const group = groups[number]
         // With too few so far, the terms that are left do not help.
-        if (first === undefined || termsHeld[first] + terms.length - place < least) continue
-        if (latest[first] <= place) termsHeld[first]++
-        latest[first] = place + 1
+        if (group === undefined || termsHeld[group] + terms.length - place < least) continue
+        if (latest[group] <= place) termsHeld[group]++
+        latest[group] = place + 1
         points[number] += worth
       }
     }

@@ -2,7 +2,7 @@ import type { App } from '../../common/app.ts'
 import { Limiter } from '../../common/limits.ts'
 import { clamp, sum } from '../../common/numbers.ts'
 import { maySee } from '../../common/owners.ts'
-import { SEARCH_TYPES, type SearchResult, type SearchType } from '../../common/search.ts'
+import { SEARCH_TYPES, type SearchAnswer, type SearchResult, type SearchType } from '../../common/search.ts'
 import { DAY, MINUTE } from '../../common/time.ts'
 import { config } from '../config.ts'
 import type { SearchEntry } from './entries.ts'
@@ -84,6 +84,14 @@ export class SearchIndex {
         (result) => result.type !== 'chat' || !deletedChats.has(result.chatId!),
       )
     })
+  }
+
+  /** What holds all of the words; where nothing does, what comes nearest. */
+  async find(query: string, options: SearchOptions): Promise<SearchAnswer> {
+    const results = await this.search(query, options)
+    if (results.length) return { results, isNear: false }
+    const nearest = await this.search(query, { ...options, isNear: true })
+    return { results: nearest, isNear: nearest.length > 0 }
   }
 
   scheduleUpdate(kind: SearchType, id: string): void {

@@ -42,10 +42,9 @@ export const searchTools: ToolDefinition[] = [
         except: questionOf(ctx),
       }
       if (app.tenant && !owner) return nothing(query)
-      const results = await app.search.search(query, options)
-      if (results.length) return results.map(line).join('\n')
-      const near = await app.search.search(query, { ...options, isNear: true })
-      const found = near.length ? [NEAR, ...near.map(line)] : [nothing(query)]
+      const { results, isNear } = await app.search.find(query, options)
+      if (results.length && !isNear) return results.map(line).join('\n')
+      const found = isNear ? [NEAR, ...results.map(line)] : [nothing(query)]
       const chats = !options.type || options.type === 'chat' ? newestChats(ctx, options.owner) : []
       return [...found, ...(chats.length ? [NEWEST, ...chats] : [])].join('\n')
     },

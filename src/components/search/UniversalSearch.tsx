@@ -64,6 +64,7 @@ export function UniversalSearch() {
       </div>
       <Tabs chosen={type} onChange={setType} />
       <div className="search-body">
+        {found?.isNear && <p className="empty">No single text holds all of these words. The nearest:</p>}
         {hits.length ? (
           <div id={LIST} role="listbox" aria-label="Results">
             {hits.map((hit, at) => (

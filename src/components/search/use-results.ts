@@ -1,5 +1,10 @@
 import { useRef } from 'react'
-import { SEARCH_TYPES, type SearchResult, type SearchType } from '../../../common/search.ts'
+import {
+  SEARCH_TYPES,
+  type SearchAnswer,
+  type SearchResult,
+  type SearchType,
+} from '../../../common/search.ts'
 import { errorText } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -11,6 +16,8 @@ export interface Found {
   query: string
   /** The hits in the order in which they are shown, group after group. */
   results: SearchResult[]
+  /** None of them holds all of the words. */
+  isNear?: boolean
   /** The results are those of the search before. */
   hasFailed?: boolean
 }
@@ -22,9 +29,9 @@ export function useResults(query: string, type: SearchType | null): Found | unde
   const question = query && `${new URLSearchParams({ q: query, limit: LIMIT, ...(type && { type }) })}`
   return useAnswer(question, async (question, signal): Promise<Found> => {
     try {
-      const { results } = await api<{ results: SearchResult[] }>(`/api/search?${question}`, { signal })
+      const { results, isNear } = await api<SearchAnswer>(`/api/search?${question}`, { signal })
       last.current = SEARCH_TYPES.flatMap((group) => results.filter((hit) => hit.type === group))
-      return { query, results: last.current }
+      return { query, results: last.current, isNear }
     } catch (error) {
       if (!signal.aborted) useAppStore.getState().toast(errorText(error), 'bad')
       return { query, results: last.current, hasFailed: true }

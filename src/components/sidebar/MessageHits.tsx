@@ -1,5 +1,5 @@
 import type { ChatMeta } from '../../../common/chats/chats.ts'
-import type { SearchResult } from '../../../common/search.ts'
+import type { SearchAnswer, SearchResult } from '../../../common/search.ts'
 import { matchingPieces } from '../../../common/words.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -26,15 +26,19 @@ export function MessageHits({ choice, listed }: MessageHitsProps) {
   const { text } = choice.filter
   const chats = useAppStore((state) => state.chats)
   const folders = useAppStore((state) => state.folders)
-  const hits = useAnswer(text.length < SHORTEST ? '' : text, async (q, signal) => {
+  const found = useAnswer(text.length < SHORTEST ? '' : text, (q, signal) => {
     const query = new URLSearchParams({ q, type: 'chat', limit: ASKED })
-    return (await api<{ results: SearchResult[] }>(`/api/search?${query}`, { signal })).results
+    return api<SearchAnswer>(`/api/search?${query}`, { signal }).catch(() => 'failed' as const)
   })
+  if (text.length < SHORTEST) return null
+  if (!found) return <p className="empty">Searching messages…</p>
+  if (found === 'failed') return <p className="empty">The messages could not be searched.</p>
+  const { results, isNear } = found
   const others = chosenChats(chats, { ...choice, filter: { ...choice.filter, text: '' } }, folders)
   const open = new Set(others.map(({ id }) => id))
   for (const { id } of listed) open.delete(id)
   // A chat with several hits is listed once.
-  const shown = (hits ?? []).filter(({ chatId }) => open.delete(chatId!)).slice(0, SHOWN)
+  const shown = results.filter(({ chatId }) => open.delete(chatId!)).slice(0, SHOWN)
   if (!shown.length) return null
 
   function show({ chatId, messageId }: SearchResult): void {
@@ -43,7 +47,7 @@ export function MessageHits({ choice, listed }: MessageHitsProps) {
   }
   return (
     <section>
-      <h2>In messages</h2>
+      <h2>{isNear ? 'Nearest messages' : 'In messages'}</h2>
       {shown.map((hit) => (
         <button
           key={hit.id}

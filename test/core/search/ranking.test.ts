@@ -62,6 +62,19 @@ test('the best ones win wherever they stand, and the snippet shows the hit', () 
   ])
 })
 
+test('where no message holds all the words, the chat that does comes first', () => {
+  const inChat = (chatId: string, text: string) => ({ chatId, text })
+  const { index } = indexOf([
+    inChat('office', 'Can I deduct my homeoffice?'),
+    inChat('office', 'Yes, from your Steuer, for each day.'),
+    inChat('car', 'Steuer, Steuer, and the Steuer for the car'),
+    inChat('party', 'A party for a pirate who has his birthday'),
+  ])
+  const nearest = (query: string) => rank(index, query, 9, () => true, { isNear: true }).map(({ id }) => id)
+  expect(nearest('homeoffice steuer')).toEqual(['1', '0', '2'])
+  expect(nearest('birthdays pirates')).toEqual(['3'])
+})
+
 test('terms that were packed find what they found before, and nothing that was removed', async () => {
   const { index, entries, find } = indexOf(
     Array.from({ length: 700 }, (_, at) => `shared${at % 300 ? '' : ' rare'} own${at} ${FILLER}${FILLER}`),
