@@ -2,7 +2,7 @@ import { Download } from 'lucide-react'
 import { memo, useState } from 'react'
 import { type Agent, isActive } from '../../../../common/agents/agent.ts'
 import { countsFor, type SwarmStatusCounts } from '../../../../common/agents/graph.ts'
-import { byRole, finalReconciler, takesMore, tokensOf } from '../../../../common/agents/swarm.ts'
+import { byRole, finalReconciler, isOfStudy, takesMore, tokensOf } from '../../../../common/agents/swarm.ts'
 import { countNoun, factsLine, plainLine } from '../../../../common/text.ts'
 import { formatTokens } from '../../../../common/tokens.ts'
 import { post } from '../../../api/client.ts'
@@ -126,7 +126,7 @@ function Facts({ swarmId, members, swarm }: SwarmCardProps & { swarm: Swarm }) {
       {factsLine(
         countNoun(workers.length, 'agent'),
         `${counts.running} working`,
-        `${counts.done + counts.failed} finished`,
+        `${counts.done} finished`,
         counts.failed && `${counts.failed} didn't finish`,
         checkpoints && countNoun(checkpoints, 'checkpoint'),
         groupMerges.length && `${countsFor(groupMerges).done}/${groupMerges.length} group merges`,
@@ -134,7 +134,7 @@ function Facts({ swarmId, members, swarm }: SwarmCardProps & { swarm: Swarm }) {
       )}
       <br />
       {factsLine(
-        isLive && estimateSwarmTimeLeft(workers, groupMerges, final, Date.now()),
+        isLive && estimateSwarmTimeLeft(workers, groupMerges, final, Date.now(), !isOfStudy(workers)),
         `${formatTokens(booked ? totalTokens(booked) : tokensOf(members))} tokens`,
       )}
     </p>

@@ -1,4 +1,5 @@
 import { type Agent, isActive } from '../../../../common/agents/agent.ts'
+import { upperFirst } from '../../../../common/text.ts'
 import { MINUTE } from '../../../../common/time.ts'
 
 /** The shortest time that is ever told of an agent that still runs. */
@@ -17,7 +18,14 @@ export function estimateSwarmTimeLeft(
   groupMerges: Agent[],
   final: Agent | undefined,
   now: number,
+  isMerged = true,
 ): string | undefined {
+  const running = [...workers, ...groupMerges, ...(final ? [final] : [])].filter(
+    ({ status }) => status === 'running',
+  )
+  const isHeldUp = running.length > 0 && running.every(({ retry }) => retry && retry.at > now)
+  if (isHeldUp) return `${running[0].retry!.headline}. Trying again…`
+
   const isLarge = workers.length > ONE_PASS
   const mergeTime = quantile(runTimes(groupMerges), 0.5) ?? (isLarge ? 4 : 3) * MINUTE
   const soFar = ({ startedAt }: Agent) => now - (startedAt ?? now)
@@ -28,7 +36,7 @@ export function estimateSwarmTimeLeft(
     if (!merging.length) return
     const finalPass = groupMerges.some(isActive) ? mergeTime : 0
     const left = Math.max(LEAST, mergeTime - most(merging.map(soFar))) + finalPass
-    return `Combining the answers, about ${minutesText(left)} left`
+    return `Combining the answers, ${minutesText(left)} left`
   }
 
   const times = runTimes(workers)
@@ -42,7 +50,8 @@ export function estimateSwarmTimeLeft(
   if (finished / workers.length >= RATE_FROM && elapsed)
     left = (left + (active.length * elapsed) / finished) / 2
   const combine = isLarge ? 2 * mergeTime : mergeTime
-  return `About ${minutesText(left)} left, then about ${minutesText(combine)} to combine the answers`
+  const merging = isMerged && `, then ${minutesText(combine)} to combine the answers`
+  return `${upperFirst(minutesText(left))} left${merging || ''}`
 }
 
 /** How long the agents ran that are done, the shortest time first. */
@@ -58,7 +67,7 @@ const quantile = (sorted: number[], share: number) => sorted.at(Math.floor(sorte
 const most = (times: number[]) => times.reduce((a, b) => Math.max(a, b), 0)
 
 function minutesText(ms: number): string {
-  if (ms < MINUTE) return 'under a minute'
+  if (ms < MINUTE) return 'less than a minute'
   const minutes = Math.round(ms / MINUTE)
-  return minutes < 60 ? `${minutes} min` : `${Math.floor(minutes / 60)} h ${minutes % 60} min`
+  return `about ${minutes < 60 ? `${minutes} min` : `${Math.floor(minutes / 60)} h ${minutes % 60} min`}`
 }

@@ -166,7 +166,7 @@ test('a swarm is steered, its straggler retried, and its answer opened and saved
   await model.asked('B', 'C', 'D')
   bench.model.answer = 'Merged and ready.'
   for (const task of ['B', 'C', 'D']) await model.answer(task)
-  await see(page, "4 agents · 0 working · 4 finished · 1 didn't finish")
+  await see(page, "4 agents · 0 working · 3 finished · 1 didn't finish")
   await see(page, '3 of 4 agents finished')
   await press(page, 'Retry 1 stragglers')
   await page.waitForSelector(named('Open A, Done'))
@@ -194,7 +194,7 @@ test('what a study would ignore is not offered for its swarm', async () => {
   )
   await model.answer('Task 1', { status: 400, message: 'Refused' })
   await model.answer('Task 2')
-  await see(page, "2 agents · 0 working · 2 finished · 1 didn't finish")
+  await see(page, "2 agents · 0 working · 1 finished · 1 didn't finish")
   expect(await page.$('.agents-steering')).toBeNull()
   for (const [action, body] of [['retry-stragglers'], ['add-worker', { task: 'More' }]] as const)
     await expect(bench.post(`/api/swarms/${swarmId}/${action}`, body)).rejects.toThrow('takes no more agents')

@@ -27,7 +27,14 @@ test.for<[Agent[], Agent[], Agent | undefined, string | undefined]>([
   [[...done(60), ...running(1, 5)], [], undefined, 'Time left shows once the first agents finish'],
   [many(120), running(2, 60), undefined, 'Combining the answers, about 7 min left'],
   [many(120), done(60, 120), running(1, 0)[0], 'Combining the answers, about 2 min left'],
-  [many(50), [], running(1, 600)[0], 'Combining the answers, about under a minute left'],
+  [many(50), [], running(1, 600)[0], 'Combining the answers, less than a minute left'],
+  [[...many(30), ...running(1, 60)], [], undefined, 'Less than a minute left, then about 3 min to'],
+  [
+    [...many(3), agent({ status: 'running', retry: { headline: 'The model is busy', at: NOW + 1 } })],
+    [],
+    undefined,
+    'The model is busy. Trying again…',
+  ],
   [many(3), [], done(1)[0], undefined],
 ])('the time left, case %#', ([workers, merges, final, sentence]) => {
   expect(estimateSwarmTimeLeft(workers, merges, final, NOW)?.slice(0, sentence?.length)).toBe(sentence)
