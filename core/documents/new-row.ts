@@ -10,7 +10,7 @@ export interface SheetRows {
   name: string
   rows: Cell[][]
   /** The cells of this sheet that a formula reads. */
-  areasOf(formula: string): Iterable<Range>
+  areasOf(formula: string, place: CellPlace): Iterable<Range>
   /** Of tables the cells between header and total. */
   tables?: Range[]
 }
@@ -20,6 +20,13 @@ export interface RowPlace extends NewRow {
   isPrepared?: boolean
   /** How far to the right the list begins: models leave out empty columns before it. */
   offset: number
+}
+
+/** What is to stand in the new row, and in which columns. */
+interface NewEntry {
+  given: unknown[]
+  offset: number
+  columns: number[]
 }
 
 interface List {
@@ -35,6 +42,7 @@ const NUMBER_LIKE = /^[-+$€£¥\s]*\d[\d.,:/\s-]*[%$€£¥\s]*$/
 const MAX_OFFSET = 10
 const MAX_LABEL = 40
 const MAX_LISTS = 8
+const CENT = 0.01
 
 export const isFilled = (cell?: Cell) => !!cell && (cell.f !== undefined || cell.v !== '')
 export const isNumber = (cell?: Cell) => !!cell && !cell.f && typeof cell.v === 'number'
@@ -45,29 +53,57 @@ const isGiven = (given: unknown) => given != null && givenValue(given) !== ''
 export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<string, unknown>): RowPlace {
   const offset = isGiven(given[0]) ? offsetOf(sheet, given) : 0
   const columns = [...given.keys()].filter((col) => isGiven(given[col])).map((col) => col + offset)
-  const wish = op.after ?? op.before
   const lists = listsOf(sheet, columns)
-  if (wish != null) {
-    const at = rowNamed(sheet, wish) + (op.after == null ? 0 : 1)
-    const beginsHere = lists.some(({ first }) => first === at)
-    const endsAbove = lists.some(({ last }) => last === at - 1)
-    const joins = beginsHere && !(endsAbove && op.after != null) ? 'below' : 'above'
-    const list = lists.find(({ first, last }) => at >= first && at <= last + 1)
-    if (list) checkColumns(sheet, list, given, offset)
-    const isPrepared = !!list && preparedRow(sheet, list, columns) === at
-    return { at, joins, isPrepared, offset }
-  }
-  if (lists.length > 1) refuse(severalLists(sheet, lists))
-  const [list] = lists
-  if (!list) return { at: belowEntries(sheet, given, offset), joins: 'above', offset }
-  checkColumns(sheet, list, given, offset)
-  const prepared = preparedRow(sheet, list, columns)
+  const wish = op.after ?? op.before
+  const entry: NewEntry = { given, offset, columns }
+  const place = wish == null ? placeInList(sheet, lists, entry) : placeBeside(sheet, lists, entry, op)
+  if (!place.isPrepared) checkTablesBeside(sheet, place.at, columns)
+  return { ...place, offset }
+}
+
+/** Where a row was named. */
+function placeBeside(
+  sheet: SheetRows,
+  lists: List[],
+  entry: NewEntry,
+  { after, before }: Record<string, unknown>,
+) {
+  const at = rowNamed(sheet, after ?? before) + (after == null ? 0 : 1)
+  const beginsHere = lists.some(({ first }) => first === at)
+  const endsAbove = lists.some(({ last }) => last === at - 1)
+  const list = lists.find(({ first, last }) => at >= first && at <= last + 1)
+  if (list) checkColumns(sheet, list, entry)
   return {
-    at: prepared ?? lastEntry(sheet, list, columns) + 1,
-    joins: 'above',
-    isPrepared: prepared !== undefined,
-    offset,
+    at,
+    joins: beginsHere && !(endsAbove && after != null) ? ('below' as const) : ('above' as const),
+    isPrepared: !!list && preparedRow(sheet, list, entry.columns) === at,
   }
+}
+
+function placeInList(sheet: SheetRows, lists: List[], entry: NewEntry) {
+  if (lists.length > 1) refuse(severalLists(sheet, lists, entry.columns[0]))
+  const joins = 'above' as const
+  const [list] = lists
+  if (!list) return { ...belowEntries(sheet, entry), joins }
+  checkColumns(sheet, list, entry)
+  const prepared = preparedRow(sheet, list, entry.columns)
+  return {
+    at: prepared ?? lastEntry(sheet, list, entry.columns) + 1,
+    joins,
+    isPrepared: prepared !== undefined,
+  }
+}
+
+/** A row goes through the whole sheet: another table would get an empty one. */
+function checkTablesBeside({ tables = [] }: SheetRows, at: number, columns: number[]): void {
+  const beside = tables.find(
+    ({ from, to }) =>
+      at >= from.row && at <= to.row && !columns.some((col) => col >= from.col && col <= to.col),
+  )
+  if (beside)
+    refuse(
+      `a row there would part the table beside it, in rows ${beside.from.row + 1} to ${beside.to.row + 1}. Name a row above or below those.`,
+    )
 }
 
 /** What a row begins with. */
@@ -77,12 +113,13 @@ export function labelOf(row: Cell[] = []): string {
   return `"${label ? cutLine(cellText(label), MAX_LABEL) : ''}"`
 }
 
-function severalLists({ name, rows }: SheetRows, lists: List[]): string {
+/** `column` is the first of the new row. */
+function severalLists({ name, rows }: SheetRows, lists: List[], column: number): string {
   const all = lists
     .slice(0, MAX_LISTS)
     .map(
       ({ first, last }) =>
-        `rows ${first + 1} to ${last + 1} (${labelOf(rows[first])} to ${labelOf(rows[last])})`,
+        `rows ${first + 1} to ${last + 1} (${labelOf(rows[first]?.slice(column))} to ${labelOf(rows[last]?.slice(column))})`,
     )
   return `${name} has ${lists.length} lists: ${all.join(', ')}. Say where: "after" takes a text of the row above the new one.`
 }
@@ -114,7 +151,7 @@ function listsOf({ rows, areasOf, tables = [] }: SheetRows, columns: number[]): 
   for (const [row, cells] of rows.entries()) {
     for (const [col, { f = '' }] of (cells ?? []).entries()) {
       if (!SUMMING.test(f)) continue
-      for (const area of areasOf(f)) {
+      for (const area of areasOf(f, { row, col })) {
         const isColumn = area.from.col === area.to.col && area.to.row < Number.POSITIVE_INFINITY
         if (!isColumn || (area.from.row === area.to.row && !f.includes(':'))) continue
         areas.push(area)
@@ -138,21 +175,30 @@ function listsOf({ rows, areasOf, tables = [] }: SheetRows, columns: number[]): 
     if (before && from.row <= before.last + 1) before.last = Math.max(before.last, to.row)
     else lists.push({ first: from.row, last: to.row })
   }
-  for (const list of lists)
-    while (columns.some((col) => isNumber(rows[list.last + 1]?.[col])) && !isSum(rows, list.last + 1))
-      list.last++
+  // A list may have outgrown its sums; what was typed below it as their total belongs to none.
+  for (const list of lists) {
+    const { last } = list
+    while (columns.some((col) => isNumber(rows[list.last + 1]?.[col]))) list.last++
+    if (list.last > last && isSum(rows, list.last)) list.last--
+  }
   return lists
 }
 
 /** Whether the row has the total of the numbers above it as a plain number. */
-export function isSum(rows: Cell[][], row: number): boolean {
-  return (rows[row] ?? []).some((cell, col) => {
-    if (!isNumber(cell)) return false
-    let sum = 0
-    let above = row - 1
-    for (; isNumber(rows[above]?.[col]); above--) sum += Number(rows[above][col].v)
-    return row - above > 2 && sum !== 0 && Math.abs(sum - Number(cell.v)) < 0.005
-  })
+const isSum = (rows: Cell[][], row: number): boolean =>
+  (rows[row] ?? []).some((_, col) => isTypedTotal(rows, { row, col }))
+
+/** Between the total and its numbers there may be a gap, or the empty lines of a form. */
+export function isTypedTotal(rows: Cell[][], { row, col }: CellPlace): boolean {
+  const total = rows[row]?.[col]
+  if (!isNumber(total)) return false
+  const cellAt = (row: number) => rows[row]?.[col]
+  let last = row - 1
+  while (last >= 0 && (!isFilled(cellAt(last)) || cellAt(last)?.f)) last--
+  let first = last
+  let sum = 0
+  for (; isNumber(cellAt(first)); first--) sum += Number(cellAt(first)?.v)
+  return last - first > 1 && sum !== 0 && Math.abs(sum - Number(total.v)) < CENT / 2
 }
 
 /** Nothing but formulas and, on its left, a number that counts the rows. */
@@ -185,32 +231,37 @@ function fitsColumns(cells: Cell[] = [], given: unknown[], offset: number): bool
     filled.every(([col, value]) => {
       const cell = cells[col + offset]
       const text = asText(givenValue(value))
-      if (typeof givenValue(value) === 'number') return !!cell.f || typeof cell.v !== 'string'
+      if (typeof givenValue(value) === 'number') return !!cell.f || isNumberLike(cell)
       return NUMBER_LIKE.test(text) || text.startsWith('=') || !isNumber(cell)
     })
   )
 }
 
+/** Some files have their numbers as texts. */
+const isNumberLike = (cell?: Cell): boolean =>
+  isNumber(cell) || (!!cell && !cell.f && typeof cell.v === 'string' && NUMBER_LIKE.test(cell.v))
+
 /** Whether a row is an entry like the new one: a total has a formula where a number is given. */
 const isAlike = (cells: Cell[] = [], given: unknown[], offset: number): boolean =>
   fitsColumns(cells, given, offset) &&
-  given.every((value, col) => typeof givenValue(value) !== 'number' || isNumber(cells[col + offset]))
+  given.every((value, col) => typeof givenValue(value) !== 'number' || isNumberLike(cells[col + offset]))
+
+/** Whether a row of texts names each column of the new one. */
+const isHeaderOf = (cells: Cell[] = [], columns: number[]): boolean =>
+  columns.length > 1 && columns.every((col) => isFilled(cells[col]) && typeof cells[col].v === 'string')
 
 /** Models leave out columns that are empty or merged: then an amount would stand among the quantities. */
-function checkColumns(
-  { name, rows }: SheetRows,
-  { first, last }: List,
-  given: unknown[],
-  offset: number,
-): void {
+function checkColumns({ name, rows }: SheetRows, { first, last }: List, entry: NewEntry): void {
+  const { given, offset, columns } = entry
   const entries = rows
     .slice(first, last + 1)
     .filter((cells) => cells?.some((cell) => isFilled(cell) && !cell.f))
-  if (!entries.length || entries.some((cells) => fitsColumns(cells, given, offset))) return
   const header = rows.slice(0, first).findLast((cells) => cells?.filter(isFilled).length > 1) ?? entries[0]
-  const columns = header.flatMap((cell, col) => (isFilled(cell) ? `${colName(col)} "${cellText(cell)}"` : []))
+  const isForm = !entries.length && (!header || isHeaderOf(header, columns))
+  if (isForm || entries.some((cells) => fitsColumns(cells, given, offset))) return
+  const names = header.flatMap((cell, col) => (isFilled(cell) ? `${colName(col)} "${cellText(cell)}"` : []))
   refuse(
-    `the new row does not fit the columns of ${name}: ${columns.join(', ')}. Give a value for each from A on, and "" for an empty one.`,
+    `the new row does not fit the columns of ${name}: ${names.join(', ')}. Give a value for each from A on, and "" for an empty one.`,
   )
 }
 
@@ -221,9 +272,13 @@ function offsetOf({ rows }: SheetRows, given: unknown[]): number {
   return offsets.find(fits) ?? 0
 }
 
-/** Without any sum, below the last row that looks like the new one; above the total that somebody typed. */
-function belowEntries({ rows }: SheetRows, given: unknown[], offset: number): number {
-  const like = rows.findLastIndex((cells) => isAlike(cells, given, offset))
-  const last = like < 0 ? rows.findLastIndex((cells) => cells?.some(isFilled)) : like
-  return like >= 0 && isSum(rows, like) ? like : last + 1
+/** Without any sum, below the last row that looks like the new one, or else below its heading; above a typed total. */
+function belowEntries({ rows }: SheetRows, { given, offset, columns }: NewEntry) {
+  const last = rows.findLastIndex((cells) => cells?.some(isFilled))
+  const entry = rows.findLastIndex((cells, row) => isAlike(cells, given, offset) && !isSum(rows, row))
+  const above = entry < 0 ? rows.findLastIndex((cells) => isHeaderOf(cells, columns)) : entry
+  if (above < 0) return { at: last + 1 }
+  // The lines of a form are there already.
+  const isPrepared = [1, 2].every((step) => above + step < last && isFree(rows, above + step, columns))
+  return { at: above + 1, isPrepared }
 }

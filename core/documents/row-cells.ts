@@ -40,10 +40,12 @@ function cellsForRow(rows: Cell[][], op: Op, place: RowPlace): Cell[] {
   const beside = joins === 'above' && rows[at - 1]?.some(isFilled) ? at - 1 : at + 1
   const like = rows[beside] ?? []
   const prepared = rows[at] ?? []
+  const columns = columnsOfList(given, like)
   const cells = Array.from(
     { length: Math.max(given.length, like.length, prepared.length) },
     (_, col): Cell => {
-      const formula = formulaGoingDown(rows, beside, col, place)
+      const isOwn = col >= columns.first && col <= columns.last
+      const formula = isOwn ? formulaGoingDown(rows, beside, col, place) : undefined
       const value = given[col] ?? ''
       if (value === '')
         return isFilled(prepared[col]) ? prepared[col] : formula ? { ...like[col], f: formula } : { v: '' }
@@ -56,6 +58,15 @@ function cellsForRow(rows: Cell[][], op: Op, place: RowPlace): Cell[] {
   )
   while (cells.length > given.length && !isFilled(cells.at(-1))) cells.pop()
   return cells
+}
+
+/** From the given cells as far as their neighbour is filled: behind an empty column another list may lie. */
+function columnsOfList(given: unknown[], like: Cell[]): { first: number; last: number } {
+  const filled = [...given.keys()].filter((col) => given[col] != null && given[col] !== '')
+  let [first, last] = [filled[0] ?? 0, filled.at(-1) ?? 0]
+  while (isFilled(like[first - 1])) first--
+  while (isFilled(like[last + 1])) last++
+  return { first, last }
 }
 
 const withoutRows = (formula: string) => formula.replace(/\s|(?<=[A-Z]\$?)\d+/gi, '').toUpperCase()

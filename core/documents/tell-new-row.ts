@@ -1,6 +1,14 @@
 /** What an edit says of a new row: between what it stands, and which totals count it. */
 import { cellRef } from '../../common/documents.ts'
-import { isFilled, isNumber, isSum, labelOf, type RowPlace, type SheetRows, SUMMING } from './new-row.ts'
+import {
+  isFilled,
+  isNumber,
+  isTypedTotal,
+  labelOf,
+  type RowPlace,
+  type SheetRows,
+  SUMMING,
+} from './new-row.ts'
 
 const MAX_NAMED = 3
 /** Cells that are added up one by one. */
@@ -42,7 +50,7 @@ function totalsOf({ rows, areasOf }: SheetRows, at: number): { counting: string[
   for (const [row, cells] of rows.entries()) {
     for (const [col, { f } = { f: '' }] of (cells ?? []).entries()) {
       if (!f || row === at || !(SUMMING.test(f) || SEVERAL.test(f) || NAMED.test(f))) continue
-      const areas = [...areasOf(f)]
+      const areas = [...areasOf(f, { row, col })]
       const reads = (row: number) =>
         areas.some(
           ({ from, to }) =>
@@ -54,8 +62,10 @@ function totalsOf({ rows, areasOf }: SheetRows, at: number): { counting: string[
       else if (!reads(at) && reads(at - 1) && reads(at - 2)) missing.push(cellRef(row, col))
     }
   }
-  const typed = isSum(rows.toSpliced(at, 1), at)
-    ? columns.filter((col) => isNumber(rows[at + 1]?.[col])).map((col) => cellRef(at + 1, col))
-    : []
+  const before = rows.toSpliced(at, 1)
+  const typed = columns.flatMap((col) => {
+    const row = before.findIndex((cells, row) => row >= at && isNumber(cells?.[col]))
+    return row >= 0 && isTypedTotal(before, { row, col }) ? cellRef(row + 1, col) : []
+  })
   return { counting, missing: [...missing, ...typed] }
 }

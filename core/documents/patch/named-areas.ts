@@ -3,10 +3,11 @@ import { areasIn, withoutTexts } from '../areas.ts'
 import type { Workbook } from '../workbook.ts'
 import { workbookNames } from '../workbook-names.ts'
 import type { Parts } from '../zip.ts'
-import type { Range } from './cells.ts'
+import { type CellPlace, holds, type Range } from './cells.ts'
 
-/** `Stock[Qty]`, or `[Qty]` for the table around the formula. */
-const TABLE_COLUMN = /([\p{L}_\\][\p{L}\w.\\]*)?\[([^\][#@]+)\]/gu
+/** `Stock[Qty]`, its total `Stock[[#Totals],[Qty]]`, or `[Qty]` for the table around the formula. */
+const TABLE_COLUMN =
+  /(?<name>[\p{L}_\\][\p{L}\w.\\]*)?\[(?:\[#(?<part>[^\]]+)\],\[(?<inner>[^\][]+)\]\]|(?<column>[^\][#@]+)\])/gu
 const NAME = /[\p{L}_\\][\p{L}\w.\\]*(?![\p{L}\w.\\(!'[])/gu
 const MAX_DEPTH = 5
 
@@ -14,23 +15,29 @@ export function namedAreas(parts: Parts, workbook: Workbook, sheet: string) {
   const { formulas, tables } = workbookNames(parts, workbook)
   const own = [...tables].filter(([, table]) => table.sheet === sheet)
 
-  function* areasOf(formula: string, depth = 0): Generator<Range> {
+  function* areasOf(formula: string, place: CellPlace, depth = 0): Generator<Range> {
     const bare = withoutTexts(formula)
     for (const area of areasIn(bare))
       if ((area.sheet ?? sheet).toLowerCase() === sheet.toLowerCase()) yield area
-    for (const [, name, column] of bare.matchAll(TABLE_COLUMN)) {
-      for (const [other, { cells, columns }] of own) {
-        const col = columns.indexOf(column.toLowerCase())
-        if (col < 0 || (name && name.toLowerCase() !== other)) continue
-        const place = cells.from.col + col
-        yield { from: { ...cells.from, col: place }, to: { ...cells.to, col: place } }
-      }
+    for (const { groups = {} } of bare.matchAll(TABLE_COLUMN)) {
+      const { name, part, inner = '', column = inner } = groups
+      const table = own.find(([other, { range }]) =>
+        name ? name.toLowerCase() === other : holds(range, place),
+      )?.[1]
+      const index = table?.columns.indexOf(column.toLowerCase()) ?? -1
+      if (!table || index < 0 || /^(?:this row|headers)$/i.test(part ?? '')) continue
+      const col = table.cells.from.col + index
+      const { row } = /^totals$/i.test(part ?? '') ? table.range.to : table.cells.from
+      yield { from: { row, col }, to: { row: part ? row : table.cells.to.row, col } }
     }
     if (depth > MAX_DEPTH) return
     for (const [name] of bare.matchAll(NAME)) {
       const meaning = formulas.get(name.toLowerCase())
-      if (meaning) yield* areasOf(meaning, depth + 1)
+      if (meaning) yield* areasOf(meaning, place, depth + 1)
     }
   }
-  return { areasOf: (formula: string) => [...areasOf(formula)], tables: own.map(([, { cells }]) => cells) }
+  return {
+    areasOf: (formula: string, place: CellPlace) => [...areasOf(formula, place)],
+    tables: own.map(([, { cells }]) => cells),
+  }
 }

@@ -164,6 +164,23 @@ test('a numbered line of a form is filled in, and amounts stay in their column',
   )
 })
 
+test('a form without any sum is filled in below its heading, and its typed total is told', () => {
+  const line = ['', '', '', '=B3*C3']
+  const form = [['Bill'], ['Item', 'Qty', 'Price', 'Amount'], line, line, ['', '', 'Total', 0]]
+  expect(addRow(form, { row: ['Lamp', 2, 30] }).said).toBe('3, below "Item"')
+  const filled = [
+    ['Item', 'Sum'],
+    ['Lamp', 60],
+    ['Desk', 200],
+    ['', ''],
+    ['', ''],
+    ['Total', 260],
+  ]
+  const { sheet, said } = addRow(filled, { row: ['Chair', 50] })
+  expect(said).toBe('4, below "Desk"; B6 does not count it: change it with set_cell')
+  expect(sheet).toHaveLength(6)
+})
+
 test('formulas of other sheets follow, and a number keeps the look of its list', () => {
   const { summary, ir } = addRow(BUDGET, { row: ['Gym', 35] })
   expect(summary).toEqual(['=Data!B5|=SUM(Data!B2:B4)'])

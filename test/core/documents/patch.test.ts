@@ -136,6 +136,33 @@ test('a new row moves all that lies below it, and lists and names grow with it',
   expect(part('xl/worksheets/sheet2.xml')).toContain('<f>Budget!B9&amp;&quot;B8&quot;</f></c>')
 })
 
+test('a new row neither parts the table beside its own nor repeats what stands there', () => {
+  const table = (name: string, range: string, ...columns: string[]) =>
+    `<table displayName="${name}" ref="${range}"><tableColumns>${columns.map((column) => `<tableColumn name="${column}"/>`).join('')}</tableColumns></table>`
+  const parts = {
+    'xl/worksheets/_rels/sheet1.xml.rels': list(
+      ['rId1', 'table', '../tables/table1.xml'],
+      ['rId2', 'table', '../tables/table2.xml'],
+    ),
+    'xl/tables/table1.xml': table('Plan', 'A3:B6', 'Item', 'Amount'),
+    'xl/tables/table2.xml': table('Top', 'D5:E7', 'Place', 'Sum'),
+  }
+  const top = [6, 7].map(
+    (n) => `<c r="D${n}"><v>${n}</v></c><c r="E${n}"><f>LARGE(Plan[Amount],D${n})</f></c>`,
+  )
+  const rows = [
+    ...ROWS.slice(0, 4),
+    row(6, `${text('A6', 'Car')}<c r="B6" s="2"><v>300</v></c>${top[0]}`),
+    row(7, top[1]),
+  ]
+  const add = (after: string) =>
+    edited(budget(rows.join(''), parts), { op: 'add_row', row: ['Dog', 80], after })
+  expect(() => add('Car')).toThrow('a row there would part the table beside it, in rows 6 to 7.')
+  const { sheet, diff } = add('Rent')
+  expect(sheet).toContain('<c r="B5" s="2"><v>80</v></c></row><row r="6"')
+  expect(diff).toContain('between "Rent" and "Food"')
+})
+
 test('a new first entry is seen below a frozen heading', () => {
   const view =
     '<sheetViews><sheetView><pane ySplit="1" topLeftCell="A2" state="frozen"/></sheetView></sheetViews>'
