@@ -54,8 +54,7 @@ export async function openXKeyboard(): Promise<XKeyboard> {
   }
 
   return {
-    has: (character) =>
-      character === '\t' || (/[ -~]/.test(character) && onKeys.has(character.charCodeAt(0))),
+    has: (character) => /[ -~]/.test(character) && onKeys.has(character.charCodeAt(0)),
     async isCapsLockOn() {
       const { keyMask } = await promisify(X.QueryPointer.bind(X))(screen[0].root)
       return !!(keyMask & CAPS_LOCK)

@@ -52,13 +52,27 @@ def ask():
 
 
 def be_slow():
-    """As an office program: it is busy with its first key, and sees to BackSpace when no other key waits."""
+    """
+    As an office program: it is busy with its first key and with every tab, and sees to these and BackSpace when no
+    other key waits. Of several tabs that wait it takes one.
+    """
+    waiting = set()
+
+    def take_tab():
+        time.sleep(0.1)
+        note.get_buffer().insert_at_cursor("\t")
+        waiting.clear()
+
     def on_key(_, event):
         if not note.get_buffer().props.text:
             time.sleep(0.5)
-        if event.keyval != Gdk.KEY_BackSpace:
+        if event.keyval == Gdk.KEY_BackSpace:
+            GLib.idle_add(lambda: note.emit("backspace"))
+        elif event.keyval != Gdk.KEY_Tab:
             return False
-        GLib.idle_add(lambda: note.emit("backspace"))
+        elif not waiting:
+            waiting.add(event.keyval)
+            GLib.idle_add(take_tab)
         return True
 
     note.connect("key-press-event", on_key)

@@ -177,13 +177,13 @@ test('no program completes a typed word or indents a typed line, and the clipboa
     .toEqual(['42', '17'])
 })
 
-test('words and lines keep their order in a program that is still busy with the first key', async () => {
+test('words, lines and empty cells keep their order in a program that is still busy with the first key', async () => {
   await using form = await openForm('Order form')
   await using bench = await startWithHands()
   execSync('xdotool key Shift_L+Tab')
   await form.order('be slow')
-  await input(bench, [{ type: 'text', text: 'Jan\nFeb\nMar\n' }])
-  await expect.poll(form.text).toBe('Jan\nFeb\nMar\n')
+  await input(bench, [{ type: 'text', text: 'Jan\nFeb\t\t\t3\nMar\n' }])
+  await expect.poll(form.text).toBe('Jan\nFeb\t\t\t3\nMar\n')
 })
 
 test('what is meant for another window does not go into the menu that the call before has opened', async () => {
