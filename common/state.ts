@@ -1,7 +1,7 @@
 import type { ApprovalRequest } from './approvals.ts'
 import type { ChatMeta } from './chats/chats.ts'
 import type { McpStatus } from './connectors.ts'
-import type { ModelInfo } from './models/models.ts'
+import type { ModelInfo, ModelRef } from './models/models.ts'
 import type { Settings } from './settings.ts'
 import type { ToolSummary } from './tools.ts'
 import type { UsageSnapshot } from './usage.ts'
@@ -40,6 +40,8 @@ export interface AppStatus {
   local: {
     up: boolean
     models: ModelInfo[]
+    /** The one that answers as long as the person has neither chosen a model nor saved a key. */
+    standIn?: ModelRef
     /** Why a server adds no models, by server id. */
     errors?: Record<string, string>
   }

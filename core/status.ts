@@ -2,6 +2,7 @@ import type { App } from '../common/app.ts'
 import type { AppStatus } from '../common/state.ts'
 import { cloudflareStatus } from './code-host/cloudflare-token.ts'
 import { isLocalUp } from './models/local-list.ts'
+import { firstLocal } from './models/stand-in.ts'
 
 declare module '../common/app.ts' {
   interface App {
@@ -19,7 +20,12 @@ export async function hostStatus(app: App): Promise<AppStatus> {
     app.hermes!.health(),
   ])
   return {
-    local: { up: isLocalUp(app.models), models, errors: app.models.localErrors },
+    local: {
+      up: isLocalUp(app.models),
+      models,
+      standIn: firstLocal(app.models),
+      errors: app.models.localErrors,
+    },
     openrouter,
     github,
     cloudflare,

@@ -57,7 +57,9 @@ async function listOf(
 }
 
 /** A call has found the server gone. The status bar offers to start it, and so must not wait for its next look. */
-export function noteDown(models: Models, { id }: LocalServer): void {
+export function noteDown(models: Models, server: LocalServer, error: unknown): void {
+  const { id } = server
+  models.localErrors = { ...models.localErrors, [id]: whyNot(error, serverUrl(server)) }
   const others = models.local.filter((model) => model.server !== id)
   if (others.length === models.local.length) return
   models.local = others

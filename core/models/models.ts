@@ -37,8 +37,8 @@ export class Models {
   localAskedAt = 0
   /** When a server last gave no list, by its id. */
   localAwayAt = new Map<string, number>()
-  /** The local model that last stood in for the default model. */
-  localStandIn?: ModelInfo
+  /** The local model that stands in for the default model. */
+  localStandIn?: Pick<ModelInfo, 'id' | 'server'>
   /** What last answered at each local server's address; null where that can't be told. */
   serverKinds = new Map<string, ServerKind | null>()
   /** What refusals have taught of a model, by its `modelKey`. It counts more than what a server lists. */

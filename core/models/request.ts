@@ -160,7 +160,7 @@ function unreachable(models: Models, { ref }: CompleteOptions, error: unknown): 
   if (ref.provider === 'local') {
     const server = requireServer(models, ref)
     const place = `${server.name}, ${serverUrl(server)}`
-    noteDown(models, server)
+    noteDown(models, server, error)
     forgetLessons(models, server.id)
     const isOffline = AWAY.test(code)
     return new ModelError(

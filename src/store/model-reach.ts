@@ -19,13 +19,13 @@ export function lacksDefaultModel(state: AppState): boolean {
   return !hasRouterKey(state) || !listed || !(listed.free || mayPay(state))
 }
 
-/** Without an account a model of this PC stands in for the default one: the chats' own, else the first there is. */
+/** Without an account a model of this PC stands in for the default one: the chats' own, else the one that the core names. */
 function standInFor(state: AppState, model: ModelRef): ModelRef {
   const { settings, status } = state
   if (!isDefaultModel(model) || !settings || !status || hasRouterKey(state)) return model
   const { chatModel } = settings
   if (chatModel.provider === 'local') return chatModel
-  return (isDefaultModel(chatModel) && status.local.models.at(0)) || model
+  return (isDefaultModel(chatModel) && status.local.standIn) || model
 }
 
 /** The model that will answer in a chat. */

@@ -3,6 +3,7 @@ import { DEFAULT_AGENT_MODEL, DEFAULT_MODEL } from '../../../common/models/defau
 import type { LocalServer, ModelRef } from '../../../common/models/models.ts'
 import { config } from '../../../core/config.ts'
 import { ask, callLadder, modelLadder } from '../../../core/models/ladder.ts'
+import { Models } from '../../../core/models/models.ts'
 import { describeModel } from '../../fakes/model-server.ts'
 import { start } from '../../start.ts'
 import { modelApp } from './model-app.ts'
@@ -78,6 +79,27 @@ test('the first model of this PC stands in, until a model is chosen or a key sav
   store.saveSettings({ chatModel: { ...DEFAULT_MODEL } })
   store.setSecret('openrouterKey', 'new-key')
   expect(await models.resolve(DEFAULT_MODEL)).toEqual(routed(FIRST))
+})
+
+test('it goes on standing in when another model is downloaded, and over a restart', async () => {
+  await using made = await world({ lists: [FIRST], key: false })
+  const { app, model } = made
+  const answers = async (installed: string[]) => {
+    // An Ollama lists the newest first.
+    const models = Object.fromEntries(installed.map((id) => [id, {}]))
+    model.behaveLike({ kind: 'ollama', models })
+    await app.models.listLocal()
+    return (await app.models.resolve(DEFAULT_MODEL)).id
+  }
+  expect(await answers(['tiny'])).toBe('tiny')
+  expect(await answers(['newest', 'tiny'])).toBe('tiny')
+  app.models = new Models(app)
+  expect(await answers(['newest', 'tiny'])).toBe('tiny')
+  expect(await answers(['newest', 'newer'])).toBe('newest')
+  const comeBack = await model.goAway()
+  app.models = new Models(app)
+  expect(await app.models.resolve(DEFAULT_MODEL)).toEqual({ ...LOCAL, id: 'newest' })
+  await comeBack()
 })
 
 test('while the server of that model is down, a call says so', async () => {
