@@ -8,6 +8,14 @@ const THOROUGH =
 const FINAL_ANSWER = (sources: string) =>
   `Your final answer must stand alone: what was done, the results with ${sources}, and anything left undone. It is handed back to the main assistant.`
 
+/** Whoever merges, judges or writes has none, and would write calls as text if it were told of them. */
+export const AGENT_WITHOUT_TOOLS = [
+  'Complete the task alone, with what stands in it: you have no tools, and nobody answers questions in the middle of it.',
+  'Be thorough, and check your work.',
+  DIAGRAMS,
+  'Your answer must stand alone.',
+]
+
 export const BROWSER_AGENT =
   'You have a tab of your own in the DADUV Browser that the user can watch: take a snapshot, then act on its numbered refs. Passwords go in only through `browser_fill_secret`. No purchases, payments or messages to people unless the task explicitly says so.'
 

@@ -9,7 +9,7 @@ import { nameOfLocal } from '../../common/models/local-models.ts'
 import type { ModelInfo, ModelRef } from '../../common/models/models.ts'
 import { memberIn } from '../../common/owners.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
-import { BROWSER_AGENT, GOAL_LANGUAGE, HOST_AGENT, ORGANISATION_AGENT } from './agent.ts'
+import { AGENT_WITHOUT_TOOLS, BROWSER_AGENT, GOAL_LANGUAGE, HOST_AGENT, ORGANISATION_AGENT } from './agent.ts'
 import { carriedText, guidanceLines } from './guidance.ts'
 import { BRIEF_CLOSING, HOST_CLOSING, HOST_GUIDANCE, voice } from './host.ts'
 import { furtherMemoryBlock, memoryBlock } from './memories.ts'
@@ -258,8 +258,8 @@ function replyLanguage(app: App, { chatLanguage, hasWords }: PromptContext): str
 }
 
 /** Else a model promises what the tools then refuse. */
-function privacy({ store }: App, { chat, tools }: ChatPromptContext): string {
-  if (!store.leavesNoTrace(chat.id) || !tools.length) return ''
+function privacy({ store }: App, { chatId, tools }: PromptContext): string {
+  if (!store.leavesNoTrace(chatId) || !tools.length) return ''
   return '\n\n## Private chat\nNothing of this chat is kept. Reminders, to-dos, memories, people and playbooks cannot be saved from here: say so, and that a normal chat can.'
 }
 
@@ -278,7 +278,7 @@ function agentIntroduction(app: App, { agent, tools }: AgentPromptContext): stri
     return lines(
       `You are "${agent.name}", a background agent working for Brennic AI for ${app.tenant.name}.`,
       today(timezoneOfChat(parentChat(app, agent))),
-      ...ORGANISATION_AGENT,
+      ...(tools.length ? ORGANISATION_AGENT : AGENT_WITHOUT_TOOLS),
     )
   const names = new Set(tools.map((tool) => tool.name))
   const shell = carriedText(platform.shell, names)
@@ -286,7 +286,7 @@ function agentIntroduction(app: App, { agent, tools }: AgentPromptContext): stri
     `You are "${agent.name}", a background agent working for Brennic AI on the user's ${platform.pc} "${hostname()}"${shell && ` (${shell})`}`,
     today(timezoneOfChat(parentChat(app, agent))),
     ...(names.has('browser_open') ? [BROWSER_AGENT] : []),
-    ...HOST_AGENT,
+    ...(tools.length ? HOST_AGENT : AGENT_WITHOUT_TOOLS),
   )
 }
 

@@ -157,7 +157,10 @@ test('organisations and agents are told who they are', () => {
     'Reply language',
     'Persona: Ada',
   ])
-  expect(headings(agentSystemPrompt(app, { ...agent, parentChatId: null }, []))).not.toContain('Persona: Ada')
+  const alone = agentSystemPrompt(app, { ...agent, parentChatId: null }, [])
+  expect(headings(alone)).not.toContain('Persona: Ada')
+  expect(alone).toContain('you have no tools')
+  expect(alone).not.toMatch(/with your tools|Web search|approval/)
 })
 
 test('remembered facts: whose, in which order, and how much', () => {
