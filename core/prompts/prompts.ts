@@ -120,6 +120,7 @@ const AGENT_BLOCKS: Block<AgentPromptContext>[] = [
   playbookGuide,
   matchingPlaybooks,
   (app, { chatLanguage }) => languagePromptBlock(app.store.settings, chatLanguage, 'words', GOAL_LANGUAGE),
+  privacy,
   (app, { agent }) => {
     const chat = parentChat(app, agent)
     return chat ? persona(app, chat, agent.owner || chat.owner) : ''
