@@ -7,13 +7,13 @@ import { type Element, elementOf, elementsIn, replaced } from './markup.ts'
 import { paragraphLike } from './paragraph.ts'
 import type { Block } from './word.ts'
 
-/** How a clause or a point of a list is numbered by hand: "4. ", "4.2 ", "§ 4 ", "b) ". */
-const NUMBERING = /^(?:§\s*)?(?:\d+(?:\.\d+)*[.)]?|\(?[a-z\d]{1,2}\))(?=\s)/i
+/** How a clause or a point of a list is numbered by hand: "4. ", "4.2 ", "§ 4 ", "Art. 4 ", "b) ". */
+const NUMBERING = /^(?:(?:§|\p{L}{3,10}\.?)\s*)?(?:\d+[a-z]?(?:\.\d+)*[.):]?|\(?[a-z\d]{1,2}\))(?=\s)/iu
 const HEADING = /<w:pStyle w:val="(?:[^"]*(?:heading|berschrift|titre|titolo)[^"]*|title)"|<w:outlineLvl\b/i
 const LONGEST_HEADING = 80
 
 const numberingOf = (text: string) =>
-  (NUMBERING.exec(text)?.[0] ?? '').replace(/\d+/g, '1').replace(/[a-z]/gi, 'a')
+  (NUMBERING.exec(text)?.[0] ?? '').replace(/\d+[a-z]?/gi, '1').replace(/^\(?[a-z]\)/i, 'a)')
 
 function isHeading({ xml, texts: [text = ''] }: Block): boolean {
   if (HEADING.test(xml)) return true
@@ -53,12 +53,31 @@ export function paragraphFor(blocks: Block[], place: number, given: string): str
   return (below.find((block) => !isHeading(block)) ?? beside).xml
 }
 
+/** What parts a new heading from the text above, where others like it have an empty paragraph there. */
+export function gapFor(blocks: Block[], like?: string): string {
+  const model = blocks.find(({ xml }) => xml === like)
+  if (!model || !isHeading(model)) return ''
+  const numbering = numberingOf(model.texts[0])
+  const isGap = (block?: Block) =>
+    block?.texts.length === 0 &&
+    elementOf(block.xml)?.name === 'p' &&
+    !/<w:(?:drawing|pict|object|sectPr|br)\b/.test(block.xml)
+  const other = blocks.findIndex(
+    (block, i) =>
+      isGap(blocks[i - 1]) &&
+      block.texts.length === 1 &&
+      numberingOf(block.texts[0]) === numbering &&
+      isHeading(block),
+  )
+  return other > 0 ? blocks[other - 1].xml.replace(UNIQUE, '') : ''
+}
+
 /** The XML of a block with one more line beside that one. `like` is a paragraph with the look of the new one. */
 export function withNewLine(
   { xml, texts }: Block,
   index: number,
   text: string,
-  { isBefore, like }: { isBefore: boolean; like?: string },
+  { isBefore, like, gap }: { isBefore: boolean; like?: string; gap: string },
 ): string {
   const line = findLine(xml, texts, index) ?? refuse(`nothing can be added beside "${texts[index]}".`)
   const cell = line.cells?.find(Boolean)
@@ -66,7 +85,8 @@ export function withNewLine(
   const { start, end } = line.paragraph!
   const model = like ?? xml.slice(start, end)
   const at = isBefore ? start : end
-  return replaced(xml, at, at, paragraphLike(model, elementOf(model)!, text))
+  const own = paragraphLike(model, elementOf(model)!, text)
+  return replaced(xml, at, at, isBefore ? own + gap : gap + own)
 }
 
 /** The innermost row of a table that holds the cell. */

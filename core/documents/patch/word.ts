@@ -7,7 +7,7 @@ import { wordMainPart } from '../paragraphs.ts'
 import { isWish, tellPlace, wantedPlace } from '../place.ts'
 import { findLine, withLineText } from './lines.ts'
 import { childrenOf, type Element, elementOf, replaced, withInside } from './markup.ts'
-import { HEADING_MARK, paragraphFor, withNewLine } from './new-line.ts'
+import { gapFor, HEADING_MARK, paragraphFor, withNewLine } from './new-line.ts'
 import type { OfficePackage } from './package.ts'
 import { paragraphLike } from './paragraph.ts'
 
@@ -115,7 +115,8 @@ export function addParagraph({ xml, body, blocks }: WordText, op: Op) {
     let [place, own] = [0, isBefore ? at : at - 1]
     while (own >= blocks[place].texts.length) own -= blocks[place++].texts.length
     const like = paragraphFor(blocks, place, given)
-    blocks.splice(place, 1, ...blocksIn(withNewLine(blocks[place], own, text, { isBefore, like })))
+    const gap = gapFor(blocks, like)
+    blocks.splice(place, 1, ...blocksIn(withNewLine(blocks[place], own, text, { isBefore, like, gap })))
   } else {
     const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
     const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')

@@ -263,6 +263,24 @@ test('a new clause looks like a clause, and a new line of a table is one', () =>
   expect(diff).toContain('paragraph added between "5 metres from each door." and "5. Keys"')
 })
 
+test('a new heading keeps the distance of the others', () => {
+  const heading = (words: string) => `<w:p>${run(words, BOLD)}</w:p>`
+  const lease = (...clause: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${[heading('Art. 1 Rent'), `<w:p>${run('500')}</w:p>`, ...clause, '<w:p/>', heading('Art. 2 Keys')].join('')}</w:body></w:document>`
+  const file = zip({ 'word/document.xml': lease() })
+  for (const place of [{ after: '500' }, { before: 'Art. 2' }]) {
+    const { part } = edit(
+      file,
+      'docx',
+      { op: 'add_paragraph', text: 'Art. 1a Pets', ...place },
+      { op: 'add_paragraph', text: 'None.', after: 'Art. 1a' },
+    )
+    expect(part('word/document.xml')).toBe(
+      lease('<w:p/>', heading('Art. 1a Pets'), `<w:p>${run('None.')}</w:p>`),
+    )
+  }
+})
+
 test('a point taken out of a list leaves no empty one, and a picture stays', () => {
   const point = (content: string) => `<w:p><w:pPr><w:numPr/></w:pPr>${content}</w:p>`
   const picture = '<w:r><w:drawing/></w:r>'
