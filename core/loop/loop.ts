@@ -6,6 +6,7 @@ import type { Sink } from '../../common/tools.ts'
 import { type NextRequest, nextRequest } from '../context/request.ts'
 import type { Talk } from '../context/talk.ts'
 import type { CompleteOptions } from '../models/complete.ts'
+import { putAsText } from '../models/files-as-text.ts'
 import { ownNote } from '../models/origins.ts'
 import { noUsage } from '../models/usage.ts'
 import { watchForRepetition } from './repetition.ts'
@@ -141,6 +142,7 @@ async function ask(options: LoopOptions, usage: Usage, { withTools = true } = {}
     onRetry: (card: RecoveryCard) => sink.announceRetry?.(comingRetry(card)),
     async remake() {
       options.info = await app.models.info(ref)
+      await putAsText(options.info, options.messages)
       return make()
     },
   })

@@ -13,12 +13,13 @@ import { sleep, unlessStopped } from '../../common/time.ts'
 import { hideSecretsInError } from '../system/hide-secrets.ts'
 import type { CallMeta } from '../usage/ledger.ts'
 import { ATTEMPTS, Attempts } from './attempts.ts'
+import { putAsText, refuseFiles } from './files-as-text.ts'
 import { type FittedRequest, fitRequest } from './fit-request.ts'
 import { GivenUp } from './local-line.ts'
 import { ModelError } from './model-error.ts'
 import type { Models } from './models.ts'
 import { countPictures } from './pictures.ts'
-import { learnFrom, picturesLeft } from './refusals.ts'
+import { isForFiles, learnFrom, picturesLeft } from './refusals.ts'
 import { requestAnswer } from './request.ts'
 import { Stopwatch } from './stopwatch.ts'
 
@@ -173,6 +174,10 @@ async function remake<Options extends CompleteOptions>(
   { info, fitted, error }: Refused,
 ): Promise<Options | undefined> {
   if (!(error instanceof ModelError) || info.provider === 'hermes') return
+  if (isForFiles(error.message, fitted) && refuseFiles(info, options.messages)) {
+    await putAsText(info, options.messages)
+    return options.remake ? { ...options, ...(await options.remake()) } : options
+  }
   const mostPictures = picturesLeft(models, info, error.message, fitted)
   if (mostPictures !== undefined) return { ...options, mostPictures }
   const fault = learnFrom(models, info, error.message, fitted)

@@ -41,6 +41,13 @@ const TOO_MANY =
   /too many (images|pictures)|at most \d+ image|(up to|maximum of|limit of) \d+ images|too much media/i
 const TOO_LARGE = /error 413\b|request (exceeds|too large)|image (exceeds|is too large)|image dimensions/i
 const MOST_PICTURES = /(?:at most|up to|maximum of|limit of) (\d+) image|images > (\d+)/i
+/** A PDF has too many pages, or cannot be opened, or the request is too large. */
+const FILES = /\bpdf|\bdocument\b.*\bpages?\b|error 413\b|request (exceeds|too large)|bytes are too large/i
+
+/** Whether a request may have been refused for the files in it. How many tokens they take, only the server knows. */
+export const isForFiles = (words: string, { window, estimate }: FittedRequest): boolean =>
+  FILES.test(words) || (TOO_LONG.test(words) && estimate * window.scale < window.size)
+
 /** Where no number is named, this share of the pictures is left. */
 const FEWER = 1 / 3
 

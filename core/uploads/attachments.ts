@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import type { Attachment } from '../../common/chats/messages.ts'
 import { extensionOf, type FileKind, type FileMeta } from '../../common/files.ts'
 import type { ContentPart, InputKind, ModelInfo } from '../../common/models/models.ts'
+import { goesAsText, keepText } from '../models/files-as-text.ts'
 import { loadAnnotations } from '../store/annotations.ts'
 import type { Store } from '../store/store.ts'
 import { isTooMuch } from '../system/reader.ts'
@@ -14,6 +15,9 @@ const LOCAL_TEXT_BUDGET = 40_000
 const TEXT_BUDGET = 800_000
 const CHARACTERS_PER_TOKEN = 2.8
 const DEFAULT_CONTEXT = 128_000
+
+/** Bytes. No service takes a larger request, and sending it would take minutes. */
+const LARGEST_PDF = 50 * 1024 * 1024
 
 const AUDIO_FORMATS: Record<string, string> = {
   mpeg: 'mp3',
@@ -91,6 +95,8 @@ async function ownParts(
   const note = (words: string): ContentPart[] => [{ type: 'text', text: `[Attachment "${name}": ${words}]` }]
   if (takesItself(info, file)) {
     const parts = await sharedParts(file, 'itself', () => mediaParts(store, file))
+    const asText = (info: ModelInfo) => ownParts(store, file, info, helper)
+    if (kind === 'pdf') for (const part of parts ?? []) keepText(part, { id: file.id, asText })
     return parts ?? note(kind === 'image' ? UNSEEN_PICTURE : 'the file is missing.')
   }
   const unseen = unseenNote(kind, helper)
@@ -122,7 +128,10 @@ function takesItself(info: ModelInfo, file: Attachment | FileMeta): boolean {
   const { provider, vision, inputs = [] } = info
   const { kind } = file
   if (kind === 'image') return vision || inputs.includes('image')
-  if (kind === 'pdf') return provider === 'openrouter' && inputs.includes('file') && !isClosed(file)
+  if (kind === 'pdf') {
+    const isTooMuchThere = file.size > LARGEST_PDF || goesAsText(info, file.id)
+    return provider === 'openrouter' && inputs.includes('file') && !isClosed(file) && !isTooMuchThere
+  }
   return (kind === 'audio' || kind === 'video') && inputs.includes(kind)
 }
 
