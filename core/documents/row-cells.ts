@@ -3,8 +3,9 @@ import type { Cell } from '../../common/documents.ts'
 import { areasIn, withoutTexts } from './areas.ts'
 import { givenRow, newRowCell } from './cell-edits.ts'
 import { moveFormula } from './formulas.ts'
-import { isFilled, type RowPlace, type SheetRows } from './new-row.ts'
+import type { RowPlace } from './new-row.ts'
 import type { Op } from './operations.ts'
+import { isFilled, type SheetRows } from './sheet-lists.ts'
 import { type NewRow, shiftFormula } from './shift-rows.ts'
 
 /** Adds the row to a sheet. Gives its cells, and the formulas below it that go on from another cell now. */

@@ -1,14 +1,7 @@
 /** What an edit says of a new row: between what it stands, and which totals count it. */
 import { cellRef } from '../../common/documents.ts'
-import {
-  isFilled,
-  isNumber,
-  isTypedTotal,
-  labelOf,
-  type RowPlace,
-  type SheetRows,
-  SUMMING,
-} from './new-row.ts'
+import { labelOf, type RowPlace } from './new-row.ts'
+import { isFilled, isNumber, isTypedTotal, type SheetRows, SUMMING } from './sheet-lists.ts'
 
 const MAX_NAMED = 3
 /** Cells that are added up one by one. */

@@ -1,0 +1,70 @@
+/** Whether a new row fits the columns of a sheet. */
+import { type Cell, cellText, colName } from '../../common/documents.ts'
+import { asText } from '../../common/text.ts'
+import { refuse } from './model.ts'
+import { isFilled, isNumber, type List, type SheetRows } from './sheet-lists.ts'
+
+export /** What is to stand in the new row, and in which columns. */
+interface NewEntry {
+  given: unknown[]
+  offset: number
+  columns: number[]
+}
+
+/** Models also write numbers, days and times as texts. */
+const NUMBER_LIKE = /^[-+$€£¥\s]*\d[\d.,:/\s-]*[%$€£¥\s]*$/
+/** Columns that a list may leave free on its left. */
+const MAX_OFFSET = 10
+
+const givenValue = (given: unknown) => (given && typeof given === 'object' && 'v' in given ? given.v : given)
+export const isGiven = (given: unknown) => given != null && givenValue(given) !== ''
+
+/** Whether a row has texts and numbers in the columns in which the new one has them. */
+function fitsColumns(cells: Cell[] = [], given: unknown[], offset: number): boolean {
+  const wanted = [...given.entries()].filter(([, value]) => isGiven(value))
+  const filled = wanted.filter(([col]) => isFilled(cells[col + offset]))
+  return (
+    filled.length * 2 > wanted.length &&
+    filled.every(([col, value]) => {
+      const cell = cells[col + offset]
+      const text = asText(givenValue(value))
+      if (typeof givenValue(value) === 'number') return !!cell.f || isNumberLike(cell)
+      return NUMBER_LIKE.test(text) || text.startsWith('=') || !isNumber(cell)
+    })
+  )
+}
+
+/** Some files have their numbers as texts. */
+const isNumberLike = (cell?: Cell): boolean =>
+  isNumber(cell) || (!!cell && !cell.f && typeof cell.v === 'string' && NUMBER_LIKE.test(cell.v))
+
+/** Whether a row is an entry like the new one: a total has a formula where a number is given. */
+export const isAlike = (cells: Cell[] = [], given: unknown[], offset: number): boolean =>
+  fitsColumns(cells, given, offset) &&
+  given.every((value, col) => typeof givenValue(value) !== 'number' || isNumberLike(cells[col + offset]))
+
+/** Whether a row of texts names each column of the new one. */
+export const isHeaderOf = (cells: Cell[] = [], columns: number[]): boolean =>
+  columns.length > 1 && columns.every((col) => isFilled(cells[col]) && typeof cells[col].v === 'string')
+
+/** Models leave out columns that are empty or merged: then an amount would stand among the quantities. */
+export function checkColumns({ name, rows }: SheetRows, { first, last }: List, entry: NewEntry): void {
+  const { given, offset, columns } = entry
+  const entries = rows
+    .slice(first, last + 1)
+    .filter((cells) => cells?.some((cell) => isFilled(cell) && !cell.f))
+  const header = rows.slice(0, first).findLast((cells) => cells?.filter(isFilled).length > 1) ?? entries[0]
+  const isForm = !entries.length && (!header || isHeaderOf(header, columns))
+  if (isForm || entries.some((cells) => fitsColumns(cells, given, offset))) return
+  const names = header.flatMap((cell, col) => (isFilled(cell) ? `${colName(col)} "${cellText(cell)}"` : []))
+  refuse(
+    `the new row does not fit the columns of ${name}: ${names.join(', ')}. Give a value for each from A on, and "" for an empty one.`,
+  )
+}
+
+export function offsetOf({ rows }: SheetRows, given: unknown[]): number {
+  const offsets = Array.from({ length: MAX_OFFSET }, (_, i) => i)
+  const fits = (offset: number) =>
+    rows.some((cells) => isAlike(cells, given, offset) && !cells.slice(0, offset).some(isFilled))
+  return offsets.find(fits) ?? 0
+}
