@@ -1,3 +1,4 @@
+import type { ComingRetry } from '../chats/messages.ts'
 import { type Agent, type AgentCreator, type AgentStatus, isActive, isReconciler } from './agent.ts'
 
 /** The most members of a swarm: nothing else bounds the memory that it takes. */
@@ -105,6 +106,12 @@ export const isOfStudy = ([first]: Agent[]): boolean => !!first?.staged && first
 /** Whether anybody takes what more workers or a retry bring: a workflow has gone on once its swarm has ended. */
 export const takesMore = ({ workers, reconcilers }: SwarmMembers): boolean =>
   !workers[0]?.staged || (!isOfStudy(workers) && [...workers, ...reconcilers].some(isActive))
+
+/** What the agents wait for, when none of those that run gets on. */
+export function pauseOfAll(agents: Agent[], now: number): ComingRetry | undefined {
+  const running = agents.filter(({ status }) => status === 'running')
+  return running.every(({ retry }) => retry && retry.at > now) ? running[0]?.retry : undefined
+}
 
 /** The agent that writes the combined answer: of several merges, the newest. */
 export function finalReconciler<A extends Agent>(members: A[]): A | undefined {

@@ -1,5 +1,5 @@
 import type { BidState } from '../../common/bids.ts'
-import { errorLine, type Live, type StudyRun, shownFolder } from '../studies/run.ts'
+import { errorLine, type Live, type StudyRun, shownFolder, waitNote } from '../studies/run.ts'
 import type { StudyRuns } from '../studies/study-runs.ts'
 
 export const DEFAULT_NAME = 'Bid pack'
@@ -77,7 +77,7 @@ export function bidState(run: BidRun): BidState {
   const coverage = cp.coverage ?? 0
   const file = shownFolder(run, cp.claimedDir)
   const line = {
-    running: `${stage}: ${requirements} requirements extracted, ${coverage}% must-have coverage`,
+    running: `${stage}${waitNote(run)}: ${requirements} requirements extracted, ${coverage}% must-have coverage`,
     done: `finished: ${requirements} requirements, ${coverage}% must-have coverage${file && !owner ? `; saved in ${file}` : ''}`,
     stopped: 'stopped',
     failed: errorLine(run),

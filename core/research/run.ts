@@ -6,7 +6,7 @@ import {
   type ResearchState,
   type SourcesDiff,
 } from '../../common/research.ts'
-import { type Live, type StagedRun, shownFolder } from '../studies/run.ts'
+import { type Live, type StagedRun, shownFolder, waitNote } from '../studies/run.ts'
 import type { StudyRuns } from '../studies/study-runs.ts'
 
 /** What the usage ledger files a run's calls under, and the source of its note. */
@@ -71,7 +71,7 @@ export function countsOf(dossier: DossierEntry[] = []) {
 export const editionShown = ({ cp }: ResearchRun): Edition => cp.before ?? cp
 
 export function deepResearchState(run: ResearchRun): ResearchState {
-  const { id, name, goal, chatId, status, stage, startedAt, cp } = run
+  const { id, name, goal, chatId, status, startedAt, cp } = run
   return {
     id,
     name,
@@ -79,7 +79,7 @@ export function deepResearchState(run: ResearchRun): ResearchState {
     chatId,
     owner: run.owner ?? null,
     status,
-    stage,
+    stage: run.stage + waitNote(run),
     line: run.note ?? '',
     error: run.error ?? null,
     ...countsOf(editionShown(run).dossier),

@@ -107,6 +107,10 @@ export function assertNotStopped({ signal }: { signal: AbortSignal }): void {
   if (signal.aborted) throw new Error('Stopped')
 }
 
+/** Behind a run's stage, for people: why it does not get on. */
+export const waitNote = ({ waitsFor }: Run & { waitsFor?: string }): string =>
+  waitsFor ? ` (waiting: ${waitsFor})` : ''
+
 /** A failed run's line in its strip. */
 export const errorLine = ({ error }: Run): string => `stopped with an error: ${cutLine(error, ERROR_LENGTH)}`
 

@@ -8,6 +8,7 @@
  * the try that it was in. The caller drops `cp.stages[title]` once it has stored the outcome.
  */
 import { type Agent, isWorking } from '../../common/agents/agent.ts'
+import { pauseOfAll } from '../../common/agents/swarm.ts'
 import type { AgentManager } from '../agents/agent-manager.ts'
 import { assertSwarmSize, NAME_LENGTH, type SpawnOptions } from '../agents/spawn.ts'
 import { config } from '../config.ts'
@@ -136,6 +137,7 @@ async function collect<Value>(work: Work<Value>, swarmId: string, label: string)
     await take(work, agents)
     runs.saveSoon(run, run.dirty ? SAVE_RESULTS_MS : SAVE_MS)
     run.note = `${label}: ${agents.size - working.length} of ${agents.size} finished`
+    run.onWait?.(pauseOfAll(working, Date.now())?.said)
     work.onLook?.()
     return working
   }

@@ -17,6 +17,9 @@ import { deleteRunFile, isOver, readRun, savedIds, writeRun } from './run-files.
 const SAVE_MS = 3000
 const EVENT_MS = 400
 
+/** Behind a failure's own words, as in "Could not reach openrouter: read ECONNRESET". */
+const SYSTEM_CODE = /: (\w+ )?E[A-Z]{4,}\b.*/
+
 /** What sets one kind of run apart. */
 export interface StudyKind<R extends Run> {
   /** As in "Picked up 2 fan outs". */
@@ -83,7 +86,9 @@ export class StudyRuns<R extends Run> {
     const stopper = new AbortController()
     const run: Live<R> = { ...record, stopper, signal: stopper.signal, ladder: [], savedAt: 0 }
     run.onWait = (said) => {
-      run.waitsFor = said
+      const waitsFor = hasEnded(run) ? undefined : said?.replace(SYSTEM_CODE, '') || said
+      if (waitsFor === run.waitsFor) return
+      run.waitsFor = waitsFor
       this.announce(run)
     }
     this.live.set(run.id, run)
@@ -147,7 +152,7 @@ export class StudyRuns<R extends Run> {
 
   /** Ends a run, whatever its status was. A pipeline that returns needs no call of this. */
   end(run: Live<R>, status: AnyEnd, stage: string = status): void {
-    Object.assign(run, { status, stage, endedAt: run.endedAt ?? Date.now() })
+    Object.assign(run, { status, stage, endedAt: run.endedAt ?? Date.now(), waitsFor: undefined })
     this.kind.ending?.(this.app, run)
     this.publish(run)
   }
@@ -198,8 +203,7 @@ export class StudyRuns<R extends Run> {
     clearTimeout(run.eventTimer)
     run.eventTimer = undefined
     if (!this.live.has(run.id)) return
-    const { stage, waitsFor } = run
-    this.kind.announce?.(this.app, waitsFor ? { ...run, stage: `${stage} (waiting: ${waitsFor})` } : run)
+    this.kind.announce?.(this.app, run)
   }
 
   /** Saves the run and tells the windows, now. */

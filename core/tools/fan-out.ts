@@ -7,7 +7,7 @@ import { LENSES } from '../fan-out/council.ts'
 import type { FanOutRun } from '../fan-out/run.ts'
 import { modelLadder } from '../models/ladder.ts'
 import { resolvePath } from '../pc/paths.ts'
-import { leadModel } from '../studies/run.ts'
+import { leadModel, waitNote } from '../studies/run.ts'
 import { TEXT_LIST, textsOf, wholeArgument } from './arguments.ts'
 import { BY_ID } from './studies.ts'
 
@@ -149,9 +149,10 @@ const fanOutStatus: ToolDefinition = {
   },
 }
 
-function statusOf({ id, name, stage, note, cp }: FanOutRun): string {
+function statusOf(run: FanOutRun): string {
+  const { id, name, stage, note, cp } = run
   const items = cp.items ? `, ${cp.items.flat().length} items` : ''
-  return `- ${id} "${name}": ${stage}${note ? ` (${note})` : ''}${items}${cp.dir ? `, saved in ${cp.dir}` : ''}`
+  return `- ${id} "${name}": ${stage}${waitNote(run)}${note ? ` (${note})` : ''}${items}${cp.dir ? `, saved in ${cp.dir}` : ''}`
 }
 
 const fanOutStop: ToolDefinition = {

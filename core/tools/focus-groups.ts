@@ -8,7 +8,7 @@ import { folderName } from '../focus-groups/output.ts'
 import { TASKS_LENGTH } from '../focus-groups/personas.ts'
 import { DEFAULT_NAME, type FocusGroupRun, type LiveFocusGroup, reportCount } from '../focus-groups/run.ts'
 import { type LadderRung, modelLadder } from '../models/ladder.ts'
-import { leadModel } from '../studies/run.ts'
+import { leadModel, waitNote } from '../studies/run.ts'
 import { ownUploads } from './agents/shared.ts'
 import { listOf, TEXT_LIST } from './arguments.ts'
 import {
@@ -166,7 +166,7 @@ const focusGroupStatus: ToolDefinition = {
 function statusLine(run: FocusGroupRun): string {
   const { id, name, status, stage, note, error, cp } = run
   const facts = [
-    hasEnded(run) ? status : `${stage}${note ? ` (${note})` : ''}`,
+    hasEnded(run) ? status : `${stage}${waitNote(run)}${note ? ` (${note})` : ''}`,
     cp.personas && `${cp.personas.length} testers`,
     cp.reports && `${reportCount(run)} reports`,
     cp.dir && `saved in ${cp.dir}`,

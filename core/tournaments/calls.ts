@@ -88,6 +88,7 @@ async function complete(contest: Contest, { ref, label }: LadderRung, request: R
   const startedAt = Date.now()
   const late = new AbortController()
   const timer = setTimeout(() => late.abort(), config.tournamentCall)
+  let hasWaited = false
   try {
     const { content, shortfall, usage } = await runs.app.models.complete({
       ref,
@@ -96,6 +97,10 @@ async function complete(contest: Contest, { ref, label }: LadderRung, request: R
       extraBody: { temperature, seed, response_format: format },
       meta: { chatId: run.chatId, agentId: run.id, swarmId: run.id, kind: KIND },
       signal: AbortSignal.any([run.signal, late.signal]),
+      onRetry({ said }) {
+        hasWaited = true
+        run.onWait?.(said)
+      },
     })
     run.cp.usage.calls++
     for (const figure of ['prompt', 'completion', 'reasoning', 'cost'] as const)
@@ -105,6 +110,7 @@ async function complete(contest: Contest, { ref, label }: LadderRung, request: R
     throw late.signal.aborted ? new Error(`${label} did not finish in time`) : error
   } finally {
     clearTimeout(timer)
+    if (hasWaited) run.onWait?.()
   }
 }
 

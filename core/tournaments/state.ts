@@ -2,7 +2,7 @@
 import { hasEnded } from '../../common/studies.ts'
 import { countNoun } from '../../common/text.ts'
 import type { TournamentCounts, TournamentState } from '../../common/tournaments.ts'
-import { errorLine } from '../studies/run.ts'
+import { errorLine, waitNote } from '../studies/run.ts'
 import { matchesIn, type TournamentBracket, type TournamentRun, validIn } from './run.ts'
 
 const outIn = ({ contestants }: TournamentBracket) =>
@@ -72,7 +72,7 @@ export function tournamentState(run: TournamentRun): TournamentState {
     tokens: cp.usage.prompt + cp.usage.completion,
     cost: cp.usage.cost,
     file: cp.file ?? null,
-    line: progressLine(run, counts),
+    line: progressLine(run, counts) + waitNote(run),
     vote: voteState(run),
   }
 }

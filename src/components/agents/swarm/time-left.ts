@@ -1,4 +1,5 @@
 import { type Agent, isActive } from '../../../../common/agents/agent.ts'
+import { pauseOfAll } from '../../../../common/agents/swarm.ts'
 import { upperFirst } from '../../../../common/text.ts'
 import { MINUTE } from '../../../../common/time.ts'
 
@@ -20,11 +21,8 @@ export function estimateSwarmTimeLeft(
   now: number,
   isMerged = true,
 ): string | undefined {
-  const running = [...workers, ...groupMerges, ...(final ? [final] : [])].filter(
-    ({ status }) => status === 'running',
-  )
-  const isHeldUp = running.length > 0 && running.every(({ retry }) => retry && retry.at > now)
-  if (isHeldUp) return `${running[0].retry!.headline}. Trying again…`
+  const pause = pauseOfAll([...workers, ...groupMerges, ...(final ? [final] : [])], now)
+  if (pause) return `${pause.headline}. Trying again…`
 
   const isLarge = workers.length > ONE_PASS
   const mergeTime = quantile(runTimes(groupMerges), 0.5) ?? (isLarge ? 4 : 3) * MINUTE
