@@ -43,12 +43,13 @@ export function endWatch({ watch }) {
   return seen
 }
 
-/** What the fields hold that somebody writes into. */
+/** What the fields hold that somebody writes into, but for words that any request of the page may name. */
 export function typedTexts() {
   const OTHERS = '[type=hidden], [type=checkbox], [type=radio], [type=submit], [type=button], [type=file]'
   return [...globalThis.page.elementsIn(document)]
     .filter((element) => element.matches(`input:not(${OTHERS}), textarea`) && element.value)
     .map(({ value }) => value)
+    .filter((value) => !`${location.href} ${document.title}`.includes(value))
 }
 
 /** The fields that the page itself marks as wrong. */

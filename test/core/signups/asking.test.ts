@@ -164,6 +164,10 @@ test('a form that a script sends in its own way never counts as unsent', async (
     [`new Image().src = ${address}`, seen],
     [`navigator.sendBeacon('/join', new URLSearchParams({ mail: mail.value }))`, seen],
     [`navigator.sendBeacon('/count', 'clicked')`, unseen],
+    [
+      `document.body.append(Object.assign(document.createElement('iframe'), { src: '/are-you-human' }))`,
+      unseen,
+    ],
     [marked, seen, 'aria-invalid=true'],
   ]
   for (const [script, outcome, marks = ''] of ways) {

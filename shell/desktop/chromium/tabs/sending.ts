@@ -5,19 +5,26 @@ const READS = ['GET', 'HEAD', 'OPTIONS']
 /** Bytes of what a request sends, enough to find the text of a field in it. */
 const LONGEST_BODY = 100_000
 
+/** The page's own frame, and what its fields hold. */
+interface Form {
+  frameId: string
+  typed: string[]
+}
+
 /**
  * Scripts send forms in many ways: by a script tag, a picture's address or a beacon, too. What a page sends that
- * way only to be counted holds nothing of what was typed.
+ * way only to be counted, or opens in a frame to see whether there is a person, holds nothing of what was typed.
  */
-function isSending({ type, request }: Protocol.Network.RequestWillBeSentEvent, typed: string[]): boolean {
-  if (type === 'Document') return true
-  if ((type === 'XHR' || type === 'Fetch') && !READS.includes(request.method)) return true
+function isSending(event: Protocol.Network.RequestWillBeSentEvent, { frameId, typed }: Form): boolean {
+  const { type = 'Other', request } = event
+  if (type === 'Document' && event.frameId === frameId) return true
+  if (['Document', 'XHR', 'Fetch'].includes(type) && !READS.includes(request.method)) return true
   const sent = `${request.url}\n${request.postData ?? ''}`
   return typed.some((text) => sent.includes(text))
 }
 
 /** Notices from now on when a page sends a form, or what its scripts send in its place. */
-export async function watchSending(sessions: Set<Session>, typed: string[]) {
+export async function watchSending(sessions: Set<Session>, form: Form) {
   const watch = {
     hasSent: false,
     end() {
@@ -28,7 +35,7 @@ export async function watchSending(sessions: Set<Session>, typed: string[]) {
     },
   }
   const hear = (event: Protocol.Network.RequestWillBeSentEvent) => {
-    watch.hasSent ||= isSending(event, typed)
+    watch.hasSent ||= isSending(event, form)
   }
   for (const session of sessions) session.on('Network.requestWillBeSent', hear)
   const limits = { maxTotalBufferSize: 0, maxPostDataSize: LONGEST_BODY }

@@ -215,7 +215,8 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
     return sendInput(this.session, input)
   }
 
-  watchSending = async (typed: string[]) => watchSending(await this.inner.answering(), typed)
+  watchSending = async (typed: string[]) =>
+    watchSending(await this.inner.answering(), { frameId: this.targetId, typed })
 
   giveAskedFile = (file: string | PageFile) => this.askedFile.give(file)
 
