@@ -107,6 +107,15 @@ export function pageWorld() {
     return replaced ? nameOf(replaced) : ''
   }
 
+  /** Many a list is drawn behind the real field, which stands out of sight and has the label. */
+  function labelOfHidden(element) {
+    const around = [element, element.parentElement, element.parentElement?.parentElement]
+    const real = around
+      .map((one) => one?.previousElementSibling)
+      .find((one) => one?.matches('input, textarea, select') && one.labels?.length && !isVisible(one))
+    return real ? wordsAround(real.labels[0]) : ''
+  }
+
   /** The editor alone, not what stands in it, such as a link. */
   const isEditor = (element) => element.isContentEditable && element.hasAttribute('contenteditable')
   const isField = (element) => element.matches('input, textarea, select') || isEditor(element)
@@ -127,6 +136,7 @@ export function pageWorld() {
       ...['placeholder', 'aria-placeholder', 'data-placeholder', 'alt'].map((name) => () => attribute(name)),
       () => element.querySelector('img[alt]')?.alt,
       () => nameOfReplaced(element),
+      () => element.matches('input, textarea') && labelOfHidden(element),
       // Many a button shows a picture, and has its words where only a screen reader finds them.
       () => !isField(element) && wordsAround(element),
       () => element.matches('input, textarea') && wordsBeside(element),

@@ -182,11 +182,17 @@ test('the text of a page leaves out what lists would show only when they open', 
   )
 })
 
-test('a button bears the name that only screen readers find', async () => {
+test('buttons and fields bear the names that only screen readers find', async () => {
   const page = await open(`<style>a { display: inline-block; width: 30px; height: 30px }</style>
     <a href="#" id=rcmbtn104><noscript>No</noscript><span hidden>Compose</span></a>
-    <form><textarea name=wikitext rows=20></textarea><br><button>Save</button></form>`)
-  expect(elementsOf(page)).toEqual(['[1] a "Compose"', '[2] textarea "wikitext"', '[3] button "Save"'])
+    <form><textarea name=wikitext rows=20></textarea><br><button>Save</button></form>
+    <label for=to hidden>To</label><textarea id=to hidden></textarea><ul><li><input role=combobox></ul>`)
+  expect(elementsOf(page)).toEqual([
+    '[1] a "Compose"',
+    '[2] textarea "wikitext"',
+    '[3] button "Save"',
+    '[4] combobox "To"',
+  ])
 })
 
 test('the symbols of an editor are listed once their palette is open', async () => {
