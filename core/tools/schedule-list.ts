@@ -1,6 +1,7 @@
 /** What models read of the schedules. A calendar that was imported may hold thousands: they ask for what they need. */
 import { timezoneOfChat } from '../../common/chats/timezone.ts'
 import { type CalendarOccurrence, comingRun, type ScheduleRecord } from '../../common/schedules/schedule.ts'
+import { wholeDaysOf } from '../../common/schedules/whole-days.ts'
 import { dateIn, defaultTimezone, instantOn } from '../../common/schedules/zones.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { optionalText, textParameters } from './arguments.ts'
@@ -51,13 +52,14 @@ async function eventsBetween(
 const localDay = (at: number, zone: string) => dateIn(zone, at).getTime()
 
 function eventLine(event: CalendarOccurrence, zone: string, others: number): string {
-  const { scheduleId, title, kind, at, duration, isAllDay, timezone } = event
-  const timeOf = (at: number) => (isAllDay ? dayText(timezone, at) : timeText(zone, at))
-  // The last day of a holiday, not the midnight after it.
-  const end = duration && at + duration - Number(!!isAllDay)
-  const ends = end && timeOf(end) !== timeOf(at) ? ` to ${timeOf(end)}` : ''
+  const { scheduleId, title, kind, at, duration = 0, isAllDay } = event
+  const { first, last } = wholeDaysOf(event)
+  const [begins, end] = isAllDay
+    ? [first, last].map(dayText)
+    : [at, at + duration].map((at) => timeText(zone, at))
+  const ends = end === begins ? '' : ` to ${end}`
   const more = others ? `, and ${others} more times that day` : ''
-  return `- ${timeOf(at)}${ends}: "${title}" (${kind}) ${scheduleId}${more}`
+  return `- ${begins}${ends}: "${title}" (${kind}) ${scheduleId}${more}`
 }
 
 function midnightOf(date: string): Date {
@@ -67,8 +69,7 @@ function midnightOf(date: string): Date {
 }
 
 const DAY = { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' } as const
-const dayText = (timeZone: string, at: number) =>
-  new Date(at).toLocaleDateString('en-US', { timeZone, ...DAY })
+const dayText = (date: string) => new Date(date).toLocaleDateString('en-US', { timeZone: 'UTC', ...DAY })
 const timeText = (timeZone: string, at: number) =>
   new Date(at).toLocaleString('en-US', { timeZone, ...DAY, hour: 'numeric', minute: '2-digit' })
 

@@ -1,3 +1,4 @@
+import { addDays } from '../../../common/dates.ts'
 import {
   computeNextRun,
   intervalMinutesOf,
@@ -6,6 +7,7 @@ import {
   weekdaysOf,
 } from '../../../common/schedules/recurrence.ts'
 import type { MonthDays, Recurrence, ScheduleRecord } from '../../../common/schedules/schedule.ts'
+import { wholeDaysOf } from '../../../common/schedules/whole-days.ts'
 import { dateIn, offsetIn } from '../../../common/schedules/zones.ts'
 import { timezoneLines } from './timezone.ts'
 import {
@@ -55,7 +57,7 @@ function componentsOf(schedule: ScheduleRecord, stamp: string): string[] {
     `UID:${event?.uid ?? id + OWN_UID}`,
     stamp,
     `DTSTART${timeOf(schedule, start)}`,
-    ...(event?.duration ? [`DTEND${timeOf(schedule, start + event.duration)}`] : []),
+    ...(event?.duration ? [`DTEND${endOf(schedule, start, event.duration)}`] : []),
     summary,
     ...(prompt ? [description] : []),
     ...(rule ? [`RRULE:${rule}`, ...exceptionsOf(schedule, start), ...februariesOf(schedule, start)] : []),
@@ -92,6 +94,13 @@ function timeOf(schedule: ScheduleRecord, at: number): string {
   const { timezone, event } = schedule
   if (event?.isAllDay) return `;VALUE=DATE:${wallOf(at, timezone).slice(0, 8)}`
   return isZoned(schedule) ? `;TZID=${timezone}:${wallOf(at, timezone)}` : `:${icsDate(at)}`
+}
+
+function endOf(schedule: ScheduleRecord, at: number, duration: number): string {
+  const { timezone, event } = schedule
+  if (!event?.isAllDay) return timeOf(schedule, at + duration)
+  // The day after the last one.
+  return `;VALUE=DATE:${addDays(wholeDaysOf({ at, duration, timezone }).last, 1).replaceAll('-', '')}`
 }
 
 function exceptionsOf(schedule: ScheduleRecord, start: number): string[] {

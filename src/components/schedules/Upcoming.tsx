@@ -62,7 +62,8 @@ function ScheduleCard({ schedule, isOverlapping, onEdit }: CardProps) {
   const change = useWork()
   const isPaused = status === 'paused'
   const lastRun = runs.at(-1)
-  const timezone = kind === 'event' ? defaultTimezone() : schedule.timezone
+  // A whole day is the same date wherever one is.
+  const timezone = kind === 'event' && !event?.isAllDay ? defaultTimezone() : schedule.timezone
   const next = formatScheduleTime(comingRun(schedule), timezone)
 
   const pause = () =>

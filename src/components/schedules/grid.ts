@@ -1,7 +1,8 @@
 /** Which dates the calendar shows. They are local dates, as `YYYY-MM-DD`. */
 import { addDays, localDate, monthOf } from '../../../common/dates.ts'
 import type { CalendarOccurrence, ScheduleRecord } from '../../../common/schedules/schedule.ts'
-import { DAY, HOUR } from '../../../common/time.ts'
+import { wholeDaysOf } from '../../../common/schedules/whole-days.ts'
+import { HOUR } from '../../../common/time.ts'
 
 export type CalendarView = 'week' | 'month'
 
@@ -36,8 +37,7 @@ export function headingOf(view: CalendarView, shown: string): string {
 export function byDateOf(events: CalendarOccurrence[], first: string, last: string) {
   const dates = new Map<string, CalendarOccurrence[]>()
   for (const event of events) {
-    const begins = localDate(event.at)
-    const ends = event.duration ? lastDateOf(event) : begins
+    const { first: begins, last: ends } = event.isAllDay ? wholeDaysOf(event) : datesOf(event)
     for (let date = begins < first ? first : begins; date <= ends && date <= last; date = addDays(date, 1)) {
       const known = dates.get(date)
       if (known) known.push(event)
@@ -48,10 +48,10 @@ export function byDateOf(events: CalendarOccurrence[], first: string, last: stri
 }
 
 /** What ends in the small hours belongs to the evening before. */
-function lastDateOf({ at, duration = 0, isAllDay }: CalendarOccurrence): string {
-  if (isAllDay) return addDays(localDate(at), Math.max(1, Math.round(duration / DAY)) - 1)
-  return localDate(Math.max(at, at + duration - SMALL_HOURS))
-}
+const datesOf = ({ at, duration = 0 }: CalendarOccurrence) => ({
+  first: localDate(at),
+  last: localDate(Math.max(at, at + duration - SMALL_HOURS)),
+})
 
 /** A schedule that repeats has no runs from before it was made; an imported event has. */
 export function withoutPast(events: CalendarOccurrence[], schedules: ScheduleRecord[]): CalendarOccurrence[] {

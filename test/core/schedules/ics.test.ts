@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import { nextRuns } from '../../../common/schedules/recurrence.ts'
 import type { ScheduleRecord } from '../../../common/schedules/schedule.ts'
 import { type Bench, start } from '../../start.ts'
+import { callTool } from '../memory/asking.ts'
 import { DAILY, setClock, utc } from './clock.ts'
 
 const NEW_YORK = 'America/New_York'
@@ -164,6 +165,24 @@ test('what else calendars write, and junk', async () => {
   for (const [file, record] of cases)
     expect(await imported(bench, file), file).toMatchObject(record ? [record] : [])
   await expect(imported(bench, '', 'Nowhere')).rejects.toThrow('Unknown timezone: Nowhere')
+})
+
+test('whole days stay whole where the clocks change', async () => {
+  setClock('2026-10-01T12:00')
+  await using bench = await start()
+  const days = (first: string, next: string) => [`DTSTART;VALUE=DATE:${first}`, `DTEND;VALUE=DATE:${next}`]
+  const rome = event('UID:rome', 'SUMMARY:Rome', ...days('20261024', '20261026'))
+  const skiing = event('UID:ski', 'SUMMARY:Skiing', ...days('20270327', '20270330'))
+  await imported(bench, rome + skiing)
+  const file = await exported(bench)
+  expect(file.match(/DT(START|END).*/g)).toEqual([
+    ...days('20261024', '20261026'),
+    ...days('20270327', '20270330'),
+  ])
+  const asked = { from: '2026-10-01', to: '2027-04-30' }
+  const { result } = await callTool(bench, 'schedule_list', asked)
+  expect(result).toContain('- Sat, Oct 24, 2026 to Sun, Oct 25, 2026: "Rome"')
+  expect(result).toContain('- Sat, Mar 27, 2027 to Mon, Mar 29, 2027: "Skiing"')
 })
 
 test('a calendar of any size comes in whole, and leaves room for reminders', async () => {

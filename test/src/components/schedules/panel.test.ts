@@ -4,6 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { addDays, localDate } from '../../../../common/dates.ts'
 import type { CalendarOccurrence } from '../../../../common/schedules/schedule.ts'
+import { defaultTimezone, instantOn } from '../../../../common/schedules/zones.ts'
 import { HOUR } from '../../../../common/time.ts'
 import { byDateOf, datesShown } from '../../../../src/components/schedules/grid.ts'
 import { start } from '../../../start.ts'
@@ -22,14 +23,18 @@ test('weeks begin on Monday, and a month has six of them', () => {
 })
 
 test('what lasts for several days stands on each, and a late evening on one', () => {
-  const datesOf = (from: string, hours: number, isAllDay = false) => {
-    const event = { at: new Date(from).getTime(), duration: hours * HOUR, isAllDay } as CalendarOccurrence
+  const datesOf = (from: string, hours: number, isAllDay = false, timezone = defaultTimezone()) => {
+    const at = instantOn(new Date(`${from}Z`), from.slice(11), timezone)
+    const event = { at, duration: hours * HOUR, isAllDay, timezone } as CalendarOccurrence
     return [...byDateOf([event], '2027-01-01', '2027-01-31').keys()].map((date) => date.slice(-2))
   }
   expect(datesOf('2027-01-05T09:00', 56)).toEqual(['05', '06', '07'])
   expect(datesOf('2027-01-05T22:00', 4)).toEqual(['05'])
   expect(datesOf('2027-01-05T00:00', 48, true)).toEqual(['05', '06'])
   expect(datesOf('2026-12-20T00:00', 14 * 24, true)).toEqual(['01', '02'])
+  // Whole days stay on their dates also for somebody who has travelled.
+  for (const zone of ['Pacific/Auckland', 'Europe/Berlin', 'Pacific/Honolulu'])
+    expect(datesOf('2027-01-05T00:00', 48, true, zone), zone).toEqual(['05', '06'])
 })
 
 test('the calendar shows also what lies months ahead', async () => {
