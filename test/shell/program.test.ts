@@ -147,6 +147,14 @@ test('without a display everything runs but the window, and the address is print
   expect(program.output).not.toContain('taken')
 })
 
+test('of two starts at once, the one that gives way names the address of the other', async () => {
+  const own = await freshFolder()
+  await using one = new Program(own, [], { DISPLAY: '' })
+  await using other = new Program(own, [], { DISPLAY: '' })
+  const second = await Promise.race([one, other].map((program) => program.ended().then(() => program)))
+  expect(second.output).toMatch(/running already\.\nIf no window appears, open http/)
+})
+
 test('output that goes into a file does not hold the launch token', async () => {
   const log = join(await freshFolder(), 'log')
   const output = openSync(log, 'w')
