@@ -4,12 +4,14 @@ import { isTimezone, offsetIn } from '../../../common/schedules/zones.ts'
 import { MINUTE } from '../../../common/time.ts'
 import { type Component, firstValue, partsNamed } from './parse.ts'
 import { repetitionOf, ruleOf } from './rule.ts'
-import { parseIcsDate } from './values.ts'
+import { parseIcsDate, unescapeText } from './values.ts'
 import { WINDOWS_ZONES } from './windows-zones.ts'
 
 /** Gives the platform's name for one in the file; nothing when nobody can tell. */
 export function zoneFinder(calendar: Component, ownZone: string): (name: string) => string | undefined {
-  const described = new Map(partsNamed(calendar, 'VTIMEZONE').map((zone) => [firstValue(zone, 'TZID'), zone]))
+  // Only there are the commas of "(UTC+01:00) Amsterdam, Berlin, Bern" escaped.
+  const nameOf = (zone: Component) => unescapeText(firstValue(zone, 'TZID'))
+  const described = new Map(partsNamed(calendar, 'VTIMEZONE').map((zone) => [nameOf(zone), zone]))
   const found = new Map<string, string | undefined>()
   const find = (name: string) => {
     const zone = described.get(name)

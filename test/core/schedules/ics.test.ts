@@ -134,6 +134,10 @@ test('what else calendars write, and junk', async () => {
     [event('dtstart;tzid="Asia/Tokyo":20261224T090000'), once('2026-12-24T00:00')],
     [event('DTSTART;TZID="(UTC+01:00) Amsterdam":20261224T090000'), once('2026-12-24T08:00')],
     [
+      `BEGIN:VTIMEZONE\r\nTZID:(UTC+05:30) Chennai\\, Kolkata\\, Mumbai\r\nBEGIN:STANDARD\r\nDTSTART:16010101T000000\r\nTZOFFSETFROM:+0530\r\nTZOFFSETTO:+0530\r\nEND:STANDARD\r\nEND:VTIMEZONE\r\n${event('DTSTART;TZID="(UTC+05:30) Chennai, Kolkata, Mumbai":20261224T090000')}`,
+      once('2026-12-24T03:30'),
+    ],
+    [
       event('DTSTART:20261201T090000', 'RRULE:FREQ=DAILY;INTERVAL=1'),
       { recurrence: { kind: 'daily', time: '09:00' } },
     ],
