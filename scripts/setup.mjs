@@ -6,7 +6,7 @@ import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from '
 import { join, resolve, sep } from 'node:path'
 import { findChromium } from './chromium.mjs'
 import { installPackages, ownNode } from './packages.mjs'
-import { fail, ROOT, run, say } from './run.mjs'
+import { fail, ROOT, run, say, tryToRun } from './run.mjs'
 import { alone } from './set-up-lock.mjs'
 
 /** What the interface is built from. */
@@ -65,9 +65,18 @@ async function builtInterface() {
   const vite = join(ROOT, 'node_modules', 'vite', 'bin', 'vite.js')
   // Started by a test, it would otherwise be built with the slow React that warns developers.
   const env = { ...process.env, NODE_ENV: 'production' }
-  await run(ownNode(), [vite, 'build', '--logLevel', 'warn'], { env, quiet: true, writes: true })
+  const options = { env, quiet: true, writes: true }
+  const { hasWorked, output } = await tryToRun(ownNode(), [vite, 'build', '--logLevel', 'warn'], options)
+  if (!hasWorked) fail(isBlocked(output) ? BLOCKED : `${output}The interface could not be built.`)
   writeFileSync(BUILT, state)
 }
+
+const BLOCKED =
+  'Windows has kept a part of the program from loading. Smart App Control does that to whatever it does not know: see Windows Security, App & browser control.'
+
+/** The packages are complete by now, so the part is there. */
+const isBlocked = (/** @type {string} */ output) =>
+  process.platform === 'win32' && output.includes('Cannot find native binding')
 
 /** @param {boolean} tests */
 async function programs(tests) {
