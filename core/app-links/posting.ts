@@ -4,6 +4,7 @@ import { basename, join } from 'node:path'
 import type { Agent } from '../../common/agents/agent.ts'
 import type { AppLink } from '../../common/app-links.ts'
 import { textOf, truncate } from '../../common/text.ts'
+import { lentFiles } from '../browser/lent-files.ts'
 import { config } from '../config.ts'
 import type { AppLinks } from './app-links.ts'
 import {
@@ -129,6 +130,7 @@ async function fetchMedia({ links, link, job }: Post): Promise<string | undefine
   const file = join(folder, `job-${safeInName(job.id)}.${EXTENSIONS.get(type.trim()) ?? 'bin'}`)
   await mkdir(folder, { recursive: true })
   await writeFile(file, reply.body ?? '')
+  lentFiles.add(file)
   return file
 }
 

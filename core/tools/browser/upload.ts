@@ -3,6 +3,7 @@ import { isId } from '../../../common/ids.ts'
 import { maySee } from '../../../common/owners.ts'
 import type { ToolArgs, ToolContext } from '../../../common/tools.ts'
 import type { PageFile } from '../../browser/browser.ts'
+import { lentFiles } from '../../browser/lent-files.ts'
 import { openableFile } from '../../pc/openable-file.ts'
 import { uploadBytes } from '../../uploads/uploads.ts'
 import { textArgument } from '../arguments.ts'
@@ -26,7 +27,7 @@ async function storedFile(id: string, { app, owner }: ToolContext): Promise<Page
 export const uploadFile: BrowserTool = {
   name: 'browser_upload_file',
   // A page that a model obeys must not get any file of this PC unasked.
-  risk: (args) => (storedId(args) ? 'browser' : 'write'),
+  risk: (args) => (storedId(args) || lentFiles.has(args.file_path) ? 'browser' : 'write'),
   description: `Attach a photo, video or other file to the page, as if it was picked in the file dialog (no dialog opens): one of this PC, or one that was attached or made in a chat, which goes under its own name. ref is the file input, or the upload button or area, from the latest snapshot; without it the page's first file input is used. When the page has no upload field yet, click its upload or "Select from computer" button first.`,
   properties: {
     file_path: {
