@@ -9,6 +9,7 @@
  */
 import { type Agent, isWorking } from '../../common/agents/agent.ts'
 import { pauseOfAll } from '../../common/agents/swarm.ts'
+import { cutEnd } from '../../common/text.ts'
 import type { AgentManager } from '../agents/agent-manager.ts'
 import { assertSwarmSize, NAME_LENGTH, type SpawnOptions } from '../agents/spawn.ts'
 import { config } from '../config.ts'
@@ -21,6 +22,9 @@ const QUORUM = 0.95
 /** How old the run's file may get while a try runs: with results that it lacks, and without. */
 const SAVE_RESULTS_MS = 4000
 const SAVE_MS = 30_000
+
+/** Characters of the run's name that stand in those of its swarms, whatever follows. */
+const LEAST_NAME = 12
 
 export interface StageSpec
   extends Pick<SpawnOptions, 'task' | 'tools' | 'allow' | 'maxSteps' | 'attachments'> {
@@ -82,10 +86,11 @@ export async function stage<Value>(
 async function startTry<Value>(work: Work<Value>, specs: StageSpec[]) {
   const { runs, run, title, progress } = work
   const { ref, label } = run.ladder[progress.round]
-  const again = progress.round ? ` (try ${progress.round + 1}, ${label})` : ''
+  const end = `: ${title}${progress.round ? ` (try ${progress.round + 1}, ${label})` : ''}`
   try {
     await runs.app.agents.spawnSwarm({
-      name: `${run.name}: ${title}${again}`,
+      // A long name gives way to what sets this swarm apart from the run's others.
+      name: cutEnd(run.name, Math.max(LEAST_NAME, NAME_LENGTH - end.length)) + end,
       agents: specs.map((spec) => ({ ...spec, model: ref, reasoningEffort: 'max', staged: true })),
       parentChatId: run.chatId,
       createdBy: 'assistant',

@@ -9,7 +9,7 @@ import { type Bench, start } from '../../start.ts'
 import { holdAnswers, numbered, taskOf } from '../agents/crew.ts'
 
 /** A kind of run whose only step is one stage over these tasks. */
-function runStage({ app }: Bench, tasks: string[], more: Partial<Stage<string>> = {}) {
+function runStage({ app }: Bench, tasks: string[], more: Partial<Stage<string>> = {}, name = 'Trial') {
   const values = Promise.withResolvers<(string | undefined)[]>()
   const specs = tasks.map((task) => ({ name: task, task, allow: [] }))
   const accept = (result: string) => JSON.parse(result).found
@@ -22,7 +22,7 @@ function runStage({ app }: Bench, tasks: string[], more: Partial<Stage<string>> 
     failed: (_, { error }) => values.reject(error),
   })
   const run = runs.start({
-    ...{ id: 't_1', name: 'Trial', goal: '', chatId: null, startedAt: 0, stage: 'starting' },
+    ...{ id: 't_1', name, goal: '', chatId: null, startedAt: 0, stage: 'starting' },
     ...{ status: 'running', swarms: [], unfinished: {}, cp: { today: '', stages: {} } },
   })
   /** Waits until the runner has looked at its agents a few more times. */
@@ -64,6 +64,21 @@ test('what fails or is not usable goes down the ladder, and only that', async ()
     ['Trial: looking (try 4, Crouton)', 2],
     ['Trial: looking (try 5, free)', 2],
   ])
+})
+
+test('a long name leaves room for what its swarm does', async () => {
+  await using bench = await start()
+  bench.model.answer = found('It')
+  const { run, values } = runStage(
+    bench,
+    ['Task'],
+    {},
+    'Is a balcony solar panel worth it for a flat facing east?',
+  )
+  await values
+  expect(bench.app.agents.members(run.swarms[0])[0].swarmName).toBe(
+    'Is a balcony solar panel worth it for a flat facin…: looking',
+  )
 })
 
 test('a result of no use is judged once, however long the others take, and anew when its agent has gone on', async () => {
