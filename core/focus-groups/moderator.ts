@@ -13,7 +13,7 @@ import { type Tester, TOO_SHORT, testersOf, WITHOUT_TOOLS } from './testers.ts'
 const REPORTS = { all: 2_400_000, least: 4000, most: 60_000 }
 
 const WEB_VERDICTS =
-  'Mark a finding "check first" when only one tester saw it; when it is a dead click, a silent sign-in, a value or date that vanished, a page that "did not load", or anything the tester did not see again on the one retry; or when that tester had many failed browser actions. Mark it "likely real" when several testers hit it on their own, or the report gives exact visible evidence (an error message, a wrong number, a missing or duplicate label). Browser automation misfires often: automated testers often report dead clicks, silent sign-ins and vanishing dates that are automation slips.'
+  'Mark a finding "check first: may be an automation slip" when only one tester saw it; when it is a dead click, a silent sign-in, a value or date that vanished, a page that "did not load", or anything the tester did not see again on the one retry; or when that tester had many failed browser actions. Mark it "likely real" when several testers hit it on their own, or the report gives exact visible evidence (an error message, a wrong number, a missing or duplicate label). Browser automation misfires often: automated testers often report dead clicks, silent sign-ins and vanishing dates that are automation slips.'
 const MATERIAL_VERDICTS =
   'Mark a finding "check first" when only one tester raised it or it rests on a misreading of the material. Mark it "likely real" when several raised it on their own or the material clearly shows it.'
 
@@ -55,7 +55,7 @@ function moderatorTask(run: FocusGroupRun): string {
     `${count} testers, each a different persona, ${url ? 'used the app in a browser' : 'reviewed the material'}; ${reportCount(run)} sent a report. Every report follows${url && figures}.`,
     'Write the combined report in Markdown with these sections:',
     '## Summary: five lines: the overall verdict, the average ease-of-use score and the biggest problems.',
-    '## Findings, ranked: one entry per distinct problem, merged across testers, each with a short title, the page, steps, expected against actual, severity 1-5 (the highest a tester gave, unless the reports show it is lower), the testers who hit it (how many, and their numbers) and a verdict, either "likely real" or "check first: may be an automation slip". Rank them by severity, then by how many testers hit them.',
+    '## Findings, ranked: one entry per distinct problem, merged across testers, each with a short title, the page, steps, expected against actual, severity 1-5 (the highest a tester gave, unless the reports show it is lower), the testers who hit it (how many, and their numbers) and a verdict, either "likely real" or "check first". Rank them by severity, then by how many testers hit them.',
     url ? WEB_VERDICTS : MATERIAL_VERDICTS,
     '## Usability and wording, ranked: say which personas each point hurts (phone users, low reading level, English as a second language, keyboard and voice users).',
     '## Missing features by role',

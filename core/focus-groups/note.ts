@@ -10,7 +10,10 @@ export function postResult(runs: FocusGroups, run: LiveFocusGroup): Promise<void
   const others =
     finished < count ? `; ${count - finished} never finished, even on the free fallback models` : ''
   const minutes = Math.max(1, Math.round((Date.now() - startedAt) / MINUTE))
-  const head = `**Focus group "${name}" finished.** ${finished} of ${count} testers sent a report${others}. Average ease of use ${cp.avg} of 10, ${minutes} min. Findings marked "check first" may be browser-automation slips: confirm each one with a real browser before fixing it. Saved in ${cp.dir} (report.md plus one file per tester).`
+  const slips = run.url
+    ? ' Findings marked "check first" may be browser-automation slips: confirm each one with a real browser before fixing it.'
+    : ''
+  const head = `**Focus group "${name}" finished.** ${finished} of ${count} testers sent a report${others}. Average ease of use ${cp.avg} of 10, ${minutes} min.${slips} Saved in ${cp.dir} (report.md plus one file per tester).`
   return postOnce(runs, run, {
     text: paragraphs(head, cp.report),
     source: KIND,

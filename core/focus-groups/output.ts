@@ -81,7 +81,7 @@ function reportFile(run: LiveFocusGroup, testers: Scored[]): string {
     audience && `Audience: ${audience}`,
     goal && `Goal: ${goal}`,
     setUpLine(run),
-    WARNING,
+    url && WARNING,
     cp.report!.trimEnd(),
     '## Scores read from each report (by Brennic AI, not the moderator)',
     scoresTable(run, testers),

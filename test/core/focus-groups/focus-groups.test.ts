@@ -72,7 +72,7 @@ test('three testers judge a description, one in vain, and the person drops a fin
   expect(note).toContain(
     'Kept (human-confirmed): The total ignores the second meal; The bin icon has no name',
   )
-  expect(note).not.toMatch(/Send does nothing|second click|[{`]/)
+  expect(note).not.toMatch(/Send does nothing|second click|automation|[{`]/)
   expect(readdirSync(cp.dir!)).toEqual([
     '1 Night nurse.md',
     '2 Office admin.md',
