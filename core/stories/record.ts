@@ -63,7 +63,10 @@ export function publicView(story: LiveStory): Story {
 function progressLine(story: StoryRecord): string {
   const { status, stage, error, scenes } = story
   const count = `${scenesMade(story)} of ${scenes.length}`
-  if (status === 'done') return `finished: ${count} scenes made`
+  if (status === 'done')
+    return scenesMade(story)
+      ? `finished: ${count} scenes made`
+      : 'no scene could be made; its script is ready'
   if (status === 'failed') return `stopped: ${cutLine(error, ERROR_IN_LINE)}`
   const lines = {
     [STAGES.planning]: 'writing the script…',

@@ -160,7 +160,8 @@ test('what is missing is said, the story ends all the same, and a remake mends i
 
   pc.engines.flux.video = false
   const unmade = await make()
-  expect([unmade.note, ...statuses(unmade)]).toEqual([
+  expect([unmade.line, unmade.note, ...statuses(unmade)]).toEqual([
+    'no scene could be made; its script is ready',
     `FLUX/LTX videos are unavailable on ${PC_NAME}.`,
     'unavailable',
     'unavailable',
