@@ -23,6 +23,8 @@ export function EditorHeader({ draft, saved, isList, onSwitch, onSelect }: Edito
   const saving = useWork()
   const { openWorkflow, saveWorkflow, runWorkflow, deleteWorkflow, toast } = useAppStore.getState()
   const isChanged = keepSame(draft, draftOf(saved)) !== draft
+  // Whoever has just typed what the workflow is about means that text, as the saved version has none.
+  const savesFirst = isChanged && !!startWithoutInput(saved)
 
   async function save(): Promise<void> {
     const warnings = await saveWorkflow(draft)
@@ -31,11 +33,12 @@ export function EditorHeader({ draft, saved, isList, onSwitch, onSelect }: Edito
   }
 
   async function run(): Promise<void> {
-    const open = startWithoutInput(saved)
+    const open = startWithoutInput(savesFirst ? draft : saved)
     if (open) {
       onSelect(open.id)
-      return toast(`Type into "${open.label}" what this workflow is about, save it, and run it then.`)
+      return toast(`Type into "${open.label}" what this workflow is about, and run it then.`)
     }
+    if (savesFirst && !(await toastFailure(saveWorkflow(draft)))) return
     if (await toastFailure(runWorkflow(draft.id))) toast('Workflow run started', 'ok')
   }
 
@@ -55,7 +58,11 @@ export function EditorHeader({ draft, saved, isList, onSwitch, onSelect }: Edito
         value={draft.name}
         onChange={({ target }) => rename(target.value)}
       />
-      {isChanged && <p className="workflows-note">Unsaved changes: Run leaves them out.</p>}
+      {isChanged && (
+        <p className="workflows-note">
+          Unsaved changes: Run {savesFirst ? 'saves them first' : 'leaves them out'}.
+        </p>
+      )}
       <div className="actions">
         <IconButton
           icon={Trash2}
