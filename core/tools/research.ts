@@ -33,7 +33,7 @@ const deepResearch: ToolDefinition = {
   async run(args, ctx) {
     const { id, name } = ctx.app.research.start(createRun(args, ctx))
     return {
-      text: `Deep research "${name}" (${id}) is planning. The plan will appear as an approval card (Edit plan / Approve / Cancel) before any research runs. Nothing is researched until you approve it. The cited report will be saved to the Research Library and posted here. To edit the plan, the user opens the report in the Research Library.`,
+      text: `Deep research "${name}" (${id}) is planning. The plan will appear as an approval card (Approve / Cancel) before any research runs. Nothing is researched until you approve it. The cited report will be saved to the Research Library and posted here. To edit the plan, the user opens the report in the Research Library.`,
       meta: { researchId: id },
     }
   },
