@@ -51,7 +51,10 @@ export async function waitWithProgress(
   if (!progress) return wait(manager, ids, timeoutMs, signal)
   const tell = () => {
     const known = ids.flatMap((id) => manager.get(id) ?? [])
-    progress(`${known.filter((agent) => !isWorking(agent)).length} of ${known.length} agents finished`)
+    const working = known.filter(isWorking)
+    const held = working.find(({ retry }) => retry && retry.at > Date.now())
+    const why = held ? ` (waiting: ${held.retry!.said})` : ''
+    progress(`${known.length - working.length} of ${known.length} agents finished${why}`)
   }
   tell()
   const timer = setInterval(tell, PROGRESS_EVERY).unref()

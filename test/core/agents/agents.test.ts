@@ -315,3 +315,16 @@ test('agents outlast a local server that is closed in the middle of their answer
   await expect.poll(() => statuses(bench)).toEqual(['done', 'done', 'done'])
   expect((await allAgents(bench)).map(({ result }) => result)).toEqual(['Whole.', 'Whole.', 'Whole.'])
 })
+
+test('whoever waits for agents hears why they wait', async () => {
+  const local = { provider: 'local', id: 'practice', server: 'fake' } as const
+  await using bench = await start({ settings: { chatModel: local, agentModel: local } })
+  bench.app.models.retryDelay = () => 60_000
+  const comeBack = await bench.model.goAway()
+  const { id } = await startAgent(bench, 'Work')
+  await expect.poll(async () => (await allAgents(bench))[0].retry).toBeTruthy()
+  const told: string[] = []
+  await bench.app.agents.waitWithProgress([id], 0, undefined, (text) => told.push(text))
+  expect(told[0]).toMatch(/^0 of 1 agents finished \(waiting: The local model server .* is not answering/)
+  await comeBack()
+})
