@@ -4,7 +4,7 @@ import { WEEKDAYS } from '../dates.ts'
 import { DAY, MINUTE } from '../time.ts'
 import type { CalendarOccurrence, Recurrence, ScheduleRecord } from './schedule.ts'
 import { datesOf, lengthOfMonth } from './series.ts'
-import { dateIn, defaultTimezone, instantOn, isInstant } from './zones.ts'
+import { clockTime, dateIn, defaultTimezone, instantOn, isInstant, tzParts } from './zones.ts'
 
 export const DEFAULT_TIME = '08:00'
 export const MONDAY_TO_FRIDAY = [1, 2, 3, 4, 5]
@@ -80,12 +80,30 @@ function candidate(schedule: Timing, fromMs: number): number | null | undefined 
 }
 
 function nextStep(schedule: Timing, fromMs: number): number {
-  const { lastRunAt, nextRunAt, createdAt, series } = schedule
+  const { lastRunAt, nextRunAt, createdAt, series, recurrence } = schedule
   const step = intervalMsOf(schedule)
   if (series) return series.start + step * Math.max(0, Math.floor((fromMs - series.start) / step) + 1)
+  if (recurrence.at) return stepFrom(recurrence.at, step, schedule, fromMs)
   if (!lastRunAt && nextRunAt && nextRunAt > fromMs) return nextRunAt
   const start = lastRunAt || createdAt || fromMs
   return start + step * Math.max(1, Math.floor((fromMs - start) / step) + 1)
+}
+
+/** "Every other Tuesday at 19:00": whole days keep their hour when the clocks change. */
+export const keepsHour = ({ kind, at, intervalMinutes }: Recurrence): boolean =>
+  kind === 'interval' && !!at && (intervalMinutesOf(intervalMinutes) * MINUTE) % DAY === 0
+
+function stepFrom(first: number, step: number, { recurrence, timezone }: Timing, fromMs: number): number {
+  const zone = timezone || defaultTimezone()
+  const { hour, minute } = tzParts(first, zone)
+  const date = dateIn(zone, first)
+  const run = (count: number) =>
+    keepsHour(recurrence)
+      ? instantOn(date, clockTime(hour, minute), zone, (count * step) / DAY)
+      : first + count * step
+  let count = Math.max(0, Math.floor((fromMs - first) / step))
+  while (run(count) <= fromMs) count++
+  return run(count)
 }
 
 function nextDate({ recurrence, timezone, series }: Timing, fromMs: number): number | null {

@@ -11,9 +11,9 @@ export const TITLE_LENGTH = 120
 
 export interface Recurrence {
   kind: RecurrenceKind
-  /** The time of a `once` schedule. */
+  /** The time of a `once` schedule, and the first one of an `interval`. */
   at?: number
-  /** The minutes of an `interval`, counted from the last run or the series' start, whatever the clocks do. */
+  /** The minutes of an `interval`, counted from its first time, the last run or the series' start. */
   intervalMinutes?: number
   /** The time of day of all other kinds: `HH:MM` on the clocks of the schedule's zone. */
   time?: string

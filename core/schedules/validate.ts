@@ -120,7 +120,9 @@ function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
     return { kind, at, ...end }
   }
   if (kind === 'interval') {
-    return { kind, intervalMinutes: intervalMinutesOf(given.intervalMinutes ?? given.interval), ...end }
+    const intervalMinutes = intervalMinutesOf(given.intervalMinutes ?? given.interval)
+    const at = momentOf(given.at, zone)
+    return { kind, intervalMinutes, ...(at && { at }), ...end }
   }
   const time = timeOf(given.time || timeIn(textOf(given.at), zone))
   if (kind === 'daily') return { kind, time, ...end }

@@ -2,6 +2,7 @@ import { addDays } from '../../../common/dates.ts'
 import {
   computeNextRun,
   intervalMinutesOf,
+  keepsHour,
   LAST_DAY,
   nextRuns,
   weekdaysOf,
@@ -42,7 +43,9 @@ export function toICS(schedules: ScheduleRecord[]): string {
 
 /** Only what repeats by days keeps its hour when the clocks change. */
 const isZoned = ({ recurrence, timezone, event }: ScheduleRecord) =>
-  !/^(once|interval)$/.test(recurrence.kind) && timezone !== 'UTC' && !event?.isAllDay
+  (!/^(once|interval)$/.test(recurrence.kind) || keepsHour(recurrence)) &&
+  timezone !== 'UTC' &&
+  !event?.isAllDay
 
 function componentsOf(schedule: ScheduleRecord, stamp: string): string[] {
   const { id, kind, title, prompt, event, status } = schedule

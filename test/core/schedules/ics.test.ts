@@ -42,6 +42,7 @@ test('another program reads our file as we mean it, and so do we', async () => {
     [TOKYO, { kind: 'daily', time: '08:00', endAt: utc('2026-11-22T23:00') }],
     [TOKYO, { kind: 'interval', intervalMinutes: 90 }],
     [TOKYO, { kind: 'interval', intervalMinutes: 2880 }],
+    [BERLIN, { kind: 'interval', intervalMinutes: 14 * 1440, at: utc('2026-12-01T18:00') }],
     [TOKYO, { kind: 'once', at: utc('2026-12-24T17:00') }],
   ]
   const texts = { title: 'Party, 8;30 für 二人', prompt: 'C:\\new\nEND:VEVENT' }
