@@ -51,8 +51,10 @@ const READINGS: Reading[] = [
   ],
   ...WEEKDAYS.map(
     (name, weekday): Reading => [
-      new RegExp(`\\b${name.slice(0, 3)}(?:${name.slice(3)})?\\b`),
-      (from) => noonAfter(from, (weekday - new Date(from).getDay() + WEEK) % WEEK),
+      new RegExp(`\\b(next )?${name.slice(0, 3)}(?:${name.slice(3)})?\\b`),
+      // On a Monday, "next Monday" is not today.
+      (from, [next]) =>
+        noonAfter(from, (weekday - new Date(from).getDay() + WEEK) % WEEK || (next ? WEEK : 0)),
     ],
   ),
   [/\bnext week\b/, (from) => noonAfter(from, WEEK)],

@@ -19,6 +19,7 @@ test.each(['Europe/Berlin', 'America/New_York'])('a hint gives local noon of its
     'in 10 days': '2026-11-02',
     'in 0 days': '2026-10-23',
     'on Friday': '2026-10-23',
+    'next friday': '2026-10-30',
     'next thursday': '2026-10-29',
     'saturday or monday': '2026-10-26',
     fri: '2026-10-23',
