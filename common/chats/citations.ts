@@ -1,3 +1,5 @@
+import { codeApart } from '../text.ts'
+
 /** One numbered source of an answer. */
 export interface CitationSource {
   /** The source's number, from 1 in the order of registration; it never changes once given. */
@@ -67,6 +69,27 @@ export function citationChipTitle(source?: CitationSource | null): string {
 export function formatCitation(source?: CitationSource | null): string {
   if (!source) return ''
   return `[${source.n}] ${source.title}${source.url ? ` — ${source.url}` : ''}`
+}
+
+/** A marker with the blank before it; a piece of code comes first, since none counts there. */
+const MARKER_OR_CODE = /(`[^`\n]*`)| ?\[(\d+)\](?!\()/g
+
+/**
+ * A text for whoever has not its list of sources, where the numbers would mean nothing or something else: links take
+ * their place. Without any source the numbers are the text's own.
+ */
+export function citedByAddress(text: string, sources: Sources): string {
+  const known = byNumber(sources)
+  if (!known.size) return text
+  const cite = (raw: string, code?: string, n?: string) => {
+    if (code) return raw
+    const { url, domain, title } = known.get(Number(n)) ?? {}
+    if (!url) return title ? ` (${title})` : ''
+    return ` [${domain || title}](${url.replaceAll('(', '%28').replaceAll(')', '%29')})`
+  }
+  return codeApart(text)
+    .map((piece, index) => (index % 2 ? piece : piece.replace(MARKER_OR_CODE, cite)))
+    .join('')
 }
 
 function byNumber(sources: Sources): Map<number, CitationSource> {

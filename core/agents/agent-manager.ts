@@ -9,7 +9,7 @@ import { type Launched, type LaunchOptions, launchSwarm } from './launch.ts'
 import { loadAgents } from './load.ts'
 import { type MergeOptions, reconcile } from './merge.ts'
 import { type LiveAgent, publicAgent } from './record.ts'
-import { report } from './report.ts'
+import { answerOf, report } from './report.ts'
 import { type RequestContext, requestedAgent } from './requests.ts'
 import { markForResume, pauseForRestart, type RestartCounts, resumeAfterRestart } from './restart.ts'
 import { AgentSaver } from './saver.ts'
@@ -82,8 +82,9 @@ export class AgentManager {
   /** The form that is saved and sent, and the one for lists. */
   publicAgent = publicAgent
   lightAgent = (agent: LiveAgent): Agent => lightAgent(publicAgent(agent))
-  /** An agent's outcome as text for a model. */
+  /** An agent's outcome as text for a model, and its answer alone. */
   report = report
+  answerOf = answerOf
 
   /** Newest first. */
   list(): Agent[] {

@@ -6,6 +6,7 @@ import { fileNameOf } from '../../common/files.ts'
 import { downloadsFolder, newDownloadsFolder } from '../export/downloads.ts'
 import type { AgentManager } from './agent-manager.ts'
 import { wholeSwarm } from './load.ts'
+import { answerOf } from './report.ts'
 import { swarmNameOf } from './spawn.ts'
 
 /** Reports that are put into words and written at a time: thousands of them are tens of megabytes. */
@@ -44,7 +45,7 @@ async function earlierExport(dir: string, folderName: string, workers: Agent[]):
   }
 }
 
-const outcomeOf = ({ result, error }: Agent) => result || error || ''
+const outcomeOf = (agent: Agent) => answerOf(agent) || agent.error || ''
 
 function* slices(workers: Agent[]): Generator<Agent[]> {
   for (let from = 0; from < workers.length; from += SLICE) yield workers.slice(from, from + SLICE)
@@ -60,8 +61,9 @@ function* asMarkdown(name: string, workers: Agent[]): Generator<string> {
 function* asJson(workers: Agent[]): Generator<string> {
   let before = '['
   for (const slice of slices(workers)) {
-    const reports = slice.map(({ id, name, status, task, result, error, usage }) => {
-      return { id, name, status, task, result, error, usage }
+    const reports = slice.map((worker) => {
+      const { id, name, status, task, error, usage } = worker
+      return { id, name, status, task, result: worker.result && answerOf(worker), error, usage }
     })
     yield before + JSON.stringify(reports, null, 1).slice('['.length, -'\n]'.length)
     before = ','

@@ -1,10 +1,11 @@
 import type { Agent } from '../../common/agents/agent.ts'
+import { citedByAddress } from '../../common/chats/citations.ts'
 import { clampTo, sum } from '../../common/numbers.ts'
 import { truncate } from '../../common/text.ts'
 import { estimateTokens } from '../../common/tokens.ts'
 import { checkpointText } from '../context/checkpoints.ts'
 import type { Window } from '../models/window.ts'
-import { latestText } from './report.ts'
+import { answerOf, latestText } from './report.ts'
 
 /** So many reports go to one reconciler; more are merged in groups first. */
 const SINGLE_PASS = 80
@@ -35,7 +36,7 @@ const SECTIONS = `Write one combined result with these sections:
 ## Where they agree — points confirmed by more than one agent (say how many).
 ## Conflicts — where reports disagree, what you concluded and why.
 ## Gaps — what failed, is missing, or needs a follow-up, naming the agent.
-Merge duplicates into one item and credit every agent that found it. Do not invent results no agent reported.`
+Merge duplicates into one item and credit every agent that found it. Keep the links to the sources beside what they back. Do not invent results no agent reported.`
 
 /** How many characters of such texts a reconciler's task may have on this model. */
 export function roomForReports({ room, scale }: Pick<Window, 'room' | 'scale'>, texts: string[]): number {
@@ -112,11 +113,12 @@ export function mergeTask(reports: Agent[], { swarmName, instructions, room, int
 }
 
 function reportText(agent: Agent): string {
-  const { status, result, error } = agent
+  const { status, error } = agent
   const checkpoint = agent.checkpoints?.at(-1)
   if (checkpoint) {
-    return `${checkpointText(checkpoint)}\n\n${status === 'done' ? truncate(result, RESULT_AFTER_SUMMARY) : ''}`
+    const result = status === 'done' ? truncate(answerOf(agent), RESULT_AFTER_SUMMARY) : ''
+    return `${citedByAddress(checkpointText(checkpoint), agent.sources)}\n\n${result}`
   }
-  if (status === 'done') return result ?? ''
+  if (status === 'done') return answerOf(agent)
   return `(${status}) ${error ?? truncate(latestText(agent), LATEST_TEXT)}`
 }

@@ -1,9 +1,14 @@
 import type { Agent } from '../../common/agents/agent.ts'
+import { citedByAddress } from '../../common/chats/citations.ts'
 import type { TextPart } from '../../common/chats/messages.ts'
 import { truncate } from '../../common/text.ts'
 
 export const REPORT_LENGTH = 40_000
 const LATEST_OUTPUT = 2000
+
+/** An agent's answer for others, who have not its numbered sources. */
+export const answerOf = ({ result, sources }: Pick<Agent, 'result' | 'sources'>): string =>
+  citedByAddress(result ?? '', sources)
 
 export function report(agent: Agent, max = REPORT_LENGTH): string {
   const { name, id, status, startedAt, endedAt, model } = agent
@@ -12,7 +17,7 @@ export function report(agent: Agent, max = REPORT_LENGTH): string {
 }
 
 function outcome(agent: Agent, max: number): string {
-  if (agent.status === 'done') return truncate(agent.result, max)
+  if (agent.status === 'done') return truncate(answerOf(agent), max)
   if (agent.error) return `Error: ${agent.error}`
   return `Still working. Latest output: ${truncate(latestText(agent), LATEST_OUTPUT)}`
 }

@@ -6,6 +6,7 @@ import { formatTokens } from '../../common/tokens.ts'
 import type { AgentManager } from './agent-manager.ts'
 import { exportSwarm } from './export.ts'
 import { assertAnyResult, mergeSwarm, waitForWorkers } from './merge.ts'
+import { answerOf } from './report.ts'
 import { swarmNameOf, swarmStop } from './spawn.ts'
 import type { Progress } from './wait.ts'
 
@@ -164,5 +165,5 @@ export function swarmSummary(
   const place = saved && !manager.app.tenant ? `. Every report is saved in ${saved}` : ''
   const head = `**Swarm "${name}" ${done ? 'finished' : 'did not finish'}.** ${done} of ${workers.length} agents finished${failed}, ${tokens} tokens, ${minutes} min${place}.`
   if (error) return `${head}\n\n${done ? 'The combined answer could not be made: ' : ''}${error}`
-  return reconciler ? `${head}\n\n${reconciler.result || '(the reconciler produced nothing)'}` : head
+  return reconciler ? `${head}\n\n${answerOf(reconciler) || '(the reconciler produced nothing)'}` : head
 }

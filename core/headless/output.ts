@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Agent } from '../../common/agents/agent.ts'
 import { tokensOf } from '../../common/agents/swarm.ts'
 import type { App } from '../../common/app.ts'
+import { answerOf } from '../agents/report.ts'
 import type { LadderRung } from '../models/ladder.ts'
 import type { HeadlessSpec } from './spec.ts'
 
@@ -86,11 +87,12 @@ function heading(tries: Agent[], index: number) {
 }
 
 function agentFile(app: App, tries: Agent[], index: number) {
-  const { task, result, error, usage, startedAt, endedAt } = tries.at(-1)!
+  const last = tries.at(-1)!
+  const { task, error, usage, startedAt, endedAt } = last
   return {
     ...heading(tries, index),
     task,
-    result,
+    result: last.result && answerOf(last),
     error,
     usage,
     started_at: isoTime(startedAt),
@@ -139,7 +141,7 @@ function mergedFile(outcome: Outcome, summary: HeadlessSummary) {
     failed,
     reconcile: spec.reconcile,
     merged,
-    merged_text: merged ? reconciler!.result : null,
+    merged_text: merged ? answerOf(reconciler!) : null,
     merge_error: merged ? null : (outcome.mergeError ?? null),
     reconciler_id: reconciler?.id ?? null,
     model_ladder: outcome.ladder.map(({ label }) => label),

@@ -117,7 +117,10 @@ async function reported({ app, ending }: ScheduleManager, { title }: ScheduleRec
     await app.agents.wait([agent.id], DAY, signal)
   signal.throwIfAborted()
   const agent = find()
-  const report = truncate(agent?.result || agent?.error || '(no report)', REPORT_LENGTH)
+  const report = truncate(
+    (agent && app.agents.answerOf(agent)) || agent?.error || '(no report)',
+    REPORT_LENGTH,
+  )
   const text = `Scheduled agent "${title}" (${agent?.status ?? 'finished'}):\n\n${report}`
   await app.chats.postNote(run.chatId, text, { source, signal, meta: { agentId: run.agentId } })
   if (agent && agent.status !== 'done') throw new Error(agent.error || 'The agent was stopped.')

@@ -5,6 +5,7 @@ import { DEFAULT_MODEL } from '../../common/models/default-model.ts'
 import { asText } from '../../common/text.ts'
 import { agentCount } from '../../common/workflows/counts.ts'
 import { workflowToolGroups } from '../../common/workflows/workflow.ts'
+import { answerOf } from '../agents/report.ts'
 import { finishSwarm, swarmSummary } from '../agents/swarm-job.ts'
 import { SWARM_WAIT_MS } from '../agents/wait.ts'
 import { wholeReply } from '../models/whole-reply.ts'
@@ -62,7 +63,7 @@ export async function runAgent(step: Step): Promise<string> {
   if (!agent) throw new Error('The agent vanished.')
   state.usage = agent.usage
   if (agent.status !== 'done') throw new Error(agent.error || 'The agent failed.')
-  return wholeReply({ content: agent.result ?? '' }) || '(no final answer)'
+  return wholeReply({ content: answerOf(agent) }) || '(no final answer)'
 }
 
 /** The members of the swarm that the node started before a restart. */

@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest'
 import {
   type CitationSource,
   citationChipTitle,
+  citedByAddress,
   formatCitation,
   parseCitations,
   validateMarkers,
@@ -29,6 +30,18 @@ describe('markers', () => {
     ])
     expect([...valid]).toEqual([1])
     expect(unverified).toEqual([3, 9])
+  })
+
+  it('become links for whoever has not the sources', () => {
+    const all = [
+      ...sources,
+      { n: 2, title: 'Tea_(drink)', url: 'https://b.org/Tea_(drink)', domain: 'b.org' },
+      { n: 3, title: 'notes.txt', url: null },
+    ] as CitationSource[]
+    expect(citedByAddress('Green [1][2]. Mine [3], [9]. In [0, 1]; `a[1]` [1](x)\n```\n[1]\n```', all)).toBe(
+      'Green [a.org](https://www.a.org/x) [b.org](https://b.org/Tea_%28drink%29). Mine (notes.txt),. In [0, 1]; `a[1]` [1](x)\n```\n[1]\n```',
+    )
+    expect(citedByAddress('So [1].\n[1] My own list', [])).toBe('So [1].\n[1] My own list')
   })
 
   it('have titles', () => {

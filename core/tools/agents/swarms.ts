@@ -4,6 +4,7 @@ import { HOUR } from '../../../common/time.ts'
 import type { ToolContext, ToolDefinition } from '../../../common/tools.ts'
 import type { AgentManager } from '../../agents/agent-manager.ts'
 import type { MergeOptions } from '../../agents/merge.ts'
+import { answerOf } from '../../agents/report.ts'
 import { readingTools } from '../../agents/tool-lists.ts'
 import { SWARM_WAIT_MS } from '../../agents/wait.ts'
 import { listOf, TEXT_LIST, textsOf, wholeArgument } from '../arguments.ts'
@@ -162,7 +163,7 @@ export const spawnAgents: ToolDefinition = {
     const reconciler = await merge({ swarmId, agentIds }, args.reconcile_instructions, ctx)
     const statuses = agents.map(({ name, status }) => `${name}: ${status}`).join('; ')
     return {
-      text: `Swarm "${swarmName}": ${agents.length} agents (${statuses}).\n\n# Reconciled result (by ${reconciler.name})\n${answerOf(reconciler)}`,
+      text: `Swarm "${swarmName}": ${agents.length} agents (${statuses}).\n\n# Reconciled result (by ${reconciler.name})\n${outcomeOf(reconciler)}`,
       meta: { ...meta, agentIds: [...agentIds, reconciler.id], reconcilerId: reconciler.id },
     }
   },
@@ -189,7 +190,7 @@ export const reconcileAgents: ToolDefinition = {
     if (swarmId) assertOwnSwarm(swarmId, ctx)
     const agentIds = swarmId ? idsOf(ctx.app.agents.swarm(swarmId).workers) : ownAgentIds(args.agent_ids, ctx)
     const reconciler = await merge({ swarmId, agentIds }, args.instructions, ctx)
-    return { text: answerOf(reconciler), meta: { agentIds: [reconciler.id], reconcilerId: reconciler.id } }
+    return { text: outcomeOf(reconciler), meta: { agentIds: [reconciler.id], reconcilerId: reconciler.id } }
   },
 }
 
@@ -206,7 +207,7 @@ async function merge(what: MergeOptions & { agentIds: string[] }, instructions: 
   })
 }
 
-const answerOf = ({ result, error }: Agent) => result || error || '(reconciler produced nothing)'
+const outcomeOf = (agent: Agent) => answerOf(agent) || agent.error || '(reconciler produced nothing)'
 
 type Control = (agents: AgentManager, swarmId: string, text: string, by: string) => string | Promise<string>
 
