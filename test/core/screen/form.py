@@ -45,8 +45,8 @@ def add_entry():
     entry.grab_focus()
 
 
-def ask():
-    question = Gtk.MessageDialog(transient_for=window, text="Delete it?", buttons=Gtk.ButtonsType.YES_NO)
+def ask(title=""):
+    question = Gtk.MessageDialog(title=title, transient_for=window, text="Delete it?", buttons=Gtk.ButtonsType.YES_NO)
     question.connect("response", lambda _, answer: tell(answer=answer == Gtk.ResponseType.YES))
     question.show()
 
@@ -107,6 +107,7 @@ ORDERS = {
     "add entry": add_entry,
     "be slow": be_slow,
     "ask": ask,
+    "ask by title": lambda: ask("Delete"),
     "": Gtk.main_quit,
 }
 GLib.io_add_watch(0, GLib.PRIORITY_DEFAULT, GLib.IO_IN | GLib.IO_HUP, obey)

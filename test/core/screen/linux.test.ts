@@ -119,10 +119,13 @@ test('a named window is listed from behind and raised; a control that moved or i
   expect([form.all('saved'), other.all('saved')]).toEqual([[true], []])
 })
 
-test('a question of a program, whose window has no title, is listed and answered', async () => {
+test.each([
+  ['has no title', 'ask'],
+  ['is called otherwise by its toolkit', 'ask by title'],
+] as const)('a question of a program whose window %s is listed and answered', async (_, order) => {
   await using form = await openForm('Order form')
   await using bench = onThisScreen(await startWithHands())
-  await form.order('ask')
+  await form.order(order)
   await expect.poll(() => call(bench, 'pc_snapshot', {})).toMatch(/button "Yes"/)
   const element = /(\d+)\] (?:push )?button "Yes"/.exec(await call(bench, 'pc_snapshot', {}))![1]
   await input(bench, [{ type: 'click', element }])
