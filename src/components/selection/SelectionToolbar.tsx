@@ -81,8 +81,8 @@ function Toolbar({ selected: { text, range, end }, onDone, onCopyBlocked }: Tool
     return () => clearTimeout(timer)
   }, [copied])
 
-  async function copy(id: ActionId, wanted: string): Promise<void> {
-    if (await copyToClipboard(wanted)) {
+  async function copy(id: ActionId, wanted: string, byKeys = () => false): Promise<void> {
+    if (byKeys() || (await copyToClipboard(wanted))) {
       setCopied(id)
       return toast('Copied', 'ok')
     }
@@ -97,7 +97,8 @@ function Toolbar({ selected: { text, range, end }, onDone, onCopyBlocked }: Tool
   }
 
   function run(id: ActionId): unknown {
-    if (id === 'copy') return copy(id, text)
+    // As Ctrl+C does it: a letter gets the headings and tables, too.
+    if (id === 'copy') return copy(id, text, () => document.execCommand('copy'))
     if (id === 'copyMarkdown') return copy(id, selectionToMarkdown(range) || text)
     if (id !== 'quote') return prompt(id)
     setPendingQuote(text)

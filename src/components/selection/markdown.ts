@@ -6,7 +6,7 @@ import { codeBlock } from '../../../common/text.ts'
 import { blockSources } from '../reply/block-sources.ts'
 
 /** What the interface draws around a text. The titles of a table's columns are buttons, too. */
-const NOT_TEXT =
+export const NOT_TEXT =
   'button:not(th > button, .reply-cite), .reply-block-bar, .reply-code > header, svg, style, [popover], .sr-only'
 /** Elements of which a part means nothing without the rest. */
 const INDIVISIBLE = '.katex-display, .reply-code'
@@ -34,16 +34,20 @@ function toMarkdown(node: Node, range: Range): string {
   return node.matches('p, div, section, article') ? paragraph(inner) : inner
 }
 
+const innerOf = (element: Element, range: Range) =>
+  joined([...element.childNodes].map((child) => toMarkdown(child, range)))
+
 /** Between two blocks stands one empty line, however many each of them asks for. */
-function innerOf(element: Element, range: Range): string {
-  return [...element.childNodes].reduce((text, child) => {
-    const piece = toMarkdown(child, range)
+export const joined = (pieces: string[]): string =>
+  pieces.reduce((text, piece) => {
     if (piece.startsWith('\n\n')) return text.trimEnd() + piece
     return text + (text.endsWith('\n') ? piece.replace(/^\n+/, '') : piece)
   }, '')
-}
 
-function selectedOf(text: Text, { startContainer, startOffset, endContainer, endOffset }: Range): string {
+export function selectedOf(
+  text: Text,
+  { startContainer, startOffset, endContainer, endOffset }: Range,
+): string {
   return text.data.slice(
     text === startContainer ? startOffset : 0,
     text === endContainer ? endOffset : undefined,
@@ -73,7 +77,8 @@ function isWhole(block: Element, range: Range): boolean {
   return isTouched(block, range) && piecesOf(block, range).every(({ text, selected }) => text === selected)
 }
 
-const paragraph = (text: string) => (text.trim() ? `\n\n${text.replace(/^\n+/, '').trimEnd()}\n\n` : '')
+export const paragraph = (text: string) =>
+  text.trim() ? `\n\n${text.replace(/^\n+/, '').trimEnd()}\n\n` : ''
 
 type Writer = (element: Element, range: Range) => string
 
@@ -120,14 +125,18 @@ function codeIn(node: Node, range: Range): string {
   return [...node.childNodes].map((child) => codeIn(child, range)).join('')
 }
 
+/** The further lines of an item stand below its first word. */
+export function listItem(list: Element, index: number, text: string): string {
+  const mark = list instanceof HTMLOListElement ? `${list.start + index}. ` : '- '
+  return mark + text.replace(/\n(?=.)/g, `\n${' '.repeat(mark.length)}`)
+}
+
 const list: Writer = (element, range) => {
   const items = [...element.children].flatMap((item, index) => {
     const text = range.intersectsNode(item) ? innerOf(item, range).trim() : ''
     if (!text) return []
-    const mark = element instanceof HTMLOListElement ? `${element.start + index}. ` : '- '
     const box = item.querySelector<HTMLInputElement>(':scope > input, :scope > p > input')
-    const tick = box ? `[${box.checked ? 'x' : ' '}] ` : ''
-    return mark + tick + text.replace(/\n(?=.)/g, `\n${' '.repeat(mark.length)}`)
+    return listItem(element, index, `${box ? `[${box.checked ? 'x' : ' '}] ` : ''}${text}`)
   })
   return element.parentElement!.matches('li') ? `\n${items.join('\n')}\n` : paragraph(items.join('\n'))
 }

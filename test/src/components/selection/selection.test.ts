@@ -9,22 +9,27 @@ import { gone, named, openChat, press, see } from '../../window.ts'
 const TOOLBAR = named('Selection actions')
 const WRITTEN = readFileSync(new URL('as-written.md', import.meta.url), 'utf8').trim()
 
-async function answered(bench: Bench, answer: string): Promise<{ page: Page; id: string }> {
+async function answered(
+  bench: Bench,
+  answer: string,
+  question = 'Tell me',
+): Promise<{ page: Page; id: string }> {
   const { id } = await bench.post('/api/chats')
   bench.model.reply(answer)
-  await bench.ask(id, 'Tell me')
+  await bench.ask(id, question)
   const page = await openChat(bench, { id })
   await page.waitForSelector('.reply-block:not(.reply-undrawn)')
   return { page, id }
 }
 
-/** Selects from the start of some words of the reply to the end of others, and presses a button of the toolbar. */
-async function actOn(page: Page, from: string, to: string, action: string): Promise<void> {
-  await page.evaluate(() => getSelection()!.removeAllRanges())
-  await gone(page, TOOLBAR)
-  await page.evaluate(
+/** Selects from the start of some words of the chat to the end of others. */
+const select = (page: Page, from: string, to: string) =>
+  page.evaluate(
     (from, to) => {
-      const walker = document.createTreeWalker(document.querySelector('.reply')!, NodeFilter.SHOW_TEXT)
+      const walker = document.createTreeWalker(
+        document.querySelector('.chat-messages')!,
+        NodeFilter.SHOW_TEXT,
+      )
       const texts: Text[] = []
       while (walker.nextNode()) texts.push(walker.currentNode as Text)
       const first = texts.find(({ data }) => data.includes(from))!
@@ -40,6 +45,12 @@ async function actOn(page: Page, from: string, to: string, action: string): Prom
     from,
     to,
   )
+
+/** Selects words and presses a button of the toolbar. */
+async function actOn(page: Page, from: string, to: string, action: string): Promise<void> {
+  await page.evaluate(() => getSelection()!.removeAllRanges())
+  await gone(page, TOOLBAR)
+  await select(page, from, to)
   // A list that still scrolls closes the toolbar again.
   await page.waitForFunction(
     (selector) => {
@@ -76,6 +87,57 @@ test('"Copy as Markdown" gives what the model wrote, and sound Markdown of what 
     await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(markdown)
   }
 })
+
+test('what is copied arrives in a letter, a sheet and a plain editor without the window around it', async () => {
+  await using bench = await start()
+  const { page } = await answered(bench, WRITTEN, 'Two drives:\n  one is full')
+  await page.browserContext().overridePermissions(bench.url, ['clipboard-read', 'clipboard-sanitized-write'])
+  await page.setViewport({ width: 1440, height: 1400 })
+  await see(page, 'Add row')
+  await page.waitForSelector('.reply:has(.katex):has([class^=hljs])')
+  const cases = [
+    ['archive', 'archive', 'archive', 'archive'],
+    [
+      'first',
+      'week',
+      '<h2>first</h2><p>The <strong>archive</strong> does, see <a href="https://example.org/a?b=1&amp;c=2">the report</a> and <code>df -h</code>. It grows by x^2 a <em>week</em></p>',
+      'first\n\nThe archive does, see the report and df -h. It grows by x^2 a week',
+    ],
+    ['cheap', 'Copy', '<ol start="3"><li><ul><li>cheap one</li></ul></li><li>Copy</li></ol>', ''],
+    [
+      'Drive',
+      'Archive',
+      '<table><thead><tr><th>Drive</th><th>Used</th></tr></thead><tbody><tr><td>Archive</td><td></td></tr></tbody></table>',
+      'Drive\tUsed\nArchive\t',
+    ],
+    [
+      '3.3',
+      'Photos',
+      '<table><tbody><tr><td></td><td>3.3 TB</td></tr><tr><td>Photos</td><td></td></tr></tbody></table>',
+      '\t3.3 TB\nPhotos\t',
+    ],
+    ['4.9', 'TB', '<strong>4.9</strong> TB', '4.9 TB'],
+    ['85', 'more', '<pre><code>85:\n\n\n        print("&lt;full&gt; &amp;amp; more</code></pre>', ''],
+    ['Measure', 'Order', '<ul><li>Measure</li><li>☐ Order</li></ul>', '- Measure\n- ☐ Order'],
+    ['Two', 'full', 'Two drives:<br>&nbsp; one is full', 'Two drives:\n  one is full'],
+  ]
+  for (const [from, to, html, text] of cases) {
+    await select(page, from, to)
+    await page.keyboard.down('Control')
+    await page.keyboard.press('c')
+    await page.keyboard.up('Control')
+    expect((await clipboard(page, 'text/html')).replaceAll('\n<', '<')).toBe(html)
+    if (text) expect(await clipboard(page, 'text/plain')).toBe(text)
+  }
+  await actOn(page, 'Films', 'Keep', 'Copy selection')
+  await expect.poll(() => clipboard(page, 'text/html')).toMatch(/^<table>.+<td>Films<.+<blockquote>/)
+})
+
+const clipboard = (page: Page, type: string) =>
+  page.evaluate(async (type) => {
+    const [copied] = await navigator.clipboard.read()
+    return (await copied.getType(type)).text()
+  }, type)
 
 test('a long selection is asked about by its first 4000 characters, and a short one quoted', async () => {
   await using bench = await start()

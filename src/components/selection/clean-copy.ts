@@ -1,0 +1,95 @@
+/**
+ * What is copied from the window arrives in a mail, a letter or a sheet as a plain document. By itself the engine
+ * hands over the window's colours, its buttons and every sign of a drawn formula.
+ */
+import { isTypingTarget } from '../widgets/typing.ts'
+import { documentText } from './document-text.ts'
+import { NOT_TEXT, selectedOf } from './markdown.ts'
+
+const BLOCKS = 'p, h1, h2, h3, h4, h5, h6, blockquote, pre, ul, ol, li, dl, dt, dd, hr, table'
+const TABLE_PARTS = 'caption, thead, tbody, tfoot, tr, th, td'
+const INLINE = 'b, strong, i, em, u, s, del, code, sup, sub, kbd, br'
+/** These mean the same wherever they arrive. Nothing else of the page travels. */
+const KEPT = `${BLOCKS}, ${TABLE_PARTS}, ${INLINE}`
+/** A part of these says little without them: cells stay a table, lines of code stay code. */
+const AROUND = 'a, pre, table, thead, tbody, tfoot, tr'
+/** What is selected within one of these is just words. */
+const HOLDERS = 'li, td, th'
+const LEFT_OUT = `${NOT_TEXT}, .reply-row-actions`
+
+/** Answers the page's `copy` event. What is copied from a field stays as it is. */
+export function copyCleanly(event: ClipboardEvent): void {
+  const selection = getSelection()
+  if (!selection || selection.isCollapsed || event.defaultPrevented || isTypingTarget(event.target)) return
+  const copied = document.createElement('div')
+  copied.append(...copyWithSurroundings(selection.getRangeAt(0)))
+  const text = documentText(copied)
+  if (!text) return
+  event.preventDefault()
+  event.clipboardData?.setData('text/html', copied.innerHTML)
+  event.clipboardData?.setData('text/plain', text)
+}
+
+function copyWithSurroundings(range: Range): Node[] {
+  const { commonAncestorContainer: common } = range
+  const element = common instanceof Element ? common : common.parentElement!
+  const start = element.closest('.katex') ?? common
+  let copies = copyOf(start, range)
+  if (element === start && element.matches(HOLDERS))
+    return copies.flatMap(({ childNodes }) => [...childNodes])
+  let around = start.parentElement
+  for (; around && !around.matches(HOLDERS); around = around.parentElement)
+    if (around.matches(AROUND)) copies = wrap(around, copies, range)
+  return copies
+}
+
+function copyOf(node: Node, range: Range): Node[] {
+  if (node instanceof Text) return linesOf(node, selectedOf(node, range))
+  if (!(node instanceof HTMLElement) || node.matches(LEFT_OUT)) return []
+  if (node.matches('.katex')) return [new Text(node.querySelector('annotation')?.textContent ?? '')]
+  if (node.matches('.reply-cite')) return [new Text(`[${node.textContent}]`)]
+  if (node instanceof HTMLImageElement) return pictureOf(node)
+  if (node.matches('[type=checkbox]')) return [new Text((node as HTMLInputElement).checked ? '☑' : '☐')]
+  const { display, userSelect } = getComputedStyle(node)
+  if (display === 'none' || (userSelect === 'none' && !node.matches('th > button'))) return []
+
+  const inner = [...node.childNodes].flatMap((child) => {
+    if (range.intersectsNode(child)) return copyOf(child, range)
+    // The other cells of a row keep their columns, unless the selection lies in that row alone.
+    const isCell = child instanceof HTMLTableCellElement && !child.matches(LEFT_OUT)
+    return isCell && !node.contains(range.commonAncestorContainer) ? [document.createElement('td')] : []
+  })
+  if (node.matches(`${KEPT}, a`)) return wrap(node, inner, range)
+  const isLine = !/^(inline|contents)/.test(display) && !inner.some(isBlock)
+  return isLine ? wrap(document.createElement('div'), inner, range) : inner
+}
+
+const isBlock = (node: Node) => node instanceof Element && node.matches(`${BLOCKS}, ${TABLE_PARTS}, div`)
+
+/** Puts a bare element like this one around the copies, unless it would be empty. */
+function wrap(element: Element, copies: Node[], range: Range): Node[] {
+  const isLocal = element instanceof HTMLAnchorElement && element.origin === location.origin
+  if (isLocal) return copies
+  const bare = document.createElement(element.localName)
+  bare.append(...copies)
+  if (element instanceof HTMLAnchorElement) bare.setAttribute('href', element.href)
+  if (element instanceof HTMLOListElement) {
+    const first = [...element.children].findIndex((item) => range.intersectsNode(item))
+    bare.setAttribute('start', String(element.start + first))
+  }
+  return bare.textContent!.trim() || bare.matches('br, hr, td, th, :has(img)') ? [bare] : []
+}
+
+/** Line ends and blanks that the window shows, as in the person's own messages, show everywhere. */
+function linesOf({ parentElement: parent }: Text, text: string): Node[] {
+  const isKept = /^(pre|break)/.test(getComputedStyle(parent!).whiteSpace)
+  if (!isKept || parent!.closest('pre')) return [new Text(text)]
+  const lines = text.split('\n').map((line) => new Text(line.replace(/^ | (?= )/g, '\u00a0')))
+  return lines.flatMap((line, index) => (index ? [document.createElement('br'), line] : [line]))
+}
+
+/** The address of a picture that lies on this PC leads nowhere else. */
+function pictureOf({ src, alt }: HTMLImageElement): Node[] {
+  if (URL.parse(src)?.origin === location.origin) return [new Text(alt)]
+  return [Object.assign(document.createElement('img'), { src, alt })]
+}
