@@ -77,7 +77,7 @@ async function readFiles(base: KnowledgeBase, library: Library, old: LibraryFile
         read.leftOut++
         continue
       }
-      if (file?.mtime !== mtime || file.size !== size) {
+      if (file?.mtime !== mtime || file.size !== size || lacksLetters(file)) {
         const lines = await readLines(found.real)
         if (!lines) continue
         file = { ...found, mtime, size, chunks: await withWords(windowsOf(lines), breathe) }
@@ -92,6 +92,9 @@ async function readFiles(base: KnowledgeBase, library: Library, old: LibraryFile
   }
   return read
 }
+
+/** Once, texts of older Windows programs were read as if they were UTF-8: "M\uFFFDller". */
+const lacksLetters = ({ chunks }: LibraryFile) => chunks.some(({ text }) => text.includes('\uFFFD'))
 
 /** By times and sizes alone. A new file shows in the time of its folder, which nobody has looked at after a start. */
 export async function hasChanged(base: KnowledgeBase, library: Library): Promise<boolean> {

@@ -1,4 +1,4 @@
-import fs, { readdir, rm, symlink, writeFile } from 'node:fs/promises'
+import fs, { readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -211,7 +211,15 @@ test('texts of older Windows programs are read with all their letters', async ()
   await writeFile(join(folder, 'ansi.txt'), Buffer.from(text, 'latin1'))
   await writeFile(join(folder, 'unicode.txt'), Buffer.from(`\uFEFF${text}`, 'utf16le'))
   const { id } = await addLibrary(bench, [folder])
-  expect((await places(bench, id, 'Schlüssel')).sort()).toEqual(['ansi.txt:1-1', 'unicode.txt:1-1'])
+  const found = async () => (await sources(bench, id, 'Schlüssel')).map((source) => source.text)
+  expect(await found()).toEqual([text, text])
+
+  // So it stands in an index from before these letters were read.
+  await bench.quit()
+  const index = join(bench.dir, 'libraries', `${id}.json`)
+  await writeFile(index, (await readFile(index, 'utf8')).replaceAll(/[üä]/g, '\uFFFD'))
+  await bench.launch()
+  await expect.poll(found).toEqual([text, text])
 })
 
 test('a changed file that another program holds is found as it was, until it can be read', async () => {
