@@ -70,6 +70,34 @@ test('a passage comes with the question that it fits, is cited by its lines, and
   expect(await passage(bench, id, file)).toMatchObject({ endLine: 40, text: lines(40).slice(0, -1) })
 })
 
+test('a library with one short note speaks when it is asked about it, and not otherwise', async () => {
+  await using bench = await start()
+  const notes = {
+    'dentist.md': 'Dentist: Dr. Okafor, Tuesday 3 March at 9:30, bring the insurance card.',
+    'wifi.txt': 'The WiFi password of the cottage is blue-heron-77.',
+    'garten.md': 'Die Rosen werden im März geschnitten, der Flieder erst nach der Blüte.',
+  }
+  const asked = {
+    'dentist.md': ['What do my files say about the dentist?', 'When is my appointment at the dentist?'],
+    'wifi.txt': ['What is the WiFi password of the cottage?', 'cottage wifi'],
+    'garten.md': ['Wann schneide ich die Rosen?'],
+  }
+  const others = [
+    'Hello',
+    'What is the capital of France?',
+    'Write me a poem about the night',
+    'Tell me a joke',
+  ]
+  for (const [name, text] of Object.entries(notes)) {
+    const { id } = await addLibrary(bench, [await folderWith({ [name]: text })])
+    for (const query of asked[name as keyof typeof asked])
+      expect(await nextRequest(bench, query), query).toContain(`- [${name}:1-1]`)
+    for (const query of others)
+      expect(await nextRequest(bench, query), query).not.toContain('Library sources')
+    await bench.app.knowledge.remove(id)
+  }
+})
+
 test('rare and repeated words count most, in any script', async () => {
   await using bench = await start()
   const one = await addLibrary(bench, [await folderWith({ 'a.txt': 'alpha' })])
