@@ -15,7 +15,7 @@ const PRIVATE_CHAT_MS = 60 * 60_000
 
 /** Whether a restart would disturb neither work, the organisations' included, nor the person. */
 export async function isIdleAndAway(shell: Shell): Promise<boolean> {
-  const isAway = !isInUse(shell) || (await shell.desktop.idleSeconds()) >= AWAY_SECONDS
+  const isAway = !isInUse(shell) || ((await shell.desktop.idleSeconds()) ?? 0) >= AWAY_SECONDS
   const core = shell.core!
   return isAway && ![core, ...(core.webTenants?.values() ?? [])].some(isBusy)
 }

@@ -1,11 +1,15 @@
 /** Other programs' windows: through our extension under GNOME, where nothing else may touch them, else on X11. */
 import { existsSync } from 'node:fs'
 import { safeJson } from '../../common/text.ts'
+import { sleep } from '../../common/time.ts'
 import { runProgram } from '../system/platform.ts'
 import type { Bounds } from './displays.ts'
 
 const PATIENCE = 5000
 const MAX_TITLES = 20
+/** Milliseconds for a window to come to the front. */
+const TO_COME = 1500
+const LOOK_EVERY = 50
 const EXTENSION = ['--dest', 'org.gnome.Shell', '--object-path', '/com/voravo/BrennicAI/Windows']
 const METHODS = 'com.voravo.BrennicAI.Windows'
 
@@ -25,16 +29,36 @@ interface XWindow {
   title: string
 }
 
-/** Brings the window that `part` names to the front. Gives its title, or nothing without one. */
-export async function raiseWindow(part: string): Promise<string | undefined> {
+interface FrontWindow {
+  /** The window system's number for it; only on X11. */
+  id?: number
+  title: string
+}
+
+/** Brings the window that `part` names to the front. Gives nothing when there is none. */
+export async function raiseWindow(part: string): Promise<FrontWindow | undefined> {
   const raised = await askExtension('Activate', part)
-  if (raised !== undefined) return raised || undefined
+  if (raised !== undefined) return raised ? { title: raised } : undefined
   const window = await findXWindow(part)
   if (!window) return
   // By its number: another window's title may hold this one.
   if ((await ask('wmctrl', ['-i', '-a', window.id])) === undefined)
     throw new Error(`'${window.title}' could not be brought to the front`)
-  return window.title
+  return { id: await comeForward(window), title: window.title }
+}
+
+/** Gives the window that has the keyboard then: this one, or a question that its program wants answered first. */
+async function comeForward(window: XWindow): Promise<number | undefined> {
+  let front = await activeWindow()
+  for (let waited = 0; front && front.id !== Number(window.id) && waited < TO_COME; waited += LOOK_EVERY) {
+    await sleep(LOOK_EVERY)
+    front = await activeWindow()
+  }
+  const active = front && (await xWindows())?.find(({ id }) => Number(id) === front!.id)
+  // An office program calls its questions otherwise than its documents.
+  if (active && active.pid !== window.pid && active.program !== window.program)
+    throw new Error(`'${window.title}' did not come to the front: '${active.title}' has the keyboard`)
+  return front?.id
 }
 
 /** For whoever named a window that is not there. */
@@ -65,10 +89,18 @@ export async function findXWindow(part: string): Promise<XWindow | null | undefi
 export const foregroundTitle = async (): Promise<string> =>
   (await askExtension('Focused')) ?? (await askX('xdotool', ['getactivewindow', 'getwindowname'])) ?? ''
 
+/** The window that has the keyboard; nothing where only Wayland knows. */
+export async function activeWindow(): Promise<(FrontWindow & { id: number }) | undefined> {
+  const told = await askX('xdotool', ['getactivewindow', 'getwindowname', 'getactivewindow'])
+  // The number is told last, since a title may have several lines.
+  const [, title, id] = told?.match(/^(.*?)\n?(\d+)$/s) ?? []
+  return id ? { id: Number(id), title } : undefined
+}
+
 /** What the program in front calls itself; nothing where only Wayland knows. */
 export async function activeProgram(): Promise<string | undefined> {
-  const told = await askX('xdotool', ['getactivewindow'])
-  return told && (await xWindows())?.find(({ id }) => Number(id) === Number(told))?.program
+  const front = await activeWindow()
+  return front && (await xWindows())?.find(({ id }) => Number(id) === front.id)?.program
 }
 
 /** Where an X11 window lies, in pixels. */

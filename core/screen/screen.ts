@@ -21,6 +21,8 @@ declare module '../bridge.ts' {
     displays?(): Promise<{ bounds: Bounds }[]>
     /** What it returns puts back all that is copied now, pictures and tables too. */
     clipboardKeep?(): Promise<() => Promise<void>>
+    /** Since the last key or movement of the mouse, ours included; nothing where the system does not tell. */
+    idleSeconds?(): Promise<number | undefined>
   }
 }
 
@@ -33,6 +35,8 @@ export class Screen {
   lastSnapshot: DesktopElement[] = []
   /** Two calls at once would type into each other's words. */
   keyboard = new Limiter(1)
+  /** When a model last typed or clicked. */
+  lastInput = 0
   /** One look at a time: the first to end would bring our windows back over the screen of the others. */
   #behind = new Limiter(1)
   quitting = new AbortController()

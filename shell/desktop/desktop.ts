@@ -186,8 +186,8 @@ export interface Desktop extends EventEmitter<DesktopEvents> {
   /** Null when the system's keyring is missing or locked. */
   crypt(): Promise<Crypt | null>
   isOnline(): boolean
-  /** Seconds since the person last touched the keyboard or the mouse; 0 where the system does not tell. */
-  idleSeconds(): Promise<number>
+  /** Seconds since the person last touched the keyboard or the mouse; nothing where the system does not tell. */
+  idleSeconds(): Promise<number | undefined>
   /** Ends every window, page and helper process. */
   end(): Promise<void>
 }

@@ -43,6 +43,6 @@ export function systemServices(
     readSelection: server && (() => xSelection(server)),
     keepClipboard: server && (() => keepXClipboard(server)),
     pointer: async () => server && xPointer(server),
-    idleSeconds: async () => (server ? xIdleSeconds(server) : 0),
+    idleSeconds: async () => server && xIdleSeconds(server),
   }
 }

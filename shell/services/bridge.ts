@@ -30,6 +30,7 @@ export function createBridge(shell: Shell): Bridge {
     clipboardRead: () => desktop.readClipboard(),
     clipboardWrite: (text) => desktop.writeClipboard(String(text)),
     clipboardKeep: desktop.keepClipboard,
+    idleSeconds: () => desktop.idleSeconds(),
     openExternal: (url) => openExternal(shell, url),
     openPath: (path) => openPath(shell, resolve(path)).then(() => '', errorText),
     quit: () => void quit(shell),

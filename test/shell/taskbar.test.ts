@@ -118,7 +118,7 @@ test('a helper carries any text both ways, and its end leaves nobody waiting', a
   await services.grabKeys!(parseCombination('Ctrl+Shift+J')!, () => hear('key'))
   await expect.poll(() => [...heard]).toEqual([true, 'item', 'notice', 'wake', 'key'])
 
-  expect(await services.idleSeconds()).toBe(0)
+  expect(await services.idleSeconds()).toBe(undefined)
   expect([heard.has(false), services.notify('Late', '', () => {})]).toEqual([true, false])
   expect(warn).toHaveBeenCalledWith(expect.stringContaining('exit 3'))
 })

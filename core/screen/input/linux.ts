@@ -5,6 +5,7 @@ import { config } from '../../config.ts'
 import { findProgram } from '../../system/platform.ts'
 import { runPython } from '../../system/python.ts'
 import { foregroundTitle, raiseWindow, visibleTitles } from '../linux-windows.ts'
+import { mayOpenWindow, type Target } from './front-window.ts'
 import { closeMenus } from './open-menu.ts'
 import { type Clipboard, playAsWritten } from './paste.ts'
 import { buildInputPlan, type InputPlan, type InputStep, PAUSES } from './plan.ts'
@@ -28,11 +29,12 @@ export async function playOnLinux(
   if (raised === undefined) return `No window matched '${window}'. Visible windows: ${await visibleTitles()}`
   if (raised) await sleep(PAUSES.raise)
   // In the same window the keys may be meant for the menu, the list or the search that the call before has opened.
-  if (raised !== before) await closeMenus(() => pressEscape(limits))
+  if (raised && raised.title !== before) await closeMenus(() => pressEscape(limits))
 
-  const warning = await playAsWritten(steps, clipboard, (some) => playSteps(some, limits))
+  const target: Target = { window: raised ? raised.id : undefined }
+  const warning = await playAsWritten(steps, clipboard, target, (some) => playSteps(some, limits, target))
   return [
-    raised && `Brought '${raised}' to the front`,
+    raised && `Brought '${raised.title}' to the front`,
     ...log,
     `Foreground window: ${await foregroundTitle()}`,
     warning && `(warnings: ${warning})`,
@@ -47,15 +49,20 @@ async function pressEscape(limits: Limits): Promise<void> {
 }
 
 /** Gives a warning where the better way was closed. */
-async function playSteps(steps: InputStep[], limits: Limits): Promise<string | undefined> {
+async function playSteps(
+  steps: InputStep[],
+  limits: Limits,
+  target: Target = {},
+): Promise<string | undefined> {
   // The kernel's keyboard has the US layout, and types other letters on the person's own.
   const knowsLayout = process.env.DISPLAY && !process.env.WAYLAND_DISPLAY && findProgram(['xdotool'])
   if (knowsLayout && steps.some(({ op }) => op === 'text')) {
-    await playWithXdotool(steps, limits)
+    await playWithXdotool(steps, limits, target)
     return
   }
   const warning = await playWithUinput(steps, limits)
-  if (warning) await playWithXdotool(steps, limits)
+  if (warning) await playWithXdotool(steps, limits, target)
+  else if (steps.some(mayOpenWindow)) target.window = undefined
   return warning
 }
 

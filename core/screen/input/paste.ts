@@ -2,6 +2,7 @@
 import { sleep } from '../../../common/time.ts'
 import type { Bridge } from '../../bridge.ts'
 import { activeProgram } from '../linux-windows.ts'
+import { assertInFront, type Target } from './front-window.ts'
 import { buildInputPlan, type InputStep } from './plan.ts'
 
 export type Clipboard = Pick<Bridge, 'clipboardRead' | 'clipboardWrite' | 'clipboardKeep'>
@@ -24,10 +25,13 @@ const WITHOUT_PASTE = /^(u?xterm|urxvt|st|xfce4-terminal)\.|-calc$|gnumeric/i
 /** Milliseconds for the program in front to fetch what it pastes. */
 const TO_BE_FETCHED = 600
 
+const NOT_PASTED = 'The text was not typed there.'
+
 /** Plays the steps so that every text stands there as it was written. */
 export async function playAsWritten(
   steps: InputStep[],
   clipboard: Clipboard,
+  target: Target,
   play: Play,
 ): Promise<string | undefined> {
   const indented = steps.findIndex((step) => step.op === 'text' && INDENTED.test(step.text))
@@ -43,14 +47,16 @@ export async function playAsWritten(
   if (breaks) rest.unshift({ op: 'text', text: breaks })
   if (indented) await play(endWords(steps.slice(0, indented)))
   const body = text.slice(0, text.length - breaks.length)
-  const warning = await paste(body, isTerminal ? 'Ctrl+Shift+V' : 'Ctrl+V', clipboard, play)
-  return rest.length ? playAsWritten(rest, clipboard, play) : warning
+  await assertInFront(target, NOT_PASTED)
+  const warning = await paste(body, isTerminal ? 'Ctrl+Shift+V' : 'Ctrl+V', clipboard, target, play)
+  return rest.length ? playAsWritten(rest, clipboard, target, play) : warning
 }
 
-async function paste(text: string, key: string, clipboard: Clipboard, play: Play) {
+async function paste(text: string, key: string, clipboard: Clipboard, target: Target, play: Play) {
   const giveBack = (await clipboard.clipboardKeep?.()) ?? (await keepText(clipboard))
   await clipboard.clipboardWrite(text)
   try {
+    await assertInFront(target, NOT_PASTED)
     const warning = await play(buildInputPlan({ window: '', actions: [{ type: 'key', key }] }, []).steps)
     await sleep(TO_BE_FETCHED)
     return warning

@@ -7,6 +7,7 @@ import { type Action, INPUT_TIME, type InputCall, numberIn } from './actions.ts'
 import { playOnLinux } from './linux.ts'
 import { playOnMac } from './mac.ts'
 import type { Clipboard } from './paste.ts'
+import { personPauses } from './person-pause.ts'
 import { buildInputPlan, durationOf, type InputPlan } from './plan.ts'
 import type { Limits } from './script-result.ts'
 import { playOnWindows } from './windows.ts'
@@ -21,6 +22,8 @@ const MAX_ERROR = 2000
 const OWN_TITLES = ['brennic ai quick ask', 'brennic inline']
 const OWN_WINDOW =
   'the window of Brennic AI came to the front, where nothing may be typed or clicked. Look at the screen before you go on'
+const PERSON_AT_WORK =
+  'Not done: the person is typing or moving the mouse just now, and your text would mix with theirs. Try again later'
 
 const play: (plan: InputPlan, limits: Limits, clipboard: Clipboard) => Promise<string> = IS_WIN
   ? playOnWindows
@@ -39,7 +42,11 @@ export function sendInput(screen: Screen, call: InputCall, stop: AbortSignal): P
     return Promise.resolve('Not done: nothing may be typed or clicked in the windows of Brennic AI')
   const over = AbortSignal.any([stop, screen.quitting.signal])
   const work = (ownWindow: AbortSignal) => send(screen, call, deadline, over, ownWindow)
-  return screen.keyboard.run(() => screen.behindWindows(work, { usesPointer, stop: over }))
+  return screen.keyboard.run(async () => {
+    // Before our windows step aside: the person may be typing in one of them.
+    if (!(await personPauses(screen, over))) return PERSON_AT_WORK
+    return screen.behindWindows(work, { usesPointer, stop: over })
+  })
 }
 
 async function send(
@@ -71,6 +78,8 @@ async function send(
   } catch (error) {
     const why = ownWindow.aborted ? OWN_WINDOW : errorText(error)
     return `Input failed: ${why.slice(0, MAX_ERROR)}`
+  } finally {
+    screen.lastInput = Date.now()
   }
 }
 

@@ -6,6 +6,7 @@ import { spawn } from 'node:child_process'
 import { errorText } from '../../../common/text.ts'
 import { sleep } from '../../../common/time.ts'
 import { childEnv, findProgram, runProgram } from '../../system/platform.ts'
+import { assertInFront, mayOpenWindow, type Target } from './front-window.ts'
 import {
   durationOf,
   type InputStep,
@@ -30,12 +31,17 @@ const PATIENCE = 5000
 const FOREIGN_PAUSE = 100
 /** What such a character is reckoned to take, with the start of its xdotool. */
 const FOREIGN_MS = 150
-const MAX_PIECE = 40
+/** So many characters at most go into a window that the person brings to the front meanwhile. */
+const MAX_PIECE = 20
 
 /** Reads until this program has ended, and gives its last xdotool the time to press its key. */
 const WHEN_WE_ARE_GONE = 'read -r _; sleep 0.5; exec xdotool "$@"'
 
-export async function playWithXdotool(steps: InputStep[], { signal, timeoutMs }: Limits): Promise<void> {
+export async function playWithXdotool(
+  steps: InputStep[],
+  { signal, timeoutMs }: Limits,
+  target: Target = {},
+): Promise<void> {
   if (!process.env.DISPLAY || !findProgram(['xdotool']))
     throw new Error(
       'keyboard and mouse input needs /dev/uinput (run installer-linux/prereqs.sh, then sign out and in) or xdotool on X11',
@@ -53,7 +59,9 @@ export async function playWithXdotool(steps: InputStep[], { signal, timeoutMs }:
     for (const step of steps) {
       over.throwIfAborted()
       if ('down' in step && step.down) held.push(step)
-      await play(step, over, keyboard)
+      if (step.op === 'text') await type(step.text, keyboard!, over, target)
+      else await play(step, over)
+      if (mayOpenWindow(step)) target.window = undefined
       // A plan lets go of the last one first.
       if ('down' in step && !step.down) held.pop()
     }
@@ -82,13 +90,11 @@ const pressOrRelease = (step: Press): [order: string, what: string] =>
     ? [step.down ? 'keydown' : 'keyup', step.key.keysym]
     : [step.down ? 'mousedown' : 'mouseup', BUTTONS[step.button]]
 
-function play(step: InputStep, signal?: AbortSignal, keyboard?: XKeyboard): Promise<void> {
+function play(step: Exclude<InputStep, { op: 'text' }>, signal?: AbortSignal): Promise<void> {
   switch (step.op) {
     case 'key':
     case 'button':
       return xdotool(pressOrRelease(step))
-    case 'text':
-      return type(step.text, keyboard!, signal)
     case 'move':
       return xdotool(['mousemove', `${step.px}`, `${step.py}`])
     case 'scroll': {
@@ -100,14 +106,17 @@ function play(step: InputStep, signal?: AbortSignal, keyboard?: XKeyboard): Prom
   }
 }
 
-async function type(text: string, keyboard: XKeyboard, signal?: AbortSignal): Promise<void> {
+async function type(text: string, keyboard: XKeyboard, signal: AbortSignal, target: Target): Promise<void> {
   // Caps Lock would turn the case of every letter. The person gets it back afterwards.
   const isLocked = await keyboard.isCapsLockOn()
   if (isLocked) await xdotool(['key', 'Caps_Lock'])
+  let typed = 0
   try {
     for (const piece of inPieces(text, keyboard)) {
-      signal?.throwIfAborted()
+      signal.throwIfAborted()
+      await assertInFront(target, `About ${typed} of ${text.length} characters were typed before.`)
       await typePiece(piece, keyboard)
+      typed += piece.length
     }
   } finally {
     if (isLocked) await xdotool(['key', 'Caps_Lock'])

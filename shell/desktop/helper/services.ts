@@ -75,7 +75,10 @@ export function helperServices(
       const [x, y] = (await helper.ask('pointer')).map(Number)
       return y === undefined ? undefined : { x, y }
     },
-    idleSeconds: async () => Number((await helper.ask('idle'))[0]) || 0,
+    async idleSeconds() {
+      const [seconds] = await helper.ask('idle')
+      return seconds ? Number(seconds) : undefined
+    },
     end: () => helper.end(),
   }
 }

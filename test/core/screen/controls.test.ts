@@ -78,5 +78,5 @@ test('under Wayland, windows are raised and controls placed through the extensio
     console.log(method.endsWith('Frame') ? \`('${frame}',)\` : part === '"-n"' ? "('-notes',)" : "('',)")`,
   )
   expect((await list()).controls[1].bounds).toEqual({ x: 1080, y: 680, width: 40, height: 80 })
-  expect([await raiseWindow('-n'), await raiseWindow('Mail')]).toEqual(['-notes', undefined])
+  expect([await raiseWindow('-n'), await raiseWindow('Mail')]).toEqual([{ title: '-notes' }, undefined])
 })

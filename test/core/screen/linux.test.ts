@@ -8,6 +8,7 @@ import { buildInputPlan } from '../../../core/screen/input/plan.ts'
 import { sendInput } from '../../../core/screen/input/send.ts'
 import { captureDisplays } from '../../../shell/desktop/capture/capture.ts'
 import type { Desktop } from '../../../shell/desktop/desktop.ts'
+import { xIdleSeconds } from '../../../shell/desktop/x11/idle.ts'
 import { XServer } from '../../../shell/desktop/x11/server.ts'
 import { captureScreen } from '../../../shell/services/screens.ts'
 import { configure } from '../../config.ts'
@@ -200,6 +201,39 @@ test('what is meant for another window does not go into the menu that the call b
   await input(bench, [{ type: 'text', text: 'Sept\n' }], 'Order form')
   await expect.poll(form.text).toBe('Sept\n')
   expect(other.text()).toBe('')
+})
+
+test('a text ends when the person brings another window to the front, and tells how far it came', async () => {
+  await using form = await openForm('Letter')
+  await using bench = await startWithHands()
+  const text = 'All of this belongs into the letter. '.repeat(30)
+  const typing = input(bench, [{ type: 'text', text }], 'Letter')
+  execSync('xdotool key Shift_L+Tab')
+  await expect.poll(() => String(form.text()).length).toBeGreaterThan(20)
+  await using notes = await openForm('Notes', { left: 900 })
+  execSync('xdotool key Shift_L+Tab')
+  expect(await typing).toMatch(
+    /^Input failed: 'Notes' came to the front\. About \d+ of 1110 characters were typed/,
+  )
+  expect(text).toContain(form.text())
+  expect(String(notes.text()).length).toBeLessThan(21)
+})
+
+test('a model waits until the person pauses, and not for its own last keys', async () => {
+  await using letter = await openForm('Letter')
+  execSync('xdotool key Shift_L+Tab')
+  await using notes = await openForm('Notes', { left: 900 })
+  execSync('xdotool key Shift_L+Tab')
+  await using bench = await startWithHands()
+  const idle = (bench.bridge.idleSeconds = vi.fn(() => xIdleSeconds(server)))
+  const person = spawn('xdotool', ['type', '--delay', '100', 'milk and bread'])
+  await expect.poll(notes.text).toContain('mi')
+  const write = (text: string) => input(bench, [{ type: 'text', text }], 'Letter')
+  await write('Dear John,')
+  expect([person.exitCode, notes.text(), letter.text()]).toEqual([0, 'milk and bread', 'Dear John,'])
+  idle.mockClear()
+  await write(' hello')
+  expect(idle).toHaveBeenCalledOnce()
 })
 
 test('a picture that is taken in the same answer shows what was typed', async () => {
