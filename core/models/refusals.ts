@@ -36,10 +36,10 @@ const LESSONS: [RegExp, ...Partial<ModelInfo>[]][] = [
   [/roles must alternate/i, { order: 'in-turns' }, { tools: false }],
 ]
 
-/** A request holds too many pictures, too large ones, or too much altogether. */
-const TOO_MANY =
-  /too many (images|pictures)|at most \d+ image|(up to|maximum of|limit of) \d+ images|too much media/i
-const TOO_LARGE = /error 413\b|request (exceeds|too large)|image (exceeds|is too large)|image dimensions/i
+/** A request holds too many pictures, or too much altogether. */
+const TOO_MUCH =
+  /too many (images|pictures)|at most \d+ image|(up to|maximum of|limit of) \d+ images|too much media|error 413\b|request (exceeds|too large)/i
+const ONE_TOO_LARGE = /image (exceeds|is too large)|image dimensions/i
 const MOST_PICTURES = /(?:at most|up to|maximum of|limit of) (\d+) image|images > (\d+)/i
 /** A PDF has too many pages, or cannot be opened, or the request is too large. */
 const FILES = /\bpdf|\bdocument\b.*\bpages?\b|error 413\b|request (exceeds|too large)|bytes are too large/i
@@ -62,11 +62,11 @@ export function picturesLeft(
   { messages }: FittedRequest,
 ): number | undefined {
   const count = countPictures(messages)
-  const isTooMuch = TOO_MANY.test(words) || TOO_LARGE.test(words)
-  const isDamaged = SPEAKS_OF_PICTURES.test(words) && models.sighted.has(modelKey(info))
-  if (!count || TOO_LONG.test(words) || !(isTooMuch || isDamaged)) return
-  const named = figureIn(words, MOST_PICTURES)
-  const left = Math.min(named ?? (isTooMuch ? Math.floor(count * FEWER) : 0), count - 1)
+  const isTooMuch = TOO_MUCH.test(words)
+  const isOneBad =
+    ONE_TOO_LARGE.test(words) || (SPEAKS_OF_PICTURES.test(words) && models.sighted.has(modelKey(info)))
+  if (!count || TOO_LONG.test(words) || !(isTooMuch || isOneBad)) return
+  const left = Math.min(figureIn(words, MOST_PICTURES) ?? Math.floor(count * FEWER), count - 1)
   // The next message of the chat would be refused likewise. One bad picture says nothing of others.
   if (left && isTooMuch) keepLesson(models, info, { mostPictures: left })
   return left

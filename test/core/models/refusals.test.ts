@@ -171,9 +171,10 @@ test.each<[words: string, sent: number, left: number, status?: number]>([
 test('a damaged picture costs its own request the pictures, where the model has seen others', async () => {
   await using it = await modelApp()
   const ref = { provider: 'openrouter', id: 'stealth/crouton-alpha' } as const
-  it.model.reply('A cat.', { status: 400, message: 'Could not process image' })
-  for (let i = 0; i < 3; i++) await it.app.models.complete({ ref, messages: pictures(1) })
-  expect(it.model.calls.map(({ body }) => seenIn(body))).toEqual([1, 1, 0, 1])
+  const bad = { status: 400, message: 'Could not process image' }
+  it.model.reply('A cat.', bad, bad, 'A dog.')
+  for (const count of [1, 4, 4]) await it.app.models.complete({ ref, messages: pictures(count) })
+  expect(it.model.calls.map(({ body }) => seenIn(body))).toEqual([1, 4, 1, 0, 4])
 })
 
 test.each([
