@@ -1,10 +1,11 @@
 import type { Agent } from '../../common/agents/agent.ts'
-import { type SwarmJob, tokensOf } from '../../common/agents/swarm.ts'
+import { byRole, type SwarmJob, tokensOf } from '../../common/agents/swarm.ts'
 import { errorText } from '../../common/text.ts'
 import { MINUTE } from '../../common/time.ts'
 import { formatTokens } from '../../common/tokens.ts'
 import type { AgentManager } from './agent-manager.ts'
 import { exportSwarm } from './export.ts'
+import { wholeSwarm } from './load.ts'
 import { assertAnyResult, mergeSwarm, waitForWorkers } from './merge.ts'
 import { answerOf } from './report.ts'
 import { swarmNameOf, swarmStop } from './spawn.ts'
@@ -135,10 +136,10 @@ async function announce(
     )
     if (isTold) return
     const { model } = outcome.reconciler ?? manager.members(swarmId)[0] ?? {}
-    const text = swarmSummary(manager, swarmId, job, outcome)
+    const text = await swarmSummary(manager, swarmId, job, outcome)
     await chats.postNote(chat.id, text, { model, source: 'swarm', meta: { swarmId }, signal })
   } else if (outcome.error) {
-    const what = finishedOf(manager, swarmId) ? 'could not be combined' : 'did not finish'
+    const what = manager.swarm(swarmId).workers.some(isDone) ? 'could not be combined' : 'did not finish'
     events.emit('toast', { kind: 'bad', text: `Swarm "${name}" ${what}: ${outcome.error}`, owner })
   } else {
     const saved = outcome.saved && !tenant ? '; saved to Downloads' : ''
@@ -146,19 +147,18 @@ async function announce(
   }
 }
 
-const finishedOf = (manager: AgentManager, swarmId: string) =>
-  manager.swarm(swarmId).workers.filter(({ status }) => status === 'done').length
+const isDone = ({ status }: Agent) => status === 'done'
 
-export function swarmSummary(
+export async function swarmSummary(
   manager: AgentManager,
   swarmId: string,
   job: SwarmJob,
   outcome: Outcome,
-): string {
+): Promise<string> {
   const { reconciler, error, saved } = outcome
-  const { workers } = manager.swarm(swarmId)
+  const { workers } = byRole(await wholeSwarm(manager, swarmId))
   const name = swarmNameOf(job.name || workers[0]?.swarmName)
-  const done = finishedOf(manager, swarmId)
+  const done = workers.filter(isDone).length
   const failed = done < workers.length ? ` (${workers.length - done} did not)` : ''
   const tokens = formatTokens(tokensOf(workers))
   const minutes = Math.max(1, Math.round((Date.now() - job.startedAt) / MINUTE))

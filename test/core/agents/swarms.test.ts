@@ -200,7 +200,8 @@ test('an export replaces only a folder of which it has every report', async () =
     basename((await bench.post(`/api/swarms/${id}/export`)).path).replace(/ \([\d-]{10}\)/, '')
   const first = await startSwarm(bench, numbered(3), { reconcile: false })
   await bench.event('toast')
-  const second = await startSwarm(bench, numbered(820), { reconcile: false })
+  const { id: chatId } = await bench.post('/api/chats')
+  const second = await startSwarm(bench, numbered(820), { reconcile: false, chatId })
   await expect.poll(() => jobsIn(bench.dir)).toEqual({})
   expect([await exported(second), await exported(first)]).toEqual(['Crew (2)', 'Crew'])
   await bench.delete(`/api/agents/${(await allAgents(bench))[0].id}`)
@@ -211,6 +212,11 @@ test('an export replaces only a folder of which it has every report', async () =
   expect(await exported(second)).toBe('Crew (2)')
   const reports = JSON.parse(read(downloads, readdirSync(downloads).sort()[1], 'reports.json'))
   expect(reports.map(({ name }: { name: string }) => name)).toEqual(numbered(820))
+  // Merged once more, it is summed up as what it was.
+  await bench.post(`/api/swarms/${second}/reconcile`)
+  const notes = async () =>
+    (await bench.get(`/api/chats/${chatId}`)).messages.map((note: AssistantMessage) => messageText(note))
+  await expect.poll(notes).toEqual(Array(2).fill(expect.stringContaining('820 of 820 agents finished')))
 })
 
 test('the swarm of a private chat leaves nothing on the disk, and ends with the chat', async () => {
