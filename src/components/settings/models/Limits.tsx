@@ -22,7 +22,7 @@ export function Limits({ settings }: { settings: Settings }) {
             min={1}
             max={1000}
             value={settings.maxSteps}
-            change={(number) => ({ maxSteps: number || 1 })}
+            change={(number) => ({ maxSteps: Math.max(1, number) })}
           />
         </Field>
         <Field label="Max tool steps (agent)">
@@ -31,7 +31,7 @@ export function Limits({ settings }: { settings: Settings }) {
             min={1}
             max={400}
             value={settings.agentMaxSteps}
-            change={(number) => ({ agentMaxSteps: number || 1 })}
+            change={(number) => ({ agentMaxSteps: Math.max(1, number) })}
           />
         </Field>
       </div>

@@ -63,6 +63,7 @@ test('numbers are stored as they are meant, and a cleared field waits for what i
   for (const [label, text, key, expected] of [
     ['Max tool steps for chat', '', 'maxSteps', 1],
     ['Max tool steps for chat', '50', 'maxSteps', 50],
+    ['Max tool steps for agents', '-5', 'agentMaxSteps', 1],
     ['Max agents at once, 0 means no limit', '-3', 'maxParallelAgents', 0],
     ['Compaction threshold percent', '5', 'compaction', { threshold: 0.1 }],
     ['Compaction threshold percent', '99', 'compaction', { threshold: 0.95, keepTurns: 20 }],
