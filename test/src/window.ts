@@ -22,16 +22,36 @@ export async function clickAnswer(page: Page, selector: string): Promise<void> {
   await button!.click()
 }
 
+interface DoubleClick {
+  /** Milliseconds from one click to the next, however long the page takes meanwhile. */
+  apart?: number
+  /** Where on the element, in pixels from its end. Without it, in the middle. */
+  fromEnd?: number
+}
+
 /** Clicks twice in one place. `changed` waits for what the first click does: something else may lie there by the second. */
-export async function doubleClick(page: Page, selector: string, changed: () => Promise<unknown>) {
+export async function doubleClick(
+  page: Page,
+  selector: string,
+  changed: () => Promise<unknown> = async () => {},
+  { apart = 150, fromEnd }: DoubleClick = {},
+): Promise<void> {
   const button = await page.locator(selector).waitHandle()
   await button.scrollIntoView()
-  const { x, y, width, height } = (await button.boundingBox())!
-  await page.mouse.click(x + width / 2, y + height / 2)
+  const box = (await button.boundingBox())!
+  const place = { x: box.x + box.width - (fromEnd ?? box.width / 2), y: box.y + box.height / 2 }
+  const devtools = await page.createCDPSession()
+  const start = Date.now()
+  const click = async (clickCount: number, at: number) => {
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      const event = { type, ...place, button: 'left', clickCount, timestamp: at / 1000 } as const
+      await devtools.send('Input.dispatchMouseEvent', event)
+    }
+  }
+  await click(1, start)
   await changed()
-  const second = { button: 'left', clickCount: 2 } as const
-  await page.mouse.down(second)
-  await page.mouse.up(second)
+  await click(2, start + apart)
+  await devtools.detach()
 }
 
 /** Opens the window on a chat. */

@@ -3,6 +3,17 @@ import { type MouseEvent, useLayoutEffect, useRef } from 'react'
 /** Milliseconds that a person needs to see that something has changed under the mouse. */
 const REACTION = 500
 
+/** Milliseconds from one click of a double click to the next. Who clicks steadily, row after row, takes longer. */
+const DOUBLE_CLICK = 300
+
+let lastClick = -Infinity
+let sinceLast = Infinity
+const note = ({ timeStamp }: Event) => {
+  sinceLast = timeStamp - lastClick
+  lastClick = timeStamp
+}
+globalThis.addEventListener?.('click', note, true)
+
 /**
  * An `onClick` that a double click sets off once. By its second click another button, or that of another row, may
  * lie under the pointer.
@@ -10,7 +21,7 @@ const REACTION = 500
 export const onFirstClick =
   (act: () => unknown) =>
   ({ detail }: MouseEvent): void => {
-    if (detail < 2) act()
+    if (detail < 2 || sinceLast >= DOUBLE_CLICK) act()
   }
 
 /**

@@ -14,7 +14,7 @@ import {
 } from '../../../core/agents/crew.ts'
 import { freshFolder, start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
-import { gone, named, openChat, openWindow, press, pressText, see } from '../../window.ts'
+import { doubleClick, gone, named, openChat, openWindow, press, pressText, see } from '../../window.ts'
 
 const labels = (page: Page, selector: string) =>
   page.$$eval(selector, (found) => found.map(({ ariaLabel }) => ariaLabel!))
@@ -66,15 +66,9 @@ test('a double click on Stop does not remove the agent, and a half-written follo
   const page = await openWindow(bench)
   await startAgent(bench, 'Read', { name: 'Reader' })
   await press(page, 'Open Reader')
-  const stop = await page.waitForSelector('.agents-panel > .side:last-child header .danger')
-  const { x, y, width, height } = (await stop!.boundingBox())!
+  const removable = () => page.waitForSelector(named('Remove agent'))
   // The icon that comes in its place lies at its end.
-  const end = [x + width - 8, y + height / 2] as const
-  await page.mouse.click(...end)
-  await page.waitForSelector(named('Remove agent'))
-  const second = { button: 'left', clickCount: 2 } as const
-  await page.mouse.down(second)
-  await page.mouse.up(second)
+  await doubleClick(page, '.agents-panel > .side:last-child header .danger', removable, { fromEnd: 8 })
   const field = named('Follow-up for this agent')
   await page.type(field, 'And now')
   await press(page, 'Back to all agents')
@@ -171,8 +165,7 @@ test('a swarm is steered, its straggler retried, and its answer opened and saved
   await press(page, 'Retry 1 stragglers')
   await page.waitForSelector(named('Open A, Done'))
 
-  const reconcile = await page.waitForSelector(named('Reconcile Crew'))
-  await reconcile!.click({ count: 2 })
+  await doubleClick(page, named('Reconcile Crew'))
   await page.waitForSelector(`${named('Open the combined answer')} ::-p-text(Merged and ready.)`)
   expect((await allAgents(bench)).filter(({ role }) => role === 'reconciler')).toHaveLength(1)
   await pressText(page, 'Save to Downloads')

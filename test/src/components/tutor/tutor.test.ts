@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { lastUserText } from '../../../fakes/model-server.ts'
 import { start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
-import { gone, named, openChat, openWindow, press, pressText, say, see } from '../../window.ts'
+import { doubleClick, gone, named, openChat, openWindow, press, pressText, say, see } from '../../window.ts'
 
 const PLAN = JSON.stringify({ concepts: ['Halves', 'Thirds'], lessonPlan: ['Cut a cake', 'Share it'] })
 const QUIZ = JSON.stringify({
@@ -71,7 +71,7 @@ test('the sidebar resumes a track in one chat of its own, where the panel opens 
   const page = await openWindow(bench)
   await press(page, 'Toggle tutor due list')
   await see(page, 'Verbs: Past')
-  await page.locator(named('Resume tutor track Verbs')).click({ count: 2 })
+  await doubleClick(page, named('Resume tutor track Verbs'))
   await see(page, 'Past · due 0%')
   await page.locator('.sidebar-start .soft').click()
   await gone(page, '.tutor-panel')

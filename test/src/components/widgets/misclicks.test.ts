@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { start } from '../../../start.ts'
-import { doubleClick, named, openWindow, press, say, see, setNetwork } from '../../window.ts'
+import { doubleClick, named, openChat, openWindow, press, say, see, setNetwork } from '../../window.ts'
 
 /** Takes one of three away with a double click. */
 async function takeOne(page: Page, selector: string) {
@@ -12,6 +12,17 @@ async function takeOne(page: Page, selector: string) {
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect.soft(await count(), selector).toBe(2)
 }
+
+test('who clicks steadily takes a row away with each click', async () => {
+  await using bench = await start()
+  const { id } = await bench.post('/api/chats')
+  bench.model.reply('| Town |\n| --- |\n| Oslo |\n| Rome |\n| Bern |')
+  await bench.ask(id, 'Towns')
+  const page = await openChat(bench, { id })
+  const rows = () => page.$$eval('.reply tbody tr', (all) => all.length)
+  await doubleClick(page, named('Delete row 1'), () => expect.poll(rows).toBe(2), { apart: 350 })
+  await expect.poll(rows).toBe(1)
+})
 
 test('a double click takes one thing out of a list, not the next as well', async () => {
   await using bench = await start()

@@ -5,7 +5,7 @@ import { ownDownloads } from '../../../core/agents/crew.ts'
 import { graph, saved } from '../../../core/workflows/graphs.ts'
 import { type Bench, start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
-import { clickAnswer, gone, named, openChat, press, pressText, see } from '../../window.ts'
+import { clickAnswer, doubleClick, gone, named, openChat, press, pressText, see } from '../../window.ts'
 
 const box = (label: string, status = '') =>
   `.workflows-box[aria-label^="${label},"][aria-label*="${status}. Press"]`
@@ -65,7 +65,7 @@ test('a double click runs a workflow once', async () => {
   const { id } = await saved(bench, graph({ Start: ['trigger', { message: 'Go' }], End: 'output' }))
   const page = await openPanel(bench)
   await press(page, 'Open workflow Quotes')
-  await page.locator(named('Run workflow')).click({ count: 2 })
+  await doubleClick(page, named('Run workflow'))
   await see(page, 'Workflow run started')
   await press(page, 'Run workflow')
   await expect.poll(async () => (await bench.get(`/api/workflows/${id}/runs`)).runs.length).toBe(2)
