@@ -30,10 +30,9 @@ export function tryToRun(command, args, { quiet = false, writes = false, ...opti
   let output = ''
   for (const stream of [child.stdout, child.stderr]) stream?.on('data', (text) => (output += text))
 
-  /** @type {NodeJS.Signals | undefined} */
-  let stoppedBy
+  let isStopped = false
   const stop = (/** @type {NodeJS.Signals} */ signal) => {
-    stoppedBy = signal
+    isStopped = true
     // A terminal has told both.
     if (writes) child.kill('SIGKILL')
     else if (signal !== 'SIGINT') child.kill(signal)
@@ -43,7 +42,7 @@ export function tryToRun(command, args, { quiet = false, writes = false, ...opti
   return new Promise((resolve) => {
     const end = (/** @type {boolean} */ hasWorked) => {
       for (const signal of SIGNALS) process.off(signal, stop)
-      if (stoppedBy) process.exit(1)
+      if (isStopped) process.exit(hasWorked ? 0 : 1)
       resolve({ hasWorked, output })
     }
     child.on('error', (error) => {
