@@ -8,6 +8,13 @@ export function inlineShortcutOf(setting: { shortcut?: string } | undefined): st
   return /^(off|none)$/i.test(shortcut) ? undefined : shortcut
 }
 
+/** What is selected in another program. */
+export interface ScreenSelection {
+  text: string
+  /** The person says first whether it is to be shown and used. */
+  mayBePassword?: boolean
+}
+
 export const INLINE_ACTIONS = ['explain', 'summarize', 'rewrite', 'translate', 'ask'] as const
 export type InlineAction = (typeof INLINE_ACTIONS)[number]
 

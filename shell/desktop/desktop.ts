@@ -1,4 +1,5 @@
 import type { EventEmitter } from 'node:events'
+import type { ScreenSelection } from '../../common/inline.ts'
 import type { Crypt } from '../../core/bridge.ts'
 import type { Taskbar, Tray, TrayListeners } from './tray.ts'
 import type { WebViews } from './web-view.ts'
@@ -171,8 +172,8 @@ export interface Desktop extends EventEmitter<DesktopEvents> {
   writeClipboard(text: string): Promise<void>
   /** What it returns puts back all that is copied now, pictures and tables too. Absent where only text can be had. */
   keepClipboard?(): Promise<() => Promise<void>>
-  /** The text that is selected in the program in front, or empty. Absent where the system keeps no such thing. */
-  readSelection?(): Promise<string>
+  /** What is selected in the program in front; an empty text for nothing. Absent where the system keeps no such thing. */
+  readSelection?(): Promise<ScreenSelection>
   /** Where the mouse pointer is; none where the system does not tell. */
   pointer(): Promise<Point | undefined>
   /** Puts the program's icon beside the clock, once. */

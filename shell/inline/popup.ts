@@ -1,3 +1,4 @@
+import type { ScreenSelection } from '../../common/inline.ts'
 import { Limiter } from '../../common/limits.ts'
 import { errorText } from '../../common/text.ts'
 import type { DesktopWindow, Display, PageBridge, Point, Rect, Size } from '../desktop/desktop.ts'
@@ -11,6 +12,7 @@ const INLINE_WINDOW: Size = { width: 420, height: 480 }
 const MINIMUM: Size = { width: 320, height: 320 }
 const BESIDE_POINTER = 16
 const UNKNOWN_POINTER: Point = { x: 200, y: 200 }
+const NOTHING: ScreenSelection = { text: '' }
 
 /**
  * Opens beside the pointer on what is selected in any program. Only a press reads the selection. Between two
@@ -19,7 +21,7 @@ const UNKNOWN_POINTER: Point = { x: 200, y: 200 }
 export class InlinePopup {
   window?: DesktopWindow
   #shell: Shell
-  #selection = ''
+  #selection: ScreenSelection = NOTHING
   /** A second press may come while the window still opens. */
   #inTurn = new Limiter(1)
 
@@ -55,7 +57,11 @@ export class InlinePopup {
       shell.window?.readState(),
       desktop.pointer(),
       desktop.displays(),
-      desktop.readSelection?.() ?? desktop.readClipboard().catch(() => ''),
+      desktop.readSelection?.() ??
+        desktop.readClipboard().then(
+          (text) => ({ text }),
+          () => NOTHING,
+        ),
     ])
     // The main window has the same card on the same keys, which a global shortcut keeps from it.
     if (main?.focused) {
@@ -75,11 +81,11 @@ export class InlinePopup {
 
   async #hide(): Promise<void> {
     await this.window?.hide()
-    this.#hand('')
+    this.#hand(NOTHING)
   }
 
   /** The page starts afresh on it, and stops an answer that it was waiting for. */
-  #hand(selection: string): void {
+  #hand(selection: ScreenSelection): void {
     this.#selection = selection
     this.window?.send('onInlineSelection', selection)
   }
@@ -95,7 +101,7 @@ export class InlinePopup {
     this.window = window
     window.on('closed', () => {
       this.window = undefined
-      this.#selection = ''
+      this.#selection = NOTHING
     })
     return window
   }

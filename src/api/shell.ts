@@ -1,4 +1,5 @@
 import type { BrowserBounds } from '../../common/browser.ts'
+import type { ScreenSelection } from '../../common/inline.ts'
 import type { QuickAskState, QuickQuestion, QuickScreenshot } from '../../common/quick-ask.ts'
 import type { OpenTarget } from '../../common/tray.ts'
 
@@ -29,8 +30,8 @@ interface BrennicShell {
   quickAskOpenChat(chatId: string): Promise<{ ok: boolean }>
   quickAskState(): Promise<QuickAskState>
   onQuickAskOpenChat(callback: (chatId: string) => void): Unsubscribe
-  /** The global Inline shortcut was pressed while this text was selected on the screen. */
-  onInlineSelection(callback: (text: string) => void): Unsubscribe
+  /** The global Inline shortcut was pressed while this was selected on the screen. */
+  onInlineSelection(callback: (selection: ScreenSelection) => void): Unsubscribe
   /** Works, like `inlineOpenChat`, in the Inline popup only. */
   inlineClose(): void
   inlineOpenChat(chatId: string): Promise<void>

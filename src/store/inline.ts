@@ -5,6 +5,7 @@ import {
   type InlineRequest,
   type InlineRun,
   NOTHING_SELECTED,
+  type ScreenSelection,
 } from '../../common/inline.ts'
 import { errorText } from '../../common/text.ts'
 import { api, post } from '../api/client.ts'
@@ -21,6 +22,8 @@ interface InlineCard {
   /** Counts the openings: the card takes the focus at each. */
   openings: number
   selection: string
+  /** What is selected may be a password: it is neither shown nor used before the person says so. */
+  covered: string
   /** The text was selected in a private chat. */
   isPrivate: boolean
   action: InlineAction
@@ -39,7 +42,8 @@ interface InlineCard {
 interface InlineSlice {
   inline: InlineCard
   setInline(patch: Partial<InlineCard>): void
-  openInline(selected: string): void
+  openInline(selected: ScreenSelection): void
+  uncoverSelection(): void
   /** A failure shows in the card. */
   runInline(action: InlineAction): Promise<void>
   /** Closes the card, and stops an answer that is being written. */
@@ -50,6 +54,7 @@ export const INLINE_SOURCE = isSidePage ? 'desktop selection' : 'web selection'
 
 const OPENED_EMPTY =
   'Select some text first, then press the shortcut again. Nothing was sent. You can also type text in an Ask box below.'
+const STILL_COVERED = 'Press "Use it" first. Nothing was sent.'
 /** Members of an organisation get no events of a run, and ask for it. */
 const ASK_EVERY = 400
 
@@ -110,6 +115,7 @@ export const inline: Slice<InlineSlice> = (set, get) => {
       open: false,
       openings: 0,
       selection: '',
+      covered: '',
       isPrivate: false,
       action: 'explain',
       question: '',
@@ -118,31 +124,42 @@ export const inline: Slice<InlineSlice> = (set, get) => {
     },
     setInline,
 
-    openInline(selected) {
+    openInline({ text, mayBePassword }) {
       stopRun()
-      const selection = selected.trim()
+      const selected = text.trim()
+      const [selection, covered] = mayBePassword ? ['', selected] : [selected, '']
       const { chat, inline } = get()
       setInline({
         ...NO_RUN,
         open: true,
         openings: inline.openings + 1,
         selection,
+        covered,
         isPrivate: !!chat?.private,
         chatId: null,
-        ...(selection ? { status: 'idle' } : { status: 'blocked', error: OPENED_EMPTY }),
+        ...(selected ? { status: 'idle' } : { status: 'blocked', error: OPENED_EMPTY }),
       })
+    },
+
+    uncoverSelection() {
+      setInline({ ...NO_RUN, selection: get().inline.covered, covered: '', status: 'idle' })
     },
 
     async runInline(action) {
       stopRun()
-      const { selection: text, question: typed, isPrivate, chatId } = get().inline
+      const { selection: text, covered, question: typed, isPrivate, chatId } = get().inline
       const questions: Partial<Record<InlineAction, string>> = {
         ask: typed.trim(),
         translate: typed.trim() || DEFAULT_TRANSLATION,
       }
       const question = questions[action] ?? ''
       if (!text && !(action === 'ask' && question))
-        return setInline({ ...NO_RUN, action, status: 'blocked', error: NOTHING_SELECTED })
+        return setInline({
+          ...NO_RUN,
+          action,
+          status: 'blocked',
+          error: covered ? STILL_COVERED : NOTHING_SELECTED,
+        })
       const id = uid('i_')
       setInline({ ...NO_RUN, id, action, status: 'streaming' })
       await follow({ id, text, action, question, sourceApp: INLINE_SOURCE, chatId, private: isPrivate })

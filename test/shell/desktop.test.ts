@@ -108,10 +108,10 @@ test('a floating window is all page, keeps what was typed while it is hidden, an
   await expect.poll(screen.activeWindow).toBe(OTHER)
   await window.show({ focus: true })
   await type('a', 'ctrl+a')
-  await expect.poll(desktop.readSelection!).toBe('tea')
-  await inPage(`box.type = 'password', box.value = 'TopSecret42'`)
+  await expect.poll(desktop.readSelection!).toMatchObject({ text: 'tea' })
+  await inPage(`box.type = 'password', box.value = 'Sommerregen!'`)
   await press('ctrl+a')
-  await expect.poll(desktop.readSelection!, { message: 'a password' }).toBe('')
+  await expect.poll(desktop.readSelection!).toEqual({ text: 'Sommerregen!', mayBePassword: true })
 
   await mouse('mousemove 600 320 mousedown 1 mousemove 650 350')
   await expect.poll(() => inPage('[screenX, screenY]')).toEqual([450, 330])

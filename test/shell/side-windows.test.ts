@@ -132,7 +132,7 @@ test('Inline opens beside the pointer on what is selected in the program in fron
   const place = () => inPopup('[screenX, screenY, innerWidth, innerHeight]')
   await openWindow(shell)
   await inMain(`composer.focus(), composer.select(), document.execCommand('insertText', false, 'tea')`)
-  await expect.poll(() => press('ctrl+a').then(shell.desktop.readSelection)).toBe('tea')
+  await expect.poll(() => press('ctrl+a').then(shell.desktop.readSelection)).toMatchObject({ text: 'tea' })
   await shell.desktop.writeClipboard('Copied before')
 
   await screen.otherProgram()
@@ -145,7 +145,7 @@ test('Inline opens beside the pointer on what is selected in the program in fron
 
   await using _letter = await openForm('Letter')
   await press('shift+Tab', 'm', 'i', 'l', 'k', 'ctrl+a')
-  await expect.poll(shell.desktop.readSelection!).toBe('milk')
+  await expect.poll(shell.desktop.readSelection!).toEqual({ text: 'milk', mayBePassword: false })
   await pressAt(100, 120)
   await expect.poll(place).toEqual([116, 136, 420, 480])
   await expect.poll(() => inPopup(FOCUSED)).toBe('Inline actions')
@@ -167,6 +167,21 @@ test('Inline opens beside the pointer on what is selected in the program in fron
     .poll(() => inMain(`document.querySelector('.inline-popover blockquote').innerText`))
     .toBe('tea')
   expect(shell.inline!.window!.state.hidden).toBe(true)
+})
+
+test('what may be a password is neither shown nor sent before the person says so', async () => {
+  const selection = { text: 'Sommerregen!', mayBePassword: true }
+  vi.spyOn(shell.desktop, 'readSelection').mockResolvedValueOnce(selection)
+  await screen.otherProgram()
+  await press('ctrl+shift+j')
+  await expect.poll(() => inPopup('document.hasFocus() && document.activeElement.innerText')).toBe('Use it')
+  await inPopup(clickOn('Explain'))
+  await expect.poll(() => inPopup(TEXT)).toContain('Press "Use it" first. Nothing was sent.')
+  expect(await inPopup(TEXT)).not.toContain('Sommer')
+  await inPopup(clickOn('Use it'))
+  await expect.poll(() => inPopup(TEXT)).toContain('Sommerregen!')
+  await expect.poll(() => inPopup(FOCUSED)).toBe('Inline actions')
+  await press('Escape')
 })
 
 test.each([

@@ -1,4 +1,5 @@
 import type { XEvent } from 'x11'
+import type { ScreenSelection } from '../../../common/inline.ts'
 import { withTimeout } from '../../../common/time.ts'
 import { answer, eventMask, type XServer } from './server.ts'
 
@@ -15,20 +16,23 @@ const ENCODINGS = { UTF8_STRING: 'utf8', STRING: 'latin1' } as const
 
 /** By this name Chromium, and all that is built on it, owns what is selected. */
 const CHROMIUM = 'Chromium clipboard'
-const LETTERS_AND_DIGITS = /^(?=.*\p{L})(?=.*\d)\S{8,}$/u
+const ONE_WORD = /^\S+$/
+/** Sites ask for a digit in a password, also in one of several words. */
+const FEW_WORDS_WITH_DIGIT = /^(?=.*\d)\S+( \S+){1,4}$/
 const ADDRESS = /^(https?:\/\/|www\.|[^@]+@[^@]+\.\p{L}+$)/iu
 
 /** The text that is selected in the program in front; of a very long one the beginning. */
-export async function xSelection(server: XServer): Promise<string> {
+export async function xSelection(server: XServer): Promise<ScreenSelection> {
   const owner = await ownerInFront(server).catch(() => 0)
-  if (!owner) return ''
+  if (!owner) return { text: '' }
   const text = await readSelection(server)
   const isChromium = String(await server.readBytes(owner, 'WM_NAME').catch(() => '')) === CHROMIUM
-  return isChromium && mayBePassword(text) ? '' : text
+  return { text, mayBePassword: isChromium && mayBePassword(text.trim()) }
 }
 
 /** Chromium gives away what is selected in a password field, and does not tell that it is one. */
-const mayBePassword = (text: string) => LETTERS_AND_DIGITS.test(text) && !ADDRESS.test(text)
+export const mayBePassword = (text: string) =>
+  (ONE_WORD.test(text) || FEW_WORDS_WITH_DIGIT.test(text)) && !ADDRESS.test(text)
 
 /** Another program keeps what was selected in it last, long after the person has left it. */
 async function ownerInFront(server: XServer): Promise<number> {
@@ -40,8 +44,23 @@ async function ownerInFront(server: XServer): Promise<number> {
     answer<{ focus: number }>((done) => X.GetInputFocus(done)),
   ])
   const owner = await answer<number>((done) => X.GetSelectionOwner(primary, done))
-  const programOf = (id: number) => (id & ~display.resource_mask) >>> 0
-  return [active, focus].map(programOf).includes(programOf(owner)) ? owner : 0
+  const connectionOf = (id: number) => (id & ~display.resource_mask) >>> 0
+  if ([active, focus].map(connectionOf).includes(connectionOf(owner))) return owner
+  // An office program has a connection of its own for what is selected.
+  const [ofOwner, ofActive] = await processesOf(server, [owner, active])
+  return ofOwner && ofOwner === ofActive ? owner : 0
+}
+
+/** The programs' process numbers, in order; none where the server does not tell. */
+async function processesOf({ X }: XServer, windows: number[]): Promise<number[]> {
+  const resources = await answer<any>((done) => X.require('res', done))
+  // It answers in any order.
+  const ask = async (client: number) => {
+    const specs = [{ client, mask: resources.ClientIdMask.LocalClientPID }]
+    const ids = await answer<{ value: number[] }[]>((done) => resources.QueryClientIds(specs, done))
+    return ids[0]?.value[0]
+  }
+  return Promise.all(windows.map(ask))
 }
 
 async function readSelection(server: XServer): Promise<string> {

@@ -16,6 +16,8 @@ import { closeCard, InlineFooter } from './InlineFooter.tsx'
 import './inline.css'
 
 const NAME = 'Brennic Inline'
+/** As long for every password. */
+const COVER = '••••••••'
 
 const inlineMenuActions: Record<InlineAction, [label: string, tooltip: string]> = {
   explain: ['Explain', 'Explain this in plain language'],
@@ -58,9 +60,13 @@ export function InlinePage() {
 }
 
 function InlineCard() {
-  const { selection, error, note } = useAppStore((state) => state.inline)
+  const { selection, covered, error, note, openings } = useAppStore((state) => state.inline)
   const model = useAppStore((state) => modelLabel(newChatModel(state), state.models))
   const question = useRef<HTMLInputElement>(null)
+  const actions = useRef<HTMLFieldSetElement>(null)
+  const useIt = useRef<HTMLButtonElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: also when it is opened while it is open
+  useEffect(() => (useIt.current ?? actions.current!).focus(), [openings, covered])
   return (
     <>
       <header>
@@ -75,13 +81,21 @@ function InlineCard() {
           <small>Selected text</small>
           {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
           <blockquote dir="auto" tabIndex={0}>
-            {inlinePreview(selection) || '(nothing selected)'}
+            {covered ? COVER : inlinePreview(selection) || '(nothing selected)'}
           </blockquote>
+          {covered && (
+            <small className="inline-covered">
+              Not shown: it may be a password.
+              <ActionButton ref={useIt} size="sm" onClick={useAppStore.getState().uncoverSelection}>
+                Use it
+              </ActionButton>
+            </small>
+          )}
           {selection.length > PREVIEW_LENGTH && (
             <small>Showing 300 characters; the full selection (up to 12,000) is sent.</small>
           )}
         </div>
-        <Actions onType={() => question.current!.focus()} />
+        <Actions group={actions} onType={() => question.current!.focus()} />
         <AskField field={question} />
         <ErrorLine text={error} />
         {note && (
@@ -97,11 +111,8 @@ function InlineCard() {
 }
 
 /** `onType` moves the focus, so that the letter already lands in the field. */
-function Actions({ onType }: { onType(): void }) {
-  const { action, status, openings } = useAppStore((state) => state.inline)
-  const group = useRef<HTMLFieldSetElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: also when it is opened while it is open
-  useEffect(() => group.current!.focus(), [openings])
+function Actions({ group, onType }: { group: RefObject<HTMLFieldSetElement | null>; onType(): void }) {
+  const { action, status } = useAppStore((state) => state.inline)
 
   function run(chosen: InlineAction): void {
     // The pressed button is about to be disabled, and would drop the focus.

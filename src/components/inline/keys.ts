@@ -1,4 +1,4 @@
-import { inlineShortcutOf } from '../../../common/inline.ts'
+import { inlineShortcutOf, type ScreenSelection } from '../../../common/inline.ts'
 import { useAppStore } from '../../store/store.ts'
 
 type Press = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
@@ -45,13 +45,13 @@ export function runInlineKey(event: KeyboardEvent): void {
   const shortcut = inlineShortcutOf(settings?.inline)
   if (event.defaultPrevented || !shortcut || !isEnabled() || !matchesHotkey(event, shortcut)) return
   event.preventDefault()
-  if (!event.repeat) openInline(readSelectedText())
+  if (!event.repeat) openInline({ text: readSelectedText() })
 }
 
 /** The desktop program has taken the keys; it sends what is selected anywhere on the screen. */
-export function takeGlobalPress(onScreen: string): void {
+export function takeGlobalPress(onScreen: ScreenSelection): void {
   if (!isEnabled()) return
   // The page cannot see into the embedded browser or into a frame.
   const isElsewhere = document.activeElement?.matches('iframe, [data-foreign-page]')
-  useAppStore.getState().openInline(isElsewhere ? onScreen : readSelectedText())
+  useAppStore.getState().openInline(isElsewhere ? onScreen : { text: readSelectedText() })
 }
