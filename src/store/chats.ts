@@ -34,8 +34,8 @@ interface ChatsSlice {
 
   /** Fails when the chat cannot be read, and then changes nothing. The newest of several calls wins. */
   openChat(id: string | null, pane?: number | 'right'): Promise<void>
-  /** Opens a chat at one of its messages. */
-  openMessage(chatId: string, messageId: string): Promise<void>
+  /** Opens a chat at one of its messages, and there at the words that were searched for. */
+  openMessage(chatId: string, messageId: string, words?: string): Promise<void>
   /** The open chat's id, or that of a new chat. */
   ensureChat(model?: ModelRef | null, projectId?: string | null): Promise<string>
   /** The messages of a chat in a pane. */
@@ -100,9 +100,9 @@ export const chats: Slice<ChatsSlice> = (set, get) => ({
     if (left?.id !== id) await discardPrivate(left)
   },
 
-  async openMessage(chatId, messageId) {
+  async openMessage(chatId, messageId, words) {
     await get().openChat(chatId)
-    set({ highlight: { chatId, messageId, at: Date.now() } })
+    set({ highlight: { chatId, messageId, words, at: Date.now() } })
   },
 
   async ensureChat(model, projectId) {

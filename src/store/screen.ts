@@ -64,8 +64,8 @@ interface ScreenSlice {
   paletteOpen: boolean
   /** The list of key bindings. */
   shortcutsOpen: boolean
-  /** A message to scroll to and tint; whoever has shown it clears it. */
-  highlight: { chatId: string; messageId: string; at: number } | null
+  /** A message to scroll to and tint, at the words that were searched for; whoever has shown it clears it. */
+  highlight: { chatId: string; messageId: string; words?: string; at: number } | null
   setUi(patch: Partial<Ui>): void
   toast(text: string, kind?: ToastKind, options?: ToastOptions): void
   setPaletteOpen(open: boolean): void

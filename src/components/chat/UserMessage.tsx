@@ -1,5 +1,5 @@
 import { Pencil } from 'lucide-react'
-import { memo, type ReactNode, useState } from 'react'
+import { memo, type ReactNode, useEffect, useState } from 'react'
 import { post } from '../../api/client.ts'
 import { type AttachmentProps, attachmentViews } from '../../slots/attachments.ts'
 import { offers, type QuestionProps, questionActions } from '../../slots/messages.ts'
@@ -38,7 +38,7 @@ export const UserMessage = memo(function UserMessage({ message, chatId }: Questi
         <MessageEditor message={message} chatId={chatId} onClose={() => setEditing(false)} />
       ) : (
         text && (
-          <Words text={text} isQueued={queued}>
+          <Words id={id} text={text} isQueued={queued}>
             <HighlightedText text={text} highlights={bookmark?.highlights} />
           </Words>
         )
@@ -57,10 +57,21 @@ export const UserMessage = memo(function UserMessage({ message, chatId }: Questi
   )
 })
 
+interface WordsProps {
+  id: string
+  text: string
+  isQueued?: boolean
+  children: ReactNode
+}
+
 /** A pasted log would else push the answer to it far out of sight. */
-function Words({ text, isQueued, children }: { text: string; isQueued?: boolean; children: ReactNode }) {
+function Words({ id, text, isQueued, children }: WordsProps) {
   const isLong = text.length > LONG_TEXT || (text.match(/\n/g)?.length ?? 0) > LONG_LINES
   const [isOpen, setOpen] = useState(false)
+  const isFound = useAppStore(({ highlight }) => highlight?.messageId === id && !!highlight.words)
+  useEffect(() => {
+    if (isFound) setOpen(true)
+  }, [isFound])
   const words = (
     <p className="chat-bubble" dir="auto" data-queued={isQueued || undefined} data-folded={isLong && !isOpen}>
       {children}

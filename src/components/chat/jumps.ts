@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
+import { folded, foldedInPlace } from '../../../common/words.ts'
 import { messageElementId } from '../../constants.ts'
 import { useAppStore } from '../../store/store.ts'
 
@@ -17,14 +18,44 @@ export function scrollToMessage(element: HTMLElement, view: HTMLElement): void {
   element.scrollIntoView({ block: isWhole ? 'center' : 'start', behavior: 'instant' })
 }
 
+/** In a message that is higher than the window, the first place of all these words together, or of one of them. */
+function placeOf(words: string, element: HTMLElement): Range | undefined {
+  const texts = [...element.querySelectorAll('.chat-bubble, .reply')].flatMap(textNodesIn)
+  for (const wanted of [words, ...words.split(/\s+/)].map(folded)) {
+    for (const text of texts) {
+      const at = foldedInPlace(text.data).indexOf(wanted)
+      if (at < 0) continue
+      const place = new Range()
+      place.setStart(text, at)
+      place.setEnd(text, at + wanted.length)
+      return place
+    }
+  }
+}
+
+function textNodesIn(element: Element): Text[] {
+  const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  const texts: Text[] = []
+  while (walker.nextNode()) texts.push(walker.currentNode as Text)
+  return texts
+}
+
 /** What lies between gets its real size only when it comes near, so the place is looked for again and again. */
-async function jump(element: HTMLElement, view: HTMLElement): Promise<void> {
+async function jump(element: HTMLElement, view: HTMLElement, words?: string): Promise<void> {
   const input = new AbortController()
   const { signal } = input
+  let place: Range | undefined
   for (const type of INPUT)
     addEventListener(type, () => input.abort(), { capture: true, passive: true, signal })
   for (let frame = 0; frame < FOLLOWED && element.isConnected && !signal.aborted; frame++) {
     scrollToMessage(element, view)
+    if (words && element.offsetHeight >= view.clientHeight) {
+      // Once the message is drawn for real, its texts are others.
+      if (!place?.startContainer.isConnected) place = placeOf(words, element)
+      const { top, height } = view.getBoundingClientRect()
+      if (place)
+        view.scrollBy({ top: place.getBoundingClientRect().top - top - height / 2, behavior: 'instant' })
+    }
     await new Promise(requestAnimationFrame)
   }
   input.abort()
@@ -45,11 +76,11 @@ export function useJumps(
   const jumpId = useAppStore((state) => state.ui.jumpMsgId)
   const highlight = useAppStore((state) => (state.highlight?.chatId === chatId ? state.highlight : null))
 
-  const show = useEffectEvent((msgId: string): boolean => {
+  const show = useEffectEvent((msgId: string, words?: string): boolean => {
     const element = view.current?.querySelector<HTMLElement>(`#${CSS.escape(messageElementId(msgId))}`)
     if (!element) return false
     leaveEnd()
-    void jump(element, view.current!)
+    void jump(element, view.current!, words)
     tint(element)
     return true
   })
@@ -61,7 +92,7 @@ export function useJumps(
   useEffect(() => {
     if (!highlight || !isHere) return
     const timer = setTimeout(() => {
-      show(highlight.messageId)
+      show(highlight.messageId, highlight.words)
       setTimeout(() => {
         // A newer highlight has a time of its own.
         if (useAppStore.getState().highlight === highlight) useAppStore.setState({ highlight: null })

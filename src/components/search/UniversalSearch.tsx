@@ -32,7 +32,7 @@ export function UniversalSearch() {
   function pick(hit: SearchResult): void {
     rememberSearch(query)
     close()
-    void toastFailure(Promise.try(KINDS[hit.type].open, hit, useAppStore.getState()))
+    void toastFailure(Promise.try(KINDS[hit.type].open, hit, useAppStore.getState(), query))
   }
 
   function press(event: KeyboardEvent): void {

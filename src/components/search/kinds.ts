@@ -8,14 +8,14 @@ interface Kind {
   label: string
   icon: LucideIcon
   /** Shows the thing where it lives. */
-  open(hit: SearchResult, state: AppState): unknown
+  open(hit: SearchResult, state: AppState, query: string): unknown
 }
 
 export const KINDS: Record<SearchType, Kind> = {
   chat: {
     label: 'Chats',
     icon: MessageSquare,
-    open: ({ chatId, messageId }, { openMessage }) => openMessage(chatId!, messageId!),
+    open: ({ chatId, messageId }, { openMessage }, query) => openMessage(chatId!, messageId!, query),
   },
   agent: {
     label: 'Agents',

@@ -43,7 +43,7 @@ export function MessageHits({ choice, listed }: MessageHitsProps) {
 
   function show({ chatId, messageId }: SearchResult): void {
     leaveDrawer()
-    void toastFailure(useAppStore.getState().openMessage(chatId!, messageId!))
+    void toastFailure(useAppStore.getState().openMessage(chatId!, messageId!, text))
   }
   return (
     <section>

@@ -158,6 +158,36 @@ test('while the person scrolls up, answers that turn out higher than expected mo
   expect(jumps).toEqual([])
 })
 
+test('a search hit deep in a long message is in view, also where that is folded', async () => {
+  await using bench = await start()
+  const log = (event: string) =>
+    Array.from({ length: 300 }, (_, at) => (at === 200 ? event : `${at} nothing happened`)).join('\n\n')
+  const { id } = await bench.post('/api/chats')
+  bench.model.reply(log('Then **valve 9** froze'))
+  await bench.ask(id, log('Pump 7 lost its pressure'))
+  const page = await openWindow(bench)
+  for (const words of ['lost its pressure', 'froze']) {
+    await page.locator('[aria-label="Search chats"]').fill(words)
+    await page.locator(`.sidebar-hit ::-p-text(${words})`).click()
+    await page.waitForFunction(
+      (words) => {
+        const messages = document.querySelector('#messages')!
+        const { top, bottom } = messages.getBoundingClientRect()
+        const texts = document.createTreeWalker(messages, NodeFilter.SHOW_TEXT)
+        const place = new Range()
+        while (texts.nextNode()) {
+          const at = (texts.currentNode as Text).data.indexOf(words)
+          if (at >= 0) place.setStart(texts.currentNode, at)
+          if (at >= 0)
+            return place.getBoundingClientRect().top > top && place.getBoundingClientRect().top < bottom
+        }
+      },
+      {},
+      words,
+    )
+  }
+})
+
 test('the way to the end is offered only while there is one', async () => {
   await using bench = await start()
   const chat = await bench.post('/api/chats')
