@@ -16,15 +16,20 @@ const PATIENCE = 30 * MINUTE
 /** Asking a local server costs nothing, and whoever has started it wants to see it at work. */
 const LONGEST_LOCAL_WAIT = 15_000
 
+/** Whether a call outlasts a server that is away. The person at the screen wants to hear of it instead. */
+export const canWait = ({ isPatient }: { isPatient?: boolean }): boolean => isPatient || !isUrgent()
+
 /** The attempts of one call, and how long it waits before the next. */
 export class Attempts {
   count = 1
   #models: Models
+  #canWait: boolean
   #waits = 0
   #startedAt = Date.now()
 
-  constructor(models: Models) {
+  constructor(models: Models, canWait: boolean) {
     this.#models = models
+    this.#canWait = canWait
   }
 
   /** Milliseconds, or nothing when another attempt would not help. */
@@ -35,7 +40,7 @@ export class Attempts {
   ): number | undefined {
     const pausedUntil = free && countsAnewAt
     // Without a network no agent can do anything about it. The person can.
-    const passes = !!pausedUntil || (isOffline && !isUrgent())
+    const passes = !!pausedUntil || (isOffline && this.#canWait)
     const counts = !passes || Date.now() - this.#startedAt > PATIENCE
     const isLasting = kind === 'permanent' && (!!status || provider === 'local')
     if (!retryable || isLasting || (counts && this.count === ATTEMPTS)) return

@@ -12,10 +12,11 @@ import { errorText } from '../../common/text.ts'
 import { sleep, unlessStopped } from '../../common/time.ts'
 import { hideSecretsInError } from '../system/hide-secrets.ts'
 import type { CallMeta } from '../usage/ledger.ts'
-import { ATTEMPTS, Attempts } from './attempts.ts'
+import { ATTEMPTS, Attempts, canWait } from './attempts.ts'
 import { putAsText, refuseFiles } from './files-as-text.ts'
 import { type FittedRequest, fitRequest } from './fit-request.ts'
 import { GivenUp } from './local-line.ts'
+import { lookAgain } from './local-list.ts'
 import { ModelError } from './model-error.ts'
 import type { Models } from './models.ts'
 import { countPictures } from './pictures.ts'
@@ -56,6 +57,8 @@ export interface CompleteOptions {
   exact?: boolean
   /** No second attempt, whatever the failure. */
   once?: boolean
+  /** Waits for a server that is away, as an agent does, although the person sits by and sees it. */
+  isPatient?: boolean
   /** Nobody misses the answer: a local server drops it when the person asks something. */
   isAside?: boolean
   messages: ModelMessage[]
@@ -104,7 +107,7 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
   const ref = asked.exact ? asked.ref : await models.resolve(asked.ref, signal)
   let options = { ...asked, ref }
   await unlessStopped(models.assertAllowed(ref), signal)
-  const attempts = new Attempts(models)
+  const attempts = new Attempts(models, canWait(asked))
   for (let forms = 1; ; ) {
     const info = await unlessStopped(models.info(ref), signal)
     const fitted = fitRequest(options, info, models.window(info))
@@ -146,6 +149,7 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
       quietly(() => options.onRetry?.(recovery))
       models.retries++
       await sleep(wait, signal)
+      if (ref.provider === 'local') lookAgain(models, ref)
       if (watch.heard) onRestart?.()
     }
   }

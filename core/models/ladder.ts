@@ -65,7 +65,8 @@ export async function walkLadder<Value>(
   throw failure
 }
 
-interface RungRequest extends Pick<CompleteOptions, 'maxTokens' | 'reasoningEffort' | 'extraBody'> {
+interface RungRequest
+  extends Pick<CompleteOptions, 'maxTokens' | 'reasoningEffort' | 'extraBody' | 'isPatient'> {
   /** One message of the user, or a whole conversation. */
   prompt: string | CompleteOptions['messages']
   /** What the usage ledger files the request under. */

@@ -3,7 +3,6 @@ import { LOCAL_CONTEXT, nameOfLocal } from '../../common/models/local-models.ts'
 import { type LocalServer, type ModelInfo, type ModelRef, modelKey } from '../../common/models/models.ts'
 import { safeJson } from '../../common/text.ts'
 import { announceStatus } from '../status.ts'
-import { isUrgent } from '../system/background.ts'
 import type { Models } from './models.ts'
 import { nativeBase } from './ollama.ts'
 import { bearer, requireServer, serverUrl } from './providers.ts'
@@ -162,12 +161,20 @@ export async function localInfo(models: Models, ref: ModelRef): Promise<ModelInf
   const find = (list: ModelInfo[]) =>
     list.find((model) => model.id === ref.id && model.server === server.id) ?? onlyModel(list, server)
   const known = find(models.local)
-  // An agent that waits for the server wants to know what has come back: an Ollama is asked in a way of its own.
-  const isAway = isUrgent() && isJustNow(models.localAwayAt.get(server.id))
+  const isAway = isJustNow(models.localAwayAt.get(server.id))
   // Of a model that is still to be loaded, its server says little.
   const isToldOf = known && (known.status ?? 'loaded') === 'loaded'
   const listed = isToldOf || isAway ? known : (find(await listOf(models, server, {})) ?? known)
   return { ...(listed ?? fromSettings(server, ref.id)), id: ref.id }
+}
+
+/**
+ * Who has waited for a server that was away just now wants to know what has come back: an Ollama is asked in a way of
+ * its own.
+ */
+export function lookAgain(models: Models, ref: ModelRef): void {
+  const { id } = requireServer(models, ref)
+  if (models.localAwayAt.has(id)) models.localAwayAt.set(id, 0)
 }
 
 /** A llama-server answers with the one model that it has, whatever it is asked for. */

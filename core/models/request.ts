@@ -4,9 +4,9 @@ import type { Dispatcher } from 'undici'
 import type { CompletionResult, ModelRef, ProviderName } from '../../common/models/models.ts'
 import { isTransientStatus } from '../../common/recovery.ts'
 import { safeJson } from '../../common/text.ts'
-import { isUrgent } from '../system/background.ts'
 import { outsideAgent } from '../system/network-settings.ts'
 import { readAnswer } from './answer.ts'
+import { canWait } from './attempts.ts'
 import type { AttemptOptions, CompleteOptions } from './complete.ts'
 import { encodeBody } from './encode.ts'
 import type { FittedRequest } from './fit-request.ts'
@@ -154,7 +154,8 @@ function requestBody({ ref, extraBody }: CompleteOptions, fitted: FittedRequest)
   }
 }
 
-function unreachable(models: Models, { ref }: CompleteOptions, error: unknown): ModelError {
+function unreachable(models: Models, options: CompleteOptions, error: unknown): ModelError {
+  const { ref } = options
   // A host with several addresses fails without a message of its own.
   const { message, code = '' } = error as NodeJS.ErrnoException
   if (ref.provider === 'local') {
@@ -166,7 +167,7 @@ function unreachable(models: Models, { ref }: CompleteOptions, error: unknown): 
     return new ModelError(
       `The local model server (${place}) is not answering. Use "Start local AI" in the status bar, or pick another model.`,
       // The person at the screen can start it, and so hears of it at once. Agents wait for it.
-      { retryable: !isUrgent() && (isOffline || BROKEN_OFF.test(code)), isOffline },
+      { retryable: canWait(options) && (isOffline || BROKEN_OFF.test(code)), isOffline },
     )
   }
   if (ref.provider === 'hermes') {

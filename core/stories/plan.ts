@@ -59,6 +59,8 @@ export async function planStory(app: App, story: LiveStory): Promise<Plan> {
       kind: 'story-planner',
       maxTokens: MAX_TOKENS,
       reasoningEffort: 'medium',
+      // Without a script, the source would become a single scene.
+      isPatient: true,
       read,
     })
   } catch (error) {

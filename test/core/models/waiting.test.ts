@@ -75,7 +75,8 @@ test('an agent waits for a local server that was closed, the person hears of it 
   await using it = await modelApp()
   const { models } = it.app
   it.model.behaveLike('ollama')
-  const ask = () => models.complete({ ref: LOCAL, messages, callbacks: { onText() {}, onRestart() {} } })
+  const callbacks = { onText() {}, onRestart() {} }
+  const ask = (more = {}) => models.complete({ ref: LOCAL, messages, callbacks, ...more })
   let waits = 0
   let comeBack = await it.model.goAway()
   models.retryDelay = () => {
@@ -95,6 +96,11 @@ test('an agent waits for a local server that was closed, the person hears of it 
   comeBack = await it.model.goAway()
   expect((await answer).content).toBe('You said: Hello?')
   expect(waits).toBeGreaterThan(11)
+
+  // Nothing of a story can begin without its script.
+  waits = 0
+  comeBack = await it.model.goAway()
+  expect((await ask({ isPatient: true })).content).toBe('You said: Hello?')
 })
 
 test('a server that falls at every try is not asked for ever', async () => {
