@@ -1,6 +1,7 @@
 /** The lines of a page, from the pieces in which a PDF places its text. */
 
 import { count, LTR, RTL, readsFromRight } from '../direction.ts'
+import { cellsInColumns } from './columns.ts'
 
 /** One piece of text. All lengths are in the page's own units. */
 export interface Piece {
@@ -70,22 +71,28 @@ export function textOf(lines: Piece[][]): string {
       .map(({ text }) => text)
       .join(''),
   )
-  return lines.map((line) => lineText(line, isRtlPage)).join('\n')
+  const columns = cellsInColumns(lines)
+  return lines.map((line) => lineText(columns.get(line) ?? [line], isRtlPage)).join('\n')
 }
 
-function lineText(line: Piece[], isRtlPage: boolean): string {
-  const pieces = line.toSorted((one, other) => one.start - other.start)
-  const texts = pieces.flatMap(({ text, start, size }, i) => {
-    const gap = i ? (start - pieces[i - 1].end) / size : 0
-    return [gap > COLUMN_GAP ? '\t' : gap > WORD_GAP ? ' ' : '', text]
-  })
+/** Of cells from the left. Tabs stand between them, also where one is empty. */
+function lineText(cells: (Piece[] | undefined)[], isRtlPage: boolean): string {
+  const texts = cells.flatMap((cell, i) => [i ? '\t' : '', ...(cell ? cellTexts(cell) : [])])
   const isRtl = isRtlPage || readsFromRight(texts.join(''))
   const read = isRtl ? turned(texts.toReversed().map(asInRtl), LTR, RTL) : turned(texts, RTL, LTR)
   return read
     .join('')
     .replace(PRINTED_FORMS, (letters) => letters.normalize('NFKC'))
     .replace(/ {2,}/g, ' ')
-    .trim()
+    .replace(/^ +|\s+$/g, '')
+}
+
+function cellTexts(cell: Piece[]): string[] {
+  const pieces = cell.toSorted((one, other) => one.start - other.start)
+  return pieces.flatMap(({ text, start, size }, i) => {
+    const gap = i ? (start - pieces[i - 1].end) / size : 0
+    return [gap > COLUMN_GAP ? '\t' : gap > WORD_GAP ? ' ' : '', text]
+  })
 }
 
 const asInRtl = (text: string) =>

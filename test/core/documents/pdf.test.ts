@@ -28,6 +28,70 @@ test.each([
   expect(textOf(linesOf(pieces))).toBe(text)
 })
 
+/** A page as it looks, where two blanks or more part the cells. */
+const page = (...rows: string[]): Piece[] =>
+  rows.flatMap((row, i) => {
+    const cells = [...row.matchAll(/\S+( \S+)*/g)].map(({ 0: text, index }): [number, string] => [
+      5 * index,
+      text,
+    ])
+    return line(...cells).map((piece) => ({ ...piece, line: 700 - 15 * i }))
+  })
+
+test.each([
+  [
+    'a sum stays in its column, also behind a booking of two lines',
+    [
+      'Date    Details       Paid out   Paid in',
+      '02.03.  Miller Ltd      120.00',
+      '        Invoice 4711',
+      '05.03.  Tax office                431.50',
+    ],
+    [
+      'Date|Details|Paid out|Paid in',
+      '02.03.|Miller Ltd|120.00',
+      '|Invoice 4711',
+      '05.03.|Tax office||431.50',
+    ],
+  ],
+  [
+    'the next page has no headings',
+    ['02.03.  Miller  120', '03.03.  Tax            431', '04.03.  Bell     15'],
+    ['02.03.|Miller|120', '03.03.|Tax||431', '04.03.|Bell|15'],
+  ],
+  [
+    'an empty corner',
+    ['       Monday  Tuesday', 'Anna           6-14', 'Ben    6-14'],
+    ['|Monday|Tuesday', 'Anna||6-14', 'Ben|6-14'],
+  ],
+  [
+    'headings on the left of their columns, and numbers on the right',
+    ['Item   Price        2026', 'Rent           500           9', 'Food                         7'],
+    ['Item|Price|2026', 'Rent|500|9', 'Food||7'],
+  ],
+  [
+    'from the right',
+    ['שעה    יום    שם', '18:00         דנה', '9:00   שני'],
+    ['שם|יום|שעה', 'דנה||18:00', '|שני|9:00'],
+  ],
+  [
+    'what merely stands on one height is no table',
+    [
+      'Name   Ann Bell      Page 1',
+      'A sentence that reaches over all',
+      '     in the middle',
+      'Rent . . .  .  .   . 5',
+    ],
+    ['Name Ann Bell|Page 1', 'A sentence that reaches over all', 'in the middle', 'Rent . . . . . . 5'],
+  ],
+])('the columns of a table: %s', (_, rows, texts) => {
+  expect(
+    textOf(linesOf(page(...rows)))
+      .replaceAll('\t', '|')
+      .split('\n'),
+  ).toEqual(texts)
+})
+
 test('what was typed, ticked and remarked stands with the text, and a bad page costs one page', async () => {
   const field = (more: string, left: number, top = 712) =>
     `<</Type/Annot/Subtype/Widget/Rect[${left} ${top - 14} ${left + 60} ${top}]${more}>>`
