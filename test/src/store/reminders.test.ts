@@ -9,7 +9,7 @@ test("a member's hidden page tells of reminders at once, and shows them when it 
   await using bench = await start()
   await using org = await members(bench)
   const { acme, ann, bob } = org
-  for (const title of ['Water', 'Call Bob'])
+  for (const title of ['Water', 'Call Bob', 'Pills'])
     await ann.post('/api/schedules', { ...DAILY, title, prompt: title })
   await bob.post('/api/schedules', DAILY)
 
@@ -31,10 +31,17 @@ test("a member's hidden page tells of reminders at once, and shows them when it 
   setClock('2026-12-21T08:00')
   acme.schedules.tickNow()
   await vi.waitUntil(() => notices.length)
-  expect(notices).toEqual([['2 reminders', 'Water · Call Bob']])
-  expect(acme.schedules.unseen('ann@acme.example')).toMatchObject([{ dueAt: utc('2026-12-21T08:00') }, {}])
+  expect(notices).toEqual([['3 reminders', 'Water · Call Bob · Pills']])
+  expect(acme.schedules.unseen('ann@acme.example')).toMatchObject([
+    { dueAt: utc('2026-12-21T08:00') },
+    {},
+    {},
+  ])
   expect(page.state.ui.toast).toBeNull()
 
+  // What another window has shown does not come again.
+  const [, , { id, dueAt }] = acme.schedules.unseen('ann@acme.example')
+  await ann.post('/api/reminders/seen', { seen: [{ id, dueAt }] })
   view.hidden = false
   seen.dispatchEvent(new Event('visibilitychange'))
   await page.until(({ ui }) => ui.toast?.text === '2 reminders: Water · Call Bob')
