@@ -51,7 +51,7 @@ function Tab({ tab, isShown }: { tab: TabState; isShown: boolean }) {
       <button
         type="button"
         aria-label={`Browser tab ${identity.name} ${name}`}
-        title={`${whose} · ${name}`}
+        title={factsLine(owner, identity.name, name)}
         onClick={() => toastFailure(commandBrowser({ action: 'switch', tabId }))}
       >
         <small>{whose}</small> {name}
