@@ -8,6 +8,7 @@ import { answer, eventMask, type XServer } from './server.ts'
 /** The window manager is waited for in steps, and no longer than the patience. */
 const STEP = 5
 const PATIENCE = 500
+const TRIES = 3
 
 /** WM_STATE: what the window manager says of a window. */
 const WITHDRAWN = 0
@@ -158,9 +159,8 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
     }
     if (focus) {
       X.MapWindow(id)
-      await server.tellManager(id, '_NET_ACTIVE_WINDOW', [THE_PERSON, 0, 0])
       // Whoever works the screen next would take it for put away, and have it come into the midst of the typing.
-      await until(async () => (await read()).focused)
+      await giveKeyboard(id)
     }
     await look()
   }
@@ -199,8 +199,17 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
       server.read(other, 'WM_STATE').catch(() => []),
       server.read(root, '_NET_ACTIVE_WINDOW'),
     ])
-    if (managed === NORMAL && active !== other)
-      await server.tellManager(other, '_NET_ACTIVE_WINDOW', [THE_PERSON, 0, 0])
+    if (managed === NORMAL && active !== other) await giveKeyboard(other)
+  }
+
+  /** Asks again when it is lost at once: on a slow PC the program that had it before may still be taking it. */
+  async function giveKeyboard(window: number): Promise<void> {
+    const hasIt = async () => (await server.read(root, '_NET_ACTIVE_WINDOW'))[0] === window
+    for (let tries = 0; tries < TRIES; tries++) {
+      await server.tellManager(window, '_NET_ACTIVE_WINDOW', [THE_PERSON, 0, 0])
+      await until(hasIt)
+      if (await hasIt()) return
+    }
   }
 
   const managed = (isDone: (state: number) => boolean) =>
