@@ -5,7 +5,9 @@ import { createHash } from 'node:crypto'
 import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { installPackages } from './packages.mjs'
 import { fail, ROOT, say } from './run.mjs'
+import { buildInterface } from './setup.mjs'
 import { isNewer, versionIn } from './versions.mjs'
 
 const git = (/** @type {string[]} */ ...args) =>
@@ -21,6 +23,8 @@ const last = versionIn(description)
 if (last && !isNewer(version, last))
   fail(`${feed} holds ${last} already, and copies take only a higher version. Raise it: npm version minor`)
 
+await installPackages()
+await buildInterface()
 const archive = pack()
 const file = `brennic-ai-${version}.tar.gz`
 const sha256 = createHash('sha256').update(archive).digest('hex')
@@ -41,17 +45,32 @@ function assertCommitted() {
   if (changes) fail(`A release holds only what is committed. Commit these, or put them away:\n${changes}`)
 }
 
-/** Everything that is committed, and the file that makes a copy a release. */
+/** Everything that is committed, the interface, and the file that makes a copy a release. */
 function pack() {
   const folder = mkdtempSync(join(tmpdir(), 'brennic-release-'))
   try {
-    const mark = join(folder, 'release.json')
+    const [mark, built] = [join(folder, 'release.json'), join(folder, '.built')]
     writeFileSync(mark, `${JSON.stringify({ version })}\n`)
+    writeFileSync(built, version)
     // A release has the same files on every system: only their owner may change them, and scripts keep their
     // line ends.
     const same = ['-c', 'tar.umask=022', '-c', 'core.autocrlf=false']
-    return git(...same, 'archive', '--format=tar.gz', '--prefix=brennic-ai/', `--add-file=${mark}`, 'HEAD')
+    const added = [
+      '--prefix=brennic-ai/dist/',
+      `--add-file=${built}`,
+      '--prefix=brennic-ai/',
+      `--add-file=${mark}`,
+    ]
+    return git(...same, 'archive', '--format=tar.gz', ...added, treeWithInterface(folder))
   } finally {
     rmSync(folder, { recursive: true })
   }
+}
+
+/** git packs only what it knows: it learns of the interface in an index of its own. */
+function treeWithInterface(/** @type {string} */ folder) {
+  process.env.GIT_INDEX_FILE = join(folder, 'index')
+  git('read-tree', 'HEAD')
+  git('add', '--force', 'dist', ':!dist/.built')
+  return git('write-tree').toString().trim()
 }

@@ -8,6 +8,7 @@ import { findChromium } from './chromium.mjs'
 import { installPackages, ownNode } from './packages.mjs'
 import { fail, ROOT, run, say, tryToRun } from './run.mjs'
 import { alone } from './set-up-lock.mjs'
+import { releaseIn } from './versions.mjs'
 
 /** What the interface is built from. */
 const INTERFACE_SOURCES = ['src', 'common', 'public', 'index.html', 'vite.config.ts', 'package-lock.json']
@@ -42,11 +43,16 @@ const TEST_BINDINGS = {
  */
 export async function setUp({ tests = false, build = true } = {}) {
   await installPackages({ tools: tests || undefined })
-  // An install that is complete also starts for people who may not write to it.
-  if (build && !isInterfaceBuilt()) await alone(builtInterface)
+  if (build) await buildInterface()
   await programs(tests)
 }
 
+export async function buildInterface() {
+  // An install that is complete also starts for people who may not write to it.
+  if (!isInterfaceBuilt()) await alone(builtInterface)
+}
+
+/** Holds the state of the sources from which `dist` was built, or the version of the release that brought it. */
 const BUILT = join(ROOT, 'dist', '.built')
 
 function interfaceState() {
@@ -56,11 +62,11 @@ function interfaceState() {
 }
 
 /** Whether `dist` holds the interface as its sources are now. */
-export const isInterfaceBuilt = () => read(BUILT) === interfaceState()
+export const isInterfaceBuilt = () => [releaseIn(ROOT), interfaceState()].includes(read(BUILT))
 
 async function builtInterface() {
+  if (isInterfaceBuilt()) return
   const state = interfaceState()
-  if (read(BUILT) === state) return
   say('Building the interface…')
   const vite = join(ROOT, 'node_modules', 'vite', 'bin', 'vite.js')
   // Started by a test, it would otherwise be built with the slow React that warns developers.

@@ -12,9 +12,12 @@ import { freshFolder } from '../../start.ts'
 import { Program } from '../program.ts'
 import { lockFile, putFiles } from './files.ts'
 
-/** All of the program but its interface and its packages: building and installing those would take minutes. */
+/** All of the program but its packages: installing those would take minutes, and what builds the interface is a fake. */
 const COPIED = ['bin', 'common', 'core', 'shell', 'scripts', 'installer-linux', 'installer-mac']
-const BUILDS_NOTHING = `require('node:fs').mkdirSync('dist', { recursive: true })`
+const BUILDER = `
+  const fs = require('node:fs')
+  fs.mkdirSync('dist', { recursive: true })
+  fs.writeFileSync('dist/index.html', '')`
 const BORROW_PACKAGES = `
   import { registerHooks } from 'node:module'
   const ours = ${JSON.stringify(pathToFileURL(join(ROOT, 'package.json')))}
@@ -30,6 +33,7 @@ async function checkout(feed: string) {
   const env = { PATH: process.env.PATH, HOME: folder }
   const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, env, stdio: 'pipe' })
   git('init')
+  putFiles(folder, { '.gitignore': 'node_modules/\ndist/\n.setup', 'node_modules/vite/bin/vite.js': BUILDER })
   return {
     folder,
     set: (version: string) =>
@@ -57,10 +61,7 @@ async function installed() {
 
   execFileSync('tar', ['-xzf', join(served, 'brennic-ai-1.0.0.tar.gz')], { cwd: home })
   const install = join(home, 'brennic-ai')
-  putFiles(home, {
-    'borrow.mjs': BORROW_PACKAGES,
-    'brennic-ai/node_modules/vite/bin/vite.js': BUILDS_NOTHING,
-  })
+  putFiles(home, { 'borrow.mjs': BORROW_PACKAGES })
   const model = await startModelServer()
   onTestFinished(() => model.close())
   const config = {
@@ -82,6 +83,7 @@ async function installed() {
   const program = new Program(await freshFolder(), ['--password-store=basic'], env, undefined, starter)
   onTestFinished(() => program[Symbol.asyncDispose]())
   await program.enter()
+  expect(program.output, 'a release brings the built interface').not.toContain('Building')
   return { ...source, install, model, program }
 }
 
