@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { start } from '../../../start.ts'
-import { gone, named, openChat, press, see } from '../../window.ts'
+import { gone, named, openChat, openWindow, press, see } from '../../window.ts'
 
 /** The names of the controls in an element that reach beyond it. */
 const outOfSight = (page: Page, selector: string) =>
@@ -65,6 +65,24 @@ test('an approval card is no wider than the message box, and no panel pushes Sen
   await page.waitForSelector('.stories-panel')
   await page.setViewport({ width: 900, height: 600 })
   expect((await edges('.composer-sending')).bottom).toBeLessThan((await edges('.chat')).bottom)
+})
+
+test('the menu of the lowest chat opens upwards, whole', async () => {
+  await using bench = await start()
+  for (let count = 0; count < 40; count++) await bench.post('/api/chats')
+  const page = await openWindow(bench)
+  for (const height of [900, 600]) {
+    await page.setViewport({ width: 1440, height })
+    const rows = await page.$$('.sidebar-history .sidebar-row')
+    const bottoms = await Promise.all(rows.map(async (row) => (await row.boundingBox())?.y ?? 0))
+    const lowest = rows[bottoms.findLastIndex((bottom) => bottom < height - 70)]
+    await lowest.hover()
+    await (await lowest.$('.sidebar-organize'))!.click()
+    const menu = await page.waitForSelector('.popover:popover-open')
+    const hidden = () => menu!.evaluate((list) => list.scrollHeight - list.clientHeight)
+    await expect.poll(hidden, { message: `${height} px` }).toBe(0)
+    await page.keyboard.press('Escape')
+  }
 })
 
 test('a toast stands below the message box, and above it and the questions when it is long', async () => {
