@@ -47,6 +47,14 @@ test('questions are answered by mouse and keyboard, and vanish in every window',
       return Math.max(list.top - cards.top, cards.bottom - list.bottom)
     })
   await expect.poll(overhang).toBeLessThan(1)
+  const canAnswer = () =>
+    page.evaluate(() => {
+      const { left, bottom } = document
+        .querySelector('.frame-approval footer button')!
+        .getBoundingClientRect()
+      return !!document.elementFromPoint(left + 9, bottom - 2)?.closest('.frame-approval footer')
+    })
+  await expect.poll(canAnswer).toBe(true)
   await page.setViewport({ width: 1440, height: 920 })
 
   await clickAnswer(page, named('Trust b from now on'))
