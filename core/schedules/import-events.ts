@@ -1,5 +1,6 @@
 /** Takes the events of a calendar file in: what came before from the same calendar is brought up to date. */
 import type { CalendarImport, ScheduleRecord } from '../../common/schedules/schedule.ts'
+import { oneLine } from '../../common/text.ts'
 import { breather } from '../system/breather.ts'
 import { add, announce, plan } from './changes.ts'
 import type { ImportedEvent } from './ics/import.ts'
@@ -16,6 +17,7 @@ export async function importEvents(
 ): Promise<CalendarImport> {
   const own = [...manager.records.values()].filter((record) => record.owner === owner)
   const byUid = new Map(own.map((record) => [record.event?.uid ?? record.id + OWN_UID, record]))
+  const unnamed = withoutUid(own)
   const schedules: ScheduleRecord[] = []
   const changed: ScheduleRecord[] = []
   const removed: ScheduleRecord[] = []
@@ -29,12 +31,14 @@ export async function importEvents(
   try {
     for (const event of events) {
       const { uid } = event.event
-      const record = byUid.get(uid)
+      const named = byUid.get(uid)
+      const before = named ?? (!event.isCancelled && unnamed(event))
       if (event.isCancelled) {
-        if (record?.event) remove(uid, record)
-      } else if (record) {
+        if (named?.event) remove(uid, named)
+      } else if (before) {
         // Our own schedule knows more of itself than its export.
-        if (record.event && bringUpToDate(record, event)) changed.push(record)
+        const isOwn = before === named && !named.event
+        if (!isOwn && bringUpToDate(before, event)) changed.push(before)
         known++
       } else if (!uid.endsWith(TODO_UID)) {
         const made = add(manager, validateSchedule(event), owner, {
@@ -61,6 +65,25 @@ export async function importEvents(
     titles((event) => event.isZoneUnknown),
   ]
   return { schedules, known, onlyOnce, unknownZone }
+}
+
+/**
+ * Events that came in before their names were kept, found by title and start. One with notes of its own is left alone
+ * where the file has none.
+ */
+function withoutUid(own: ScheduleRecord[]): (event: ImportedEvent) => ScheduleRecord | undefined {
+  const key = (title: string, start?: number) => `${start} ${oneLine(title)}`
+  const records = new Map(
+    own
+      .filter(({ kind, event }) => kind === 'event' && !event)
+      .map((record) => [key(record.title, record.series?.start ?? record.recurrence.at), record]),
+  )
+  return ({ title, start, prompt }) => {
+    const record = records.get(key(title, start))
+    if (!record || (record.prompt && !prompt)) return
+    records.delete(key(title, start))
+    return record
+  }
 }
 
 /** Whether the file says anything new. */
