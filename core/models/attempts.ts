@@ -15,6 +15,8 @@ const SPREAD = { from: 0.7, to: 1.3 }
 const PATIENCE = 30 * MINUTE
 /** Asking a local server costs nothing, and whoever has started it wants to see it at work. */
 const LONGEST_LOCAL_WAIT = 15_000
+/** Where a thousand wait, their asking would keep this PC busy: so long lies between one and the next. */
+const APART = 100
 
 /** Whether a call outlasts a server that is away. The person at the screen wants to hear of it instead. */
 export const canWait = ({ isPatient }: { isPatient?: boolean }): boolean => isPatient || !isUrgent()
@@ -51,7 +53,8 @@ export class Attempts {
       return Math.max(0, pausedUntil - Date.now())
     }
     const spread = SPREAD.from + (SPREAD.to - SPREAD.from) * Math.random()
-    const longest = isOffline && provider === 'local' ? LONGEST_LOCAL_WAIT : Infinity
+    const isLocalAway = isOffline && provider === 'local'
+    const longest = isLocalAway ? Math.max(LONGEST_LOCAL_WAIT, this.#models.waiting * APART) : Infinity
     return retryAfter ?? Math.min(this.#models.retryDelay(this.#waits++), longest) * spread
   }
 }

@@ -148,7 +148,8 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
       recovery.retryAfterMs = recovery.countdownMs = wait
       quietly(() => options.onRetry?.(recovery))
       models.retries++
-      await sleep(wait, signal)
+      models.waiting++
+      await sleep(wait, signal).finally(() => models.waiting--)
       if (ref.provider === 'local') lookAgain(models, ref)
       if (watch.heard) onRestart?.()
     }

@@ -52,6 +52,8 @@ export class Models {
   }
   /** How many calls have been tried again since the start. */
   retries = 0
+  /** How many calls wait now until they are tried again. */
+  waiting = 0
   /** Milliseconds before another attempt where the provider names none, by the attempts repeated so far. */
   retryDelay: (repeated: number) => number = retryDelayMs
   /** Every request to the model router passes this gate. */
