@@ -14,13 +14,6 @@ export function wholeArgument(value: unknown, usual: number, least = -Infinity, 
   return Number.isNaN(number) ? usual : clamp(number, least, most)
 }
 
-/** For the question whether a step may run: how much of it is not shown is said. */
-export function beginning(value: unknown, length: number): string {
-  const text = asText(value)
-  const more = text.length - length
-  return more > 0 ? `${text.slice(0, length)}\n…[${more} more characters]` : text
-}
-
 /** A text that the model may leave out; empty then. A list of one counts as that one. */
 export const optionalText = (value: unknown): string => [value].flat().map(asText).join()
 

@@ -9,12 +9,11 @@ import {
   type ServiceRequest,
 } from '../code-host/requests.ts'
 import { config } from '../config.ts'
-import { beginning, textArgument } from './arguments.ts'
+import { textArgument } from './arguments.ts'
 import { pullRequestTools } from './pull-requests.ts'
 
 /** Characters. */
 const MAX_ANSWER = 120_000
-const BODY_SHOWN = 800
 
 const METHOD = { type: 'string', enum: ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'] }
 
@@ -33,8 +32,7 @@ function callsService(service: string, call: typeof callGitHub) {
   }
   return {
     label,
-    summary: (args) =>
-      label(args) + (args.body == null ? '' : `\n\n${beginning(indented(args.body), BODY_SHOWN)}`),
+    summary: (args) => label(args) + (args.body == null ? '' : `\n\n${indented(args.body)}`),
     run: async (args, { app, signal }) =>
       answerText(await call(app, { ...requestOf(args), path: textArgument(args, 'path'), signal })),
   } satisfies Partial<ToolDefinition>

@@ -8,7 +8,7 @@ import { fetchWeb } from '../web/fetch.ts'
 import { openPage } from '../web/fetch-page.ts'
 import { refuseOwnAddress, request } from '../web/request.ts'
 import { searchWeb } from '../web/search.ts'
-import { beginning, optionalText, wholeArgument } from './arguments.ts'
+import { optionalText, wholeArgument } from './arguments.ts'
 
 const MAX_HITS = 20
 const USUAL_HITS = 8
@@ -21,7 +21,6 @@ const SETTLE_MS = 2000
 const REQUEST_MS = 60_000
 const MAX_HEADERS = 30
 const MAX_BODY_CHARS = 60_000
-const BODY_SHOWN = 600
 
 const methodOf = ({ method }: ToolArgs) => optionalText(method || 'GET').toUpperCase()
 /** Models write JSON as a record, too. */
@@ -136,8 +135,7 @@ export const webTools: ToolDefinition[] = [
       required: ['url'],
     },
     label: requestLabel,
-    summary: (args) =>
-      args.body ? `${requestLabel(args)}\n\n${beginning(bodyOf(args), BODY_SHOWN)}` : requestLabel(args),
+    summary: (args) => (args.body ? `${requestLabel(args)}\n\n${bodyOf(args)}` : requestLabel(args)),
     async run(args, { app }) {
       const method = methodOf(args)
       const body = bodyOf(args)

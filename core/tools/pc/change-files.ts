@@ -12,10 +12,9 @@ import { REPLACE_TEXT } from '../../pc/reader-tasks.ts'
 import { hideSecrets } from '../../system/hide-secrets.ts'
 import { readInWorker } from '../../system/reader.ts'
 import { headOf } from '../../uploads/file-kind.ts'
-import { beginning, textArgument } from '../arguments.ts'
+import { textArgument } from '../arguments.ts'
+import { assertShownTarget, tellLink } from './link-target.ts'
 
-const WRITTEN_SHOWN = 800
-const EDITED_SHOWN = 400
 const LOOK_TIME = 1000
 
 /** As `read_file` shows a line. */
@@ -44,8 +43,9 @@ export const writeFileTool: ToolDefinition = {
   summary: async (args, ctx) =>
     paragraphs(
       `${writeLabel(args)} (${String(args.content ?? '').length} chars)`,
+      await tellLink(args, ctx),
       args.append !== true && (await isThere(args, ctx)) && 'This replaces the file that is there now.',
-      beginning(args.content, WRITTEN_SHOWN),
+      asText(args.content),
     ),
 
   async run(args, { app, signal }) {
@@ -56,6 +56,7 @@ export const writeFileTool: ToolDefinition = {
       signal.throwIfAborted()
       // Another call may have put a link there meanwhile.
       await openableFile(app, path)
+      assertShownTarget(args, target)
       await refuseDocuments(target)
       if (!append && content.includes(HIDDEN)) await refuseLostKeys(app, target)
       await (append ? appendContent : replaceContent)(target, content)
@@ -117,8 +118,12 @@ export const editFileTool: ToolDefinition = {
     required: ['path', 'old_text', 'new_text'],
   },
   label: ({ path }) => `Edit ${path ?? ''}`,
-  summary: ({ path, old_text, new_text, replace_all }) =>
-    `Edit ${path ?? ''}${replace_all === true ? ', in every place where this stands' : ''}\n\n- ${beginning(old_text, EDITED_SHOWN)}\n+ ${beginning(new_text, EDITED_SHOWN)}`,
+  summary: async (args, ctx) =>
+    paragraphs(
+      `Edit ${args.path ?? ''}${args.replace_all === true ? ', in every place where this stands' : ''}`,
+      await tellLink(args, ctx),
+      `- ${asText(args.old_text)}\n+ ${asText(args.new_text)}`,
+    ),
 
   async run(args, { app, signal }) {
     const path = await openableFile(app, textArgument(args, 'path'))
@@ -128,6 +133,7 @@ export const editFileTool: ToolDefinition = {
     const replaced = await changeFile(path, async (target) => {
       // Another call may have put a link there meanwhile.
       await openableFile(app, path)
+      assertShownTarget(args, target)
       await existingFile(path)
       await refuseDocuments(target)
       const { count, bytes } = await readInWorker(

@@ -334,11 +334,11 @@ test('a raw request shows status, headers and body; all but GET ask first', asyn
     'write',
     'write',
   ])
-  // Whoever allows a request knows what it sends, and how much of that they do not see.
+  // Whoever allows a request knows all that it sends.
   for (const body of [order.body, { tea: 1 }]) {
     expect(summary!({ ...order, body })).toBe(`POST ${order.url}\n\n{"tea":1}`)
   }
-  expect(summary!({ ...order, body: 'x'.repeat(650) })).toMatch(/x{600}\n…\[50 more characters\]$/)
+  expect(summary!({ ...order, body: 'x'.repeat(5000) })).toMatch(/x{5000}$/)
   expect(label!({})).toBe('GET ')
 })
 

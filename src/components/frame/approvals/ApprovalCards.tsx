@@ -46,7 +46,7 @@ function ApproveAll({ requests }: { requests: ApprovalRequest[] }) {
     <div className="frame-approve-all float">
       <ol>
         {requests.map((request) => (
-          <li key={request.id} className="line-clamp-2" dir="auto" title={detailOf(request)}>
+          <li key={request.id} dir="auto">
             <b>{questionOf(request)}</b> {oneLine(detailOf(request))}
           </li>
         ))}

@@ -43,11 +43,19 @@ export function originOf({ via, agentName }: ApprovalRequest): string {
 
 /** Signs that turn the text behind them round: a command would read otherwise than it runs. */
 const TURNS = /[\u202a-\u202e\u2066-\u2069]/g
+const BREAK = '[\\n\\v\\f\\u0085\\u2028\\u2029]'
+const BREAKS = new RegExp(BREAK, 'g')
+/** Blanks within a line, and signs that look like one. */
+const BLANK = '[ \\t\\r\\u00a0\\u1680\\u2000-\\u200b\\u202f\\u205f\\u2060\\u2800\\u3000\\u3164\\ufeff]'
+/** Many in a row would push what follows them out of sight. */
+const EMPTY_LINES = new RegExp(`${BREAK}(?:${BLANK}*${BREAK}){4,}`, 'g')
 const nameSign = (sign: string) => `[U+${sign.charCodeAt(0).toString(16).toUpperCase()}]`
 
 export function detailOf({ summary, args }: ApprovalRequest): string {
   const detail = summary || (args && Object.keys(args).length ? JSON.stringify(args, null, 2) : '')
-  return detail.replace(TURNS, nameSign)
+  return detail
+    .replace(TURNS, nameSign)
+    .replace(EMPTY_LINES, (lines) => `\n[${lines.match(BREAKS)!.length - 1} empty lines]\n`)
 }
 
 interface Answer {
