@@ -58,7 +58,7 @@ export const start: Slice<StartSlice> = (set, get) => {
     await Promise.all([listening, fileKeyMade])
     held = []
     try {
-      const asked = api<StatePayload>('/api/state')
+      const asked = api<StatePayload>(`/api/state${isSidePage ? '?side' : ''}`)
       const [payload, showing] = await Promise.all([
         asked,
         get().ready || isSidePage ? {} : firstChats(asked),

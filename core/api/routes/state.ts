@@ -14,8 +14,9 @@ import { personalSettings } from '../settings-view.ts'
 export function registerStateRoutes(route: Route, app: App): void {
   const { usage, models } = app
 
-  route('GET', '/api/state', ({ who }) => {
-    const { agents, ...beside } = statePayload(app, who)
+  route('GET', '/api/state', ({ who, owner, query }) => {
+    const state = statePayload(app, who)
+    const { agents, ...beside } = query.has('side') ? forSmallWindow(app, state, owner) : state
     return longListReply(agents, { field: 'agents', beside })
   })
 
@@ -64,6 +65,17 @@ function statePayload(app: App, who?: WebUser): StatePayload {
     mcp: app.mcp.status(),
     usage: scope.usage(app.usage.snapshot()),
     ...(who && { web: webIdentity(who) }),
+  }
+}
+
+/** Quick Ask and Inline wait hidden all day: they get only what they show. */
+function forSmallWindow({ quickAsk }: App, state: StatePayload, owner?: string): StatePayload {
+  const offered = new Set(quickAsk.recentChats(owner).map(({ id }) => id))
+  return {
+    ...state,
+    agents: [],
+    chats: state.chats.filter(({ id }) => offered.has(id)),
+    usage: { ...state.usage, models: {}, chats: {}, swarms: {}, days: {} },
   }
 }
 

@@ -34,6 +34,23 @@ test('the state with a thousand chats costs the core a few milliseconds', async 
   expect(await ask(30)).toBeLessThan(30)
 })
 
+test('the small windows, which wait hidden, get only the chats that Quick Ask offers', async () => {
+  await using bench = await start()
+  const { chatId } = await bench.post('/api/quickask/ask', { text: 'Long ago' })
+  await bench.event('msg.done')
+  for (let number = 0; number < 60; number++) await bench.post('/api/chats')
+  await bench.post('/api/agents', { task: 'Count the boats' })
+  const { recentChats } = await bench.get('/api/quickask')
+  const idsOf = (chats: { id: string }[]) => chats.map(({ id }) => id).sort()
+  const state: StatePayload = await bench.get('/api/state?side')
+  expect(idsOf(state.chats)).toEqual(idsOf(recentChats))
+  expect(idsOf(state.chats)).toContain(chatId)
+  expect(state).toMatchObject({
+    agents: [],
+    usage: { chats: {}, days: {}, total: { requests: expect.any(Number) } },
+  })
+})
+
 test('the state is one moment, whatever changes meanwhile', async () => {
   await using bench = await start()
   const { store } = bench.app
