@@ -1,9 +1,12 @@
 import type { FileMeta } from '../../common/files.ts'
 import { uid } from '../../common/ids.ts'
+import { isRecord } from '../../common/records.ts'
 import { errorText } from '../../common/text.ts'
 import { api, type UploadOptions, uploadToServer } from '../api/client.ts'
-import { NO_CHAT } from './drafts.ts'
-import type { Slice } from './state.ts'
+import { keepsDraft, NO_CHAT } from './drafts.ts'
+import { keptByChat } from './kept-by-chat.ts'
+import type { AppState, Slice } from './state.ts'
+import { DRAFT_FILES } from './storage.ts'
 
 declare module './state.ts' {
   interface AppState extends ComposerFilesSlice {}
@@ -58,6 +61,22 @@ function forget(file: Pick<ComposerAttachment, 'id' | 'private'>): void {
 export const isUploaded = (file: ComposerAttachment): file is ComposerAttachment & FileMeta => !!file.id
 export const isSettled = (file: ComposerAttachment) => !!file.id || !!file.error
 
+const kept = keptByChat<ComposerAttachment[]>(
+  DRAFT_FILES,
+  (files) => (Array.isArray(files) && files.every((file) => isRecord(file) && file.id) ? files : undefined),
+  (composerFiles) => ({ composerFiles }),
+)
+
+/** Files that are stored wait over a restart, as the text beside them does. */
+export function keepFiles(state: AppState, before: AppState): void {
+  const [files, earlier] = [state.composerFiles, before.composerFiles]
+  for (const id of new Set([...Object.keys(files), ...Object.keys(earlier)])) {
+    if (files[id] === earlier[id]) continue
+    const waiting = keepsDraft(state, id) ? (files[id] ?? []).filter(isUploaded) : []
+    kept.save(id, waiting.length ? waiting : undefined)
+  }
+}
+
 export const composerFiles: Slice<ComposerFilesSlice> = (set, get) => {
   type Change = (files: ComposerAttachment[]) => ComposerAttachment[]
 
@@ -89,7 +108,7 @@ export const composerFiles: Slice<ComposerFilesSlice> = (set, get) => {
   }
 
   return {
-    composerFiles: {},
+    composerFiles: kept.load(),
 
     holdAttachments(chatId, files) {
       const added = files.map((file) => ({ ...file, tmpId: uid('a_'), progress: 1 }))

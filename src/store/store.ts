@@ -32,7 +32,7 @@ import { chats } from './chats.ts'
 import { codeHost } from './code-host.ts'
 import { compare } from './compare.ts'
 import { composer } from './composer.ts'
-import { composerFiles } from './composer-files.ts'
+import { composerFiles, keepFiles } from './composer-files.ts'
 import { composerOptions, followSettings } from './composer-options.ts'
 import { dashboard } from './dashboard.ts'
 import { decks } from './decks.ts'
@@ -132,4 +132,5 @@ export const useAppStore = create<AppState>()((set, get) => ({
 
 useAppStore.subscribe((state, before) => {
   if (state.settings !== before.settings) useAppStore.setState((state) => followSettings(state, before))
+  if (state.composerFiles !== before.composerFiles) keepFiles(state, before)
 })

@@ -42,3 +42,28 @@ test('every chat keeps its own text over a reload; a private one leaves none', a
   const left = { elsewhere: 'typed there', new: 'for nobody yet' }
   await vi.waitFor(() => expect(read(storage)).toEqual(left))
 })
+
+test('the files of a message wait beside its text, but for private ones and those that never arrived', async () => {
+  await using bench = await start()
+  const storage = new Storage()
+  const { id } = await bench.post('/api/chats')
+  const file = (id?: string) => ({ id: id!, name: `${id}.pdf`, size: 9, kind: 'pdf' })
+  {
+    using page = await openPage(bench, { storage })
+    const { holdAttachments, openChat, newPrivateChat, newChat } = page.state
+    await newChat()
+    holdAttachments(null, [file('a')])
+    // The message is begun: its chat is made, and takes along what was attached.
+    await page.state.ensureChat()
+    holdAttachments(page.state.chatId, [file('b'), file()])
+    await openChat(id)
+    holdAttachments(id, [file('sent')])
+    page.state.clearAttachments(id)
+    await newPrivateChat()
+    holdAttachments(page.state.chatId, [file('secret')])
+  }
+  using page = await openPage(bench, { storage })
+  const waiting = Object.values(page.state.composerFiles).map((files) => files.map((file) => file.id))
+  expect(waiting).toEqual([['a', 'b']])
+  expect(storage.getItem('brennic-draft-files')).not.toContain('secret')
+})
