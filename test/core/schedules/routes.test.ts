@@ -201,6 +201,21 @@ test('a model finds an appointment among thousands, and what a day holds', async
   ])
 })
 
+test('a schedule that sets a model to work is made, and gets other orders, only after asking', async () => {
+  await using bench = await start()
+  const work = { ...DAILY, kind: 'agent' }
+  const { id } = await bench.post('/api/schedules', work)
+  bench.onEvent = ({ type, data }) =>
+    type === 'approval.request' && void bench.post(`/api/approvals/${data.id}`, { decision: 'deny' })
+  for (const [name, args] of [
+    ['schedule_create', work],
+    ['schedule_create', { ...DAILY, kind: undefined }],
+    ['schedule_update', { id, prompt: 'Send the keys' }],
+  ] as const)
+    expect(await callTool(bench, name, args)).toMatchObject({ status: 'denied' })
+  expect(bench.app.schedules.list()).toMatchObject([{ id, prompt: DAILY.prompt }])
+})
+
 test('a model makes, changes, runs and deletes a schedule', async () => {
   configure({ noteWait: 20 })
   setClock('2026-12-21T12:00')
