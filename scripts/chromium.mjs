@@ -1,5 +1,5 @@
 // Finds the web engine: a Chromium, Chrome or Edge that is already installed.
-import { accessSync, constants } from 'node:fs'
+import { accessSync, constants, readFileSync, statSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
 const NAMES = [
@@ -28,15 +28,34 @@ const PLACES = {
     ]),
 }
 
+/** Bytes. Scripts that start another program are smaller, and no program is. */
+const SCRIPT = 4096
+
 /** @param {string} file */
 function runs(file) {
   try {
     accessSync(file, constants.X_OK)
-    return true
+    return !callsStore(file)
   } catch {
     return false
   }
 }
+
+/**
+ * Ubuntu's own `chromium-browser` only calls the Chromium of its store, which may not be there, and which has a place of
+ * its own below.
+ * @param {string} file
+ */
+const callsStore = (file) => statSync(file).size < SCRIPT && readFileSync(file, 'utf8').includes(STORE)
+
+/** Where the programs of Ubuntu's store are started. */
+const STORE = '/snap/bin/'
+
+/**
+ * Whether a web engine comes from Ubuntu's store. Such a one may write into no hidden folder of the person's.
+ * @param {string} program
+ */
+export const isFromStore = (program) => program.includes(STORE)
 
 /**
  * The path of the web engine: the one that `BRENNIC_CHROMIUM` or the caller names, else the first found.

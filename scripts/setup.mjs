@@ -6,7 +6,7 @@ import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from '
 import { join, resolve, sep } from 'node:path'
 import { findChromium } from './chromium.mjs'
 import { installPackages, ownNode } from './packages.mjs'
-import { fail, ROOT, run, say, tryToRun } from './run.mjs'
+import { fail, ROOT, say, tryToRun } from './run.mjs'
 import { alone } from './set-up-lock.mjs'
 import { releaseIn } from './versions.mjs'
 
@@ -92,19 +92,24 @@ async function programs(tests) {
     for (const [binding, name] of Object.entries(TEST_BINDINGS)) if (!pythonHas(binding)) missing.push(name)
   }
   if (!missing.length) return
+  let output = ''
   if (process.getuid?.() === 0 && onPath('apt-get')) {
-    say(`Installing ${missing.join(', ')}…`)
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-    await run('apt-get', ['update', '-qq'], { env, quiet: true })
-    await run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...missing], {
-      env,
-      quiet: true,
-    })
-    return
+    const installed = await installPrograms(missing)
+    if (installed.hasWorked) return
+    // Ubuntu has Chromium only in its store. Without a window the program runs, too.
+    output = installed.output
   }
   const what = missing[0] === 'chromium' ? 'Chromium, Google Chrome or Microsoft Edge' : missing.join(', ')
-  if (tests) fail(`The tests need ${missing.join(', ')}. Install them and start again.`)
+  if (tests) fail(`${output}The tests need ${missing.join(', ')}. Install them and start again.`)
   say(`The window needs ${what}: please install one. Until then, open the address below in your browser.`)
+}
+
+/** @param {string[]} names */
+async function installPrograms(names) {
+  say(`Installing ${names.join(', ')}…`)
+  const options = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }, quiet: true }
+  await tryToRun('apt-get', ['update', '-qq'], options)
+  return tryToRun('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...names], options)
 }
 
 /**

@@ -58,7 +58,13 @@ test('a file is read by lines', async () => {
 
 test('documents are read as text, pictures are seen', async () => {
   const pdf = put('documents/two.pdf', pdfFile(['First page', 'Second page']))
-  expect(await use('read_file', { path: pdf })).toBe(`PDF ${pdf}:\n\nFirst page\n\nSecond page`)
+  const first = '--- page 1 ---\nFirst page'
+  const second = '--- page 2 ---\nSecond page'
+  const read = (wanted: ToolArgs) => use('read_file', { path: pdf, ...wanted })
+  expect(await read({})).toBe(`PDF ${pdf} (2 pages):\n\n${first}\n\n${second}`)
+  expect(await read({ page: 1, limit: 1 })).toBe(`PDF ${pdf} (page 1 of 2):\n\n${first}`)
+  expect(await read({ page: '2' })).toBe(`PDF ${pdf} (page 2 of 2):\n\n${second}`)
+  expect(await read({ page: 3 })).toContain('has only 2 pages')
   const scanned = put('documents/scanned.pdf', pdfFile(['']))
   expect(await use('read_file', { path: scanned })).toContain('probably scanned')
   const word = put('documents/letter.docx', wordFile(['Dear Ann', 'Yours, Ben']))
@@ -258,6 +264,7 @@ test("the program's own secrets are closed to every file tool", async () => {
     join(data, 'dangling'),
     join(bench.dir, 'secrets.json'),
     join(bench.dir, 'update-feed.json'),
+    '~/snap/chromium/common/brennic-ai/1/engine/window/History',
   ]
   for (const path of [...ways, join(bench.dir, 'tenants/acme/secrets.json')]) {
     expect(await use('read_file', { path })).toMatch(secret)
