@@ -50,6 +50,7 @@ export function errorText(error: unknown): string {
   // `fetch` hides its reason in the cause; a host with several addresses fails with a code alone.
   if (message === 'fetch failed' && cause) return errorText(cause)
   if (code && DISK_FULL.includes(code)) return 'The disk is full. Make room on it, then try again.'
+  if (code === 'EROFS') return 'Nothing can be saved there: the disk or folder can only be read.'
   return message || code || String(error)
 }
 
