@@ -11,10 +11,12 @@ import { readJson, replaceFile, temporaryName, writeAtomic } from './json.ts'
 import type { Store } from './store.ts'
 
 /**
- * `index.json` only makes opening quick: the chat files are the truth. With ten thousand chats it has
- * several megabytes, so it is written seldom, and piece by piece while the program runs.
+ * `index.json` only makes opening quick: the chat files are the truth, and after a kill the next start reads those
+ * that are newer. With ten thousand chats it has several megabytes, so it is written seldom, and piece by piece while
+ * the program runs: the longer it is, the longer it waits, in milliseconds for each chat.
  */
-const WRITE_EVERY = 30_000
+const WAIT_PER_CHAT = 300
+const SHORTEST_WAIT = 30_000
 const SLICE = 250
 /** How much older than the index a chat file must be for its entry to be trusted. */
 const SPARE = 10_000
@@ -70,10 +72,11 @@ function readEntry(store: Store, id: string, known: ChatMeta | undefined): ChatM
 
 export function saveIndexSoon(store: Store) {
   if (store.indexTimer) return
+  const wait = Math.max(SHORTEST_WAIT, store.index.size * WAIT_PER_CHAT)
   store.indexTimer = setTimeout(() => {
     store.indexTimer = undefined
     writeIndexInSlices(store).catch((error) => console.error('The chat index could not be saved.', error))
-  }, WRITE_EVERY).unref()
+  }, wait).unref()
 }
 
 /** Writes the index whole and at once. */

@@ -1,3 +1,4 @@
+import { appendFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { localDate, monthOf } from '../../common/dates.ts'
 import type { ModelRef, Usage } from '../../common/models/models.ts'
@@ -6,9 +7,10 @@ import { isInherited } from '../../common/records.ts'
 import type { UsageBucket, UsageRange, UsageSnapshot } from '../../common/usage.ts'
 import type { EventHub } from '../events/hub.ts'
 import { readData } from '../store/data-file.ts'
-import { writeJsonAtomic } from '../store/json.ts'
+import { writeAtomic } from '../store/json.ts'
 import type { Store } from '../store/store.ts'
 import { savedRuns } from './backfill.ts'
+import { addSavedChanges, type Changes, type Ledger } from './changes-file.ts'
 import { MAX_DAYS, usageRange } from './range.ts'
 import { addBucket, addDay, emptyBucket, emptyDay, latencyOf } from './records.ts'
 import { SAVED_USAGE } from './shape.ts'
@@ -20,9 +22,8 @@ declare module '../../common/app.ts' {
 }
 
 const FLUSH_DELAY = 2000
-/** The file is written whole, so a large one less often than the interface is told. A kill costs what came since. */
-const MOST_OF_TIME = 1 / 200
-const LONGEST_REST = 20_000
+/** How large the file of changes may grow beside the whole one, before that is written anew. */
+const CHANGES_SHARE = 1 / 2
 const WARN_AT = [80, 100] as const
 /** Under this name stand the days of the host's own calls. */
 const HOST = '__host__'
@@ -44,9 +45,6 @@ export interface CallMeta {
   ttftMs?: number | null
 }
 
-/** A snapshot with the maps that older files lack. */
-type Ledger = UsageSnapshot & Required<Pick<UsageSnapshot, 'days' | 'budgetNotified'>>
-
 const emptyLedger = (): Ledger => ({
   since: Date.now(),
   backfilled: false,
@@ -62,6 +60,7 @@ const nothingChanged = () => ({
   models: new Set<string>(),
   chats: new Set<string>(),
   swarms: new Set<string>(),
+  days: {} as Ledger['days'],
 })
 
 /** Counts the tokens, cost and latency of every model call. */
@@ -70,21 +69,23 @@ export class UsageLedger {
   events: EventHub
   file: string
   data: Ledger
-  /** What the next `usage` event has to tell. */
+  /** What the next flush has to tell and to save. */
   changed = nothingChanged()
   timer: NodeJS.Timeout | undefined
-  /** Runs from a save until the next one is allowed. */
-  #rest: NodeJS.Timeout | undefined
-  #isUnsaved = false
+  #changesFile: string
+  /** Characters that still go into the file of changes. */
+  #roomForChanges = 0
 
   constructor(store: Store, events: EventHub) {
     this.store = store
     this.events = events
     this.file = join(store.dir, 'usage.json')
+    this.#changesFile = join(store.dir, 'usage-changes.jsonl')
     this.data = emptyLedger()
     const saved = readData<Partial<UsageSnapshot>>(store, this.file, SAVED_USAGE)
     if (saved?.models) {
       Object.assign(this.data, saved)
+      addSavedChanges(this.data, this.#changesFile)
       this.#prune()
     } else {
       this.#buildFromHistory()
@@ -119,38 +120,27 @@ export class UsageLedger {
     return this.data
   }
 
-  /** Tells the interface what changed, saves, and warns when a budget runs out. */
+  /** Tells the interface what changed, saves all, and warns when a budget runs out. */
   flushNow(): void {
-    clearTimeout(this.#rest)
-    this.#rest = undefined
+    this.#roomForChanges = 0
     this.#flush()
   }
 
   #flush(): void {
     clearTimeout(this.timer)
     this.timer = undefined
-    const { total, models, chats, swarms } = this.data
-    const changed = this.changed
+    const { total, models, chats, swarms, budgetNotified } = this.data
+    const { days, ...changed } = this.changed
     this.changed = nothingChanged()
-    this.events.emit('usage', {
+    const told = {
       total,
       models: pick(models, changed.models),
       chats: pick(chats, changed.chats),
       swarms: pick(swarms, changed.swarms),
-    })
-    this.#isUnsaved = true
-    if (!this.#rest) this.#saveAndRest()
+    }
+    this.events.emit('usage', told)
     this.#checkBudgets()
-  }
-
-  #saveAndRest(): void {
-    this.#rest = undefined
-    if (!this.#isUnsaved) return
-    this.#isUnsaved = false
-    const began = performance.now()
-    this.#save()
-    const rest = Math.min(LONGEST_REST, (performance.now() - began) / MOST_OF_TIME)
-    this.#rest = setTimeout(() => this.#saveAndRest(), rest).unref()
+    this.#saveChanges({ ...told, days, budgetNotified })
   }
 
   #addToTotals(ref: Partial<ModelRef>, call: UsageBucket, meta: CallMeta): void {
@@ -182,7 +172,9 @@ export class UsageLedger {
 
     const days = (this.data.days[owner] ??= {})
     const isNew = !days[date]
-    addDay((days[date] ??= emptyDay()), {
+    const day = (days[date] ??= emptyDay())
+    ;(this.changed.days[owner] ??= {})[date] = day
+    addDay(day, {
       ...call,
       latency,
       bySource: { [kind]: { ...call, latency } },
@@ -210,11 +202,26 @@ export class UsageLedger {
     this.#save()
   }
 
-  #save(): void {
+  #saveChanges(changes: Changes): void {
+    const line = `${JSON.stringify(changes)}\n`
+    this.#roomForChanges -= line.length
     try {
-      writeJsonAtomic(this.file, this.data, { indent: 0 })
+      if (this.#roomForChanges < 0) this.#save()
+      else appendFileSync(this.#changesFile, line)
+    } catch {
+      this.#roomForChanges = 0
+    }
+  }
+
+  #save(): void {
+    const text = JSON.stringify(this.data)
+    try {
+      writeAtomic(this.file, text)
+      rmSync(this.#changesFile, { force: true })
+      this.#roomForChanges = text.length * CHANGES_SHARE
     } catch {
       // The next flush writes all of it again.
+      this.#roomForChanges = 0
     }
   }
 
@@ -228,13 +235,13 @@ export class UsageLedger {
         spent.tokens += day.prompt + day.completion
       }
     const { monthlyCost = 0, monthlyTokens = 0 } = this.store.settings.usageBudget ?? {}
-    const warned = this.#warn('cost', spent.cost, monthlyCost, month)
-    if (this.#warn('tokens', spent.tokens, monthlyTokens, month) || warned) this.#save()
+    this.#warn('cost', spent.cost, monthlyCost, month)
+    this.#warn('tokens', spent.tokens, monthlyTokens, month)
   }
 
   /** Each warning comes once a month for each budget. */
-  #warn(type: 'cost' | 'tokens', spent: number, budget: number, month: string): boolean {
-    if (!(budget > 0)) return false
+  #warn(type: 'cost' | 'tokens', spent: number, budget: number, month: string): void {
+    if (!(budget > 0)) return
     const share = (spent / budget) * 100
     const given = (this.data.budgetNotified[month] ??= {})
     // An older file has only a yes.
@@ -244,7 +251,6 @@ export class UsageLedger {
       given[type + threshold] = budget
       this.events.emit('usage.budget', { type, threshold, pct: oneDecimal(share), spent, budget, month })
     }
-    return due.length > 0
   }
 }
 

@@ -1,4 +1,12 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -251,6 +259,30 @@ describe('the ledger', () => {
     ledger.flushNow()
     start()
     expect(ledger.snapshot().total).toMatchObject({ requests: 2, prompt: 6, reasoning: 3 })
+  })
+
+  it('writes little with thousands of chats, and loses no count to a kill', () => {
+    for (let n = 0; n < 3000; n++) record(tokens(1), { chatId: `c_${n}` })
+    ledger.flushNow()
+    const whole = statSync(join(dir, 'usage.json'))
+    store.saveSettings({ usageBudget: { monthlyCost: 1, monthlyTokens: 0 } })
+    record({ durationMs: 500 })
+    for (const chatId of ['c_7', 'c_new', 'c_7']) {
+      record(tokens(5, { cost: 0.3 }), { chatId, swarmId: 's', owner: 'ann@example.com' })
+      vi.advanceTimersByTime(2000)
+    }
+    expect(statSync(join(dir, 'usage.json'))).toEqual(whole)
+    const changes = join(dir, 'usage-changes.jsonl')
+    expect(statSync(changes).size).toBeLessThan(whole.size / 50)
+    // The kill comes in the midst of a line.
+    appendFileSync(changes, '{"total":{"requ')
+
+    const before = structuredClone(ledger.snapshot())
+    start()
+    expect(ledger.snapshot()).toEqual(before)
+    record(tokens(1))
+    vi.advanceTimersByTime(2000)
+    expect([saved(), existsSync(changes)]).toEqual([ledger.snapshot(), false])
   })
 
   it('starts anew after a reset', () => {
