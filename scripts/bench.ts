@@ -18,6 +18,7 @@ const parts: Record<string, () => Promise<void>> = {
   search: async () => (await import('./bench/search.ts')).benchSearch(),
   libraries: async () => (await import('./bench/search.ts')).benchLibraries(),
   'file-names': async () => (await import('./bench/search.ts')).benchFileNames(),
+  year: async () => (await import('./bench/year.ts')).benchYear(),
   'chat-list': async () => (await import('./bench/chat-list.ts')).benchChatList(),
   sheets: async () => (await import('./bench/sheets.ts')).benchSheets(),
   artifacts: async () => (await import('./bench/canvas.ts')).benchArtifacts(),

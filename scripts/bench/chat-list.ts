@@ -28,11 +28,7 @@ export async function benchChatList(): Promise<void> {
     document.execCommand(n % 2 ? 'delete' : 'insertText', false, 'v')
     return () => true
   })
-  await measure(page, 'Opening a chat', (n) => {
-    const row = document.querySelectorAll<HTMLElement>('.sidebar-row .row')[n * 2 + 1]!
-    row.click()
-    return () => document.querySelector('h1')?.textContent === row.title
-  })
+  await measure(page, 'Opening a chat', openChat)
   await measure(page, 'Sending a message', (n) => {
     const text = `Message ${n}`
     const box = document.querySelector<HTMLElement>('#composer')!
@@ -53,6 +49,13 @@ export async function benchChatList(): Promise<void> {
     void fetch(`/api/chats/${id}`, { method: 'PATCH', headers, body: JSON.stringify({ title }) })
     return () => !!document.querySelector(`.row[title="${title}"]`)
   })
+}
+
+/** Runs in the page. */
+export const openChat = (n: number) => {
+  const row = document.querySelectorAll<HTMLElement>('.sidebar-row .row')[n * 2 + 1]!
+  row.click()
+  return () => document.querySelector('h1')?.textContent === row.title
 }
 
 async function starts({ page }: BenchWindow): Promise<void> {
@@ -79,7 +82,7 @@ declare global {
 }
 
 /** Runs in the page. */
-function prepare(): void {
+export function prepare(): void {
   const tasks: PerformanceEntry[] = []
   new PerformanceObserver((list) => void tasks.push(...list.getEntries())).observe({ type: 'longtask' })
   globalThis.timed = async (act) => {
@@ -98,7 +101,12 @@ function prepare(): void {
 }
 
 /** `act` runs in the page and returns whether what it did is to be seen. */
-async function measure(page: Page, what: string, act: (n: number) => () => boolean): Promise<void> {
+export async function measure(
+  page: Page,
+  what: string,
+  act: (n: number) => () => boolean,
+  wanted = '100 ms; 50 ms',
+): Promise<void> {
   const all: Timed[] = []
   for (let n = 0; n < TIMES; n++) {
     all.push((await page.evaluate(`timed(() => (${act})(${n}))`)) as Timed)
@@ -107,5 +115,5 @@ async function measure(page: Page, what: string, act: (n: number) => () => boole
   const times = all.map(({ taken }) => Math.round(taken)).sort((a, b) => a - b)
   const longest = Math.max(...all.map(({ longestTask }) => longestTask))
   const value = `${at(times, 0.5)} ms, at most ${at(times, 1)} ms; longest task ${longest ? `${longest} ms` : 'under 50 ms'}`
-  print(`  ${what}`, value, '100 ms; 50 ms')
+  print(`  ${what}`, value, wanted)
 }

@@ -10,7 +10,7 @@ import { fakeBridge } from '../../test/fakes/bridge.ts'
 import { print } from './print.ts'
 import { answer, question } from './window.ts'
 
-const CHATS = 10_000
+export const CHATS = 10_000
 const EXCHANGES = 4
 const FILES = 2000
 const FILE_LINES = 300
@@ -20,7 +20,7 @@ const LOOK_EVERY = 10
 
 const word = (rank: number) => (((rank * 7919) % 1_000_003) + 2000).toString(36)
 /** As in a language, the nth word is about n times as rare as the first. */
-const words = (count: number) =>
+export const words = (count: number) =>
   Array.from({ length: count }, () => word(Math.floor(VOCABULARY ** Math.random()))).join(' ')
 
 const QUERIES = [
@@ -31,7 +31,7 @@ const QUERIES = [
   'assistant',
 ]
 
-async function timed(work: () => Promise<unknown>) {
+export async function timed(work: () => Promise<unknown>) {
   const delay = monitorEventLoopDelay({ resolution: 1 })
   delay.enable()
   await sleep(LOOK_EVERY)
@@ -52,17 +52,17 @@ async function slowest(queries: string[], search: (query: string) => Promise<unk
   return `${Math.max(...times).toFixed(0)} ms`
 }
 
-async function launch(dataDir: string) {
+export async function launch(dataDir: string) {
   const app = await createApp({ dataDir, bridge: fakeBridge(), port: 0 })
   return Object.assign(app, { [Symbol.asyncDispose]: () => app.shutdown() })
 }
 
-async function inFreshFolder(work: (folder: string) => Promise<void>): Promise<void> {
+export async function inFreshFolder(work: (folder: string) => Promise<void>): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
   await work(folder).finally(() => rm(folder, { recursive: true }))
 }
 
-function writeChats(dataDir: string): void {
+export function writeChats(dataDir: string): void {
   mkdirSync(join(dataDir, 'chats'))
   for (let n = 0; n < CHATS; n++) {
     const [id, time] = [`c_${n}`, Date.now() - Math.floor(Math.random() * 1e10)]
