@@ -50,20 +50,20 @@ async function readReply(app: App, url: string, reply: WebReply, max: number): P
   const { type } = body
   if (isPdf(body)) {
     const text = await readable(url, pdfText(await whole(body, url), { timeoutMs: config.webPage.read }))
-    return asResult({ title: `PDF: ${url}`, url, text }, max)
+    return withStatus(asResult({ title: `PDF: ${url}`, url, text }, max), status)
   }
   // A drawing in SVG is text; as a picture no model takes it.
-  if (type.startsWith('image/') && !type.includes('svg')) return picture(body, url)
+  if (type.startsWith('image/') && !type.includes('svg')) return withStatus(await picture(body, url), status)
 
   // A file's first bytes tell more than a server that sends everything as HTML.
   const start = body.chunks[0] ?? NOTHING
   const isPacked = mayHaveOfficeText(start)
   if (/html/i.test(type) && !isPacked) return readPage(app, url, reply, max)
   const office = isPacked && (await officeFile(body, url))
-  if (office) return asResult({ title: `${office.kind.toUpperCase()}: ${url}`, url, text: office.text }, max)
-
-  const title = `${url} (HTTP ${status}, ${type})`
-  return withStatus(asResult({ title, url, text: await body.text() }, max), status)
+  const found = office
+    ? { title: `${office.kind.toUpperCase()}: ${url}`, url, text: office.text }
+    : { title: `${url} (HTTP ${status}, ${type})`, url, text: await body.text() }
+  return withStatus(asResult(found, max), status)
 }
 
 async function readPage(app: App, url: string, reply: WebReply, max: number): Promise<ToolResult> {
@@ -87,9 +87,9 @@ async function officeFile(body: WebBody, url: string) {
   return readable(url, readInWorker(OFFICE_TEXT, bytes, { timeoutMs: config.webPage.read }))
 }
 
-/** A server's error page is handed on like any other. `failedWith` tells whoever counts pages as sources. */
+/** A server's error page is handed on like any other, but nobody can cite it. */
 const withStatus = (result: ToolResult, status = 0): ToolResult =>
-  status < 400 ? result : { ...result, meta: { ...result.meta, failedWith: status } }
+  status < 400 ? result : { ...result, meta: { failedWith: status, sources: [] } }
 
 async function renderedPage(app: App, url: string, max: number): Promise<ToolResult> {
   const page = await openPage(app, url, { waitMs: SETTLE_MS })

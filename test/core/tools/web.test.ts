@@ -238,6 +238,17 @@ test('what lies at an address comes as text or as a picture', async () => {
   })
 })
 
+test.each([
+  ['text/html', `<title>Not found</title><p>${'This page is gone for good. '.repeat(20)}`],
+  ['application/json', '{"error":"gone"}'],
+  ['image/png', 'dot'],
+])('a dead link is read, but is no source: %s', async (type, body) => {
+  serve('/dead', type, body, {}, 404)
+  const { text, meta } = await run('web_fetch', { url: `${site.origin}/dead` })
+  expect(text).toMatch(/gone|Image at/)
+  expect(meta).toEqual({ failedWith: 404, sources: [] })
+})
+
 test('a page is remembered for a while, unless it is near, has failed, or forbids it', async () => {
   const acme = createTenantApp(bench.app, { id: 'acme' })
   fakeInternet({ 'public.test': [['203.0.113.7']] })
