@@ -64,7 +64,7 @@ export class FileIndex {
   }
   #loaded?: Promise<void>
   #saved = Promise.resolve()
-  #build?: { stop: AbortController; ended: Promise<void> }
+  #build?: { stop: AbortController; ended: Promise<void>; isSlow?: boolean }
   #timer?: NodeJS.Timeout
   #toldAt = 0
   #triedAt = 0
@@ -92,11 +92,19 @@ export class FileIndex {
     return entries > 0 && state === 'done' && Date.now() - (savedAt ?? 0) < age
   }
 
-  /** Builds a new list where the old one is older than that. Whether there is a fresh one now. */
+  /**
+   * Builds a new list where the old one is older than that. Whether there is a fresh one now. A build on a slow disk
+   * is waited for once, and goes on meanwhile.
+   */
   async renew(age = FRESH_FOR): Promise<boolean> {
     if (await this.isFresh(age)) return true
     this.#hurriesUntil = Date.now() + config.fileIndexHurry
-    await withTimeout(this.rebuild(), config.fileIndexHurry).catch(() => {})
+    await this.startBackground()
+    const build = this.#build
+    if (build && !build.isSlow)
+      await withTimeout(build.ended, config.fileIndexHurry).catch(() => {
+        build.isSlow = true
+      })
     return this.isFresh()
   }
 

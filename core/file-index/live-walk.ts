@@ -1,4 +1,4 @@
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { folded } from '../../common/words.ts'
 import { config } from '../config.ts'
 import { PC_SKIP_DIRS } from '../pc/paths.ts'
@@ -15,9 +15,12 @@ interface Walk extends FileFilter {
   signal: AbortSignal
 }
 
-/** For while no list can be trusted: the files whose names contain the query's first word, as far as time allows. */
+/**
+ * For while there is no list: the files whose names contain the query's first word, as far as time allows. Those with
+ * more of its words come first.
+ */
 export async function walkLive({ base, query, excludes, signal, ...filter }: Walk): Promise<string[]> {
-  const [word] = folded(query.trim()).split(/\s/)
+  const [word, ...others] = folded(query.trim()).split(/\s+/)
   const fits = fitting(filter)
   const end = Date.now() + config.searchTime
   const matches: string[] = []
@@ -38,5 +41,6 @@ export async function walkLive({ base, query, excludes, signal, ...filter }: Wal
   const isClosed =
     base.split(/[\\/]/).some(isSecretName) || [...excludes].some((path) => isWithin(base, path))
   if (!isClosed) await walk(base)
-  return matches
+  const held = (path: string) => others.filter((other) => folded(basename(path)).includes(other)).length
+  return matches.sort((one, other) => held(other) - held(one))
 }

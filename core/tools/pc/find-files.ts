@@ -4,6 +4,7 @@ import { asText } from '../../../common/text.ts'
 import { MINUTE, unlessStopped } from '../../../common/time.ts'
 import type { ToolDefinition } from '../../../common/tools.ts'
 import { folded } from '../../../common/words.ts'
+import type { FileIndex } from '../../file-index/file-index.ts'
 import { wordMatcher } from '../../file-index/fuzzy-score.ts'
 import { walkLive } from '../../file-index/live-walk.ts'
 import { isFolder } from '../../pc/existing-file.ts'
@@ -54,10 +55,19 @@ export const findFilesTool: ToolDefinition = {
 
     const place =
       isAbsolute(root) && (await isFolder(root)) ? { base: resolve(root) } : { base: index.roots[0], root }
+    const old = await index.search(query, { kind, root, limit })
+    if (old.length) return [await tellAge(index), ...old.map(hitLine)].join('\n')
+
     const paths = await walkLive({ ...place, query, kind, excludes: index.excludes, signal })
     if (!paths.length) return `No files match "${query}" ${LIVE}.`
     return [`${paths.length} match(es) ${LIVE}:`, ...paths.slice(0, limit)].join('\n')
   },
+}
+
+/** On a slow disk a new list takes minutes. */
+async function tellAge(index: FileIndex): Promise<string> {
+  const { savedAt } = await index.status()
+  return `(The list of files is from ${new Date(savedAt ?? 0).toLocaleString()}. Later files may be missing.)`
 }
 
 const hitLine = ({ path, kind, mtime }: FileIndexHit) =>

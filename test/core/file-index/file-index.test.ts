@@ -160,6 +160,20 @@ test('a model finds files by a walk while there can be no list, and then by the 
   expect(await find({ query: 'xylophone' })).toBe('No files match "xylophone".')
 })
 
+test('on a slow disk a model is given the old list, with its age, while the new one is made', async () => {
+  const home = await homeWith('2025 Steuerbescheid.pdf', '2025.txt')
+  await using bench = await start()
+  await bench.app.fileIndex!.rebuild()
+  const { now } = Date
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 10 * 60_000)
+  onTestFinished(() => void vi.restoreAllMocks())
+  configure({ fileIndexHurry: 0 })
+  const found = (await callTool(bench, 'find_files', { query: '2025 steuerbescheid', limit: 1 })).result
+  expect(found).toMatch(/^\(The list of files is from .+ Later .+\)\n.*2025 Steuerbescheid\.pdf \(pdf/)
+  writeFileSync(join(home, 'new.pdf'), '')
+  await expect.poll(() => listed(bench, home)).toContain('new.pdf')
+})
+
 test('a file made ten minutes ago is found by a model at work, and by the person soon', async () => {
   const home = await homeWith('offer.pdf')
   await using bench = await start()
