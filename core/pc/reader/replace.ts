@@ -43,7 +43,8 @@ export default function replace(change: Replacement): { count: number; bytes?: U
   const plain = encode(change.newText)
   const windows = encode(change.newText.replace(/\r?\n/g, '\r\n'))
   if (!plain || !windows) throw new Error(noSuchLetter(encoding))
-  const pieces = found.map((span) => (breaksAsWindows(bytes, span) ? windows : plain))
+  const breaksAsWindows = lineBreaksOf(bytes)
+  const pieces = found.map((span) => (breaksAsWindows(span) ? windows : plain))
   const size = pieces.reduce(
     (sum, piece, i) => sum + piece.length - (found[i].to - found[i].from),
     bytes.length,
@@ -89,8 +90,15 @@ function endOfLines(bytes: Buffer, from: number, lines: Buffer[]): number {
   return at
 }
 
-/** New lines end like the one in which they begin; in the last, like the one before. */
-function breaksAsWindows(bytes: Buffer, { from }: Span): boolean {
-  const next = bytes.indexOf(FEED, from)
-  return bytes[(next < 0 ? bytes.lastIndexOf(FEED, from) : next) - 1] === RETURN
+/**
+ * New lines end like the one in which they begin; in the last, like the one before. To be asked from the first place to
+ * the last: the end of a long line is looked for once.
+ */
+function lineBreaksOf(bytes: Buffer): (span: Span) => boolean {
+  const last = bytes.lastIndexOf(FEED)
+  let end = -1
+  return ({ from }) => {
+    if (end < from) end = from > last ? last : bytes.indexOf(FEED, from)
+    return bytes[end - 1] === RETURN
+  }
 }
