@@ -135,7 +135,8 @@ async function runNpm(tools) {
  */
 function spareNode() {
   const carried = carriedNode()
-  if (!carried) return [process.execPath, () => {}]
+  // One that lacks a library must not run npm: it says so here, before anything is taken for installed.
+  if (!carried || ownNode() !== carried) return [process.execPath, () => {}]
   const folder = join(ROOT, '.cache', 'npm')
   fs.mkdirSync(folder, { recursive: true })
   for (const name of fs.readdirSync(folder)) removeUnlessRunning(join(folder, name))

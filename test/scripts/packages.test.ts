@@ -1,6 +1,15 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { isAlive } from '../../scripts/set-up-lock.mjs'
@@ -30,19 +39,26 @@ const NPM = `
   delete lock.packages['node_modules/native-elsewhere']
   if (!process.env.IS_CARRIED) delete lock.packages['node_modules/native']
   fs.mkdirSync('${CARRIED}/bin', { recursive: true })
-  fs.writeFileSync('${CARRIED}/bin/node', '#!/bin/sh\\nIS_CARRIED=1 exec ${process.execPath} "$@"', { mode: 0o755 })
+  fs.copyFileSync('carried-node', '${CARRIED}/bin/node')
   fs.writeFileSync('node_modules/.package-lock.json', JSON.stringify(lock))`
+
+const CARRIED_NODE = `#!/bin/sh
+  if [ -e lacks-library ]; then echo 'libatomic.so.1: cannot open shared object file' >&2; exit 127; fi
+  IS_CARRIED=1 exec ${process.execPath} "$@"`
 
 /** A fresh clone, and a PC whose npm runs this script. */
 async function clone(npm: string) {
   const [folder, pc] = [await freshFolder(), await freshFolder()]
   cpSync(join(ROOT, 'scripts'), join(folder, 'scripts'), { recursive: true })
-  putFiles(folder, { 'package-lock.json': WANTED })
+  putFiles(folder, { 'package-lock.json': WANTED, 'carried-node': CARRIED_NODE })
+  chmodSync(join(folder, 'carried-node'), 0o755)
   putFiles(pc, { 'npm/bin/npm-cli.js': `#!${process.execPath}\n${npm}` })
   chmodSync(join(pc, 'npm/bin/npm-cli.js'), 0o755)
   mkdirSync(join(pc, 'bin'))
   symlinkSync('../npm/bin/npm-cli.js', join(pc, 'bin', 'npm'))
-  const setUp = `import('./scripts/packages.mjs').then((packages) => packages.installPackages())`
+  const setUp = `
+    Object.defineProperty(process, 'versions', { value: { ...process.versions, node: '18.20.4' } })
+    import('./scripts/packages.mjs').then((packages) => packages.installPackages())`
   return {
     file: (name: string) => join(folder, name),
     read: (name: string) => readFileSync(join(folder, name), 'utf8'),
@@ -76,6 +92,16 @@ test('what npm leaves out under an old Node, it installs under the one that the 
   })
   expect(await endOf(start())).toEqual({ code: 0, said: '' })
   expect(read('npm.log')).toBe('old ci\ncarried ci\ncarried ci\n')
+})
+
+test('a library that the carried Node lacks is named, and once it is there the start goes on', async () => {
+  const { start, read, file } = await clone(NPM)
+  writeFileSync(file('lacks-library'), '')
+  for (let tries = 0; tries < 2; tries++)
+    expect((await endOf(start())).said).toContain('libatomic1 on Debian')
+  rmSync(file('lacks-library'))
+  expect(await endOf(start())).toMatchObject({ code: 0 })
+  expect(read('npm.log')).toBe('old ci\ncarried ci\n')
 })
 
 test.each([
