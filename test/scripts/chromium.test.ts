@@ -28,7 +28,9 @@ test("Ubuntu's script that calls its store is no engine; one from the store keep
   expect(profilesOf(chrome, '/home/anna/.config/brennic-ai/engine')).toBe(
     '/home/anna/.config/brennic-ai/engine',
   )
-  const [one, other] = ['one', 'other'].map((name) => profilesOf(ofStore, `/home/anna/.config/${name}/engine`))
+  const [one, other] = ['one', 'other'].map((name) =>
+    profilesOf(ofStore, `/home/anna/.config/${name}/engine`),
+  )
   expect(one).toMatch(/^\/home\/anna\/snap\/chromium\/common\/brennic-ai\/\w+\/engine$/)
   expect(other).not.toBe(one)
 })
