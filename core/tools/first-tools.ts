@@ -11,7 +11,7 @@ type Brief = [name: string, parameters: string, about: string]
 const FIRST: Brief[] = [
   ['web_search', 'query', 'Search the web.'],
   ['run_powershell', 'command', 'Run a shell command on this PC.'],
-  ['read_file', 'path offset', 'Read a file of this PC, also PDF, Office and pictures.'],
+  ['read_file', 'path page offset', 'Read a file of this PC, also PDF, Office and pictures.'],
   ['search_files', 'root name content', 'Find files in a folder by name (*.pdf) or content.'],
   [
     'schedule_create',

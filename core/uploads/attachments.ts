@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import type { Attachment } from '../../common/chats/messages.ts'
 import { extensionOf, type FileKind, type FileMeta } from '../../common/files.ts'
 import type { ContentPart, InputKind, ModelInfo } from '../../common/models/models.ts'
+import { lines } from '../../common/text.ts'
 import { goesAsText, keepText } from '../models/files-as-text.ts'
 import { loadAnnotations } from '../store/annotations.ts'
 import type { Store } from '../store/store.ts'
@@ -11,10 +12,13 @@ import { shownPictures, UNSEEN_PICTURE } from './pictures.ts'
 import { sharedParts } from './shared-parts.ts'
 import { shortAttachmentText } from './uploads.ts'
 
+/** Of what does not fit anyway, a model of this PC gets no more of both ends than it reads in a minute. */
 const LOCAL_TEXT_BUDGET = 40_000
 const TEXT_BUDGET = 800_000
 const CHARACTERS_PER_TOKEN = 2.8
 const DEFAULT_CONTEXT = 128_000
+/** Characters. From here on, a window may have room for both ends only, and the model is told how to reach the rest. */
+const LONG_TEXT = 8000
 
 /** Bytes. No service takes a larger request, and sending it would take minutes. */
 const LARGEST_PDF = 50 * 1024 * 1024
@@ -163,11 +167,16 @@ async function base64Of(store: Store, id: string): Promise<string | undefined> {
 }
 
 function textParts(store: Store, file: Attachment | FileMeta, info: ModelInfo) {
-  const budget =
-    info.provider === 'local'
-      ? LOCAL_TEXT_BUDGET
-      : Math.max(TEXT_BUDGET, Math.floor((info.context || DEFAULT_CONTEXT) * CHARACTERS_PER_TOKEN))
+  const budget = textBudget(file, info)
   return sharedParts(file, `text of ${budget}`, () => buildTextParts(store, file, budget))
+}
+
+/** Characters. For a model of this PC a text goes whole as long as it leaves half of the window free. */
+function textBudget(file: Attachment | FileMeta, { provider, context }: ModelInfo): number {
+  const whole = (tokens: number) => Math.floor(tokens * CHARACTERS_PER_TOKEN)
+  if (provider !== 'local') return Math.max(TEXT_BUDGET, whole(context || DEFAULT_CONTEXT))
+  const length = ('chars' in file && file.chars) || 0
+  return length <= whole(context ?? 0) / 2 ? Math.max(LOCAL_TEXT_BUDGET, length) : LOCAL_TEXT_BUDGET
 }
 
 async function buildTextParts(
@@ -177,10 +186,16 @@ async function buildTextParts(
 ): Promise<ContentPart[] | undefined> {
   const text = await shortAttachmentText(store, id, budget)
   if (text === undefined || (kind === 'pdf' && !text)) return
-  if (kind === 'pdf') return [{ type: 'text', text: `Attached PDF "${name}" (text extracted):\n\n${text}` }]
   const language = name.slice(name.lastIndexOf('.') + 1)
-  return [{ type: 'text', text: `Attached file "${name}":\n\`\`\`${language}\n${text}\n\`\`\`` }]
+  const title = kind === 'pdf' ? `Attached PDF "${name}" (text extracted):` : `Attached file "${name}":`
+  const content = kind === 'pdf' ? `\n${text}` : `\`\`\`${language}\n${text}\n\`\`\``
+  // Members of an organisation have no tool that opens uploads.
+  const rest = text.length > LONG_TEXT && !store.tenant && restNote(id, kind)
+  return [{ type: 'text', text: lines(title, rest, content) }]
 }
+
+const restNote = (id: string, kind: FileKind) =>
+  `[Where something is cut out: read_file with path "${id}" and ${kind === 'pdf' ? 'page' : 'offset'} gives it]`
 
 /** Where the file lies on this PC; nobody outside it learns that, and private files lie nowhere. */
 function placeOf(store: Store, file: Attachment | FileMeta): string | undefined {

@@ -7,6 +7,7 @@ import type { FileMeta, Provenance } from '../../common/files.ts'
 import { isId, uid } from '../../common/ids.ts'
 import { errorText, truncate } from '../../common/text.ts'
 import { mayHaveOfficeText } from '../documents/office-kind.ts'
+import { numberPages } from '../documents/pdf-text.ts'
 import { OFFICE_TEXT, PDF_TEXT } from '../documents/reader-tasks.ts'
 import type { Store } from '../store/store.ts'
 import { readInWorker } from '../system/reader.ts'
@@ -185,8 +186,7 @@ async function documentText(
 async function pdfText(source: string | Uint8Array): Promise<string> {
   const pages = await readInWorker(PDF_TEXT, source, { timeoutMs: READING_MS })
   // A scan has pages and no text: models are told so instead of getting bare page numbers.
-  if (!pages.some((page) => page.trim())) return ''
-  return pages.map((page, i) => `--- page ${i + 1} ---\n${page}`).join('\n\n')
+  return pages.some((page) => page.trim()) ? numberPages(pages) : ''
 }
 
 /** Logs can be too large for the memory: the text is written piece by piece, and anew when it is no UTF-8. */

@@ -1,8 +1,7 @@
-import { truncate } from '../../../common/text.ts'
-import type { ToolDefinition, ToolResult } from '../../../common/tools.ts'
+import type { FileMeta } from '../../../common/files.ts'
+import { isId } from '../../../common/ids.ts'
+import type { ToolArgs, ToolDefinition, ToolResult } from '../../../common/tools.ts'
 import { mayHaveOfficeText } from '../../documents/office-kind.ts'
-import { pdfText } from '../../documents/pdf-text.ts'
-import { OFFICE_TEXT } from '../../documents/reader-tasks.ts'
 import { existingFile } from '../../pc/existing-file.ts'
 import { openableFile } from '../../pc/openable-file.ts'
 import { FILE_LINES } from '../../pc/reader-tasks.ts'
@@ -12,21 +11,18 @@ import { readInWorker } from '../../system/reader.ts'
 import { describeFile, headOf } from '../../uploads/file-kind.ts'
 import { COPY_MIME, UNSEEN_PICTURE } from '../../uploads/pictures.ts'
 import { PICTURE_COPY } from '../../uploads/reader-tasks.ts'
-import { uploadAt } from '../../uploads/uploads.ts'
+import { canUseFile, readAttachmentText, uploadAt } from '../../uploads/uploads.ts'
 import { textArgument, wholeArgument } from '../arguments.ts'
+import { documentPart, pdfPart, readOffice, readPdf, type Wanted } from './read-document.ts'
 
-const MAX_TEXT = 200_000
 const DEFAULT_LINES = 2000
-/** Long reports of a thousand pages take their time. */
-const DOCUMENT_TIME = 120_000
 
 const IN_PIECES = IS_WIN ? 'Get-Content -TotalCount / -Tail' : 'head, tail or sed -n'
 
 interface Reading {
   path: string
   size: number
-  first: number
-  limit: number
+  wanted: Wanted
   signal: AbortSignal
 }
 
@@ -36,55 +32,76 @@ async function readPicture({ path, size, signal }: Reading): Promise<ToolResult>
   return { text: `Image ${path} (${size} bytes)`, images: [{ mime: COPY_MIME, data: copy.whole }] }
 }
 
-async function readPdf({ path, signal }: Reading): Promise<string> {
-  const text = await pdfText(path, { timeoutMs: DOCUMENT_TIME, signal })
-  return `PDF ${path}:\n\n${truncate(text, MAX_TEXT)}`
+/** An upload was read when it came in. */
+async function pdfPages(store: Store, { path, signal }: Reading): Promise<string> {
+  const upload = uploadAt(store, path)
+  const known = upload && (await readAttachmentText(store, upload.id))
+  return known ?? readPdf(path, signal)
 }
 
 /** Nothing when no Office program has made the file. */
-async function readOffice({ path, signal }: Reading): Promise<string | undefined> {
-  const read = await readInWorker(OFFICE_TEXT, path, { timeoutMs: DOCUMENT_TIME, signal })
-  return read && `${read.kind.toUpperCase()} ${path}:\n\n${truncate(read.text, MAX_TEXT)}`
+async function readOfficeFile({ path, wanted, signal }: Reading): Promise<string | undefined> {
+  const read = await readOffice(path, signal)
+  return read && documentPart(`${read.kind.toUpperCase()} ${path}`, read.text, wanted)
 }
 
-async function readLines({ path, first, limit, signal }: Reading): Promise<string> {
+async function readPrivate(store: Store, { id, name, kind }: FileMeta, wanted: Wanted): Promise<string> {
+  const text = await readAttachmentText(store, id)
+  if (text === undefined) throw new Error(`${name} has no text.`)
+  return kind === 'pdf' ? pdfPart(name, text, wanted) : documentPart(name, text, wanted)
+}
+
+async function readLines({ path, wanted, signal }: Reading): Promise<string> {
+  const { offset: first = 1, limit = DEFAULT_LINES } = wanted
   const lines = await readInWorker(FILE_LINES, { path, first, limit }, { signal })
   if (!lines)
     throw new Error(`File is larger than 50 MB; read it in pieces with run_powershell (${IN_PIECES}).`)
   return `${path} (lines ${first}-${first + lines.count - 1} of ${lines.total})\n${lines.text}`
 }
 
+const wantedOf = ({ page, offset, limit }: ToolArgs): Wanted => ({
+  page: page == null ? undefined : wholeArgument(page, 1, 1),
+  offset: offset == null ? undefined : wholeArgument(offset, 1, 1),
+  limit: limit == null ? undefined : wholeArgument(limit, DEFAULT_LINES, 1),
+})
+
 export const readFileTool: ToolDefinition = {
   name: 'read_file',
   category: 'pc',
   risk: 'read',
   description:
-    'Read a file on this PC. Text files return numbered lines (use offset/limit for big files). Images come back so you can see them; PDF, Word, Excel and PowerPoint files return their text.',
+    'Read a file on this PC. Text files return numbered lines (use offset/limit for big files). Images come back so you can see them; PDF, Word, Excel and PowerPoint files return their text, and page gives any page of a PDF.',
   parameters: {
     type: 'object',
     properties: {
       path: { type: 'string' },
+      page: { type: 'integer', description: 'Of a PDF: the page to begin with' },
       offset: { type: 'integer', description: 'First line (1-based)' },
-      limit: { type: 'integer', description: 'Number of lines (default 2000)' },
+      limit: { type: 'integer', description: 'Number of lines (default 2000), or of pages with page' },
     },
     required: ['path'],
   },
   label: ({ path }) => `Read ${path ?? ''}`,
 
-  async run(args, { app, signal }) {
-    const path = await openableFile(app, textArgument(args, 'path'))
+  async run(args, ctx) {
+    const { app, signal } = ctx
+    const given = textArgument(args, 'path')
+    const wanted = wantedOf(args)
+    const upload = isId(given) ? app.store.fileMeta(given) : undefined
+    const isUpload = canUseFile(upload, ctx.owner)
+    // What a private chat was given lies nowhere.
+    if (isUpload && upload.private) return { text: await readPrivate(app.store, upload, wanted) }
+    const path = await openableFile(app, isUpload ? app.store.filePath(given) : given)
     const { size } = await existingFile(path)
-    const first = wholeArgument(args.offset, 1, 1)
-    const limit = wholeArgument(args.limit, DEFAULT_LINES, 1)
-    const file = { path, size, first, limit, signal }
+    const file = { path, size, wanted, signal }
     // The first bytes tell what a file is: uploads have no extension.
     const head = await headOf(path)
     const { kind } = describeFile(path, undefined, head)
     if (kind === 'image') return readPicture(file)
     const text =
       kind === 'pdf'
-        ? await readPdf(file)
-        : (mayHaveOfficeText(head) && (await readOffice(file))) || (await readLines(file))
+        ? pdfPart(path, await pdfPages(app.store, file), wanted)
+        : (mayHaveOfficeText(head) && (await readOfficeFile(file))) || (await readLines(file))
     return { text, meta: uploadAsSource(app.store, path) }
   },
 }

@@ -58,7 +58,10 @@ test('of a long log a model gets both ends, as of any text', async () => {
   const log = Array.from({ length: 40_000 }, (_, i) => `Zeile ${i}: größer 😀`).join('\n')
   const meta = await saveUpload(store, 'app.log', undefined, Buffer.from(log))
   const [text] = await read(meta)
-  expect(text).toBe(`Attached file "app.log":\n\`\`\`log\n${truncate(log, 40_000)}\n\`\`\``)
+  const rest = `[Where something is cut out: read_file with path "${meta.id}" and offset gives it]`
+  expect(text).toBe(`Attached file "app.log":\n${rest}\n\`\`\`log\n${truncate(log, 40_000)}\n\`\`\``)
+  // Whole where it leaves half of the window free.
+  expect((await read(meta, { ...LOCAL, context: 1_000_000 }))[0]).toContain(log)
 })
 
 test('a file that cannot be kept leaves nothing on a full disk', async () => {
@@ -110,7 +113,7 @@ test('each model gets what it can take', async () => {
   expect(await read(image)).toEqual([expect.stringContaining('this model cannot see images')])
   expect(await read(pdf, ROUTER)).toEqual(['file'])
   const [text] = await read(pdf)
-  expect(text).toMatch(/^Attached PDF "a.pdf" \(text extracted\):\n\n--- page 1/)
+  expect(text).toMatch(/^Attached PDF "a.pdf" \(text extracted\):\n\[.* and page gives it\]\n\n--- page 1/)
   expect(text).toContain('characters cut]')
 
   await rm(store.filePath(pdf.id))
