@@ -1,8 +1,18 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { closeSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  globSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { findChromium } from '../../scripts/chromium.mjs'
 import { freshFolder } from '../start.ts'
 import { fakeOpeners } from './openers.ts'
 import { apart, leftBehind, Program } from './program.ts'
@@ -125,6 +135,31 @@ test('a program whose terminal has gone works on', async () => {
   }
   await program.post('/api/app/quit')
   expect(await program.ended()).toBe(0)
+})
+
+test('no icon is left that starts the window without the program, and a window from an older one gives way', async () => {
+  const home = await freshFolder()
+  const data = join(home, 'data')
+  const profile = join(data, 'engine', 'window')
+  const before = join(home, 'Desktop', 'chrome-before-Default.desktop')
+  mkdirSync(join(home, 'Desktop'))
+  writeFileSync(before, `[Desktop Entry]\nExec=chromium --user-data-dir=${profile} --app-id=before\n`)
+  const stranger = spawn(
+    findChromium()!,
+    [`--user-data-dir=${profile}`, '--no-sandbox', '--no-first-run', 'about:blank'],
+    { stdio: 'ignore' },
+  )
+  const ended = once(stranger, 'exit')
+  await expect.poll(() => readdirSync(profile, { recursive: true })).toContain('SingletonLock')
+
+  await using program = new Program(data, [], { HOME: home, XDG_DATA_HOME: '' })
+  await windowUp()
+  await ended
+  const icons = () => globSync('{Desktop,.gnome/apps,.local/share/applications}/*.desktop', { cwd: home })
+  await expect.poll(icons).toEqual([])
+  program.child.kill()
+  expect(await program.ended()).toBe(0)
+  expect(icons()).toEqual([])
 })
 
 test('a quit while the window is still on its way is no failure, and leaves nothing', async () => {

@@ -1,17 +1,14 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
-import { sleep } from '../../../common/time.ts'
-import { childEnv, endWithUs, runProgram } from '../../../core/system/platform.ts'
+import { childEnv, endWithUs, killTree, runProgram } from '../../../core/system/platform.ts'
+import { END_PATIENCE, endedOnWindows, leaveProfile } from './leave-profile.ts'
 import { Connection } from './protocol.ts'
 import { noSandboxArgs, sandboxRefused } from './sandbox.ts'
 
-/** How long an engine may take to write its profile when it ends. */
-const END_PATIENCE = 3000
 const HAND_OVER_PATIENCE = 30_000
-const STEP = 50
 /** Of what the engine says on its error output, enough to tell why it did not start. */
 const KEPT_WORDS = 4000
 
@@ -69,7 +66,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   try {
     return await launch(options)
   } catch (error) {
-    if (!sandboxRefused(String(error))) throw error
+    if (!sandboxRefused(String(error)) && !(await endedOnWindows(options.profile))) throw error
     return launch(options)
   }
 }
@@ -146,29 +143,9 @@ async function launch({ program, profile, switches }: EngineOptions): Promise<En
   async function end(): Promise<void> {
     if (child.exitCode !== null || child.signalCode) return
     connection.send('Browser.close').catch(() => {})
-    const timer = setTimeout(() => process.kill(-child.pid!, 'SIGKILL'), END_PATIENCE)
+    const timer = setTimeout(() => killTree(child, 'SIGKILL'), END_PATIENCE)
     await exit
     clearTimeout(timer)
   }
   return { connection, process: child, end }
-}
-
-/**
- * Waits until an engine that lost its program has left the profile, then clears its lock away: a new
- * engine would hand its windows to the old one, or refuse to start once the computer has another name.
- */
-async function leaveProfile(profile: string): Promise<void> {
-  const lock = join(profile, 'SingletonLock')
-  for (let waited = 0; waited < END_PATIENCE && isAtWork(lock, profile); waited += STEP) await sleep(STEP)
-  rmSync(lock, { force: true })
-}
-
-/** The lock is a link to the name of the computer and the number of the process. */
-function isAtWork(lock: string, profile: string): boolean {
-  try {
-    const pid = readlinkSync(lock).split('-').at(-1)
-    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile)
-  } catch {
-    return false
-  }
 }

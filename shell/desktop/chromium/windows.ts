@@ -1,15 +1,13 @@
-import { createHash } from 'node:crypto'
-import { globSync, rmSync } from 'node:fs'
-import { homedir } from 'node:os'
-import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import { Limiter } from '../../../common/limits.ts'
-import { sleep } from '../../../common/time.ts'
+import { sleep, withTimeout } from '../../../common/time.ts'
+import { IS_LINUX } from '../../../core/system/platform.ts'
 import type { DesktopWindow, WindowOptions } from '../desktop.ts'
 import { AppWindow, EMPTY_PAGE, type OpenedPage } from './app-window.ts'
 import { type EngineOptions, handOver, NO_AUTOFILL } from './engine.ts'
 import type { WindowSystem } from './frame.ts'
 import { keptEngine } from './kept-engine.ts'
+import { removeMenuEntries } from './menu-entries.ts'
 import type { Connection } from './protocol.ts'
 
 /** By this name window managers know the program's windows. */
@@ -49,6 +47,7 @@ interface Windows {
 export function chromiumWindows(options: EngineOptions, system: WindowSystem): Windows {
   let opened = 0
   let pid: number | undefined
+  let uninstall: (() => Promise<unknown>) | undefined
   // The window system matches each new window with its page by their order.
   const oneByOne = new Limiter(1)
 
@@ -74,7 +73,11 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
     const launch = async () => {
       // In a window of the installed app the engine always draws its buttons.
       if (floating) await handOver(options, `--app=${page}`)
-      else await launchApp(connection, origin, page)
+      else {
+        await launchApp(connection, origin, page)
+        if (IS_LINUX) void removeMenuEntries(options.profile).catch(() => {})
+        else uninstall = () => connection.send('PWA.uninstall', { manifestId: manifestIdOf(origin) })
+      }
       return pageAt(connection, page)
     }
     const [{ targetId, frame }] = await Promise.all([
@@ -88,9 +91,16 @@ export function chromiumWindows(options: EngineOptions, system: WindowSystem): W
     prepare: () => void engine.running().catch(() => {}),
     open: (options) => AppWindow.open(options, openPage),
     pid: () => pid,
-    end: engine.end,
+    async end() {
+      // Elsewhere the system's menus belong to the window, and only the engine knows all places of its icons. One of
+      // them that outlived the program would open a page that cannot be reached.
+      if (uninstall) await withTimeout(uninstall(), UNINSTALL_TIME).catch(() => {})
+      await engine.end()
+    },
   }
 }
+
+const UNINSTALL_TIME = 3000
 
 const PAGE_TIME = 30_000
 const PAGE_PAUSE = 10
@@ -106,9 +116,11 @@ async function pageAt(connection: Connection, address: string): Promise<string> 
   }
 }
 
+const manifestIdOf = (origin: string) => `${origin}/`
+
 /** Opens a window of the interface, which the engine knows as an installed app; the first time it is not. */
 async function launchApp(connection: Connection, origin: string, url: string): Promise<void> {
-  const manifestId = `${origin}/`
+  const manifestId = manifestIdOf(origin)
   // Said at every start: one that was cut short may have left an app that opens as a browser's tab.
   const standAlone = () =>
     connection.send('PWA.changeAppUserSettings', { manifestId, displayMode: 'standalone' })
@@ -116,7 +128,6 @@ async function launchApp(connection: Connection, origin: string, url: string): P
     await standAlone()
   } catch {
     await install(connection, manifestId, `${origin}${EMPTY_PAGE}`)
-    removeMenuEntry(manifestId)
     await standAlone()
   }
   await connection.send('PWA.launch', { manifestId, url })
@@ -135,23 +146,4 @@ async function install(connection: Connection, manifestId: string, page: string)
       await sleep(INSTALL_PAUSE)
     }
   }
-}
-
-/** The engine puts what it installs into the person's menu, where it would start without the program. */
-function removeMenuEntry(manifestId: string): void {
-  const sha256 = (value: string | Buffer) => createHash('sha256').update(value).digest()
-  const id = sha256(sha256(manifestId))
-    .toString('hex')
-    .slice(0, 32)
-    .replace(/./g, (digit) => String.fromCharCode('a'.charCodeAt(0) + Number.parseInt(digit, 16)))
-  const home = homedir()
-  const data = process.env.XDG_DATA_HOME || join(home, '.local/share')
-  const files = [
-    [data, `applications/chrome-${id}-*.desktop`],
-    [data, `icons/hicolor/*/apps/chrome-${id}-*.png`],
-    // For menus of long ago, which still get one.
-    [home, `.gnome/apps/chrome-${id}-*.desktop`],
-  ]
-  for (const [cwd, pattern] of files)
-    for (const file of globSync(pattern, { cwd })) rmSync(join(cwd, file), { force: true })
 }
