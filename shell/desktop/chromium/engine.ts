@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
-import { childEnv, endWithUs, killTree, runProgram } from '../../../core/system/platform.ts'
+import { childEnv, endWithUs, IS_WIN, killTree, runProgram } from '../../../core/system/platform.ts'
 import { END_PATIENCE, endedOnWindows, leaveProfile } from './leave-profile.ts'
 import { Connection } from './protocol.ts'
 import { noSandboxArgs, sandboxRefused } from './sandbox.ts'
@@ -33,6 +33,12 @@ const SWITCHES = [
   '--noerrdialogs',
   `--disable-features=${UNUSED_FEATURES}`,
 ]
+
+/**
+ * On Windows, Edge starts itself anew when the calling program is marked for compatibility, and Chrome as well from an
+ * administrator's terminal. The process that was started then ends, and with it the pipe.
+ */
+const STAY = IS_WIN ? ['--edge-skip-compat-layer-relaunch', '--do-not-de-elevate'] : []
 
 /** Preferences without which the engine offers to keep the passwords and addresses that are typed into a form. */
 export const NO_AUTOFILL = {
@@ -78,14 +84,16 @@ const sandboxSwitches = () => noSandboxArgs().flatMap((without) => [without, NO_
 
 /** Starts the engine a second time: it passes the switch to the one that runs on its profile, and ends. */
 export async function handOver({ program, profile, switches }: EngineOptions, wish: string): Promise<void> {
-  const args = [`--user-data-dir=${profile}`, ...switches, ...noSandboxArgs(), NO_WARNING, wish]
+  const args = [`--user-data-dir=${profile}`, ...STAY, ...switches, ...noSandboxArgs(), NO_WARNING, wish]
   const env = await engineEnv(profile)
   const { code, killed } = await runProgram(program, args, { env, timeoutMs: HAND_OVER_PATIENCE })
   if (code !== 0) throw new Error(`The web engine opened no window (${killed || `exit ${code}`}).`)
 }
 
-/** In a locale of plain ASCII, as remote sessions have it, the engine opens no window on a profile below "Jörg". */
 async function engineEnv(profile: string): Promise<NodeJS.ProcessEnv> {
+  // With this mark, Edges that don't know the switch start themselves anew.
+  if (IS_WIN) return childEnv({ __COMPAT_LAYER: undefined })
+  // In a locale of plain ASCII, as remote sessions have it, the engine opens no window on a profile below "Jörg".
   if (process.platform !== 'linux' || /^[ -~]*$/.test(profile)) return childEnv()
   const { out } = await runProgram('locale', ['charmap'])
   return childEnv(out.startsWith('ANSI') ? { LC_ALL: 'C.UTF-8' } : {})
@@ -120,7 +128,7 @@ function setPreferences(profile: string, preferences: Record<string, unknown>): 
 async function launch({ program, profile, switches }: EngineOptions): Promise<Engine> {
   const sandbox = sandboxSwitches()
   const env = await engineEnv(profile)
-  const child = spawn(program, [`--user-data-dir=${profile}`, ...SWITCHES, ...switches, ...sandbox], {
+  const child = spawn(program, [`--user-data-dir=${profile}`, ...SWITCHES, ...STAY, ...switches, ...sandbox], {
     env,
     // A group of its own: Control+C in a terminal ends this program, and it ends the engine in order.
     detached: true,
