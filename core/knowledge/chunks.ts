@@ -3,6 +3,7 @@ import { stemOf } from '../../common/stems.ts'
 import { tokenizer } from '../../common/words.ts'
 import { assertRegular } from '../system/regular-file.ts'
 import { decodeText, isBinary } from '../system/text-bytes.ts'
+import { mailText } from './mail-text.ts'
 
 export const CHUNK_LINES = 40
 /** Neighbours share five lines, so that no paragraph is only there in halves. */
@@ -51,11 +52,9 @@ export async function readLines(path: string): Promise<string[] | undefined> {
   assertRegular(path, info)
   if (info.size > MAX_FILE_BYTES) return
   const bytes = await file.readFile()
-  return isBinary(bytes)
-    ? undefined
-    : decodeText(bytes)
-        .replace(/\r?\n$/, '')
-        .split(/\r?\n/)
+  if (isBinary(bytes)) return
+  const text = /\.eml$/i.test(path) ? mailText(bytes) : decodeText(bytes)
+  return text.replace(/\r?\n$/, '').split(/\r?\n/)
 }
 
 export function* windowsOf(lines: string[]): Generator<Lines> {

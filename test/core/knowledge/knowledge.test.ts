@@ -250,6 +250,66 @@ test('texts of older Windows programs are read with all their letters', async ()
   await expect.poll(found).toEqual([text, text])
 })
 
+test('saved mails are read as their readers saw them', async () => {
+  await using bench = await start()
+  const head = [
+    'From: =?iso-8859-1?Q?J=FCrgen_M=FCller?= <jm@example.org>',
+    'Subject: =?utf-8?B?RmzDvGdlIG5hY2g=?=',
+    ' =?utf-8?B?IE1hbGFnYQ==?=',
+    'MIME-Version: 1.0',
+  ]
+  const base64 = (text: string) => Buffer.from(text).toString('base64')
+  const mails = {
+    'plain.eml': [
+      ...head,
+      'Content-Type: text/plain; charset=iso-8859-1',
+      'Content-Transfer-Encoding: quoted-printable',
+      '',
+      'Der Fl=FCg geht um 9:40 von Gate B=',
+      '12.',
+    ],
+    'parts.eml': [
+      ...head,
+      'Content-Type: multipart/mixed; boundary="=_a"',
+      '',
+      '--=_a',
+      'Content-Type: multipart/alternative; boundary=b',
+      '',
+      '--b',
+      'Content-Type: text/plain; charset=UTF-8',
+      'Content-Transfer-Encoding: base64',
+      '',
+      base64('Das Gepäck: zwei Koffer.'),
+      '--b',
+      'Content-Type: text/html; charset=UTF-8',
+      '',
+      '<p>Twice?</p>',
+      '--b--',
+      '--=_a',
+      'Content-Type: application/pdf; name=ticket.pdf',
+      'Content-Transfer-Encoding: base64',
+      '',
+      base64('%PDF'),
+      '--=_a--',
+    ],
+    'page.eml': [
+      ...head,
+      'Content-Type: text/html; charset=utf-8',
+      '',
+      '<html><head><style>p{}</style></head><body><p>Sitz <b>14C</b></p></body></html>',
+    ],
+    'odd.eml': ['Only a line'],
+  }
+  const files = Object.entries(mails).map(([name, lines]) => [name, lines.join('\r\n')])
+  const { id, fileCount } = await addLibrary(bench, [await folderWith(Object.fromEntries(files))])
+  expect(fileCount).toBe(4)
+  const read = async (word: string) => (await sources(bench, id, word))[0].text
+  const told = 'From: Jürgen Müller <jm@example.org>\nSubject: Flüge nach Malaga\n\n'
+  expect(await read('Gate')).toBe(`${told}Der Flüg geht um 9:40 von Gate B12.`)
+  expect(await read('Gepäck')).toBe(`${told}Das Gepäck: zwei Koffer.`)
+  expect(await read('14C')).toBe(`${told}Sitz 14C`)
+})
+
 test('a changed file that another program holds is found as it was, until it can be read', async () => {
   await using bench = await start()
   const folder = await folderWith({ 'log.md': 'harbour' })
