@@ -7,6 +7,7 @@ import { turnOptions } from './composer-options.ts'
 import { withField } from './lists.ts'
 import { lacksDefaultModel } from './model-reach.ts'
 import { changeChat, rereadChat } from './shown-chats.ts'
+import { isLimitedWebUser } from './start.ts'
 import type { Slice } from './state.ts'
 
 declare module './state.ts' {
@@ -40,7 +41,7 @@ interface MessagesSlice {
   ): Promise<string>
   /** Sends to both panes at once; fails as soon as one fails. */
   sendToAllMessages(text: string, attachmentIds?: string[], options?: SendOptions): Promise<void>
-  /** Without a chat, sets the model of the next new one. */
+  /** Without a chat, sets the model of new ones, for good where the person may set that. */
   setModelForChat(chatId: string | null, model: ModelRef): Promise<void>
   setModel(model: ModelRef, chatId?: string | null): Promise<void>
   /** Null takes the rating back. */
@@ -94,10 +95,15 @@ export const messages: Slice<MessagesSlice> = (set, get) => ({
   },
 
   async setModelForChat(chatId, model) {
-    if (chatId) {
-      await api(`/api/chats/${chatId}`, { method: 'PATCH', body: { model } })
-      changeChat(set, chatId, (chat) => ({ ...chat, model }))
-    } else set({ draftModel: model })
+    if (!chatId) {
+      set({ draftModel: model })
+      if (isLimitedWebUser(get().web)) return
+      await get().saveSettings({ chatModel: model })
+      // Another one may have been picked meanwhile.
+      return set((state) => (state.draftModel === model ? { draftModel: null } : state))
+    }
+    await api(`/api/chats/${chatId}`, { method: 'PATCH', body: { model } })
+    changeChat(set, chatId, (chat) => ({ ...chat, model }))
     // Titles, agents and studies then have a model, too, and so has the next new chat.
     const { settings, saveSettings } = get()
     const beginsInVain = settings && isDefaultModel(settings.chatModel) && lacksDefaultModel(get())

@@ -52,6 +52,22 @@ test('a private chat ends when another one has opened, and not before', async ()
   expect(page.state.chats).toHaveLength(2)
 })
 
+test('a model picked while no chat is open stays for new chats; one picked in a chat is for that chat', async () => {
+  await using bench = await start()
+  const [large, small] = ['large', 'small'].map((id) => ({ provider: 'local', id, server: 'fake' }) as const)
+  {
+    using page = await openPage(bench)
+    await page.state.setModel(small)
+    await page.state.setModel(large)
+    const id = await page.state.ensureChat()
+    await page.state.setModel(small)
+    expect(page.state.currentModel(id)).toEqual(small)
+  }
+  using page = await openPage(bench)
+  await page.state.newChat()
+  expect(page.state.currentModel()).toEqual(large)
+})
+
 test('a chat whose file is gone leaves the list when it is opened', async () => {
   await using bench = await start()
   const { id } = await bench.post('/api/chats')

@@ -52,14 +52,12 @@ test('the list reopens with its old text selected, and Enter takes no model that
 })
 
 test.for([
-  ['out of reach', false, 'local'],
-  ['there', true, 'openrouter'],
-] as const)('a local model is picked while the default is %s', async ([, signedIn, saved]) => {
+  ['out of reach', false],
+  ['there', true],
+] as const)('a local model is picked for good while the default is %s', async ([, signedIn]) => {
   await using bench = await start({ signedIn })
   const page = await openWindow(bench)
   await page.locator('[aria-label^="Chat model:"]').click()
   await page.locator('[aria-label="This PC (GPU)"] [aria-label*="mall"]').click()
-  await page.type('#composer', 'Hello\n')
-  await bench.event('msg.done')
-  await expect.poll(() => bench.app.store.settings.chatModel.provider).toBe(saved)
+  await expect.poll(() => bench.app.store.settings.chatModel.provider).toBe('local')
 })
