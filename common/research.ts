@@ -109,18 +109,12 @@ export const reportSources = (dossier: DossierEntry[]): CitationSource[] =>
     }
   })
 
-/** The Research Library, newest first. A run that ended without a report has no place in it, unless `keeps` it. */
-export const libraryOf = (
-  states: ResearchState[],
-  keeps?: (run: ResearchState) => boolean,
-): ResearchState[] =>
-  states
-    .filter((run) => run.file || run.status === 'running' || keeps?.(run))
-    .sort((a, b) => b.startedAt - a.startedAt)
+/** The Research Library, newest first. A run that was stopped without a report has no place in it. */
+export const libraryOf = (states: ResearchState[]): ResearchState[] =>
+  states.filter((run) => run.file || run.status !== 'stopped').sort((a, b) => b.startedAt - a.startedAt)
 
-/** A failed run that has left neither report nor note in a chat: only a window that heard of it can still tell why. */
-export const hasFailedUnseen = ({ status, file, chatId }: ResearchState): boolean =>
-  status === 'failed' && !file && !chatId
+/** Whether a run has failed before there was a report, and so can be continued. */
+export const canContinue = ({ status, file }: ResearchState): boolean => status === 'failed' && !file
 
 /** Why a refresh brought no new version; nothing when it did. */
 export function refreshFailure({ status, error }: ResearchState): string | undefined {

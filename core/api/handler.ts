@@ -65,6 +65,7 @@ import { registerSiteRoutes } from './routes/sites.ts'
 import { registerStarterRoutes } from './routes/starters.ts'
 import { registerStateRoutes } from './routes/state.ts'
 import { registerStoryRoutes } from './routes/stories.ts'
+import { registerStudyRoutes } from './routes/studies.ts'
 import { registerSwarmRoutes } from './routes/swarms.ts'
 import { registerLoadRoute, registerOpenRoute } from './routes/system.ts'
 import { registerTaskRoutes } from './routes/tasks.ts'
@@ -126,6 +127,7 @@ const FAMILIES: ((route: Route, app: App) => void)[] = [
   registerAgentRoutes,
   registerSwarmRoutes,
   registerBidRoutes,
+  registerStudyRoutes,
   registerCompareRoutes,
   registerHeadlessRoutes,
   registerRestartRoutes,

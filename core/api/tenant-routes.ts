@@ -120,6 +120,7 @@ export const TENANT_ROUTES = new Set([
   'POST /api/compare/:id/vote',
   'POST /api/compare/:id/use',
   'GET /api/bids/:id',
+  'POST /api/bids/:id/continue',
   'POST /api/writing/rewrite',
   // accounts and connectors
   'POST /api/auth/openrouter',
@@ -236,6 +237,7 @@ export const TENANT_ROUTES = new Set([
   'GET /api/research',
   'GET /api/research/:id',
   'POST /api/research/:id/stop',
+  'POST /api/research/:id/continue',
   'POST /api/research/:id/refresh',
   'POST /api/research/:id/expand',
   'POST /api/research/:id/plan',

@@ -1,4 +1,5 @@
 import type { App } from '../../common/app.ts'
+import { StatusError } from '../../common/errors.ts'
 import { closeTabsOfAgents } from '../browser/callers.ts'
 import { maybe, optional } from '../store/form.ts'
 import { TEXT } from '../store/forms.ts'
@@ -103,6 +104,15 @@ const FOCUS_GROUP: StudyKind<FocusGroupRun> = {
     closeTabsOfAgents(app, agents)
   },
   failed: failureNote(DEFAULT_NAME, KIND, 'focusGroupId', ({ cp }) => cp.report),
+  forgetFailures({ cp, logins }) {
+    if (cp.reports?.some(Boolean)) return
+    if (logins.some(({ temp }) => temp))
+      throw new StatusError(
+        409,
+        'Its test passwords were deleted when it ended. Ask for it again in the chat.',
+      )
+    delete cp.reports
+  },
   tooLateToStop: ({ cp }) => !!cp.report,
 }
 

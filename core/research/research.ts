@@ -1,4 +1,5 @@
 import type { App } from '../../common/app.ts'
+import { StatusError } from '../../common/errors.ts'
 import type { Viewer } from '../../common/owners.ts'
 import { claimCount, libraryOf, type ResearchState, reportSources } from '../../common/research.ts'
 import { hasEnded } from '../../common/studies.ts'
@@ -62,6 +63,9 @@ const DEEP_RESEARCH: StudyKind<ResearchRun> = {
     )
     const meta = { researchId: run.id, version, sources: reportSources(dossier) }
     return postOnce(runs, run, { text, source: KIND, meta })
+  },
+  forgetFailures({ cp }) {
+    if (cp.file) throw new StatusError(409, 'Its last report stands. "Refresh" researches it anew.')
   },
   failed: failureNote(DEFAULT_NAME, KIND, 'researchId', ({ cp }) => cp.report),
 }

@@ -22,7 +22,7 @@ export async function postOnce<R extends StudyRun>(
   const { app } = runs
   const { cp, owner } = run
   if (cp.posted) return
-  const isPosted = await postAs(`m_${run.id}`, runs, run, note)
+  const isPosted = await postAs(`m_${run.id}${cp.continued ? `_${cp.continued}` : ''}`, runs, run, note)
   assertNotStopped(run)
   // Nothing may name a chat that was deleted meanwhile as the place of the result.
   if (!isPosted) run.chatId = null

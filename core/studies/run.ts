@@ -42,6 +42,8 @@ export interface StudyRun extends Run {
     claimedDir?: string
     /** The run's one note, of its result or of its failure, is in the chat. */
     posted?: boolean
+    /** How often the person had the run continued after a failure. */
+    continued?: number
   }
 }
 

@@ -52,6 +52,8 @@ export interface StudyKind<R extends Run> {
   finished?(runs: StudyRuns<R>, run: Live<R>): unknown
   /** Tells the person of `run.error`. Either is called again after a kill that cut it off. */
   failed?(runs: StudyRuns<R>, run: Live<R>): unknown
+  /** Before a failed run is continued. May refuse that with an error for the person. */
+  forgetFailures?(run: Live<R>): void
   /** While this holds, a stop only ends the wait for a vote, and the run finishes. */
   tooLateToStop?(run: Live<R>): boolean
 }

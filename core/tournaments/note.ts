@@ -17,7 +17,7 @@ export function postResult(runs: Tournaments, run: LiveTournament): Promise<void
   return postOnce(runs, run, {
     text: paragraphs(head, final ? finalText(final) : NO_ANSWER),
     source: KIND,
-    meta: { tournamentId: run.id },
+    meta: { tournamentId: run.id, ...(!final && { failed: true }) },
     otherwise: `${title}; saved to ${file}`,
   })
 }

@@ -10,7 +10,15 @@ import { encodeTournament } from './file.ts'
 import { finalAnswer, finalText } from './final.ts'
 import { postResult } from './note.ts'
 import { writeReport } from './report.ts'
-import { DEFAULT_NAME, KIND, type LiveTournament, type TournamentRun, type Tournaments } from './run.ts'
+import {
+  DEFAULT_NAME,
+  KIND,
+  type LiveTournament,
+  newBracket,
+  type TournamentBracket,
+  type TournamentRun,
+  type Tournaments,
+} from './run.ts'
 import { tournamentState } from './state.ts'
 import { runVote } from './vote.ts'
 
@@ -75,6 +83,16 @@ const TOURNAMENT: StudyKind<TournamentRun> = {
   isWhole: ({ cp }) => Array.isArray(cp.brackets) && cp.brackets.length > 0,
   pipeline: runTournament,
   announce: (app, run) => app.events.emit('tournament', tournamentState(run)),
+  forgetFailures({ cp }) {
+    if (cp.final) return
+    delete cp.final
+    delete cp.file
+    const isOpen = ({ champion }: TournamentBracket) => champion === null
+    cp.brackets = cp.brackets.map((bracket) => {
+      const { label, prompt, contestants } = bracket
+      return isOpen(bracket) ? newBracket(label, prompt, contestants.length) : bracket
+    })
+  },
   // Where no answer was valid there is a report all the same, which says why.
   failed: (runs, run) => (run.cp.file && !run.cp.final ? postResult : postError)(runs, run),
 }

@@ -1,4 +1,4 @@
-import { hasFailedUnseen, type ResearchState } from '../../common/research.ts'
+import type { ResearchState } from '../../common/research.ts'
 import { errorText } from '../../common/text.ts'
 import { api } from '../api/client.ts'
 import { joined } from './joined.ts'
@@ -34,7 +34,7 @@ export const research: Slice<ResearchSlice> = (set, get) => ({
     })
     // An event that has overtaken the list is the newer word.
     const known = Object.values(get().research)
-    const kept = known.filter((run) => run !== before[run.id] || hasFailedUnseen(run))
+    const kept = known.filter((run) => run !== before[run.id])
     set({
       research: runsById([...reports, ...kept], get().research),
       researchLoaded: true,

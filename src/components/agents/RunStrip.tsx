@@ -6,6 +6,7 @@ import { useAppStore } from '../../store/store.ts'
 import { formatDuration } from '../widgets/format.ts'
 import { useNow } from '../widgets/hooks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
+import { continueStudy } from './ContinueNote.tsx'
 import { lookOf, StatusSign } from './status.tsx'
 
 const TICK = 5000
@@ -44,6 +45,8 @@ interface RunStripProps<R> {
   list: R[]
   /** The tool that stops a run by its `id`. */
   stopTool?: string
+  /** As in `/api/bids/:id/continue`, by which a run that has failed goes on. */
+  family?: string
   /** Further `RunLink`s at the end of the run's line. */
   offer?(run: R): ReactNode
   /** The run's `VoteBox`, in place of the stop link. `now` is the strip's clock. */
@@ -53,9 +56,9 @@ interface RunStripProps<R> {
 /**
  * The runs of one kind of study above the agents, a line each. A study enters its own into `runStrips`:
  *
- *     <RunStrip kind="Bid pack" list={listedRuns(bids)} stopTool="bid_stop" />
+ *     <RunStrip kind="Bid pack" list={listedRuns(bids)} stopTool="bid_stop" family="bids" />
  */
-export function RunStrip<R extends Run>({ kind, list, stopTool, offer, ask }: RunStripProps<R>) {
+export function RunStrip<R extends Run>({ kind, list, stopTool, family, offer, ask }: RunStripProps<R>) {
   useNow(list.some(isRunning), TICK)
   const now = Date.now()
   const noun = kind.toLowerCase()
@@ -69,6 +72,11 @@ export function RunStrip<R extends Run>({ kind, list, stopTool, offer, ask }: Ru
         : {run.line} ·{' '}
         <span className="text-nowrap">{formatDuration((run.endedAt ?? now) - run.startedAt)}</span>
         {offer?.(run)}
+        {family && run.status === 'failed' && (
+          <RunLink label={`Continue ${noun} ${run.name}`} act={() => continueStudy(family, run.id)}>
+            Continue
+          </RunLink>
+        )}
         {stopTool && isRunning(run) && !question && (
           <RunLink label={`Stop ${noun} ${run.name}`} act={() => stop(stopTool, run.id, noun)}>
             Stop {noun}

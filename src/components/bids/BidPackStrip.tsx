@@ -9,6 +9,7 @@ export function BidPackStrip() {
       kind="Bid pack"
       list={listedRuns(Object.values(bids))}
       stopTool="bid_stop"
+      family="bids"
       offer={(bid) => bid.status === 'done' && bid.file && <DownloadLinks id={bid.id} name={bid.name} />}
     />
   )

@@ -1,4 +1,4 @@
-import { claimCount, hasFailedUnseen, libraryOf, type ResearchState } from '../../../common/research.ts'
+import { canContinue, claimCount, libraryOf, type ResearchState } from '../../../common/research.ts'
 import { countNoun } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
@@ -22,7 +22,7 @@ interface LibraryProps {
 }
 
 export function Library({ question, actions, onQuestion, onOpen }: LibraryProps) {
-  const reports = libraryOf(Object.values(useAppStore((state) => state.research)), hasFailedUnseen)
+  const reports = libraryOf(Object.values(useAppStore((state) => state.research)))
   const isLoaded = useAppStore((state) => state.researchLoaded)
   const error = useAppStore((state) => state.researchError)
   const isStarting = actions.busy === 'start'
@@ -105,15 +105,26 @@ function ReportCard({
         <ActionButton size="sm" onClick={onOpen}>
           Open
         </ActionButton>
-        <ActionButton
-          size="sm"
-          variant="ghost"
-          aria-label={`Refresh ${name}`}
-          disabled={isBusy || status === 'running'}
-          onClick={() => actions.refresh(run)}
-        >
-          Refresh
-        </ActionButton>
+        {canContinue(run) ? (
+          <ActionButton
+            size="sm"
+            aria-label={`Continue ${name}`}
+            disabled={isBusy}
+            onClick={() => actions.goOn(run)}
+          >
+            Continue
+          </ActionButton>
+        ) : (
+          <ActionButton
+            size="sm"
+            variant="ghost"
+            aria-label={`Refresh ${name}`}
+            disabled={isBusy || status === 'running'}
+            onClick={() => actions.refresh(run)}
+          >
+            Refresh
+          </ActionButton>
+        )}
         <ActionButton
           size="sm"
           variant="ghost"

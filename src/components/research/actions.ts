@@ -39,6 +39,8 @@ export function useResearchActions(reloadReport: () => Promise<unknown>) {
         const deny = () => post<{ ok: boolean }>(`/api/approvals/${approvalId}`, { decision: 'deny' })
         if (!approvalId || !(await deny()).ok) throw new Error('This plan is no longer waiting for approval.')
       }),
+    goOn: ({ id }: ResearchState) =>
+      act('continue', 'It goes on from its last finished step.', () => post(`/api/research/${id}/continue`)),
     refresh: ({ id }: ResearchState) =>
       act(`refresh-${id}`, 'Refreshed', async () => {
         const failure = refreshFailure(await post(`/api/research/${id}/refresh`, {}, LONG))

@@ -10,6 +10,7 @@ export function TournamentStrip() {
       kind="Tournament"
       list={listedRuns(Object.values(tournaments))}
       stopTool="tournament_stop"
+      family="tournaments"
       ask={({ id, stage, vote }, now) =>
         stage === WAITING_FOR_VOTE && vote && <TournamentWinnerVote id={id} vote={vote} now={now} />
       }

@@ -1,11 +1,11 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { begin, bidBench, ended } from '../../../core/bids/script.ts'
-import { never } from '../../../core/research/script.ts'
+import { begin, bidArguments, bidBench, ended } from '../../../core/bids/script.ts'
+import { never, refuse } from '../../../core/research/script.ts'
 import { freshFolder } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
-import { gone, named, openWindow, press, see } from '../../window.ts'
+import { gone, named, openChat, openWindow, press, see } from '../../window.ts'
 
 test('a pack that ended before the page was loaded can be downloaded, and another is stopped', async () => {
   const { bench, play } = await bidBench()
@@ -32,4 +32,19 @@ test('a pack that ended before the page was loaded can be downloaded, and anothe
   await press(page, 'Stop bid pack Harbour')
   expect((await ended(bench, id)).status).toBe('stopped')
   await gone(page, named('Stop bid pack Harbour'))
+})
+
+test('one that has failed goes on from its note in the chat, and from its line', async () => {
+  const { bench, play } = await bidBench()
+  const { id: chatId } = await bench.post('/api/chats')
+  const page = await openChat(bench, { id: chatId })
+  play({ pricer: refuse })
+  bench.model.reply({ tools: [{ name: 'bid_pack', args: await bidArguments(bench) }] })
+  await bench.ask(chatId, 'Start it')
+  await page.locator('.chat-answer button::-p-text(Continue)').click()
+  await see(page, 'It goes on from its last finished step.')
+  await expect.poll(async () => (await bench.get(`/api/chats/${chatId}`)).messages).toHaveLength(4)
+  play()
+  await press(page, 'Continue bid pack Riverside')
+  await see(page, 'Bid pack "Riverside" finished.')
 })

@@ -73,14 +73,18 @@ test('a question is planned, edited, approved, read, expanded, exported, refresh
   await see(page, 'failed · version 2 · 3 sources')
 })
 
-test('a research that fails without a chat stays in the library, with its reason, until it is removed', async () => {
+test('a research that has failed stays in the library with its reason, and goes on from there', async () => {
   const { bench, play } = await researchBench()
   play({ researcher: refuse, writer: refuse })
-  const page = await openWindow(bench)
   await allow(bench, await planned(bench))
   await ended(bench, bench.app.research.list()[0].id)
+  await bench.restart()
+  const page = await openWindow(bench)
   await press(page, 'Show research library')
   await see(page, 'No sources were found: ')
+  play()
+  await press(page, 'Continue Heat pump')
+  await see(page, '3 sources · 2 verified claims')
   await press(page, 'Remove Heat pump')
   await see(page, 'No reports yet')
 })
