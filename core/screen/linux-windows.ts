@@ -13,6 +13,20 @@ const LOOK_EVERY = 50
 const EXTENSION = ['--dest', 'org.gnome.Shell', '--object-path', '/com/voravo/BrennicAI/Windows']
 const METHODS = 'com.voravo.BrennicAI.Windows'
 
+/** It answers as in `(<(1440, 900)>,)`. */
+const GNOME_SCREEN_SIZE = [
+  'call',
+  '--session',
+  '--dest',
+  'org.gnome.Shell.Introspect',
+  '--object-path',
+  '/org/gnome/Shell/Introspect',
+  '--method',
+  'org.freedesktop.DBus.Properties.Get',
+  'org.gnome.Shell.Introspect',
+  'ScreenSize',
+]
+
 const NO_EXTENSION =
   '(this desktop does not let apps list windows: install the Brennic AI GNOME extension with installer-linux/prereqs.sh)'
 const NO_WMCTRL = '(listing and raising windows needs wmctrl: sudo apt install wmctrl)'
@@ -104,18 +118,32 @@ export async function activeProgram(): Promise<string | undefined> {
 }
 
 /** Where an X11 window lies, in pixels. */
-export async function xFrame({ id }: XWindow): Promise<Bounds | undefined> {
-  // What wmctrl and xdotool tell counts the title bar twice.
-  const told = await askX('xwininfo', ['-id', id])
+export const xFrame = ({ id }: XWindow): Promise<Bounds | undefined> => xArea('-id', id)
+
+// What wmctrl and xdotool tell counts the title bar twice.
+async function xArea(...which: string[]): Promise<Bounds | undefined> {
+  const told = await askX('xwininfo', which)
   const numbers = told?.match(/Absolute upper-left X: +(\S+).*?Y: +(\S+).*?Width: +(\d+).*?Height: +(\d+)/s)
   if (!numbers) return
   const [x, y, width, height] = numbers.slice(1).map(Number)
   return { x, y, width, height }
 }
 
-/** Where a window lies under GNOME, whichever program's it is. */
-export const gnomeFrame = async (title: string): Promise<Bounds | undefined> =>
-  safeJson<Bounds | null>(await askExtension('Frame', title), null) ?? undefined
+/** Where a window lies under GNOME, in pixels, whichever program's it is. */
+export async function gnomeFrame(title: string): Promise<Bounds | undefined> {
+  const frame = safeJson<Bounds | null>(await askExtension('Frame', title), null)
+  if (!frame) return
+  const scale = await gnomeScale()
+  const { x, y, width, height } = frame
+  return { x: x * scale, y: y * scale, width: width * scale, height: height * scale }
+}
+
+/** On an enlarged display GNOME counts in units of its own, each of which X gives several pixels. */
+async function gnomeScale(): Promise<number> {
+  const [screen, size] = await Promise.all([xArea('-root'), ask('gdbus', GNOME_SCREEN_SIZE)])
+  const width = Number(size?.match(/\d+/)?.[0])
+  return screen && width ? screen.width / width : 1
+}
 
 /** The active window first, then from the top. */
 async function xWindows(): Promise<XWindow[] | undefined> {

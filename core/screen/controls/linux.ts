@@ -16,9 +16,6 @@ const SILENT =
 const CHROMIUM_SILENT =
   'Chromium, and what is built on it, lists its controls only when it was started with --force-renderer-accessibility.'
 
-/** By this much, borders that only the listing counts may make a window's scale seem smaller. */
-const BORDERS = 0.15
-
 interface Printed {
   title?: string
   toolkit?: string
@@ -50,8 +47,8 @@ export async function enumerateLinuxElements(part: string, options: ShellOptions
   const frame = onX ?? (knowsPlace ? listed : await gnomeFrame(title))
   if (!frame) return { controls: [], advice: PLACE_UNKNOWN }
 
-  // On a doubled display GTK counts in its own units, other toolkits in pixels.
-  const scale = Math.max(1, Math.floor(frame.width / listed.width + BORDERS))
+  // On a doubled display GTK counts in its own units, other toolkits in pixels. Only the listing may count a shadow.
+  const scale = Math.max(1, Math.round(frame.width / listed.width))
   return { controls: placed(controls, scale, knowsPlace ? undefined : shiftOnto(frame, listed, scale)) }
 }
 

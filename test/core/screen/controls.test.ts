@@ -75,8 +75,18 @@ test('under Wayland, windows are raised and controls placed through the extensio
   fakeProgram(
     'gdbus',
     `const [method, part] = process.argv.slice(-2)
-    console.log(method.endsWith('Frame') ? \`('${frame}',)\` : part === '"-n"' ? "('-notes',)" : "('',)")`,
+    if (part === 'ScreenSize') console.log('(<(1440, 900)>,)')
+    else console.log(method.endsWith('Frame') ? \`('${frame}',)\` : part === '"-n"' ? "('-notes',)" : "('',)")`,
   )
   expect((await list()).controls[1].bounds).toEqual({ x: 1080, y: 680, width: 40, height: 80 })
   expect([await raiseWindow('-n'), await raiseWindow('Mail')]).toEqual([{ title: '-notes' }, undefined])
+
+  // On a display at 150 or 200 % programs of X have two pixels for each of these units.
+  vi.stubEnv('DISPLAY', ':9')
+  for (const missing of ['wmctrl', 'xprop']) fakeProgram(missing, 'process.exit(1)')
+  fakeProgram(
+    'xwininfo',
+    `console.log('Absolute upper-left X: 0\\nAbsolute upper-left Y: 0\\nWidth: 2880\\nHeight: 1800')`,
+  )
+  expect((await list()).controls[1].bounds).toEqual({ x: 2160, y: 1360, width: 80, height: 160 })
 })
