@@ -22,9 +22,10 @@ export const CAPS = {
   cols: 50,
   slides: 100,
   paragraphs: 500,
-  /** These three in characters. */
+  /** These four in characters. */
   text: 2000,
   code: 20_000,
+  table: 100_000,
   title: 200,
 }
 
@@ -81,8 +82,13 @@ export function checkedTitle(value: unknown): string {
 /** `what` names the field in a refusal. */
 export function checkedText(value: unknown, what: string): string {
   const text = plainText(value, what).trim()
-  return withinLength(text, what, codeIn(text) === undefined ? CAPS.text : CAPS.code)
+  if (codeIn(text) !== undefined) return withinLength(text, what, CAPS.code)
+  withinLength(text.replace(TABLE_ROWS, ''), what)
+  return withinLength(text, what, CAPS.table)
 }
+
+/** A table may have any number of them, and each is as short as a line. */
+const TABLE_ROWS = /^ *\|.{1,2000}\| *$/gm
 
 /** A record, also in a list, would stand in the file as "[object Object]". */
 function plainText(value: unknown, what: string): string {

@@ -63,6 +63,15 @@ test.each([
   expect(() => validateSpec(kind, spec, 'Title')).toThrow(expect.objectContaining({ status: 400, message }))
 })
 
+test('a table has room for many rows, the text around it for no more than before', () => {
+  const table = ['In short:', '| Day | Route |', '|---|---|', ...many(300, '| 1 | Along the river |')].join(
+    '\n',
+  )
+  const sections = (text: string) => ({ sections: [{ paragraphs: [text] }] })
+  expect(validateSpec('docx', sections(table), 'Tour').doc.sections[0].paragraphs).toEqual([table])
+  expect(() => validateSpec('docx', sections(`${LONG}\n${table}`), 'Tour')).toThrow('is longer than 2000')
+})
+
 test('a description becomes a document, with its summary and outline', () => {
   expect(() => validateSpec('docx', undefined, '  ')).toThrow('title is required.')
   const rows = [['=A2', null, ' =x', { v: '=kept', other: 1 }], [`=${LONG}`], []]
