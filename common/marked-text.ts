@@ -5,6 +5,9 @@ const CLOSING = /(?<=[^\s*]\*?)\*\*(?![\w*])/g
 const CODE_OR_ITALIC =
   /(?<![\w`])`([^`\n]+)`(?![\w`])|(?<![\w*])\*(?=["'\p{L}\p{N}\p{Pi}\p{Ps}])([^*\n]*[^\s*])\*(?![\w*])/u
 
+/** As models name their sources: the words, and the address behind them. */
+export const LINK = /\[([^[\]]+)\]\((https?:\/\/[^\s()"\\]+)\)/
+
 /** A stretch of a text, and how a model marked it. */
 export interface MarkedPiece {
   text: string

@@ -1,6 +1,7 @@
 import { type Cell, cellText } from '../../../common/documents.ts'
 import { clamp } from '../../../common/numbers.ts'
 import { isDateFormat } from '../date-formats.ts'
+import { lettersIn } from './letters.ts'
 import { esc, INK, NAMESPACES } from './package.ts'
 
 const FORMATS = { general: 0, whole: 3, decimal: 164, percent: 165, date: 166, truth: 167 }
@@ -124,9 +125,4 @@ function widthOf(cell: Cell): number {
   return Math.max(...lineWidths(cell))
 }
 
-/** Letters of East Asia are twice as wide. */
-const lineWidths = (cell: Cell) =>
-  cellText(cell)
-    .replace(/[\u2e80-\ud7af\uff00-\uff60]/g, '  ')
-    .split('\n')
-    .map((line) => line.length)
+const lineWidths = (cell: Cell) => cellText(cell).split('\n').map(lettersIn)

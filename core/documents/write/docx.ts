@@ -1,10 +1,11 @@
 import type { DocumentIr } from '../../../common/documents.ts'
-import { markedPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
+import { LINK, markedPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
 import { codeIn } from '../../../common/text.ts'
 import { readsFromRight } from '../direction.ts'
 import { blocksOf } from '../model.ts'
 import { esc, frontParts, INK, NAMESPACES, officeType, packOffice, relationships } from './package.ts'
-import { isTableRow, tablesApart, wordTable } from './word-table.ts'
+import { CELL_LOOKS } from './word-columns.ts'
+import { type CellText, isTableRow, isTableStart, tablesApart, wordTable } from './word-table.ts'
 
 const MAIN = 'word/document.xml'
 const WORD = `xmlns:w="${NAMESPACES.word}"`
@@ -46,7 +47,14 @@ const STYLES = [
     '<w:keepNext/><w:spacing w:before="200" w:after="80"/><w:outlineLvl w:val="1"/>',
     `${BOLD}<w:color w:val="${INK.heading}"/>${size(26)}`,
   ),
-  style('Cell', 'Cell', '<w:spacing w:before="40" w:after="40" w:line="240" w:lineRule="auto"/>'),
+  ...CELL_LOOKS.map((look) =>
+    style(
+      look.style,
+      look.style,
+      '<w:spacing w:before="40" w:after="40" w:line="240" w:lineRule="auto"/>',
+      size(look.points * 2),
+    ),
+  ),
   style(
     'Code',
     'Code',
@@ -56,8 +64,6 @@ const STYLES = [
   style('List', 'List', '<w:ind w:left="720" w:hanging="360"/><w:contextualSpacing/>'),
 ].join('')
 
-/** As models name their sources: the words, and the address behind them. */
-const LINK = /\[([^[\]]+)\]\((https?:\/\/[^\s()"\\]+)\)/
 const LINKED = `<w:color w:val="${INK.heading}"/><w:u w:val="single"/>`
 
 /** A line across the page. That for a signature has other signs, and is longer. */
@@ -71,7 +77,7 @@ const LIST_MARK = /^( {0,12})([-*•]|\d{1,2}[.)]) +(?=[^\n]*$)/
 export function renderDocx(ir: DocumentIr): Uint8Array {
   const body = ir.doc.sections.flatMap(({ heading, paragraphs }) => [
     heading && paragraph(heading.replace(HEADING_MARK, ''), 'Heading1'),
-    ...tablesApart(paragraphs.flatMap(blocksOf).flatMap(linesApart)).map((part, i, parts) =>
+    ...partsOf(paragraphs).map((part, i, parts) =>
       typeof part === 'string'
         ? bodyParagraph(part, [parts[i - 1], parts[i + 1]].some(isItem))
         : wordTable(part, cellParagraph),
@@ -92,6 +98,16 @@ export function renderDocx(ir: DocumentIr): Uint8Array {
     },
     relationships(MAIN, [['styles', 'styles.xml']]),
   ])
+}
+
+/** The lines and tables of a section. A paragraph that begins with a table never goes on with that of the one before. */
+function partsOf(paragraphs: string[]) {
+  const stretches: string[][] = [[]]
+  for (const lines of paragraphs.flatMap(blocksOf).map(linesApart)) {
+    if (isTableStart(lines)) stretches.push([])
+    stretches.at(-1)!.push(...lines)
+  }
+  return stretches.flatMap(tablesApart)
 }
 
 /** A report bears its title on the first page. A letter does not, nor does a text that begins with it anyway. */
@@ -128,8 +144,12 @@ function bodyParagraph(text: string, isBesideItem: boolean): string {
   return paragraph(text)
 }
 
-const cellParagraph = (text: string, { isName, atEnd }: { isName: boolean; atEnd: boolean }) =>
-  paragraph(isName ? `**${withoutBoldMarks(text)}**` : text, 'Cell', atEnd ? '<w:jc w:val="right"/>' : '')
+const cellParagraph = ({ text, isName, style, side }: CellText) =>
+  paragraph(
+    isName && text ? `**${withoutBoldMarks(text)}**` : text,
+    style,
+    side ? `<w:jc w:val="${side}"/>` : '',
+  )
 
 function runOf(text: string, look = ''): string {
   const content = text.split(/(\t|\r\n?|\n)/).map((words, i) => {

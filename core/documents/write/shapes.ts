@@ -1,6 +1,7 @@
 /** What stands on slides. Lengths are EMU, 914,400 to the inch; sizes of text are points. */
 import { markedPieces } from '../../../common/marked-text.ts'
 import { readsFromRight } from '../direction.ts'
+import { lettersIn } from './letters.ts'
 import { esc } from './package.ts'
 
 export interface Box {
@@ -45,8 +46,6 @@ const LETTER = 0.52
 const LINE = 1.22
 export const BULLET_GAP = 0.5
 const BULLET_INDENT = 1
-/** Chinese, Japanese and Korean signs take the room of two letters. */
-const WIDE_LETTERS = /[\u2e80-\ud7a3\uff01-\uff60]/g
 /** Any id of this form will do. */
 const NUMBER_FIELD = '{7B3E5C10-4D2A-4F68-9A51-0C6D8E2F1B34}'
 
@@ -117,12 +116,9 @@ export function fitsInto(texts: string[], box: Box, size: number, gap = BULLET_G
   const letters = (box.width / EMU_PER_POINT - INSETS.across - size * BULLET_INDENT) / (size * LETTER)
   const lines = texts
     .flatMap((text) => text.split('\n'))
-    .reduce((sum, line) => sum + Math.max(1, Math.ceil(widthOf(line) / letters)), 0)
+    .reduce((sum, line) => sum + Math.max(1, Math.ceil(lettersIn(line) / letters)), 0)
   return (lines * LINE + (texts.length - 1) * gap) * size <= box.height / EMU_PER_POINT - INSETS.down
 }
-
-/** In average letters. */
-const widthOf = (line: string) => line.length + (line.match(WIDE_LETTERS)?.length ?? 0)
 
 /** The first of these sizes, largest first, at which the texts fit into the box; else the last. */
 export const fittingSize = (texts: string[], box: Box, sizes: number[]): number =>

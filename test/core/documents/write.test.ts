@@ -95,6 +95,48 @@ test('tables, headings and links in Markdown are such in Word, and Arabic is wri
   }
 })
 
+test('the columns of a table are as wide as their texts need, and amounts stand on the right', async () => {
+  const look = async (...tables: string[][]) => {
+    const paragraphs = tables.map((lines) => lines.join('\n'))
+    const { bytes, part } = await write('docx', { sections: [{ paragraphs }] })
+    expect(await faultsOf(bytes, 'docx')).toEqual([])
+    return part('word/document.xml')
+      .split('<w:tbl>')
+      .slice(1)
+      .map((table) => ({
+        widths: [...table.matchAll(/<w:gridCol w:w="(\d+)"/g)].map(([, width]) => Number(width)),
+        sides: [
+          ...table
+            .split('</w:tr>')
+            .at(-2)!
+            .matchAll(/<w:tc>.*?<\/w:tc>/g),
+        ].map(([cell]) => /(?<=<w:jc w:val=")\w+/.exec(cell)?.[0] ?? 'left'),
+        style: /(?<=<w:pStyle w:val=")\w+/.exec(table)![0],
+        hasNames: table.includes('<w:tblHeader/>'),
+        text: table,
+      }))
+  }
+  const items = [
+    '| 1 | Design of the new site with five pages | 12 | 85,00 € |',
+    '| | **Total** | | **1.020,00 €** |',
+  ]
+  const [plain, placed, form, months] = await look(
+    ['| No. | What | Hours | Amount |', '|---|---|---|---|', ...items],
+    ['| No. | What | Hours | Amount |', '|---|---|:-:|---:|', ...items],
+    ['| | |', '|---|---|', '| Name | Ann |', '| Phone | 0171 555 |'],
+    [`|Item${'|Month'.repeat(12)}|`, '|-'.repeat(13).concat('|'), `|Rent${'|1000.00'.repeat(12)}|`],
+  )
+  expect(plain.sides).toEqual(['right', 'left', 'right', 'right'])
+  expect(placed.sides).toEqual(['left', 'left', 'center', 'right'])
+  const [number, what] = plain.widths
+  expect(what).toBeGreaterThan(3 * number)
+  // Names that are all empty make no row, and nothing that was marked as bold.
+  expect(form).toMatchObject({ hasNames: false, sides: ['left', 'left'] })
+  expect(form.text).not.toContain('**')
+  expect(months).toMatchObject({ hasNames: true, style: 'CellTiny' })
+  expect(Math.min(...months.widths.slice(1))).toBeGreaterThan(600)
+})
+
 test('words that a model marks are bold, and the marks are gone', async () => {
   const text = '**Due:** 2**3**4, **now**'
   const { part } = await write('docx', { sections: [{ paragraphs: [text] }] })
