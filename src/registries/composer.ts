@@ -13,6 +13,7 @@ import {
   queueHint,
   queuePlaceholder,
   unseenPictureHint,
+  waitingHint,
 } from '../components/composer/wordings.ts'
 import { choices, composerPanels, controls, hints, placeholders, waysOfSending } from '../slots/composer.ts'
 
@@ -25,6 +26,7 @@ choices.add(2100, ReplyLanguage)
 composerPanels.aboveBox.add(100, { view: PendingFiles })
 composerPanels.aboveBox.add(300, { view: PendingQuote })
 
+hints.add(50, waitingHint)
 hints.add(400, languageHint)
 hints.add(500, queueHint)
 hints.add(540, unseenPictureHint)

@@ -9,6 +9,8 @@ import type { ComposerOptions } from '../store/composer-options.ts'
 export interface ComposerFlags {
   /** Something else writes into the box, such as a dictation. */
   readOnly?: boolean
+  /** The message goes out as soon as its files have been read. */
+  waitsForFiles?: boolean
 }
 
 /** Gives true for a key that it took; that key then does nothing else. */

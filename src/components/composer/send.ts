@@ -35,7 +35,7 @@ export async function sendDraft(composer: ComposerState): Promise<void> {
   let { chatId } = composer
   const written = writtenIn(state, chatId, composer.isFocused)
   const command = Object.keys(typedCommands).find((start) => written.text.startsWith(start))
-  if (!command && !isReady(written)) return
+  if (!command && !isReady(written)) return sendOnceRead(composer, written)
 
   composer.box.current?.focus()
   composer.setText('')
@@ -53,6 +53,25 @@ export async function sendDraft(composer: ComposerState): Promise<void> {
     state.toast(errorText(error), 'bad')
     giveBack(chatId, written)
   }
+}
+
+const failedIn = ({ files }: Written) => files.filter(({ error }) => error).length
+
+/** While a file is still being read, the message waits for it, unless the person changes what stands there. */
+function sendOnceRead(composer: ComposerState, written: Written): void {
+  const { chatId, isFocused, flags, setFlags } = composer
+  if (flags.waitsForFiles || written.files.every(isSettled)) return
+  setFlags({ waitsForFiles: true })
+  const stop = useAppStore.subscribe((state) => {
+    const now = writtenIn(state, chatId, isFocused)
+    // Where there was no chat yet, the open one may be another by now.
+    const isMeant =
+      now.text === written.text && failedIn(now) === failedIn(written) && (chatId || !state.chatId)
+    if (isMeant && !now.files.every(isSettled)) return
+    stop()
+    setFlags({ waitsForFiles: false })
+    if (isMeant) void sendDraft(composer)
+  })
 }
 
 function tellLeftOut(files: ComposerAttachment[]): void {

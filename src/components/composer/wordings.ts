@@ -17,6 +17,9 @@ export function useWording(table: readonly Wording[]): string {
   return useAppStore((state) => table.map((wording) => wording(composer, state, t)).find(Boolean) || '')
 }
 
+export const waitingHint: Wording = ({ flags }) =>
+  flags.waitsForFiles && 'Goes out as soon as its files have been read · Change the text to keep it here'
+
 export const languageHint: Wording = ({ chatId }, { paneChats, settings }, t) => {
   const language = chatId && paneChats[chatId]?.language
   const isOwn = language && language !== 'auto' && language !== settings?.replyLanguage

@@ -10,7 +10,7 @@ import './attachment.css'
 import { countNoun, factsLine } from '../../../common/text.ts'
 
 /** A stored file, or one that is just being uploaded and has no id yet. */
-interface ChipFile extends Pick<FileMeta, 'name' | 'size'> {
+interface ChipFile extends Pick<FileMeta, 'name' | 'size' | 'chars'> {
   id?: string
   kind?: string
   annotationCount?: number
@@ -98,15 +98,19 @@ function Thumbnail({ id, name }: { id: string; name: string }) {
 }
 
 function describe(attachment: ChipFile, markCount = attachment.annotationCount): string {
-  const { kind, size, progress, error, extractError } = attachment
+  const { id, kind, size, chars, progress, error, extractError } = attachment
   if (progress !== undefined && progress < 1) return `Uploading ${Math.round(progress * 100)}%`
   const fault = error || extractError
   if (fault) return fault
+  if (!id) return 'Reading…'
   const marks = markCount && countNoun(markCount, 'mark')
-  return factsLine(kind, sizeText(size), marks)
+  const isScan = kind === 'pdf' && chars === 0
+  return factsLine(kind, isScan && 'scanned, without text', sizeText(size), marks)
 }
 
-/** From here on, in bytes, a decimal says nothing any more. */
+/** Bytes. A decimal of a kilobyte says nothing below the one, and nothing any more above the other. */
+const SMALL = 100
 const LARGE = 1_000_000
 
-const sizeText = (size: number) => `${(size / 1024).toFixed(size > LARGE ? 0 : 1)} KB`
+const sizeText = (size: number) =>
+  size < SMALL ? countNoun(size, 'byte') : `${(size / 1024).toFixed(size > LARGE ? 0 : 1)} KB`

@@ -139,6 +139,39 @@ test('a button that takes a file away stays in its place while the others arrive
   expect(await buttons()).toEqual(before)
 })
 
+test('a message that is sent before its file has arrived goes out with it, unless it was changed', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  const arrivals = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  let uploads = 0
+  await page.setRequestInterception(true)
+  page.on('request', async (request) => {
+    if (request.url().includes('/api/upload')) await arrivals[uploads++].promise
+    await request.continue()
+  })
+  const scan = (name: string) => ({ name, type: 'application/pdf', content: pdfFile(['']) })
+  const sendWith = async (name: string, text: string) => {
+    await bring(page, 'drop', [scan(name)])
+    await page.focus('#composer')
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+    await see(page, 'Goes out as soon as its files have been read')
+  }
+  await sendWith('first.pdf', 'When is')
+  await page.keyboard.type(' it?')
+  await gone(page, '::-p-text(Goes out as soon)')
+  arrivals[0].resolve()
+  await see(page, 'pdf · scanned, without text')
+  expect(bench.model.calls).toEqual([])
+
+  await sendWith('second.pdf', ' And where?')
+  arrivals[1].resolve()
+  await until(() => bench.model.calls.length)
+  expect(lastUserText(bench.model.calls[0])).toContain('When is it? And where?')
+  expect(JSON.stringify(bench.model.calls[0].body.messages)).toContain('second.pdf')
+  expect(await typed(page)).toBe('')
+})
+
 test('of a file that is taken away while it goes up, nothing stays, and the next one need not wait', async () => {
   await using bench = await start()
   const page = await openWindow(bench)
