@@ -7,6 +7,7 @@ import { Empty, Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { SwitchRow } from '../widgets/fields.tsx'
 import { onFirstClick } from '../widgets/misclicks.ts'
+import { isTypingTarget } from '../widgets/typing.ts'
 import { boardActions, type NewCardType, placeOfNewCard } from './board-actions.ts'
 import { Cards } from './Cards.tsx'
 import { Surface } from './Surface.tsx'
@@ -21,8 +22,10 @@ export function CanvasBoard({ chatId, onClose }: CanvasProps) {
   const [title, setTitle] = useState('')
   const panel = useRef<HTMLElement>(null)
   const count = board?.cards.length ?? 0
-  // The tab that opened the board has gone, and the focus with it.
-  useEffect(() => panel.current?.focus(), [])
+  // The tab that opened the board has gone, and the focus with it. A board that comes with a new chat takes no keys.
+  useEffect(() => {
+    if (!isTypingTarget(document.activeElement)) panel.current?.focus()
+  }, [])
 
   async function create(type: NewCardType): Promise<void> {
     if (!(await actions.create(type, title, placeOfNewCard(count)))) return
