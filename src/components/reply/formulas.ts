@@ -3,8 +3,8 @@
  * stand apart.
  *
  * "$5 and $10" is money: no blank stands just inside single dollar signs, and no digit behind them. "df$a, df$b"
- * is code that its writer left without a fence: there a word or a quote touches them. An escaped "\[12\]" is a
- * number in brackets.
+ * is code that its writer left without a fence: there a word or a quote touches them. But "CO$_2$" and "5$\mu$m"
+ * begin as only formulas do. An escaped "\[12\]" is a number in brackets.
  */
 import type { CompileContext, Token } from 'mdast-util-from-markdown'
 import type {} from 'mdast-util-to-hast' // declares what a node is drawn as
@@ -21,9 +21,13 @@ const FORMULA_LINE = 'formulaLine' as TokenType
 const CLOSING: Record<string, string> = { $: '$', $$: '$$', '\\(': '\\)', '\\[': '\\]' }
 const BLOCKS = ['$$', '\\[']
 const CODE_BEFORE = /[a-z\d'"]/i
-const CODE_AFTER = /[a-z{(_'"]/i
-/** "$i$th" */
-const ORDINALS = ['th', 'st', 'nd', 'rd', 's']
+const CODE_AFTER = /[{(_"]/
+/** The end of the same word may follow a formula, but no other word. */
+const WORD_AFTER = /[a-z']/i
+/** How no variable begins: "m$^2$", "10$\times$10", "CO$_2$", "x$_{max}$" */
+const SURE_START = /^(\^|\\|_[{\d])/
+/** "$i$th", "$G$'s" */
+const ENDINGS = ['th', 'st', 'nd', 'rd', 's', "'s"]
 
 /** A plugin of the Markdown parser. */
 export function formulas(this: Processor): void {
@@ -51,6 +55,7 @@ const inLine: Construct = {
     unclosed.set(this, hopeless)
     const isInCode = CODE_BEFORE.test(charOf(this.previous))
     let opening = ''
+    let firstTwo = ''
     let isClosed: Reader
 
     const start: State = (code) => {
@@ -65,7 +70,7 @@ const inLine: Construct = {
         return open
       }
       const isOpened = CLOSING[opening] && !hopeless.has(opening) && char !== '$'
-      if (!isOpened || (opening === '$' && (isInCode || !char.trim()))) return nok(code)
+      if (!isOpened || (opening === '$' && !char.trim())) return nok(code)
       isClosed = readerOf(opening)
       return read(code)
     }
@@ -75,27 +80,33 @@ const inLine: Construct = {
         return nok(code)
       }
       taker.take(code)
+      if (firstTwo.length < 2) firstTwo += charOf(code)
       return isClosed(charOf(code)) ? end : read
     }
     const end: State = (code) => {
-      const isMoney = opening === '$' && (!isClosed.last.trim() || /\d/.test(charOf(code)))
+      const next = charOf(code)
+      // What lies between "c$\films" and "d$\photos" is none.
+      const isSure = SURE_START.test(firstTwo) && !/[\\^_]/.test(next)
+      if (opening === '$' && isInCode && !isSure) return nok(code)
+      const isMoney = opening === '$' && (!isClosed.last.trim() || (!isSure && /\d/.test(next)))
       if (isMoney || isClosed.isNumber) return nok(code)
       taker.endLine()
       effects.exit(FORMULA)
-      const isFollowed = opening === '$' && CODE_AFTER.test(charOf(code))
-      return isFollowed ? effects.check(ordinal, ok, nok)(code) : ok(code)
+      if (opening !== '$' || isSure) return ok(code)
+      if (WORD_AFTER.test(next)) return effects.check(wordEnding, ok, nok)(code)
+      return CODE_AFTER.test(next) ? nok(code) : ok(code)
     }
     return start
   },
 }
 
-const ordinal: Construct = {
+const wordEnding: Construct = {
   partial: true,
   tokenize(effects, ok, nok) {
     let ending = ''
-    const end: State = (code) => (ORDINALS.includes(ending) ? ok(code) : nok(code))
+    const end: State = (code) => (ENDINGS.includes(ending) ? ok(code) : nok(code))
     const read: State = (code) => {
-      if (ending.length > 2 || !/[a-z]/i.test(charOf(code))) {
+      if (ending.length > 2 || !WORD_AFTER.test(charOf(code))) {
         effects.exit(FORMULA)
         return end(code)
       }
