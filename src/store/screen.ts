@@ -77,10 +77,13 @@ const TOAST_TIME = 4600
 /** Long enough to notice a mistake. */
 const ACTION_TIME = 8000
 
+/** Of several "Undo" in a row only the last one's thing is known to whoever reads it. */
+const isOutdatedBy = (toast: Toast, action?: ToastAction) => !!action && toast.time === ACTION_TIME
+
 const width = globalThis.innerWidth ?? Number.POSITIVE_INFINITY
 
 export const screen: Slice<ScreenSlice> = (set, get) => {
-  const interrupted: Toast[] = []
+  let interrupted: Toast[] = []
   onSpeaking((speaking) => get().setUi({ speaking }))
   return {
     ui: {
@@ -106,6 +109,7 @@ export const screen: Slice<ScreenSlice> = (set, get) => {
       const { setUi, toast: show, ui } = get()
       const before = ui.toast
       if (before?.time && Date.now() - before.at < before.time / 2) interrupted.push(before)
+      interrupted = interrupted.filter((earlier) => !isOutdatedBy(earlier, action))
       const toast = { text, kind, action, time, at: Date.now() }
       setUi({ toast })
       const end = () => {

@@ -209,7 +209,7 @@ test('an answer that gave way to half a one unseen is offered when its chat is o
   expect((await bench.get(`/api/chats/${id}`)).messages).toEqual(messages)
 })
 
-test('a toast stays its full time, also when it follows another, and "Undo" comes back after one', async () => {
+test('a toast stays its full time, also when it follows another, and "Undo" is for the last thing', async () => {
   using page = await openPage({ url: '', token: 't' }, { idle: true })
   vi.useFakeTimers()
   const shown = () => page.state.ui.toast?.text
@@ -227,5 +227,17 @@ test('a toast stays its full time, also when it follows another, and "Undo" come
   expect(page.state.ui.toast).toMatchObject({ text: 'Deleted', action: { label: 'Undo' } })
   vi.advanceTimersByTime(8000)
   expect(shown()).toBeUndefined()
+
+  const undone: string[] = []
+  const remove = (name: string, time?: number) =>
+    page.state.toast('Deleted', 'info', { time, action: { label: 'Undo', run: () => undone.push(name) } })
+  remove('A long answer', 20_000)
+  for (const name of ['Milk', 'Eggs', 'Bread']) remove(name)
+  page.state.ui.toast!.action!.run()
+  vi.advanceTimersByTime(8000)
+  page.state.ui.toast!.action!.run()
+  vi.advanceTimersByTime(20_000)
+  expect(shown()).toBeUndefined()
+  expect(undone).toEqual(['Bread', 'A long answer'])
   vi.useRealTimers()
 })
