@@ -40,6 +40,9 @@ export const EVERYDAY_WORDS = `
   в во вы где да для до его ее если есть еще же за и из или их к как ко когда кто ли мне мой моя мы на не него нет но о об
   он она они от по почему при с со так также там то только ты у уже что чтобы это я`.trim()
 
+/** Half of all requests begin with it, whatever is to be written. */
+export const WRITE = 'write schreib schreiben'
+
 /** Signs of a script without spaces stand in pairs, of which a word has several. */
 const PAIR_WORTH = 0.5
 

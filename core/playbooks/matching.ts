@@ -1,4 +1,4 @@
-import { EVERYDAY_WORDS, sharedWords } from '../../common/everyday-words.ts'
+import { EVERYDAY_WORDS, sharedWords, WRITE } from '../../common/everyday-words.ts'
 import type { PlaybookEntry } from '../../common/playbooks/playbook.ts'
 import { stemOf } from '../../common/stems.ts'
 import { folded, tokenizer } from '../../common/words.ts'
@@ -19,8 +19,6 @@ const split = tokenizer('', { joiners: String.raw`+#.\-`, shortest: 2 })
 const DROPPED = new Set(split(EVERYDAY_WORDS))
 /** What can be done with anything tells no request from another. */
 const ANY_TASK = words('launch play create add set setup new app website page')
-/** Half of all requests begin with it, whatever is to be written. */
-const WRITE = words('write schreib schreiben')
 
 function words(...texts: (string | null)[]): Set<string> {
   const all = split(texts.join(' ')).map((word) =>
@@ -37,7 +35,7 @@ function words(...texts: (string | null)[]): Set<string> {
 export function matchPlaybooks(entries: PlaybookEntry[], request: string): PlaybookEntry[] {
   const said = words(request).difference(ANY_TASK)
   const [first = ''] = ASKS.test(request) ? [] : said
-  const wanted = said.difference(WRITE)
+  const wanted = said.difference(words(WRITE))
   const least = LEAST_MATCH + Math.floor(wanted.size / WORDS_PER_CHANCE)
   return ranked(entries, least, ({ title, task, pc, keywords }) => {
     const own = words(title, task, pc, ...keywords)

@@ -1,4 +1,4 @@
-import { sharedWords, subjectWords } from '../../common/everyday-words.ts'
+import { sharedWords, subjectWords, WRITE } from '../../common/everyday-words.ts'
 import { namesOf, type PromptTemplate } from '../../common/prompt-library/template.ts'
 import { placeholderOf } from '../../common/prompt-library/variables.ts'
 
@@ -17,7 +17,7 @@ const INTRODUCTION =
 export function matchTemplates(templates: PromptTemplate[], request: string): PromptTemplate[] {
   const wanted = subjectWords(request)
   const scoreOf = (template: PromptTemplate) => {
-    const title = subjectWords(template.title)
+    const title = subjectWords(template.title).difference(subjectWords(WRITE))
     const score = sharedWords(subjectWords(namesOf(template)), wanted)
     const isTitle = sharedWords(title, wanted) >= Math.min(LEAST_MATCH, sharedWords(title, title))
     return isTitle || score === sharedWords(wanted, wanted) ? score : 0

@@ -94,6 +94,24 @@ test('a long template comes along with its beginning, and only when the question
   expect(await nextRequest(bench, 'Нужен отчёт о продажах')).toContain('Variables: {{Größe}}, {{Отдел}}')
 })
 
+test('that something is to be written brings no template along', async () => {
+  await using bench = await start()
+  for (const title of ['Write a cover letter', 'Write a polite email', 'Write a haiku'])
+    await bench.post(PATH, { title, body: 'Go on' })
+  for (const request of [
+    'Write a cover letter for a nurse',
+    'A polite email to my boss',
+    'Write a haiku on rain',
+  ])
+    expect(await nextRequest(bench, request), request).toContain(MATCHES)
+  for (const request of [
+    'Write a letter to my landlord',
+    'Write a polite reply',
+    'How do I write a complaint?',
+  ])
+    expect(await nextRequest(bench, request), request).not.toContain(MATCHES)
+})
+
 test('a private template stays with its owner, a shared one in its organisation', async () => {
   await using bench = await start()
   await using people = await members(bench)
