@@ -1,6 +1,7 @@
 import type { ContentPart, ModelMessage } from '../../common/models/models.ts'
 import { cutEnd, lines, safeJson, truncateAgain } from '../../common/text.ts'
 import { beginsTurn, ownNote, withContent } from '../models/origins.ts'
+import { leftOut } from '../models/pictures.ts'
 import type { Window } from '../models/window.ts'
 import type { TalkParts } from './talk.ts'
 
@@ -19,6 +20,7 @@ const LEFT_OUT = 'Steps that you have taken already, left out here:'
 const SHORTENED = [8000, 4000, 2000, 1000, 500, 200]
 /** The note in a shortened text: what is longer by no more than this has been shortened before. */
 const CUT_NOTE = 40
+const NO_ROOM = 'your window has no room for it.'
 
 /** How each part of a talk gets shorter. */
 const WAYS: Record<keyof TalkParts, (trim: Trim) => void> = {
@@ -240,6 +242,4 @@ const mediaIn = (content: Content): ContentPart[] =>
 const without = (media: ContentPart, content: Content): Content =>
   typeof content === 'string'
     ? content
-    : content.map((part) =>
-        part === media ? { type: 'text', text: `[${part.type} removed to save context]` } : part,
-      )
+    : content.map((part) => (part === media ? leftOut(part, NO_ROOM) : part))

@@ -3,9 +3,21 @@ import type { ContentPart, ModelInfo, ModelMessage } from '../../common/models/m
 import { withContent } from './origins.ts'
 
 const UNSEEN = '[Here is a picture, but this model cannot see pictures.]'
-const LEFT_OUT = '[A picture was left out here: the server takes fewer at once. Say so if it matters.]'
 
 const isPicture = ({ type }: ContentPart) => type === 'image_url'
+
+const names = new WeakMap<ContentPart, string>()
+
+/** The file that a part shows, so that the model can tell which one it has not seen. */
+export const nameMedia = (part: ContentPart, name: string): unknown => names.set(part, name)
+
+/** Stands where a picture, or another file, was left out of a request. */
+export function leftOut(part: ContentPart, reason: string): ContentPart {
+  const what = names.has(part) ? `"${names.get(part)}"` : isPicture(part) ? 'A picture' : 'A file'
+  return { type: 'text', text: `[${what} was left out here: ${reason} Say so if it matters.]` }
+}
+
+const TOO_MANY = 'the server takes fewer at once.'
 
 export const countPictures = (messages: ModelMessage[]): number =>
   messages.reduce(
@@ -22,11 +34,12 @@ export function withSeenPictures(
   const isBlind = !vision && !inputs?.includes('image')
   let tooMany = isBlind ? Infinity : countPictures(messages) - most
   if (tooMany <= 0) return messages
-  const note: ContentPart = { type: 'text', text: isBlind ? UNSEEN : LEFT_OUT }
+  const noteFor = (part: ContentPart): ContentPart =>
+    isBlind ? { type: 'text', text: UNSEEN } : leftOut(part, TOO_MANY)
   return messages.map((message) => {
     const { content } = message
     if (typeof content === 'string' || !content.some(isPicture)) return message
-    const parts = content.map((part) => (isPicture(part) && tooMany-- > 0 ? note : part))
+    const parts = content.map((part) => (isPicture(part) && tooMany-- > 0 ? noteFor(part) : part))
     const words = parts.flatMap((part) => (part.type === 'text' ? part.text : []))
     return withContent(message, words.length < parts.length ? parts : words.join('\n\n'))
   })

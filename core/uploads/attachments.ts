@@ -4,6 +4,7 @@ import { extensionOf, type FileKind, type FileMeta } from '../../common/files.ts
 import type { ContentPart, InputKind, ModelInfo } from '../../common/models/models.ts'
 import { lines } from '../../common/text.ts'
 import { goesAsText, keepText } from '../models/files-as-text.ts'
+import { nameMedia } from '../models/pictures.ts'
 import { loadAnnotations } from '../store/annotations.ts'
 import type { Store } from '../store/store.ts'
 import { isTooMuch } from '../system/reader.ts'
@@ -100,7 +101,10 @@ async function ownParts(
   if (takesItself(info, file)) {
     const parts = await sharedParts(file, 'itself', () => mediaParts(store, file))
     const asText = (info: ModelInfo) => ownParts(store, file, info, helper)
-    if (kind === 'pdf') for (const part of parts ?? []) keepText(part, { id: file.id, asText })
+    for (const part of parts ?? []) {
+      nameMedia(part, name)
+      if (kind === 'pdf') keepText(part, { id: file.id, asText })
+    }
     return parts ?? note(kind === 'image' ? UNSEEN_PICTURE : 'the file is missing.')
   }
   const unseen = unseenNote(kind, helper)

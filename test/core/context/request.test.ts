@@ -3,6 +3,7 @@ import type { ModelMessage } from '../../../common/models/models.ts'
 import { checkpointBlock } from '../../../core/context/checkpoints.ts'
 import type { Models } from '../../../core/models/models.ts'
 import { ownNote } from '../../../core/models/origins.ts'
+import { nameMedia } from '../../../core/models/pictures.ts'
 import { answer, step, steps, talkWith, user } from './talk.ts'
 
 const system: ModelMessage = { role: 'system', content: 'You help.' }
@@ -156,11 +157,13 @@ test('what the server says of its window and its tokens counts for the next requ
 
 test('of more pictures than there is room for, the last are there, and the words stay whole', async () => {
   const pictures = Array.from({ length: 12 }, () => ({ ...picture }))
+  nameMedia(pictures[0], 'beach.jpg')
   const words = { type: 'text' as const, text: `Which is the best? ${'I like them bright. '.repeat(20)}` }
   const { window, next } = talkWith({ size: 8192, messages: [user([...pictures, words])] })
   const { messages } = await next()
   expect(window.count(messages)).toBeLessThanOrEqual(window.room)
   expect(messages[1].content.slice(-4)).toEqual([...pictures.slice(-3), words])
+  expect(messages[1].content[0]).toMatchObject({ text: expect.stringContaining('"beach.jpg" was left out') })
 })
 
 test('a prompt that is too long is cut once, and not again with all that the window learns', async () => {
