@@ -6,6 +6,7 @@ import { errorText, textOf } from '../../common/text.ts'
 import { writeJsonAtomic } from '../store/json.ts'
 import { sha256hex } from '../system/hash.ts'
 import { parseSheetBuffer } from './parse.ts'
+import { READING_VERSION } from './reading-version.ts'
 import { emptyTable, type SheetTable } from './table.ts'
 
 export interface SheetFile {
@@ -16,11 +17,8 @@ export interface SheetFile {
   cachePath?: string
 }
 
-/** Raise it when files are read in another way: tables of before are then made anew. */
-const READING = 7
-
 interface Cached extends SheetTable {
-  reading: number
+  reading: string
   hash: string
   filename: string
   /** Which sheet of a workbook was asked for; empty for the first. */
@@ -43,7 +41,7 @@ export function loadSheet({ source, filename, cachePath }: SheetFile, sheet?: un
   }
   const bytes = typeof source === 'string' ? readFileSync(source) : source
   const hash = sha256hex(bytes).slice(0, HASH_DIGITS)
-  const facts = { reading: READING, hash, filename, wanted: textOf(sheet) }
+  const facts = { reading: READING_VERSION, hash, filename, wanted: textOf(sheet) }
   const isCurrent = (table: Cached) =>
     Object.entries(facts).every(([name, fact]) => table[name as keyof Cached] === fact)
   const ifCurrent = (table?: Cached) => (table && isCurrent(table) ? table : undefined)

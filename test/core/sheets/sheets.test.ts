@@ -137,12 +137,15 @@ test('the cache holds for the same bytes under the same name only', async () => 
 
   // Under a new name the reader has no table in memory, and looks into the file.
   const cache = JSON.parse(await readFile(sheetCachePath(store, id), 'utf8'))
-  store.saveFileMeta({ ...store.fileMeta(id)!, name: 'b.csv' })
-  await writeFile(
-    sheetCachePath(store, id),
-    JSON.stringify({ ...cache, filename: 'b.csv', columns: [{ name: 'cached' }] }),
-  )
+  const keep = async (filename: string, facts = {}) => {
+    store.saveFileMeta({ ...store.fileMeta(id)!, name: filename })
+    const table = { ...cache, ...facts, filename, columns: [{ name: 'cached' }] }
+    await writeFile(sheetCachePath(store, id), JSON.stringify(table))
+  }
+  await keep('b.csv')
   expect(await columns()).toEqual(['cached'])
+  await keep('c.csv', { reading: 'in another way' })
+  expect(await columns()).toEqual(['a', 'b'])
 
   await writeFile(store.filePath(id), 'c;d\n1;2')
   expect(await columns()).toEqual(['c', 'd'])
