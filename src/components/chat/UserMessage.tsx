@@ -43,7 +43,7 @@ export const UserMessage = memo(function UserMessage({ message, chatId }: Questi
           </Words>
         )
       )}
-      {queued && <Waiting chatId={chatId} msgId={id} />}
+      {queued && <Waiting message={message} chatId={chatId} />}
       {!isEditing && (
         <div className="chat-message-actions">
           <CopyButton label="Copy message" text={text} />
@@ -106,8 +106,7 @@ function EditButton({ chatId, onClick }: { chatId: string; onClick(): void }) {
   return useIsBusy(chatId) ? null : <IconButton icon={Pencil} label="Edit message" onClick={onClick} />
 }
 
-function Waiting({ chatId, msgId }: { chatId: string; msgId: string }) {
-  const takeBack = () => toastFailure(post(`/api/chats/${chatId}/unqueue`, { msgId }))
+function Waiting({ message, chatId }: QuestionProps) {
   return (
     <p className="chat-waiting">
       Waiting; sends when the current answer finishes
@@ -115,10 +114,19 @@ function Waiting({ chatId, msgId }: { chatId: string; msgId: string }) {
         type="button"
         className="link"
         aria-label="Remove waiting message"
-        onClick={onFirstClick(takeBack)}
+        title="Back into the message box"
+        onClick={onFirstClick(() => toastFailure(takeBack(chatId, message)))}
       >
         Remove
       </button>
     </p>
   )
+}
+
+/** The message waits in the box again, above what was typed since. */
+async function takeBack(chatId: string, { id, text, attachments }: QuestionProps['message']): Promise<void> {
+  await post(`/api/chats/${chatId}/unqueue`, { msgId: id })
+  const { drafts, setDraft, holdAttachments } = useAppStore.getState()
+  setDraft(chatId, [text, drafts[chatId]].filter(Boolean).join('\n\n'))
+  holdAttachments(chatId, attachments)
 }

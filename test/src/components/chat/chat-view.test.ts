@@ -235,8 +235,10 @@ test('waiting messages stand in line and can be taken back', async () => {
     'Third',
   ])
 
+  await page.keyboard.type('Fourth')
   await page.locator(named('Remove waiting message')).click()
   await until(async () => (await articles(page)).length === 3)
+  await expect.poll(() => draftIn(page), 'no word is lost').toBe('Second\n\nFourth')
   thought.resolve()
   await see(page, 'The next one.')
   expect(await articles(page)).toEqual([
