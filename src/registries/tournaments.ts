@@ -1,13 +1,14 @@
 import { later } from '../slots/later.ts'
 import { runStrips, statusRows } from '../slots/runs.ts'
 import type { AppState } from '../store/state.ts'
+import { isListed } from '../store/studies.ts'
 
 const running = ({ tournaments }: AppState) =>
   Object.values(tournaments).find(({ status }) => status === 'running')
 
 runStrips.add(200, {
   view: later(() => import('../components/tournaments/TournamentStrip.tsx'), 'TournamentStrip'),
-  hasRuns: ({ tournaments }) => Object.keys(tournaments).length > 0,
+  hasRuns: (state) => Object.values(state.tournaments).some((run) => isListed(run, state)),
 })
 statusRows.add(200, {
   label: 'Tournament',

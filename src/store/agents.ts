@@ -3,6 +3,7 @@ import type { ServerEvents } from '../../common/events.ts'
 import { post } from '../api/client.ts'
 import { refresher } from './joined.ts'
 import { type AppState, atStart, type GetState, type SetState, type Slice } from './state.ts'
+import { CLEARED_AT, recall, remember } from './storage.ts'
 
 declare module './state.ts' {
   interface AppState extends AgentsSlice {}
@@ -22,6 +23,10 @@ interface AgentsSlice {
   activeAgents: number
   /** The last `swarm.steered` of each swarm, and when it arrived. */
   swarmSteered: Record<string, { last: ServerEvents['swarm.steered']; at: number } | undefined>
+  /** When the person last cleared away what had finished: studies that ended before are not listed any more. */
+  clearedAt: number
+  /** Removes the finished agents, too. */
+  clearFinished(): Promise<void>
   /** Has the core stream the agent of `ui.agentId`, or none, and reads it whole. Never fails. */
   watchAgent(): Promise<void>
 }
@@ -90,6 +95,14 @@ export const agents: Slice<AgentsSlice> = (set, get) => ({
   agents: new Map(),
   activeAgents: 0,
   swarmSteered: {},
+  clearedAt: Number(recall(CLEARED_AT)),
+
+  async clearFinished() {
+    await post('/api/agents/clear')
+    const clearedAt = Date.now()
+    remember(CLEARED_AT, String(clearedAt))
+    set({ clearedAt })
+  },
 
   watchAgent: refresher(async () => {
     const { id, changes } = (reading = { id: openAgentId(get()), changes: [] as Change[] })

@@ -2,6 +2,7 @@
 export const LAST_CHAT = 'brennic-last-chat'
 export const SEND_TO_ALL = 'brennic-send-to-all'
 export const DRAFTS = 'brennic-drafts'
+export const CLEARED_AT = 'brennic-agents-cleared-at'
 export const DRAFT_FILES = 'brennic-draft-files'
 
 export function recall(key: string): string | null {

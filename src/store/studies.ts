@@ -1,7 +1,7 @@
 /** What the slices of all studies have in common: each keeps the states of its runs by their ids. */
 import { hasEnded } from '../../common/studies.ts'
 import { keepSame } from './lists.ts'
-import { onEvents } from './state.ts'
+import { type AppState, onEvents } from './state.ts'
 
 export type RunsById<Run> = Record<string, Run>
 
@@ -20,6 +20,12 @@ function withoutRun<Run>(runs: RunsById<Run>, id: string): RunsById<Run> {
   const { [id]: _, ...others } = runs
   return others
 }
+
+/** Whether a run still stands above the agents. */
+export const isListed = (
+  run: { status: string; endedAt?: number | null },
+  { clearedAt }: Pick<AppState, 'clearedAt'>,
+): boolean => !hasEnded(run) || (run.endedAt ?? 0) > clearedAt
 
 /** The runs with one that an event has brought. */
 export const withRun = <Run extends { id: string }>(runs: RunsById<Run>, run: Run): RunsById<Run> => ({

@@ -2,7 +2,6 @@ import { Bot, Eraser, Plus } from 'lucide-react'
 import { useMemo } from 'react'
 import { isWorking } from '../../../common/agents/agent.ts'
 import { isDefaultModel } from '../../../common/models/default-model.ts'
-import { post } from '../../api/client.ts'
 import { useUiText } from '../../i18n/language.ts'
 import { runStrips } from '../../slots/runs.ts'
 import { agentModelIn } from '../../store/model-reach.ts'
@@ -49,7 +48,7 @@ export function AgentList() {
 function ListHeader({ hasFinished }: { hasFinished: boolean }) {
   const t = useUiText()
   const active = useAppStore((state) => state.activeAgents)
-  const clear = () => toastFailure(post('/api/agents/clear'))
+  const clear = () => toastFailure(useAppStore.getState().clearFinished())
   return (
     <PanelHeader
       title={t('agents')}

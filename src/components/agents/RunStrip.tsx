@@ -3,6 +3,7 @@ import { type AgentStatus, isActive } from '../../../common/agents/agent.ts'
 import type { RunStatus } from '../../../common/studies.ts'
 import { post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
+import { isListed } from '../../store/studies.ts'
 import { formatDuration } from '../widgets/format.ts'
 import { useNow } from '../widgets/hooks.ts'
 import { toastFailure } from '../widgets/toast-failure.ts'
@@ -58,7 +59,9 @@ interface RunStripProps<R> {
  *
  *     <RunStrip kind="Bid pack" list={listedRuns(bids)} stopTool="bid_stop" family="bids" />
  */
-export function RunStrip<R extends Run>({ kind, list, stopTool, family, offer, ask }: RunStripProps<R>) {
+export function RunStrip<R extends Run>({ kind, list: all, stopTool, family, offer, ask }: RunStripProps<R>) {
+  const clearedAt = useAppStore((state) => state.clearedAt)
+  const list = all.filter((run) => isListed(run, { clearedAt }))
   useNow(list.some(isRunning), TICK)
   const now = Date.now()
   const noun = kind.toLowerCase()

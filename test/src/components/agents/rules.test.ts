@@ -6,6 +6,7 @@ import { entriesOf } from '../../../../src/components/agents/entries.ts'
 import { agentLiveActivity } from '../../../../src/components/agents/live-activity.ts'
 import { listedRuns, RunStrip } from '../../../../src/components/agents/RunStrip.tsx'
 import { estimateSwarmTimeLeft } from '../../../../src/components/agents/swarm/time-left.ts'
+import { useAppStore } from '../../../../src/store/store.ts'
 
 // These modules read the page's address and storage as they load.
 vi.hoisted(() => vi.stubGlobal('localStorage', undefined))
@@ -71,21 +72,24 @@ test.for<[object[], object | undefined, string]>([
   expect(`${now?.kind} ${now?.text}`).toBe(told)
 })
 
-test('a strip lists every running run and the three newest others, and offers to stop the running ones', () => {
+test('a strip lists every running run and the three newest others, until these are cleared away', () => {
   const runs = (['running', 'done', 'failed', 'done', 'stopped', 'done'] as const).map((status, index) => ({
     ...{ id: `r${index}`, name: `Run ${index}`, status, line: 'Round 2' },
     ...{ startedAt: index * 1000, endedAt: 65_000 },
   }))
   const strip = createElement(RunStrip, { kind: 'Bid pack', list: listedRuns(runs), stopTool: 'bid_stop' })
-  expect(
+  const shown = () =>
     renderToStaticMarkup(strip)
       .replace(/<[^>]+>/g, '')
       .split('Bid pack ')
-      .slice(1),
-  ).toEqual([
+      .slice(1)
+  expect(shown()).toEqual([
     '“Run 5”: Round 2 · 1m 0s',
     '“Run 4”: Round 2 · 1m 1s',
     '“Run 3”: Round 2 · 1m 2s',
     '“Run 0”: Round 2 · 1m 5s · Stop bid pack',
   ])
+  // Markup is drawn from the store's first state.
+  useAppStore.getInitialState().clearedAt = 65_000
+  expect(shown()).toEqual(['“Run 0”: Round 2 · 1m 5s · Stop bid pack'])
 })
