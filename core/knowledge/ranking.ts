@@ -2,6 +2,7 @@ import type { LibrarySource } from '../../common/chats/messages.ts'
 import { isEveryday } from '../../common/everyday-words.ts'
 import { isPaired } from '../../common/words.ts'
 import { breather } from '../system/breather.ts'
+import { wordsForAnyOne } from './any-one.ts'
 import { type LibraryChunk, tokenize, wordCode } from './chunks.ts'
 import { isCommon } from './common-words.ts'
 import type { LibraryFile } from './index-file.ts'
@@ -109,12 +110,16 @@ function clearly(query: string, { asked, weights, holders, total }: Counted) {
   const isRare = (code: number) => holders.get(code)! <= Math.max(RARE, total * RARE_SHARE)
   const isTelling = words.some(([, { word }]) => !isEveryday(word))
   const common = new Set([...asked].filter(([, { word }]) => isCommon(word)).map(([code]) => code))
+  const forAnyOne = new Set(tokenize(wordsForAnyOne(query)).map(wordCode))
   return ({ counts }: Match): boolean => {
     const held = [...counts.keys()].filter((code) => weights.get(code))
     const worth = held.reduce((sum, code) => sum + weights.get(code)!, 0)
     if (!isTelling || worth < all * LEAST_SHARE) return false
-    if (held.every((code) => common.has(code)))
-      return held.length === words.length && (held.length > 1 || isQuestion)
+    const telling = held.filter((code) => !common.has(code))
+    if (telling.length === 1 && forAnyOne.has(telling[0])) return false
+    // A part of a longer word is none of its own: "view" in "interview".
+    const isWhole = held.length === words.length && held.every((code) => !asked.get(code)!.whole)
+    if (!telling.length) return isWhole && (held.length > 1 || isQuestion)
     return held.length > 1 || held.length === words.length || (!isMade && held.some(isRare))
   }
 }

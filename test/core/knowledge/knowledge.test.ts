@@ -98,6 +98,32 @@ test('a library with one short note speaks when it is asked about it, and not ot
   }
 })
 
+test('what is asked about the world brings no notes along that share a word with it', async () => {
+  await using bench = await start()
+  const notes = {
+    'house.md': 'The plumber comes on 3 March. The cat gets her shot in September. Flight LH 1870 at 9:40.',
+    'haus.md': 'Der Schornsteinfeger kommt am 12. April. Das Sofa wird am Freitag geliefert.',
+    'work.md': 'Job: the view from the new office, and a tip from Priya.',
+  }
+  await addLibrary(bench, [await folderWith(notes)])
+  for (const query of [
+    'What are good toys for a cat?',
+    'Recommend something to read on a long flight',
+    'Wie reinige ich ein Sofa?',
+    'Give me tips for a job interview',
+  ])
+    expect(await nextRequest(bench, query), query).not.toContain('Library sources')
+  for (const query of [
+    'When does the plumber come?',
+    'Do we have a plumber?',
+    'Which toys does our cat like?',
+    'Have I booked a flight?',
+    'When is the flight?',
+    'Wann kommt das Sofa?',
+  ])
+    expect(await nextRequest(bench, query), query).toContain('Library sources')
+})
+
 test('rare and repeated words count most, in any script', async () => {
   await using bench = await start()
   const one = await addLibrary(bench, [await folderWith({ 'a.txt': 'alpha' })])
