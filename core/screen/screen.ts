@@ -2,7 +2,7 @@ import type { App } from '../../common/app.ts'
 import { Limiter } from '../../common/limits.ts'
 import type { ScreenImage } from '../bridge.ts'
 import type { DesktopElement } from './controls/elements.ts'
-import type { Bounds, ScreenEntry } from './displays.ts'
+import type { Bounds, Point, ScreenEntry } from './displays.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -23,6 +23,8 @@ declare module '../bridge.ts' {
     clipboardKeep?(): Promise<() => Promise<void>>
     /** Since the last key or movement of the mouse, ours included; nothing where the system does not tell. */
     idleSeconds?(): Promise<number | undefined>
+    /** Where the mouse pointer is; nothing where the system does not tell. */
+    pointer?(): Promise<Point | undefined>
   }
 }
 

@@ -31,6 +31,7 @@ export function createBridge(shell: Shell): Bridge {
     clipboardWrite: (text) => desktop.writeClipboard(String(text)),
     clipboardKeep: desktop.keepClipboard,
     idleSeconds: () => desktop.idleSeconds(),
+    pointer: () => desktop.pointer(),
     openExternal: (url) => openExternal(shell, url),
     openPath: (path) => openPath(shell, resolve(path)).then(() => '', errorText),
     quit: () => void quit(shell),

@@ -9,14 +9,22 @@ const INACCURACY = 100
 
 /**
  * Waits until the person's hands rest: what they type would go into the window that a model brings to the front,
- * and its text among theirs. False when they work on.
+ * and its text among theirs. False when they type on.
  */
 export async function personPauses(screen: Screen, signal: AbortSignal): Promise<boolean> {
+  const { bridge } = screen.app
   const deadline = Date.now() + PATIENCE
+  let place = await bridge.pointer?.()
+  /** Seconds in which only keys came, less those in which the mouse moved. */
+  let typing = 0
   while (Date.now() < deadline) {
-    const idle = ((await screen.app.bridge.idleSeconds?.()) ?? Number.POSITIVE_INFINITY) * 1000
+    const idle = ((await bridge.idleSeconds?.()) ?? Number.POSITIVE_INFINITY) * 1000
     if (idle >= PAUSE || Date.now() - idle <= screen.lastInput + INACCURACY) return true
     await sleep(PAUSE - idle, signal)
+    // Many a mouse trembles on its own, and would keep every model from the keyboard for good.
+    const before = place
+    place = await bridge.pointer?.()
+    typing += before?.x === place?.x && before?.y === place?.y ? 1 : -1
   }
-  return false
+  return typing < 0
 }

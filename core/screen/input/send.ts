@@ -23,7 +23,7 @@ const OWN_TITLES = ['brennic ai quick ask', 'brennic inline']
 const OWN_WINDOW =
   'the window of Brennic AI came to the front, where nothing may be typed or clicked. Look at the screen before you go on'
 const PERSON_AT_WORK =
-  'Not done: the person is typing or moving the mouse just now, and your text would mix with theirs. Try again later'
+  'Not done: the person is typing just now, and your text would mix with theirs. Try again later'
 
 const play: (plan: InputPlan, limits: Limits, clipboard: Clipboard) => Promise<string> = IS_WIN
   ? playOnWindows
