@@ -156,6 +156,39 @@ test('the address of a page may name its day', () => {
   expect(page({ html: article(TEXT.repeat(9)), url }).written).toBe('Published 2013-08-03')
 })
 
+const recipe = {
+  '@graph': [
+    { '@type': 'WebPage', name: 'Soup' },
+    {
+      recipeIngredient: ['1/2 cup oil', '2 leeks, Anna&#39;s kind', '\n1 kg potatoes'],
+      recipeInstructions: [
+        { '@type': 'HowToSection', itemListElement: [{ text: 'Cut the <b>leeks</b>.' }] },
+        { text: 'Boil all for an hour.' },
+      ],
+    },
+  ],
+}
+
+test.each([
+  [
+    'a recipe has what its page shows only behind a button',
+    '',
+    /^## Ingredients\n\n- 1\/2 cup oil\n- 2 leeks, Anna's kind\n- 1 kg potatoes\n\n## Steps\n\n- Cut the leeks.\n- Boil all for an hour.\n\nA sentence/,
+  ],
+  [
+    'a recipe that the page shows in its own way stands there once',
+    '<p>½ cup <a href="/oil">oil</a></p><p>2 leeks, Anna\'s kind</p><p>1 kg potatoes</p><p>Cut the leeks. Boil all for an hour.</p>',
+    /^A sentence/,
+  ],
+])('%s', (_, shown, text) => {
+  const data = JSON.stringify(recipe).replace('\\n', '\n')
+  const head = `<script type="application/ld+json">{</script><script type="application/ld+json">${data}</script>`
+  const page = read(
+    `<html><head><title>T</title>${head}</head><body><article><p>${TEXT.repeat(9)}</p>${shown}</article></body></html>`,
+  )
+  expect(page.text).toMatch(text)
+})
+
 test('a notice is not taken for the article behind it', async () => {
   const notice = 'You have reached your limit of articles, for this month. Subscribe, and read on. '.repeat(4)
   const { text } = await read(`<html><head><title>T</title></head><body><main>

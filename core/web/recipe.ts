@@ -1,0 +1,71 @@
+import { isRecord, itemsOf } from '../../common/records.ts'
+import { oneLine, paragraphs, safeJson } from '../../common/text.ts'
+import { type PageDocument, parsePage } from './dom.ts'
+
+interface Recipe {
+  ingredients: string[]
+  steps: string[]
+}
+
+/** Steps stand in sections at most, and these in lists. */
+const MAX_DEPTH = 5
+/** Each one is looked up in the whole text. */
+const MAX_LINES = 500
+const LINE_END = /<(br|\/p|\/li|\/div)\b[^>]*>/gi
+const CONTROLS = /[\0-\x1f]+/g
+/** Letters by which a line is known again: behind them, pages word it anew. */
+const KNOWN_BY = 40
+/** A list of which the text lacks more than this is missing, or one of its parts is. */
+const LOST = 1 / 5
+
+/** The recipe that a page describes in full for search engines. */
+export function recipeOf(document: PageDocument): Recipe | undefined {
+  for (const { textContent } of document.querySelectorAll('script[type="application/ld+json"]')) {
+    // It grows while it is walked.
+    const found: unknown[] = [safeJson(textContent.replace(CONTROLS, ' '), null)]
+    for (const value of found) {
+      if (typeof value !== 'object' || !value) continue
+      const { recipeIngredient, recipeInstructions } = value as Record<string, unknown>
+      const ingredients = itemsOf(recipeIngredient)
+      if (ingredients.length)
+        return { ingredients: plainLines(ingredients), steps: plainLines(stepsIn(recipeInstructions)) }
+      for (const inner of Object.values(value)) found.push(inner)
+    }
+  }
+}
+
+/** A step is a text or a record with one; a section holds further steps. */
+function stepsIn(value: unknown, depth = 0): unknown[] {
+  if (depth > MAX_DEPTH) return []
+  if (Array.isArray(value)) return value.flatMap((one) => stepsIn(one, depth + 1))
+  if (!isRecord(value)) return [value]
+  return value.itemListElement ? stepsIn(value.itemListElement, depth + 1) : [value.text]
+}
+
+/** The texts may hold HTML. */
+function plainLines(texts: unknown[]): string[] {
+  const lines = texts.flatMap((text) => (typeof text === 'string' ? oneLine(text) : []))
+  const html = lines.join('\n').replace(LINE_END, '\n')
+  const text = parsePage(html).body.textContent
+  return text.split('\n').map(oneLine).filter(Boolean).slice(0, MAX_LINES)
+}
+
+/**
+ * What a page's text lacks of its recipe, as Markdown. The search for the article takes short lists for menus, and
+ * others show the list only to people who press a button.
+ */
+export function lostOf({ ingredients, steps }: Recipe, text: string): string {
+  const known = lettersOf(text)
+  const isLost = (line: string) => !known.includes(lettersOf(line).slice(0, KNOWN_BY))
+  const list = (title: string, lines: string[]) =>
+    lines.filter(isLost).length > lines.length * LOST &&
+    paragraphs(`## ${title}`, lines.map((line) => `- ${line}`).join('\n'))
+  return paragraphs(list('Ingredients', ingredients), list('Steps', steps))
+}
+
+/** "½ cup" equals "1/2 cup". */
+const lettersOf = (text: string) =>
+  text
+    .normalize('NFKD')
+    .replace(/[^\p{L}\p{N}]+/gu, '')
+    .toLowerCase()
