@@ -238,7 +238,7 @@ test('waiting messages stand in line and can be taken back', async () => {
   await page.keyboard.type('Fourth')
   await page.locator(named('Remove waiting message')).click()
   await until(async () => (await articles(page)).length === 3)
-  await expect.poll(() => draftIn(page), 'no word is lost').toBe('Second\n\nFourth')
+  await expect.poll(() => draftIn(page)).toBe('Second\n\nFourth')
   thought.resolve()
   await see(page, 'The next one.')
   expect(await articles(page)).toEqual([
