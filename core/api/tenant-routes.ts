@@ -170,6 +170,7 @@ export const TENANT_ROUTES = new Set([
   'POST /api/schedules/:id/pause',
   'POST /api/schedules/:id/run',
   'POST /api/schedules/:id/remove',
+  'POST /api/schedules/:id/bring-back',
   'GET /api/reminders',
   'POST /api/reminders/seen',
   'GET /api/calendar',
@@ -222,6 +223,7 @@ export const TENANT_ROUTES = new Set([
   'POST /api/prompt-library',
   'PATCH /api/prompt-library/:id',
   'DELETE /api/prompt-library/:id',
+  'POST /api/prompt-library/:id/bring-back',
   'POST /api/prompt-library/:id/use',
   // workflows
   'GET /api/workflows',

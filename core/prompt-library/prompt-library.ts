@@ -1,7 +1,7 @@
 import type { App } from '../../common/app.ts'
 import { notFound } from '../../common/errors.ts'
 import { uid } from '../../common/ids.ts'
-import { DEFAULT_ORG } from '../../common/owners.ts'
+import { DEFAULT_ORG, visible } from '../../common/owners.ts'
 import {
   type PromptTemplate,
   searchTemplates,
@@ -13,6 +13,7 @@ import {
   type TemplateValues,
 } from '../../common/prompt-library/variables.ts'
 import { type DataFile, noteUse } from '../store/data-file.ts'
+import { Removed } from '../store/removed.ts'
 import { cleanFields, type TemplateInput } from './fields.ts'
 import { matchTemplates, promptLibraryBlock } from './prompt.ts'
 import { templatesFile } from './templates-file.ts'
@@ -32,6 +33,7 @@ const MATCHES_IN_PROMPT = 3
 export class PromptLibrary {
   #app: App
   #file: DataFile<PromptTemplate[]>
+  #removed = new Removed<PromptTemplate>()
 
   constructor(app: App) {
     this.#app = app
@@ -80,9 +82,17 @@ export class PromptLibrary {
   }
 
   remove(id: string, member?: string): void {
-    this.#editable(id, member)
+    this.#removed.keep(id, this.#editable(id, member))
     this.#file.write(this.#file.read().filter((template) => template.id !== id))
     this.#announce(id)
+  }
+
+  bringBack(id: string, member?: string): PromptTemplate {
+    const template = visible(this.#removed.get(id), member)
+    this.#file.write([...this.#file.read(), template])
+    this.#removed.release(id)
+    this.#announce(id)
+    return template
   }
 
   /** Fills a template; only a text that came out whole counts as a use. */

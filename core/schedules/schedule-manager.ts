@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { App } from '../../common/app.ts'
 import { Limiter } from '../../common/limits.ts'
 import { clamp } from '../../common/numbers.ts'
-import { maySee } from '../../common/owners.ts'
+import { maySee, visible } from '../../common/owners.ts'
 import type {
   CalendarImport,
   CalendarOccurrence,
@@ -10,8 +10,9 @@ import type {
   ScheduleRecord,
   ScheduleRun,
 } from '../../common/schedules/schedule.ts'
+import { Removed } from '../store/removed.ts'
 import { occurrences, type Span } from './calendar.ts'
-import { create, pause, remove, update } from './changes.ts'
+import { announce, create, pause, remove, update } from './changes.ts'
 import type { ImportedEvent } from './ics/import.ts'
 import { importEvents } from './import-events.ts'
 import { markSeen, unseenBy } from './reminders.ts'
@@ -46,6 +47,7 @@ export class ScheduleManager {
   #imports = new Limiter(1)
   #saving?: Promise<void>
   #timer?: NodeJS.Timeout
+  #removed = new Removed<ScheduleRecord>()
 
   constructor(app: App) {
     this.app = app
@@ -95,7 +97,16 @@ export class ScheduleManager {
     const wanted = new Set(ids)
     const records = this.#visibleTo(owner).filter(({ id }) => wanted.has(id))
     remove(this, records)
+    for (const record of records) this.#removed.keep(record.id, record)
     return records.length
+  }
+
+  bringBack(id: string, owner?: Owner): ScheduleRecord {
+    const record = visible(this.#removed.get(id), owner)
+    this.#removed.release(id)
+    this.records.set(id, record)
+    announce(this, 'schedule.created', [record])
+    return publicCopy(record)
   }
 
   /** Refuses at once or not at all; settles when the run has ended, which may take days. */

@@ -58,6 +58,8 @@ export const promptLibrary: Slice<PromptLibrarySlice> = (set, get) => ({
 
   async deleteTemplate(id) {
     await api(`${PATH}/${id}`, { method: 'DELETE' })
+    const bringBack = () => post(`${PATH}/${id}/bring-back`).then(get().refreshPromptLibrary)
+    get().toast('Template deleted', 'info', { action: { label: 'Undo', run: bringBack } })
     await get().refreshPromptLibrary()
   },
 

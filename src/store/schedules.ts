@@ -90,7 +90,11 @@ export const schedules: Slice<SchedulesSlice> = (set, get) => {
     saveSchedule: (fields, id) => change(id ? `/api/schedules/${id}` : '/api/schedules', fields),
     pauseSchedule: (id, paused) => change(`/api/schedules/${id}/pause`, { paused }),
     runSchedule: (id) => change(`/api/schedules/${id}/run`),
-    deleteSchedule: (id) => change(`/api/schedules/${id}/remove`),
+    async deleteSchedule(id) {
+      await change(`/api/schedules/${id}/remove`)
+      const bringBack = () => change(`/api/schedules/${id}/bring-back`)
+      get().toast('Schedule deleted', 'info', { action: { label: 'Undo', run: bringBack } })
+    },
     importCalendar: (ics) => change('/api/calendar/import', { ics, timezone: defaultTimezone() }),
     undoImport: ({ schedules }) =>
       change('/api/calendar/undo-import', { scheduleIds: schedules.map(({ id }) => id) }),

@@ -30,6 +30,10 @@ export function registerPromptLibraryRoutes(route: Route, { promptLibrary }: App
     return { ok: true }
   })
 
+  route('POST', '/api/prompt-library/:id/bring-back', ({ params: { id }, owner }) =>
+    promptLibrary.bringBack(id, owner),
+  )
+
   route('POST', '/api/prompt-library/:id/use', USE, ({ params: { id }, body, owner }) => ({
     ...promptLibrary.use(id, body.values ?? {}, owner),
     id,

@@ -40,6 +40,10 @@ export function registerScheduleRoutes(route: Route, { schedules }: App): void {
     ok: schedules.remove(params.id, who?.user),
   }))
 
+  route('POST', '/api/schedules/:id/bring-back', ({ params, who }) =>
+    schedules.bringBack(params.id, who?.user),
+  )
+
   route('GET', '/api/reminders', ({ who }) => schedules.unseen(who?.user ?? null))
 
   route('POST', '/api/reminders/seen', SEEN, ({ body, who }) => {

@@ -101,7 +101,7 @@ function ScheduleCard({ schedule, isOverlapping, onEdit }: CardProps) {
         {status !== 'done' && button(isPaused ? 'Resume' : 'Pause', 'default', pause)}
         {button('Run now', 'default', runNow)}
         {button('Edit', 'ghost', () => onEdit(id))}
-        {button('Delete', 'danger', () => change.run('delete', () => deleteSchedule(id), 'Schedule deleted'))}
+        {button('Delete', 'danger', () => change.run('delete', () => deleteSchedule(id)))}
       </div>
     </li>
   )

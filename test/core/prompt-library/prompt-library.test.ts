@@ -135,4 +135,8 @@ test('a private template stays with its owner, a shared one in its organisation'
     [],
     ['Weekly report', 'Host'],
   ])
+
+  await ann.delete(`${PATH}/${id}`)
+  await expect(bob.post(`${PATH}/${id}/bring-back`)).rejects.toMatchObject(NOT_FOUND)
+  expect(await ann.post(`${PATH}/${id}/bring-back`)).toMatchObject({ title: 'Weekly report' })
 })

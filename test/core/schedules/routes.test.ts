@@ -161,6 +161,9 @@ test('members have their own schedules, fifty each, and no agents with hands on 
   const undo = { scheduleIds: [schedules[0].id] }
   expect(await ann.post('/api/calendar/undo-import', undo)).toEqual({ removed: 0 })
   expect(await bob.post('/api/calendar/undo-import', undo)).toEqual({ removed: 1 })
+  const back = `/api/schedules/${schedules[0].id}/bring-back`
+  await expect(ann.post(back)).rejects.toMatchObject(NOT_FOUND)
+  expect(await bob.post(back)).toMatchObject({ title: 'Choir' })
 
   // Whoever was away finds the reminder where they asked for it.
   const { id: chatId } = await bob.post('/api/chats')

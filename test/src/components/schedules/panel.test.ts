@@ -96,6 +96,8 @@ test('a message becomes a schedule, which is run, edited, paused and deleted', a
   await openTab(page, 'Upcoming')
   await press(page, 'Delete Plan')
   await see(page, 'No schedules yet.')
+  await pressText(page, 'Undo')
+  await see(page, '1 runs')
 })
 
 test('a one-off is made in the editor, exported, and back after an import', async () => {
