@@ -1,8 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Bridge } from '../../../core/bridge.ts'
 import { personPauses } from '../../../core/screen/input/person-pause.ts'
 import type { Screen } from '../../../core/screen/screen.ts'
 
-test.each([
+test.each<[string, Partial<Bridge>, boolean]>([
   ['types on', { idleSeconds: async () => 0.2, pointer: async () => ({ x: 5, y: 5 }) }, false],
   [
     'has a mouse that trembles',
