@@ -126,9 +126,9 @@ function setPreferences(profile: string, preferences: Record<string, unknown>): 
 }
 
 async function launch({ program, profile, switches }: EngineOptions): Promise<Engine> {
-  const sandbox = sandboxSwitches()
+  const args = [`--user-data-dir=${profile}`, ...SWITCHES, ...STAY, ...switches, ...sandboxSwitches()]
   const env = await engineEnv(profile)
-  const child = spawn(program, [`--user-data-dir=${profile}`, ...SWITCHES, ...STAY, ...switches, ...sandbox], {
+  const child = spawn(program, args, {
     env,
     // A group of its own: Control+C in a terminal ends this program, and it ends the engine in order.
     detached: true,
