@@ -2,11 +2,14 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { runProgram } from '../../core/system/platform.ts'
+import type { TitleButtons } from '../../shell/desktop/chromium/frame.ts'
 import { parseCombination } from '../../shell/desktop/combinations.ts'
 import type { Desktop } from '../../shell/desktop/desktop.ts'
 import { globalShortcuts } from '../../shell/desktop/shortcuts.ts'
 import { startDesktop } from '../../shell/desktop/start.ts'
 import { windowCatcher } from '../../shell/desktop/x11/catch.ts'
+import { xFrame } from '../../shell/desktop/x11/frame.ts'
 import { XServer } from '../../shell/desktop/x11/server.ts'
 import { xGrabKeys } from '../../shell/desktop/x11/shortcuts.ts'
 import { type Bench, shared, start } from '../start.ts'
@@ -161,4 +164,25 @@ test('a new window is caught also when the window manager takes it a moment late
     engine.X.ChangeProperty(0, id, name, type, 8, 'late\0late\0')
   })
   expect(await caught).toBe(id)
+})
+
+test("after a change of the display's scale the engine's menu stays covered, and the window is large enough", async () => {
+  const server = await XServer.connect()
+  onTestFinished(() => server.X.terminate())
+  const id = server.X.AllocID()
+  server.X.CreateWindow(id, server.root, 0, 0, 800, 500, 0, 0, 0, 0, {})
+  const frame = xFrame(server, { id, minimum: { width: 700, height: 400 } }, () => {})
+  await frame.place({ x: 100, y: 50, width: 800, height: 500 })
+  await frame.show({ focus: false })
+  const cover = async () => {
+    const { out } = await runProgram('xwininfo', ['-id', String(id), '-children'])
+    return out.match(/\d+x\d+\+\d+\+\d+/)?.[0]
+  }
+
+  const buttons: TitleButtons = { width: 90, height: 28, color: [0, 0, 0], pixelRatio: 1 }
+  await frame.coverMenu!(buttons, 1)
+  await expect.poll(cover).toBe('58x28+710+0')
+  await frame.coverMenu!({ ...buttons, pixelRatio: 2 }, 2)
+  await expect.poll(cover).toBe('116x56+1220+0')
+  expect((await frame.look()).bounds).toMatchObject({ width: 700, height: 400 })
 })

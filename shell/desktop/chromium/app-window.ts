@@ -3,7 +3,7 @@ import type { Protocol } from 'devtools-protocol'
 import { errorText, oneLine } from '../../../common/text.ts'
 import type { DesktopWindow, Rect, ShowOptions, WindowEvents, WindowOptions } from '../desktop.ts'
 import { floatingScript } from './floating-script.js'
-import type { Frame } from './frame.ts'
+import type { Frame, TitleButtons } from './frame.ts'
 import { bridgePage, type Message } from './page-bridge.ts'
 import type { Connection, Session } from './protocol.ts'
 import { watchSavedFiles } from './window-downloads.ts'
@@ -144,13 +144,19 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
       reports: {
         key: (key) => this.emit('key', key),
         link: (url) => this.emit('link', url),
-        titleBar: (buttons) => void frame.coverMenu?.(buttons),
+        titleBar: (buttons) => void this.coverMenu(buttons).catch(() => {}),
       },
     })
     if (options.floating) {
       const source = `(${floatingScript})(${JSON.stringify(options.minimum)})`
       await session.send('Page.addScriptToEvaluateOnNewDocument', { source })
     }
+  }
+
+  private async coverMenu(buttons: TitleButtons): Promise<void> {
+    const { session, frame } = this.page
+    const { cssVisualViewport } = await session.send('Page.getLayoutMetrics')
+    await frame.coverMenu?.(buttons, buttons.pixelRatio / (cssVisualViewport.zoom ?? 1))
   }
 
   private changed(): void {

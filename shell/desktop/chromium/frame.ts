@@ -6,6 +6,8 @@ export interface TitleButtons {
   width: number
   height: number
   color: [red: number, green: number, blue: number]
+  /** Pixels of the screen in one of the page, which the person may have enlarged. */
+  pixelRatio: number
 }
 
 /** A window around a page, as the window system handles it. */
@@ -20,8 +22,8 @@ export interface Frame {
   show(options: ShowOptions): Promise<void>
   hide(): Promise<void>
   minimize(): Promise<void>
-  /** Takes the engine's own menu out of the title bar. */
-  coverMenu?(buttons: TitleButtons): Promise<void>
+  /** Takes the engine's own menu out of the title bar. `scale` is the display's, which may have changed. */
+  coverMenu?(buttons: TitleButtons, scale: number): Promise<void>
   /** The window has gone. */
   release(): void
 }

@@ -90,7 +90,8 @@ export function pageScript({ origin, wire, inlet, browserKeys, bridge }) {
     paint.fillRect(0, 0, 1, 1)
     const { right, height } = overlay.getTitlebarAreaRect()
     const [red, green, blue] = paint.getImageData(0, 0, 1, 1).data
-    tell('titleBar', { width: innerWidth - right, height, color: [red, green, blue] })
+    const color = [red, green, blue]
+    tell('titleBar', { width: innerWidth - right, height, color, pixelRatio: devicePixelRatio })
   }
   addEventListener('load', tellTitleBar)
   overlay?.addEventListener('geometrychange', tellTitleBar)

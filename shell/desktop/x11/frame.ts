@@ -15,6 +15,7 @@ const WITHDRAWN = 0
 const NORMAL = 1
 const ICONIC = 3
 
+const SHADOW = '_GTK_FRAME_EXTENTS'
 const STATE = '_NET_WM_STATE'
 const MAXIMIZED = ['_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ']
 const HIDDEN = '_NET_WM_STATE_HIDDEN'
@@ -53,17 +54,15 @@ const BELOW = 1
 const MENU_WIDTH = 58
 const NORTH_EAST = 3
 
-/** Where an engine's window is drawn: each screen pixel is 1 / `scale` units. */
 interface XWindow {
   id: number
-  scale: number
   minimum: Size
   floating?: boolean
 }
 
 /** The engine leaves room for a shadow around a window, except while it is maximised. */
 export async function shadowOf(server: XServer, id: number) {
-  const [left = 0, right = 0, top = 0, bottom = 0] = await server.read(id, '_GTK_FRAME_EXTENTS')
+  const [left = 0, right = 0, top = 0, bottom = 0] = await server.read(id, SHADOW)
   return { left, right, top, bottom }
 }
 
@@ -72,11 +71,15 @@ export async function shadowOf(server: XServer, id: number) {
  * state before it is on the screen.
  */
 export function xFrame(server: XServer, window: XWindow, changed: () => void): Frame {
-  const { id, scale, minimum, floating } = window
+  const { id, minimum, floating } = window
   const { X, root } = server
   let state = { ...UNSEEN }
   let looking: Promise<WindowState> | undefined
   let stale = false
+  let cover: number | undefined
+  /** What the cover lies on, and how far below the shadow's edge. */
+  let covered: TitleButtons | undefined
+  let coverTop = 0
   /** The window that had the keyboard last, other than this one. */
   let activeBefore = 0
 
@@ -112,8 +115,11 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
       answer<Size>((done) => X.GetGeometry(id, done)),
       answer<{ destX: number; destY: number }>((done) => X.TranslateCoordinates(id, root, 0, 0, done)),
     ])
+    const { scale } = server
     const maximized = maximizedAtoms.every((atom) => states.includes(atom))
     if (active && active !== id) activeBefore = active
+    // A window has no shadow while it is maximised.
+    if (covered && room.top !== coverTop) void placeCover(covered).catch(() => {})
     const isFree = managed === NORMAL && !maximized
     return {
       bounds: isFree
@@ -134,6 +140,7 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
   const shadow = () => shadowOf(server, id)
 
   async function place(bounds: Rect): Promise<void> {
+    const { scale } = server
     const { left, right, top, bottom } = await shadow()
     state = { ...state, bounds }
     X.ConfigureWindow(id, {
@@ -222,31 +229,53 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
     for (let waited = 0; waited < PATIENCE && !(await isDone()); waited += STEP) await sleep(STEP)
   }
 
-  /** A larger window than the smallest display would have its buttons outside. */
-  async function setMinimum(): Promise<void> {
+  async function setMinimum(): Promise<Size> {
     const [{ left, right, top, bottom }, displays, words] = await Promise.all([
       shadow(),
       xDisplays(server),
       server.read(id, 'WM_NORMAL_HINTS'),
     ])
-    const least = (side: keyof Size) =>
-      Math.round(Math.min(minimum[side], ...displays.map(({ workArea }) => workArea[side])) * scale)
+    // A larger window than the smallest display would have its buttons outside.
+    const leastOf = (side: keyof Size) =>
+      Math.min(minimum[side], ...displays.map(({ workArea }) => workArea[side]))
+    const least = { width: leastOf('width'), height: leastOf('height') }
     words[0] |= HAS_MINIMUM | PLACED_BY_PERSON
-    words[MINIMUM] = least('width') + left + right
-    words[MINIMUM + 1] = least('height') + top + bottom
+    words[MINIMUM] = Math.round(least.width * server.scale) + left + right
+    words[MINIMUM + 1] = Math.round(least.height * server.scale) + top + bottom
     await server.write(id, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', words)
+    return least
   }
 
-  let cover: number | undefined
+  async function coverMenu(buttons: TitleButtons, scale: number): Promise<void> {
+    covered = buttons
+    if (server.scale !== scale) await rescale(scale)
+    await placeCover(buttons)
+  }
+
+  /** The display's scale has changed. The engine draws another shadow then, and does not tell its new size. */
+  async function rescale(scale: number): Promise<void> {
+    const { left, right, top, bottom } = await shadow()
+    const told = [left, right, top, bottom].map((pixels) => Math.round((pixels * scale) / server.scale))
+    server.scale = scale
+    if (top === coverTop) await server.write(id, SHADOW, 'CARDINAL', told)
+    const { width, height } = await setMinimum()
+    const { bounds, maximized, hidden } = await look()
+    // Window managers leave it its pixels, and on a doubled display those are half a window.
+    if (maximized || hidden || (bounds.width >= width && bounds.height >= height)) return
+    await place({ ...bounds, width: Math.max(width, bounds.width), height: Math.max(height, bounds.height) })
+  }
 
   /** A patch in the title bar's colour: the menu could turn the window into a browser's, or uninstall it. */
-  async function coverMenu({ width, height, color: [red, green, blue] }: TitleButtons): Promise<void> {
+  async function placeCover({ width, height, color, pixelRatio }: TitleButtons): Promise<void> {
+    const [red, green, blue] = color
+    const { scale } = server
     const [room, size] = await Promise.all([shadow(), answer<Size>((done) => X.GetGeometry(id, done))])
+    coverTop = room.top
     const patch = {
-      x: size.width - room.right - Math.round(width * scale),
+      x: size.width - room.right - Math.round(width * pixelRatio),
       y: room.top,
-      width: Math.round(Math.min(width, MENU_WIDTH) * scale),
-      height: Math.round(height * scale),
+      width: Math.round(Math.min(width * pixelRatio, MENU_WIDTH * scale)),
+      height: Math.round(height * pixelRatio),
     }
     const backgroundPixel = ((0xff << 24) | (red << 16) | (green << 8) | blue) >>> 0
     if (cover === undefined) {

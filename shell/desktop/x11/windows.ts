@@ -16,6 +16,6 @@ export function xWindows(server: XServer, name: string): WindowSystem {
     const { width } = await answer<Size>((done) => server.X.GetGeometry(id, done))
     // The engine has settled on a scale for this screen; its own figures tell which.
     server.scale = width / bounds.width!
-    return { targetId, frame: xFrame(server, { id, scale: server.scale, minimum, floating }, changed) }
+    return { targetId, frame: xFrame(server, { id, minimum, floating }, changed) }
   }
 }
