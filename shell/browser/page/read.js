@@ -94,8 +94,10 @@ export function readDocument({ limits, reading, secrets, hidden }) {
       const { right, bottom } = page.shownBy(element).getBoundingClientRect()
       return right + scrollX < 0 || bottom + scrollY < 0
     }
-    const off = Map.groupBy(elements.filter(isOff), around)
-    const unseen = new Set([...off.values()].filter(({ length }) => length > PALETTE).flat())
+    // Most stand alone in theirs, and a long list has thousands: to ask each for its place takes a while.
+    const many = [...Map.groupBy(elements, around).values()].filter(({ length }) => length > PALETTE)
+    const off = many.map((group) => group.filter(isOff)).filter(({ length }) => length > PALETTE)
+    const unseen = new Set(off.flat())
     return unseen.size ? elements.filter((element) => !unseen.has(element)) : elements
   }
 
@@ -105,9 +107,13 @@ export function readDocument({ limits, reading, secrets, hidden }) {
     .filter((element) => element && page.isVisible(element))
   const all = withoutPalettes(controls)
   // A long page is listed from where it stands.
-  const spare = all.length - limits.elements
-  const passed = new Set(spare > 0 ? all.filter(isAbove).slice(0, spare) : [])
-  const elements = all.filter((element) => !passed.has(element)).slice(0, limits.elements)
+  let spare = all.length - limits.elements
+  const elements = []
+  for (const element of all) {
+    if (elements.length === limits.elements) break
+    if (spare > 0 && isAbove(element)) spare--
+    else elements.push(element)
+  }
   if (reading) {
     page.readings.set(
       reading,
