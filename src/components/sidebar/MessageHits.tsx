@@ -39,7 +39,8 @@ export function MessageHits({ choice, listed }: MessageHitsProps) {
   for (const { id } of listed) open.delete(id)
   // A chat with several hits is listed once.
   const shown = results.filter(({ chatId }) => open.delete(chatId!)).slice(0, SHOWN)
-  if (!shown.length) return null
+  // Beside titles that fit, what only comes near is noise.
+  if (!shown.length || (isNear && listed.length)) return null
 
   function show({ chatId, messageId }: SearchResult): void {
     leaveDrawer()
