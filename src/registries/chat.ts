@@ -2,7 +2,7 @@ import { ChatView } from '../components/chat/ChatView.tsx'
 import { ConnectionBar } from '../components/chat/ConnectionBar.tsx'
 import { ContextUsageBar } from '../components/chat/ContextUsageBar.tsx'
 import { NoAnswer } from '../components/chat/NoAnswer.tsx'
-import { PinnedMessagesBar } from '../components/chat/PinnedMessagesBar.tsx'
+import { PinnedMessages } from '../components/chat/PinnedMessages.tsx'
 import { PrivateBar } from '../components/chat/PrivateBar.tsx'
 import { SelectionBookmarkPopover } from '../components/chat/SelectionBookmarkPopover.tsx'
 import { SplitView } from '../components/chat/SplitView.tsx'
@@ -18,7 +18,7 @@ overlays.add(100, SelectionBookmarkPopover)
 bars.notices.add(100, PrivateBar)
 bars.notices.add(200, ConnectionBar)
 bars.facts.add(100, ContextUsageBar)
-bars.beforeMessages.add(100, PinnedMessagesBar)
+bars.besideContext.add(100, PinnedMessages)
 bars.emptyChat.add(100, NoAnswer)
 
 partViews.text = TextPartView

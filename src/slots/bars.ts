@@ -24,8 +24,8 @@ export const bars = {
   notices: slot<Bar>(),
   /** Between the title and the messages. */
   facts: slot<Bar>(),
-  /** In front of the first message; scrolls with the messages. */
-  beforeMessages: slot<Bar>(),
+  /** Links in the line that says how full the context is. */
+  besideContext: slot<Bar>(),
   /** In place of the messages while there are none. */
   emptyChat: slot<Bar>(),
 }

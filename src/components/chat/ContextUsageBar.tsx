@@ -2,9 +2,10 @@ import { useCallback, useEffect, useState } from 'react'
 import type { Checkpoint } from '../../../common/chats/chats.ts'
 import { countNoun, errorText } from '../../../common/text.ts'
 import { api, post } from '../../api/client.ts'
-import type { BarProps } from '../../slots/bars.ts'
+import { type BarProps, bars } from '../../slots/bars.ts'
 import { useIsBusy } from '../../store/pane-hooks.ts'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
+import { Entries } from '../widgets/Entries.tsx'
 import { type BadgeTone, Meter } from '../widgets/marks.tsx'
 import { ScrollingText } from '../widgets/ScrollingText.tsx'
 
@@ -30,11 +31,11 @@ interface Compacted {
 }
 
 /** How full the model's context is, with the checkpoints that keep it from overflowing. */
-export function ContextUsageBar({ chatId }: BarProps) {
-  return chatId && <ContextUsage key={chatId} chatId={chatId} />
+export function ContextUsageBar({ chatId, paneIndex }: BarProps) {
+  return chatId && <ContextUsage key={chatId} chatId={chatId} paneIndex={paneIndex} />
 }
 
-function ContextUsage({ chatId }: { chatId: string }) {
+function ContextUsage({ chatId, paneIndex }: BarProps & { chatId: string }) {
   const isBusy = useIsBusy(chatId)
   const [context, setContext] = useState<ContextUse>()
   const [checkpoints, setCheckpoints] = useState<Checkpoint[]>([])
@@ -102,6 +103,9 @@ function ContextUsage({ chatId }: { chatId: string }) {
               Undo
             </button>
           )}
+        </div>
+        <div>
+          <Entries of={bars.besideContext} chatId={chatId} paneIndex={paneIndex} />
         </div>
         {(status || context?.failedSummary) && (
           <span role="status" title={status ? undefined : context?.failedSummary}>

@@ -76,7 +76,6 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
         onKeyDown={press}
       >
         <div ref={content}>
-          <Entries of={bars.beforeMessages} chatId={chatId} paneIndex={paneIndex} />
           {messages.slice(start).map((message, offset) => {
             const index = start + offset
             return (

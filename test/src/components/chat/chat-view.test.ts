@@ -466,7 +466,7 @@ test('a passage is highlighted where it stands, and a pinned message is one pres
   await gone(page, dialog)
 
   await bench.patch(`/api/chats/${chat.id}/message/a20/bookmark`, { saved: true, pinned: true })
-  await page.$eval('#messages', (list) => list.scrollTo(0, 0))
+  await pressText(page, '1 pinned message')
   await press(page, 'Jump to pinned message')
   await page.waitForFunction(() => {
     const { top, bottom } = document.querySelector('#msg-a20')!.getBoundingClientRect()
@@ -475,7 +475,8 @@ test('a passage is highlighted where it stands, and a pinned message is one pres
   await page.waitForSelector(named('Scroll to bottom'))
 
   // Whoever scrolls on at once is not pulled back to the pinned message.
-  const jump = await page.$(named('Jump to pinned message'))
+  await pressText(page, '1 pinned message')
+  const jump = await page.waitForSelector(named('Jump to pinned message'))
   const top = await jump!.evaluate(async (button) => {
     const list = document.querySelector('#messages')!
     ;(button as HTMLElement).click()
@@ -494,8 +495,8 @@ test('a double click removes one bookmark, not the next as well', async () => {
   for (const id of ['q0', 'q2', 'q4'])
     await bench.patch(`/api/chats/${chat.id}/message/${id}/bookmark`, { pinned: true, note: 'Dear to me' })
   const page = await openChat(bench, chat)
+  await pressText(page, '3 pinned messages')
   await page.waitForSelector('.chat-pinned .row')
-  await page.$eval('#messages', (list) => list.scrollTo(0, 0))
   const rows = () => page.$$eval('.chat-pinned .row', (all) => all.length)
   await doubleClick(page, `.chat-pinned ${named('Remove bookmark')}`, () => expect.poll(rows).toBe(2))
   // The next click is a new one.
