@@ -2,18 +2,20 @@
 
 const DELIMITERS = [',', ';', '\t', '|']
 const SNIFF_SAMPLE = 8192
+/** A whole field between other signs: the comma in it stands before the decimals. */
+const DECIMAL_COMMA = /(?<=[;\t|][-+]?[\d.]*\d),(?=\d+([;\t|\r]|$))/gm
 
 /**
  * The one by which most lines at the beginning have the same number of fields; of equals the one that makes
  * more fields, then the first. A comma may also stand in names and amounts.
  */
 export function sniffDelimiter(text: string): string {
-  const beginning = text.slice(0, SNIFF_SAMPLE)
+  const beginning = text.slice(0, SNIFF_SAMPLE).replace(DECIMAL_COMMA, '.')
   let best = { delimiter: DELIMITERS[0], lines: 0, fields: 0 }
   for (const delimiter of DELIMITERS) {
     const rows: number[] = []
     parseCSV(beginning, delimiter, ({ length }) => rows.push(length))
-    if (beginning.length < text.length && rows.length > 1) rows.pop()
+    if (text.length > SNIFF_SAMPLE && rows.length > 1) rows.pop()
     for (const [fields, { length: lines }] of Map.groupBy(rows, (fields) => fields))
       if (fields > 1 && (lines > best.lines || (lines === best.lines && fields > best.fields)))
         best = { delimiter, lines, fields }

@@ -1,5 +1,5 @@
 /** What in a file stands around its table: a title above the header, a total below the last row. */
-import type { SheetCell } from '../../common/sheets.ts'
+import type { ColumnType, SheetCell } from '../../common/sheets.ts'
 import { isDay } from './days.ts'
 import { exactSum } from './statistics.ts'
 
@@ -18,6 +18,9 @@ export interface Line {
 const MAX_COLUMNS = 16_384
 /** Above the header of a bank statement stand a dozen lines. */
 const MAX_TITLE_ROWS = 30
+const MOST_ROWS = 3 / 4
+/** How German bookkeeping programs begin a file: with its kind, its period and who made it. */
+const DESCRIBES_FILE = /^(EXTF|DTVF)$/
 /** Totals are written with cents. */
 const ROUNDING = 0.01
 const YEAR = /^(19|20)\d\d$/
@@ -38,12 +41,28 @@ export const textsIn = (fields: Fields): string[] =>
 
 /** The place of the header among the first rows, which are not blank. */
 export function headerAt(rows: Fields[]): number {
+  if (DESCRIBES_FILE.test(rows[0][0] ?? '') && rows.length > 1) return 1
+  const below = belowShortLines(rows)
+  if (below) return below
   const filled = rows.map((fields) => textsIn(fields).length)
   const usual = filled.toSorted((a, b) => a - b)[filled.length >> 1]
   const isTitle = (fields: Fields, i: number) =>
     filled[i] <= usual / 2 && (usual > 2 || Boolean(fields[0]?.trim()))
   const at = rows.findIndex((fields, i) => !isTitle(fields, i))
   return at > 0 && at <= MAX_TITLE_ROWS && mayBeHeader(rows[at]) ? at : 0
+}
+
+/** Banks write lines of two or three facts above the table, and in a short month more of them than it has rows. */
+function belowShortLines(rows: Fields[]): number {
+  let widest = 1
+  for (const [i, row] of rows.slice(0, MAX_TITLE_ROWS).entries()) {
+    const below = rows.slice(i + 1)
+    const alike = below.filter(({ length }) => length === row.length).length
+    const isTable = i > 0 && row.length >= 2 * widest && alike > MOST_ROWS * below.length
+    if (isTable && mayBeHeader(row)) return i
+    widest = Math.max(widest, row.length)
+  }
+  return 0
 }
 
 function mayBeHeader(fields: Fields): boolean {
@@ -94,6 +113,13 @@ export function columnNames(header: Fields): string[] {
     lastNumbers.set(key, number)
     return `${name} (${number})`
   })
+}
+
+/** Whether a first row has days and amounts where the others have theirs: no headings look like that. */
+export function isBooking(heads: { type: ColumnType; value: SheetCell }[]): boolean {
+  const fits = ({ type, value }: (typeof heads)[number]) =>
+    type === 'date' ? isDay(String(value)) : typeof value === 'number'
+  return ['date', 'float'].every((wanted) => heads.some(({ type }) => type === wanted)) && heads.every(fits)
 }
 
 /** Whether the names of columns of numbers and days are such themselves; years and 1, 2, 3 are often names. */

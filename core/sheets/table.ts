@@ -8,6 +8,7 @@ import {
   endsInSum,
   type Fields,
   headerAt,
+  isBooking,
   isTotal,
   joinedHeader,
   type Line,
@@ -76,7 +77,7 @@ export class TableBuilder {
   #rows: TableRow[] = []
   #count = 0
   #title = ''
-  /** The header, where it may be the first row of data. */
+  /** What is to be said of a first row that may be one of the data. */
   #header = ''
   #ragged: string[] = []
   #raggedCount = 0
@@ -108,10 +109,7 @@ export class TableBuilder {
     if (this.#raggedCount > WARNING_BUDGET)
       shape.push(`... and ${this.#raggedCount - WARNING_BUDGET} more ragged rows.`)
     const counting: string[] = []
-    if (this.#header)
-      counting.push(
-        `The first row was taken for the names of the columns and is not counted: ${this.#header}.`,
-      )
+    if (this.#header) counting.push(this.#header)
     if (total) counting.push(`Row ${total.number} sums up the others and is not counted: ${lineText(total)}.`)
     if (notes.length) counting.push(`Nor is what stands below it: ${notes.map(lineText).join(' / ')}.`)
     const { length: totals, 0: called } = this.#totals
@@ -177,24 +175,39 @@ export class TableBuilder {
     const [first, ...others] = lines.slice(at)
     const joined = joinedHeader([first, ...others].map(({ fields }) => fields))
     const header = joined ? { ...first, fields: joined } : first
-    const rows = joined ? others.slice(1) : others
-    const names = columnNames(header.fields)
-    const texts = names.map((_, i) => rows.flatMap(({ fields }) => fields[i]?.trim() || []))
-    const { readings, decimal } = readColumns(texts, this.#style)
-    this.decimal = decimal
-    this.#columns = names.map((name, i) => ({ ...readings[i], name, filled: 0, numbers: [] }))
+    let rows = joined ? others.slice(1) : others
     this.#title = at
       ? `The table begins in row ${header.number}; above it stands: ${lines.slice(0, at).map(lineText).join(' / ')}.`
       : ''
-    const ownNames = header.fields.flatMap((name, i) =>
-      ['integer', 'float', 'date'].includes(readings[i].type) ? readings[i].read(name?.trim() ?? '') : [],
-    )
-    this.#header = readLikeData(ownNames) ? lineText(header) : ''
+    this.#readColumns(header.fields, rows)
+    const heads = this.#columns.flatMap(({ type, read }, i) => {
+      const name = header.fields[i]?.trim()
+      return name && ['integer', 'float', 'date'].includes(type) ? { type, value: read(name) } : []
+    })
+    this.#header = readLikeData(heads.map(({ value }) => value))
+      ? `The first row was taken for the names of the columns and is not counted: ${lineText(header)}.`
+      : ''
+    if (isBooking(heads)) {
+      rows = [first, ...others]
+      this.#readColumns(
+        first.fields.map(() => ''),
+        rows,
+      )
+      this.#header = 'The file has no names for its columns; the first row is counted like the others.'
+    }
     this.#rows = []
     this.#ragged = []
     this.#totals = []
     this.#count = this.#raggedCount = 0
     for (const row of rows) this.#take(row)
+  }
+
+  #readColumns(header: Fields, rows: Line[]): void {
+    const names = columnNames(header)
+    const texts = names.map((_, i) => rows.flatMap(({ fields }) => fields[i]?.trim() || []))
+    const { readings, decimal } = readColumns(texts, this.#style)
+    this.decimal = decimal
+    this.#columns = names.map((name, i) => ({ ...readings[i], name, filled: 0, numbers: [] }))
   }
 
   #mayEndInTotal(): boolean {

@@ -123,6 +123,38 @@ test.each([
   if (!told.length) expect(table.warnings).toEqual([])
 })
 
+test.each([
+  [
+    'of a bank that writes the balance above',
+    'Umsatzanzeige;28.12.2026\nIBAN;DE12\nKunde;Ann\nSaldo;66.331,90;EUR\n\nGebuchte Umsätze, auch vorgemerkte\n\n' +
+      'Buchung;Zweck;Saldo;Währung;Betrag;Währung\n30.11.2026;Einkauf;66.331,90;EUR;-45,10;EUR\n28.11.2026;Lohn;66.377,00;EUR;2.345,00;EUR',
+    ['Buchung', 'Zweck', 'Saldo', 'Währung', 'Betrag', 'Währung (3)'],
+    { column: 4, sum: 2299.9 },
+  ],
+  [
+    'of a bank that names no columns',
+    '30.11.2026;REWE;-45,10;\n28.11.2026;Lohn;2.345,00;DE12\n27.11.2026;Strom;-89,00;DE99',
+    ['Column 1', 'Column 2', 'Column 3', 'Column 4'],
+    { column: 2, sum: 2210.9 },
+  ],
+  [
+    'of a bookkeeping program, which tells of itself first',
+    '"EXTF";700;21;"Buchungsstapel";13;20260105;;"RE"\nUmsatz;Konto;Buchungstext\n1190,00;8400;"Miller"\n59,50;4930;"Papier"',
+    ['Umsatz', 'Konto', 'Buchungstext'],
+    { column: 0, sum: 1249.5 },
+  ],
+  [
+    'with a remark among its amounts',
+    `Tag;Betrag\n${'01.02.2026;1,50\n'.repeat(10)}02.02.2026;storniert\n`,
+    ['Tag', 'Betrag'],
+    { column: 1, sum: 15 },
+  ],
+])('a German file %s', (_, text, names, { column, sum }) => {
+  const { columns } = parse(text)
+  expect(columns.map(({ name }) => name)).toEqual(names)
+  expect(columns[column].stats).toMatchObject({ sum })
+})
+
 test('types come from the first rows, and figures from all, also beyond the cap', () => {
   const table = parse(`n\n${'1\n'.repeat(1500)}lots\n \n${'3\n'.repeat(200_000)}`)
   expect(table.rows).toHaveLength(200_000)
