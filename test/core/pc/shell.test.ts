@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { runPowerShell } from '../../../core/pc/shell.ts'
+import { fakeProgram } from '../../fakes/program.ts'
+
+test('a PowerShell command runs from a file, whose errors are words, and is encoded only where files are forbidden', async () => {
+  // On Windows a broken command's errors come as words from a file, and as XML from an encoded command.
+  const powerShell = (forbidden: boolean) =>
+    fakeProgram(
+      'powershell.exe',
+      `const [kind, value] = process.argv.slice(-2)
+      if (kind === '-EncodedCommand') {
+        console.log(Buffer.from(value, 'base64').toString('utf16le').split('\\n').at(-1))
+        process.exit(0)
+      }
+      console.error(${forbidden} ? '+ CategoryInfo : SecurityError: (:) [], ParentContainsErr\\n   orRecordException' : 'boom')
+      process.exit(1)`,
+    )
+  powerShell(false)
+  expect(await runPowerShell('throw "boom"')).toMatchObject({ code: 1, out: '', err: 'boom\n' })
+  powerShell(true)
+  expect(await runPowerShell('Get-Date')).toMatchObject({ code: 0, out: 'Get-Date\n' })
+})
