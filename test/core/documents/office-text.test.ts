@@ -25,7 +25,8 @@ test('a workbook reads as a person sees it, by row numbers and letters', () => {
     <row r="1"><c t="s" r="A1"><v>0</v></c><c r="C1" t="s"><v>1</v></c></row>
     <row r="4"/>
     <row r="5"><c r="A5"><v>1.5</v></c><c r="B5" s="1"><v>45292</v></c><c r="C5"><f>SUM(A1:A3)</f><v>6</v></c>
-      <c r="D5"><f>NOW()</f></c><c t="inlineStr"><is><t>two\nlines</t></is></c><c r="F5" t="b"><v>1</v></c></row>
+      <c r="D5"><f>NOW()</f></c><c t="inlineStr"><is><t>two\nlines</t></is></c><c r="F5" t="b"><v>1</v></c>
+      <c r="G5" t="str"><f>IF(A1,1,"")</f><v></v></c></row>
     <row r="6"><c r="A6" s="2"><v>6.1699999999999998E-2</v></c><c r="B6" s="3"><v>0.3541666666666667</v></c><c r="CAA6"><v>7</v></c></row>`
   const { summary, text } = officeText(workbook(sheet), 'xlsx')
   expect(summary).toBe('Document Studio (xlsx): Q&A: 6 rows x 6 cols')
