@@ -2,9 +2,11 @@ import { constants, copyFile, link, mkdir, open, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { extname, join } from 'node:path'
 import type { App } from '../../common/app.ts'
+import { inPersonalFolder } from '../system/personal-folders.ts'
 
 /** Where the person finds what is made for them. An organisation has a folder of its own. */
-export const downloadsFolder = (app: App): string => app.downloadsDir ?? join(homedir(), 'Downloads')
+export const downloadsFolder = (app: App): string =>
+  app.downloadsDir ?? inPersonalFolder(join(homedir(), 'Downloads'))
 
 /**
  * Writes a new file into the Downloads folder, or into `folder`, and returns its path. Where the name is

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import { resolve } from 'node:path'
+import { inPersonalFolder } from '../system/personal-folders.ts'
 import { IS_MAC, IS_WIN } from '../system/platform.ts'
 
 /** Where programs keep their own data; searches pass over it. */
@@ -29,7 +30,7 @@ export function resolvePath(text?: string | null): string {
   let path = expandHome(String(text)).replace(/%([^%\\/]+)%/g, variable)
   if (!IS_WIN)
     path = path.replace(/\$(\w+)|\$\{(\w+)\}/g, (whole, bare, braced) => variable(whole, bare ?? braced))
-  return resolve(homedir(), path)
+  return inPersonalFolder(resolve(homedir(), path))
 }
 
 /** A name like "toString" is no variable. */

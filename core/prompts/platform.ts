@@ -1,8 +1,10 @@
+import { movedFolders } from '../system/personal-folders.ts'
+
 interface PlatformFacts {
   pc: string
   voice: string
   launch: string
-  /** Where the shell tool's name would mislead. */
+  /** Where the shell tool's name would mislead, or a folder's. */
   shell: string[]
 }
 
@@ -31,8 +33,12 @@ const LINUX: PlatformFacts = {
   shell: ['{run_powershell} runs bash on this Linux PC, not PowerShell.'],
 }
 
+const OF_THIS_SYSTEM = { win32: WINDOWS, darwin: MAC }[process.platform as string] ?? LINUX
+/** Commands would look for them below the home folder. */
+const FOLDERS = movedFolders().map(([name, place]) => `The user's ${name} folder is \`${place}\`.`)
+
 /** What the prompts say of the operating system that the program runs on. */
-export const platform = { win32: WINDOWS, darwin: MAC }[process.platform as string] ?? LINUX
+export const platform: PlatformFacts = { ...OF_THIS_SYSTEM, shell: [...OF_THIS_SYSTEM.shell, ...FOLDERS] }
 
 /** On the linked PCs of an organisation's people, which may run anything. */
 export const LINKED_LAUNCH = `\`open_target\`, ${LAUNCHER_LINKS}, or \`Start-Process\` on Windows, \`gtk-launch\` on Linux and \`open -a\` on a Mac`

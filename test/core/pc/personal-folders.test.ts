@@ -1,0 +1,50 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { readRegistryFile } from '../../../core/system/personal-folders.ts'
+import { freshFolder } from '../../start.ts'
+
+test.runIf(process.platform === 'linux')(
+  'a file for the Desktop lands where the person sees it, whatever the folder is called',
+  async () => {
+    const home = await freshFolder()
+    onTestFinished(() => {
+      vi.unstubAllEnvs()
+      vi.resetModules()
+    })
+    vi.stubEnv('HOME', home)
+    vi.stubEnv('XDG_CONFIG_HOME', home)
+    writeFileSync(
+      join(home, 'user-dirs.dirs'),
+      '# made by the system\nXDG_DESKTOP_DIR="$HOME/Schreibtisch"\nXDG_MUSIC_DIR="$HOME/"\nXDG_VIDEOS_DIR="$HOME/Videos"\n',
+    )
+    mkdirSync(join(home, 'Desktop'))
+    writeFileSync(join(home, 'Desktop', 'old.txt'), '')
+    vi.resetModules()
+    const { resolvePath } = await import('../../../core/pc/paths.ts')
+    const { platform } = await import('../../../core/prompts/platform.ts')
+    const places = {
+      '~/Desktop/plan.md': 'Schreibtisch/plan.md',
+      'desktop/a/b.txt': 'Schreibtisch/a/b.txt',
+      '~/Desktop/old.txt': 'Desktop/old.txt',
+      '~/Desktop': 'Desktop',
+      '~/Music/song.mp3': 'Music/song.mp3',
+      '~/Videos/x.mp4': 'Videos/x.mp4',
+      '~/Desktops/x': 'Desktops/x',
+    }
+    for (const [given, place] of Object.entries(places))
+      expect(resolvePath(given), given).toBe(join(home, place))
+    expect(platform.shell.at(-1)).toBe(`The user's Desktop folder is \`${join(home, 'Schreibtisch')}\`.`)
+  },
+)
+
+test('Windows tells its folders in letters or in bytes', () => {
+  vi.stubEnv('USERPROFILE', 'C:\\Users\\Jörg')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const bytes = Buffer.from('%USERPROFILE%\\OneDrive\\Büro\0', 'utf16le').toString('hex', 0).match(/../g)!
+  const text = `Windows Registry Editor Version 5.00\r\n\r\n[HKEY_CURRENT_USER\\x]\r\n"Desktop"=hex(2):${bytes.slice(0, 20)},\\\r\n  ${bytes.slice(20)}\r\n"Personal"="D:\\\\Papers"\r\n`
+  expect([...readRegistryFile(text)]).toEqual([
+    ['Desktop', 'C:\\Users\\Jörg\\OneDrive\\Büro'],
+    ['Personal', 'D:\\Papers'],
+  ])
+})
