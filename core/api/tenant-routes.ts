@@ -115,6 +115,7 @@ export const TENANT_ROUTES = new Set([
   'PATCH /api/swarms/:id/instructions',
   // studies
   'POST /api/compare',
+  'GET /api/compare',
   'GET /api/compare/:id',
   'POST /api/compare/:id/stop',
   'POST /api/compare/:id/vote',

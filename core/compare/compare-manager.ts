@@ -88,6 +88,14 @@ export class CompareManager {
     return visible(await this.runs.find(id), owner)
   }
 
+  /** Also of an earlier launch. */
+  async newestOf(chatId: string | null, owner?: string): Promise<CompareRun | null> {
+    await this.runs.loadFromDisk()
+    const runs = this.runs.list(owner).filter((run) => chatId && run.chatId === chatId)
+    const newest = runs.toSorted((a, b) => b.createdAt - a.createdAt)[0]
+    return newest ? publicRun(newest) : null
+  }
+
   get = async (id: string, owner?: string): Promise<CompareRun> => publicRun(await this.getRaw(id, owner))
 
   async stop(id: string, index: unknown, owner?: string): Promise<CompareRun> {

@@ -23,6 +23,8 @@ interface CompareSlice {
   compares: RunsById<CompareRun>
   /** Returns when every column has ended; the run is shown from its start. */
   startCompare(request: object): Promise<void>
+  /** The last compare of a chat, also from before a restart. Never fails. */
+  newestCompare(chatId: string): Promise<CompareRun | null>
   /** Never fails: what was known stays. */
   refreshCompare(id: string): Promise<void>
   stopCompareColumn(id: string, index: number): Promise<void>
@@ -57,6 +59,12 @@ export const compare: Slice<CompareSlice> = (set, get) => {
       const run = await post<CompareRun>('/api/compare', body, { long: true })
       // A comparison that is here already, brought by its events, may have been closed or voted on by now.
       if (!get().compares[run.id]) show(run, set, get)
+    },
+
+    async newestCompare(chatId) {
+      const reply = await api<{ newest: CompareRun | null }>(`/api/compare?chatId=${chatId}`).catch(() => {})
+      if (reply?.newest) takeReply(reply.newest)
+      return reply?.newest ?? null
     },
 
     refreshCompare: (id) => api(`/api/compare/${id}`).then(takeReply, () => {}),

@@ -24,6 +24,9 @@ export function registerCompareRoutes(route: Route, { compare }: App): void {
       owner: who?.user,
     }),
   )
+  route('GET', '/api/compare', async ({ query, owner }) => ({
+    newest: await compare.newestOf(query.get('chatId'), owner),
+  }))
   route('GET', '/api/compare/:id', ({ params, owner }) => compare.get(params.id, owner))
   route('POST', '/api/compare/:id/stop', { index: is.anything }, ({ params, body, owner }) =>
     compare.stop(params.id, body.index, owner),

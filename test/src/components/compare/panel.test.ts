@@ -60,7 +60,7 @@ test('a blind compare streams side by side, and shows who wrote what only after 
   )
 })
 
-test('a refused compare gives the words back, and a closed one stays closed', async () => {
+test('a refused compare gives the words back, and a closed one stays closed until it is wanted', async () => {
   const bench = await start()
   const rest = Promise.withResolvers<void>()
   bench.model.answer = () => ({ text: ['Well ', rest.promise, 'then.'] })
@@ -81,6 +81,15 @@ test('a refused compare gives the words back, and a closed one stays closed', as
   await press(page, 'Compare answers')
   await gone(page, named('Compare models'))
   expect(await page.$('.compare')).toBeNull()
+
+  await pressText(page, 'Compared answers')
+  await page.waitForSelector('.compare-column ::-p-text(Well then.)')
+  await bench.restart()
+  const later = await openWindow(bench)
+  await later.waitForSelector('.compare-column ::-p-text(Well then.)')
+  await press(later, 'Close compare')
+  await pressText(later, 'Compared answers')
+  await later.waitForSelector('.compare-column ::-p-text(Well then.)')
 })
 
 test('a follow-up on a private compare is private', async () => {
