@@ -69,6 +69,11 @@ export const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim(
 /** How models break a line within a cell; in code it stands for itself. */
 const CODE_OR_BREAK = /(`[^`]+`)|<br *\/?>/gi
 
+const TABLE_ROW = /^\s*\|.+\|\s*$/
+
+/** Whether a line stands between bars, as those of a Markdown table do. */
+export const isTableRow = (line: string): boolean => TABLE_ROW.test(line)
+
 /** The cells of a row in a Markdown table, in which `\|` is a bar of the text. */
 export const tableCells = (row: string): string[] =>
   row

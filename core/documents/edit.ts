@@ -1,6 +1,6 @@
 /** Edits of a document that the studio writes itself. */
 import { cellRef, cellText, type DocumentIr, type DocumentSheet } from '../../common/documents.ts'
-import { asText, countNoun } from '../../common/text.ts'
+import { asText, countNoun, isTableRow } from '../../common/text.ts'
 import { areasIn, withoutTexts } from './areas.ts'
 import { cellPlace, findNamed, givenRow, newCell } from './cell-edits.ts'
 import { checkedText, checkedTitle, checkNames, checkSheetSize, refuse, validateIr } from './model.ts'
@@ -13,7 +13,6 @@ import type { SheetRows } from './sheet-lists.ts'
 import { newBullets, newSlideTitle, slideIndex } from './slide-edits.ts'
 import { asTableRow, belowHeader, withTableRow } from './table-lines.ts'
 import { tellNewRow } from './tell-new-row.ts'
-import { isTableRow } from './write/word-table.ts'
 
 const OPERATIONS: Operations<DocumentIr> = {
   set_cell: setCell,

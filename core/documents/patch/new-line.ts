@@ -1,7 +1,6 @@
 /** A new paragraph among those of a Word document, or a new row of a table in it. */
-import { tableCells } from '../../../common/text.ts'
+import { isTableRow, tableCells } from '../../../common/text.ts'
 import { refuse } from '../model.ts'
-import { isTableRow } from '../write/word-table.ts'
 import { findLine, withLineText } from './lines.ts'
 import { type Element, elementOf, elementsIn, replaced } from './markup.ts'
 import { paragraphLike } from './paragraph.ts'

@@ -1,11 +1,11 @@
 import type { DocumentIr } from '../../../common/documents.ts'
 import { LINK, markedPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
-import { codeIn } from '../../../common/text.ts'
+import { codeIn, isTableRow } from '../../../common/text.ts'
 import { readsFromRight } from '../direction.ts'
 import { blocksOf } from '../model.ts'
 import { esc, frontParts, INK, NAMESPACES, officeType, packOffice, relationships } from './package.ts'
 import { CELL_LOOKS } from './word-columns.ts'
-import { type CellText, isTableRow, isTableStart, tablesApart, wordTable } from './word-table.ts'
+import { type CellText, isTableStart, tablesApart, wordTable } from './word-table.ts'
 
 const MAIN = 'word/document.xml'
 const WORD = `xmlns:w="${NAMESPACES.word}"`

@@ -1,11 +1,10 @@
 /** Models write a table as they do in a chat, with bars between its cells. */
 import { withoutBoldMarks } from '../../../common/marked-text.ts'
-import { tableCells } from '../../../common/text.ts'
+import { isTableRow, tableCells } from '../../../common/text.ts'
 import { readsFromRight } from '../direction.ts'
 import { INK } from './package.ts'
 import { shareWidth } from './word-columns.ts'
 
-const ROW = /^\s*\|.+\|\s*$/
 /** Stands below the names of the columns. */
 const RULE = /^\s*\|[\s:|-]*-[\s:|-]*\|\s*$/
 /** An amount or a share; not 0171 555, which is read like a name. */
@@ -27,7 +26,6 @@ export interface CellText {
   side: Side
 }
 
-export const isTableRow = (text: string): boolean => ROW.test(text)
 export const isTableRule = (text = ''): boolean => RULE.test(text)
 export const isTableStart = ([names = '', rule]: string[]): boolean => isTableRow(names) && isTableRule(rule)
 

@@ -21,7 +21,7 @@ const KINDS = {
 
 /** A document as it was when the card was posted. It changes nothing itself: edits are asked of the model. */
 export function DocumentCard({ part }: PartProps<DocumentPart>) {
-  const { id, kind, title, version, summary, size, fileId, path, ir } = part.document
+  const { id, kind, title, version, summary, size, fileId, path, takenOver, ir } = part.document
   const { label, Icon, Preview } = KINDS[kind]
   const [isHistoryOpen, setHistoryOpen] = useState(false)
   const isAtThisPc = useAppStore((state) => !state.web)
@@ -46,7 +46,7 @@ export function DocumentCard({ part }: PartProps<DocumentPart>) {
           Saved in {path}
         </p>
       )}
-      <Preview ir={ir} request={(spot) => `Edit ${spot} in ${title}: `} />
+      <Preview ir={ir} isOwn={!takenOver} request={(spot) => `Edit ${spot} in ${title}: `} />
       <div className="documents-actions">
         <a className="button sm" href={fileUrl(fileId, fileName)} download={fileName}>
           <Download />

@@ -9,11 +9,14 @@ import {
   PREVIEW_ROWS,
 } from '../../../common/documents.ts'
 import { MarkedText } from '../widgets/MarkedText.tsx'
+import { DocText, tablesTogether } from './DocText.tsx'
 import { Spot, Spots } from './Spot.tsx'
 import { paragraphName } from './words.ts'
 
 interface PreviewProps {
   ir: DocumentIr
+  /** Its texts are Markdown. Those of a file that somebody else made are what they are. */
+  isOwn: boolean
   /** How a message begins that asks to change the spot of this name. */
   request(spot: string): string
 }
@@ -62,7 +65,7 @@ export function SheetPreview({ ir: { sheets }, request }: PreviewProps) {
   )
 }
 
-export function DocPreview({ ir, request }: PreviewProps) {
+export function DocPreview({ ir, isOwn, request }: PreviewProps) {
   const { sections } = ir.doc
   const first = sections.findIndex(({ heading, paragraphs }) => heading || paragraphs.length)
   return (
@@ -78,14 +81,14 @@ export function DocPreview({ ir, request }: PreviewProps) {
               <MarkedText>{heading}</MarkedText>
             </Spot>
           )}
-          {paragraphs.slice(0, PREVIEW_PARAGRAPHS).map((text, place) => (
+          {tablesTogether(paragraphs.slice(0, PREVIEW_PARAGRAPHS)).map(({ text, place }) => (
             <Spot
               key={place}
               request={request(paragraphName(sections, section, place))}
               isFirst={section === first && !heading && !place}
               aria-label={text ? undefined : 'Empty paragraph'}
             >
-              <MarkedText>{text}</MarkedText>
+              {isOwn ? <DocText>{text}</DocText> : text}
             </Spot>
           ))}
         </Fragment>

@@ -1,0 +1,33 @@
+import type { Components } from 'react-markdown'
+import { PREVIEW_ROWS } from '../../../common/documents.ts'
+import { isTableRow } from '../../../common/text.ts'
+import { MarkdownBody } from '../reply/MarkdownBody.tsx'
+
+/** As on paper: nothing in it can be clicked by itself. */
+const ON_PAPER: Components = {
+  a: ({ children }) => <u>{children}</u>,
+  img: ({ alt }) => alt,
+  ol: 'ol',
+  pre: 'pre',
+  sup: 'sup',
+  table: 'table',
+  ul: 'ul',
+}
+
+/** A paragraph as it stands in the Word file that is written from it. */
+export const DocText = ({ children }: { children: string }) => (
+  <span className="documents-doc">
+    <MarkdownBody text={children.split('\n').slice(0, PREVIEW_ROWS).join('\n')} ownViews={ON_PAPER} />
+  </span>
+)
+
+/** The paragraphs with their places. Rows of a table that have a paragraph each become one text. */
+export function tablesTogether(paragraphs: string[]): { text: string; place: number }[] {
+  const together: { text: string; place: number }[] = []
+  for (const [place, text] of paragraphs.entries()) {
+    const last = together.at(-1)
+    if (last && isTableRow(text) && isTableRow(last.text.split('\n').at(-1)!)) last.text += `\n${text}`
+    else together.push({ text, place })
+  }
+  return together
+}
