@@ -35,6 +35,11 @@ test.each([
     '$a*b*c$, \\(x*y*z\\), 2 * 3 * 4, ``a`*b*``\n$$\n- a*b*c\n$$\n````md\n```\n````\nAfter',
     '<p>$a*b*c$, \\(x*y*z\\), 2 * 3 * 4, <code>a`*b*</code></p>\n<p>$$<br>- a*b*c<br>$$</p>\n<pre><code class="language-md">```</code></pre>\n<p>After</p>',
   ],
+  [
+    'bold amounts and links between them',
+    'Rent is **$1,200**, [food](https://a.test) **$300** and $x*y*z$',
+    '<p>Rent is <strong>$1,200</strong>, <a href="https://a.test" target="_blank" rel="noreferrer">food</a> <strong>$300</strong> and $x*y*z$</p>',
+  ],
   ['dividers', 'One\n---\n* * *\n- two', '<p>One</p>\n<hr>\n<hr>\n<ul>\n<li>two</li>\n</ul>'],
   ['quotes', '> a\n>b\r\nc', '<blockquote>a<br>b</blockquote>\n<p>c</p>'],
   [
