@@ -10,6 +10,8 @@ interface Annotation {
   titleObj?: { str: string }
   fieldType?: string
   fieldValue?: string | string[] | null
+  /** The lines in which the field shows it. */
+  textContent?: string[]
   password?: boolean
   checkBox?: boolean
   radioButton?: boolean
@@ -73,9 +75,14 @@ function filledIn(field: Annotation): string {
   if (checkBox) return fieldValue === field.exportValue ? '[x]' : '[ ]'
   if (radioButton) return fieldValue === field.buttonValue ? '(x)' : '( )'
   if ((fieldType !== 'Tx' && fieldType !== 'Ch') || field.password) return ''
-  return [fieldValue ?? []]
+  const value = [fieldValue ?? []]
     .flat()
     .map((value) => options.find(({ exportValue }) => exportValue === value)?.displayValue ?? value)
     .join(', ')
     .trim()
+  // "232,324.00" is stored as 232324, and a long answer with its formats elsewhere.
+  const shown = field.textContent?.join('\n').trim() ?? ''
+  return letters(shown) > letters(value) ? shown : value
 }
+
+const letters = (text: string) => text.replace(/\s+/g, '').length

@@ -96,7 +96,7 @@ test('what was typed, ticked and remarked stands with the text, and a bad page c
   const field = (more: string, left: number, top = 712) =>
     `<</Type/Annot/Subtype/Widget/Rect[${left} ${top - 14} ${left + 60} ${top}]${more}>>`
   const filled = `<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Contents 5 0 R
-    /Resources<</Font<</F1 4 0 R/F2 11 0 R>>>>/Annots[6 0 R 7 0 R 8 0 R 9 0 R]>>`
+    /Resources<</Font<</F1 4 0 R/F2 11 0 R>>>>/Annots[6 0 R 7 0 R 8 0 R 9 0 R 13 0 R]>>`
   const file = pdfOf([
     '<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[6 0 R 7 0 R 8 0 R]>>>>',
     '<</Type/Pages/Count 3/Kids[3 0 R 12 0 R 10 0 R]>>',
@@ -113,8 +113,13 @@ test('what was typed, ticked and remarked stands with the text, and a bad page c
     '(no page)',
     JAPANESE_FONT,
     filled,
+    field('/FT/Tx/T(d)/V(232324)/AP<</N 14 0 R>>', 200, 672),
+    pdfStream('BT /F1 12 Tf 2 2 Td (232,324.00) Tj ET').replace(
+      '<<',
+      '<</Type/XObject/Subtype/Form/BBox[0 0 60 14]/Resources<</Font<</F1 4 0 R>>>>',
+    ),
   ])
-  const page = 'First name Alice Last name Bell\nMember [x]\nあい\nComment (Ann): Is this right?'
+  const page = 'First name Alice Last name Bell\nMember [x]\t232,324.00\nあい\nComment (Ann): Is this right?'
   expect(await pdf(file)).toEqual([page, page, '(This page is damaged and cannot be read.)'])
 })
 
