@@ -1,11 +1,15 @@
 import type { Attachment, ToolPart } from '../../common/chats/messages.ts'
 import { escapeHtml } from '../../common/html.ts'
 import type { MediaPart } from '../../common/media/messages.ts'
+import { cutEnd, plainLine } from '../../common/text.ts'
 import type { EmbeddedFiles, ExportedFile } from './embed.ts'
 import { type ExportedMessage, modelName, sizeText, tokensOf, toolResult } from './exported-message.ts'
 import { renderMarkdownToHtml } from './markdown-html.ts'
 import { type ExportSettings, isoTime, localTime } from './options.ts'
 import { PRINT_STYLE } from './print-style.ts'
+
+/** Characters of a question in the contents. */
+const MAX_QUESTION = 80
 
 const anchor = (index: number) => `msg-${index}`
 
@@ -16,10 +20,6 @@ export function chatHtml(
   footer: string,
   { meta, exportedOn }: ExportSettings,
 ): string {
-  const contents = messages.map(
-    ({ heading }, index) =>
-      `<li><a href="#${anchor(index)}">${escapeHtml(`${heading} ${index + 1}`)}</a></li>`,
-  )
   return `<!DOCTYPE html>
 <html lang="en">
 <head>
@@ -32,18 +32,22 @@ export function chatHtml(
 <h1>${escapeHtml(title)}</h1>
 <p>Exported from Brennic AI${meta ? ` on ${escapeHtml(exportedOn)}` : ''}</p>
 </header>
-<nav class="toc">
-<h2>Contents</h2>
-<ol>
-${contents.join('\n')}
-</ol>
-</nav>
-<main>
+${contentsOf(messages)}<main>
 ${sections.join('\n')}
 </main>
 ${footer}</body>
 </html>
 `
+}
+
+/** What was asked, where there is more than one question to find. */
+function contentsOf(messages: ExportedMessage[]): string {
+  const questions = messages.flatMap(({ isUser, heading, text }, index) => {
+    const words = cutEnd(plainLine(text), MAX_QUESTION) || `${heading} ${index + 1}`
+    return isUser ? `<li><a href="#${anchor(index)}">${escapeHtml(words)}</a></li>` : []
+  })
+  if (questions.length < 2) return ''
+  return `<nav class="toc">\n<h2>Contents</h2>\n<ol>\n${questions.join('\n')}\n</ol>\n</nav>\n`
 }
 
 /** `counts` are the closing words: how much there is, and what is missing. */

@@ -127,7 +127,8 @@ const LINK = /\[([^[\]]+)\]\((https?:(?:(?!\]\()[^)\s])+)\)/g
 const PLACE = '\u0000'
 const CODE = /``[ ]?((?:[^`]|`(?!`))+?)[ ]?``|`([^`]+)`/
 /** As on the screen, "$5 and $10" is money: no blank stands just inside of single signs, and no digit behind them. */
-const FORMULA = /\$\$[^$]+\$\$|(?<![\w$])\$(?![\s$])[^$\n]*(?<!\s)\$(?![\d$])|\\\([^\n]{1,500}?\\\)|\\\[[^\n]{1,500}?\\\]/
+const FORMULA =
+  /\$\$[^$]+\$\$|(?<![\w$])\$(?![\s$])[^$\n]*(?<!\s)\$(?![\d$])|\\\([^\n]{1,500}?\\\)|\\\[[^\n]{1,500}?\\\]/
 const AS_IT_STANDS = new RegExp(`${CODE.source}|${FORMULA.source}`, 'g')
 
 function inline(text: string): string {

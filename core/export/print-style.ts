@@ -12,8 +12,8 @@ header { border-bottom: 2px solid #ddd; margin-bottom: 24px; }
 header h1 { margin: 0; line-height: 1.3; }
 header p, time, .model, figcaption, footer { color: #666; font-size: 13px; }
 footer { border-top: 1px solid #ddd; margin-top: 32px; padding-top: 8px; }
-.toc { border: 1px solid #ddd; border-radius: 6px; padding: 12px 20px; margin-bottom: 24px; break-inside: avoid; }
-.toc h2 { font-size: 15px; margin: 0 0 4px; }
+.toc { border: 1px solid #ddd; border-radius: 6px; padding: 12px 20px; margin-bottom: 24px; font-size: 14px; }
+.toc h2 { font-size: 15px; margin: 0 0 4px; break-after: avoid; }
 .toc ol { margin: 0; padding-left: 24px; }
 a { color: #1d4ed8; }
 hr { border: 0; border-top: 1px solid #ddd; margin: 20px 0; }
@@ -37,6 +37,5 @@ img, video, audio { max-width: 100%; max-height: 220mm; }
 .error { color: #b91c1c; }
 @media print {
   body { max-width: none; margin: 0; padding: 0; }
-  .toc { break-after: avoid; }
 }
 `

@@ -132,6 +132,17 @@ test('a card is named where nothing else stands in its message', async () => {
   }
 })
 
+test('the contents of a page name what was asked', async () => {
+  const ask = (text: string, id: string) => ({ id, role: 'user', text })
+  const answer = { id: 'a', role: 'assistant', parts: [{ type: 'text', text: 'Ten minutes.' }] }
+  const contents = async (messages: unknown[]) =>
+    /<nav.*<\/nav>/s.exec((await buildChatExport({ messages } as unknown as Chat)).html)?.[0]
+  expect(await contents([ask('How **long**?', 'm1'), answer])).toBeUndefined()
+  expect(await contents([ask('How **long**?', 'm1'), answer, ask('', 'm2'), answer])).toMatch(
+    /<li><a href="#msg-0">How long\?<\/a><\/li>\n<li><a href="#msg-2">You 3<\/a><\/li>\n<\/ol>/,
+  )
+})
+
 test('pictures and clips stand within the page up to 10 MB together', async () => {
   const folder = join(bench.dir, 'pictures')
   await mkdir(folder)
