@@ -14,7 +14,7 @@ public static class VInput {
   const uint MAPVK_VK_TO_VSC = 0;
   const int WHEEL_NOTCH = 120, SW_RESTORE = 9, PER_MONITOR_AWARE = -3;
   const byte VK_MENU = 0x12;
-  const int CHARACTER_PAUSE = 8, MAX_TITLES = 20, MAX_TITLE = 512;
+  const int CHARACTER_PAUSE = 8, TAB_PAUSE = 80, MAX_TITLES = 20, MAX_TITLE = 512;
 
   struct MouseInput { public int dx, dy, data; public uint flags, time; public IntPtr extra; }
   struct KeyInput { public ushort vk, scan; public uint flags, time; public IntPtr extra; }
@@ -51,7 +51,7 @@ public static class VInput {
     foreach (char unit in text) {
       SendKey(unit, KEY_UNICODE);
       SendKey(unit, KEY_UNICODE | KEY_UP);
-      Thread.Sleep(CHARACTER_PAUSE);
+      Thread.Sleep(unit == '\t' ? TAB_PAUSE : CHARACTER_PAUSE);
     }
   }
 

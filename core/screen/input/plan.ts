@@ -39,7 +39,17 @@ const MAX_SCROLL = 50
 const HOLD = { least: 30, usual: 60, most: 2000 }
 
 /** Milliseconds. */
-export const PAUSES = { raise: 400, character: 8, key: 60, move: 80, press: 50, release: 90, scroll: 80 }
+export const PAUSES = {
+  raise: 400,
+  character: 8,
+  /** An office program takes tabs that follow each other within 50 ms for one: cells would not stay empty. */
+  tab: 80,
+  key: 60,
+  move: 80,
+  press: 50,
+  release: 90,
+  scroll: 80,
+}
 /** What a character is reckoned to take, sending included. */
 const CHARACTER_MS = 12
 
@@ -133,11 +143,13 @@ export function buildInputPlan(call: InputCall, screens: ScreenEntry[], platform
   return plan
 }
 
+const typingTime = (text: string) =>
+  text.length * CHARACTER_MS + text.split('\t').length * PAUSES.tab - PAUSES.tab
+
 /** An estimate, in milliseconds. */
 export const durationOf = (steps: InputStep[]): number =>
   steps.reduce(
-    (sum, step) =>
-      sum + (step.op === 'wait' ? step.ms : step.op === 'text' ? step.text.length * CHARACTER_MS : 0),
+    (sum, step) => sum + (step.op === 'wait' ? step.ms : step.op === 'text' ? typingTime(step.text) : 0),
     0,
   )
 

@@ -39,7 +39,10 @@ function opsOf(step: InputStep): UinputOp[] {
     case 'button':
       return [['b', BUTTONS[step.button], Number(step.down)]]
     case 'text':
-      return [...step.text.replaceAll('\r', '')].flatMap((one) => [...type(one), ['s', PAUSES.character]])
+      return [...step.text.replaceAll('\r', '')].flatMap((one) => [
+        ...type(one),
+        ['s', one === '\t' ? PAUSES.tab : PAUSES.character],
+      ])
     case 'move':
       return [['a', step.nx, step.ny]]
     case 'scroll':
