@@ -6,7 +6,7 @@ import { useUiText } from '../../i18n/language.ts'
 import { runStrips } from '../../slots/runs.ts'
 import { agentModelIn } from '../../store/model-reach.ts'
 import { useAppStore } from '../../store/store.ts'
-import { ActionButton, IconButton } from '../widgets/buttons.tsx'
+import { ActionButton } from '../widgets/buttons.tsx'
 import { Empty } from '../widgets/Empty.tsx'
 import { Entries } from '../widgets/Entries.tsx'
 import { modelLabel } from '../widgets/format.ts'
@@ -16,6 +16,7 @@ import { Badge, StatusDot } from '../widgets/marks.tsx'
 import { PanelHeader } from '../widgets/SidePanel.tsx'
 import { toastFailure } from '../widgets/toast-failure.ts'
 import { AgentCard } from './AgentCard.tsx'
+import { AskToRemove } from './AskToRemove.tsx'
 import { entriesOf } from './entries.ts'
 import { SwarmCard } from './swarm/SwarmCard.tsx'
 
@@ -64,7 +65,14 @@ function ListHeader({ hasFinished }: { hasFinished: boolean }) {
       }
       actions={
         <>
-          {hasFinished && <IconButton icon={Eraser} label="Clear finished agents" onClick={clear} />}
+          {hasFinished && (
+            <AskToRemove
+              icon={Eraser}
+              label="Clear finished agents"
+              question="Remove all finished agents and their reports?"
+              onRemove={clear}
+            />
+          )}
           <ActionButton
             size="sm"
             variant="soft"

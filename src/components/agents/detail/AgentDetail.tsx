@@ -9,12 +9,12 @@ import { MessageMarkdown } from '../../reply/MessageMarkdown.tsx'
 import { SourcesDrawer } from '../../reply/SourcesDrawer.tsx'
 import { ActionButton, IconButton } from '../../widgets/buttons.tsx'
 import { copyToClipboard } from '../../widgets/copy.ts'
-import { onFirstClick } from '../../widgets/misclicks.ts'
 import { ScrollingText } from '../../widgets/ScrollingText.tsx'
 import { PanelHeader } from '../../widgets/SidePanel.tsx'
 import { Tabs } from '../../widgets/Tabs.tsx'
 import { toastFailure } from '../../widgets/toast-failure.ts'
 import { AgentFailure } from '../AgentCard.tsx'
+import { AskToRemove } from '../AskToRemove.tsx'
 import { BackButton } from '../BackButton.tsx'
 import { exportTrace, openAgent, stopAgent } from '../commands.ts'
 import { SendLine } from '../SendLine.tsx'
@@ -135,8 +135,10 @@ function StopOrRemove({ id, isLive }: { id: string; isLive: boolean }) {
     void toastFailure(api(`/api/agents/${id}`, { method: 'DELETE' }))
     openAgent(null)
   }
-  // A double click may have begun on "Stop".
-  if (!isLive) return <IconButton icon={Trash2} label="Remove agent" onClick={onFirstClick(remove)} />
+  if (!isLive) {
+    const question = 'Remove this agent and its report?'
+    return <AskToRemove icon={Trash2} label="Remove agent" question={question} onRemove={remove} />
+  }
   return (
     <ActionButton size="sm" variant="danger" onClick={() => stopAgent(id)}>
       Stop

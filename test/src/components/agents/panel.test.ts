@@ -14,7 +14,17 @@ import {
 } from '../../../core/agents/crew.ts'
 import { freshFolder, start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
-import { doubleClick, gone, named, openChat, openWindow, press, pressText, see } from '../../window.ts'
+import {
+  doubleClick,
+  gone,
+  named,
+  openChat,
+  openWindow,
+  press,
+  pressNamed,
+  pressText,
+  see,
+} from '../../window.ts'
 
 const labels = (page: Page, selector: string) =>
   page.$$eval(selector, (found) => found.map(({ ariaLabel }) => ariaLabel!))
@@ -57,6 +67,7 @@ test('an agent is started from the form, watched, sent on and removed', async ()
   await see(page, 'started by you')
   await press(page, 'Open Audit the repo now')
   await press(page, 'Remove agent')
+  await pressNamed(page, 'Remove')
   await see(page, 'No agents yet')
 })
 
@@ -171,6 +182,7 @@ test('a swarm is steered, its straggler retried, and its answer opened and saved
   await pressText(page, 'Save to Downloads')
   await see(page, `Saved to ${downloads.slice(0, 4)}`)
   await press(page, 'Clear finished agents')
+  await pressNamed(page, 'Remove')
   await see(page, 'No agents yet')
 })
 
