@@ -16,14 +16,14 @@ interface Clauses {
 }
 
 export async function clausesFor(runs: Bids, run: LiveBid): Promise<Clauses> {
-  const clauses = run.cp.requirements!.map(clauseOf)
+  const requirements = run.cp.requirements!
+  const clauses = requirements.map(clauseOf)
   const room = SHARE * roomForReports(await windowOf(runs, run), clauses)
   const parts = inParts(clauses, room)
   const length = Math.floor(room / clauses.length)
-  return {
-    parts,
-    shortened: parts.length > 1 ? clauses.map((clause) => cutEnd(clause, length)) : clauses,
-  }
+  // Of a few words each, the section's number would take half.
+  const shortened = requirements.map(({ id, text }) => cutEnd(`${id} ${text}`, length))
+  return { parts, shortened: parts.length > 1 ? shortened : clauses }
 }
 
 export const windowOf = async ({ app: { models } }: Bids, { ladder }: LiveBid): Promise<Window> =>

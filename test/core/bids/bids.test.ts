@@ -144,7 +144,7 @@ test.each([8192, 16_384])(
       },
       drafter: (call) =>
         `${sectionOf(call)}: ${taskOf(call)
-          .match(/^R\d+(?= \[)/gm)!
+          .match(/^R\d+(?= )/gm)!
           .join(', ')}.`,
     })
     const id = await begin(bench, { attachment_ids: [await upload(bench, 'long.txt', clauses.join('\n'))] })
