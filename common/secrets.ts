@@ -5,7 +5,7 @@
 export const HIDDEN = '[redacted]'
 
 /** Behind the last letter nothing may follow: "tokens" are counted, and "passwordless" is none. */
-const NAME = String.raw`(?:pass(?:wor[dt]|wd|phrase|code)|(?<=_)pass|pwd|kennwort|mot de passe|contraseña|secret|token|(?:api|access|account|secret|private|auth|signing|encryption)[_ -]?key)(?![\p{L}\d_])`
+const NAME = String.raw`(?:pass(?:wor[dt]|wd|phrase|code)|(?<=_)pass|pwd|kennwort|(?:wlan|wi-?fi|wpa2?|netzwerk)[ _-]?(?:schlüssel|key)|mot de passe|contraseña|secret|token|(?:api|access|account|secret|private|auth|signing|encryption)[_ -]?key)(?![\p{L}\d_])`
 const QUOTE = String.raw`\\*["'${'`'}]`
 /** "token: string = x" and "token: str=x". What is coded as Base64 may end with that sign, and no value follows. */
 const TYPED = String.raw`[ \t]*:[ \t]*[\w.[\]<>| ]{1,60}?(?:(?<=[ \t])(?==)|(?==(?:[\w{[(]|["'][^\s),;+}\]])))`
@@ -46,6 +46,8 @@ const KEYS = [
   // Passwords on a command line, and as people tell them.
   /(\s--(?:password|passwd|token|api-key|secret)[ \t]+)(?=\S*\d)(?![$<{%-])[^\s"'`]{4,}/g,
   /(\b(?:password|passcode|passwort|kennwort) (?:is|ist|lautet):? ["'`]?)(?!(?:sha|base|md|aes|utf|argon|rsa|[bs]crypt)-?\d)(?=[^\s"'`]*\d)(?=[^\s"'`]*\p{L})[^\s"'`]{5,}(?<![.,;:!?)])/giu,
+  // "Zugangsdaten: ann / Sommer2027"
+  /(\b(?:zugangsdaten|anmeldedaten|credentials|login(?: data)?)(?:\*\*)?:(?:\*\*)? *[^\s/]{1,100} \/ )(?=[^\s"'`]*\d)(?=[^\s"'`]*\p{L})[^\s"'`]{5,}(?<![.,;:!?)])/giu,
   /(\bBearer[ \t]+)(?=[\w.~+/-]*\d)[\w.~+/=-]{8,}/gi,
 ]
 /** Characters around a value that tell what it is. */

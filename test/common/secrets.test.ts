@@ -35,6 +35,7 @@ test.each([
   'Bearer authentication is common',
   '.sk-fading-circle-container-large {}',
   'commit 3f786850e387550fdab836ed7e6dc881de23001b',
+  'Login: GET /api/v1/login2, or Login: ann / admin; the Wi-Fi key is on the box',
 ])('%s comes out as it stands', (text) => expect(hideSecretValues(text)).toBe(text))
 
 const TWENTY = 'abcdefghij0123456789'
@@ -57,6 +58,9 @@ test.each([
   ['password = "x \\" y", user = "ann"', 'password = "?", user = "ann"'],
   ['{"out":"{\\"secret\\": \\"x y\\",\\"a\\":1}"}', '{"out":"{\\"secret\\": \\"?\\",\\"a\\":1}"}'],
   ['password: "open\nA paragraph, "quoted".', 'password: "?\nA paragraph, "quoted".'],
+  ['WLAN-Schlüssel: Kj3l9-Xx2, im Flur', 'WLAN-Schlüssel: ?, im Flur'],
+  ['Wi-Fi key: 48151623', 'Wi-Fi key: ?'],
+  ['Zugangsdaten: ann / Sommer2027.', 'Zugangsdaten: ann / ?.'],
   ['**Password:** hunter2 and `api key: ab12`', '**Password:** ? and `api key: ?`'],
   ['Password: hunter2; API-KEY = abc, passwords: many', 'Password: ?; API-KEY = ?, passwords: many'],
   ['My password is Tr0ub4dor&3. Mein Passwort: Blume77', 'My password is ?. Mein Passwort: ?'],
