@@ -1,8 +1,8 @@
 /** From the texts of a column to its values. What does not fit stays the text that stands there. */
 import type { ColumnType, SheetCell } from '../../common/sheets.ts'
-import { type DayOrder, readDay } from './days.ts'
-import { type DecimalSign, readNumber, unitOf, withoutUnit } from './numbers.ts'
-import { in24Hours, readTime } from './times.ts'
+import { type DayOrder, readDay } from '../../common/written/days.ts'
+import { type DecimalSign, readNumber, unitOf, withoutUnit } from '../../common/written/numbers.ts'
+import { in24Hours, readTime } from '../../common/written/times.ts'
 
 export interface ColumnReading {
   type: ColumnType

@@ -9,10 +9,10 @@ import {
   type SheetColumn,
 } from '../../common/sheets.ts'
 import { asText } from '../../common/text.ts'
+import { comparableDay } from '../../common/written/days.ts'
+import { readTime } from '../../common/written/times.ts'
 import { isYes } from './columns.ts'
-import { comparableDay } from './days.ts'
 import { cellAt, type SheetTable, type TableRow } from './table.ts'
-import { readTime } from './times.ts'
 
 type CellTest = (cell: SheetCell) => boolean
 type Wanted = SheetCell | undefined

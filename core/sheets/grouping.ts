@@ -1,7 +1,7 @@
 /** The form of a result: the rows as they are, groups, or a pivot table. */
 import { isRecord } from '../../common/records.ts'
 import { cellString, type SheetCell } from '../../common/sheets.ts'
-import { DECIMAL } from './numbers.ts'
+import { DECIMAL } from '../../common/written/numbers.ts'
 import { AGG_FNS, type Aggregate, aggregateValues } from './statistics.ts'
 import { cellAt, type TableRow } from './table.ts'
 

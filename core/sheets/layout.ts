@@ -1,6 +1,6 @@
 /** What in a file stands around its table: a title above the header, a total below the last row. */
 import type { ColumnType, SheetCell } from '../../common/sheets.ts'
-import { isDay } from './days.ts'
+import { isDay } from '../../common/written/days.ts'
 import { exactSum } from './statistics.ts'
 
 /** A workbook's row has holes. */

@@ -1,7 +1,7 @@
 import type { ColumnStats, SheetCell } from '../../common/sheets.ts'
+import { isDay } from '../../common/written/days.ts'
+import { readTime } from '../../common/written/times.ts'
 import { timeText } from '../documents/shown-number.ts'
-import { isDay } from './days.ts'
-import { readTime } from './times.ts'
 
 export const AGG_FNS = ['sum', 'count', 'avg', 'min', 'max', 'median', 'stddev'] as const
 export type Aggregate = (typeof AGG_FNS)[number]

@@ -2,6 +2,7 @@
 import type { CsvStyle } from '../../common/chats/structured.ts'
 import { isNumberType, type SheetCell, type SheetColumn } from '../../common/sheets.ts'
 import { countNoun, cutEnd, oneLine } from '../../common/text.ts'
+import type { DecimalSign } from '../../common/written/numbers.ts'
 import { type ColumnReading, type NumberStyle, readColumns } from './columns.ts'
 import {
   columnNames,
@@ -17,7 +18,6 @@ import {
   saysTotal,
   textsIn,
 } from './layout.ts'
-import type { DecimalSign } from './numbers.ts'
 import { exactSum, numericStats } from './statistics.ts'
 
 /** Cells in the order of the columns. It may end early, as a ragged row of the file does: read it by `cellAt`. */
