@@ -9,8 +9,8 @@ export interface Request {
   maxTokens: number
   /** A response format, for the router only. */
   format?: object
-  /** A reply that was cut off may be used as well: the next one would end at the same place. */
-  mayBeCut?: true
+  /** What to take when a reply was cut off: the next one would end at the same place. */
+  ifCut?(stump: string): string
 }
 
 /**
@@ -20,7 +20,7 @@ export interface Request {
 export async function callModel(
   { app }: Bids,
   run: LiveBid,
-  { format, mayBeCut, ...request }: Request,
+  { format, ifCut, ...request }: Request,
   isUsable: (reply: string) => unknown = () => true,
 ): Promise<string> {
   let unusable = ''
@@ -35,7 +35,7 @@ export async function callModel(
     const sent = rung.ref.provider === 'openrouter' ? format : undefined
     const reply = withFormat(run.cp, sent, ask)
     reply.catch((error) => (unusable = markdownOf(longerStump(unusable, error))))
-    const text = markdownOf(await (mayBeCut ? reply.catch(stumpOf) : reply))
+    const text = markdownOf(await (ifCut ? reply.catch((error) => ifCut(stumpOf(error))) : reply))
     if (text && isUsable(text)) return text
     unusable = text || unusable
   })

@@ -1,6 +1,6 @@
 /** From the requirements to the proposal. */
 import { paragraphs } from '../../common/text.ts'
-import { callModel } from './calls.ts'
+import { callModel, type Request } from './calls.ts'
 import { clausesFor, windowOf } from './clauses.ts'
 import { buildCompliance, coveragePct, uncoveredList } from './compliance.ts'
 import { enforcePricingGuard, isPriced } from './pricing.ts'
@@ -54,7 +54,7 @@ export function checkCompliance(runs: Bids, run: LiveBid): void {
 export async function writeProposal(runs: Bids, run: LiveBid): Promise<void> {
   runs.enter(run, 'writing proposal')
   const hasHeadings = (reply: string) => /^#/m.test(reply)
-  const request = mergeRequest(run)
+  const request: Request = { ...mergeRequest(run), ifCut: () => joinedSections(run) }
   const window = await windowOf(runs, run)
   // The proposal is as long as its sections: without room for both, a model would leave most of them out.
   const hasRoom = 2 * window.count(request.prompt) <= window.size

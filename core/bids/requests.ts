@@ -19,7 +19,7 @@ const EXTRACTION_FORMAT = {
 export const extractionRequest = ({ label, text }: Source): Request => ({
   maxTokens: LONG_REPLY,
   format: EXTRACTION_FORMAT,
-  mayBeCut: true,
+  ifCut: (stump) => stump,
   prompt: paragraphs(
     'You are a bid compliance extractor. Extract every requirement of the text below. Invent no clause: only quote or paraphrase what the text says.',
     lines(
