@@ -9,7 +9,7 @@ import { loadAnnotations } from '../store/annotations.ts'
 import type { Store } from '../store/store.ts'
 import { isTooMuch } from '../system/reader.ts'
 import { buildAnnotationContext } from './annotation-text.ts'
-import { shownPictures, UNSEEN_PICTURE } from './pictures.ts'
+import { pictureCopy, picturesOf, UNSEEN_PICTURE } from './pictures.ts'
 import { sharedParts } from './shared-parts.ts'
 import { shortAttachmentText } from './uploads.ts'
 
@@ -147,9 +147,9 @@ function takesItself(info: ModelInfo, file: Attachment | FileMeta): boolean {
 async function mediaParts(store: Store, file: Attachment | FileMeta): Promise<ContentPart[] | undefined> {
   const { id, name, mime, kind } = file
   if (kind === 'image') {
-    const pictures = await shownPictures(store, id)
-    const parts = pictures.map((url): ContentPart => ({ type: 'image_url', image_url: { url } }))
-    if (parts.length > 1) parts.unshift({ type: 'text', text: longNote(name, parts.length) })
+    const copy = await pictureCopy(store, id)
+    const parts = picturesOf(copy).map((url): ContentPart => ({ type: 'image_url', image_url: { url } }))
+    if (parts.length > 1) parts.unshift({ type: 'text', text: piecesNote(name, parts.length, copy?.pages) })
     return parts.length ? parts : undefined
   }
   const data = await base64Of(store, id)
@@ -161,8 +161,11 @@ async function mediaParts(store: Store, file: Attachment | FileMeta): Promise<Co
   return [{ type: 'input_audio', input_audio: { data, format } }]
 }
 
-const longNote = (name: string, count: number) =>
-  `[Attachment "${name}" is long: here it is in ${count} pieces that overlap a little, from its beginning to its end]`
+function piecesNote(name: string, count: number, pages?: number): string {
+  if (!pages)
+    return `[Attachment "${name}" is long: here it is in ${count} pieces that overlap a little, from its beginning to its end]`
+  return `[Attachment "${name}" has ${pages} pages: here are ${pages > count ? `the first ${count}` : 'all'}]`
+}
 
 async function base64Of(store: Store, id: string): Promise<string | undefined> {
   const held = store.getPrivateFile(id)

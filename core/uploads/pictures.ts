@@ -49,8 +49,9 @@ async function readCopy(file: string): Promise<PictureCopy | undefined> {
 
 const pictureAddress = (data: string) => `data:${COPY_MIME};base64,${data}`
 
-/** As a model is shown it: a long picture piece by piece. */
-export async function shownPictures(store: FilesStore, id: string): Promise<string[]> {
-  const copy = await pictureCopy(store, id)
-  return copy ? (copy.pieces ?? [copy.whole]).map(pictureAddress) : []
-}
+/** As a model is shown it: a long picture piece by piece, a scan page by page. */
+export const picturesOf = (copy?: PictureCopy): string[] =>
+  copy ? (copy.pieces ?? [copy.whole]).map(pictureAddress) : []
+
+export const shownPictures = async (store: FilesStore, id: string): Promise<string[]> =>
+  picturesOf(await pictureCopy(store, id))

@@ -8,14 +8,25 @@ const LONGEST = 2000
 const LONG = { ratio: 3, width: 1000, pieces: 8, overlap: 60 }
 /** With all colours: thin red marks and coloured letters would fade. */
 const AS_JPEG = { quality: 85, chromaSubsampling: '4:4:4' }
+/** Behind a picture that nobody would see on white. */
+const BEHIND_WHITE = '#444'
+/** Pixels, and parts of 255. */
+const SAMPLE = 100
+const FAINT = 64
+const NEARLY_WHITE = 225
 /** Bytes of a picture of that size, at most. */
 const USUAL_SIZE = 1_500_000
+
+/** Of a scan or a fax; a model needs to see them all to read it. */
+const MOST_PAGES = 20
 
 /** JPEG files in Base64, as all who take them send them. */
 export interface PictureCopy {
   whole: string
-  /** Of a long picture, from its beginning to its end. */
+  /** Of a long picture, from its beginning to its end; of a scan, its pages. */
   pieces?: string[]
+  /** How many pages the scan has. */
+  pages?: number
   /** The file itself can be shown as it is. */
   isFile?: boolean
 }
@@ -26,21 +37,25 @@ interface Size {
 }
 
 /**
- * A picture, given as its path or its bytes, as a person sees it: upright, on white, and nothing but the picture. What
+ * A picture, given as its path or its bytes, as a person sees it: upright, on white unless it is white itself, and nothing but the picture. What
  * a phone writes beside it says where it was taken.
  */
 export default async function picture(source: string | Uint8Array): Promise<PictureCopy> {
   const bytes = typeof source === 'string' ? await readFile(source) : Buffer.from(source)
   const facts = await opened(bytes).metadata()
   if (isReady(facts, bytes)) return { whole: bytes.toString('base64'), isFile: true }
+  if (facts.format === 'tiff' && (facts.pages ?? 1) > 1) return scan(bytes, facts)
+  return copyOf(() => opened(bytes), facts)
+}
 
+async function copyOf(open: () => Sharp, facts: Metadata): Promise<PictureCopy> {
   const size = facts.autoOrient
   const isLong = Math.max(size.width, size.height) > LONG.ratio * Math.min(size.width, size.height)
   const box = isLong ? longBox(size) : { width: LONGEST, height: LONGEST }
-  const { data, info } = await opened(bytes)
+  const { data, info } = await open()
     .autoOrient()
     .resize({ ...box, fit: 'inside', withoutEnlargement: true })
-    .flatten({ background: 'white' })
+    .flatten({ background: facts.hasAlpha && (await isWhite(open())) ? BEHIND_WHITE : 'white' })
     .toColourspace('srgb')
     .jpeg(AS_JPEG)
     .toBuffer({ resolveWithObject: true })
@@ -49,8 +64,38 @@ export default async function picture(source: string | Uint8Array): Promise<Pict
   return copy
 }
 
-function opened(bytes: Buffer): Sharp {
-  if (!isBitmap(bytes)) return sharp(bytes, { failOn: 'none' })
+/** The pages of a TIFF. A smaller picture among them is only a preview of one. */
+async function scan(bytes: Buffer, { pages = 1, width }: Metadata): Promise<PictureCopy> {
+  const copies: PictureCopy[] = []
+  let count = 0
+  for (let page = 0; page < pages; page++) {
+    const facts = await opened(bytes, page).metadata()
+    if (facts.width < width / 2) continue
+    count++
+    if (copies.length < MOST_PAGES) copies.push(await copyOf(() => opened(bytes, page), facts))
+  }
+  const [first] = copies
+  return copies.length > 1
+    ? { whole: first.whole, pieces: copies.map(({ whole }) => whole), pages: count }
+    : first
+}
+
+/** Whether all that is to be seen on a see-through ground is white, as in a logo for dark pages. */
+async function isWhite(picture: Sharp): Promise<boolean> {
+  const small = picture.resize(SAMPLE, SAMPLE, { fit: 'inside' }).toColourspace('srgb').ensureAlpha()
+  const { data, info } = await small.raw().toBuffer({ resolveWithObject: true })
+  let seen = 0
+  for (let at = 0; at < data.length; at += info.channels) {
+    const [red, green, blue, alpha] = data.subarray(at, at + info.channels)
+    if (alpha < FAINT) continue
+    if (Math.min(red, green, blue) < NEARLY_WHITE) return false
+    seen++
+  }
+  return seen > 0 && seen < info.width * info.height
+}
+
+function opened(bytes: Buffer, page = 0): Sharp {
+  if (!isBitmap(bytes)) return sharp(bytes, { failOn: 'none', page })
   const { data, ...size } = readBitmap(bytes)
   return sharp(data, { raw: { ...size, channels: 3 } })
 }

@@ -43,6 +43,29 @@ async function bitmap(width: number, height: number): Promise<Buffer> {
   return Buffer.concat([header, pixels])
 }
 
+/** Grey squares of that size and brightness, each a page of its own. */
+function tiff(...pages: [size: number, grey: number][]): Buffer {
+  const LENGTH = 128
+  const file = Buffer.alloc(8 + LENGTH * pages.length)
+  file.write('II*\0\x08')
+  for (const [i, [size, grey]] of pages.entries()) {
+    const at = 8 + LENGTH * i
+    // Width, height, bits, no packing, black is zero, place, rows, bytes.
+    const facts = [256, size, 257, size, 258, 8, 259, 1, 262, 1, 273, at + 110, 278, size, 279, size * size]
+    file.writeUInt16LE(facts.length / 2, at)
+    for (let n = 0; n < facts.length; n += 2) {
+      const entry = at + 2 + 6 * n
+      file.writeUInt16LE(facts[n], entry)
+      file.writeUInt16LE(4, entry + 2)
+      file.writeUInt32LE(1, entry + 4)
+      file.writeUInt32LE(facts[n + 1], entry + 8)
+    }
+    file.writeUInt32LE(i + 1 < pages.length ? at + LENGTH : 0, at + 2 + 6 * facts.length)
+    file.fill(grey, at + 110, at + 110 + size * size)
+  }
+  return file
+}
+
 /** What a model is shown of a file, and the words around it. */
 async function shown(name: string, bytes: Buffer, save: typeof savePrivateUpload = saveUpload) {
   const meta = await save(store, name, undefined, bytes)
@@ -96,6 +119,25 @@ test('what is see-through is shown on white', async () => {
     .toBuffer()
   const { pictures } = await shown('logo.png', logo)
   expect(await colourAt(pictures[0], 4, 4)).toBe('111')
+})
+
+test('a white logo on nothing is shown on a dark ground', async () => {
+  const letter = { create: { width: 4, height: 9, channels: 4 as const, background: '#fff' } }
+  const ground = sharp({ create: { width: 9, height: 9, channels: 4, background: '#0000' } })
+  const logo = await ground
+    .composite([{ input: letter, left: 0, top: 0 }])
+    .png()
+    .toBuffer()
+  const { pictures } = await shown('logo.png', logo)
+  expect([await colourAt(pictures[0], 1, 4), await colourAt(pictures[0], 7, 4)]).toEqual(['111', '000'])
+})
+
+test('of a scan every page is shown, but no preview', async () => {
+  // The last is a preview.
+  const { pictures, words } = await shown('fax.tif', tiff([4, 0], [4, 255], [1, 0]))
+  expect(pictures).toHaveLength(2)
+  expect([await colourAt(pictures[0], 0, 0), await colourAt(pictures[1], 0, 0)]).toEqual(['000', '111'])
+  expect(words).toContain('has 2 pages: here are all')
 })
 
 test('a screenshot of a whole page comes in pieces that can be read', async () => {
