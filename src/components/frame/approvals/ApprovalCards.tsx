@@ -46,7 +46,8 @@ function ApproveAll({ requests }: { requests: ApprovalRequest[] }) {
     <div className="frame-approve-all float">
       <ol>
         {requests.map((request) => (
-          <li key={request.id} dir="auto">
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
+          <li key={request.id} dir="auto" tabIndex={0}>
             <b>{questionOf(request)}</b> {oneLine(detailOf(request))}
           </li>
         ))}
