@@ -85,7 +85,8 @@ namespace Brennic {
         case "idle":
           var last = new LastInput { Size = Marshal.SizeOf(typeof(LastInput)) };
           if (!GetLastInputInfo(ref last)) return null;
-          return new[] { (unchecked((uint)(Environment.TickCount - last.Time)) / 1000).ToString() };
+          var idle = unchecked((uint)(Environment.TickCount - last.Time));
+          return new[] { idle / 1000 + "." + (idle % 1000).ToString("000") };
         case "release": UnregisterHotKey(Handle, int.Parse(given[0])); break;
         case "tray": tray.Show(given); break;
         case "notify": tray.Notify(given[0], given[1]); break;
