@@ -1,3 +1,5 @@
+import { NO_KEYS_ON_MAC } from '../core/system/mac-permission.ts'
+import { IS_MAC } from '../core/system/platform.ts'
 import type { Shell } from './shell.ts'
 import { openWindow, withWindow } from './window/main-window.ts'
 
@@ -13,5 +15,6 @@ export async function bindPushToTalk(shell: Shell): Promise<void> {
   const isBound = await shell.desktop.bindShortcut(COMBINATION, () => void press())
   // A quit gives back what is still being bound.
   if (isBound || shell.quitting) return
-  console.warn('Push-to-talk hotkey Ctrl+Shift+Space is already taken; in-window hold still works')
+  const reason = IS_MAC ? NO_KEYS_ON_MAC : 'Push-to-talk hotkey Ctrl+Shift+Space is already taken'
+  console.warn(`${reason}; in-window hold still works`)
 }

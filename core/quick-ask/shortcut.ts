@@ -1,4 +1,6 @@
 import { QUICKASK_FALLBACKS } from '../../common/quick-ask.ts'
+import { NO_KEYS_ON_MAC } from '../system/mac-permission.ts'
+import { IS_MAC } from '../system/platform.ts'
 import type { QuickAskManager } from './quick-ask-manager.ts'
 
 const NO_SHORTCUTS = 'Quick Ask shortcut is not available on this system. Use the in-app shortcut instead.'
@@ -14,6 +16,8 @@ export async function applyShortcut(manager: QuickAskManager): Promise<boolean> 
     if (registered && keysOf(candidate) === keysOf(registered)) return hold(manager, registered)
     if (await registerFn(candidate).catch(() => false)) return hold(manager, candidate)
   }
+  // There every key can be had, or none at all.
+  if (IS_MAC && !registered) return refuse(manager, wanted, `${NO_KEYS_ON_MAC}.`)
   const kept = registered ?? wanted
   const advice = 'Try Ctrl+Alt+Space or Option+Space.'
   return refuse(manager, wanted, `${wanted} is already in use. Quick Ask kept ${kept}. ${advice}`)

@@ -1,10 +1,11 @@
 import type { App } from '../../common/app.ts'
 import type { FileMeta } from '../../common/files.ts'
+import { allowOnMac } from '../system/mac-permission.ts'
 import { IS_MAC, IS_WIN } from '../system/platform.ts'
 import { savePrivateUpload, saveUpload } from '../uploads/uploads.ts'
 
 const GUIDANCE = {
-  mac: 'Screen capture returned a black image, which usually means Screen Recording permission is off. Enable it in System Settings > Privacy & Security > Screen Recording for Brennic AI, then try Capture screen again. Nothing was saved.',
+  mac: `Screen capture returned a black image, which usually means Screen Recording permission is off. ${allowOnMac('Screen Recording')}, then try Capture screen again. Nothing was saved.`,
   linux:
     'Screen capture returned a black image or was denied by the desktop portal, which usually means screenshot permission is off. Allow it when GNOME asks, or run the installer again to grant Brennic AI the screenshot permission, then try Capture screen again. Nothing was saved.',
   windows:

@@ -1,4 +1,6 @@
 import { INLINE_DEFAULT_SHORTCUT, inlineShortcutOf } from '../../common/inline.ts'
+import { NO_KEYS_ON_MAC } from '../../core/system/mac-permission.ts'
+import { IS_MAC } from '../../core/system/platform.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import type { Shell } from '../shell.ts'
 import { InlinePopup } from './popup.ts'
@@ -36,5 +38,5 @@ export async function registerInlineShortcut(
       `Shortcut "${shortcut}" is not valid. Use something like ${INLINE_DEFAULT_SHORTCUT}, or Off.`,
     )
   if (desktop.holdsShortcut(shortcut) || (await desktop.bindShortcut?.(shortcut, pressed))) return
-  throw new Error(`Shortcut "${shortcut}" is already in use by another app.`)
+  throw new Error(IS_MAC ? `${NO_KEYS_ON_MAC}.` : `Shortcut "${shortcut}" is already in use by another app.`)
 }
