@@ -99,7 +99,9 @@ test('on macOS displays are counted from the top, and a refusal names the permis
     { name: 'Built-in', scale: 2, x: 0, y: 0, width: 1440, height: 900 },
     { name: 'Above', scale: 1, x: 0, y: 900, width: 1920, height: 1080 },
   ]
-  fakeProgram('osascript', `console.log('${JSON.stringify(screens)}')`)
+  const tell = (mayCapture: boolean) =>
+    fakeProgram('osascript', `console.log('${JSON.stringify({ mayCapture, screens })}')`)
+  tell(true)
   fakeProgram('screencapture', `require('node:fs').copyFileSync('${await twoHalves()}', process.argv.at(-1))`)
   expect(await imagesBy(captureMacDisplays)).toMatchObject([
     { name: 'Built-in', width: 512, display: { y: 0, height: 900, scaleFactor: 2 } },
@@ -107,4 +109,6 @@ test('on macOS displays are counted from the top, and a refusal names the permis
   ])
   fakeProgram('screencapture', 'console.error("could not create image from rect")')
   await expect(captureMacDisplays()).rejects.toThrow(/^could not create image.*Screen Recording$/)
+  tell(false)
+  await expect(captureMacDisplays()).rejects.toThrow(/^macOS shows no other program's windows.*Recording$/)
 })
