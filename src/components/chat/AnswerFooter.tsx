@@ -24,7 +24,7 @@ export function AnswerFooter(props: AnswerProps) {
   return (
     <footer>
       <Rating message={message} chatId={chatId}>
-        <CopyButton label={t('copyReply')} text={text} />
+        <CopyButton label={t('copyReply')} text={text} isMarkdown />
         <SavedButtons message={message} chatId={chatId} />
         <IconButton
           icon={Volume2}

@@ -1,9 +1,18 @@
 import { Check, Copy } from 'lucide-react'
+import { asDocument } from '../reply/as-document.tsx'
 import { IconButton } from '../widgets/buttons.tsx'
 import { useCopy } from '../widgets/use-copy.ts'
 
-export function CopyButton({ label, text }: { label: string; text: string }) {
+interface CopyButtonProps {
+  label: string
+  text: string
+  /** Letters and mails get the headings and tables of the text, not its signs. */
+  isMarkdown?: boolean
+}
+
+export function CopyButton({ label, text, isMarkdown }: CopyButtonProps) {
   const [isCopied, copy] = useCopy()
   const icon = isCopied ? Check : Copy
-  return <IconButton icon={icon} label={label} disabled={!text} onClick={() => copy(text)} />
+  const copyAll = () => copy(text, isMarkdown ? asDocument(text).innerHTML : undefined)
+  return <IconButton icon={icon} label={label} disabled={!text} onClick={copyAll} />
 }

@@ -2,6 +2,7 @@
  * What is copied from the window arrives in a mail, a letter or a sheet as a plain document. By itself the engine
  * hands over the window's colours, its buttons and every sign of a drawn formula.
  */
+import { asDocument, CELL_PADDING } from '../reply/as-document.tsx'
 import { isTypingTarget } from '../widgets/typing.ts'
 import { documentText } from './document-text.ts'
 import { NOT_TEXT, selectedOf } from './markdown.ts'
@@ -15,6 +16,9 @@ const KEPT = `${BLOCKS}, ${TABLE_PARTS}, ${INLINE}`
 const AROUND = 'a, pre, table, thead, tbody, tfoot, tr'
 /** What is selected within one of these is just words. */
 const HOLDERS = 'li, td, th'
+/** What is far from the view stands there as the model wrote it. */
+const UNDRAWN = '.reply-undrawn, .chat-plain'
+
 const LEFT_OUT = `${NOT_TEXT}, .reply-row-actions`
 
 /** Answers the page's `copy` event. What is copied from a field stays as it is. */
@@ -50,6 +54,8 @@ function copyOf(node: Node, range: Range): Node[] {
   if (node.matches('.reply-cite')) return [new Text(`[${node.textContent}]`)]
   if (node instanceof HTMLImageElement) return pictureOf(node)
   if (node.matches('[type=checkbox]')) return [new Text((node as HTMLInputElement).checked ? '☑' : '☐')]
+  const isCut = node.contains(range.startContainer) || node.contains(range.endContainer)
+  if (node.matches(UNDRAWN) && !isCut) return [...asDocument(node.textContent).childNodes]
   const { display, userSelect } = getComputedStyle(node)
   if (display === 'none' || (userSelect === 'none' && !node.matches('th > button'))) return []
 
@@ -73,6 +79,7 @@ function wrap(element: Element, copies: Node[], range: Range): Node[] {
   const bare = document.createElement(element.localName)
   bare.append(...copies)
   if (element instanceof HTMLAnchorElement) bare.setAttribute('href', element.href)
+  if (bare instanceof HTMLTableElement) bare.cellPadding = String(CELL_PADDING)
   if (element instanceof HTMLOListElement) {
     const first = [...element.children].findIndex((item) => range.intersectsNode(item))
     bare.setAttribute('start', String(element.start + first))

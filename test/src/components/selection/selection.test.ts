@@ -107,13 +107,13 @@ test('what is copied arrives in a letter, a sheet and a plain editor without the
     [
       'Drive',
       'Archive',
-      '<table><thead><tr><th>Drive</th><th>Used</th></tr></thead><tbody><tr><td>Archive</td><td></td></tr></tbody></table>',
+      '<table cellpadding="4"><thead><tr><th>Drive</th><th>Used</th></tr></thead><tbody><tr><td>Archive</td><td></td></tr></tbody></table>',
       'Drive\tUsed\nArchive\t',
     ],
     [
       '3.3',
       'Photos',
-      '<table><tbody><tr><td></td><td>3.3 TB</td></tr><tr><td>Photos</td><td></td></tr></tbody></table>',
+      '<table cellpadding="4"><tbody><tr><td></td><td>3.3 TB</td></tr><tr><td>Photos</td><td></td></tr></tbody></table>',
       '\t3.3 TB\nPhotos\t',
     ],
     ['4.9', 'TB', '<strong>4.9</strong> TB', '4.9 TB'],
@@ -123,15 +123,35 @@ test('what is copied arrives in a letter, a sheet and a plain editor without the
   ]
   for (const [from, to, html, text] of cases) {
     await select(page, from, to)
-    await page.keyboard.down('Control')
-    await page.keyboard.press('c')
-    await page.keyboard.up('Control')
+    await copyByKeys(page)
     expect((await clipboard(page, 'text/html')).replaceAll('\n<', '<')).toBe(html)
     if (text) expect(await clipboard(page, 'text/plain')).toBe(text)
   }
   await actOn(page, 'Films', 'Keep', 'Copy selection')
-  await expect.poll(() => clipboard(page, 'text/html')).toMatch(/^<table>.+<td>Films<.+<blockquote>/)
+  await expect.poll(() => clipboard(page, 'text/html')).toMatch(/^<table .+<td>Films<.+<blockquote>/)
+
+  await press(page, 'Copy reply')
+  await expect.poll(() => clipboard(page, 'text/plain')).toBe(WRITTEN)
+  const html = await clipboard(page, 'text/html')
+  expect(html).toMatch(/^<h2>Which .+<\/h2>\s<p>The <strong>archive<.+ by x\^2 a <em>week<.+<th .+☑ Measure/s)
 })
+
+test('the part of a long answer that nobody has seen yet is copied like the rest', async () => {
+  await using bench = await start()
+  const { page } = await answered(bench, `# Start\n\n${'Some **strong** words.\n\n'.repeat(300)}The end.`)
+  await page.browserContext().overridePermissions(bench.url, ['clipboard-read', 'clipboard-sanitized-write'])
+  await page.waitForSelector('.reply-undrawn')
+  await select(page, 'Start', 'The end.')
+  await copyByKeys(page)
+  expect(await clipboard(page, 'text/plain')).not.toContain('*')
+  expect((await clipboard(page, 'text/html')).match(/<strong>/g)).toHaveLength(300)
+})
+
+async function copyByKeys(page: Page): Promise<void> {
+  await page.keyboard.down('Control')
+  await page.keyboard.press('c')
+  await page.keyboard.up('Control')
+}
 
 const clipboard = (page: Page, type: string) =>
   page.evaluate(async (type) => {
