@@ -6,8 +6,9 @@ import { SEARCH_TYPES, type SearchAnswer, type SearchResult, type SearchType } f
 import { DAY, MINUTE } from '../../common/time.ts'
 import { config } from '../config.ts'
 import type { SearchEntry } from './entries.ts'
-import { type IndexedSource, indexSavedAt, writeIndex } from './index-file.ts'
+import { type IndexedSource, indexSavedAt, noteDeletion, writeIndex } from './index-file.ts'
 import { rank } from './ranking.ts'
+import { isKept, SOURCES } from './sources.ts'
 import { TermIndex } from './term-index.ts'
 import { build, catchUp, pack } from './updates.ts'
 
@@ -95,7 +96,12 @@ export class SearchIndex {
   }
 
   scheduleUpdate(kind: SearchType, id: string): void {
-    if (this.#state === 'unused') return
+    const isDeleted = isKept(kind) && SOURCES[kind].stamp(this.app, id) === undefined
+    if (isDeleted) void noteDeletion(this.app.store)
+    if (this.#state === 'unused') {
+      if (isDeleted) this.prepareSoon()
+      return
+    }
     this.reported[kind].add(id)
     clearTimeout(this.#updateTimer)
     this.#updateTimer = setTimeout(() => this.#updateNow(), UPDATE_DELAY).unref()
@@ -104,6 +110,7 @@ export class SearchIndex {
   /** Sees to it that the first search finds a file to begin with, also where there has never been one. */
   prepareSoon(): void {
     const prepare = () => this.#inBackground('prepared', () => this.#prepare())
+    clearTimeout(this.#prepareTimer)
     this.#prepareTimer = setTimeout(prepare, config.searchIndexDelay).unref()
   }
 

@@ -73,6 +73,9 @@ export const SOURCES: Record<SearchType, SourceKind> = {
   ),
 }
 
+/** Whether such a thing is there until the person deletes it. Old agents leave by themselves. */
+export const isKept = (type: SearchType): boolean => type !== 'agent'
+
 function listedIn(path: (app: App) => string, read: SourceKind['read']): SourceKind {
   return { ids: () => new Set(['all']), stamp: (app) => fileStamp(path(app)), read }
 }

@@ -4,7 +4,7 @@ import { breather } from '../system/breather.ts'
 import { type IndexedSource, readIndex } from './index-file.ts'
 import type { PackedTerms } from './packed-terms.ts'
 import type { SearchIndex } from './search-index.ts'
-import { SOURCES } from './sources.ts'
+import { isKept, SOURCES } from './sources.ts'
 import { restored } from './term-index.ts'
 
 type Breathe = () => Promise<void>
@@ -71,8 +71,7 @@ async function reread(index: SearchIndex, type: SearchType, id: string, breathe:
   await put(index, source, breathe)
   if (!source.entries.length && source.stamp === null) index.sources[type].delete(id)
   index.unsaved.add(`${type} ${id}`)
-  // Old agents leave by themselves.
-  if (stamp === undefined && type !== 'agent') index.hasDeleted = true
+  if (stamp === undefined && isKept(type)) index.hasDeleted = true
 }
 
 /** Entries that are as they were stay in place: most changes add one message to a long chat. */

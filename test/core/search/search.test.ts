@@ -99,6 +99,7 @@ test('the first search finds its index prepared, also where that of an older ver
   await using bench = await start({ dir: await freshFolder() })
   bench.model.answer = 'Noted.'
   await chatWith(bench, 'Old pears')
+  const gone = await chatWith(bench, 'Rotten pears')
   await bench.quit()
   await writeFile(indexFile(bench), '{"version":1,"entries":[\n]}')
 
@@ -106,6 +107,9 @@ test('the first search finds its index prepared, also where that of an older ver
   await bench.launch()
   await expect.poll(() => readFile(indexFile(bench), 'utf8')).toContain('Old pears')
   await expect.poll(() => bench.app.search.terms.size).toBe(0)
+  // What is deleted leaves the file also where nobody searches.
+  await bench.delete(`/api/chats/${gone}`)
+  await expect.poll(() => readFile(indexFile(bench), 'utf8')).not.toContain('Rotten')
   expect(await snippets(bench, 'pears')).toEqual(['Old pears'])
 })
 
