@@ -4,8 +4,8 @@ import { type CompareColumn, type CompareRun, hidesNames } from '../../../common
 import { formatTokens } from '../../../common/tokens.ts'
 import { useAppStore } from '../../store/store.ts'
 import { MessageParts } from '../chat/MessageParts.tsx'
+import { copyMarkdown } from '../reply/as-document.tsx'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'
-import { copyToClipboard } from '../widgets/copy.ts'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { totalTokens } from '../widgets/format.ts'
 import { Badge, Spinner } from '../widgets/marks.tsx'
@@ -116,6 +116,6 @@ function figuresOf({ status, error, startedAt, elapsedMs, usage }: CompareColumn
 
 async function copy(text: string): Promise<void> {
   const { toast } = useAppStore.getState()
-  if (await copyToClipboard(text)) toast('Answer copied', 'ok')
+  if (await copyMarkdown(text)) toast('Answer copied', 'ok')
   else toast('The answer could not be copied.', 'bad')
 }

@@ -72,8 +72,12 @@ async function openInChat(chatId: string): Promise<void> {
 
 function CopyButton({ text }: { text: string }) {
   const [copied, copy] = useCopy()
+  const copyAll = async () => {
+    const { asDocument } = await import('../reply/as-document.tsx')
+    await copy(text, asDocument(text).innerHTML)
+  }
   return (
-    <ActionButton size="sm" variant="ghost" icon={copied ? Check : Copy} onClick={() => copy(text)}>
+    <ActionButton size="sm" variant="ghost" icon={copied ? Check : Copy} onClick={copyAll}>
       {copied ? 'Copied' : 'Copy'}
     </ActionButton>
   )

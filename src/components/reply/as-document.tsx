@@ -1,8 +1,12 @@
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import Markdown, { type Components } from 'react-markdown'
+import { copyToClipboard } from '../widgets/copy.ts'
 import { syntax } from './syntax.ts'
 import { isTooHard } from './too-hard.ts'
+
+/** Plain editors get the text as it is, letters and mails what it looks like. */
+export const copyMarkdown = (text: string) => copyToClipboard(text, asDocument(text).innerHTML)
 
 /** In pixels. In a mail nothing else keeps the columns of a table apart. */
 export const CELL_PADDING = 4

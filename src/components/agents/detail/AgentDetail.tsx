@@ -5,10 +5,10 @@ import { api, post } from '../../../api/client.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { MessageParts } from '../../chat/MessageParts.tsx'
 import { Pause } from '../../chat/Pause.tsx'
+import { copyMarkdown } from '../../reply/as-document.tsx'
 import { MessageMarkdown } from '../../reply/MessageMarkdown.tsx'
 import { SourcesDrawer } from '../../reply/SourcesDrawer.tsx'
 import { ActionButton, IconButton } from '../../widgets/buttons.tsx'
-import { copyToClipboard } from '../../widgets/copy.ts'
 import { ScrollingText } from '../../widgets/ScrollingText.tsx'
 import { PanelHeader } from '../../widgets/SidePanel.tsx'
 import { Tabs } from '../../widgets/Tabs.tsx'
@@ -162,7 +162,7 @@ function Export({ id }: { id: string }) {
 
 async function copyReport(text: string): Promise<void> {
   const { toast } = useAppStore.getState()
-  if (await copyToClipboard(text)) toast('Report copied', 'ok')
+  if (await copyMarkdown(text)) toast('Report copied', 'ok')
   else toast('Could not copy the report', 'bad')
 }
 
