@@ -2,9 +2,11 @@ import { type Cell, cellRef, cellText, type DocumentIr } from '../../../common/d
 import { breather } from '../../system/breather.ts'
 import { soundFormula } from '../formula-grammar.ts'
 import { writtenFormula } from '../formulas.ts'
+import { headerRow } from '../header-row.ts'
 import { isSpilling } from '../later-functions.ts'
 import { freeSheetName } from '../model.ts'
 import { widthOf } from '../outline.ts'
+import { isFilled } from '../sheet-lists.ts'
 import { type Column, columnOf, linesOf, STYLE_SHEET, styleNumber } from './cell-styles.ts'
 import {
   esc,
@@ -21,9 +23,10 @@ import {
 const MAIN = 'xl/workbook.xml'
 const SPREADSHEET = `xmlns="${NAMESPACES.spreadsheet}"`
 
-const FROZEN_HEADER =
-  '<sheetViews><sheetView workbookViewId="0"><pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/>' +
-  '<selection pane="bottomLeft" activeCell="A2" sqref="A2"/></sheetView></sheetViews>'
+/** What stands above this cell stays in sight. */
+const frozenAbove = (rows: number, cell = cellRef(rows, 0)) =>
+  `<sheetViews><sheetView workbookViewId="0"><pane ySplit="${rows}" topLeftCell="${cell}" activePane="bottomLeft" state="frozen"/>` +
+  `<selection pane="bottomLeft" activeCell="${cell}" sqref="${cell}"/></sheetView></sheetViews>`
 
 /** Points. */
 const LINE_HEIGHT = 15
@@ -101,20 +104,22 @@ function workbook(names: string[]): string {
 
 async function worksheet(rows: Cell[][], writing: Writing): Promise<string> {
   const columns: Column[] = []
+  const header = headerRow(rows)
   for (let col = 0; col < widthOf(rows); col++) {
-    columns.push(columnOf(rows.map((row) => row[col])))
+    columns.push(columnOf(rows.slice(header).map((row) => row[col])))
     await writing.breathe()
   }
   let data = ''
   for (const [row, cells] of rows.entries()) {
+    const isTitle = row < header && cells.filter(isFilled).length === 1 && !rows[row - 1]?.some(isFilled)
     const written = cells.map((cell, col) =>
-      cellXml(cell, cellRef(row, col), styleNumber(cell, row, columns[col]), writing),
+      cellXml(cell, cellRef(row, col), styleNumber(cell, row - header, columns[col], isTitle), writing),
     )
-    data += `<row r="${row + 1}"${heightOf(cells)}>${written.join('')}</row>`
+    data += `<row r="${row + 1}"${isTitle ? '' : heightOf(cells)}>${written.join('')}</row>`
     await writing.breathe()
   }
 
-  const range = `A1:${cellRef(Math.max(rows.length - 1, 0), Math.max(columns.length - 1, 0))}`
+  const end = cellRef(Math.max(rows.length - 1, 0), Math.max(columns.length - 1, 0))
   const widths = columns.map(
     ({ width }, i) => `<col min="${i + 1}" max="${i + 1}" width="${width}" customWidth="1"/>`,
   )
@@ -122,10 +127,10 @@ async function worksheet(rows: Cell[][], writing: Writing): Promise<string> {
   return [
     `<worksheet ${SPREADSHEET}>`,
     width <= SHRUNK_PAGE ? '<sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>' : '',
-    `<dimension ref="${range}"/>${FROZEN_HEADER}<sheetFormatPr defaultRowHeight="${LINE_HEIGHT}"/>`,
+    `<dimension ref="A1:${end}"/>${frozenAbove(header + 1)}<sheetFormatPr defaultRowHeight="${LINE_HEIGHT}"/>`,
     widths.length ? `<cols>${widths.join('')}</cols>` : '',
     `<sheetData>${data}</sheetData>`,
-    rows.length > 1 && columns.length > 1 ? `<autoFilter ref="${range}"/>` : '',
+    rows.length > header + 1 && columns.length > 1 ? `<autoFilter ref="${cellRef(header, 0)}:${end}"/>` : '',
     `<pageSetup fitToHeight="0" orientation="${width > UPRIGHT_PAGE ? 'landscape' : 'portrait'}"/></worksheet>`,
   ].join('')
 }

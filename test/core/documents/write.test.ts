@@ -55,8 +55,20 @@ test('a workbook calculates when it is opened, and its numbers look like what th
   // A stored 0 would be shown in place of the total.
   expect(sheet).toContain('<c r="A3" s="2"><f>SUM(A2:A2)</f></c>')
   expect(sheet).toContain('<f>_xlfn.XLOOKUP(&quot;IFS(&quot;,&apos;Q1-Q2&apos;!A:A,B:B)</f>')
-  expect(sheet).toContain('<c r="A2" s="2"><v>1234.5</v></c><c r="B2" s="0"><v>2024</v></c><c r="C2" s="3">')
+  expect(sheet).toContain('<c r="A2" s="2"><v>1234.5</v></c><c r="B2" s="10"><v>2024</v></c><c r="C2" s="3">')
   expect(sheet).toContain('<autoFilter ref="A1:C3"/>')
+})
+
+test('below a title, the row that names the columns is the header', async () => {
+  const rows = [['Household in 2027'], [], ['Item', 'Year', 'Cost'], ['Rent', '=YEAR(TODAY())', 12.5]]
+  const { bytes, part } = await write('xlsx', { sheets: [{ rows }] })
+  expect(await faultsOf(bytes, 'xlsx')).toEqual([])
+  const sheet = part('xl/worksheets/sheet1.xml')
+  expect(sheet).toContain('<pane ySplit="3" topLeftCell="A4"')
+  expect(sheet).toContain('<autoFilter ref="A3:C4"/>')
+  const styles = [...sheet.matchAll(/<c r="(\w+)" s="(\d+)"/g)].map(([, cell, style]) => `${cell} ${style}`)
+  // A title, the names of texts and of numbers, a text, a whole number, an amount
+  expect(styles).toEqual(['A1 11', 'A3 1', 'B3 7', 'C3 7', 'A4 0', 'B4 10', 'C4 2'])
 })
 
 test('a Word document is valid whatever it holds, and reads back', async () => {

@@ -1,0 +1,27 @@
+/** Formats that a workbook made here keeps as they are given. Any other becomes the nearest of the plain ones. */
+const IN_FRONT = ['$', '£', '¥', '₹']
+const BEHIND = ['€', 'EUR', 'USD', 'GBP', 'CHF', 'SEK', 'NOK', 'DKK', 'PLN', 'CZK', 'kr', 'zł', 'Kč']
+
+/** How amounts of a currency are shown. */
+export const moneyFormat = (sign: string): string =>
+  IN_FRONT.includes(sign) ? `"${sign}"#,##0.00` : `#,##0.00 "${sign}"`
+
+export const GIVEN_FORMATS = [
+  'dd.mm.yyyy',
+  'dd/mm/yyyy',
+  'dd-mm-yyyy',
+  'm/d/yyyy',
+  'm-d-yyyy',
+  ...[...IN_FRONT, ...BEHIND].map(moneyFormat),
+]
+
+/** `[$€-407]` names a currency and a country. */
+const COUNTRY = /\[\$([^\]-]*)[^\]]*\]/g
+
+/** The one of them that a number format asks for, however it is written. */
+export function givenFormat(numFmt: string): string | undefined {
+  if (GIVEN_FORMATS.includes(numFmt)) return numFmt
+  const plain = numFmt.replace(COUNTRY, '$1')
+  const sign = [...IN_FRONT, ...BEHIND].find((sign) => plain.includes(sign))
+  return sign && moneyFormat(sign)
+}
