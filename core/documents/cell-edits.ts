@@ -48,7 +48,7 @@ export function newCell(op: Op, old: Cell, above?: Cell): Cell {
 /** Where a number or a formula takes the place of a number, 0.15 stays 15%. */
 function shownLike(old: Cell | undefined, cell: Cell): Cell {
   const isNumber = typeof old?.v === 'number' && typeof cell.v === 'number'
-  return isNumber && old.numFmt ? { numFmt: old.numFmt, ...cell } : cell
+  return isNumber && old.numFmt && old.fmt === cell.fmt ? { numFmt: old.numFmt, ...cell } : cell
 }
 
 /** A cell of a new row, given as a value or as a record. */

@@ -1,9 +1,13 @@
 import { type Cell, type DocumentSheet, dayNumber, dayText } from '../../common/documents.ts'
 import { withoutBoldMarks } from '../../common/marked-text.ts'
+import { type DecimalSign, unitOf } from '../../common/written/numbers.ts'
 import { areasIn, withoutTexts } from './areas.ts'
-import { checkAmount, checkThousands, PERCENTAGE } from './cell-edits.ts'
+import { checkAmount, checkThousands } from './cell-edits.ts'
 import { CELL } from './formula-grammar.ts'
+import { headerRow } from './header-row.ts'
 import { CAPS, checkNames, parseRef } from './model.ts'
+import { widthOf } from './outline.ts'
+import { decimalSign, readWrittenDays, writtenAmount } from './written-cells.ts'
 
 /** Not 01067, and not a number so long that it would lose digits. */
 const NUMBER = /^-?(?:0|[1-9]\d{0,14})(?:\.\d{1,10})?$/
@@ -21,20 +25,23 @@ export function finishSheets(sheets: DocumentSheet[]): void {
   for (const [i, { rows }] of sheets.entries()) {
     for (const cell of rows.flat()) checkNames(cell, names)
     for (const cell of rows.flat()) if (typeof cell.v === 'string') cell.v = withoutBoldMarks(cell.v)
-    readDays(rows)
+    const header = headerRow(rows)
+    readDays(rows, header)
+    const usual = decimalSign(rows.flat().flatMap(({ v }) => (typeof v === 'string' ? v : [])))
     const counted = new Set(rows.flatMap((row) => [...row.keys()].filter((col) => isCounted(row[col]))))
     for (const [row, cells] of rows.entries()) {
       for (const [col, cell] of cells.entries()) {
         const { first, last } = calculated[i].get(col) ?? NOWHERE
         const isNeeded = row >= first && row <= last
-        // The first row names the columns.
-        if (row && typeof cell.v === 'string' && (isNeeded || counted.has(col))) readNumber(cell, isNeeded)
+        const isBelow = row > header && counted.has(col)
+        if (row !== header && typeof cell.v === 'string' && (isNeeded || isBelow))
+          readNumber(cell, isNeeded, usual)
       }
     }
   }
 }
 
-const isCounted = ({ v, f }: Cell) => !!f || typeof v === 'number'
+const isCounted = (cell: Cell) => !!cell.f || typeof cell.v === 'number' || isMoney(cell)
 
 const DAY = /^\d{4}-\d\d-\d\d$/
 const GIVES_DAY = /^=(?:TODAY|DATE|EDATE|EOMONTH|WORKDAY)\([^()]*\)(?:[-+]\d+)?$/i
@@ -42,31 +49,36 @@ const GIVES_DAY = /^=(?:TODAY|DATE|EDATE|EOMONTH|WORKDAY)\([^()]*\)(?:[-+]\d+)?$
 const TAKES_DAY = /^=(?:(?:MIN|MAX)\()?([A-Z]+\d+)(?:-([A-Z]+\d+)|[-+]\w+|:[A-Z]+\d+)?\)?$/i
 
 /** Days and what is calculated from them would else be shown as texts and as numbers such as 46,384.00. */
-function readDays(rows: Cell[][]): void {
+function readDays(rows: Cell[][], header: number): void {
+  const others = rows.filter((_, row) => row !== header)
+  for (let col = 0; col < widthOf(rows); col++) readWrittenDays(others.flatMap((cells) => cells[col] ?? []))
+  const usual = others.flat().find(({ fmt, numFmt }) => fmt && numFmt)?.numFmt
   const isDay = (reference: string) => {
     const { row, col } = parseRef(reference)
     return rows[row]?.[col]?.fmt === 'date'
   }
-  for (const cell of rows.slice(1).flat()) {
+  for (const cell of others.flat()) {
     const { v, f, numFmt } = cell
     if (!f && typeof v === 'string' && DAY.test(v) && dayText(dayNumber(v)) === v)
       Object.assign(cell, { v: dayNumber(v), fmt: 'date' })
     if (!f || numFmt) continue
     const formula = f.replaceAll(/[$\s]/g, '')
     const [, day, other] = TAKES_DAY.exec(formula) ?? []
-    if (GIVES_DAY.test(formula) || (day && isDay(day) && !(other && isDay(other)))) cell.fmt = 'date'
+    if (GIVES_DAY.test(formula) || (day && isDay(day) && !(other && isDay(other))))
+      Object.assign(cell, { fmt: 'date', ...(usual && { numFmt: usual }) })
   }
 }
 
-function readNumber(cell: Cell, isNeeded: boolean): void {
+function readNumber(cell: Cell, isNeeded: boolean, usual?: DecimalSign): void {
   const text = String(cell.v)
-  if (NUMBER.test(text)) {
-    checkThousands(text)
-    cell.v = Number(text)
-  } else if (isNeeded && PERCENTAGE.test(text)) {
-    Object.assign(cell, { v: Number.parseFloat(text) / 100, numFmt: '0%' })
-  } else if (isNeeded && text) checkAmount(text)
+  if (!isNeeded && !NUMBER.test(text) && !isMoney(cell)) return
+  const amount = writtenAmount(text, usual)
+  if (amount) return void Object.assign(cell, amount)
+  checkThousands(text)
+  if (isNeeded && text) checkAmount(text)
 }
+
+const isMoney = ({ v, f }: Cell) => !f && typeof v === 'string' && /[^%]/.test(unitOf(v) ?? '')
 
 interface Rows {
   first: number

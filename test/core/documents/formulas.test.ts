@@ -66,27 +66,6 @@ test('a workbook follows its own names and sums its numbers, however a model wri
     [{ v: 'Food' }, { v: 450 }],
     [{ v: '01067' }, { f: '=SUM(B2:B3)' }],
   ])
-  const priced = (price: string) => {
-    const rows = [
-      ['Item', 'Price'],
-      ['Lamp', price],
-      ['', 'Total', '=SUM(B2:B2)'],
-    ]
-    const { sheets } = validateSpec('xlsx', { sheets: [{ rows }] }, 'Costs')
-    finishSheets(sheets)
-    return sheets[0].rows[1][1].v
-  }
-  expect([priced('1200'), priced('00123')]).toEqual([1200, '00123'])
-  expect(() => priced('$1,200.00')).toThrow('"$1,200.00" would be a text among numbers.')
-  const multiplied = validateSpec(
-    'xlsx',
-    { sheets: [{ rows: [['Rent'], ['19 %', '=2*A2'], ['1,5 €', '=2*A3']] }] },
-    'Costs',
-  )
-  expect(() => finishSheets(multiplied.sheets)).toThrow('"1,5 €" would be a text among numbers.')
-  expect(multiplied.sheets[0].rows[1][0]).toEqual({ v: 0.19, numFmt: '0%' })
-  const german = validateSpec('xlsx', { sheets: [{ rows: [['Rent'], ['1.200'], ['=A2']] }] }, 'Costs')
-  expect(() => finishSheets(german.sheets)).toThrow('"1.200" may mean two numbers.')
 
   const bytes = await renderDocument(ir)
   expect(await faultsOf(bytes, 'xlsx')).toEqual([])
@@ -110,6 +89,48 @@ test('a workbook follows its own names and sums its numbers, however a model wri
   const { ir: edited } = applyOps(old, [{ op: 'set_cell', cell: 'B2', value: 1300 }])
   expect(edited.sheets[0].rows.map(([, cell]) => cell.v)).toEqual(['2026', 1300, 450, '=SUM(Stock[Qty])'])
   expect(set('=rent*2')).toThrow('=rent*2 names "rent", which is not there. Name the cells, such as B3.')
+})
+
+/** The first price of a column with a total. */
+function priced(...prices: string[]) {
+  const rows = [['Price'], ...prices.map((price) => [price]), [`=SUM(A2:A${prices.length + 1})`]]
+  const { sheets } = validateSpec('xlsx', { sheets: [{ rows }] }, 'Costs')
+  finishSheets(sheets)
+  return sheets[0].rows[1][0]
+}
+
+test.each([
+  [['1200'], { v: 1200 }],
+  [['00123'], { v: '00123' }],
+  [['8,00'], { v: 8 }],
+  [['19 %'], { v: 0.19, numFmt: '0%' }],
+  [['85,00 €'], { v: 85, numFmt: '#,##0.00 "€"' }],
+  [['$1,250.00'], { v: 1250, numFmt: '"$"#,##0.00' }],
+  [['$1,250'], { v: 1250, numFmt: '"$"#,##0.00' }],
+  // The other one tells which sign stands before the decimals.
+  [['1.200 €', '85,00 €'], { v: 1200, numFmt: '#,##0.00 "€"' }],
+])('%j is an amount that can be summed', (prices, cell) => expect(priced(...prices)).toEqual(cell))
+
+test.each(['1,234', '1.234', '1.234 €'])('%s may mean two amounts, and is refused', (price) => {
+  expect(() => priced(price)).toThrow(/may mean two numbers|would be a text among numbers/)
+})
+
+test('days written by hand are days where a whole column can be read in one way', () => {
+  const columns = [
+    ['04.02.2027', '11.02.2027'],
+    ['12/25/2026', '3/4/2027'],
+    ['3/4/2027', '5/6/2027'],
+    ['1.2.3', 'Version'],
+  ]
+  const rows = [columns.map(() => 'Day'), ...[0, 1].map((row) => columns.map((column) => column[row]))]
+  const { sheets } = validateSpec('xlsx', { sheets: [{ rows }] }, 'Days')
+  finishSheets(sheets)
+  expect(sheets[0].rows[2]).toEqual([
+    { v: 46429, fmt: 'date', numFmt: 'dd.mm.yyyy' },
+    { v: 46450, fmt: 'date', numFmt: 'm/d/yyyy' },
+    { v: '5/6/2027' },
+    { v: 'Version' },
+  ])
 })
 
 test('days are days in a new workbook, and so is what is calculated from them', () => {
