@@ -101,7 +101,8 @@ export interface DesktopWindow extends EventEmitter<WindowEvents> {
   readonly handle?: number
   /** Resolves when the page has loaded or failed; a failure is told by the event. */
   load(url: string): Promise<void>
-  place(bounds: Rect): Promise<void>
+  /** `maximized` is how a hidden window will be shown. */
+  place(bounds: Rect, maximized?: boolean): Promise<void>
   show(options: ShowOptions): Promise<void>
   /** Takes the window off the screen and out of the taskbar, or minimises it where that cannot be had. */
   hide(): Promise<void>

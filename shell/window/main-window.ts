@@ -44,7 +44,7 @@ export async function createWindow(shell: Shell): Promise<void> {
 
   const displays = await desktop.displays()
   const isSavedPlace = saved && liesOnScreen(saved.bounds, displays)
-  await window.place(isSavedPlace ? saved.bounds : middleOf(displays[0]))
+  await window.place(isSavedPlace ? saved.bounds : middleOf(displays[0]), saved?.maximized)
 
   const ready = new Promise((resolve) => {
     window.once('loaded', () => resolve(undefined))

@@ -37,7 +37,8 @@ test('a start into the tray shows only the icon; a closed window waits there, an
   const dir = await freshFolder()
   // The mark is taken away once the start has shown whatever it shows.
   const bounds = { x: 100, y: 100, width: 1000, height: 700 }
-  writeFileSync(join(dir, 'window-state.json'), JSON.stringify({ bounds, relaunch: true, at: 0 }))
+  const saved = { bounds, maximized: true, relaunch: true, at: 0 }
+  writeFileSync(join(dir, 'window-state.json'), JSON.stringify(saved))
   await using program = new Program(dir, ['--quiet', '--tray'], { DBUS_SESSION_BUS_ADDRESS: bus.address })
   await expect.poll(panel.tooltip).toBe('Brennic AI: 0 working, 0 waiting')
   await expect.poll(() => existsSync(join(dir, 'config', 'autostart', 'brennic-ai.desktop'))).toBe(true)
@@ -48,6 +49,7 @@ test('a start into the tray shows only the icon; a closed window waits there, an
   await expect.poll(screen.activeWindow).toContain('Brennic AI')
   await press('alt+F4')
   await expect.poll(screen.windows).toBe(0)
+  await expect.poll(program.savedWindow).toMatchObject({ bounds, maximized: true, hidden: true })
   await panel.choose('Quit')
   expect(await program.ended()).toBe(0)
   expect(leftBehind(dir)).toEqual([])

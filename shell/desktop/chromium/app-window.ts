@@ -87,7 +87,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   }
 
   readState = () => this.page.frame.look()
-  place = (bounds: Rect) => this.page.frame.place(bounds)
+  place = (bounds: Rect, maximized?: boolean) => this.page.frame.place(bounds, maximized)
   show = (options: ShowOptions) => this.page.frame.show(options)
   minimize = () => this.page.frame.minimize()
   send = (listener: string, value?: unknown) => this.tell({ listener, value })
@@ -189,7 +189,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     const { bounds, hidden, minimized, maximized } = this.state
     try {
       await this.connect()
-      await this.place(bounds)
+      await this.place(bounds, maximized)
       if (!hidden) await this.show({ focus: false, minimized, maximized })
       return true
     } catch (error) {

@@ -18,7 +18,8 @@ export interface Frame {
   readonly state: WindowState
   /** Looks again. */
   look(): Promise<WindowState>
-  place(bounds: Rect): Promise<void>
+  /** `maximized` is how a hidden window will be shown. */
+  place(bounds: Rect, maximized?: boolean): Promise<void>
   show(options: ShowOptions): Promise<void>
   hide(): Promise<void>
   minimize(): Promise<void>

@@ -87,9 +87,10 @@ export function plainWindows(): { system: WindowSystem; displays(): Promise<Disp
       look,
       show,
       minimize,
-      async place(bounds: Rect) {
+      async place(bounds: Rect, maximized = state.maximized) {
         const { x, y, width, height } = bounds
         state.bounds = bounds
+        if (state.hidden) state.maximized = maximized
         await turn('normal')
         await set({ left: x, top: y, width, height })
         if (state.hidden) await turn('minimized')

@@ -139,10 +139,11 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
 
   const shadow = () => shadowOf(server, id)
 
-  async function place(bounds: Rect): Promise<void> {
+  async function place(bounds: Rect, maximized?: boolean): Promise<void> {
     const { scale } = server
     const { left, right, top, bottom } = await shadow()
     state = { ...state, bounds }
+    if (state.hidden && maximized) await server.write(id, STATE, 'ATOM', await server.atoms(MAXIMIZED))
     X.ConfigureWindow(id, {
       x: Math.round(bounds.x * scale) - left,
       y: Math.round(bounds.y * scale) - top,
