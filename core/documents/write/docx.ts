@@ -110,10 +110,17 @@ function partsOf(paragraphs: string[]) {
   return stretches.flatMap(tablesApart)
 }
 
-/** A report bears its title on the first page. A letter does not, nor does a text that begins with it anyway. */
+const BETWEEN_PARTS = /\s+[-–—|]\s+/
+
+/**
+ * A report bears its title on the first page. A letter does not, nor does a text that begins with it anyway, or with a
+ * part of it, as "Anna Schmidt" below "CV – Anna Schmidt".
+ */
 function wantsTitle({ title, doc: { sections } }: DocumentIr): boolean {
   const first = sections[0].heading.toLowerCase()
-  return sections.length > 1 && first !== '' && !first.includes(title.toLowerCase())
+  const whole = title.toLowerCase()
+  const isRepeated = first.includes(whole) || whole.split(BETWEEN_PARTS).includes(first)
+  return sections.length > 1 && first !== '' && !isRepeated
 }
 
 /** Models often write a whole list or table into one paragraph. */
@@ -135,7 +142,7 @@ function bodyParagraph(text: string, isBesideItem: boolean): string {
   const [mark, { length: blanks } = '', sign] = LIST_MARK.exec(text) ?? []
   if (mark && (isBesideItem || !/^\d/.test(sign))) {
     const inner = blanks ? `<w:ind w:left="${720 + blanks * 120}" w:hanging="360"/>` : ''
-    return paragraph(`${sign}\t${text.slice(mark.length)}`, 'List', inner)
+    return paragraph(`${sign.replace('*', '•')}\t${text.slice(mark.length)}`, 'List', inner)
   }
   if (HEADING_MARK.test(text)) return paragraph(text.replace(HEADING_MARK, ''), 'Heading2')
   if (DIVIDER.test(text)) return paragraph('', undefined, RULE)

@@ -83,6 +83,11 @@ test('a Word document is valid whatever it holds, and reads back', async () => {
   ])
   const letter = await write('docx', { sections: sections.toReversed() })
   expect(letter.part('word/document.xml')).not.toContain('"Title"')
+  const cv = { sections: [{ heading: 'Ann Smith', paragraphs: ['* Berlin'] }, { heading: 'Work' }] }
+  expect((await write('docx', cv, 'CV – Ann Smith')).read.doc.sections[0]).toEqual({
+    heading: 'Ann Smith',
+    paragraphs: ['• Berlin', 'Work'],
+  })
 })
 
 test('tables, headings and links in Markdown are such in Word, and Arabic is written from the right', async () => {
