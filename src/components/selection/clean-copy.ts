@@ -65,6 +65,8 @@ function copyOf(node: Node, range: Range): Node[] {
     const isCell = child instanceof HTMLTableCellElement && !child.matches(LEFT_OUT)
     return isCell && !node.contains(range.commonAncestorContainer) ? [document.createElement('td')] : []
   })
+  // A row of the window's own words may be a paragraph; a document's holds no blocks.
+  if (node instanceof HTMLParagraphElement && inner.some(isBlock)) return inner
   if (node.matches(`${KEPT}, a`)) return wrap(node, inner, range)
   const isLine = !/^(inline|contents)/.test(display) && !inner.some(isBlock)
   return isLine ? wrap(document.createElement('div'), inner, range) : inner

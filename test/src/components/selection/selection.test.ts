@@ -130,6 +130,10 @@ test('what is copied arrives in a letter, a sheet and a plain editor without the
   await actOn(page, 'Films', 'Keep', 'Copy selection')
   await expect.poll(() => clipboard(page, 'text/html')).toMatch(/^<table .+<td>Films<.+<blockquote>/)
 
+  await page.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('.composer-foot')!))
+  await copyByKeys(page)
+  expect(await clipboard(page, 'text/html')).not.toMatch(/<p>(<div|<\/p>)/)
+
   await press(page, 'Copy reply')
   await expect.poll(() => clipboard(page, 'text/plain')).toBe(WRITTEN)
   const html = await clipboard(page, 'text/html')
