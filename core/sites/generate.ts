@@ -4,7 +4,7 @@ import { DEFAULT_SITE_PAGES, DEFAULT_SITE_TEMPLATE, INDEX_FILE, type SiteFile } 
 import { asText, codeBlock, errorText } from '../../common/text.ts'
 import { callLadder, type LadderRun, modelLadder } from '../models/ladder.ts'
 import { jsonOf } from '../models/read-reply.ts'
-import { handlersIn, normalPath, validFiles } from './validate.ts'
+import { handlersIn, normalPath, validateSiteFiles, withHead } from './validate.ts'
 
 const MAX_TOKENS = 16_000
 /** Characters of the present site that the model gets to read. */
@@ -18,6 +18,10 @@ const RULES =
   'index.html must contain a viewport meta tag and a <title>. styles.css and app.js must be real, used files (not empty). Keep each file under 500KB. All script code stands in app.js, since none inside index.html runs in the preview, and attributes such as onclick are taken out: listen for events in app.js.'
 const ONE_PAGE =
   'index.html is the only page: each page named above is a section of it, and the menu links to it by its id. Any further file lies under assets/.'
+
+/** For the person, who knows no files and has not seen the answer. */
+const NO_SITE =
+  'the model did not write a complete page. Try again, or choose a larger model under Settings, Models.'
 
 const MOST_HANDLERS = 30
 const REVIVE =
@@ -40,7 +44,8 @@ export async function generate(app: App, brief: SiteBrief, signal?: AbortSignal)
   const ladder = await modelLadder(app)
   const { owner } = brief
   const built = await write(app, { ladder, owner, signal }, brief).catch((error) => {
-    throw new Error(`Could not build the site: ${errorText(error)}`)
+    const reason = error instanceof UnusableAnswer ? NO_SITE : errorText(error)
+    throw new Error(`Could not build the site: ${reason}`, { cause: error })
   })
   const { files, handlers, rung } = built
   if (!handlers.length || !rung) return files
@@ -61,7 +66,7 @@ const write = (app: App, run: LadderRun, brief: SiteBrief) =>
     kind: 'site-build',
     maxTokens: MAX_TOKENS,
     reasoningEffort: 'medium',
-    read: (reply, rung) => ({ ...filesIn(reply, brief.previous), rung }),
+    read: (reply, rung) => ({ ...filesIn(reply, brief), rung }),
   })
 
 function requestOf({ name, goal, template, color, pages, instruction, previous }: SiteBrief): string {
@@ -89,14 +94,18 @@ function describe(files: SiteFile[]): string[] {
   })
 }
 
+class UnusableAnswer extends Error {}
+
 /** A model may answer with the files alone that it changes. Beside them the handlers that its page has lost. */
-function filesIn(reply: string, previous: SiteFile[] = []) {
+function filesIn(reply: string, { name, previous = [] }: SiteBrief) {
   const answer = jsonOf(reply)
   const written = isRecord(answer) && answer.files
-  if (!Array.isArray(written)) throw new Error('model did not return the JSON files object')
+  if (!Array.isArray(written)) throw new UnusableAnswer('model did not return the JSON files object')
   const paths = new Set(written.map((file) => normalPath(asText(file?.path))))
   const kept = previous.filter(({ path }) => !paths.has(path))
-  const files = validFiles([...written, ...kept])
   const page = written.find((file) => normalPath(asText(file?.path)) === INDEX_FILE)
-  return { files, handlers: handlersIn(asText(page?.content)) }
+  if (typeof page?.content === 'string') page.content = withHead(page.content, name)
+  const validation = validateSiteFiles([...written, ...kept])
+  if (!validation.ok) throw new UnusableAnswer(validation.error)
+  return { files: validation.files, handlers: handlersIn(asText(page?.content)) }
 }

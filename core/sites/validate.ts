@@ -1,4 +1,5 @@
 /** What a set of site files may hold. Every set passes here before it is stored. */
+import { escapeHtml } from '../../common/html.ts'
 import { hasShape, is } from '../../common/shape.ts'
 import { INDEX_FILE, type SiteFile } from '../../common/sites.ts'
 import { type Attribute, attributeOf, replaceSpans, startTags, type Tag } from '../system/html-tags.ts'
@@ -69,6 +70,19 @@ function isExternalScript(tag: Tag): boolean {
 }
 
 const isViewport = (tag: Tag) => tag.name === 'meta' && attributeOf(tag, 'name')?.toLowerCase() === 'viewport'
+
+/** Where the head of a page begins, whatever of it a model has written. */
+const BEFORE_HEAD = /^\s*(?:<!doctype[^>]*>)?\s*(?:<html\b[^>]*>)?\s*(?:<head\b[^>]*>)?/i
+
+/** The page with what each page needs in its head, where a model has left that out. */
+export function withHead(html: string, name: string): string {
+  const viewport = '<meta name="viewport" content="width=device-width, initial-scale=1">'
+  const missing = [
+    startTags(html).some(isViewport) ? '' : viewport,
+    TITLE.test(html) ? '' : `<title>${escapeHtml(name)}</title>`,
+  ]
+  return html.replace(BEFORE_HEAD, (start) => start + missing.join(''))
+}
 
 const isHandler = ({ name, value }: Attribute) => value !== undefined && HANDLER.test(name)
 

@@ -65,10 +65,7 @@ export function NewSiteForm({ request, onChange, work, onClose }: NewSiteFormPro
             onChange={(event) => set({ name: event.target.value })}
           />
         </Field>
-        <Field
-          label="Goal in one sentence"
-          hint="Describe the business once. Crouton builds the page from this."
-        >
+        <Field label="Goal in one sentence" hint="Describe the business once. The page is built from this.">
           <textarea
             className={inputClass}
             rows={3}
@@ -98,8 +95,7 @@ export function NewSiteForm({ request, onChange, work, onClose }: NewSiteFormPro
         {isBuilding && (
           <p role="status" className="sites-note">
             <Spinner />
-            Generating… writing index.html, styles.css and app.js with Crouton (free model ladder). This takes
-            a few seconds.
+            The page is being written. That may take some minutes, and you can go on with something else.
           </p>
         )}
         <ActionButton type="submit" variant="primary" disabled={isBuilding}>

@@ -63,10 +63,9 @@ function ChangeRequest({ site, work }: SiteProps) {
           {isUpdating ? 'Updating…' : 'Update'}
         </ActionButton>
       </div>
-      <small>
-        {!isLimited && 'You can also dictate this with the Dictate button in a chat, then paste it here. '}
-        Updates are built by Crouton on the free model ladder.
-      </small>
+      {!isLimited && (
+        <small>You can also dictate this with the Dictate button in a chat, then paste it here.</small>
+      )}
     </form>
   )
 }

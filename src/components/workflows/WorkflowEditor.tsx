@@ -55,8 +55,7 @@ function Palette({ onAdd }: { onAdd(type: NodeType): void }) {
         ))}
       </div>
       <p className="workflows-note">
-        Models are fixed to Crouton. In prompts use <code>{referenceTo('nodeId')}</code> to pass a node's
-        result forward.
+        In prompts use <code>{referenceTo('nodeId')}</code> to pass a node's result forward.
       </p>
     </section>
   )

@@ -114,6 +114,16 @@ test('twenty versions keep their files, and no number comes twice', async () => 
   expect(await edit('last')).toMatchObject({ currentVersion: 22, versions: { length: 22 } })
 })
 
+test('a page whose model forgot its title and how it fits a phone gets both', async () => {
+  await using bench = await start()
+  const site = await buildSite(bench, {
+    'index.html': '<!doctype html>\n<html>\n<head><meta charset="utf-8"></head>',
+  })
+  expect(live(bench, site)[0].content).toContain(
+    '<head><meta name="viewport" content="width=device-width, initial-scale=1"><title>Riverbend Plumbing</title><meta',
+  )
+})
+
 test('what fails changes nothing', async () => {
   await using bench = await start()
   const path = `/api/sites/${(await buildSite(bench, { 'assets/a.svg': '<svg/>' })).id}`
@@ -121,10 +131,10 @@ test('what fails changes nothing', async () => {
   const fails = (end: string, body: object, words: string) =>
     expect(bench.post(end, body)).rejects.toThrow(words)
 
-  bench.model.answer = answerWith({ 'index.html': '<title>No viewport</title>' })
-  const noViewport = 'Could not build the site: index.html needs a viewport meta tag'
-  await fails(`${path}/update`, { instruction: 'Bolder' }, noViewport)
-  await fails('/api/sites', { name: 'Other', goal: 'Sell.' }, noViewport)
+  bench.model.answer = answerWith({ 'index.html': '<script src="https://a.example/x.js"></script>' })
+  const noPage = 'Could not build the site: the model did not write a complete page. Try again'
+  await fails(`${path}/update`, { instruction: 'Bolder' }, noPage)
+  await fails('/api/sites', { name: 'Other', goal: 'Sell.' }, noPage)
   await fails('/api/sites', { name: ' ', goal: 'Sell.' }, 'Give the site a name.')
   await fails(`${path}/update`, { instruction: ' ' }, 'Give an instruction for the change.')
   await fails(`${path}/text-edit`, { content: '<p>Half' }, 'needs a viewport')

@@ -82,7 +82,7 @@ test('a site is built, edited in place and by a wish, restored, exported, publis
 
   bench.model.answer = 'No.'
   await page.type(named('Change request'), 'Impossible\n')
-  await see(page, 'Could not build the site: model did not return the JSON files object')
+  await see(page, 'Could not build the site: the model did not write a complete page. Try again')
   expect(await obstacles(page)).toEqual([])
   await click('Dismiss')
 
