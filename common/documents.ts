@@ -123,6 +123,8 @@ export const PREVIEW_PARAGRAPHS = 20
 
 const LETTERS = 26
 const LETTER_A = 65
+/** Makes a small letter a capital one. */
+const CAPITAL = ~32
 const DAY_ZERO = Date.UTC(1899, 11, 30)
 const LAST_DAY = 2_958_465
 
@@ -136,8 +138,8 @@ export function colName(index: number): string {
 export function colIndex(reference: string): number {
   let number = 0
   for (let i = 0; i < reference.length; i++) {
-    const place = parseInt(reference[i], 36) - 9
-    if (!(place > 0)) break
+    const place = (reference.charCodeAt(i) & CAPITAL) - LETTER_A + 1
+    if (place < 1 || place > LETTERS) break
     number = number * LETTERS + place
   }
   return number - 1

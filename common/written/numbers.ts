@@ -9,6 +9,7 @@ const FORMS: Record<DecimalSign, RegExp> = { '.': form('.', ','), ',': form(',',
 /** Office programs write amounts with what they are counted in. */
 const CURRENCY = String.raw`[A-Z]{0,2}\p{Sc}|EUR|USD|GBP|CHF|SEK|NOK|DKK|PLN|CZK|kr|zł|Kč`
 const UNIT = new RegExp(String.raw`^[-+(]*\s*(${CURRENCY})|(${CURRENCY}|%)\)?$`, 'u')
+const STORED = /^-?(?:0|[1-9]\d{0,14})(?:\.\d+)?$/
 /** Bookkeepers write what is owed as "(1,234.56)" or "1,234.56-". */
 const OWED = /^\(\s*(.+?)\s*\)$|^(\d.*)-$/
 /** In front of "+49301234567" it is no sign. */
@@ -30,6 +31,8 @@ function form(decimal: DecimalSign, thousands: DecimalSign): RegExp {
  * numbers, 35% is 0.35. Scandinavian programs write the long minus sign of printed texts.
  */
 export function readNumber(written: string, decimal: DecimalSign): number | undefined {
+  // As nearly all of the millions of cells in a large workbook are written.
+  if (decimal === '.' && STORED.test(written)) return Number(written)
   const text = written.replace('\u2212', '-').replace(OWED, '-$1$2').replace(PLUS, '')
   if (text.endsWith('%')) return hundredth(readNumber(text.slice(0, -1), decimal))
   if (!FORMS[decimal].test(text)) return

@@ -13,6 +13,8 @@ const LAST_COLUMN = 16_383
 /** Early in October 1954. A smaller number in a date's style is more likely a mistake than a day. */
 const FIRST_DAY = 20_000
 const TIME = /[hs]/i
+/** Numbers that a person would write as the file does. */
+const SHORT = /^-?(?:\d+|\d{1,9}\.\d{0,5}[1-9])$/
 
 interface WorkbookRows {
   /** The name of the sheet, and those of all that hold cells. */
@@ -72,7 +74,7 @@ export function workbookRows(bytes: Uint8Array, wanted = ''): WorkbookRows {
       texts.set(cell.column, { text, isNumber: result.type === 'number' })
       used.add(cell.column)
     }
-    const hasSum = cells.some(({ formula = '' }) => sumsColumnAbove(formula, row))
+    const hasSum = cells.some(({ formula }) => formula && sumsColumnAbove(formula, row))
     if (texts.size) rows.push({ number: row + 1, cells: texts, hasSum })
   }
   workbook.readRows(sheet.part, take, (range) => merged.push(rangeOf(range)))
@@ -117,7 +119,7 @@ function textOf({ type, value }: Pick<StoredCell, 'type' | 'value'>, format = ''
   const time = TIME.test(format) ? format : ''
   if (type === 'number') {
     const shown = time || (format.includes('%') ? '%' : '')
-    return shown || /[.e]/i.test(value) ? shownNumber(value, shown) : value
+    return shown || !SHORT.test(value) ? shownNumber(value, shown) : value
   }
   return number > FIRST_DAY && dayText(number) ? shownNumber(value, time, true) : value
 }
