@@ -59,13 +59,13 @@ export class CanvasManager {
 
   createCard(chatId: string, data: CardData, owner?: Owner): ChatCanvasCard {
     const board = this.load(chatId, owner)
-    return this.#add(board, newCard(data, board.cards.length))
+    return this.#add(board, newCard(data, board.cards))
   }
 
   pinMessage(chatId: string, request: PinRequest, owner?: Owner): ChatCanvasCard {
     const board = this.load(chatId, owner)
     const highlight = highlightOf(this.app.store.getChat(chatId), request)
-    return this.#add(board, newCard(highlight, board.cards.length))
+    return this.#add(board, newCard(highlight, board.cards))
   }
 
   updateCard(chatId: string, cardId: unknown, patch: CardData, owner?: Owner): ChatCanvasCard {

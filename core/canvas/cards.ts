@@ -13,6 +13,7 @@ import { clampTo } from '../../common/numbers.ts'
 import { isRecord } from '../../common/records.ts'
 import { checked, is } from '../../common/shape.ts'
 import { asText, cleanLine } from '../../common/text.ts'
+import { freePlace } from './free-place.ts'
 
 export const CANVAS_MAX_CARDS = 200
 const CANVAS_MAX_VERSIONS = 50
@@ -23,9 +24,7 @@ const MAX_MESSAGE_ID = 128
 const MAX_ENTRIES = 20
 
 const WIDTH = { least: 220, usual: 300, most: 640 }
-export const FIRST_PLACE = 40
-/** Cards without a place of their own lie a step further each, and then begin again. */
-const CASCADE = { step: 24, length: 6 }
+const FIRST_PLACE = 40
 
 export type CardData = Partial<Record<keyof ChatCanvasCard, unknown>>
 
@@ -85,22 +84,21 @@ export const normalizeCards = (cards: unknown): ChatCanvasCard[] =>
     .slice(0, CANVAS_MAX_CARDS)
     .map(normalizeCard)
 
-/** `count` cards lie on the board already. */
-export function newCard(data: CardData, count: number): ChatCanvasCard {
+/** `cards` lie on the board already. Without a place of its own the new one gets a free one. */
+export function newCard(data: CardData, cards: ChatCanvasCard[]): ChatCanvasCard {
   if (data.attachments == null && data.attachmentIds) checked(LIST, data.attachmentIds, 'attachmentIds')
   const now = Date.now()
   const body = data.body ?? (data.type === 'checklist' ? NEW_CHECKLIST : '')
-  const place = FIRST_PLACE + (count % CASCADE.length) * CASCADE.step
-  return normalizeCard({
+  const card = normalizeCard({
     ...data,
     id: uid('card_'),
     body,
-    x: numberOr(data.x, place),
-    y: numberOr(data.y, place),
     versions: [{ body, at: now }],
     createdAt: now,
     updatedAt: now,
   })
+  const place = freePlace(cards, card)
+  return { ...card, x: numberOr(data.x, place.x), y: numberOr(data.y, place.y) }
 }
 
 export function changedCard(card: ChatCanvasCard, patch: CardData): ChatCanvasCard {

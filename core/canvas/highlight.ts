@@ -2,7 +2,7 @@ import type { Chat } from '../../common/chats/chats.ts'
 import { messageText } from '../../common/chats/message-text.ts'
 import type { ChatMessage } from '../../common/chats/messages.ts'
 import { plainLine } from '../../common/text.ts'
-import { type CardData, FIRST_PLACE, numberOr } from './cards.ts'
+import type { CardData } from './cards.ts'
 
 const TITLE_LENGTH = 60
 
@@ -25,8 +25,8 @@ export function highlightOf(chat: Chat | undefined, { messageId, title, x, y }: 
     type: 'highlight',
     title: title || plainLine(body).slice(0, TITLE_LENGTH),
     body,
-    x: numberOr(x, FIRST_PLACE),
-    y: numberOr(y, FIRST_PLACE),
+    x,
+    y,
     pinned: true,
     sourceMessageId: message.id,
     sourceAt: message.createdAt || Date.now(),

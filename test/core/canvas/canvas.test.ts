@@ -34,15 +34,34 @@ test.each([
   ],
   [
     { links: [null, { label: 'a' }, { to: 'b' }], x: { toString: 1 } },
-    { links: [{ to: 'b', label: '' }], x: 64 },
+    { links: [{ to: 'b', label: '' }], x: 40 },
   ],
   [{ attachmentIds: ['f_1', ''] }, { attachments: [{ id: 'f_1', name: 'f_1' }], attachmentIds: ['f_1'] }],
-])('the eighth card is made sound: case %#', (data, card) => {
-  expect(newCard(data, 7)).toMatchObject(card)
+])('a card is made sound: case %#', (data, card) => {
+  expect(newCard(data, [])).toMatchObject(card)
+})
+
+test('cards without a place of their own cover no other', () => {
+  const cards: ChatCanvasCard[] = []
+  for (const lines of [1, 9, 2, 1, 30, 1, 3, 1])
+    cards.push(newCard({ body: 'Some words of a plan\n'.repeat(lines).trim() }, cards))
+  const [first, ...others] = cards.map(({ x, y }) => ({ x, y }))
+  expect([first, ...others.slice(0, 3)]).toEqual([
+    { x: 40, y: 40 },
+    { x: 364, y: 40 },
+    { x: 688, y: 40 },
+    { x: 40, y: 220 },
+  ])
+  // Each column goes on below its cards.
+  for (const column of Map.groupBy(cards, ({ x }) => x).values())
+    for (const [i, { y, body }] of column.slice(0, -1).entries())
+      expect(column[i + 1].y - y).toBeGreaterThan(130 + Math.min(24 * body.split('\n').length, 380))
+  // A place in between that became free is taken again.
+  expect(newCard({ body: 'Short' }, cards.slice(1))).toMatchObject(first)
 })
 
 test('a change keeps what it does not name, and the last fifty bodies', () => {
-  let card = newCard({ type: 'code', body: '0', w: 400, links: [{ to: 'a' }] }, 0)
+  let card = newCard({ type: 'code', body: '0', w: 400, links: [{ to: 'a' }] }, [])
   expect(changedCard(card, { body: '0', w: 'wide', type: 'poem', links: null })).toMatchObject({
     type: 'code',
     w: 400,
