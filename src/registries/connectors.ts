@@ -5,6 +5,7 @@ import { accountCards, settingsTabs } from '../slots/settings.ts'
 settingsTabs.add(260, {
   id: 'connectors',
   label: 'Connectors',
+  keywords: 'mcp servers plugins integrations',
   icon: Plug,
   view: later(() => import('../components/connectors/ConnectorsSettings.tsx'), 'ConnectorsSettings'),
 })

@@ -5,7 +5,7 @@ import { settingsTabs } from '../slots/settings.ts'
 settingsTabs.add(240, {
   id: 'diagnostics',
   label: 'Diagnostics',
+  keywords: 'self-test health problems troubleshooting',
   icon: Stethoscope,
-  notInPalette: true,
   view: later(() => import('../components/diagnostics/DiagnosticsSettings.tsx'), 'DiagnosticsSettings'),
 })

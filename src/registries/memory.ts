@@ -7,8 +7,8 @@ import { settingsTabs } from '../slots/settings.ts'
 settingsTabs.add(290, {
   id: 'memory',
   label: 'Memory',
+  keywords: 'remembered facts forget',
   icon: Brain,
-  notInPalette: true,
   waiting: ({ memory }) => memory.counts.drafts,
   view: later(() => import('../components/memory/MemoryCenter.tsx'), 'MemoryCenter'),
 })

@@ -12,30 +12,35 @@ dialogs.settings = {
 settingsTabs.add(100, {
   id: 'accounts',
   label: 'Accounts',
+  keywords: 'sign in login api key openrouter github cloudflare brave link this pc',
   icon: KeyRound,
   view: later(() => import('../components/settings/accounts/AccountsSettings.tsx'), 'AccountsSettings'),
 })
 settingsTabs.add(200, {
   id: 'models',
   label: 'Models',
+  keywords: 'default reasoning effort limits local servers spending guard paid context checkpoints compact',
   icon: Cpu,
   view: later(() => import('../components/settings/ModelsSettings.tsx'), 'ModelsSettings'),
 })
 settingsTabs.add(220, {
   id: 'usage',
   label: 'Usage',
+  keywords: 'budget cost spending money tokens statistics feedback',
   icon: ChartNoAxesColumn,
   view: later(() => import('../components/settings/usage/UsageSettings.tsx'), 'UsageSettings'),
 })
 settingsTabs.add(300, {
   id: 'approvals',
   label: 'Approvals',
+  keywords: 'ask first permission allow trusted rules',
   icon: ShieldCheck,
   view: later(() => import('../components/settings/rules/ApprovalsSettings.tsx'), 'ApprovalsSettings'),
 })
 settingsTabs.add(400, {
   id: 'hermes',
   label: 'Hermes',
+  keywords: 'gateway log',
   icon: Server,
   hostOnly: true,
   view: later(() => import('../components/settings/HermesSettings.tsx'), 'HermesSettings'),
@@ -43,12 +48,21 @@ settingsTabs.add(400, {
 settingsTabs.add(500, {
   id: 'keyboard',
   label: 'Keyboard',
+  keywords: 'hotkeys combos',
   icon: Keyboard,
   view: later(() => import('../components/settings/KeyboardSettings.tsx'), 'KeyboardSettings'),
 })
 settingsTabs.add(600, {
   id: 'personal',
   label: 'Personalize',
+  keywords: 'custom instructions tray startup',
+  sections: {
+    Language: 'translation',
+    Notifications: 'sounds quiet',
+    Accessibility: 'contrast motion',
+    'Look and feel': 'theme dark light mode text size',
+    'Appearance Studio': 'colour color accent font density',
+  },
   icon: Palette,
   view: later(() => import('../components/settings/personal/PersonalizeSettings.tsx'), 'PersonalizeSettings'),
 })

@@ -5,6 +5,7 @@ import { accountCards, appsSections, settingsTabs } from '../slots/settings.ts'
 settingsTabs.add(270, {
   id: 'apps',
   label: 'Apps & logins',
+  keywords: 'vault passwords credentials linked apps',
   icon: Lock,
   hostOnly: true,
   view: later(() => import('../components/vaults/AppsSettings.tsx'), 'AppsSettings'),

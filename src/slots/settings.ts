@@ -22,8 +22,10 @@ interface SettingsTab extends Openable {
   id: string
   label: string
   icon: LucideIcon
-  /** The command palette has no row that opens it. */
-  notInPalette?: true
+  /** What people look for in it: by these words, too, the command palette finds the tab. */
+  keywords: string
+  /** Sections of a long tab that the palette opens by themselves, each with such words. */
+  sections?: Record<string, string>
   /** How many things in it wait for the person. */
   waiting?(state: AppState): number
 }

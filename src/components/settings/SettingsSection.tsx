@@ -27,9 +27,9 @@ export function SettingsSection({ title, desc, right, dropTarget, children }: Se
     // Whoever types there already would type over their own words.
     if (section.current!.contains(document.activeElement)) return
     section.current!.scrollIntoView()
-    const field = section.current!.querySelector('input')
+    const field = section.current!.querySelector<HTMLElement>('input, select')
     field?.focus({ preventScroll: true })
-    field?.select()
+    if (field instanceof HTMLInputElement) field.select()
   }, [isWanted])
   return (
     <section ref={section} className="section" aria-label={title} data-drop-target={dropTarget}>

@@ -33,16 +33,20 @@ const shortcutOf = ({ settings }: AppState, id: string) =>
   comboLabel(bindingFor(settings?.keyboardShortcuts?.bindings, id))
 
 export function settingsItems(state: AppState): PaletteItem[] {
-  const tabs = settingsTabs.filter((tab) => !tab.notInPalette && canOpen(tab, state.web))
-  return tabs.map(({ id, label }, index) => ({
-    id: `open-settings:${id}`,
-    group: 'Settings',
-    title: `Open Settings: ${label}`,
-    hint: `Settings tab ${label}`,
-    shortcut: index ? '' : shortcutOf(state, 'open-settings'),
-    keywords: `settings ${label} preferences`,
-    run: ({ setUi }) => setUi({ settings: true, settingsTab: id }),
-  }))
+  const tabs = settingsTabs.filter((tab) => canOpen(tab, state.web))
+  return tabs.flatMap(({ id, label, keywords, sections = {} }, index) => {
+    const itemOf = (title: string, words: string, section?: string): PaletteItem => ({
+      id: `open-settings:${id}${section ? `:${section}` : ''}`,
+      group: 'Settings',
+      title: `Open Settings: ${title}`,
+      hint: `Settings tab ${label}`,
+      shortcut: index || section ? '' : shortcutOf(state, 'open-settings'),
+      keywords: `settings ${label} preferences ${words}`,
+      run: ({ setUi }) => setUi({ settings: true, settingsTab: id, settingsSection: section }),
+    })
+    const within = Object.entries(sections).map(([section, words]) => itemOf(section, words, section))
+    return [itemOf(label, keywords), ...within]
+  })
 }
 
 export function modelItems(state: AppState): PaletteItem[] {

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { start } from '../../../start.ts'
+import { named, openWindow } from '../../window.ts'
+
+test('the command palette finds a setting by the word for it, and commands as before', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  await page.locator(named('Open command palette (Ctrl K)')).click()
+  const search = page.locator('[role=combobox]')
+  const first = {
+    dark: 'Open Settings: Look and feel',
+    theme: 'Open Settings: Look and feel',
+    memory: 'Open Settings: Memory',
+    diagnostics: 'Open Settings: Diagnostics',
+    language: 'Open Settings: Language',
+    notifications: 'Open Settings: Notifications',
+    budget: 'Open Settings: Usage',
+    password: 'Open Settings: Apps & logins',
+    new: 'New chat',
+    voice: 'Dictate',
+    web: 'Toggle Browser panel',
+    keys: 'Keyboard shortcuts',
+    agent: 'Start a new agent',
+    photo: 'Toggle Media settings',
+    tools: 'Toggle tools on/off',
+  }
+  const found: Record<string, string> = {}
+  for (const word of Object.keys(first)) {
+    await search.fill(word)
+    found[word] = await page.$eval('[role=option]', ({ ariaLabel }) => ariaLabel!.split(',')[0])
+  }
+  expect(found).toEqual(first)
+
+  await search.fill('dark')
+  await page.keyboard.press('Enter')
+  const theme = await page.waitForSelector('::-p-aria([name="Theme"])')
+  await expect.poll(() => theme!.isIntersectingViewport({ threshold: 1 })).toBe(true)
+})
