@@ -100,6 +100,11 @@ export interface McpStatus
 export const offersNothing = ({ status, tools }: ConnectionInfo): boolean =>
   status === 'connected' && !tools.length
 
+/** The built-in connector has none until its service is deployed: nobody can sign in to it. */
+export const lacksAddress = ({ builtin, url }: McpStatus): boolean => builtin && !url
+
+export const noAddress = (name: string): string => `This installation has no address for ${name} yet.`
+
 export const isDegraded = ({ degraded, consecutiveFailures }: McpStatus): boolean =>
   degraded || consecutiveFailures >= DEGRADED_THRESHOLD
 

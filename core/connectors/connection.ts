@@ -5,6 +5,7 @@ import {
   type ConnectionInfo,
   type ConnectionState,
   type McpServerConfig,
+  noAddress,
 } from '../../common/connectors.ts'
 import { MAY_BE_DONE } from '../../common/recovery-rules.ts'
 import { errorText } from '../../common/text.ts'
@@ -92,7 +93,7 @@ export class Connection {
       await this.provider!.openSignInPage()
       this.set('needs_auth', FINISH_SIGN_IN)
     } else if (this.hasAddress) this.opening = this.open(interactive)
-    else this.set('disconnected', `This installation has no address for ${this.cfg.name} yet.`)
+    else this.set('disconnected', noAddress(this.cfg.name))
     return this.opened()
   }
 

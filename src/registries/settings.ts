@@ -67,7 +67,8 @@ settingsTabs.add(600, {
   view: later(() => import('../components/settings/personal/PersonalizeSettings.tsx'), 'PersonalizeSettings'),
 })
 
-accountCards.add(300, {
+// Before the vaults: it is what a newcomer looks for.
+accountCards.add(50, {
   view: later(() => import('../components/settings/accounts/ModelRouter.tsx'), 'ModelRouter'),
 })
 accountCards.add(400, {

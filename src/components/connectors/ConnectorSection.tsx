@@ -1,4 +1,10 @@
-import { BRAND_CONNECTOR_ID, isWebAddress, type McpStatus } from '../../../common/connectors.ts'
+import {
+  BRAND_CONNECTOR_ID,
+  isWebAddress,
+  lacksAddress,
+  type McpStatus,
+  noAddress,
+} from '../../../common/connectors.ts'
 import { useAppStore } from '../../store/store.ts'
 import { SettingsSection } from '../settings/SettingsSection.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
@@ -24,6 +30,7 @@ export function ConnectorSection({ connector }: { connector: McpStatus }) {
   const isConnected = status === 'connected'
   const isRemote = type === 'http'
   const lacksSignIn = (status === 'needs_auth' || status === 'error') && !authUrl
+  const isMissing = lacksAddress(connector)
   const setEnabled = (enabled: boolean) =>
     changeConnectors((list) => list.map((entry) => (entry.id === id ? { ...entry, enabled } : entry)))
   return (
@@ -37,7 +44,8 @@ export function ConnectorSection({ connector }: { connector: McpStatus }) {
         </span>
       }
     >
-      {error && !isConnected && (
+      {isMissing && <p>{noAddress(name)}</p>}
+      {error && !isConnected && !isMissing && (
         <p className={`whitespace-pre-line wrap-anywhere ${status === 'error' ? 'text-bad' : ''}`}>
           {error}{' '}
           {isWebAddress(authUrl) && (
@@ -57,7 +65,7 @@ export function ConnectorSection({ connector }: { connector: McpStatus }) {
         <ActionButton
           variant={isConnected ? 'default' : 'primary'}
           className="max-w-full whitespace-normal wrap-anywhere"
-          disabled={!!busy}
+          disabled={!!busy || isMissing}
           onClick={() => run('connect', () => connectConnector(id))}
         >
           {isConnected ? 'Reconnect' : isRemote ? `Sign in to ${name}` : 'Connect'}

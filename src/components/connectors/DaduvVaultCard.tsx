@@ -1,4 +1,4 @@
-import { BRAND_CONNECTOR_ID } from '../../../common/connectors.ts'
+import { BRAND_CONNECTOR_ID, lacksAddress, noAddress } from '../../../common/connectors.ts'
 import type { VaultImport } from '../../../common/vault-import.ts'
 import { post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -6,7 +6,7 @@ import { AccountBadge } from '../settings/accounts/AccountState.tsx'
 import { SettingsSection } from '../settings/SettingsSection.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
-import { Spinner } from '../widgets/marks.tsx'
+import { Badge, Spinner } from '../widgets/marks.tsx'
 import { useWork } from '../widgets/work.ts'
 import { connectConnector } from './actions.ts'
 
@@ -20,9 +20,9 @@ async function signIn(): Promise<void> {
 }
 
 export function DaduvVaultCard() {
-  const isConnected = useAppStore(({ mcp }) =>
-    mcp.some(({ id, status }) => id === BRAND_CONNECTOR_ID && status === 'connected'),
-  )
+  const connector = useAppStore(({ mcp }) => mcp.find(({ id }) => id === BRAND_CONNECTOR_ID))
+  const isConnected = connector?.status === 'connected'
+  const isMissing = !!connector && lacksAddress(connector)
   const last = useAppStore((state) => state.settings?.vaultImport)
   const { busy, run } = useWork()
   return (
@@ -30,15 +30,20 @@ export function DaduvVaultCard() {
       title="Fill in keys from the DADUV vault"
       desc="Reads your saved keys (OpenRouter, GitHub, Cloudflare, Brave) from the DADUV org vault, checks that each one works, and stores it encrypted here. Nothing to copy or paste."
       right={
-        <AccountBadge connected={isConnected} otherwise="DADUV sign-in needed">
-          DADUV signed in
-        </AccountBadge>
+        isMissing ? (
+          <Badge>Not available</Badge>
+        ) : (
+          <AccountBadge connected={isConnected} otherwise="DADUV sign-in needed">
+            DADUV signed in
+          </AccountBadge>
+        )
       }
     >
+      {isMissing && <p>{noAddress('DADUV')}</p>}
       <div className="actions">
         <ActionButton
           variant="primary"
-          disabled={!!busy}
+          disabled={!!busy || isMissing}
           onClick={() => (isConnected ? run('import', importKeys) : run('sign in', signIn))}
         >
           {busy && <Spinner />}

@@ -25,6 +25,7 @@ test('connectors are added from Discover and by hand, signed in, tested and remo
   const saved = () => bench.app.store.settings.mcpServers.map(({ id, enabled }) => `${id} ${enabled}`)
   const page = await openWindow(bench)
   await page.locator('[title="DADUV connector"]').click()
+  await page.waitForSelector('button:disabled::-p-text(Sign in to DADUV)')
   await pressText(page, 'Discover')
   await page.locator(named('Search connectors')).fill('graph')
   await press(page, 'Add Memory')

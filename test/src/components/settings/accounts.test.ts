@@ -53,6 +53,7 @@ test('a newcomer with a key comes from the empty chat to an answer, and the key 
 
   const page = await openWindow(bench)
   await pressNamed(page, 'Connect an account')
+  await page.waitForSelector('button:disabled::-p-text(Sign in to DADUV)')
   await page.locator('::-p-text(Or paste a key)').click()
   await saveKey(page, 'OpenRouter API key', '“sk-or-v1-quoted-0123456789”')
   await shown(page, 'This is not a key')
