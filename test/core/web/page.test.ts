@@ -27,6 +27,14 @@ test('of a thread every post is read, not only the longest', () => {
   expect(text).not.toContain('Menu')
 })
 
+test('a thread that scripts draw is read as it is written for readers without scripts', () => {
+  const posts = `<div class="post"><p>${TEXT.repeat(9)}</p></div>`.repeat(3)
+  const shell = (text: string) =>
+    `<html><head><title>T</title></head><body><div id="app">Loading</div><script>${'x'.repeat(9999)}</script><noscript>${text}</noscript></body></html>`
+  expect(read(shell(posts)).text.match(/A sentence/g)).toHaveLength(27)
+  expect(read(shell('Please turn scripts on.')).text).toBe('Loading')
+})
+
 test.each([
   [
     'links count from the page',
