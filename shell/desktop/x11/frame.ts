@@ -152,7 +152,17 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
     })
   }
 
-  async function show({ focus, maximized = state.maximized, minimized }: ShowOptions): Promise<void> {
+  async function show(options: ShowOptions): Promise<void> {
+    await bringUp(options)
+    const { minimized } = await look()
+    if (!options.focus || !minimized) return
+    // GNOME brings back no minimised window after a click in its list of notices, but it shows a new one.
+    await hide()
+    await bringUp(options)
+    await look()
+  }
+
+  async function bringUp({ focus, maximized = state.maximized, minimized }: ShowOptions): Promise<void> {
     if (state.hidden) {
       const states = floating ? FLOATING : maximized ? MAXIMIZED : []
       await server.write(id, STATE, 'ATOM', await server.atoms(states))
@@ -170,7 +180,6 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
       // Whoever works the screen next would take it for put away, and have it come into the midst of the typing.
       await giveKeyboard(id)
     }
-    await look()
   }
 
   /** A new window lies on top, even one without the keyboard, and would cover what the person is doing. */
