@@ -9,7 +9,9 @@ import { buildRewritePrompt, SYSTEM, type Wish } from './prompt.ts'
 import { parseRewrite } from './reply.ts'
 
 const MAX_SELECTION = 20_000
+/** Of an answer to a short text. A longer one gets room, and time, for each of its versions. */
 const MAX_TOKENS = 4000
+const LETTERS_IN_TOKEN = 2.5
 const TEMPERATURE = 0.3
 
 interface Circumstances {
@@ -30,13 +32,14 @@ export async function polishText(
     throw new StatusError(400, 'That selection is too long to polish at once.')
 
   const prompt = buildRewritePrompt(selection, wish, projectInstructions)
+  const maxTokens = MAX_TOKENS + Math.ceil((selection.length * wish.keys.length) / LETTERS_IN_TOKEN)
   const tried = new Set<string>()
   let failure: unknown = new Error(POLISH_FAILED)
   for await (const ref of candidates(app)) {
     if (!ref.id || tried.has(modelKey(ref))) continue
     tried.add(modelKey(ref))
     try {
-      const variants = parseRewrite(await completeOnce(app, ref, prompt, owner), wish.keys)
+      const variants = parseRewrite(await completeOnce(app, ref, { prompt, maxTokens, owner }), wish.keys)
       return { variants, before: countWords(selection) }
     } catch (error) {
       failure = error
@@ -51,8 +54,14 @@ async function* candidates(app: App): AsyncGenerator<ModelRef> {
   for (const { ref } of await modelLadder(app)) yield ref
 }
 
-async function completeOnce(app: App, ref: ModelRef, prompt: string, owner?: string): Promise<string> {
-  const signal = AbortSignal.timeout(config.polishCall)
+interface Request {
+  prompt: string
+  maxTokens: number
+  owner?: string
+}
+
+async function completeOnce(app: App, ref: ModelRef, { prompt, maxTokens, owner }: Request): Promise<string> {
+  const signal = AbortSignal.timeout(Math.round((config.polishCall * maxTokens) / MAX_TOKENS))
   try {
     const answer = await app.models.complete({
       ref,
@@ -61,7 +70,7 @@ async function completeOnce(app: App, ref: ModelRef, prompt: string, owner?: str
         { role: 'user', content: prompt },
       ],
       reasoningEffort: 'low',
-      maxTokens: MAX_TOKENS,
+      maxTokens,
       extraBody: { temperature: TEMPERATURE },
       meta: { kind: 'writing', ...(owner && { owner }) },
       signal,

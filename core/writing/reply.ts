@@ -1,5 +1,6 @@
 /** Reads the versions out of a model's reply, or fails with what is wrong with it. */
-import { isRecord } from '../../common/records.ts'
+import { readWrittenJson } from '../../common/json.ts'
+import { isRecord, recordOf } from '../../common/records.ts'
 import { asText, trimmed } from '../../common/text.ts'
 import {
   countWords,
@@ -52,7 +53,7 @@ function entriesOf(reply: string): unknown[] {
   if (!json) throw new Error('The writing model returned an empty reply.')
   let variants: unknown
   try {
-    variants = JSON.parse(json)?.variants
+    variants = recordOf(readWrittenJson(json)).variants
   } catch {
     throw new Error('The writing model did not return valid JSON.')
   }

@@ -25,6 +25,7 @@ test.each([
 test.each<[string, PresetKey[], string[] | string]>([
   [`Here:\n\`\`\`json\n${versions('clearer', 'Shorter ', 'warmer')}\n\`\`\``, TONES, TONES],
   ['{"variants": {"clearer": "A", "shorter": {"text": "B"}, "warmer": "C"}}', TONES, TONES],
+  ['{"variants": [{"key": "grammar", "text": "Two lines,\nas they stand"}]}', TONES, ['grammar']],
   [versions('grammar'), TONES, ['grammar']],
   [versions('clearer', 'warmer', 'louder', 'shorter'), ['shorter', 'clearer'], ['shorter', 'clearer']],
   [versions('shorter'), ['shorter', 'clearer'], 'Missing variant "clearer".'],
@@ -68,6 +69,8 @@ test('a text is polished with its project in mind, and its code blocks stay', as
 
   bench.model.reply(versions(...TONES))
   expect((await bench.post(REWRITE, { text: 'a'.repeat(20_000), projectId: 'p_gone' })).before).toBe(1)
+  // Three versions of it need three times its room.
+  expect(bench.model.calls[1].body.max_tokens).toBeGreaterThan(20_000)
   for (const [text, message] of [
     [' \n', 'Write something to polish first.'],
     [`${'a'.repeat(20_000)} `, 'That selection is too long to polish at once.'],
