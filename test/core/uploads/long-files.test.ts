@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import type { FileMeta } from '../../../common/files.ts'
 import { savePrivateUpload, saveUpload } from '../../../core/uploads/uploads.ts'
 import type { ReceivedRequest } from '../../fakes/http-server.ts'
+import { photo } from '../../fakes/media-pc.ts'
 import { pdfFile, wordFile } from '../../fakes/office-files.ts'
+import type { Traits } from '../../fakes/strict-server.ts'
 import { type Bench, start } from '../../start.ts'
 
 const LOCAL = { provider: 'local', id: 'fake/small-free', server: 'fake' }
@@ -53,4 +55,23 @@ test('so can any line of a long Word file', async () => {
   expect(await lookUp(bench, file, { offset: 40, limit: 1 })).toContain(
     'lines 40-40 of 60:\\n\\nPage 40 begins.',
   )
+})
+
+test('of more photos than fit, the answer says how many were seen', async () => {
+  const server: Traits = { kind: 'llama-server', window: 16_384, can: ['completion', 'tools', 'vision'] }
+  await using bench = await start({ server })
+  bench.model.answer = 'The third is the best.'
+  const photos = await Promise.all(
+    Array.from({ length: 40 }, async (_, i) =>
+      saveUpload(bench.app.store, `IMG_${i}.jpg`, undefined, await photo(1600, 1200)),
+    ),
+  )
+  const chat = await bench.post('/api/chats', { model: LOCAL })
+  const attachmentIds = photos.map(({ id }) => id)
+  const answer = await bench.ask(chat.id, 'Which is the best?', { attachmentIds, model: LOCAL })
+  const request = sent(bench.model.calls.at(-1)!)
+  const seen = request.split('data:image').length - 1
+  expect(seen).toBeLessThan(40)
+  expect(request).toContain('"IMG_0.jpg" was left out here')
+  expect(JSON.stringify(answer)).toContain(`has seen ${seen} of the 40 pictures`)
 })
