@@ -4,9 +4,11 @@ import type { CompletionResult } from '../../common/models/models.ts'
 import { isRecord } from '../../common/records.ts'
 
 type Call = CompletionResult['toolCalls'][number]
+/** Nothing where what was written is no call. */
+type WrittenCall = Omit<Call, 'id'> | undefined
 
 /** What stands around a call, without spaces. */
-const WRAPPERS = ['```json', '```xml', '```', '<tool_call>', '[']
+const WRAPPERS = ['```json', '```xml', '```tool_call', '```', '<tool_call>', '<tools>', '[']
 /** By so many characters, a text has shown whether it begins like a call. */
 const BEGINNING = 400
 
@@ -31,33 +33,37 @@ function mayBeCalls(text: string, names: string[]): boolean {
   )
 }
 
-const FENCED = /^```\w*([\s\S]*?)(?:```)?$/
-const TAGGED = /<tool_call>([\s\S]*?)(?:<\/tool_call>|$)/g
-const MARKED = /<function=([\w.-]+)>([\s\S]*?)(?:<\/function>|$)/g
+/** Fences and tags, of which some models write only the closing one, or one around all calls. */
+const AROUND = String.raw`(?:\s|\x60{3}\w*|</?tool_call>|</?tools>)*`
+const EDGES = new RegExp(`^${AROUND}|${AROUND}$`, 'g')
+const BETWEEN = new RegExp(String.raw`(?<=\})${AROUND}(?=\{\s*"name")`)
+const MARKED = new RegExp(String.raw`<function=([\w.-]+)>([\s\S]*?)(?:</function>|$)${AROUND}`, 'g')
 const MARKED_ARGUMENT = /<parameter=([\w.-]+)>\n?([\s\S]*?)\n?<\/parameter>/g
-/** Several calls, one behind the other. */
-const BETWEEN = /(?<=\})\s*(?=\{\s*"name")/
 
 /** The calls of which a text consists; none when it says anything else, or names another tool. */
 export function writtenCalls(text: string, names: string[]): Call[] {
-  const bare = text.trim().replace(FENCED, '$1').trim()
-  const inner = bare.startsWith('<tool_call>') ? onlyMatches(bare, TAGGED)?.map(([, call]) => call) : [bare]
-  const calls = (inner ?? []).flatMap((piece) => readCalls(piece.trim()) ?? [undefined])
+  const bare = text.trim().replace(EDGES, '')
+  const calls = bare.startsWith('<') ? readMarked(bare) : readRecords(bare)
   const isSound = calls.every((call) => call && names.includes(call.name))
   return isSound ? calls.map((call, i) => ({ id: `call_${Date.now()}_${i}`, ...call! })) : []
 }
 
-function readCalls(text: string): Omit<Call, 'id'>[] | undefined {
-  if (text.startsWith('<'))
-    return onlyMatches(text, MARKED)?.map(([, name, given]) => ({ name, args: markedArguments(given) }))
-  try {
-    const written = text.split(BETWEEN).flatMap((call) => readWrittenJson(call))
-    const calls = written.map(readCall)
-    return calls.every((call) => call !== undefined) ? calls : undefined
-  } catch {}
+function readMarked(text: string): WrittenCall[] {
+  if (text.replace(MARKED, '')) return []
+  return [...text.matchAll(MARKED)].map(([, name, given]) => ({ name, args: markedArguments(given) }))
 }
 
-function readCall(written: unknown): Omit<Call, 'id'> | undefined {
+function readRecords(text: string): WrittenCall[] {
+  try {
+    // With a comma between them, or as a list, they are items too.
+    const written = text.split(BETWEEN).map((calls) => readWrittenJson(`[${calls}]`))
+    return written.flat(2).map(readCall)
+  } catch {
+    return []
+  }
+}
+
+function readCall(written: unknown): WrittenCall {
   if (!isRecord(written)) return
   const { type, id, name, arguments: given, parameters = given, ...rest } = written
   if (isRecord(rest.function)) return readCall(rest.function)
@@ -69,11 +75,6 @@ function readCall(written: unknown): Omit<Call, 'id'> | undefined {
 function markedArguments(text: string): string {
   const marked = [...text.matchAll(MARKED_ARGUMENT)].map(([, name, value]) => [name, value])
   return marked.length ? JSON.stringify(Object.fromEntries(marked)) : text.trim()
-}
-
-/** All matches, where nothing stands beside them. */
-function onlyMatches(text: string, pattern: RegExp): RegExpExecArray[] | undefined {
-  return text.replace(pattern, '').trim() ? undefined : [...text.matchAll(pattern)]
 }
 
 /** Holds a text back for as long as it may turn out to be a call, and lets every other one through at once. */

@@ -16,9 +16,15 @@ export const WRITTEN_CALLS = {
   parameters: (calls: FakeToolCall[]) => calls.map((call) => record(call, 'parameters')).join('\n'),
   list: (calls: FakeToolCall[]) => `[${calls.map((call) => record(call)).join(', ')}]`,
   fenced: (calls: FakeToolCall[]) => `\`\`\`json\n${calls.map((call) => record(call)).join('\n')}\n\`\`\``,
+  fencedEach: (calls: FakeToolCall[]) =>
+    calls.map((call) => `\`\`\`json\n${record(call)}\n\`\`\``).join('\n\n'),
+  withCommas: (calls: FakeToolCall[]) => calls.map((call) => record(call)).join(',\n'),
+  amongTools: (calls: FakeToolCall[]) => `<tools>\n${calls.map((call) => record(call)).join('\n')}\n</tools>`,
   tagged: (calls: FakeToolCall[]) =>
     calls.map((call) => `<tool_call>\n${record(call)}\n</tool_call>`).join('\n'),
   marked: (calls: FakeToolCall[]) => calls.map(marked).join('\n'),
+  markedAndTagClosed: (calls: FakeToolCall[]) =>
+    calls.map((call) => `${marked(call)}\n</tool_call>`).join('\n'),
   markedAndTagged: (calls: FakeToolCall[]) =>
     calls.map((call) => `<tool_call>\n${marked(call)}\n</tool_call>`).join('\n'),
 }
