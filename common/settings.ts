@@ -55,6 +55,8 @@ export interface OnboardingState {
   startedAt: number | null
   dismissedAt: number | null
   completedAt: number | null
+  /** When the first photo or video was seen to be made. */
+  mediaAt?: number
   steps: Record<string, unknown>
 }
 

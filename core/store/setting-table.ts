@@ -160,7 +160,13 @@ export const SETTINGS: { [Key in keyof Settings]-?: Rule<Settings[Key]> } = {
   },
   onboarding: {
     standard: { v: 1, startedAt: null, dismissedAt: null, completedAt: null, steps: {} },
-    shape: record({ startedAt: time, dismissedAt: time, completedAt: time, steps: record({}) }),
+    shape: record({
+      startedAt: time,
+      dismissedAt: time,
+      completedAt: time,
+      mediaAt: time,
+      steps: record({}),
+    }),
     members,
   },
   split: {

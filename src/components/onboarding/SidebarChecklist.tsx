@@ -2,19 +2,20 @@ import { useEffect } from 'react'
 import { currentOnboarding } from '../../store/settings.ts'
 import { useAppStore } from '../../store/store.ts'
 import { GetStartedChecklist } from './GetStartedChecklist.tsx'
-import { ONBOARDING_STEPS, type Progress } from './progress.ts'
+import { hasNewMedia, ONBOARDING_STEPS, type Progress } from './progress.ts'
 import { noteDate, restartTour, useProgress } from './tour.ts'
 
-/** The checklist, or the line that is left of it. Only here is its completion written down. */
+/** The checklist, or the line that is left of it. Only here is written down what the person has done. */
 export function SidebarChecklist() {
   const progress = useProgress()
   const chatId = useAppStore((state) => state.chatId)
-  const shouldPersistCompleted = useAppStore(
-    (state) => progress.complete && !currentOnboarding(state).completedAt,
-  )
+  const unsaved = useAppStore((state) => {
+    if (hasNewMedia(state)) return 'mediaAt'
+    return progress.complete && !currentOnboarding(state).completedAt ? 'completedAt' : undefined
+  })
   useEffect(() => {
-    if (shouldPersistCompleted) noteDate('completedAt')
-  }, [shouldPersistCompleted])
+    if (unsaved) noteDate(unsaved)
+  }, [unsaved])
   return progress.show ? <GetStartedChecklist chatId={chatId} isFolded /> : <TourRestartPill {...progress} />
 }
 

@@ -1,4 +1,5 @@
 import type { Chat } from '../../../common/chats/chats.ts'
+import { sum } from '../../../common/numbers.ts'
 import type { OnboardingState } from '../../../common/settings.ts'
 import { currentOnboarding } from '../../store/settings.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
@@ -6,11 +7,11 @@ import type { AppState } from '../../store/state.ts'
 
 /** Only dates are stored. The ticks follow the state as it is now, so none can go stale. */
 
-type Known = Pick<AppState, 'chats' | 'chat' | 'agents' | 'status' | 'usage' | 'web' | 'settings'>
+type Known = Pick<AppState, 'chats' | 'chat' | 'agents' | 'status' | 'mediaJobs' | 'web' | 'settings'>
 
 const WEB_TOOLS = ['web_search', 'web_fetch', 'web_screenshot']
-/** Whoever has made more requests has found their way, with or without the web. */
-const FEW_REQUESTS = 3
+/** Whoever has asked more has found their way, with or without the web. */
+const FEW_QUESTIONS = 3
 const MINI_SWARM = 3
 
 const hasWebToolUse = (chat: Chat | null) =>
@@ -20,19 +21,30 @@ const hasWebToolUse = (chat: Chat | null) =>
       message.parts.some((part) => part.type === 'tool' && WEB_TOOLS.includes(part.name)),
   )
 
-/** For a member the total is that of their whole organisation, but the chats are their own. */
-const hasFoundTheirWay = ({ usage, chats, web }: Known) =>
-  (isLimitedWebUser(web) ? chats.length : usage.total.requests) > FEW_REQUESTS
+/** Every second message is an answer. What the program asks by itself, such as titles, is nobody's question. */
+const hasFoundTheirWay = ({ chats }: Known) =>
+  chats.length > FEW_QUESTIONS || sum(chats.map(({ count }) => count)) / 2 > FEW_QUESTIONS
+
+/** They have researched and made media, also when nothing is left to show it. */
+const hasFinishedBefore = (state: Known) => !!currentOnboarding(state).completedAt
+
+/** The list of jobs forgets them within the hour, so this is written down. */
+export const hasNewMedia = (state: Known): boolean =>
+  !currentOnboarding(state).mediaAt && state.mediaJobs.jobs.some(({ status }) => status === 'done')
 
 const IS_DONE = {
   'first-chat': ({ chats }: Known) => chats.length > 0,
   openrouter: ({ status }: Known) => status?.openrouter.connected,
-  'web-research': (state: Known) => hasFoundTheirWay(state) || hasWebToolUse(state.chat),
+  'web-research': (state: Known) =>
+    hasFinishedBefore(state) || hasFoundTheirWay(state) || hasWebToolUse(state.chat),
   'mini-swarm': ({ agents }: Known) => agents.size >= MINI_SWARM,
-  'media-link': ({ status, settings, web }: Known) =>
-    isLimitedWebUser(web)
-      ? status?.github.connected || status?.cloudflare.connected
-      : settings?.web?.link?.enabled || status?.local.up,
+  'media-link': (state: Known) =>
+    isLimitedWebUser(state.web)
+      ? state.status?.github.connected || state.status?.cloudflare.connected
+      : state.settings?.web?.link?.enabled ||
+        currentOnboarding(state).mediaAt ||
+        hasNewMedia(state) ||
+        hasFinishedBefore(state),
 }
 
 export type StepId = keyof typeof IS_DONE

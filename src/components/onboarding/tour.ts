@@ -5,10 +5,14 @@ import { computeOnboarding, defaultOnboarding } from './progress.ts'
 
 export const useProgress = () => useAppStore(useShallow(computeOnboarding))
 
-export const restartTour = () => useAppStore.getState().saveSettings({ onboarding: defaultOnboarding() })
+export function restartTour(): Promise<void> {
+  const state = useAppStore.getState()
+  const { mediaAt } = currentOnboarding(state)
+  return state.saveSettings({ onboarding: { ...defaultOnboarding(), ...(mediaAt && { mediaAt }) } })
+}
 
 /** Notes a date of the tour; when that cannot be saved, the checklist stays as it was. */
-export function noteDate(date: 'dismissedAt' | 'completedAt'): void {
+export function noteDate(date: 'dismissedAt' | 'completedAt' | 'mediaAt'): void {
   const state = useAppStore.getState()
   state.saveSettings({ onboarding: { ...currentOnboarding(state), [date]: Date.now() } }).catch(() => {})
 }

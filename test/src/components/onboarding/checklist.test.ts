@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { numbered, ownDownloads, startSwarm } from '../../../core/agents/crew.ts'
 import { playRouter } from '../../../fakes/model-router.ts'
 import { start } from '../../../start.ts'
-import { draftIn, gone, named, openWindow, press, see } from '../../window.ts'
+import { draftIn, gone, named, openWindow, press, say, see } from '../../window.ts'
 
 const CHECKLIST = named('Get started checklist')
 
@@ -39,8 +39,16 @@ test('with all five done it notes the date and goes, also after a restart of the
   await page.locator(`${CHECKLIST} button::-p-text(Run 3 agents)`).click()
   await see(page, 'Fine.')
   await startSwarm(bench, numbered(3))
-  await page.waitForSelector(named('Get started complete, Restart tour'))
+  // One question is no web research, however many requests it took, and a model server of this PC makes no media.
+  await see(page, '3/5 done')
+  const jobs = bench.app.mediaJobs!
+  jobs.update(jobs.add({}).id, { status: 'done' })
+  await see(page, '4/5 done')
   const record = () => bench.app.store.settings.onboarding
+  await expect.poll(record).toMatchObject({ mediaAt: expect.any(Number), completedAt: null })
+  bench.model.reply({ tools: [{ name: 'web_fetch', args: { url: 'nowhere' } }] }, 'Found nothing.')
+  await say(page, 'Look it up on the web')
+  await page.waitForSelector(named('Get started complete, Restart tour'))
   await expect.poll(record).toMatchObject({ startedAt: null, completedAt: expect.any(Number) })
 
   await press(page, 'Settings')
