@@ -1,5 +1,6 @@
 /** What somebody is called: "Oma Hilde" is Hilde, too, and notes may tell that Jonas is "called Joni". */
 import { plainName, TITLES } from './names.ts'
+import { nicknamesOf } from './nicknames.ts'
 import type { PersonProfile } from './people.ts'
 import { isRelation, relationOf } from './relationships.ts'
 import { comparable } from './text.ts'
@@ -18,9 +19,6 @@ const NO_FIRST_NAMES = /^(?:an?|das|de[nr]?|die|el|l[aeo]s?|lady|lord|sir|so|the
 const IS_FIRST_NAME = /^\p{L}[\p{L}\p{M}'’-]+$/u
 /** 'Jonas "Joni" Weber' */
 const NICKNAME_IN_NAME = /["“„(](\p{L}[\p{L}-]+)["”“)]/gu
-/** "Called Anna about the car" makes nobody Anna: the name has to end what is said. */
-const NICKNAMES =
-  /(?<!\p{L})(?:called|nicknamed?|known as|goes by|calls? (?:him|her|them)|genannt|Spitzname|Rufname|nenn(?:en|t) (?:ihn|sie)|apodo|le (?:dicen|llaman)|alias)(?: is| ist)?:? ["“„]?(\p{Lu}[\p{L}-]+)(?=$|["”“).,;!]| (?:by|at|in|von|bei|im|zu|en) )/gmu
 
 /** A name without what stands around it, and what that says of the person. */
 function parts(name: string) {
@@ -61,10 +59,10 @@ export function firstName(name: string): string {
 }
 
 /** The names that mean this person alone. */
-export function callNames({ name, displayName, notes, facts }: PersonProfile): string[] {
-  const told = [notes, ...facts.map(({ text }) => text)].join('\n')
-  const nicknames = [...name.matchAll(NICKNAME_IN_NAME), ...told.matchAll(NICKNAMES)]
-  const others = [name.replaceAll('.', ''), parts(name).bare, ...nicknames.map(([, nickname]) => nickname)]
+export function callNames(person: PersonProfile): string[] {
+  const { name, displayName } = person
+  const quoted = Array.from(name.matchAll(NICKNAME_IN_NAME), ([, nickname]) => nickname)
+  const others = [name.replaceAll('.', ''), parts(name).bare, ...quoted, ...nicknamesOf(person)]
   return [...new Set([name, displayName, ...others])]
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { mentionedPeople } from '../../../common/people.ts'
+import { newProfile } from '../../../core/people/profiles.ts'
 import { start } from '../../start.ts'
 import { nextRequest } from '../memory/asking.ts'
 
@@ -63,6 +64,30 @@ test('people are recognised as their family speaks of them', async () => {
   expect(await nextRequest(bench, 'Where does Rose live?')).toMatch(
     /the later one holds\.\n.*facts: Lives in Bonn; Lives in Rome/s,
   )
+})
+
+const NICKNAMED = [
+  'Nickname: Milo',
+  'Emil wird von allen Milo genannt',
+  "The user's son is called Milo",
+  'Grandma calls him Milo.',
+  'le decimos Milo en casa',
+  'On l’appelle Milo',
+  'Milo for short, plays chess',
+]
+const OF_OTHERS = [
+  'Has a daughter called Milo',
+  'His dog is called Milo',
+  'Works at a firm known as Milo',
+  "His sister's nickname is Milo",
+  'Seine Schwester wird Milo genannt',
+  'called Milo about the car',
+]
+
+test('notes tell a nickname of the person, not of others', () => {
+  const emil = (notes: string) => newProfile({ name: 'Emil Hart', relationship: 'son', notes }, null)
+  const isMeant = (notes: string) => mentionedPeople([emil(notes)], 'What can Milo eat?').length > 0
+  expect([...NICKNAMED, ...OF_OTHERS].filter(isMeant)).toEqual(NICKNAMED)
 })
 
 test.each([
