@@ -50,3 +50,10 @@ declare module './events.ts' {
     'site.updated': Site
   }
 }
+
+declare module './chats/messages.ts' {
+  interface ToolMeta {
+    /** The site that the step built or changed; `title` and `version` stand beside it. */
+    siteId?: string
+  }
+}

@@ -45,10 +45,10 @@ export const siteTools: ToolDefinition[] = [
     label: ({ name }) => `Build site: ${asText(name)}`,
     timeoutMs: BUILD_TIMEOUT_MS,
     async run(args, { app, owner, signal }) {
-      const { id, name } = await app.sites.create({ ...args, owner }, signal)
+      const { id, name, currentVersion } = await app.sites.create({ ...args, owner }, signal)
       return {
         text: `Built site "${name}" (${id}) version 1. Open the Sites panel to preview it.`,
-        meta: { siteId: id },
+        meta: { siteId: id, title: name, version: currentVersion },
       }
     },
   },
@@ -73,7 +73,10 @@ export const siteTools: ToolDefinition[] = [
     timeoutMs: BUILD_TIMEOUT_MS,
     async run({ site_id, instruction }, { app, owner, signal }) {
       const { id, name, currentVersion } = await app.sites.update(site_id, { instruction, owner }, signal)
-      return { text: `Updated "${name}" to version ${currentVersion}.`, meta: { siteId: id } }
+      return {
+        text: `Updated "${name}" to version ${currentVersion}.`,
+        meta: { siteId: id, title: name, version: currentVersion },
+      }
     },
   },
   {

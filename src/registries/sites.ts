@@ -1,7 +1,9 @@
+import { SiteStepCard } from '../components/sites/SiteStepCard.tsx'
 import { SitesButton } from '../components/sites/SitesButton.tsx'
 import { composerPanels } from '../slots/composer.ts'
 import { later } from '../slots/later.ts'
 import { panels } from '../slots/panels.ts'
+import { belowSteps } from '../slots/parts.ts'
 
 panels.sites = {
   view: later(() => import('../components/sites/SitesPanel.tsx'), 'SitesPanel'),
@@ -10,3 +12,4 @@ panels.sites = {
 }
 
 composerPanels.aboveFrame.add(100, { view: SitesButton })
+belowSteps.add(60, SiteStepCard)

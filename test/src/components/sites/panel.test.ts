@@ -5,7 +5,7 @@ import { keepRepositories } from '../../../fakes/repositories.ts'
 import { start } from '../../../start.ts'
 import { savedFile } from '../../downloads.ts'
 import { obstacles } from '../../inspect.ts'
-import { gone, named, openWindow, press, see } from '../../window.ts'
+import { gone, named, openChat, openWindow, press, pressText, say, see } from '../../window.ts'
 import { EDITABLE, inFrame, pressInPanel, SITES } from './panel.ts'
 
 const HIDDEN = '<section style="opacity: 0"><p>Faded in by the script.</p></section>'
@@ -95,6 +95,18 @@ test('a site is built, edited in place and by a wish, restored, exported, publis
   await page.waitForSelector('.sites a[href="https://github.com/ada/joe-s-caf-bar"]')
   await click('Delete')
   await see(page, 'No sites yet')
+})
+
+test('a site that was built in a chat opens from there', async () => {
+  await using bench = await start({ settings: { alwaysAllow: ['build_site'] } })
+  await buildSite(bench)
+  const page = await openChat(bench, await bench.post('/api/chats'))
+  const call = { name: 'build_site', args: { name: 'Corner Bakery', goal: 'Sell bread.' } }
+  bench.model.reply({ tools: [call] }, answerWith({ 'index.html': bodyWith('Fresh bread') }), 'Here it is.')
+  await say(page, 'A site for my bakery')
+  await see(page, 'Site: Corner Bakery')
+  await pressText(page, 'Open the site')
+  await inFrame(page, 'h1::-p-text(Fresh bread)')
 })
 
 test('in the preview a page has a storage and dialogs, as it will have when it is published', async () => {
