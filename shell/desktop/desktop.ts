@@ -93,6 +93,11 @@ export interface WindowEvents {
   key: [key: 'quit' | 'reload']
 }
 
+export interface SelectionInFront extends ScreenSelection {
+  /** Where it can be had only once a window of ours has the keyboard. */
+  later?(): Promise<ScreenSelection>
+}
+
 export interface DesktopWindow extends EventEmitter<WindowEvents> {
   /** As last seen; `readState` looks again. */
   readonly state: WindowState
@@ -174,7 +179,7 @@ export interface Desktop extends EventEmitter<DesktopEvents> {
   /** What it returns puts back all that is copied now, pictures and tables too. Absent where only text can be had. */
   keepClipboard?(): Promise<() => Promise<void>>
   /** What is selected in the program in front; an empty text for nothing. Absent where the system keeps no such thing. */
-  readSelection?(): Promise<ScreenSelection>
+  readSelection?(): Promise<SelectionInFront>
   /** Where the mouse pointer is; none where the system does not tell. */
   pointer(): Promise<Point | undefined>
   /** Puts the program's icon beside the clock, once. */

@@ -1,7 +1,16 @@
 import type { ScreenSelection } from '../../common/inline.ts'
 import { Limiter } from '../../common/limits.ts'
 import { errorText } from '../../common/text.ts'
-import type { DesktopWindow, Display, PageBridge, Point, Rect, Size } from '../desktop/desktop.ts'
+import type {
+  Desktop,
+  DesktopWindow,
+  Display,
+  PageBridge,
+  Point,
+  Rect,
+  SelectionInFront,
+  Size,
+} from '../desktop/desktop.ts'
 import type { Shell } from '../shell.ts'
 import { openFromTray } from '../tray/actions.ts'
 import { withoutFloating } from '../window/aside.ts'
@@ -12,7 +21,14 @@ const INLINE_WINDOW: Size = { width: 420, height: 480 }
 const MINIMUM: Size = { width: 320, height: 320 }
 const BESIDE_POINTER = 16
 const UNKNOWN_POINTER: Point = { x: 200, y: 200 }
-const NOTHING: ScreenSelection = { text: '' }
+const NOTHING: SelectionInFront = { text: '' }
+
+const inFront = ({ readSelection, readClipboard }: Desktop): Promise<SelectionInFront> =>
+  readSelection?.() ??
+  readClipboard().then(
+    (text) => ({ text }),
+    () => NOTHING,
+  )
 
 /**
  * Opens beside the pointer on what is selected in any program. Only a press reads the selection. Between two
@@ -53,15 +69,11 @@ export class InlinePopup {
   async #show(): Promise<void> {
     const shell = this.#shell
     const { desktop } = shell
-    const [main, point = UNKNOWN_POINTER, displays, selection] = await Promise.all([
+    const [main, point = UNKNOWN_POINTER, displays, { later, ...selection }] = await Promise.all([
       shell.window?.readState(),
       desktop.pointer(),
       desktop.displays(),
-      desktop.readSelection?.() ??
-        desktop.readClipboard().then(
-          (text) => ({ text }),
-          () => NOTHING,
-        ),
+      inFront(desktop),
     ])
     // The main window has the same card on the same keys, which a global shortcut keeps from it.
     if (main?.focused) {
@@ -76,6 +88,7 @@ export class InlinePopup {
     const window = this.window ?? (await this.#open(bounds))
     await window.place(bounds)
     await window.show({ focus: true })
+    if (later && !isOpen) this.#hand(await later())
     shell.core!.events.emit('inline.popup', { point, at: Date.now() })
   }
 

@@ -122,6 +122,21 @@ test('a floating window is all page, keeps what was typed while it is hidden, an
   await expect.poll(() => window.state.bounds).toEqual({ x: 450, y: 330, width: 420, height: 472 })
   await mouse('mouseup 1')
   expect(await desktop.pointer()).toEqual({ x: 600, y: 800 })
+
+  // Under Wayland, when a program without X is in front: the window manager holds what is selected there.
+  vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0')
+  const server = await XServer.connect()
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    server.X.terminate()
+  })
+  await screen.otherProgram()
+  const manager = await server.read(server.root, '_NET_SUPPORTING_WM_CHECK')
+  await server.write(server.root, '_NET_SUPPORTING_WM_CHECK', 'WINDOW', [window.handle!])
+  await server.write(server.root, '_NET_ACTIVE_WINDOW', 'WINDOW', [0])
+  const { text, later } = await desktop.readSelection!()
+  expect([text, await later?.()]).toEqual(['', { text: 'Sommerregen!', mayBePassword: true }])
+  await server.write(server.root, '_NET_SUPPORTING_WM_CHECK', 'WINDOW', manager)
 })
 
 test('what was copied can be put back in all its formats', async () => {

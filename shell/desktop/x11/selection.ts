@@ -1,6 +1,7 @@
 import type { XEvent } from 'x11'
 import type { ScreenSelection } from '../../../common/inline.ts'
-import { withTimeout } from '../../../common/time.ts'
+import { sleep, withTimeout } from '../../../common/time.ts'
+import type { SelectionInFront } from '../desktop.ts'
 import { answer, eventMask, type XServer } from './server.ts'
 
 /** A program that hangs does not answer for what is selected in it. */
@@ -21,10 +22,15 @@ const ONE_WORD = /^\S+$/
 const FEW_WORDS_WITH_DIGIT = /^(?=.*\d)\S+( \S+){1,4}$/
 const ADDRESS = /^(https?:\/\/|www\.|[^@]+@[^@]+\.\p{L}+$)/iu
 
+/** Wayland hands a selection over when one of our windows gets the keyboard, a moment later. */
+const HAND_OVER = 500
+const STEP = 20
+
 /** The text that is selected in the program in front; of a very long one the beginning. */
-export async function xSelection(server: XServer): Promise<ScreenSelection> {
+export async function xSelection(server: XServer): Promise<SelectionInFront> {
   const owner = await ownerInFront(server).catch(() => 0)
-  if (!owner) return { text: '' }
+  if (!owner)
+    return { text: '', later: (await isWaylandInFront(server)) ? () => handedOver(server) : undefined }
   const text = await readSelection(server)
   const isChromium = String(await server.readBytes(owner, 'WM_NAME').catch(() => '')) === CHROMIUM
   return { text, mayBePassword: isChromium && mayBePassword(text.trim()) }
@@ -34,9 +40,34 @@ export async function xSelection(server: XServer): Promise<ScreenSelection> {
 export const mayBePassword = (text: string) =>
   (ONE_WORD.test(text) || FEW_WORDS_WITH_DIGIT.test(text)) && !ADDRESS.test(text)
 
+/** A program that does without X is in front when no window of X is. */
+async function isWaylandInFront(server: XServer): Promise<boolean> {
+  return !!process.env.WAYLAND_DISPLAY && !(await server.read(server.root, '_NET_ACTIVE_WINDOW'))[0]
+}
+
+/** What the window manager holds for such a program. Nobody tells whether it was selected in a password field. */
+async function handedOver(server: XServer): Promise<ScreenSelection> {
+  const { X, root } = server
+  const [[manager], primary] = await Promise.all([
+    server.read(root, '_NET_SUPPORTING_WM_CHECK'),
+    server.atom('PRIMARY'),
+  ])
+  for (let waited = 0; waited < HAND_OVER; waited += STEP) {
+    const owner = await answer<number>((done) => X.GetSelectionOwner(primary, done))
+    if (owner && connectionOf(server, owner) === connectionOf(server, manager)) {
+      const text = await readSelection(server)
+      return { text, mayBePassword: mayBePassword(text.trim()) }
+    }
+    await sleep(STEP)
+  }
+  return { text: '' }
+}
+
+const connectionOf = ({ display }: XServer, id: number) => (id & ~display.resource_mask) >>> 0
+
 /** Another program keeps what was selected in it last, long after the person has left it. */
 async function ownerInFront(server: XServer): Promise<number> {
-  const { X, root, display } = server
+  const { X, root } = server
   const [primary, [active = 0], { focus }] = await Promise.all([
     server.atom('PRIMARY'),
     server.read(root, '_NET_ACTIVE_WINDOW'),
@@ -44,8 +75,7 @@ async function ownerInFront(server: XServer): Promise<number> {
     answer<{ focus: number }>((done) => X.GetInputFocus(done)),
   ])
   const owner = await answer<number>((done) => X.GetSelectionOwner(primary, done))
-  const connectionOf = (id: number) => (id & ~display.resource_mask) >>> 0
-  if ([active, focus].map(connectionOf).includes(connectionOf(owner))) return owner
+  if ([active, focus].some((id) => connectionOf(server, id) === connectionOf(server, owner))) return owner
   // An office program has a connection of its own for what is selected.
   const [ofOwner, ofActive] = await processesOf(server, [owner, active])
   return ofOwner && ofOwner === ofActive ? owner : 0
