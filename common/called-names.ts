@@ -8,7 +8,7 @@ import { folded } from './words.ts'
 
 /** "Oma Hilde", "my sister Lena" */
 const BEGINS_WITH_KIN =
-  /^(?:(?:my|our|meine?|unsere?|mi) (\p{L}+)|(aunt|auntie|uncle|grandma|grandpa|granny|grandmother|grandfather|tante|onkel|oma|opa|omi|tía|tío|abuela|abuelo|nonna|nonno)) (?=.)/u
+  /^(?:(?:my|our|meine?|unsere?|mi) (\p{L}+)|(aunt|auntie|uncle|cousin|grandma|grandpa|granny|grandmother|grandfather|tante|onkel|oma|opa|omi|tía|tío|abuela|abuelo|tonton|mamie|papy|zia|zio|nonna|nonno)) (?=.)/u
 /** "Jonas (son, Berlin)", as models tell two apart */
 const ENDS_IN_RELATION = / \((\p{L}+)[^()]*\)$/u
 const BEGINS_WITH_TITLE = new RegExp(`^${TITLES}(?=.)`)

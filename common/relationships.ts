@@ -10,7 +10,7 @@ const BY_BLOOD = {
   son: 'son sohn hijo fils figlio 息子 儿子',
   daughter: 'daughter tochter hija fille figlia 娘 女儿',
   brother: 'brother bruder hermano frere fratello 兄 弟 哥哥 弟弟',
-  sister: 'sister schwester hermana soeur sorella 姉 妹 姐姐 妹妹',
+  sister: 'sister schwester hermana soeur sœur sorella 姉 妹 姐姐 妹妹',
   grandmother:
     'grandmother grandma granny oma großmutter grossmutter abuela grand-mere mamie nonna 祖母 おばあちゃん 奶奶',
   grandfather:
@@ -28,9 +28,8 @@ const BY_CHOICE = {
     'partner partnerin wife husband spouse girlfriend boyfriend fiance fiancee frau mann ehefrau ehemann ' +
     'freundin esposa esposo marido mujer novia novio femme mari moglie marito 妻 夫 彼女 彼氏',
   friend: 'friend buddy freund kumpel amigo amiga ami amie amico amica 友達 友人 朋友',
-  colleague:
-    'colleague coworker co-worker boss manager kollege kollegin chef chefin colega jefe jefa collegue collega ' +
-    '同僚 上司 同事',
+  colleague: 'colleague coworker co-worker kollege kollegin colega collegue collega 同僚 同事',
+  boss: 'boss manager chef chefin jefe jefa capo 上司 老板',
   neighbour: 'neighbour neighbor nachbar nachbarin vecino vecina voisin voisine vicino vicina 隣人 邻居',
   teacher: 'teacher lehrer lehrerin maestro maestra profesor profesora professeur 先生 老师',
   doctor: 'doctor physician arzt arztin hausarzt hausarztin medico medica medecin 医者 医生',
@@ -50,26 +49,49 @@ const listed = (kinds: Record<string, string>) =>
 
 /** How a family speaks of its own, as of a name: "What does Grandma like?" */
 const AS_A_NAME = listed({
-  mother: 'mom mum mommy mummy mama mami mutti',
-  father: 'dad daddy papa papi vati',
-  grandmother: 'grandma granny oma omi abuela abuelita おばあちゃん',
-  grandfather: 'grandpa granddad opa opi abuelo abuelito おじいちゃん',
+  mother: 'mom mum mommy mummy mama mami mutti maman mamma',
+  father: 'dad daddy papa papi vati babbo',
+  grandmother: 'grandma granny nana oma omi abuela abuelita mamie nonna おばあちゃん',
+  grandfather: 'grandpa granddad gramps opa opi abuelo abuelito papy nonno おじいちゃん',
+})
+const CHILDREN = 'kids children kinder hijos ninos enfants figli bambini'
+const PARENTS = 'parents eltern padres genitori 両親'
+const GRANDPARENTS = 'grandparents großeltern abuelos grands-parents nonni'
+const SIBLINGS = 'siblings geschwister hermanos'
+/** "What can my kids not eat?" means each of them. */
+const TOGETHER = listed({
+  son: CHILDREN,
+  daughter: CHILDREN,
+  mother: PARENTS,
+  father: PARENTS,
+  grandmother: GRANDPARENTS,
+  grandfather: GRANDPARENTS,
+  brother: SIBLINGS,
+  sister: SIBLINGS,
 })
 const WORDS = listed({ ...BY_BLOOD, ...BY_CHOICE })
 const KINDS = new Map([...WORDS, ...AS_A_NAME].flatMap(([kind, words]) => words.map((word) => [word, kind])))
+const GROUPS = new Set([...TOGETHER.values()].flat())
 
-export const isFamily = (kind: string): boolean => Object.hasOwn(BY_BLOOD, kind)
+const isFamily = (kind: string): boolean => Object.hasOwn(BY_BLOOD, kind)
+/** Of whom nobody has two with the same first name. */
+export const isClose = (kind: string): boolean => isFamily(kind) || kind === 'partner'
 
 const IS_OURS = /^(?:(?:the )?user['’]s|my|our|meine?|unsere?|mi) /i
 /** "Lena's teacher", "the mother of Mia", but not "friend of the family" */
 const IS_SOMEBODY_ELSES = /\p{L}['’]s? \p{L}| (?:of|von|de|di) \p{Lu}/u
 /** "Friend from work", "son, 8 years old" */
 const DETAILS = / ?(?:[,;(（]| (?:at|from|in|of|who|with|aus|bei|im|vom|von|de|del|di) ).*/
-const OUR = String.raw`(?:my|our|the user['’]s|mein\p{L}*|unse?re?\p{L}*|mi|nuestr[oa]|mon|ma|notre)`
+const OUR = String.raw`(?:my|our|the user['’]s|mein\p{L}*|unse?re?\p{L}*|mis?|nuestr[oa]s?|mon|ma|mes|notre|nos|mi[ao]|miei|mie)`
 /** "My older son Jonas", "Lena's son Jonas"; "Frau Berg" is nobody's wife. */
 const BEFORE_NAME = /(?:(\p{L}+)['’]s? (?:\p{L}+ )?)?(?<!\p{L})(?!frau )(\p{L}[\p{L}-]*)(?:,? |(?<=の))$/u
-/** "Jonas, my son", "Jonas is my son", "Jonas (son)" */
-const AFTER_NAME = new RegExp(`^(?:,? (?:is |ist |es |est )?${OUR} | ?[(（])(\\p{L}[\\p{L}-]*)`, 'u')
+/** "Jonas, my older son", "Jonas is my son", "Jonas (son)", but not "Jonas, my son's teacher" */
+const AFTER_NAME = new RegExp(
+  `^(?:,? (?:is |ist |es |est )?${OUR} | ?[(（])((?:[\\p{L}\\d-]+ ){0,2}[\\p{L}\\d-]+)(?![\\p{L}\\d'’-])`,
+  'u',
+)
+const FROM_WORK =
+  /^,? (?:from|at) work(?!\p{L})|^ (?:von|aus|auf) der arbeit(?!\p{L})|^ del trabajo(?!\p{L})/u
 /** "Your mom", "Tom's dad", but "What's Dad's number?" */
 const IS_OTHERS =
   /(?:^| )(?:an?|the|his|her|your|their|eine?|deine?|ihre?|seine?|una?|tu|su|(?!(?:what|when|where|who|how|it|let)['’])\S+['’]s?)$/
@@ -103,22 +125,31 @@ export function relationBeside({ plain }: Written, at: number, end: number): str
   const word = before.split('の').findLast(Boolean) ?? ''
   const kind = KINDS.get(word)
   if (kind) return owner && !IS_USER.test(owner) ? `${owner}'s ${word}` : kind
-  return KINDS.get(AFTER_NAME.exec(plain.slice(end, end + 60))?.[1] ?? '') ?? ''
+  const after = plain.slice(end, end + 60)
+  if (FROM_WORK.test(after)) return 'colleague'
+  const said = AFTER_NAME.exec(after)?.[1].split(' ') ?? []
+  return said.map((word) => KINDS.get(word)).find(Boolean) ?? ''
 }
 
-/** Whether a text speaks of "my brother", "unsere Tierärztin" or "Grandma". */
+/** "My friend" may be any of them, and mostly is none who is known. */
+const HAS_MANY = /^(?:friend|colleague|client)$/
+
+/** Whether a text speaks of "my brother", "das Zimmer meines Sohnes", "our kids" or "Grandma". */
 export function speaksOf({ text, plain }: Written, relationship: string): boolean {
   const who = foldedInPlace(comparable(relationship))
   if (!who) return false
   const kind = relationOf(relationship)
   const names = AS_A_NAME.get(kind) ?? []
-  const others = isFamily(kind) || kind === 'partner' ? [...WORDS.get(kind)!, ...names] : []
-  const said = [who, ...others].filter((word) => plain.includes(word))
+  const others = HAS_MANY.test(kind) ? [] : (WORDS.get(kind) ?? [])
+  const words = [who, ...others, ...names, ...(TOGETHER.get(kind) ?? [])]
+  const said = words.filter((word) => plain.includes(word))
   if (!said.length) return false
   const anyOfThem = said.map(RegExp.escape).join('|')
-  if (new RegExp(`(?<!\\p{L})${OUR} (?:${anyOfThem})(?!\\p{L})`, 'u').test(plain)) return true
+  if (new RegExp(`(?<!\\p{L})${OUR} (?:${anyOfThem})(?:e?s|en?)?(?!\\p{L})`, 'u').test(plain)) return true
+  if (isClose(kind) && said.some((word) => IS_JAPANESE.test(word) && speaksJapaneseOf(plain, word)))
+    return true
   return names.some((name) => {
-    const at = plain.search(new RegExp(`(?<!\\p{L})${name}(?!\\p{L}| (?:of|von|de) )`, 'u'))
+    const at = plain.search(new RegExp(`(?<!\\p{L})${name}(?!\\p{L}| (?:of|von|de|jokes?)(?!\\p{L}))`, 'u'))
     // "Oma Inge" is another than Oma Hilde.
     const isOther =
       IS_OTHERS.test(plain.slice(0, at).trimEnd()) || /^ \p{Lu}/u.test(text.slice(at + name.length))
@@ -126,4 +157,15 @@ export function speaksOf({ text, plain }: Written, relationship: string): boolea
   })
 }
 
-export const isRelation = (word: string): boolean => KINDS.has(foldedInPlace(word))
+const IS_JAPANESE = /^[\p{sc=Han}\p{sc=Hira}]+$/u
+
+/** One's own daughter is 娘, without "my"; 娘さん is somebody else's. */
+function speaksJapaneseOf(text: string, word: string): boolean {
+  const isOther = word.length > 1 ? 'さん' : 'さん|\\p{sc=Han}'
+  return new RegExp(`(?:^|[^\\p{sc=Han}の]|(?:私|うち|僕|俺|我|我的)の?)${word}(?!${isOther})`, 'u').test(
+    text,
+  )
+}
+
+export const isRelation = (word: string): boolean =>
+  KINDS.has(foldedInPlace(word)) || GROUPS.has(foldedInPlace(word))

@@ -2,7 +2,7 @@ import { callNames, nameKey, relationshipOf } from '../../common/called-names.ts
 import { StatusError } from '../../common/errors.ts'
 import { plainName } from '../../common/names.ts'
 import { isNamesake, mayBe, type PersonProfile, standingOf } from '../../common/people.ts'
-import { isFamily, isRelation, relationOf } from '../../common/relationships.ts'
+import { isClose, isRelation, relationOf } from '../../common/relationships.ts'
 import { comparable } from '../../common/text.ts'
 
 /** "mother", "my mother" and "Mom", but not "my mother's doctor". */
@@ -58,7 +58,7 @@ export function findForSaving(people: PersonProfile[], name: string, given: stri
     known.filter((person) => person.id === name || mayBe(person, relationship)),
     longer.filter((person) => !relationship || isSame(person)),
     // Two colleagues may be called Tom, but hardly two sons.
-    shorter.filter((person) => isFamily(relationOf(relationship)) && isSame(person)),
+    shorter.filter((person) => isClose(relationOf(relationship)) && isSame(person)),
   ]
   const fitting = choices.find(({ length }) => length) ?? []
   const same = fitting.filter(isSame)

@@ -19,12 +19,17 @@ const FAMILY = [
   { name: '田中美亜', relationship: '友人' },
   { name: 'Max Klein', relationship: 'Freund' },
   { name: 'Rose', relationship: 'neighbour' },
+  { name: 'Karl Weiss', relationship: 'boss' },
 ]
 
 const QUESTIONS: [question: string, ...names: string[]][] = [
   ['What can I cook for Joni?', 'Jonas Berg'],
   ['Is my son allergic to anything?', 'Jonas Berg'],
   ['Was darf mein Sohn nicht essen?', 'Jonas Berg'],
+  ['Das Zimmer meines Sohnes ist zu klein', 'Jonas Berg'],
+  ['What can my kids not eat?', 'Jonas Berg', 'Mia'],
+  ['娘の誕生日はいつ？', 'Mia'],
+  ['友人の娘さんに何をあげる？'],
   ['What did Jonas say?', 'Jonas Berg', 'Jonas Weber'],
   ['Write to Jonas Weber', 'Jonas Weber'],
   ['what can mia not eat?', 'Mia'],
@@ -41,6 +46,9 @@ const QUESTIONS: [question: string, ...names: string[]][] = [
   ['qué le regalo a lucia?', 'Lucía Fernández'],
   ['Wann kommt Anna-Lena?', 'Anna-Lena Fuchs'],
   ['when do I see dr weber', 'Dr. Weber'],
+  ['Ruf meinen Zahnarzt an', 'Dr. Weber'],
+  ['Schreib meinem Chef', 'Karl Weiss'],
+  ['Do you know any dad jokes?'],
   ['美亜さんの誕生日はいつ？', '田中美亜'],
   ['田中さんに連絡して', '田中美亜'],
   ['今日の天気は？'],
@@ -105,6 +113,7 @@ test.each([
   ['Jonas "Joni" Berg', 'Joni', 1],
   ['Anna Schmidt', 'Anna Berg', 2],
   ['Lena', 'Lena Berg', 2],
+  ['Tonton Luc', 'Luc', 1],
 ])('%s and %s are so many people: %i', async (one, other, count) => {
   await using bench = await start()
   for (const name of [one, other]) bench.app.people.remember({ name, fact: `Known as ${name}` }, {})
