@@ -15,6 +15,7 @@ export interface PageElement {
   setAttribute(name: string, value: string): void
   removeAttribute(name: string): void
   remove(): void
+  cloneNode(deep: boolean): PageElement
   append(...content: (PageElement | string)[]): void
   prepend(...content: (PageElement | string)[]): void
   replaceWith(...content: (PageElement | string)[]): void
@@ -23,7 +24,7 @@ export interface PageElement {
   querySelectorAll(selector: string): Iterable<PageElement>
 }
 
-export interface PageDocument extends Omit<PageElement, 'parentElement'> {
+export interface PageDocument extends Omit<PageElement, 'parentElement' | 'cloneNode'> {
   body: PageElement
   createElement(tag: string): PageElement
   cloneNode(deep: boolean): PageDocument

@@ -6,6 +6,7 @@ import { tidyCode } from '../code-blocks.ts'
 import { decoderFor } from '../decode.ts'
 import { type PageDocument, type PageElement, parsePage } from '../dom.ts'
 import { tidyFormulas } from '../formulas.ts'
+import { numberElements, putCodeBack } from '../lost-code.ts'
 import { markdownConverter, UNREAD } from '../markdown.ts'
 import { lostOf, recipeOf } from '../recipe.ts'
 import { type Article, writtenWhen } from '../written.ts'
@@ -46,7 +47,9 @@ export default function htmlToMarkdown({ html, type, url }: ForeignPage) {
   tidyCode(document)
   tidyFormulas(document)
 
+  numberElements(document)
   const article = findArticle(document)
+  if (article?.content) putCodeBack(document, article.content)
   const written = writtenWhen(document, article, url)
   const recipe = recipeOf(document)
   for (const element of [...document.querySelectorAll(UNREAD.join())]) element.remove()

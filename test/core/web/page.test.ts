@@ -197,6 +197,18 @@ test.each([
   expect(page.text).toMatch(text)
 })
 
+test('instructions keep their headings and their code, in its place', () => {
+  const words = `<p>${TEXT.repeat(4)}</p>`
+  const { text } = read(`<html><head><title>T</title></head><body><article>${words}
+    <h2 class="scroll-mt-2">Set up</h2><p>Create this file, and save it:</p>
+    <div class="overflow-hidden"><div>app.py</div><pre>import a\na.run()</pre></div>
+    <p>Start it, and wait a moment:</p><div class="scroll-x"><pre hidden>b.exe</pre><pre>python app.py</pre></div>${words}
+    <div class="comments scroll"><pre>my code</pre></div></article></body></html>`)
+  expect(text.replaceAll(TEXT.trim(), '').trim()).toBe(
+    '## Set up\n\nCreate this file, and save it:\n\napp.py\n\n```\nimport a\na.run()\n```\n\nStart it, and wait a moment:\n\n```\npython app.py\n```',
+  )
+})
+
 test('a notice is not taken for the article behind it', async () => {
   const notice = 'You have reached your limit of articles, for this month. Subscribe, and read on. '.repeat(4)
   const { text } = await read(`<html><head><title>T</title></head><body><main>
