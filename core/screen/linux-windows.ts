@@ -27,8 +27,8 @@ const GNOME_SCREEN_SIZE = [
   'ScreenSize',
 ]
 
-const NO_EXTENSION =
-  '(this desktop does not let apps list windows: install the Brennic AI GNOME extension with installer-linux/prereqs.sh)'
+const NO_LIST = 'this desktop does not let apps list windows'
+const NO_EXTENSION = `(${NO_LIST}: install the Brennic AI GNOME extension with installer-linux/prereqs.sh)`
 const NO_WMCTRL = '(listing and raising windows needs wmctrl: sudo apt install wmctrl)'
 
 /** The program's own windows, by what it calls them: no model works those. */
@@ -75,12 +75,16 @@ async function comeForward(window: XWindow): Promise<number | undefined> {
   return front?.id
 }
 
+/** Under Wayland only GNOME can be taught to tell of other programs' windows. */
+export const mayHaveExtension = () => /gnome|^$/i.test(process.env.XDG_CURRENT_DESKTOP ?? '')
+
 /** For whoever named a window that is not there. */
 export async function visibleTitles(): Promise<string> {
   const listed = safeJson<unknown>(await askExtension('List'), null)
   const titles = Array.isArray(listed) ? listed : (await xWindows())?.flatMap(({ title }) => title || [])
   if (titles) return titles.slice(0, MAX_TITLES).join(' | ')
-  return process.env.DISPLAY && !process.env.WAYLAND_DISPLAY ? NO_WMCTRL : NO_EXTENSION
+  if (process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) return NO_WMCTRL
+  return mayHaveExtension() ? NO_EXTENSION : `(${NO_LIST})`
 }
 
 /**

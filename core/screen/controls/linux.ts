@@ -3,13 +3,12 @@ import { safeJson } from '../../../common/text.ts'
 import type { ShellOptions } from '../../system/platform.ts'
 import { NO_BINDINGS, runPython } from '../../system/python.ts'
 import type { Bounds, Point } from '../displays.ts'
-import { findXWindow, gnomeFrame, xFrame } from '../linux-windows.ts'
+import { findXWindow, gnomeFrame, mayHaveExtension, xFrame } from '../linux-windows.ts'
 import { type Listing, placed, readControls } from './elements.ts'
 
 const INSTALL =
   'Listing controls needs the accessibility service: sudo apt install python3-gi gir1.2-atspi-2.0 at-spi2-core'
-const PLACE_UNKNOWN =
-  'This desktop does not tell where the window lies: run installer-linux/prereqs.sh as root.'
+const PLACE_UNKNOWN = 'This desktop does not tell where the window lies'
 
 const SILENT =
   'After a restart this program may list them: some look only at their start whether anybody asks for their controls.'
@@ -45,7 +44,10 @@ export async function enumerateLinuxElements(part: string, options: ShellOptions
   // Under Wayland no program knows where its window is.
   const knowsPlace = !relative && (onX || !process.env.WAYLAND_DISPLAY)
   const frame = onX ?? (knowsPlace ? listed : await gnomeFrame(title))
-  if (!frame) return { controls: [], advice: PLACE_UNKNOWN }
+  if (!frame) {
+    const wayOut = mayHaveExtension() ? ': run installer-linux/prereqs.sh as root.' : '.'
+    return { controls: [], advice: `${PLACE_UNKNOWN}${wayOut}` }
+  }
 
   // On a doubled display GTK counts in its own units, other toolkits in pixels. Only the listing may count a shadow.
   const scale = Math.max(1, Math.round(frame.width / listed.width))

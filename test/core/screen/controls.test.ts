@@ -3,7 +3,7 @@ import { assignRefs, formatSnapshot, readControls } from '../../../core/screen/c
 import { enumerateDesktopElements } from '../../../core/screen/controls/listing.ts'
 import { resolveElementActions } from '../../../core/screen/controls/resolve.ts'
 import type { Action } from '../../../core/screen/input/actions.ts'
-import { raiseWindow } from '../../../core/screen/linux-windows.ts'
+import { raiseWindow, visibleTitles } from '../../../core/screen/linux-windows.ts'
 import { fakeProgram } from '../../fakes/program.ts'
 import { call, startWithHands } from '../tools/pc-hands.ts'
 import { TWO_SCREENS } from './plans.ts'
@@ -70,6 +70,11 @@ test('under Wayland, windows are raised and controls placed through the extensio
 
   fakeProgram('gdbus', 'process.exit(1)')
   expect(await list()).toEqual({ controls: [], advice: expect.stringContaining('prereqs.sh') })
+  vi.stubEnv('XDG_CURRENT_DESKTOP', 'KDE')
+  expect([(await list()).advice, await visibleTitles()]).toEqual([
+    'This desktop does not tell where the window lies.',
+    '(this desktop does not let apps list windows)',
+  ])
 
   const frame = JSON.stringify({ x: 1000, y: 500, width: 400, height: 300 })
   fakeProgram(
