@@ -3,9 +3,13 @@ import type { PageBridge } from '../desktop/desktop.ts'
 import { quickAskCalls } from '../quick-ask/calls.ts'
 import type { Shell } from '../shell.ts'
 
+/** Under Wayland only KDE tells programs of X which keys are pressed in others. */
+const shortcutsNeedX = ({ WAYLAND_DISPLAY, XDG_CURRENT_DESKTOP = '' } = process.env) =>
+  !!WAYLAND_DISPLAY && !/kde/i.test(XDG_CURRENT_DESKTOP)
+
 /** What the page of a window finds as `brennicShell`. */
 export const pageBridge = (shell: Shell): PageBridge => ({
-  values: { isDesktop: true, platform: process.platform },
+  values: { isDesktop: true, platform: process.platform, shortcutsNeedX: shortcutsNeedX() },
   calls: {
     // Without these the panel shows pictures of the page.
     ...(shell.desktop.webViews?.embedded && {

@@ -13,6 +13,8 @@ type Unsubscribe = () => void
 interface BrennicShell {
   isDesktop: true
   platform: 'win32' | 'linux' | 'darwin'
+  /** A global shortcut is heard only while a program that runs on X is in front. */
+  shortcutsNeedX: boolean
   locale: string
   /** Colours of the window's own buttons and their symbols. */
   setTitleBar(color: string, symbolColor: string): void
@@ -48,3 +50,7 @@ interface BrennicShell {
 
 /** The desktop program around this page, if there is one. */
 export const shell = () => (globalThis as { brennicShell?: Partial<BrennicShell> }).brennicShell
+
+/** What the description of a global shortcut ends with. */
+export const shortcutLimit = () =>
+  shell()?.shortcutsNeedX ? ' This desktop passes it on only over programs that run on X.' : ''

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { INLINE_DEFAULT_SHORTCUT } from '../../../common/inline.ts'
 import type { Settings } from '../../../common/settings.ts'
 import { shortcutFault } from '../../../common/shortcuts.ts'
+import { shortcutLimit } from '../../api/shell.ts'
 import { useAppStore } from '../../store/store.ts'
 import { SettingsSection } from '../settings/SettingsSection.tsx'
 import { ShortcutField } from '../settings/ShortcutField.tsx'
@@ -31,7 +32,7 @@ export function InlineSettingsCard() {
   return (
     <SettingsSection
       title="Brennic Inline"
-      desc="Press the shortcut over selected text in any app (desktop) or in this web UI to open the Inline popup with Explain, Summarize, Rewrite, Translate and Ask. A bad shortcut never stops Brennic AI from starting."
+      desc={`Press the shortcut over selected text in any app (desktop) or in this web UI to open the Inline popup with Explain, Summarize, Rewrite, Translate and Ask. A bad shortcut never stops Brennic AI from starting.${shortcutLimit()}`}
     >
       <SwitchRow
         label="Inline popup on"

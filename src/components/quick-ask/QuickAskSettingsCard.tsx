@@ -9,6 +9,7 @@ import {
 } from '../../../common/quick-ask.ts'
 import { shortcutFault } from '../../../common/shortcuts.ts'
 import { api, post } from '../../api/client.ts'
+import { shortcutLimit } from '../../api/shell.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { SettingsSection } from '../settings/SettingsSection.tsx'
@@ -69,7 +70,7 @@ function DesktopQuickAsk() {
   return (
     <SettingsSection
       title="Quick Ask"
-      desc="Press your shortcut anywhere to ask Brennic AI without switching windows. Esc closes it and returns you to what you were doing."
+      desc={`Press your shortcut anywhere to ask Brennic AI without switching windows. Esc closes it and returns you to what you were doing.${shortcutLimit()}`}
     >
       <SwitchRow
         label="Enable quick ask"
