@@ -75,8 +75,6 @@ export function GetStartedChecklist({ chatId, isFolded = false }: ChecklistProps
 
 function ChecklistStepRow({ id, isDone, chatId }: { id: StepId; isDone: boolean; chatId: string | null }) {
   const isLimited = useAppStore((state) => isLimitedWebUser(state.web))
-  const hasLocalModel = useAppStore((state) => agentModelIn(state).provider === 'local')
-  const hasOtherModel = useAppStore(({ status }) => status?.hermes.up)
   // Without tools, a model would tell of a search or of agents that there never were.
   const isBeyondModel = useAppStore((state) => WITH_TOOLS.includes(id) && lacksTools(state, chatId))
   const { label, buttons } = (isLimited ? MEMBER_STEPS : STEPS)[id]
@@ -85,15 +83,7 @@ function ChecklistStepRow({ id, isDone, chatId }: { id: StepId; isDone: boolean;
       {isDone ? <CircleCheck className="text-good" /> : <Circle />}
       <p>
         {label}
-        {id === 'openrouter' && isDone && <small>Connected</small>}
-        {id === 'openrouter' && !isDone && hasLocalModel && (
-          <small>Not connected. Chats and agents use a model of this PC.</small>
-        )}
-        {id === 'openrouter' && !isDone && !hasLocalModel && (
-          <small className="text-warn">
-            Not connected — free agents need OpenRouter.{hasOtherModel && ' You can still chat.'}
-          </small>
-        )}
+        {id === 'openrouter' && <RouterState />}
         {isBeyondModel && !isDone && <small>Needs a model that takes tools.</small>}
         {id === 'media-link' && isLimited && !isDone && (
           <small>Invite your org: share {location.origin}</small>
@@ -118,5 +108,19 @@ function ChecklistStepRow({ id, isDone, chatId }: { id: StepId; isDone: boolean;
         </div>
       )}
     </li>
+  )
+}
+
+/** Whether the model router is connected, and what answers without it. */
+function RouterState() {
+  const status = useAppStore((state) => state.status)
+  const hasLocalModel = useAppStore((state) => agentModelIn(state).provider === 'local')
+  if (!status) return <small>Checking…</small>
+  if (status.openrouter.connected) return <small>Connected</small>
+  if (hasLocalModel) return <small>Not connected. Chats and agents use a model of this PC.</small>
+  return (
+    <small className="text-warn">
+      Not connected — free agents need OpenRouter.{status.hermes.up && ' You can still chat.'}
+    </small>
   )
 }

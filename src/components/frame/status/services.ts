@@ -12,14 +12,14 @@ export interface ServiceItem {
   tab: string
 }
 
-/** What the bar says of each service. Whatever is not known counts as not connected. */
+/** What the bar says of each service: before the first answer only its name, then whatever is missing is off. */
 export function serviceItems(status: Partial<AppStatus> | null, isLimited: boolean): ServiceItem[] {
   const { local, openrouter, github, cloudflare, mcp = [], hermes } = status ?? {}
   const ofThisPc: ServiceItem[] = [
     {
       id: 'local',
       tone: local?.up ? 'ok' : 'off',
-      label: localLabel(local),
+      label: status ? localLabel(local) : 'Local AI',
       title: 'Local model server — manage downloads in Settings > Models',
       tab: 'models',
     },
@@ -27,9 +27,9 @@ export function serviceItems(status: Partial<AppStatus> | null, isLimited: boole
   const everyones: ServiceItem[] = [
     {
       id: 'openrouter',
-      tone: openrouter?.connected ? 'ok' : 'warn',
+      tone: openrouter?.connected ? 'ok' : status ? 'warn' : 'off',
       label: openrouter?.shared ? 'OpenRouter · shared' : 'OpenRouter',
-      title: openrouterTitle(openrouter),
+      title: status ? openrouterTitle(openrouter) : 'OpenRouter',
       tab: 'accounts',
     },
     {

@@ -32,8 +32,10 @@ test.each([
   expect(item('connectors', { mcp })).toMatchObject({ tone, label, title })
 })
 
-test('a service that is not known counts as not connected', () => {
-  expect(item('local', null)).toMatchObject({ tone: 'off', label: 'Local AI off' })
+test('a missing service is off, but not before the first answer', () => {
+  expect(item('local', null)).toMatchObject({ tone: 'off', label: 'Local AI' })
+  expect(item('openrouter', null)).toMatchObject({ tone: 'off', title: 'OpenRouter' })
+  expect(item('local', {})).toMatchObject({ tone: 'off', label: 'Local AI off' })
   expect(item('openrouter', {})).toMatchObject({
     tone: 'warn',
     title: expect.stringContaining('not connected'),
