@@ -111,11 +111,11 @@ function completeLinks(document: PageDocument, url: string): void {
   }
 }
 
-/** Some pages lie in one form as a whole, and other forms are not read. */
+/** Some pages lie in one form as a whole, and so do the posts of some forums. Other forms are not read. */
 function openForms(body: PageElement): void {
   const most = body.textContent.length / 2
   for (const form of [...body.querySelectorAll('form')])
-    if (form.textContent.length > most) form.replaceWith(...form.childNodes)
+    if (form.textContent.length > most || form.querySelector('article')) form.replaceWith(...form.childNodes)
 }
 
 function findArticle(document: PageDocument): Article | undefined {

@@ -94,6 +94,11 @@ test.each([
   ],
   ['words with reading aids', '<ruby>東京<rp>(</rp><rt>とうきょう</rt><rp>)</rp></ruby>へ', '東京へ'],
   ['a page in a form', '<form action="/"><p>Read me</p></form>', 'Read me'],
+  [
+    'posts that lie in one form',
+    '<main><p>A long question about the tide</p><form><input><article>One</article><article>Two</article></form></main>',
+    'A long question about the tide\n\nOne\n\nTwo',
+  ],
   ['pictures within the page are left out', 'A<img src="data:image/png;base64,AAAA">B', 'AB'],
   [
     'tables with data',
