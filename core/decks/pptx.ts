@@ -1,4 +1,5 @@
 /** A deck as a PowerPoint file, with its speaker notes. The same deck always gives the same bytes. */
+import { THEMES } from '../../common/deck-themes.ts'
 import { type DeckContent, THEME_LABELS, type ThemeId } from '../../common/decks.ts'
 import {
   coreProperties,
@@ -20,7 +21,6 @@ import { type Shape, shapeTree, textParagraph } from '../documents/write/shapes.
 import { themePart } from '../documents/write/theme.ts'
 import { validateDeck } from './model.ts'
 import { masterShapes, SLIDE, slideShapes } from './slides.ts'
-import { THEMES } from './themes.ts'
 
 const MAKER = 'Brennic AI Deck Studio'
 const NOTES_SIZE = 12

@@ -1,4 +1,5 @@
 /** What stands where on the slides of a deck. Lengths are EMU, sizes of text points. */
+import { THEMES, type Theme } from '../../common/deck-themes.ts'
 import type { DeckContent, DeckSlide } from '../../common/decks.ts'
 import {
   type Box,
@@ -10,7 +11,6 @@ import {
   type TextLook,
   textParagraph,
 } from '../documents/write/shapes.ts'
-import { THEMES, type Theme } from './themes.ts'
 
 /** 16:9. */
 export const SLIDE = { width: 12_192_000, height: 6_858_000 }

@@ -32,7 +32,7 @@ export function DeckEditor({ deck, isEdited }: DeckEditorProps) {
   const [isPresenting, setPresenting] = useState(false)
   const editor = useRef<HTMLElement>(null)
   const preview = useRef<HTMLElement>(null)
-  const shown = { slides, index: Math.min(slideIndex, slides.length - 1) }
+  const shown = { slides, theme, index: Math.min(slideIndex, slides.length - 1) }
   const file = exported[id]
   const change = (patch: Partial<Deck>) => setWorkingCopy(id, { ...deck, ...patch })
 

@@ -1,6 +1,7 @@
 /** A slide on the screen: a title with bullets, whatever its layout. */
 import { type CSSProperties, type Ref, useEffect } from 'react'
-import type { DeckSlide } from '../../../common/decks.ts'
+import { THEMES } from '../../../common/deck-themes.ts'
+import type { DeckSlide, ThemeId } from '../../../common/decks.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { MarkedText } from '../widgets/MarkedText.tsx'
 import { Modal } from '../widgets/Modal.tsx'
@@ -10,6 +11,7 @@ interface ShownSlide {
   slides: DeckSlide[]
   /** Below 0 when there are no slides. */
   index: number
+  theme: ThemeId
 }
 
 const STEPS = new Map([
@@ -21,14 +23,16 @@ const STEPS = new Map([
 const FULL_SLIDE = 560
 const LINE_COST = 50
 
-export function SlidePreview({ ref, slides, index }: ShownSlide & { ref: Ref<HTMLElement> }) {
+export function SlidePreview({ ref, slides, index, theme }: ShownSlide & { ref: Ref<HTMLElement> }) {
   const slide = slides.at(index)
   return (
     <section ref={ref} className="decks-preview" aria-label="Slide preview">
       <p className="decks-note" aria-live="polite">
         Preview · Slide {index + 1} of {slides.length}
       </p>
-      <div className="decks-frame">{slide && <Slide {...slide} />}</div>
+      <div className="decks-frame" style={coloursOf(theme)}>
+        {slide && <Slide {...slide} />}
+      </div>
       <p className="decks-notes">
         {slide?.notes && (
           <>
@@ -44,7 +48,7 @@ export function SlidePreview({ ref, slides, index }: ShownSlide & { ref: Ref<HTM
   )
 }
 
-export function Presentation({ slides, index, onExit }: ShownSlide & { onExit(): void }) {
+export function Presentation({ slides, index, theme, onExit }: ShownSlide & { onExit(): void }) {
   // The window hears the keys: a button that has become disabled under the focus passes none on.
   useEffect(() => {
     const turn = ({ key }: KeyboardEvent) => {
@@ -68,14 +72,25 @@ export function Presentation({ slides, index, onExit }: ShownSlide & { onExit():
           </ActionButton>
         </div>
       </div>
-      <div className="decks-frame">
+      <div className="decks-frame" style={coloursOf(theme)}>
         <Slide {...slides[index]} />
       </div>
     </Modal>
   )
 }
 
-function Steps({ slides, index, words }: ShownSlide & { words: [back: string, on: string] }) {
+/** As in the exported file. */
+function coloursOf(theme: ThemeId): CSSProperties {
+  const { bg, title, body, accent } = THEMES[theme]
+  return {
+    '--slide': `#${bg}`,
+    '--title': `#${title}`,
+    '--body': `#${body}`,
+    '--mark': `#${accent}`,
+  } as CSSProperties
+}
+
+function Steps({ slides, index, words }: Omit<ShownSlide, 'theme'> & { words: [back: string, on: string] }) {
   return (
     <>
       <ActionButton

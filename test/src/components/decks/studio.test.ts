@@ -83,6 +83,12 @@ test("a card opens its deck, and another deck's unsaved changes wait meanwhile",
   await pressText(page, 'Open in Deck Studio')
   await holds(page, 'Edit deck title', 'Newer')
 
+  const background = () => page.$eval('.decks-frame', (frame) => getComputedStyle(frame).backgroundColor)
+  expect(await background()).toBe('rgb(15, 23, 42)')
+  await page.select(named('Edit theme'), 'forest')
+  await expect.poll(background).toBe('rgb(236, 253, 245)')
+  await pressText(page, 'Discard changes')
+
   await press(page, 'Open deck Older')
   await holds(page, 'Edit deck title', 'Older, renamed')
   await pressText(page, 'Discard changes')

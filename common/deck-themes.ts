@@ -1,4 +1,4 @@
-import type { ThemeId } from '../../common/decks.ts'
+import type { ThemeId } from './decks.ts'
 
 /** Each colour is six hexadecimal digits. */
 export interface Theme {
