@@ -11,7 +11,7 @@ const BEGINS_WITH_KIN =
   /^(?:(?:my|our|meine?|unsere?|mi) (\p{L}+)|(aunt|auntie|uncle|cousin|grandma|grandpa|granny|grandmother|grandfather|tante|onkel|oma|opa|omi|tía|tío|abuela|abuelo|tonton|mamie|papy|zia|zio|nonna|nonno)) (?=.)/u
 /** "Jonas (son, Berlin)", as models tell two apart */
 const ENDS_IN_RELATION = / \((\p{L}+)[^()]*\)$/u
-const BEGINS_WITH_TITLE = new RegExp(`^${TITLES}(?=.)`)
+const TITLE = new RegExp(`^${TITLES}(?=.)`)
 const HONORIFIC = '(?:さん|ちゃん|くん|君|様|さま|先生)'
 const ENDS_IN_HONORIFIC = new RegExp(`(?<=.)${HONORIFIC}$`)
 /** "The garage", "von Berg" */
@@ -19,6 +19,8 @@ const NO_FIRST_NAMES = /^(?:an?|das|de[nr]?|die|el|l[aeo]s?|lady|lord|sir|so|the
 const IS_FIRST_NAME = /^\p{L}[\p{L}\p{M}'’-]+$/u
 /** 'Jonas "Joni" Weber' */
 const NICKNAME_IN_NAME = /["“„(](\p{L}[\p{L}-]+)["”“)]/gu
+/** Whoever has both titles is called by either. */
+const LEARNED = /^(?:dr|doctor|doktor|prof|professor)\.? /
 
 /** A name without what stands around it, and what that says of the person. */
 function parts(name: string) {
@@ -29,7 +31,7 @@ function parts(name: string) {
   const [kin = '', ours = '', called = ''] = BEGINS_WITH_KIN.exec(whole) ?? []
   const isKin = called || isRelation(ours)
   const titled = isKin ? whole.slice(kin.length) : whole
-  const title = BEGINS_WITH_TITLE.exec(plainName(titled))?.[0] ?? ''
+  const title = TITLE.exec(plainName(titled))?.[0] ?? ''
   const bare = titled.slice(title.length)
   // Frau Weber may be another than Dr. Weber.
   const isCertain = !title || bare.includes(' ')
@@ -45,12 +47,20 @@ export const relationshipOf = ({
   relationship,
 }: Pick<PersonProfile, 'name' | 'relationship'>): string => relationship || parts(name).relation
 
-/** The same for "Dr. José Müller-Lang" and "Jose Mueller Lang". */
+/** The same for "Dr. José Müller-Lang" and "Jose Mueller Lang", but not for Jo and Joe. */
 export const nameKey = (name: string): string =>
   folded(parts(name).bare)
+    .replace(LEARNED, 'dr ')
     .replace(/[.-]+ ?/g, ' ')
-    .replace(/([aou])e/g, '$1')
+    .replace(/([aou])e(?=[^\Waeiouy])/g, '$1')
     .trim()
+
+/** "Frau Weber" and "Anna Weber", "Ben Wolf" and "Benjamin Wolf" may be one, and nothing proves it. */
+export function isAlike(name: string, other: string): boolean {
+  const [words, others] = [name, other].map((one) => nameKey(one).replace(TITLE, '').split(' '))
+  const [first, second] = [words, others].map((all) => all.slice(0, -1).join(' '))
+  return words.at(-1) === others.at(-1) && (first.startsWith(second) || second.startsWith(first))
+}
 
 /** The first name of somebody who is known by more than that. */
 export function firstName(name: string): string {

@@ -76,6 +76,8 @@ const GROUPS = new Set([...TOGETHER.values()].flat())
 const isFamily = (kind: string): boolean => Object.hasOwn(BY_BLOOD, kind)
 /** Of whom nobody has two with the same first name. */
 export const isClose = (kind: string): boolean => isFamily(kind) || kind === 'partner'
+/** Whoever is another of these now is somebody else: the teacher Anna Schmidt and the new neighbour Anna Schmidt. */
+const ROLES = new Set('neighbour teacher doctor dentist vet landlord roommate client'.split(' '))
 
 const IS_OURS = /^(?:(?:the )?user['’]s|my|our|meine?|unsere?|mi) /i
 /** "Lena's teacher", "the mother of Mia", but not "friend of the family" */
@@ -115,7 +117,7 @@ export function relationOf(relationship: string): string {
 /** A colleague may become a friend, but never a son. */
 export function mayBecome(was: string, now: string): boolean {
   const kinds = [relationOf(was), relationOf(now)]
-  return kinds[0] === kinds[1] || !kinds.some(isFamily)
+  return kinds[0] === kinds[1] || !(kinds.some(isFamily) || kinds.every((kind) => ROLES.has(kind)))
 }
 
 /** What a text says beside a name that somebody is, as in "my son Jonas"; empty where it says nothing. */

@@ -1,4 +1,4 @@
-import { callNames, nameKey, relationshipOf } from '../../common/called-names.ts'
+import { callNames, isAlike, nameKey, relationshipOf } from '../../common/called-names.ts'
 import { StatusError } from '../../common/errors.ts'
 import { plainName } from '../../common/names.ts'
 import { isNamesake, mayBe, type PersonProfile, standingOf } from '../../common/people.ts'
@@ -46,7 +46,7 @@ const isSameTo = (relationship: string) => (person: PersonProfile) =>
 
 /**
  * Whose profile something new belongs on: "my son Jonas" is not the colleague Jonas Weber. `others` bear the same
- * name, and are somebody else as far as anybody can tell.
+ * name, or nearly, and are somebody else as far as anybody can tell.
  */
 export function findForSaving(people: PersonProfile[], name: string, given: string) {
   const relationship = given || relationshipOf({ name, relationship: '' })
@@ -63,7 +63,14 @@ export function findForSaving(people: PersonProfile[], name: string, given: stri
   const fitting = choices.find(({ length }) => length) ?? []
   const same = fitting.filter(isSame)
   const person = theOne(name, same.length ? same : fitting)
-  return { person, others: person ? [] : [...new Set([...known, ...longer, ...shorter])] }
+  if (person) return { person, others: [] }
+  const twins = people.filter(
+    (other) =>
+      (isAlike(name, other.name) && mayBe(other, relationship)) ||
+      // "Karin, mother" may well be the "Mom" of before.
+      (isSame(other) && isRelation(comparable(other.name))),
+  )
+  return { person, others: [...new Set([...known, ...longer, ...shorter, ...twins])] }
 }
 
 /** Of several profiles that nothing tells apart, the first. */

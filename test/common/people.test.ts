@@ -133,6 +133,7 @@ test.each<[string, PersonProfile[], number | null]>([
   ['Jonas Berg is allergic', known(['Jonas', 'son']), null],
   ['My wife Lena is vegan', known(['Lena', 'girlfriend']), 0],
   ['My friend Anna Schmidt moved', known(['Anna Schmidt', 'colleague']), 0],
+  ['My new neighbour Anna Schmidt is vegan', known(['Anna Schmidt', 'teacher']), null],
   ['Mi hija Lucia es alérgica', known(['Lucía', 'colega'], ['Lucía', 'hija']), 1],
   ['娘の美亜はナッツアレルギー', known(['美亜', '友人']), null],
   ['娘の美亜はナッツアレルギー', known(['美亜', '娘']), 0],

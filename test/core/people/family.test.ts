@@ -100,6 +100,8 @@ test('notes tell a nickname of the person, not of others', () => {
 
 test.each([
   ['Dr. Weber', 'Dr Weber', 1],
+  ['Professor Weiss', 'Prof. Dr. Weiß', 1],
+  ['Joe Smith', 'Jo Smith', 2],
   ['Herr Dr. Weber', 'Dr. Weber', 1],
   ['Frau Weber', 'Dr. Weber', 2],
   ['Dr. Anna Schmidt', 'Anna Schmidt', 1],

@@ -189,6 +189,9 @@ test('people of one name stay apart, and a relationship changes only with a word
     ],
   })
 
+  expect(await call('people_remember', { name: 'Herr Weber', fact: 'Has a boat' })).toMatch(
+    /^Saved a new profile for Herr Weber \(id .+\), apart from Jonas Weber \(boss, id /,
+  )
   await call('people_remember', { name: 'Jonas', relationship: 'neighbour', fact: 'Plays the drums' })
   expect(await call('people_get', { name: 'Jonas' })).toMatch(
     /Which Jonas: Jonas \(.+, id .+\) or Jonas \(.+, id .+\)\? Give the id\./,
