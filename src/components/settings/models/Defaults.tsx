@@ -1,8 +1,11 @@
-import type { ReasoningEffort } from '../../../../common/models/models.ts'
+import type { ModelRef, ReasoningEffort } from '../../../../common/models/models.ts'
 import type { Settings } from '../../../../common/settings.ts'
+import { agentModelIn, newChatModel } from '../../../store/model-reach.ts'
+import { useAppStore } from '../../../store/store.ts'
 import { EFFORTS } from '../../models/efforts.ts'
 import { ModelPicker } from '../../models/ModelPicker.tsx'
 import { Field, Select } from '../../widgets/fields.tsx'
+import { modelLabel } from '../../widgets/format.ts'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { changeSettings } from '../save.ts'
 
@@ -10,6 +13,8 @@ const OPTIONS = EFFORTS.map((effort) => ({ value: effort, label: effort }))
 
 export function Defaults({ settings }: { settings: Settings }) {
   const { chatModel, agentModel, reasoningEffort, agentReasoningEffort } = settings
+  const answering = useAppStore(newChatModel)
+  const working = useAppStore(agentModelIn)
   return (
     <SettingsSection title="Defaults">
       {/* Not a `Field`: a click beside a model in the list would press the labelled button. */}
@@ -20,6 +25,7 @@ export function Defaults({ settings }: { settings: Settings }) {
           value={chatModel}
           onChange={(model) => changeSettings({ chatModel: model })}
         />
+        <StandIn model={answering} of={chatModel} />
       </div>
       <div className="field">
         <span>Agent model</span>
@@ -29,6 +35,7 @@ export function Defaults({ settings }: { settings: Settings }) {
           value={agentModel}
           onChange={(model) => changeSettings({ agentModel: model })}
         />
+        <StandIn model={working} of={agentModel} />
         <small>Used when the assistant spawns agents without naming a model.</small>
       </div>
       <div className="columns">
@@ -51,4 +58,11 @@ export function Defaults({ settings }: { settings: Settings }) {
       </div>
     </SettingsSection>
   )
+}
+
+/** Without an account a model of this PC stands in for the chosen one. */
+function StandIn({ model, of: chosen }: { model: ModelRef; of: ModelRef }) {
+  const models = useAppStore((state) => state.models)
+  if (model === chosen) return null
+  return <small>OpenRouter is not connected, so {modelLabel(model, models)} answers for now.</small>
 }

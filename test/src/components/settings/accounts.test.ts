@@ -87,6 +87,7 @@ test('a newcomer with a local server needs nothing but its address, also for the
   await page.waitForSelector('[aria-label="Own URL"]:focus')
   await page.keyboard.type(bench.model.url)
   await page.waitForSelector('.settings-local-server .dot[data-tone="ok"]')
+  await shown(page, 'OpenRouter is not connected, so stealth/crouton-alpha answers for now.')
   await page.keyboard.press('Escape')
   await page.waitForSelector('[aria-label="Chat model: stealth/crouton-alpha. Change model"]')
   await page.focus('#composer')
