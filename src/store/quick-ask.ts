@@ -87,6 +87,8 @@ export const quickAsk: Slice<QuickAskSlice> = (set, get) => {
 
     async loadQuickAsk() {
       news = undefined
+      // This window waited hidden, and names the model that answers now.
+      void get().refreshStatus()
       const info = await api<QuickAskInfo>('/api/quickask').catch(() => null)
       if (!info) return setQuickAsk({ offline: true })
       takeLastTime(info)
