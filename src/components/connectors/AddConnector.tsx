@@ -122,7 +122,7 @@ export function AddConnector() {
             {!isRemote && (
               <Field
                 label="Variables"
-                hint="What the program needs to know, such as a key: one a line. They are saved encrypted, and not shown again."
+                hint="What the program needs to know, such as a key: one a line. Once saved, they are not shown again."
               >
                 <textarea
                   aria-label="Connector variables"

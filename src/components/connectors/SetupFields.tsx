@@ -45,7 +45,7 @@ export function SetupFields({ entry, missing, lacksSignIn }: SetupFieldsProps) {
         <SetupField
           key={name}
           label={isLocal ? name : 'API key'}
-          hint={`${isLocal ? 'The program gets it as a variable' : `Sent as ${name}`}. It is saved encrypted, and not shown again.`}
+          hint={`${isLocal ? 'The program gets it as a variable' : `Sent as ${name}`}. Once saved, it is not shown again.`}
           type="password"
           badge={saved.includes(name) ? <Badge tone="ok">Saved</Badge> : <Badge>Not set</Badge>}
           onSave={(typed) => saveKey(name, typed)}

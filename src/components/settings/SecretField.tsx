@@ -18,16 +18,18 @@ interface SecretFieldProps {
   onSaved?(): void
 }
 
-/** A key that is saved encrypted and never comes back. */
+/** A key that is saved and never comes back. */
 export function SecretField({ name, label, hint, placeholder, onSaved }: SecretFieldProps) {
   const isSet = useAppStore((state) => !!state.secrets[name])
   const [typed, setTyped] = useState('')
+  // A member of an organisation does not hear whether the host has a keyring.
+  const hasKeyring = useAppStore((state) => state.weblink?.keyring)
   const { busy, run } = useWork()
   const t = useUiText()
 
   async function store(value: string): Promise<void> {
     const put = () => api('/api/secrets', { method: 'PUT', body: { [name]: value } })
-    const isDone = await run('save', put, value ? `${label} saved (encrypted)` : `${label} removed`)
+    const isDone = await run('save', put, `${label} ${value ? savedWording(hasKeyring) : 'removed'}`)
     if (!isDone) return
     setTyped('')
     void useAppStore.getState().refreshStatus()
@@ -60,4 +62,11 @@ export function SecretField({ name, label, hint, placeholder, onSaved }: SecretF
       )}
     </FieldWithSave>
   )
+}
+
+function savedWording(hasKeyring?: boolean): string {
+  if (hasKeyring) return 'saved (encrypted)'
+  return hasKeyring === false
+    ? 'saved, but not encrypted: this PC has no unlocked keyring. Only your account can read it.'
+    : 'saved'
 }

@@ -60,6 +60,7 @@ test('a newcomer with a key comes from the empty chat to an answer, and the key 
   await saveKey(page, 'OpenRouter API key', 'sk-or-v1-wrong-0123456789')
   await shown(page, 'OpenRouter does not accept the saved key (No such key: [redacted]).')
   await saveKey(page, 'OpenRouter API key', router.key)
+  await shown(page, 'OpenRouter API key saved (encrypted)')
   await shown(page, 'Key “Test key” · used $1.5000')
 
   // What opened the settings is gone, so the message box is where one goes on.

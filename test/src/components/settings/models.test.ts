@@ -114,5 +114,7 @@ test('a default model and a key are saved; the key never comes back', async () =
   await page.keyboard.press('Enter')
   await page.waitForFunction(() => !document.querySelector<HTMLInputElement>('[type=password]')!.value)
   expect(bench.app.store.getSecret('serverKey:own')).toBe('s3cret')
+  // The bench has no keyring.
+  await page.waitForSelector('::-p-text(saved, but not encrypted)')
   expect(JSON.stringify([bench.events, await page.content()])).not.toContain('s3cret')
 })
