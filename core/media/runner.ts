@@ -136,6 +136,13 @@ export async function mediaStatus(app: App): Promise<MediaPcStatus> {
   return { reachable: false, engines: null, note: noMediaPc(app) }
 }
 
+/** The address at which a media PC answers now, else the first where it is looked for. */
+export async function answeringUrl(app: App): Promise<string> {
+  const urls = baseUrls(app)
+  for (const url of urls) if (await nameAt(url)) return url
+  return urls[0]
+}
+
 async function nameAt(url: string): Promise<string | undefined> {
   try {
     const reply = await fetch(`${url}/health`, { signal: AbortSignal.timeout(HEALTH_TIME) })

@@ -133,3 +133,10 @@ test('a private chat leaves neither sound nor word on disk', async () => {
   expect([...onDisk('Zanzibar'), ...onDisk(file.id)]).toEqual([])
   expect(readdirSync(bench.app.store.filesDir)).toEqual([])
 })
+
+test('the voice is made where the photos are, on this PC when the other is off', async () => {
+  const { pc, narrate, service } = await booth()
+  configure({ mediaRunner: 'http://127.0.0.2:9', localMediaRunner: pc.origin })
+  await narrate({ text: 'Welcome' })
+  await expect.poll(() => service.spoken).toHaveLength(1)
+})
