@@ -54,6 +54,9 @@ const COMMON_WORDS = `
   stehen stelle stellen stimmt stunde suchen tag teil tier tipp titel trinken ubersetz ubersetzen unterschied
   vergleich verstehen versuchen vorschlag wahr wasser weg weiss weit welt wenig wetter wichtig wissen witz woche
   wohnen wort zahl zeit ziel zusammenfassung
+  january february march april may june july august september october november december monday tuesday wednesday
+  thursday friday saturday sunday januar februar marz mai juni juli oktober dezember montag dienstag mittwoch donnerstag
+  freitag samstag sonntag red blue green yellow white black
 `
 
 const STEMS = new Set(tokenize(COMMON_WORDS))

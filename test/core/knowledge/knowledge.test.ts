@@ -110,6 +110,8 @@ test('what is asked about the world brings no notes along that share a word with
     'What are good toys for a cat?',
     'Recommend something to read on a long flight',
     'Wie reinige ich ein Sofa?',
+    'Which flowers bloom in September?',
+    'Wie wird das Wetter am Freitag?',
     'Give me tips for a job interview',
   ])
     expect(await nextRequest(bench, query), query).not.toContain('Library sources')
@@ -118,6 +120,7 @@ test('what is asked about the world brings no notes along that share a word with
     'Do we have a plumber?',
     'Which toys does our cat like?',
     'Have I booked a flight?',
+    'What happens in September?',
     'When is the flight?',
     'Wann kommt das Sofa?',
   ])
