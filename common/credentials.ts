@@ -25,6 +25,8 @@ export interface CredentialForm {
 export interface CredentialEntry extends Omit<CredentialForm, 'password'> {
   id: string
   hasPassword: boolean
+  /** A password was saved, and cannot be read on this PC. */
+  isPasswordLost?: true
   /** The web user whose login it is; null for the host's. */
   owner: string | null
   /** The login's place in its service, among the logins of all owners. */

@@ -1,6 +1,7 @@
 import { relative } from 'node:path'
 import type { App } from '../../common/app.ts'
 import { SETTINGS_SECRETS } from './secret-slots.ts'
+import { takeUntoldSecrets } from './secrets.ts'
 
 /** A data file that was set aside. */
 export interface Damage {
@@ -12,6 +13,9 @@ export interface Damage {
 
 const KEYS_LOCKED =
   'The keyring of this PC is locked, so saved keys and sign-ins cannot be read. Unlock it and start Brennic AI again, or enter them anew.'
+
+const KEYS_OF_ANOTHER_PC =
+  'Some saved keys and passwords cannot be read here: they were encrypted on another PC or with an older keyring. Enter them anew in Settings.'
 
 /** Tells the person what cannot be read. Most is found at the start, before any window listens. */
 export function announceDamage({ store, events }: App): void {
@@ -26,4 +30,6 @@ export function announceDamage({ store, events }: App): void {
   for (const damage of store.untoldDamage.splice(0)) announce(damage)
   const isKeyLocked = !store.crypt && SETTINGS_SECRETS.some((name) => store.unreadable.has(name))
   if (isKeyLocked && !store.tenant) events.tellPerson({ kind: 'bad', text: KEYS_LOCKED })
+  if (!store.tenant && takeUntoldSecrets(store).length)
+    events.tellPerson({ kind: 'bad', text: KEYS_OF_ANOTHER_PC })
 }

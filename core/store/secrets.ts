@@ -14,6 +14,8 @@ const ENCRYPTED_ONLY = ['webLinkToken']
 /** Slots that the interface always hears of. */
 const SHOWN = [...SETTINGS_SECRETS, 'hermesKey']
 const SERVER_KEY = 'serverKey:'
+/** Beside those the person's own: keys of servers and connectors, and passwords. The others the program makes anew. */
+const PERSONAL = /^(serverKey|mcp|vault):/
 
 const OWNER_ONLY = 0o600
 
@@ -28,7 +30,20 @@ export function loadSecrets(store: Store, onWindows = IS_WIN) {
     if (isKnown) store.secrets.set(name, value)
     // A locked keyring may open next time. On Windows, what the storage refuses is lost for good.
     if (entry.enc && !(store.crypt && (isKnown || onWindows))) store.unreadable.set(name, entry)
+    if (store.crypt && !isKnown && !entry.isTold && (SHOWN.includes(name) || PERSONAL.test(name)))
+      store.untoldSecrets.push(name)
   }
+}
+
+/** The keys and passwords that this keyring refuses. Gives each once: some are never needed again. */
+export function takeUntoldSecrets(store: Store): string[] {
+  const names = store.untoldSecrets.splice(0)
+  for (const name of names) {
+    const entry = store.unreadable.get(name)
+    if (entry) store.unreadable.set(name, { ...entry, isTold: true })
+  }
+  if (names.length) saveSecrets(store)
+  return names
 }
 
 function decrypt(crypt: Crypt, text: unknown) {

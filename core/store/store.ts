@@ -80,6 +80,8 @@ export class Store {
   secrets = new Map<string, string>()
   /** Stored secrets that this launch cannot decrypt; they stay in the file as they are. */
   unreadable = new Map<string, object>()
+  /** Those of them that the open keyring refuses, until the person hears of it. */
+  untoldSecrets: string[] = []
 
   /** Every saved chat, archived ones included. */
   index = new Map<string, ChatMeta>()

@@ -24,7 +24,7 @@ import {
   type StoredLogin,
   storedLogin,
 } from './stored-logins.ts'
-import { isVaultName, slugOf, vaultDelete, vaultPut } from './values.ts'
+import { hasValue, isVaultName, slugOf, vaultDelete, vaultPut } from './values.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -62,7 +62,7 @@ export class CredentialVault {
       .sort(([one], [other]) => one.localeCompare(other))
       .map(([, logins]) => ({
         service: logins[0].service,
-        entries: logins.map((login, place) => publicLogin(login, place === 0)),
+        entries: logins.map((login, place) => this.#view(login, place === 0)),
       }))
   }
 
@@ -135,7 +135,13 @@ export class CredentialVault {
   #find = (id: string) => this.#logins.find((login) => login.id === id)
   #seenBy = (owner?: string | null) => inOrder(this.#logins.filter((login) => maySee(login, owner)))
   #shown = (login: StoredLogin) =>
-    publicLogin(login, ofService(this.#seenBy(login.owner), login.service)[0] === login)
+    this.#view(login, ofService(this.#seenBy(login.owner), login.service)[0] === login)
+
+  #view(login: StoredLogin, isDefault: boolean): CredentialEntry {
+    const entry = publicLogin(login, isDefault)
+    const isLost = entry.hasPassword && !hasValue(this.#app, login.passwordKey)
+    return isLost ? { ...entry, hasPassword: false, isPasswordLost: true } : entry
+  }
 
   #freeId(name: string): string {
     const stem = `CRED_${slugOf(name) || 'ENTRY'}`

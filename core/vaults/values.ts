@@ -34,6 +34,10 @@ export async function vaultGet({ brenvault, store }: App, name: string): Promise
   return shared || store.getSecret(slotOf(name)) || store.getSecret(name) || ''
 }
 
+/** Whether a value can be read on this PC. Old files hold the value in the place of its name. */
+export const hasValue = ({ brenvault, store }: App, name: string): boolean =>
+  !isVaultName(name) || !!brenvault?.has(name) || store.secrets.has(slotOf(name)) || store.secrets.has(name)
+
 /** Deletes a value from both places, as far as they let it go. */
 export async function vaultDelete({ brenvault, store }: App, name: string): Promise<void> {
   if (!isVaultName(name)) return

@@ -26,5 +26,12 @@ export function checkBrenvault({ app: { brenvault } }: CheckContext): Outcome {
 export function checkCredentials({ app: { credentials } }: CheckContext): Outcome {
   if (!credentials) return skip('Saved logins are not available here.')
   const logins = credentials.list().flatMap(({ entries }) => entries)
+  const lost = logins.filter(({ isPasswordLost }) => isPasswordLost).map(({ label }) => label)
+  if (lost.length)
+    return warn(
+      `The passwords of these logins cannot be read on this PC: ${lost.join(', ')}.`,
+      'Enter them anew under Apps & logins.',
+      'apps',
+    )
   return pass(`${countNoun(logins.length, 'saved login')}.`)
 }

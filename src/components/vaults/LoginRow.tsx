@@ -47,9 +47,13 @@ export function LoginRow({ login, isLast, isBusy, isConfirming, ...on }: LoginRo
         </div>
       </header>
       <p className="vaults-details">
-        <span role="img" aria-label={`Password for ${label}`}>
-          Password: ••••••••
-        </span>
+        {login.isPasswordLost ? (
+          <span className="text-warn">The password cannot be read on this PC. Enter it anew with Edit.</span>
+        ) : (
+          <span role="img" aria-label={`Password for ${label}`}>
+            Password: ••••••••
+          </span>
+        )}
         {DETAILS.filter(([, key]) => login[key]).map(([name, key]) => (
           <span key={key}>
             {name}: <bdi>{login[key]}</bdi>

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import {
   existsSync,
   mkdirSync,
@@ -15,7 +16,9 @@ import { is } from '../../../common/shape.ts'
 import { listFile } from '../../../core/store/data-file.ts'
 import { maybe } from '../../../core/store/form.ts'
 import { Store } from '../../../core/store/store.ts'
-import { freshFolder, start } from '../../start.ts'
+import { cryptWith } from '../../../shell/desktop/secret-storage.ts'
+import { startModelServer } from '../../fakes/model-server.ts'
+import { Bench, freshFolder, start } from '../../start.ts'
 
 const DEEP = `${'{"a":'.repeat(3500)}1${'}'.repeat(3500)}`
 
@@ -76,6 +79,29 @@ test('keys behind a locked keyring are told of, not only missing', async () => {
   const dir = await folderWith({ 'secrets.json': { braveKey: { enc: 'locked' } } })
   await using bench = await start({ dir })
   expect((await bench.event('toast')).text).toContain('keyring of this PC is locked')
+})
+
+test('after a move to another PC lost keys and passwords are told of, once, and marked', async () => {
+  const dir = await freshFolder()
+  const keyring = () => cryptWith(randomBytes(32))
+  await using bench = new Bench(dir, { dir, signedIn: false }, await startModelServer())
+  bench.bridge.crypt = keyring()
+  await bench.launch()
+  bench.app.store.setSecret('braveKey', 'brave')
+  await bench.post('/api/vault', { service: 'Bank', label: 'Mine', username: 'ann', password: 'p4ss' })
+  const told = () =>
+    bench.events.filter((event) => JSON.stringify(event).includes('cannot be read here')).length
+  expect(told()).toBe(0)
+
+  bench.bridge.crypt = keyring()
+  await bench.restart()
+  await expect.poll(told).toBe(1)
+  const login = async () => (await bench.get('/api/vault')).groups[0].entries[0]
+  expect(await login()).toMatchObject({ hasPassword: false, isPasswordLost: true })
+  await bench.restart()
+  await bench.post(`/api/vault/${(await login()).id}`, { password: 'p4ss' })
+  expect(await login()).toMatchObject({ hasPassword: true })
+  expect(told()).toBe(1)
 })
 
 test('a file that was edited with a byte-order mark is no damage', async () => {
