@@ -1,5 +1,6 @@
 import { escapeHtml } from '../../common/html.ts'
 import { tableCells } from '../../common/text.ts'
+import { FORMULA } from '../../common/written/formulas.ts'
 
 const FENCE = /^\s*`{3,}/
 const HEADING = /^(#{1,6})\s+(.*)$/s
@@ -126,9 +127,6 @@ const LINK = /\[([^[\]]+)\]\((https?:(?:(?!\]\()[^)\s])+)\)/g
 /** Holds the place of code and of a formula, whose own marks mean nothing. */
 const PLACE = '\u0000'
 const CODE = /``[ ]?((?:[^`]|`(?!`))+?)[ ]?``|`([^`]+)`/
-/** As on the screen, "$5 and $10" is money: no blank stands just inside of single signs, and no digit behind them. */
-const FORMULA =
-  /\$\$[^$]+\$\$|(?<![\w$])\$(?![\s$])[^$\n]*(?<!\s)\$(?![\d$])|\\\([^\n]{1,500}?\\\)|\\\[[^\n]{1,500}?\\\]/
 const AS_IT_STANDS = new RegExp(`${CODE.source}|${FORMULA.source}`, 'g')
 
 function inline(text: string): string {

@@ -1,14 +1,16 @@
 import type { DocumentIr } from '../../../common/documents.ts'
 import { LINK, markedPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
 import { codeIn, isTableRow } from '../../../common/text.ts'
+import { FORMULA } from '../../../common/written/formulas.ts'
 import { readsFromRight } from '../direction.ts'
 import { blocksOf } from '../model.ts'
 import { esc, frontParts, INK, NAMESPACES, officeType, packOffice, relationships } from './package.ts'
 import { CELL_LOOKS } from './word-columns.ts'
+import { loadFormulas, wordFormula } from './word-formula.ts'
 import { type CellText, isTableStart, tablesApart, wordTable } from './word-table.ts'
 
 const MAIN = 'word/document.xml'
-const WORD = `xmlns:w="${NAMESPACES.word}"`
+const WORD = `xmlns:w="${NAMESPACES.word}" xmlns:m="${NAMESPACES.math}"`
 
 /** US Letter with margins of one inch, in twentieths of a point. */
 const PAGE =
@@ -74,7 +76,8 @@ const HEADING_MARK = /^#{1,6} +(?=[^\n]*$)/
 /** How a list's item begins in plain text. Those of a list within a list have blanks before them. */
 const LIST_MARK = /^( {0,12})([-*•]|\d{1,2}[.)]) +(?=[^\n]*$)/
 
-export function renderDocx(ir: DocumentIr): Uint8Array {
+export async function renderDocx(ir: DocumentIr): Promise<Uint8Array> {
+  if (FORMULA.test(JSON.stringify(ir.doc).replaceAll('\\\\', '\\'))) await loadFormulas()
   const body = ir.doc.sections.flatMap(({ heading, paragraphs }) => [
     heading && paragraph(heading.replace(HEADING_MARK, ''), 'Heading1'),
     ...partsOf(paragraphs).map((part, i, parts) =>
@@ -173,12 +176,30 @@ function linkTo(address: string, runs: string): string {
   return mark('begin') + target + mark('separate') + runs + mark('end')
 }
 
+/** Holds the place of a formula, whose stars are no marks. */
+const PLACE = '\0'
+/** Code and addresses keep their dollar signs. */
+const CODE_OR_ADDRESS = /^(?:`[^`\n]+`|\]\(\S*\))/
+const FORMULA_OR_NONE = new RegExp(`${CODE_OR_ADDRESS.source.slice(1)}|${FORMULA.source}`, 'g')
+
 /** `more` are settings that follow the style. */
-function paragraph(text: string, styleId?: string, more = ''): string {
-  const isRtl = readsFromRight(text)
+function paragraph(given: string, styleId?: string, more = ''): string {
+  const isRtl = readsFromRight(given)
+  const formulas: string[] = []
+  const text = given.replaceAll(PLACE, '').replace(FORMULA_OR_NONE, (signs) => {
+    const formula = CODE_OR_ADDRESS.test(signs) ? undefined : wordFormula(signs)
+    if (!formula) return signs
+    formulas.push(formula)
+    return PLACE
+  })
   const runs = markedPieces(text).flatMap((piece) => {
     const marked = (piece.isCode ? CODE : '') + (piece.isBold ? BOLD : '') + (piece.isItalic ? ITALIC : '')
-    const run = (words: string, look = '') => runOf(words, marked + look + (isRtl ? '<w:rtl/>' : ''))
+    const run = (words: string, look = '') => {
+      const [first, ...others] = words
+        .split(PLACE)
+        .map((part) => runOf(part, marked + look + (isRtl ? '<w:rtl/>' : '')))
+      return [first, ...others.map((part) => formulas.shift() + part)].join('')
+    }
     if (piece.isCode) return run(piece.text)
     return piece.text.split(LINK).map((words, i, { [i + 1]: address = '' }) => {
       if (i % 3 === 0) return run(words)

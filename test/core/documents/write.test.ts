@@ -165,6 +165,25 @@ test('words that a model marks are bold, and the marks are gone', async () => {
   expect(talk.part('ppt/slides/slide1.xml')).toMatch(/b="1"[^>]*><a:latin[^>]*><\/a:rPr><a:t>now</)
 })
 
+test('a formula is one in Word, and money, code and what is no formula stay as they stand', async () => {
+  const lines = [
+    '**Area:** $r^2$ and \\(a*b*c\\), for $5 and $10',
+    '$$\\begin{pmatrix}1&\\frac{a}{2}\\\\\\sqrt{3}&\\bar{x}_1\\end{pmatrix}$$',
+    'Not `$x$`, $HOME/$USER, [$a$](https://a.example/$b$) or $\\frac{$',
+  ]
+  const { bytes, part, read } = await write('docx', { sections: [{ paragraphs: lines }] })
+  expect(await faultsOf(bytes, 'docx')).toEqual([])
+  const body = part('word/document.xml')
+  expect(body.match(/<m:oMath>/g)).toHaveLength(4)
+  expect(body).toMatch(/<m:sSup><m:e>.*?>r<.*?<m:sup>.*?>2</)
+  expect(body).toMatch(/<m:d><m:dPr><m:begChr m:val="\("\/><m:endChr m:val="\)"\/><\/m:dPr><m:e><m:m>/)
+  const { heading, paragraphs } = read.doc.sections[0]
+  expect([heading, paragraphs.at(-1)]).toEqual([
+    'Area: r2 and a∗b∗c, for $5 and $10',
+    'Not $x$, $HOME/$USER, a or $\\frac{$',
+  ])
+})
+
 test('code and italic words look so in Word, and a block of code keeps its lines', async () => {
   const code = 'def f():\n    a = "**b**"\n\n    return a'
   const text = `Read *this* and \`x*y*z\`, not *.doc or *.txt:\n\`\`\`python\n${code}\n\`\`\`\nThen ***stop***.`

@@ -1,0 +1,118 @@
+/** Formulas as Word writes its own, which can be edited there. Models write them in TeX. */
+import type katex from 'katex'
+import { type Attributes, readXml } from '../xml.ts'
+import { esc } from './package.ts'
+
+let typesetter: typeof katex | undefined
+
+/** Large, and few texts have a formula: it is asked for before the first of them is written. */
+export async function loadFormulas(): Promise<void> {
+  typesetter ??= (await import('katex')).default
+}
+
+/** The formula between these TeX signs; nothing for what is no TeX, which stays as it stands. */
+export function wordFormula(signs: string): string | undefined {
+  const tex = signs.replace(/^(?:\$\$?|\\[([])|(?:\$\$?|\\[)\]])$/g, '')
+  try {
+    const mathml = typesetter!.renderToString(tex, { output: 'mathml', strict: false })
+    return `<m:oMath>${childrenOf(treeOf(mathml))}</m:oMath>`
+  } catch {
+    return
+  }
+}
+
+interface Element {
+  name: string
+  attributes: Attributes
+  text: string
+  children: Element[]
+}
+
+function treeOf(mathml: string): Element {
+  const open: Element[] = [{ name: '', attributes: {}, text: '', children: [] }]
+  readXml(Buffer.from(mathml), {
+    open(name, attributes) {
+      const element = { name, attributes, text: '', children: [] }
+      open.at(-1)!.children.push(element)
+      open.push(element)
+    },
+    text: (text) => void (open.at(-1)!.text += text),
+    close: () => void open.pop(),
+  })
+  return open[0]
+}
+
+/** Marks over a letter, as Word combines them with it. */
+const ACCENTS: Record<string, string> = {
+  ˉ: '\u0305',
+  '‾': '\u0305',
+  '^': '\u0302',
+  '~': '\u0303',
+  '˙': '\u0307',
+  '¨': '\u0308',
+  '⃗': '\u20d7',
+}
+
+const childrenOf = ({ children }: Element): string => children.map(written).join('')
+
+/** `part('e', x)` is `<m:e>…</m:e>`. */
+const part = (name: string, content: Element | string) =>
+  `<m:${name}>${typeof content === 'string' ? content : written(content)}</m:${name}>`
+
+const run = (text: string, look = '') => `<m:r>${look}<m:t xml:space="preserve">${esc(text)}</m:t></m:r>`
+
+const below = (base: string, under: Element) => part('limLow', part('e', base) + part('lim', under))
+const above = (base: string, over: Element) => part('limUpp', part('e', base) + part('lim', over))
+
+/** How each element of MathML stands in Word; of any other, what is in it. */
+const WRITERS: Record<string, (element: Element) => string> = {
+  annotation: () => '',
+  mrow: (element) => {
+    const { children } = element
+    if (!children[0]?.attributes.fence) return childrenOf(element)
+    const isClosed = children.length > 1 && !!children.at(-1)!.attributes.fence
+    const [first, last] = [children[0].text, isClosed ? children.at(-1)!.text : '']
+    const signs = `<m:dPr><m:begChr m:val="${esc(first)}"/><m:endChr m:val="${esc(last)}"/></m:dPr>`
+    return part(
+      'd',
+      signs +
+        part(
+          'e',
+          children
+            .slice(1, isClosed ? -1 : undefined)
+            .map(written)
+            .join(''),
+        ),
+    )
+  },
+  mspace: () => run(' '),
+  mtext: ({ text }) => run(text, '<m:rPr><m:nor/></m:rPr>'),
+  mi: ({ text }) => run(text, text.length > 1 ? '<m:rPr><m:sty m:val="p"/></m:rPr>' : ''),
+  mn: ({ text }) => run(text),
+  mo: ({ text }) => run(text),
+  mfrac: ({ attributes, children: [over, under] }) => {
+    const line = attributes.linethickness === '0px' ? '<m:fPr><m:type m:val="noBar"/></m:fPr>' : ''
+    return part('f', line + part('num', over) + part('den', under))
+  },
+  msqrt: (element) =>
+    part('rad', `<m:radPr><m:degHide m:val="1"/></m:radPr><m:deg/>${part('e', childrenOf(element))}`),
+  mroot: ({ children: [base, degree] }) => part('rad', part('deg', degree) + part('e', base)),
+  msup: ({ children: [base, sup] }) => part('sSup', part('e', base) + part('sup', sup)),
+  msub: ({ children: [base, sub] }) => part('sSub', part('e', base) + part('sub', sub)),
+  msubsup: ({ children: [base, sub, sup] }) =>
+    part('sSubSup', part('e', base) + part('sub', sub) + part('sup', sup)),
+  munder: ({ children: [base, under] }) => below(written(base), under),
+  munderover: ({ children: [base, under, over] }) => above(below(written(base), under), over),
+  mover: ({ attributes, children: [base, over] }) => {
+    const accent = attributes.accent && ACCENTS[over.text]
+    if (!accent) return above(written(base), over)
+    return part('acc', `<m:accPr><m:chr m:val="${accent}"/></m:accPr>${part('e', base)}`)
+  },
+  mtable: ({ children }) =>
+    part(
+      'm',
+      children.map((row) => part('mr', row.children.map((cell) => part('e', cell)).join(''))).join(''),
+    ),
+}
+
+const written = (element: Element): string => (WRITERS[element.name] ?? childrenOf)(element)
