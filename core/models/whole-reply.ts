@@ -12,13 +12,15 @@ const REASONS: Record<Shortfall, string> = {
 const LONGEST_EXCUSE = 600
 const EXCUSES = [
   /^(?=(?:i['’]m|i am) (?:very |so |really )?sorry|sorry|i apologi[sz]e|as an ai|i (?:can['’]?t|cannot|won['’]t)|i['’]m (?:unable|not able)|i am (?:unable|not able))[\s\S]*\b(?:can['’]?t|cannot|won['’]t|unable to|not able to) (?:\w+ ){0,2}?(?:help|assist|comply|fulfil|do|provide|create|write|produce|generate|continue|support|answer|discuss|share|complete)/i,
+  /^(?:unfortunately,? )?i (?:(?:can['’]?t|cannot|won['’]t be able to|am unable to) (?:help|assist|comply|fulfil)|(?:must |have to |respectfully )*(?:decline|refuse)\b)/i,
+  /^(?:leider kann ich|ich kann) (?:\S+ ){0,4}nicht (?:weiter)?helfen/i,
   /^(?:es )?tut mir leid|^lo siento|^(?:je suis )?désolée?|^mi dispiace|^desculpe|^(?:很)?抱歉|^对不起|^申し訳|^죄송/i,
 ]
 const QUOTE = 160
 
 /** Whether a model says that it will not do what it was asked for. */
 export function isExcuse(reply: string): boolean {
-  const text = reply.trim()
+  const text = reply.replace(/^[\s*_>"]+/, '')
   return text.length <= LONGEST_EXCUSE && EXCUSES.some((excuse) => excuse.test(text))
 }
 
