@@ -39,9 +39,19 @@ type Found = [title: string, recurrence: Recurrence]
 
 /** What phrases mean; the first pattern that matches decides. */
 const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefined][] = [
-  [/every other day/, () => ['Every 2 days', { kind: 'interval', intervalMinutes: 2 * UNITS.day }]],
-  [/every (\d+) ?((minute|hour|day|week)s?)/, ([, count, units, unit]) => every(Number(count), units, unit)],
-  [/every ((minute|hour))\b/, ([, units, unit]) => every(1, units, unit)],
+  [
+    new RegExp(`every (?:other|second|2nd|(?:2|two) weeks(?: on)?) (${NAME}day)(?! of)`),
+    ([, day], { time, onceIn, daysUntil }) => [
+      `Every other ${upperFirst(day)} at ${time}`,
+      { ...every(2, 'week'), at: onceIn(daysUntil(normalizeWeekdays([day])[0])).at },
+    ],
+  ],
+  [/every other day/, (_, reading) => steps(2, 'days', 'day', reading)],
+  [
+    /every (\d+) ?((minute|hour|day|week)s?)/,
+    ([, count, units, unit], reading) => steps(Number(count), units, unit, reading),
+  ],
+  [/every ((minute|hour))\b/, ([, units, unit], reading) => steps(1, units, unit, reading)],
   [
     /(?:^|every |each |on |all )(?:week|working|work) ?days?\b/,
     (_, { time }) => [`Weekdays at ${time}`, { kind: 'weekdays', time, weekdays: MONDAY_TO_FRIDAY }],
@@ -86,18 +96,32 @@ const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefine
   ],
   [
     /^/,
-    (_, { phrase, time, isTimed, onceIn, fromMs }) => {
+    (_, reading) => {
+      const { phrase, time, isTimed } = reading
       if (!isTimed || !/\b(?:remind|schedule|at|today|tonight)\b/.test(phrase)) return
-      const today = onceIn(0)
-      return [`At ${time}`, today.at! > fromMs ? today : onceIn(1)]
+      return [`At ${time}`, nextTime(reading)]
     },
   ],
 ]
 
-const every = (count: number, units: string, unit: string): Found => [
-  count === 1 ? `Every ${unit}` : `Every ${count} ${units}`,
-  { kind: 'interval', intervalMinutes: Math.max(SHORTEST_INTERVAL, count * UNITS[unit]) },
-]
+/** Today where that is still ahead. */
+function nextTime({ onceIn, fromMs }: Reading): Recurrence {
+  const today = onceIn(0)
+  return today.at! > fromMs ? today : onceIn(1)
+}
+
+const every = (count: number, unit: string): Recurrence => ({
+  kind: 'interval',
+  intervalMinutes: Math.max(SHORTEST_INTERVAL, count * UNITS[unit]),
+})
+
+function steps(count: number, units: string, unit: string, reading: Reading): Found {
+  const title = count === 1 ? `Every ${unit}` : `Every ${count} ${units}`
+  const hasTime = reading.isTimed && UNITS[unit] >= UNITS.day
+  return hasTime
+    ? [`${title} at ${reading.time}`, { ...every(count, unit), at: nextTime(reading).at }]
+    : [title, every(count, unit)]
+}
 
 function weekly(written: string, time: string): Found {
   const names = written.match(new RegExp(DAY, 'g'))!.map((name) => name.replace(/s$/, ''))

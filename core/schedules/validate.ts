@@ -3,6 +3,7 @@ import { MODEL_REF } from '../../common/models/shapes.ts'
 import { clamp } from '../../common/numbers.ts'
 import { LINK_TOOL_NAMES } from '../../common/pc-tools.ts'
 import {
+  computeNextRun,
   DEFAULT_TIME,
   intervalMinutesOf,
   LAST_DAY,
@@ -19,6 +20,7 @@ import { writtenTime } from '../../common/schedules/time-of-day.ts'
 import { clockTime, instantOf, instantOn, timezoneOf, tzParts } from '../../common/schedules/zones.ts'
 import { is, type RecordOf } from '../../common/shape.ts'
 import { oneLine, splitAt, textOf } from '../../common/text.ts'
+import { DAY, MINUTE } from '../../common/time.ts'
 
 const PROMPT_LENGTH = 20_000
 /** Nobody watches a scheduled agent, so in an organisation it gets no hands on anybody's PC. */
@@ -56,6 +58,7 @@ export const SCHEDULE_INPUT = {
 }
 
 export type ScheduleInput = RecordOf<typeof SCHEDULE_INPUT>
+type RecurrenceInput = NonNullable<ScheduleInput['recurrence']>
 
 /** The fields as they are stored, or a failure that says what is missing. */
 export function validateSchedule(data: ScheduleInput, { tenant = false } = {}): ScheduleFields {
@@ -121,7 +124,7 @@ function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
   }
   if (kind === 'interval') {
     const intervalMinutes = intervalMinutesOf(given.intervalMinutes ?? given.interval)
-    const at = momentOf(given.at, zone)
+    const at = momentOf(given.at, zone) ?? firstOf(given, intervalMinutes, zone)
     return { kind, intervalMinutes, ...(at && { at }), ...end }
   }
   const time = timeOf(given.time || timeIn(textOf(given.at), zone))
@@ -135,6 +138,17 @@ function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
     return { kind, time, weekdays, ...end }
   }
   return { kind, time, monthDay: monthDayOf(given.monthDay), ...end }
+}
+
+/** "Every other Tuesday at 19:00", where the day and the time of day are given instead of a first time. */
+function firstOf({ time, at, weekdays }: RecurrenceInput, intervalMinutes: number, zone: string) {
+  const said = time || at
+  const days = normalizeWeekdays(splitAt(',', weekdays))
+  if ((!said && !days.length) || (intervalMinutes * MINUTE) % DAY) return null
+  if (days.length > 1 && (intervalMinutes * MINUTE) % (7 * DAY) === 0)
+    throw new Error('An interval falls on one day of the week. Make a schedule for each of the days.')
+  const kind = days.length ? 'weekly' : 'daily'
+  return computeNextRun({ recurrence: { kind, time: timeOf(said), weekdays: days }, timezone: zone })
 }
 
 /** Models also count from the end, or write "last". */

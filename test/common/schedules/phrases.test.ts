@@ -20,6 +20,12 @@ test.each([
     ['Every  010 minutes', 'Every 10 minutes', interval(15)],
     ['every 2 hours until tomorrow', 'Every 2 hours', interval(120)],
     ['every other day', 'Every 2 days', interval(2880)],
+    ['every 3 days at 7:15', 'Every 3 days at 07:15', { ...interval(4320), at: at('22T07:15') }],
+    [
+      'Book club every other Tuesday at 19:00',
+      'Every other Tuesday at 19:00',
+      { ...interval(20_160), at: at('22T19:00') },
+    ],
     ['on weekdays 7am', 'Weekdays at 07:00', weekdays('07:00')],
     ['Every weekday at 8 send me the news', 'Weekdays at 08:00', weekdays('08:00')],
     ['every tues', 'Every Tuesday at 09:00', weekly('09:00', 2)],

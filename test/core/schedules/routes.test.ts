@@ -75,6 +75,18 @@ test('an interval begins when it was asked for, and every other Tuesday keeps it
     nextRuns(schedule, 3).map((at) => new Date(at).toISOString().slice(5, 16))
   const book = await create({ intervalMinutes: 20_160, at: '2026-10-13T19:00' })
   expect(runs(book)).toEqual(['10-13T17:00', '10-27T18:00', '11-10T18:00'])
+  // Models also give the day and the hour by themselves.
+  const readings = [
+    { time: '19:00', weekdays: ['tue'] },
+    { at: '7 pm', weekdays: 2 },
+  ]
+  for (const reading of readings)
+    expect(runs(await create({ intervalMinutes: 20_160, ...reading }))).toEqual([
+      '10-06T17:00',
+      '10-20T17:00',
+      '11-03T18:00',
+    ])
+  await expect(create({ intervalMinutes: 20_160, weekdays: [2, 4] })).rejects.toThrow('for each of the days')
   expect(runs(await create({ intervalMinutes: 90, at: '2026-10-04T12:10' }))[0]).toBe('10-05T07:10')
   expect(runs(await create({ intervalMinutes: 90 }))[0]).toBe('10-05T08:30')
 
