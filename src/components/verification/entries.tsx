@@ -21,19 +21,24 @@ export const VerificationNote = ({ message: { verificationId: id }, chatId }: An
 export function CheckButton({ message, chatId }: AnswerProps) {
   const { id, verificationId } = message
   const status = useAppStore((state) => state.verifications[verificationId ?? '']?.status)
+  const error = useAppStore((state) => state.verifications[verificationId ?? '']?.error)
   const isWritten = message.status !== 'streaming' && !!messageText(message)
   if (!isWritten || isMediaMessage(message) || isCard(message)) return null
-  const canCheck = !verificationId || status === 'failed' || status === 'stopped'
+  const hasFailed = status === 'failed'
+  const canCheck = !verificationId || hasFailed || status === 'stopped'
+  const invitation = hasFailed ? 'The check failed. Check again' : 'Check this answer'
   return (
     <ActionButton
       size="sm"
       variant="ghost"
-      className="verification-check"
+      className={`verification-check ${hasFailed ? 'is-failed' : ''}`}
+      // The card with the reason stands below the answer, which may be long.
+      title={hasFailed ? (error ?? undefined) : undefined}
       icon={ShieldCheck}
       disabled={!canCheck}
       onClick={onFirstClick(() => toastFailure(useAppStore.getState().verifyAnswer(chatId, id)))}
     >
-      {canCheck ? 'Check this answer' : status === 'done' ? 'Checked' : 'Checking…'}
+      {canCheck ? invitation : status === 'done' ? 'Checked' : 'Checking…'}
     </ActionButton>
   )
 }

@@ -49,3 +49,17 @@ test('the tick box checks the next answer and becomes the default', async () => 
   await see(page, 'No checkable claims in this answer.')
   expect(await page.$(`${named('Answer verification')} button`)).toBeNull()
 })
+
+test('a check that failed says so at its button, which stays in view', async () => {
+  const { bench, play } = await verifyBench()
+  const { chatId } = await answered(bench)
+  play({ extractor: () => 'I would rather not.' })
+  const page = await openChat(bench, { id: chatId })
+  await pressText(page, 'Check this answer')
+  const button = await page.waitForSelector('.verification-check ::-p-text(The check failed. Check again)')
+  await page.mouse.move(0, 0)
+  expect(await button!.isVisible()).toBe(true)
+  play()
+  await pressText(page, 'The check failed. Check again')
+  await page.waitForSelector('.verification-check:disabled::-p-text(Checked)')
+})
