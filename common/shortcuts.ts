@@ -161,6 +161,15 @@ export function validateBindings(bindings: unknown): { ok: boolean; errors: stri
   return { ok: !errors.length, errors }
 }
 
+/** What these keys do already, in words: another command, or one whose keys are fixed. */
+export function takenBy(bindings: Record<string, string>, id: string, combo: string): string | undefined {
+  const wanted = normalizeCombo(combo)
+  const user =
+    Object.keys(bindings).find((other) => other !== id && normalizeCombo(bindings[other]) === wanted) ??
+    TAKEN[wanted]
+  return user && user !== id ? (shortcutReference.find((row) => row.id === user)?.action ?? user) : undefined
+}
+
 /** The combination of a command: the person's own, else the usual one. */
 export const bindingFor = (bindings: Record<string, string> | undefined, id: string): string =>
   bindings?.[id] || defaultKeyBindings[id] || ''

@@ -5,6 +5,7 @@ import {
   defaultKeyBindings,
   SHORTCUTS_WHILE_TYPING,
   shortcutReference,
+  takenBy,
   validateBindings,
   validateCombo,
 } from '../../../common/shortcuts.ts'
@@ -39,7 +40,10 @@ export function KeyboardSettings() {
 
   function bind(id: string, combo: string): void {
     const wanted = { ...defaultKeyBindings, ...bindings, [id]: combo }
-    const fault = validateCombo(combo).error ?? validateBindings(wanted).errors.join(' ')
+    const user = takenBy(wanted, id, combo)
+    const fault =
+      validateCombo(combo).error ??
+      (user ? `${comboLabel(combo)} is taken: ${user}` : validateBindings(wanted).errors.join(' '))
     setError(fault)
     if (fault) return
     setRebinding(null)

@@ -19,7 +19,7 @@ test('a command takes the keys that are pressed, unless they are taken or no com
   await press(page, 'Rebind New chat')
   await shows(page, 'Press a combination…')
   await hit(page, 'Control', 'k')
-  await shows(page, 'new-chat: duplicate combo "ctrl+k" already used by "toggle-palette"')
+  await shows(page, 'Ctrl+K is taken: Open command palette')
   await hit(page, 'n')
   await shows(page, 'needs a modifier')
   await hit(page, 'Escape')
