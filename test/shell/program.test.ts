@@ -123,7 +123,7 @@ test.runIf(process.platform === 'linux')('`nohup` keeps the program when its ter
   expect(await once(child, 'exit')).toEqual([0, null])
 })
 
-test('a program whose terminal has gone works on', async () => {
+test('a program whose terminal has gone works on, and says where its failures can be read', async () => {
   const own = await freshFolder()
   await using program = new Program(own, [], { DISPLAY: '' })
   await program.enter()
@@ -133,6 +133,8 @@ test('a program whose terminal has gone works on', async () => {
     writeFileSync(join(own, `${damaged}.json`), 'damaged')
     await program.get(`/api/${damaged}`)
   }
+  const { failureLog } = await program.get('/api/diagnostics')
+  expect(readFileSync(failureLog, 'utf8')).toMatch(/playbooks\.json is damaged.*workflows\.json is damaged/s)
   await program.post('/api/app/quit')
   expect(await program.ended()).toBe(0)
 })

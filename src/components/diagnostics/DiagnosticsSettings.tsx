@@ -19,7 +19,7 @@ const COPIED_FOR = 2000
 
 /** Runs the self-test, and shows what works, what does not, and where to mend it. */
 export function DiagnosticsSettings() {
-  const { history, phase, error, load, start } = useSelfTest()
+  const { history, failureLog, phase, error, load, start } = useSelfTest()
   const [includeModelPing, setIncludeModelPing] = useState(false)
   const [run, ...previous] = history
   const isRunning = phase === 'running'
@@ -52,6 +52,12 @@ export function DiagnosticsSettings() {
           checked={includeModelPing}
           onChange={setIncludeModelPing}
         />
+        {failureLog && (
+          <p className="text-muted">
+            What failed while the program ran can be read in{' '}
+            <code className="wrap-anywhere select-all">{failureLog}</code>
+          </p>
+        )}
       </SettingsSection>
       {run &&
         groupsOf(run).map(({ title, checks }) => (
