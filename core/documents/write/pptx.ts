@@ -1,8 +1,11 @@
 import type { DocumentIr, DocumentSlide } from '../../../common/documents.ts'
+import { isTableRow } from '../../../common/text.ts'
 import { frontParts, INK, packOffice } from './package.ts'
 import { masterAndLayout, PRESENTATION, slideList, slideParts } from './presentation.ts'
 import { fittingSize, type Shape, textParagraph } from './shapes.ts'
+import { slideTable } from './slide-table.ts'
 import { themePart } from './theme.ts'
+import { tablesApart } from './word-table.ts'
 
 /** 4:3. */
 const SIZE = { width: 9_144_000, height: 6_858_000 }
@@ -35,6 +38,9 @@ const LONE_TITLE: Shape = { ...TITLE, box: { ...COLUMN, y: 1_600_200, height: 3_
 const LONE_TITLE_SIZES = [44, 36, 28, 20, 14]
 const TITLE_SIZES = [32, 28, 24, 20, 16, 12]
 const BULLET_SIZES = [24, 22, 20, 18, 16, 14, 12, 10]
+/** Of the slide's room, what a line of text takes above a table, and all of them together. */
+const LINE_SHARE = 0.13
+const MOST_ABOVE = 0.5
 
 const THEME = themePart('Office Theme', {
   dark: INK.heading,
@@ -57,10 +63,23 @@ export function renderPptx({ title, slides }: DocumentIr): Uint8Array {
 
 function shapesOf({ title, bullets }: DocumentSlide): Shape[] {
   if (!bullets.length) return [filled(LONE_TITLE, [title], LONE_TITLE_SIZES)]
-  return [filled(TITLE, [title], TITLE_SIZES), filled(BODY, bullets, BULLET_SIZES)]
+  const heading = filled(TITLE, [title], TITLE_SIZES)
+  const parts = tablesApart(
+    bullets.flatMap((text) => (isTableRow(text.split('\n')[0]) ? text.split('\n') : text)),
+  )
+  const texts = parts.filter((part) => typeof part === 'string')
+  const [table, another] = parts.filter((part) => typeof part !== 'string')
+  if (!table || another) return [heading, filled(BODY, bullets, BULLET_SIZES)]
+  const above = texts.length && Math.round(BODY.box.height * Math.min(texts.length * LINE_SHARE, MOST_ABOVE))
+  const box = { ...BODY.box, y: BODY.box.y + above, height: BODY.box.height - above }
+  return [
+    heading,
+    ...(above ? [filled({ ...BODY, box: { ...BODY.box, height: above } }, texts, BULLET_SIZES)] : []),
+    { id: 4, name: 'Table', box, xml: slideTable(4, table, box) },
+  ]
 }
 
 function filled(shape: Shape, texts: string[], sizes: number[]): Shape {
-  const look = { size: fittingSize(texts, shape.box, sizes), bullet: shape === BODY }
+  const look = { size: fittingSize(texts, shape.box, sizes), bullet: shape.placeholder === 'body' }
   return { ...shape, paragraphs: texts.map((text) => textParagraph(text, look)) }
 }

@@ -19,7 +19,10 @@ export interface TextLook {
   color?: string
   bullet?: boolean
   bulletColor?: string
+  /** The text begins with its number, which stands in place of the bullet. */
+  isNumbered?: boolean
   isRtl?: boolean
+  side?: 'center' | 'right'
   /** The room above the paragraph, in sizes of its text. A bullet has `BULLET_GAP` by itself. */
   gap?: number
 }
@@ -36,6 +39,8 @@ export interface Shape {
   anchor?: 't' | 'ctr' | 'b'
   /** Made by `textParagraph`. */
   paragraphs?: string[]
+  /** The whole shape, where it is no box of text. */
+  xml?: string
 }
 
 const EMU_PER_POINT = 12_700
@@ -69,7 +74,8 @@ const PLACEHOLDERS = {
   number: '<p:ph type="sldNum" sz="quarter" idx="4"/>',
 }
 
-function shapeXml({ id, name, placeholder, box, fill, anchor = 't', paragraphs }: Shape): string {
+function shapeXml({ id, name, placeholder, box, fill, anchor = 't', paragraphs, xml }: Shape): string {
+  if (xml) return xml
   const text =
     paragraphs &&
     `<p:txBody><a:bodyPr wrap="square" anchor="${anchor}"><a:normAutofit/></a:bodyPr><a:lstStyle/>${paragraphs.join('') || '<a:p/>'}</p:txBody>`
@@ -81,14 +87,20 @@ function shapeXml({ id, name, placeholder, box, fill, anchor = 't', paragraphs }
   )
 }
 
+const SIDES = { center: 'ctr', right: 'r' }
+/** "1. Order online" brings its own sign along. */
+const NUMBER_MARK = /^(\d{1,2}[.)])\s+/
+
 /** One paragraph of a shape. Line breaks in the text stay line breaks. */
-export function textParagraph(text: string, look: TextLook = {}): string {
+export function textParagraph(given: string, look: TextLook = {}): string {
+  const isNumbered = look.bullet && NUMBER_MARK.test(given)
+  const text = isNumbered ? given.replace(NUMBER_MARK, '$1\t') : given
   const runs = markedPieces(text).map((piece) => {
     const letters = lettering({ ...look, bold: look.bold || piece.isBold, italic: piece.isItalic })
     const lines = piece.text.split(/\r\n?|\n/).map((line) => `<a:r>${letters}<a:t>${esc(line)}</a:t></a:r>`)
     return lines.join(`<a:br>${letters}</a:br>`)
   })
-  return `<a:p>${paragraphSettings('pPr', { ...look, isRtl: readsFromRight(text) })}${runs.join('')}</a:p>`
+  return `<a:p>${paragraphSettings('pPr', { ...look, isNumbered, isRtl: readsFromRight(text) })}${runs.join('')}</a:p>`
 }
 
 /** A paragraph that follows the slide when it is moved. A master has no number. */
@@ -101,14 +113,14 @@ const lettering = ({ size, bold, italic, color }: TextLook) =>
 
 /** For one paragraph or, as `lvl1pPr` with the look of the letters inside, for a master's style. */
 export function paragraphSettings(element: 'pPr' | 'lvl1pPr', look: TextLook, inside = ''): string {
-  const { size = 18, bullet, bulletColor, isRtl, gap = bullet ? BULLET_GAP : 0 } = look
+  const { size = 18, bullet, bulletColor, isRtl, isNumbered, side, gap = bullet ? BULLET_GAP : 0 } = look
   const indent = bullet ? size * BULLET_INDENT * EMU_PER_POINT : 0
   const content = [
     `<a:spcBef><a:spcPts val="${Math.round(size * gap * 100)}"/></a:spcBef>`,
     bulletColor ? `<a:buClr><a:srgbClr val="${bulletColor}"/></a:buClr>` : '',
-    bullet ? '<a:buFont typeface="Arial"/><a:buChar char="•"/>' : '<a:buNone/>',
+    bullet && !isNumbered ? '<a:buFont typeface="Arial"/><a:buChar char="•"/>' : '<a:buNone/>',
   ]
-  return `<a:${element} marL="${indent}" indent="${-indent}" ${isRtl ? 'algn="r" rtl="1"' : 'algn="l" rtl="0"'}>${content.join('')}${inside}</a:${element}>`
+  return `<a:${element} marL="${indent}" indent="${-indent}" ${isRtl ? 'algn="r" rtl="1"' : `algn="${side ? SIDES[side] : 'l'}" rtl="0"`}>${content.join('')}${inside}</a:${element}>`
 }
 
 /** An estimate: PowerPoint shrinks a text by itself only once somebody types in it. */

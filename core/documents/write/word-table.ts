@@ -12,7 +12,7 @@ const NUMBER = /^[-−+(]?(?:[€$£¥]|[A-Z]{3})?\s?(?!0\d)\d[\d.,'\s]*(?:[%€
 
 type Side = 'center' | 'right' | undefined
 
-interface Table {
+export interface Table {
   rows: string[][]
   /** Where the cells of each column stand, if its author says so. */
   sides: Side[]
@@ -49,8 +49,8 @@ export function tablesApart(texts: string[]): (string | Table)[] {
 const sideOf = (rule: string): Side =>
   rule.endsWith(':') ? (rule.startsWith(':') ? 'center' : 'right') : undefined
 
-/** `paragraph` writes the text of a cell. */
-export function wordTable({ rows, sides }: Table, paragraph: (cell: CellText) => string): string {
+/** The rows that are shown, since names that are all empty are none, and what stands in each column. */
+export function tableColumns({ rows, sides }: Table) {
   const hasNames = rows[0].some(Boolean) || !rows[1]
   const shown = hasNames ? rows : rows.slice(1)
   const columns = Array.from({ length: Math.max(...rows.map(({ length }) => length)) }, (_, column) => {
@@ -61,12 +61,18 @@ export function wordTable({ rows, sides }: Table, paragraph: (cell: CellText) =>
     const side: Side = sides.some(Boolean) ? sides[column] : isWhole ? 'right' : undefined
     return { cells, isWhole, side }
   })
+  return { rows: shown, hasNames, columns }
+}
+
+/** `paragraph` writes the text of a cell. */
+export function wordTable(table: Table, paragraph: (cell: CellText) => string): string {
+  const { rows, hasNames, columns } = tableColumns(table)
   const { look, widths } = shareWidth(columns)
   const line = (side: string, color: string) =>
     `<w:${side} w:val="single" w:sz="4" w:space="0" w:color="${color}"/>`
   const borders = ['top', 'bottom', 'insideH'].map((side) => line(side, INK.accent)).join('')
   const margins = ['left', 'right'].map((side) => `<w:${side} w:w="${look.margin}" w:type="dxa"/>`).join('')
-  const written = shown.map((_, row) => {
+  const written = rows.map((_, row) => {
     const isName = hasNames && !row
     const shade = isName ? `<w:shd w:val="clear" w:color="auto" w:fill="${INK.tint}"/>` : ''
     const content = columns.map(({ cells, side }, column) => {

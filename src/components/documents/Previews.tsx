@@ -8,6 +8,7 @@ import {
   PREVIEW_PARAGRAPHS,
   PREVIEW_ROWS,
 } from '../../../common/documents.ts'
+import { isTableRow, tableCells } from '../../../common/text.ts'
 import { MarkedText } from '../widgets/MarkedText.tsx'
 import { DocText, tablesTogether } from './DocText.tsx'
 import { Spot, Spots } from './Spot.tsx'
@@ -97,6 +98,16 @@ export function DocPreview({ ir, isOwn, request }: PreviewProps) {
   )
 }
 
+const RULE = /^[\s|:-]+$/
+const NUMBERED = /^\d{1,2}[.)] /
+
+/** With its sign, as it has one on the slide. The rows of a table have none. */
+function shownBullet(bullet: string): string[] {
+  const lines = bullet.split('\n')
+  if (!lines.every(isTableRow)) return [NUMBERED.test(bullet) ? bullet : `• ${bullet}`]
+  return lines.filter((line) => !RULE.test(line)).map((line) => tableCells(line).filter(Boolean).join(', '))
+}
+
 export function SlidesPreview({ ir: { slides }, request }: PreviewProps) {
   return (
     <Spots className="documents-text documents-slides">
@@ -106,7 +117,7 @@ export function SlidesPreview({ ir: { slides }, request }: PreviewProps) {
             {i + 1}. <MarkedText>{title}</MarkedText>
           </b>
           <span className="documents-note">
-            <MarkedText>{bullets.map((bullet) => `• ${bullet}`).join('  ')}</MarkedText>
+            <MarkedText>{bullets.flatMap(shownBullet).join('  ')}</MarkedText>
           </span>
         </Spot>
       ))}

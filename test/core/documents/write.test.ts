@@ -211,6 +211,25 @@ test('a list in one text gets a paragraph for each item; an address stays one, a
   }
 })
 
+test('a list with numbers and a table look so on a slide', async () => {
+  const rows = ['| Item | Amount |', '|---|---:|', '| Rent | **500 €** |']
+  const slides = [
+    { title: 'Steps', bullets: ['1. Order', 'Eat'] },
+    { title: 'Costs', bullets: ['A month:', ...rows] },
+    { title: 'Once more', bullets: [rows.join('\n')] },
+  ]
+  const { bytes, part } = await write('pptx', { slides })
+  expect(await faultsOf(bytes, 'pptx')).toEqual([])
+  const steps = part('ppt/slides/slide1.xml')
+  expect(steps.match(/<a:buChar/g)).toHaveLength(1)
+  expect(steps).toContain('<a:t>1.\tOrder</a:t>')
+  for (const slide of [2, 3].map((number) => part(`ppt/slides/slide${number}.xml`))) {
+    expect(slide.match(/<a:tr /g)).toHaveLength(2)
+    expect(slide).toMatch(/algn="r"[^>]*>(?:(?!<a:t>).)*<a:t>500 €/)
+    expect(slide).not.toContain('|')
+  }
+})
+
 test('a presentation is valid whatever it holds, and reads back', async () => {
   const slides = [
     { title: HARD },
