@@ -3,7 +3,6 @@ import { Fragment } from 'react'
 import {
   type Cell,
   cellRef,
-  cellText,
   type DocumentIr,
   PREVIEW_PARAGRAPHS,
   PREVIEW_ROWS,
@@ -12,7 +11,7 @@ import { isTableRow, tableCells } from '../../../common/text.ts'
 import { MarkedText } from '../widgets/MarkedText.tsx'
 import { DocText, tablesTogether } from './DocText.tsx'
 import { Spot, Spots } from './Spot.tsx'
-import { paragraphName } from './words.ts'
+import { paragraphName, shownCell } from './words.ts'
 
 interface PreviewProps {
   ir: DocumentIr
@@ -35,7 +34,7 @@ export function SheetPreview({ ir: { sheets }, request }: PreviewProps) {
       <tr key={row}>
         {Array.from({ length: width }, (_, col) => {
           const cell = cells[col] ?? EMPTY
-          const text = cellText(cell)
+          const text = shownCell(cell)
           return (
             <Box key={col}>
               <Spot

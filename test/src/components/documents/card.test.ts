@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
-import { documentSizeText } from '../../../../src/components/documents/words.ts'
+import { documentSizeText, shownCell } from '../../../../src/components/documents/words.ts'
 import { type Bench, start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
 import { named, openChat, openWindow, press, pressText, say, see } from '../../window.ts'
@@ -92,6 +92,17 @@ test('the text of a Word file stands on its card as on paper, and a click on a t
   await see(page, 'Composer filled.')
   expect(await boxes(page)).toEqual(['Edit paragraph 1 in Letter: '])
 })
+
+test.each([
+  [{ v: 85, numFmt: '#,##0.00 "€"' }, '85.00 €'],
+  [{ v: 1250, numFmt: '"$"#,##0.00' }, '$1,250.00'],
+  [{ v: 0.19, numFmt: '0%' }, '19%'],
+  [{ v: 46422, fmt: 'date', numFmt: 'dd.mm.yyyy' } as const, '04.02.2027'],
+  [{ v: 46422, fmt: 'date', numFmt: 'm/d/yyyy' } as const, '2/4/2027'],
+  [{ v: 46422, fmt: 'date' } as const, '2027-02-04'],
+  [{ v: 0, f: '=A1', numFmt: '0%' }, '=A1'],
+  [{ v: 2027 }, '2027'],
+])('the cell %j reads %s on the card', (cell, text) => expect(shownCell(cell)).toBe(text))
 
 test('sizes read as people say them', () => {
   expect([0, 1024, 2560, 3_145_728].map(documentSizeText)).toEqual(['0 B', '1024 B', '2.5 KB', '3.0 MB'])
