@@ -38,9 +38,10 @@ const LESSONS: [RegExp, ...Partial<ModelInfo>[]][] = [
 
 /** A request holds too many pictures, or too much altogether. */
 const TOO_MUCH =
-  /too many (images|pictures)|at most \d+ image|(up to|maximum of|limit of) \d+ images|too much media|error 413\b|request (exceeds|too large)/i
+  /too many (images|pictures)|(number|count) of images|image count|(at most|up to|max\w*|limit|only)( \w+)? (\d+|one|a single) image|too much media|error 413\b|request (exceeds|too large)/i
 const ONE_TOO_LARGE = /image (exceeds|is too large)|image dimensions/i
-const MOST_PICTURES = /(?:at most|up to|maximum of|limit of) (\d+) image|images > (\d+)/i
+const MOST_PICTURES =
+  /(?:at most|up to|max\w*|limit)(?: of)? (\d+) image|images > (\d+)|image.*(?:max|limit)\D*(\d+)/i
 /** A PDF has too many pages, or cannot be opened, or the request is too large. */
 const FILES = /\bpdf|\bdocument\b.*\bpages?\b|error 413\b|request (exceeds|too large)|bytes are too large/i
 
@@ -66,7 +67,8 @@ export function picturesLeft(
   const isOneBad =
     ONE_TOO_LARGE.test(words) || (SPEAKS_OF_PICTURES.test(words) && models.sighted.has(modelKey(info)))
   if (!count || TOO_LONG.test(words) || !(isTooMuch || isOneBad)) return
-  const left = Math.min(figureIn(words, MOST_PICTURES) ?? Math.floor(count * FEWER), count - 1)
+  const most = isTooMuch ? figureIn(words, MOST_PICTURES) : undefined
+  const left = Math.min(most ?? Math.max(1, Math.floor(count * FEWER)), count - 1)
   // The next message of the chat would be refused likewise. One bad picture says nothing of others.
   if (left && isTooMuch) keepLesson(models, info, { mostPictures: left })
   return left

@@ -153,6 +153,9 @@ test.each<[words: string, sent: number, left: number, status?: number]>([
   ['At most 5 image(s) may be provided in one request.', 7, 5],
   ['Too many images: 11 were provided, but the model supports a maximum of 10 images.', 11, 10],
   ['Too many images provided. This model supports up to 5 images', 6, 5],
+  ['image count 4 exceeds maximum of 2', 4, 2],
+  ['The number of images exceeds the limit', 2, 1],
+  ['vision model only supports a single image per message', 2, 1],
   ['Request exceeds the maximum size', 9, 3, 413],
 ])(
   'one picture too many costs the oldest, and no chat its sight: %s',
