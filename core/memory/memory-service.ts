@@ -118,7 +118,9 @@ function patched(entry: MemoryEntry, patch: MemoryPatch): MemoryEntry {
   } = patch
   // Naming a project makes it a memory of that project, whatever scope is asked for.
   const scope = patch.projectId ? 'project' : (patch.scope ?? entry.scope)
-  const changed = normalizeEntry({ ...entry, text, status, pinned, scope, projectId, updatedAt: Date.now() })
+  const updatedAt = Date.now()
+  const rewordedAt = text.trim() === entry.text ? entry.rewordedAt : updatedAt
+  const changed = normalizeEntry({ ...entry, text, status, pinned, scope, projectId, updatedAt, rewordedAt })
   if (!changed) throw new Error(NO_TEXT)
   if (!knownStatus(status)) throw new Error('status must be draft, active or paused')
   return changed

@@ -1,7 +1,7 @@
 import type { App } from '../../common/app.ts'
 import { localDate } from '../../common/dates.ts'
 import { subjectWords } from '../../common/everyday-words.ts'
-import { sortMemories } from '../../common/memory.ts'
+import { learnedAt, sortMemories } from '../../common/memory.ts'
 import type { MemoryEntry, Settings } from '../../common/settings.ts'
 
 const PROMPT_CHAR_CAP = 6000
@@ -53,15 +53,16 @@ function entriesForPrompt({ memory }: Settings, { projectId, owner }: MemoryScop
     .filter((entry) => entry.scope !== 'project' || (!!projectId && entry.projectId === projectId))
 }
 
-/** A first line that is too long is cut; a later one ends the list. */
+/** Those that come first have room first. A first line that is too long is cut; a later one ends the list. */
 function promptLines(entries: MemoryEntry[], cap = PROMPT_CHAR_CAP): string[] {
-  const lines: string[] = []
+  const lines: { at: number; line: string }[] = []
   let room = cap
-  for (const { text, updatedAt } of entries) {
-    const line = `- ${localDate(updatedAt)}: ${text}`
+  for (const entry of entries) {
+    const at = learnedAt(entry)
+    const line = `- ${localDate(at)}: ${entry.text}`
     if (lines.length && line.length > room) break
-    lines.push(line.slice(0, cap))
+    lines.push({ at, line: line.slice(0, cap) })
     room -= line.length + 1
   }
-  return lines
+  return lines.sort((a, b) => b.at - a.at).map(({ line }) => line)
 }

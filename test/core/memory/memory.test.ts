@@ -53,6 +53,22 @@ test('a memory that has no room in the prompt any more goes with the question th
   expect(await nextRequest(bench, 'Which tablets am I allergic to?')).toContain(': Allergic to penicillin')
 })
 
+test('what was said later holds, whatever is approved, pinned or resumed afterwards', async () => {
+  await using bench = await start()
+  const ids: string[] = []
+  for (const text of ['Lives in Bonn', 'Lives in Rome', 'Drives a Fabia']) {
+    const { meta } = await callTool(bench, 'remember', { fact: text })
+    ids.push(meta!.memoryDraft!.memoryId)
+  }
+  const [bonn, rome, car] = ids
+  for (const id of [car, rome, bonn]) await bench.post(`/api/memory/${id}`, { action: 'approve' })
+  await bench.post(`/api/memory/${bonn}`, { action: 'pin' })
+  await bench.restart()
+  expect(await nextRequest(bench)).toMatch(/: Drives a Fabia\n.+: Lives in Rome\n.+: Lives in Bonn\n/)
+  await bench.post(`/api/memory/${bonn}`, { action: 'edit', text: 'Lives in Cologne' })
+  expect(await nextRequest(bench)).toMatch(/: Lives in Cologne\n.+: Drives a Fabia\n/)
+})
+
 test('only the same whole text, for the same project, counts as remembered already', async () => {
   await using bench = await start()
   const first = await bench.post('/api/memory', { text: 'Prefers estimates in feet' })

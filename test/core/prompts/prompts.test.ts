@@ -182,8 +182,8 @@ test('remembered facts: whose, in which order, and how much', () => {
 
   const at = (month: number) => new Date(2026, month - 1, 15, 12).getTime()
   settings.memory = [
-    memory('Lives in Bonn', { updatedAt: at(3) }),
-    memory('Lives in Rome', { updatedAt: at(9) }),
+    memory('Lives in Bonn', { createdAt: at(3) }),
+    memory('Lives in Rome', { createdAt: at(9) }),
   ]
   expect(memoryBlock(settings, {})).toMatch(
     /the later one holds\.\n- 2026-09-15: Lives in Rome\n- 2026-03-15: Lives in Bonn$/,
