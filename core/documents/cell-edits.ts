@@ -5,6 +5,7 @@ import { asText } from '../../common/text.ts'
 import { DAY } from '../../common/time.ts'
 import { listOf, normCell, parseRef, refuse } from './model.ts'
 import type { Op } from './operations.ts'
+import { writtenAmount } from './written-cells.ts'
 
 /** The sheet of that name, or of that place in the list. */
 export function findNamed<T extends { name: string }>(sheets: T[], ref: unknown): T {
@@ -90,6 +91,8 @@ function typedCell(text: string, { v, fmt, numFmt = '' }: Cell): Cell | undefine
   checkThousands(text)
   if (NUMBER.test(text)) return { v: Number(text) }
   if (PERCENTAGE.test(text) && numFmt.includes('%')) return { v: parseFloat(text) / 100 }
+  const amount = text.endsWith('%') ? undefined : writtenAmount(text)
+  if (amount) return { v: amount.v }
   checkAmount(text)
 }
 

@@ -111,6 +111,14 @@ test.each([
   [['1.200 €', '85,00 €'], { v: 1200, numFmt: '#,##0.00 "€"' }],
 ])('%j is an amount that can be summed', (prices, cell) => expect(priced(...prices)).toEqual(cell))
 
+test('an amount that is changed later is read the same way, and keeps its currency', () => {
+  const rows = [['Price'], [{ v: 85, numFmt: '#,##0.00 "€"' }]]
+  const { ir } = applyOps(validateSpec('xlsx', { sheets: [{ rows }] }, 'Costs'), [
+    { op: 'set_cell', cell: 'A2', value: '1.090,50 €' },
+  ])
+  expect(ir.sheets[0].rows[1][0]).toEqual({ v: 1090.5, numFmt: '#,##0.00 "€"' })
+})
+
 test.each(['1,234', '1.234', '1.234 €'])('%s may mean two amounts, and is refused', (price) => {
   expect(() => priced(price)).toThrow(/may mean two numbers|would be a text among numbers/)
 })

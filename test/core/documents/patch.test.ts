@@ -210,8 +210,8 @@ test.each([
   [{ cell: 'B1', value: 1 }, 'B1 is merged into A1: change that one.'],
   [{ cell: 'A9', value: 1 }, 'A9 belongs to one formula for all of A9:A10, which changes only as a whole.'],
   [
-    { cell: 'B4', value: '1.200,00 €' },
-    '"1.200,00 €" would be a text among numbers. Give the bare number, such as 1234.5.',
+    { cell: 'B4', value: '1,200' },
+    '"1,200" would be a text among numbers. Give the bare number, such as 1234.5.',
   ],
   [
     { cell: 'B4', value: '1.300' },
