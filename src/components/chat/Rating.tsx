@@ -25,7 +25,8 @@ interface RatingProps {
 /** Rates an answer, with a note that can lead to a better one. */
 export function Rating({ message, chatId, children }: RatingProps) {
   const { id, feedback } = message
-  const [isOpen, setOpen] = useState(false)
+  /** What the person opened the note for. */
+  const [opened, setOpened] = useState<'rating' | 'regenerating'>()
   const [isSaving, setSaving] = useState(false)
   const canRegenerate = offers(message, 'regenerate')
   const { setFeedback } = useAppStore.getState()
@@ -34,13 +35,13 @@ export function Rating({ message, chatId, children }: RatingProps) {
     setSaving(true)
     const isSaved = await toastFailure(setFeedback(chatId, id, rating, note))
     if (isSaved) {
-      setOpen(false)
+      setOpened(undefined)
       if (again) await toastFailure(regenerate(chatId, id, note))
     }
     setSaving(false)
     return isSaved
   }
-  const openNote = () => setOpen(true)
+  const openNote = () => setOpened('rating')
 
   return (
     <>
@@ -63,13 +64,18 @@ export function Rating({ message, chatId, children }: RatingProps) {
             onClick={openNote}
           />
           {canRegenerate && (
-            <button type="button" className="link" disabled={isSaving} onClick={openNote}>
+            <button
+              type="button"
+              className="link"
+              disabled={isSaving}
+              onClick={() => setOpened('regenerating')}
+            >
               Regenerate with a note
             </button>
           )}
         </span>
       </div>
-      {feedback && !isOpen && (
+      {feedback && !opened && (
         <p className="chat-thanks">
           Thanks for the feedback
           {feedback.note && <q>{feedback.note}</q>}
@@ -81,15 +87,16 @@ export function Rating({ message, chatId, children }: RatingProps) {
           </button>
         </p>
       )}
-      {isOpen && (
+      {opened && (
         <NoteForm
           chatId={chatId}
           msgId={id}
           saved={feedback?.note}
           isSaving={isSaving}
           canRegenerate={canRegenerate}
+          isForAnswer={opened === 'regenerating'}
           onSave={(note, again) => save('down', note, again)}
-          onClose={() => setOpen(false)}
+          onClose={() => setOpened(undefined)}
         />
       )}
     </>
@@ -103,13 +110,15 @@ interface NoteFormProps {
   saved?: string
   isSaving: boolean
   canRegenerate: boolean
+  /** A new answer is what the person came for. */
+  isForAnswer: boolean
   /** Gives whether saving succeeded. */
   onSave(note: string, again: boolean): Promise<boolean>
   onClose(): void
 }
 
 function NoteForm(props: NoteFormProps) {
-  const { chatId, msgId, saved = '', isSaving, canRegenerate, onSave, onClose } = props
+  const { chatId, msgId, saved = '', isSaving, canRegenerate, isForAnswer, onSave, onClose } = props
   const t = useUiText()
   const id = `feedback-note-${msgId}`
   const [note, setNote, forget] = useKeptState(`feedback ${chatId} ${msgId}`, saved)
@@ -135,11 +144,21 @@ function NoteForm(props: NoteFormProps) {
       />
       {canRegenerate && <LaterMessagesWarning chatId={chatId} msgId={msgId} />}
       <div className="actions">
-        <ActionButton size="sm" variant="primary" disabled={isSaving} onClick={() => save(false)}>
+        <ActionButton
+          size="sm"
+          variant={isForAnswer ? 'default' : 'primary'}
+          disabled={isSaving}
+          onClick={() => save(false)}
+        >
           Save feedback
         </ActionButton>
         {canRegenerate && (
-          <ActionButton size="sm" disabled={isSaving} onClick={() => save(true)}>
+          <ActionButton
+            size="sm"
+            variant={isForAnswer ? 'primary' : 'default'}
+            disabled={isSaving}
+            onClick={() => save(true)}
+          >
             Save and regenerate
           </ActionButton>
         )}
