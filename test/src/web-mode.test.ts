@@ -118,7 +118,7 @@ test('a member works on their PC, sees sites and artifacts run, makes a library 
   await (await page.$('.knowledge-panel input[type=file]'))!.uploadFile(...files)
   await see(page, 'boats.txt')
   await pressText(page, 'Add files')
-  await shows(page, '2 file(s) · 2 chunk(s)')
+  await shows(page, '2 files · 2 passages')
 
   const exported = await savedFile(page, async () => {
     await press(page, 'Open command palette (Ctrl K)')

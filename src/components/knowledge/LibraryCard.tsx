@@ -1,4 +1,5 @@
 import type { IndexResult, LibrarySummary } from '../../../common/knowledge.ts'
+import { countNoun } from '../../../common/text.ts'
 import { post } from '../../api/client.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
@@ -34,7 +35,7 @@ export function LibraryCard({ library }: { library: LibrarySummary }) {
             <Spinner size={12} /> Indexing…
           </>
         ) : (
-          `${fileCount} file(s) · ${chunkCount} chunk(s)`
+          `${countNoun(fileCount, 'file')} · ${countNoun(chunkCount, 'passage')}`
         )}
         {lastIndexedAt ? ` · last indexed ${formatLocalDateTime(lastIndexedAt)}` : ' · not indexed yet'}
         {error && <span> · error: {error}</span>}

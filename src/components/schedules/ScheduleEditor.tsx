@@ -143,7 +143,7 @@ function ChatField({ chatId, onChange }: { chatId: string; onChange(chatId: stri
         <input
           className={inputClass}
           aria-label="Chat id"
-          placeholder="Chat id (optional)"
+          placeholder="Choose a chat"
           list={listId}
           spellCheck={false}
           value={chatId}

@@ -1,6 +1,6 @@
 import { extensionOf } from '../../../common/files.ts'
 import type { SearchResult } from '../../../common/search.ts'
-import { factsLine } from '../../../common/text.ts'
+import { factsLine, plainLine } from '../../../common/text.ts'
 import { isPaired, matchingPieces } from '../../../common/words.ts'
 import { formatLocalDate } from '../widgets/date-time.ts'
 import { useInViewWhen } from '../widgets/in-view.ts'
@@ -40,7 +40,7 @@ export function SearchHit({ id, hit, query, isSelected, onPoint, onPick }: Searc
       <Icon />
       <span>
         <bdi>{title}</bdi>
-        <span dir="auto">{marked(snippet || subtitle, query)}</span>
+        <span dir="auto">{marked((type === 'file' ? snippet : plainLine(snippet)) || subtitle, query)}</span>
         <small>{factsLine(subtitle, ts && formatLocalDate(ts))}</small>
       </span>
     </button>

@@ -17,7 +17,7 @@ test('a folder is added, chosen for a chat, cited, opened at its passage, and re
   await see(page, 'Give the library a name and at least one folder or file path.')
   await page.locator(named('Folder or file paths')).fill(` ${folder} \n\n`)
   await press(page, 'Add files')
-  await page.waitForSelector('::-p-text("1 file(s) · 3 chunk(s) · last indexed")')
+  await page.waitForSelector('::-p-text("1 file · 3 passages · last indexed")')
 
   await addLibrary(bench, [await folderWith({ 'other.md': 'Another boiler' })], 'Office')
   await page.locator(`${ROW} ::-p-text(House)`).click()
