@@ -8,7 +8,11 @@ import { SwitchRow } from '../widgets/fields.tsx'
 const SWITCHES = [
   ['cleanup', 'Clean up transcripts', 'Remove um/uh, duplicated words, fix spacing. Local only.'],
   ['sendOnRelease', 'Send on release', 'Off by default. Dictated text stays as a draft.'],
-  ['handsFree', 'Hands-free spoken commands', "Allow 'send it' to send when the draft is not empty."],
+  [
+    'handsFree',
+    'Hands-free spoken commands',
+    "Say 'new line' or 'delete that'. 'Send it' sends when the draft is not empty.",
+  ],
 ] as const
 
 export function VoiceInputCard() {
