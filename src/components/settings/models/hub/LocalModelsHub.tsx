@@ -41,7 +41,7 @@ export function LocalModelsHub() {
   return (
     <SettingsSection
       title={TITLE}
-      desc={`Disk: ${diskGb.toFixed(1)} GB · RAM: ${totalMemGb ? Math.round(totalMemGb) : '?'} GB · Only one large model fits the 16 GB GPU at a time`}
+      desc={`Disk: ${diskGb.toFixed(1)} GB · RAM: ${totalMemGb ? Math.round(totalMemGb) : '?'} GB`}
       right={
         managed.length > 1 && (
           <Select
