@@ -1,5 +1,6 @@
 import { inflateRawSync } from 'node:zlib'
 import { StatusError } from '../../common/errors.ts'
+import type { PackedEntry } from '../system/zip-writer.ts'
 
 const MAX_ENTRY = 256 * 1024 ** 2
 const MAX_ARCHIVE = 512 * 1024 ** 2
@@ -19,19 +20,9 @@ const DEFLATED = 8
 /** The files inside an Office file, by name. */
 export type Parts = Map<string, Buffer>
 
-/** One file as it lies in the archive. */
-export interface ZipEntry {
+export interface ZipEntry extends Omit<PackedEntry, 'packed'> {
   /** With slashes and from the root, whatever the writer made of it. */
   name: string
-  storedName: Buffer
-  flags: number
-  method: number
-  /** The time and day of its last change, as the archive writes them. */
-  changed: number
-  checksum: number
-  /** What the entry claims to unpack to. */
-  size: number
-  attributes: number
   /** Absent when the archive points at something that is no entry. */
   packed?: Buffer
 }

@@ -1,49 +1,74 @@
 import { crc32 } from 'node:zlib'
 
-interface ZipEntry {
+interface ZipFile {
   /** The path in the archive, with "/" between folders. */
   name: string
   /** A text is written as UTF-8. */
   data: string | Uint8Array
 }
 
+/** A file as it lies in an archive. */
+export interface PackedEntry {
+  storedName: Uint8Array
+  flags: number
+  method: number
+  /** The time and day of its last change, as archives write them. */
+  changed: number
+  checksum: number
+  /** What it claims to unpack to. */
+  size: number
+  attributes: number
+  packed: Uint8Array
+}
+
 const LOCAL_HEADER = 0x04034b50
 const CENTRAL_HEADER = 0x02014b50
 const END_RECORD = 0x06054b50
 const VERSION = 20
+/** The flag of an entry that tells its sizes only behind its content. */
+const SIZES_FOLLOW = 0x0008
 const UTF8_NAMES = 0x0800
 const STORED = 0
 /** 1 January 1980, the first day that the format knows. With no clock in it, equal entries give equal bytes. */
-const FIRST_DAY = 0x0021
+const FIRST_DAY = 0x00210000
 const NO_DAY = 0
 
 /** An archive whose entries are stored, not compressed: the container of Word, Excel and PowerPoint files. */
-export const makeZip = (entries: ZipEntry[]): Buffer => writeZip(entries, FIRST_DAY)
+export const makeZip = (files: ZipFile[]): Buffer => archiveOf(files.map((file) => stored(file)))
 
 /** An archive of a site's files. */
-export const createZip = (files: { path: string; content: ZipEntry['data'] }[]): Buffer =>
-  writeZip(
-    files.map(({ path, content }) => ({ name: path, data: content })),
-    NO_DAY,
-  )
+export const createZip = (files: { path: string; content: ZipFile['data'] }[]): Buffer =>
+  archiveOf(files.map(({ path, content }) => ({ ...stored({ name: path, data: content }), changed: NO_DAY })))
+
+/** What is the same for each new entry, however its content is packed. */
+export const newEntry = (name: string) => ({
+  storedName: Buffer.from(name),
+  flags: UTF8_NAMES,
+  changed: FIRST_DAY,
+  attributes: 0,
+})
+
+function stored({ name, data }: ZipFile): PackedEntry {
+  const packed = typeof data === 'string' ? Buffer.from(data) : data
+  return { ...newEntry(name), method: STORED, checksum: crc32(packed), size: packed.length, packed }
+}
 
 /** Fails with a `RangeError` beyond what the fields hold: 65,535 entries, or 4 GiB. */
-function writeZip(entries: ZipEntry[], date: number): Buffer {
+export function archiveOf(entries: PackedEntry[]): Buffer {
   const sections: Uint8Array[] = []
   const directory: Uint8Array[] = []
   let offset = 0
-  for (const entry of entries) {
-    const name = Buffer.from(entry.name)
-    const data = typeof entry.data === 'string' ? Buffer.from(entry.data) : entry.data
+  for (const { storedName, packed, ...entry } of entries) {
     // Both headers tell how and when a file was packed, its checksum and sizes, its name's length, no extras.
     const facts = [
-      shorts(VERSION, UTF8_NAMES, STORED, 0, date),
-      longs(crc32(data), data.length, data.length),
-      shorts(name.length, 0),
+      shorts(VERSION, entry.flags & ~SIZES_FOLLOW, entry.method),
+      longs(entry.changed, entry.checksum, packed.length, entry.size),
+      shorts(storedName.length, 0),
     ]
-    const section = [longs(LOCAL_HEADER), ...facts, name, data]
-    // No comment, the first disk, no attributes.
-    directory.push(longs(CENTRAL_HEADER), shorts(VERSION), ...facts, shorts(0, 0, 0), longs(0, offset), name)
+    const section = [longs(LOCAL_HEADER), ...facts, storedName, packed]
+    // No comment, the first disk, no attributes of the content.
+    const rest = [shorts(0, 0, 0), longs(entry.attributes, offset)]
+    directory.push(longs(CENTRAL_HEADER), shorts(VERSION), ...facts, ...rest, storedName)
     sections.push(...section)
     offset += sizeOf(section)
   }
