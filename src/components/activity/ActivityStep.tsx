@@ -1,12 +1,11 @@
 import { memo, useState } from 'react'
 import type { ToolPart } from '../../../common/chats/messages.ts'
 import { explainForPart } from '../../../common/recovery.ts'
-import { cutEnd } from '../../../common/text.ts'
+import { cutEnd, lowerFirst } from '../../../common/text.ts'
 import { isActive } from './activity.ts'
 import { describeToolCall, type ToolPhrase } from './phrasing.ts'
 import { RecoveryCardView } from './RecoveryCard.tsx'
 import { StepDetails } from './StepDetails.tsx'
-import { lowerFirst } from './words.ts'
 
 interface ActivityStepProps {
   part: ToolPart

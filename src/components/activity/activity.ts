@@ -1,7 +1,6 @@
 import type { ReasoningPart, ToolPart } from '../../../common/chats/messages.ts'
-import { countNoun, factsLine } from '../../../common/text.ts'
+import { countNoun, factsLine, lowerFirst } from '../../../common/text.ts'
 import { describeToolCall, summarizeActivity } from './phrasing.ts'
-import { lowerFirst } from './words.ts'
 
 export type ActivityItem = ToolPart | ReasoningPart
 

@@ -43,5 +43,3 @@ export const pcLabel = (name?: string) =>
 
 const TIMES = ['', '', ' twice']
 export const timesWord = (n: number) => TIMES[n] ?? ` ${n} times`
-
-export const lowerFirst = (text: string) => text.charAt(0).toLowerCase() + text.slice(1)

@@ -1,9 +1,9 @@
 /** What the assistant is doing right now, as one sentence and the state of its orb. */
 import type { MessagePart, ToolPart } from '../../../common/chats/messages.ts'
+import { lowerFirst } from '../../../common/text.ts'
 import { isActive } from '../activity/activity.ts'
 import { describeToolCall } from '../activity/phrasing.ts'
 import { toolActivityVerb } from '../activity/verbs.ts'
-import { lowerFirst } from '../activity/words.ts'
 
 /** How many parts back a step is looked for. */
 const LAST_PARTS = 50
