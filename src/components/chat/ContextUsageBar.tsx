@@ -7,6 +7,7 @@ import { useIsBusy } from '../../store/pane-hooks.ts'
 import { formatLocalDateTime } from '../widgets/date-time.ts'
 import { Entries } from '../widgets/Entries.tsx'
 import { type BadgeTone, Meter } from '../widgets/marks.tsx'
+import { notCompacted } from '../widgets/not-compacted.ts'
 import { ScrollingText } from '../widgets/ScrollingText.tsx'
 
 /** Milliseconds from one look at the context to the next. */
@@ -140,6 +141,4 @@ const thousands = (tokens: number) => `${Math.round(tokens / 1000)}k`
 const toneOf = (percent: number): BadgeTone => (percent >= 85 ? 'bad' : percent >= 70 ? 'warn' : 'accent')
 
 const compactionText = ({ compacted, reason, checkpoints }: Compacted) =>
-  compacted
-    ? `Compacted: checkpoint ${checkpoints?.length ?? ''} saved`
-    : `Not compacted (${reason || 'no-op'})`
+  compacted ? `Compacted: checkpoint ${checkpoints?.length ?? ''} saved` : notCompacted(reason)

@@ -5,6 +5,7 @@ import { countNoun, factsLine } from '../../../../common/text.ts'
 import { formatTokens } from '../../../../common/tokens.ts'
 import { post } from '../../../api/client.ts'
 import { useAppStore } from '../../../store/store.ts'
+import { notCompacted } from '../../widgets/not-compacted.ts'
 import { useWork } from '../../widgets/work.ts'
 import { useRunTime } from '../status.tsx'
 
@@ -24,7 +25,7 @@ export function AgentFacts({ agent }: { agent: Agent }) {
     const { toast } = useAppStore.getState()
     const url = `/api/agents/${id}/compact`
     const reply = await post<{ compacted: boolean; reason?: string }>(url, {}, { long: true })
-    setNote(reply.compacted ? 'Compacted' : `Not compacted (${reply.reason || 'no-op'})`)
+    setNote(reply.compacted ? 'Compacted' : notCompacted(reply.reason))
     if (reply.compacted) toast('Agent compacted', 'ok')
     else toast('Agent not compacted')
   }

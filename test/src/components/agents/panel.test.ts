@@ -52,7 +52,7 @@ test('an agent is started from the form, watched, sent on and removed', async ()
   await see(page, 'Final report')
   await see(page, 'Agent finished: Audit the repo now')
   await press(page, 'Compact agent Audit the repo now')
-  await see(page, 'Not compacted (')
+  await see(page, 'Not compacted: ')
   expect(await obstacles(page)).toEqual([])
 
   // Enter pressed twice ends nothing.

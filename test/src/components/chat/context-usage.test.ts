@@ -35,7 +35,7 @@ test('older turns are summed up on request, and come back on request', async () 
   await see(page, '1 checkpoint')
   await see(page, 'Goal: Find the fullest drive')
   await pressInBar(page, 'Compact now')
-  await see(page, 'Not compacted (already-compacted)')
+  await see(page, 'Not compacted: there is nothing new since the last time')
 
   await pressInBar(page, 'Undo')
   await see(page, 'Compaction undone; full history restored')
