@@ -72,7 +72,7 @@ export interface Bridge {
   isOnline?(): boolean
   /** The main window is on the screen and has the focus. */
   isWindowActive?(): boolean
-  /** Whether a native notice was shown; never throws. */
+  /** Whether a native notice was shown; never throws. Given form: a notice, or its title and body. */
   notify?(notice: Notice | string, body?: string): boolean
   crypt?: Crypt | null
 }

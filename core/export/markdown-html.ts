@@ -21,7 +21,7 @@ const LEVELS_LOWER = 2
 
 /**
  * Turns a small part of Markdown into HTML. The text is escaped before anything else is looked at, so that
- * no markup of its own gets through.
+ * no markup of its own gets through. Given form: the items of a list within a list join the outer one.
  */
 export function renderMarkdownToHtml(markdown: string): string {
   const lines = markdown.split(/\r?\n/)

@@ -1,4 +1,4 @@
-/** The output folder of a headless run. Scripts read these files: their names and fields stay as they are. */
+/** The output folder of a headless run. Given form: scripts read these files by their names and fields. */
 import { mkdir, readdir, rm, rmdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Agent } from '../../common/agents/agent.ts'

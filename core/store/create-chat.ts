@@ -16,7 +16,7 @@ interface ChatOptions {
   private?: boolean
 }
 
-/** Callers of every age pass options, or bare texts whose meaning has to be guessed. */
+/** Given form: callers of every age pass options, or bare texts whose meaning has to be guessed. */
 export type ChatOption = ChatOptions | string | null | undefined
 
 const LANGUAGES = new Set(

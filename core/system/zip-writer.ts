@@ -31,6 +31,7 @@ const UTF8_NAMES = 0x0800
 const STORED = 0
 /** 1 January 1980, the first day that the format knows. With no clock in it, equal entries give equal bytes. */
 const FIRST_DAY = 0x00210000
+/** Given form of a site's archive. */
 const NO_DAY = 0
 
 /** An archive whose entries are stored, not compressed: the container of Word, Excel and PowerPoint files. */

@@ -60,7 +60,6 @@ async function openExternal({ desktop, core }: Shell, address: string): Promise<
   await desktop.open(url.href)
 }
 
-/** Takes a notice, or a title and a body. */
 function notify(shell: Shell, notice?: Notice | string, text?: string): boolean {
   if (notice === undefined && text === undefined) return false
   const { title, body, data, stays }: Notice = typeof notice === 'object' ? (notice ?? {}) : { title: notice }
