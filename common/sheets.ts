@@ -64,7 +64,7 @@ export interface SheetOutliers {
 export interface SheetMeta {
   fileId: string
   filename: string
-  /** The columns of the result. */
+  /** The columns of the result, which the file view only counts: it draws those of `profile`. */
   columns: string[]
   types: Record<string, ColumnType>
   missing: Record<string, number>
@@ -76,6 +76,7 @@ export interface SheetMeta {
   truncated: boolean
   chart: SheetChart | null
   outliers?: SheetOutliers | null
+  /** Every column of the sheet itself, whatever was asked. */
   profile: SheetColumn[]
   /** The name of this sheet in a workbook; `sheets` names all that it has. */
   sheet?: string
