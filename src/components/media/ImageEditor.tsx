@@ -68,6 +68,8 @@ export function ImageEditor({ sourceFileId, chatId, onClose }: ImageEditorProps)
 
   /** What was brushed belongs to the picture's shape. */
   function measure({ currentTarget }: SyntheticEvent<HTMLImageElement>) {
+    // Only the picture gives the editor its height, and often it opens below the fold.
+    currentTarget.closest('form')!.scrollIntoView({ block: 'nearest' })
     const { naturalWidth: width, naturalHeight: height } = currentTarget
     if (width * size.height !== height * size.width) strokes.current = []
     setSize({ width, height })
