@@ -98,16 +98,18 @@ export interface Column {
   header: Style
 }
 
-/** `cells` from the header down. */
-export function columnOf(cells: (Cell | undefined)[]): Column {
-  const longest = Math.max(...cells.map((cell) => (cell ? widthOf(cell) : 0)))
+/** `cells` has those from the header down. A text above it may run over the next columns, a number may not. */
+export function columnOf(cells: (Cell | undefined)[], above: (Cell | undefined)[]): Column {
+  const needing = [...cells, ...above.filter((cell) => cell?.f || typeof cell?.v !== 'string')]
+  const longest = Math.max(...needing.map((cell) => (cell ? widthOf(cell) : 0)))
   const filled = cells.slice(1).filter((cell): cell is Cell => !!cell && (!!cell.f || cell.v !== ''))
   const numbers = filled.filter(({ v, f }) => f || typeof v !== 'string')
   return {
     width: clamp(longest + SPARE, MIN_WIDTH, MAX_WIDTH + SPARE),
     numbers: numberStyle(numbers),
     isMixed: isMixed(numbers),
-    header: numbers.length > filled.length / 2 ? 'headerOfNumbers' : 'header',
+    // Below the prices of an invoice stand words such as "Net" and "Total".
+    header: filled[0] && filled[0] === numbers[0] ? 'headerOfNumbers' : 'header',
   }
 }
 

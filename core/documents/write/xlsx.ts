@@ -31,6 +31,7 @@ const frozenAbove = (rows: number, cell = cellRef(rows, 0)) =>
 /** Points. */
 const LINE_HEIGHT = 15
 const MAX_ROW_HEIGHT = 409
+const TITLE_HEIGHT = ' ht="24" customHeight="1"'
 
 /** Characters that an upright page holds in a line. */
 const UPRIGHT_PAGE = 100
@@ -106,7 +107,8 @@ async function worksheet(rows: Cell[][], writing: Writing): Promise<string> {
   const columns: Column[] = []
   const header = headerRow(rows)
   for (let col = 0; col < widthOf(rows); col++) {
-    columns.push(columnOf(rows.slice(header).map((row) => row[col])))
+    const cells = rows.map((row) => row[col])
+    columns.push(columnOf(cells.slice(header), cells.slice(0, header)))
     await writing.breathe()
   }
   let data = ''
@@ -115,7 +117,7 @@ async function worksheet(rows: Cell[][], writing: Writing): Promise<string> {
     const written = cells.map((cell, col) =>
       cellXml(cell, cellRef(row, col), styleNumber(cell, row - header, columns[col], isTitle), writing),
     )
-    data += `<row r="${row + 1}"${isTitle ? '' : heightOf(cells)}>${written.join('')}</row>`
+    data += `<row r="${row + 1}"${isTitle ? TITLE_HEIGHT : heightOf(cells)}>${written.join('')}</row>`
     await writing.breathe()
   }
 

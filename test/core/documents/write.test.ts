@@ -60,15 +60,22 @@ test('a workbook calculates when it is opened, and its numbers look like what th
 })
 
 test('below a title, the row that names the columns is the header', async () => {
-  const rows = [['Household in 2027'], [], ['Item', 'Year', 'Cost'], ['Rent', '=YEAR(TODAY())', 12.5]]
+  const rows = [
+    ['Household in 2027'],
+    ['', '', { v: 46422, fmt: 'date' }],
+    ['Item', 'Year', 'Cost'],
+    ['Rent', '=YEAR(TODAY())', 2.5],
+  ]
   const { bytes, part } = await write('xlsx', { sheets: [{ rows }] })
   expect(await faultsOf(bytes, 'xlsx')).toEqual([])
   const sheet = part('xl/worksheets/sheet1.xml')
   expect(sheet).toContain('<pane ySplit="3" topLeftCell="A4"')
   expect(sheet).toContain('<autoFilter ref="A3:C4"/>')
+  // There is room for the day, or it would read "###".
+  expect(sheet).toContain('<col min="3" max="3" width="15"')
   const styles = [...sheet.matchAll(/<c r="(\w+)" s="(\d+)"/g)].map(([, cell, style]) => `${cell} ${style}`)
-  // A title, the names of texts and of numbers, a text, a whole number, an amount
-  expect(styles).toEqual(['A1 11', 'A3 1', 'B3 7', 'C3 7', 'A4 0', 'B4 10', 'C4 2'])
+  // A title, a day, the names of texts and of numbers, a text, a whole number, an amount
+  expect(styles).toEqual(['A1 11', 'A2 0', 'B2 0', 'C2 4', 'A3 1', 'B3 7', 'C3 7', 'A4 0', 'B4 10', 'C4 2'])
 })
 
 test('a Word document is valid whatever it holds, and reads back', async () => {
