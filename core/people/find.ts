@@ -5,11 +5,15 @@ import { isNamesake, mayBe, type PersonProfile, standingOf } from '../../common/
 import { isClose, isRelation, relationOf } from '../../common/relationships.ts'
 import { comparable } from '../../common/text.ts'
 
+/** Words for relatives and friends that are first names, too: a new Tia is not the aunt. */
+const IS_FIRST_NAME = /^(?:amie?|buddy|irma|mae|primo|tia|zia)$/
+
 /** "mother", "my mother" and "Mom", but not "my mother's doctor". */
 function isCalledBy(relationship: string, key: string): boolean {
+  if (!relationship || IS_FIRST_NAME.test(comparable(key))) return false
   const who = comparable(key).replace(/^(?:my|our|meine?|unsere?|mi) /, '')
   const isSame = isRelation(who) && relationOf(who) === relationOf(relationship)
-  return !!relationship && (who === comparable(relationship) || isSame)
+  return who === comparable(relationship) || isSame
 }
 
 /** By id, by a name that they go by, or as "my mother". */
