@@ -5,16 +5,20 @@ import { foldedInPlace } from './words.ts'
 
 /** Nobody becomes one of these, or ceases to be it. */
 const BY_BLOOD = {
-  mother: 'mother mom mum mama mutter mutti madre mere maman 母 お母さん 妈妈',
-  father: 'father dad daddy papa vater vati padre pere 父 お父さん 爸爸',
-  son: 'son sohn hijo fils figlio 息子 儿子',
-  daughter: 'daughter tochter hija fille figlia 娘 女儿',
-  brother: 'brother bruder hermano frere fratello 兄 弟 哥哥 弟弟',
-  sister: 'sister schwester hermana soeur sœur sorella 姉 妹 姐姐 妹妹',
+  mother:
+    'mother mom mum mama mutter mutti madre mere maman mae 母 お母さん 妈妈 мать матери мама маме маму мамы',
+  father:
+    'father dad daddy papa vater vati padre pere pai 父 お父さん 爸爸 отец отца отцу папа папе папу папы',
+  son: 'son sohn hijo fils figlio filho 息子 儿子 сын сына сыну',
+  daughter: 'daughter tochter hija fille figlia filha 娘 女儿 дочь дочери дочка дочке дочку',
+  brother: 'brother bruder hermano frere fratello irmao брат брата брату 兄 弟 哥哥 弟弟',
+  sister: 'sister schwester hermana soeur sœur sorella irma сестра сестре сестру сестры 姉 妹 姐姐 妹妹',
   grandmother:
-    'grandmother grandma granny oma großmutter grossmutter abuela grand-mere mamie nonna 祖母 おばあちゃん 奶奶',
+    'grandmother grandma granny oma großmutter grossmutter abuela grand-mere mamie nonna 祖母 おばあちゃん 奶奶 ' +
+    'бабушка бабушке бабушку бабушки',
   grandfather:
-    'grandfather grandpa granddad opa großvater grossvater abuelo grand-pere papy nonno 祖父 おじいちゃん 爷爷',
+    'grandfather grandpa granddad opa großvater grossvater abuelo grand-pere papy nonno 祖父 おじいちゃん 爷爷 ' +
+    'дедушка дедушке дедушку дедушки',
   aunt: 'aunt auntie tante tia zia 叔母 伯母 おばさん 阿姨',
   uncle: 'uncle onkel tio oncle zio 叔父 伯父 おじさん 叔叔',
   nephew: 'nephew neffe sobrino neveu 甥',
@@ -26,13 +30,17 @@ const BY_BLOOD = {
 const BY_CHOICE = {
   partner:
     'partner partnerin wife husband spouse girlfriend boyfriend fiance fiancee frau mann ehefrau ehemann ' +
-    'freundin esposa esposo marido mujer novia novio femme mari moglie marito 妻 夫 彼女 彼氏',
-  friend: 'friend buddy freund kumpel amigo amiga ami amie amico amica 友達 友人 朋友',
-  colleague: 'colleague coworker co-worker kollege kollegin colega collegue collega 同僚 同事',
-  boss: 'boss manager chef chefin jefe jefa capo 上司 老板',
-  neighbour: 'neighbour neighbor nachbar nachbarin vecino vecina voisin voisine vicino vicina 隣人 邻居',
-  teacher: 'teacher lehrer lehrerin maestro maestra profesor profesora professeur 先生 老师',
-  doctor: 'doctor physician arzt arztin hausarzt hausarztin medico medica medecin 医者 医生',
+    'freundin esposa esposo marido mujer novia novio femme mari moglie marito 妻 夫 彼女 彼氏 жена жене жену жены муж мужа мужу',
+  friend:
+    'friend buddy freund kumpel amigo amiga ami amie amico amica 友達 友人 朋友 друг друга другу подруга подруге подругу',
+  colleague:
+    'colleague coworker co-worker kollege kollegin colega collegue collega 同僚 同事 коллега коллеге коллегу',
+  boss: 'boss manager chef chefin jefe jefa capo 上司 老板 начальник начальница',
+  neighbour:
+    'neighbour neighbor nachbar nachbarin vecino vecina voisin voisine vicino vicina 隣人 邻居 сосед соседка',
+  teacher:
+    'teacher lehrer lehrerin maestro maestra profesor profesora professeur 先生 老师 учитель учительница',
+  doctor: 'doctor physician arzt arztin hausarzt hausarztin medico medica medecin 医者 医生 врач врача врачу',
   dentist: 'dentist zahnarzt zahnarztin dentista dentiste 歯医者 牙医',
   vet: 'vet veterinarian tierarzt tierarztin veterinario veterinaria',
   landlord: 'landlord landlady vermieter vermieterin casero casera',
@@ -49,12 +57,13 @@ const listed = (kinds: Record<string, string>) =>
 
 /** How a family speaks of its own, as of a name: "What does Grandma like?" */
 const AS_A_NAME = listed({
-  mother: 'mom mum mommy mummy mama mami mutti maman mamma',
-  father: 'dad daddy papa papi vati babbo',
-  grandmother: 'grandma granny nana oma omi abuela abuelita mamie nonna おばあちゃん',
-  grandfather: 'grandpa granddad gramps opa opi abuelo abuelito papy nonno おじいちゃん',
+  mother: 'mom mum mommy mummy mama mami mutti maman mamma мама маме маму мамы',
+  father: 'dad daddy papa papi vati babbo папа папе папу папы',
+  grandmother: 'grandma granny nana oma omi abuela abuelita mamie nonna おばあちゃん бабушка бабушке бабушку',
+  grandfather:
+    'grandpa granddad gramps opa opi abuelo abuelito papy nonno おじいちゃん дедушка дедушке дедушку',
 })
-const CHILDREN = 'kids children kinder hijos ninos enfants figli bambini'
+const CHILDREN = 'kids children kinder hijos ninos enfants figli bambini дети детям детей'
 const PARENTS = 'parents eltern padres genitori 両親'
 const GRANDPARENTS = 'grandparents großeltern abuelos grands-parents nonni'
 const SIBLINGS = 'siblings geschwister hermanos'
@@ -84,7 +93,7 @@ const IS_OURS = /^(?:(?:the )?user['’]s|my|our|meine?|unsere?|mi) /i
 const IS_SOMEBODY_ELSES = /\p{L}['’]s? \p{L}| (?:of|von|de|di) \p{Lu}/u
 /** "Friend from work", "son, 8 years old" */
 const DETAILS = / ?(?:[,;(（]| (?:at|from|in|of|who|with|aus|bei|im|vom|von|de|del|di) ).*/
-const OUR = String.raw`(?:my|our|the user['’]s|mein\p{L}*|unse?re?\p{L}*|mis?|nuestr[oa]s?|mon|ma|mes|notre|nos|mi[ao]|miei|mie)`
+const OUR = String.raw`(?:my|our|the user['’]s|mein\p{L}*|unse?re?\p{L}*|mis?|nuestr[oa]s?|mon|ma|mes|notre|nos|mi[ao]|miei|mie|meus?|minhas?|мо(?:[йяюи]|е[йм]у?|его|их)|наш\p{L}*)`
 /** "My older son Jonas", "Lena's son Jonas"; "Frau Berg" is nobody's wife. */
 const BEFORE_NAME = /(?:(\p{L}+)['’]s? (?:\p{L}+ )?)?(?<!\p{L})(?!frau )(\p{L}[\p{L}-]*)(?:,? |(?<=の))$/u
 /** "Jonas, my older son", "Jonas is my son", "Jonas (son)", but not "Jonas, my son's teacher" */

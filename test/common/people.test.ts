@@ -135,6 +135,8 @@ test.each<[string, PersonProfile[], number | null]>([
   ['My friend Anna Schmidt moved', known(['Anna Schmidt', 'colleague']), 0],
   ['My new neighbour Anna Schmidt is vegan', known(['Anna Schmidt', 'teacher']), null],
   ['Mi hija Lucia es alérgica', known(['Lucía', 'colega'], ['Lucía', 'hija']), 1],
+  ['У моего сына Ивана аллергия', known(['Иван', 'коллега']), null],
+  ['Мой сын Иван не ест рыбу', known(['Иван', 'коллега'], ['Иван', 'сын']), 1],
   ['娘の美亜はナッツアレルギー', known(['美亜', '友人']), null],
   ['娘の美亜はナッツアレルギー', known(['美亜', '娘']), 0],
   ['Prefers trains; will not fly', known(['Will']), null],

@@ -29,6 +29,7 @@ const QUESTIONS: [question: string, ...names: string[]][] = [
   ['Das Zimmer meines Sohnes ist zu klein', 'Jonas Berg'],
   ['What can my kids not eat?', 'Jonas Berg', 'Mia'],
   ['娘の誕生日はいつ？', 'Mia'],
+  ['Что нельзя есть моей дочери?', 'Mia'],
   ['友人の娘さんに何をあげる？'],
   ['What did Jonas say?', 'Jonas Berg', 'Jonas Weber'],
   ['Write to Jonas Weber', 'Jonas Weber'],
