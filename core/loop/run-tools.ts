@@ -4,6 +4,7 @@ import type { CompletionResult } from '../../common/models/models.ts'
 import { lines } from '../../common/text.ts'
 import type { RiskName, ToolCategory, ToolDefinition } from '../../common/tools.ts'
 import { ownNote } from '../models/origins.ts'
+import { CANNOT_SEE } from '../models/pictures.ts'
 import type { LoopOptions } from './loop.ts'
 import { addSources, withSources } from './sources.ts'
 import { keptArguments, readArguments, riskOf } from './tool-arguments.ts'
@@ -12,9 +13,6 @@ import { runStep } from './tool-step.ts'
 /** Characters of a tool result that the model gets. */
 const RESULT_BUDGET = 120_000
 const LOCAL_RESULT_BUDGET = 12_000
-
-/** Without this sentence, a model that takes only text describes the picture all the same. */
-const CANNOT_SEE = 'You cannot see this image: your model takes only text.'
 
 /** Steps of these risks leave everything as other calls find it, or start work of its own beside them. */
 const SIDE_BY_SIDE: RiskName[] = ['read', 'web', 'screen', 'agents', 'pc-link']
@@ -77,7 +75,10 @@ export async function runTools(
 
   const sees = info.vision || info.inputs?.includes('image')
   const canHelp = helper?.inputs.includes('image')
-  const unseen = lines(CANNOT_SEE, canHelp && `An agent with ${helper!.name} can look at it for you.`)
+  const unseen = lines(
+    CANNOT_SEE.fromTool,
+    canHelp && `An agent with ${helper!.name} can look at it for you.`,
+  )
   for (const { id, text, images, sources: candidates } of outcomes) {
     const result = lines(text, images.length > 0 && !sees && unseen)
     const content = withSources(result, addSources(sources, candidates))

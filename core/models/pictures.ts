@@ -2,7 +2,15 @@
 import type { ContentPart, ModelInfo, ModelMessage } from '../../common/models/models.ts'
 import { withContent } from './origins.ts'
 
-const UNSEEN = '[Here is a picture, but this model cannot see pictures.]'
+/**
+ * What a model that takes only text reads in place of a picture. Without these words it describes the picture all
+ * the same.
+ */
+export const CANNOT_SEE = {
+  attached: 'image, but this model cannot see images.',
+  fromTool: 'You cannot see this image: your model takes only text.',
+  inRequest: '[Here is a picture, but this model cannot see pictures.]',
+}
 
 const isPicture = ({ type }: ContentPart) => type === 'image_url'
 
@@ -35,7 +43,7 @@ export function withSeenPictures(
   let tooMany = isBlind ? Infinity : countPictures(messages) - most
   if (tooMany <= 0) return messages
   const noteFor = (part: ContentPart): ContentPart =>
-    isBlind ? { type: 'text', text: UNSEEN } : leftOut(part, TOO_MANY)
+    isBlind ? { type: 'text', text: CANNOT_SEE.inRequest } : leftOut(part, TOO_MANY)
   return messages.map((message) => {
     const { content } = message
     if (typeof content === 'string' || !content.some(isPicture)) return message

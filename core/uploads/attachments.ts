@@ -4,7 +4,7 @@ import { extensionOf, type FileKind, type FileMeta } from '../../common/files.ts
 import type { ContentPart, InputKind, ModelInfo } from '../../common/models/models.ts'
 import { lines } from '../../common/text.ts'
 import { goesAsText, keepText } from '../models/files-as-text.ts'
-import { nameMedia } from '../models/pictures.ts'
+import { CANNOT_SEE, nameMedia } from '../models/pictures.ts'
 import { loadAnnotations } from '../store/annotations.ts'
 import type { Store } from '../store/store.ts'
 import { isTooMuch } from '../system/reader.ts'
@@ -47,7 +47,7 @@ export interface Helper {
 
 /** What a model reads in place of a picture, a sound or a video that it cannot take. */
 const UNSEEN: Partial<Record<FileKind, string>> = {
-  image: 'image, but this model cannot see images.',
+  image: CANNOT_SEE.attached,
   audio: 'audio file; this model cannot listen to audio.',
   video: 'video file; this model cannot watch video.',
 }
