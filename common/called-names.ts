@@ -2,7 +2,7 @@
 import { plainName, TITLES } from './names.ts'
 import { nicknamesOf } from './nicknames.ts'
 import type { PersonProfile } from './people.ts'
-import { isRelation, relationOf } from './relationships.ts'
+import { isRelation, relationNamed, relationOf } from './relationships.ts'
 import { comparable } from './text.ts'
 import { folded } from './words.ts'
 
@@ -45,7 +45,8 @@ function parts(name: string) {
 export const relationshipOf = ({
   name,
   relationship,
-}: Pick<PersonProfile, 'name' | 'relationship'>): string => relationship || parts(name).relation
+}: Pick<PersonProfile, 'name' | 'relationship'>): string =>
+  relationship || parts(name).relation || relationNamed(name)
 
 /** The same for "Dr. José Müller-Lang" and "Jose Mueller Lang", but not for Jo and Joe. */
 export const nameKey = (name: string): string =>

@@ -80,6 +80,7 @@ const TOGETHER = listed({
 })
 const WORDS = listed({ ...BY_BLOOD, ...BY_CHOICE })
 const KINDS = new Map([...WORDS, ...AS_A_NAME].flatMap(([kind, words]) => words.map((word) => [word, kind])))
+const CALLED_SO = new Set([...AS_A_NAME.values()].flat())
 const GROUPS = new Set([...TOGETHER.values()].flat())
 
 const isFamily = (kind: string): boolean => Object.hasOwn(BY_BLOOD, kind)
@@ -180,3 +181,10 @@ function speaksJapaneseOf(text: string, word: string): boolean {
 
 export const isRelation = (word: string): boolean =>
   KINDS.has(foldedInPlace(word)) || GROUPS.has(foldedInPlace(word))
+
+/** What somebody is who bears no other name: "Mom", "my brother". */
+export function relationNamed(name: string): string {
+  const called = foldedInPlace(comparable(name))
+  const who = called.replace(IS_OURS, '')
+  return CALLED_SO.has(called) || (who !== called && KINDS.has(who)) ? relationOf(who) : ''
+}

@@ -2,7 +2,7 @@ import { callNames, isAlike, nameKey, relationshipOf } from '../../common/called
 import { StatusError } from '../../common/errors.ts'
 import { plainName } from '../../common/names.ts'
 import { isNamesake, mayBe, type PersonProfile, standingOf } from '../../common/people.ts'
-import { isClose, isRelation, relationOf } from '../../common/relationships.ts'
+import { isClose, isRelation, relationNamed, relationOf } from '../../common/relationships.ts'
 import { comparable } from '../../common/text.ts'
 
 /** Words for relatives and friends that are first names, too: a new Tia is not the aunt. */
@@ -25,7 +25,7 @@ function knownAs(people: PersonProfile[], key: string): PersonProfile[] {
     ({ name }) => comparable(name) === wanted,
     ({ displayName }) => comparable(displayName) === wanted,
     (person) => callNames(person).some((name) => nameKey(name) === plain),
-    ({ relationship }) => isCalledBy(relationship, key),
+    (person) => isCalledBy(relationshipOf(person), key),
   ]
   for (const isMeant of wanted ? ways : []) {
     const found = people.filter(isMeant)
@@ -72,7 +72,7 @@ export function findForSaving(people: PersonProfile[], name: string, given: stri
     (other) =>
       (isAlike(name, other.name) && mayBe(other, relationship)) ||
       // "Karin, mother" may well be the "Mom" of before.
-      (isSame(other) && isRelation(comparable(other.name))),
+      (isSame(other) && !!relationNamed(other.name)),
   )
   return { person, others: [...new Set([...known, ...longer, ...shorter, ...twins])] }
 }

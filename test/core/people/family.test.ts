@@ -109,6 +109,8 @@ test.each([
   ['Oma Hilde', 'Hilde', 1],
   ['Oma Hilde', 'Tante Hilde', 2],
   ['Lena', 'my sister Lena', 1],
+  ['Mom', 'my mother', 1],
+  ['Grandma', 'Oma', 1],
   ['José Luis Fernández', 'Jose Luis', 1],
   ['Jürgen Groß', 'Juergen Gross', 1],
   ['Anna-Lena Fuchs', 'Anna Lena Fuchs', 1],
