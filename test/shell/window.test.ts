@@ -165,7 +165,12 @@ test('news for a page that is loading waits until it listens', async () => {
 })
 
 test('only the interface itself has the way to the program', async () => {
-  expect(await inPage('Object.keys(brennicShell).slice(0, 3)')).toEqual(['isDesktop', 'platform', 'locale'])
+  expect(await inPage('Object.keys(brennicShell).slice(0, 4)')).toEqual([
+    'isDesktop',
+    'platform',
+    'shortcutsNeedX',
+    'locale',
+  ])
   expect(await inPage(`brennicShell.copyText('Copied')`)).toBe(true)
   expect(await shell.desktop.readClipboard()).toBe('Copied')
   const inFrame = await inPage(`new Promise((resolve) => {
