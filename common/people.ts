@@ -93,8 +93,12 @@ export function whoseFact(people: PersonProfile[], fact: string) {
     const { relation, isOther } = saidBeside(written, nameIn(written, person))
     return !isOther && mayBe(person, relation)
   })
-  const [person] = named
-  if (person) return named.some((other) => isNamesake(person, other)) ? { choice: named } : { person }
+  // "Rose" is the daughter who bears no other name, not Aunt Rose.
+  const exact = named.filter((person) => nameIn(written, person) === person.name)
+  const [person, ...others] = exact.length ? exact : named
+  const isUnclear = (other: PersonProfile) =>
+    isNamesake(person, other) || (!exact.length && nameIn(written, person) === nameIn(written, other))
+  if (person) return others.some(isUnclear) ? { choice: named } : { person }
   const besideFirstName = (person: PersonProfile) => saidBeside(rest, firstName(person.name))
   const choice = first.filter((person) => {
     const { relation, isOther } = besideFirstName(person)
@@ -128,9 +132,12 @@ const nameIn = (written: Written, person: PersonProfile): string =>
 function namedIn(people: PersonProfile[], text: string) {
   let rest = asWritten(text)
   const names = new Map(people.map((person) => [person, nameIn(rest, person)]))
-  const whole = people.filter((person) => names.get(person))
   // "Anna Schmidt" names no other Anna.
   for (const name of names.values()) if (name.includes(' ')) rest = without(rest, name)
+  const whole = people.filter((person) => {
+    const name = names.get(person)!
+    return name.includes(' ') || findName(rest, name) >= 0
+  })
   const first = people.filter(
     (person) =>
       !names.get(person) &&

@@ -140,6 +140,8 @@ test.each<[string, PersonProfile[], number | null]>([
   ['娘の美亜はナッツアレルギー', known(['美亜', '友人']), null],
   ['娘の美亜はナッツアレルギー', known(['美亜', '娘']), 0],
   ['Prefers trains; will not fly', known(['Will']), null],
+  ['Rose is vegetarian', known(['Tante Rose'], ['Rose', 'daughter']), 1],
+  ['Hilde is ill', known(['Tante Hilde'], ['Oma Hilde']), null],
   ['Anna and Ben are ill', known(['Ben'], ['Anna']), 0],
 ])('%s: whose fact it is among %j', (fact, people, at) => {
   expect(personMeant(people, fact)).toBe(at === null ? undefined : people[at])
