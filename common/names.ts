@@ -25,7 +25,7 @@ const ENDING = new RegExp(
 )
 
 export const TITLES =
-  '(?:(?:herrn?|frau|mrs?|ms|miss|mister|madame|monsieur|senora?|dr|doctor|doktor|prof|professor)\\.? ){1,3}'
+  '(?:(?:herrn?|frau|mrs?|ms|miss|mister|madame|mme|mlle|monsieur|senora?|dr|doctor|doktor|prof|professor)\\.? ){1,3}'
 /** "Frau Schmidt", "Herr Dr. Weber", "Mrs. van Dijk's" */
 const TITLED = new RegExp(
   `(?<!\\p{L})${TITLES}((?:(?:v[ao]n|de[nr]?|di|la|zu) )*[\\p{L}\\p{M}][\\p{L}\\p{M}'’-]*)`,

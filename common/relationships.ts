@@ -143,6 +143,10 @@ export function relationBeside({ plain }: Written, at: number, end: number): str
   return said.map((word) => KINDS.get(word)).find(Boolean) ?? ''
 }
 
+/** Nobody says so of the children of others, unless they say whose. */
+const OUR_KIDS =
+  /(?<!\p{L})(?:the kids|d(?:ie|en) kindern?)(?!\p{L}| (?:who|that|of|in|from|at|von|aus|im|der) )/u
+
 /** "My friend" may be any of them, and mostly is none who is known. */
 const HAS_MANY = /^(?:friend|colleague|client)$/
 
@@ -158,6 +162,7 @@ export function speaksOf({ text, plain }: Written, relationship: string): boolea
   if (!said.length) return false
   const anyOfThem = said.map(RegExp.escape).join('|')
   if (new RegExp(`(?<!\\p{L})${OUR} (?:${anyOfThem})(?:e?s|en?)?(?!\\p{L})`, 'u').test(plain)) return true
+  if (TOGETHER.get(kind)?.includes('kids') && OUR_KIDS.test(plain)) return true
   if (isClose(kind) && said.some((word) => IS_JAPANESE.test(word) && speaksJapaneseOf(plain, word)))
     return true
   return names.some((name) => {

@@ -28,6 +28,7 @@ const QUESTIONS: [question: string, ...names: string[]][] = [
   ['Was darf mein Sohn nicht essen?', 'Jonas Berg'],
   ['Das Zimmer meines Sohnes ist zu klein', 'Jonas Berg'],
   ['What can my kids not eat?', 'Jonas Berg', 'Mia'],
+  ['Was koche ich den Kindern?', 'Jonas Berg', 'Mia'],
   ['娘の誕生日はいつ？', 'Mia'],
   ['Что нельзя есть моей дочери?', 'Mia'],
   ['友人の娘さんに何をあげる？'],
