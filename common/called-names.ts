@@ -2,13 +2,15 @@
 import { plainName, TITLES } from './names.ts'
 import { nicknamesOf } from './nicknames.ts'
 import type { PersonProfile } from './people.ts'
-import { isRelation, relationNamed, relationOf } from './relationships.ts'
+import { isRelation, OUR, relationNamed, relationOf } from './relationships.ts'
 import { comparable } from './text.ts'
 import { folded } from './words.ts'
 
 /** "Oma Hilde", "my sister Lena" */
-const BEGINS_WITH_KIN =
-  /^(?:(?:my|our|meine?|unsere?|mi) (\p{L}+)|(aunt|auntie|uncle|cousin|grandma|grandpa|granny|grandmother|grandfather|tante|onkel|oma|opa|omi|tía|tío|abuela|abuelo|tonton|mamie|papy|zia|zio|nonna|nonno)) (?=.)/u
+const BEGINS_WITH_KIN = new RegExp(
+  `^(?:${OUR} (\\p{L}+)|(aunt|auntie|uncle|cousin|grandma|grandpa|granny|grandmother|grandfather|tante|onkel|oma|opa|omi|tía|tío|abuela|abuelo|tonton|mamie|papy|zia|zio|nonna|nonno)) (?=.)`,
+  'u',
+)
 /** "Jonas (son, Berlin)", as models tell two apart */
 const ENDS_IN_RELATION = / \((\p{L}+)[^()]*\)$/u
 const TITLE = new RegExp(`^${TITLES}(?=.)`)

@@ -89,12 +89,13 @@ export const isClose = (kind: string): boolean => isFamily(kind) || kind === 'pa
 /** Whoever is another of these now is somebody else: the teacher Anna Schmidt and the new neighbour Anna Schmidt. */
 const ROLES = new Set('neighbour teacher doctor dentist vet landlord roommate client'.split(' '))
 
-const IS_OURS = /^(?:(?:the )?user['’]s|my|our|meine?|unsere?|mi) /i
+/** "My", as families say it. */
+export const OUR = String.raw`(?:my|our|(?:the )?user['’]s|mein\p{L}*|unse?re?\p{L}*|mis?|nuestr[oa]s?|mon|ma|mes|notre|nos|mi[ao]|miei|mie|meus?|minhas?|мо(?:[йяюи]|е[йм]у?|его|их)|наш\p{L}*)`
+const IS_OURS = new RegExp(`^${OUR} `, 'iu')
 /** "Lena's teacher", "the mother of Mia", but not "friend of the family" */
 const IS_SOMEBODY_ELSES = /\p{L}['’]s? \p{L}| (?:of|von|de|di) \p{Lu}/u
 /** "Friend from work", "son, 8 years old" */
 const DETAILS = / ?(?:[,;(（]| (?:at|from|in|of|who|with|aus|bei|im|vom|von|de|del|di) ).*/
-const OUR = String.raw`(?:my|our|the user['’]s|mein\p{L}*|unse?re?\p{L}*|mis?|nuestr[oa]s?|mon|ma|mes|notre|nos|mi[ao]|miei|mie|meus?|minhas?|мо(?:[йяюи]|е[йм]у?|его|их)|наш\p{L}*)`
 /** "My older son Jonas", "Lena's son Jonas"; "Frau Berg" is nobody's wife. */
 const BEFORE_NAME = /(?:(\p{L}+)['’]s? (?:\p{L}+ )?)?(?<!\p{L})(?!frau )(\p{L}[\p{L}-]*)(?:,? |(?<=の))$/u
 /** "Jonas, my older son", "Jonas is my son", "Jonas (son)", but not "Jonas, my son's teacher" */
@@ -109,9 +110,11 @@ const IS_OTHERS =
   /(?:^| )(?:an?|the|his|her|your|their|eine?|deine?|ihre?|seine?|una?|tu|su|(?!(?:what|when|where|who|how|it|let)['’])\S+['’]s?)$/
 const IS_USER = /^(?:user|nutzer|person)$/
 
+export const withoutOur = (relationship: string): string => relationship.replace(IS_OURS, '')
+
 /** One word for all that mean the same. What stands in no list is a word of its own. */
 export function relationOf(relationship: string): string {
-  const who = oneLine(relationship).replace(IS_OURS, '')
+  const who = withoutOur(oneLine(relationship))
   const plain = foldedInPlace(who.toLowerCase())
   if (IS_SOMEBODY_ELSES.test(who)) return plain
   const words = plain
@@ -190,6 +193,6 @@ export const isRelation = (word: string): boolean =>
 /** What somebody is who bears no other name: "Mom", "my brother". */
 export function relationNamed(name: string): string {
   const called = foldedInPlace(comparable(name))
-  const who = called.replace(IS_OURS, '')
+  const who = withoutOur(called)
   return CALLED_SO.has(called) || (who !== called && KINDS.has(who)) ? relationOf(who) : ''
 }

@@ -2,7 +2,7 @@ import { callNames, isAlike, nameKey, relationshipOf } from '../../common/called
 import { StatusError } from '../../common/errors.ts'
 import { plainName } from '../../common/names.ts'
 import { isNamesake, mayBe, type PersonProfile, standingOf } from '../../common/people.ts'
-import { isClose, isRelation, relationNamed, relationOf } from '../../common/relationships.ts'
+import { isClose, isRelation, relationNamed, relationOf, withoutOur } from '../../common/relationships.ts'
 import { comparable } from '../../common/text.ts'
 
 /** Words for relatives and friends that are first names, too: a new Tia is not the aunt. */
@@ -11,7 +11,7 @@ const IS_FIRST_NAME = /^(?:amie?|buddy|irma|mae|primo|tia|zia)$/
 /** "mother", "my mother" and "Mom", but not "my mother's doctor". */
 function isCalledBy(relationship: string, key: string): boolean {
   if (!relationship || IS_FIRST_NAME.test(comparable(key))) return false
-  const who = comparable(key).replace(/^(?:my|our|meine?|unsere?|mi) /, '')
+  const who = withoutOur(comparable(key))
   const isSame = isRelation(who) && relationOf(who) === relationOf(relationship)
   return who === comparable(relationship) || isSame
 }
