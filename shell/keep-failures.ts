@@ -8,6 +8,7 @@ import type { Shell } from './shell.ts'
 
 /** A service may refuse with a whole page. */
 const MAX_REPORT = 5000
+const CHAT_ID = /\bc_[\w-]{12}/g
 
 /**
  * Writes whatever the program reports as an error or a warning into a file, too: started by its icon or by
@@ -20,7 +21,8 @@ export function keepFailures(shell: Shell): void {
       print(...parts)
       const report = formatWithOptions({ colors: false }, ...parts)
       const apps = shell.core ? [shell.core, ...(shell.core.webTenants?.values() ?? [])] : []
-      if (apps.some(({ store }) => store.privateChats.keys().some((id) => report.includes(id)))) return
+      const chats = report.match(CHAT_ID) ?? []
+      if (apps.some(({ store }) => chats.some((id) => store.leavesNoTrace(id)))) return
       // Cut last: half a secret would not be found.
       const clean = hideSecretValues(apps.reduce((text, app) => hideSecrets(app, text), report))
       appendToLog(shell.launch.dataDir, FAILURE_LOG, `${level} ${cutEnd(clean, MAX_REPORT)}`)

@@ -18,7 +18,11 @@ test('the file of failures holds neither saved keys nor passwords, and nothing o
   const refusal = Object.assign(new Error('Refused'), { headers: { authorization: 'Bearer abc123def456' } })
   console.error('The list could not be read:', refusal)
   console.warn('Sent "plain words as a key" and password=hunter2')
-  console.error(`No model has named the chat ${chat.id}: "My illness" is none`)
+  const tellOfTitle = () => console.error(`No model has named the chat ${chat.id}: "My illness" is none`)
+  tellOfTitle()
+  // Its last failures may come after its end.
+  await bench.delete(`/api/chats/${chat.id}`)
+  tellOfTitle()
 
   const log = readFileSync(join(bench.dir, 'logs', 'failures.log'), 'utf8')
   expect(log).toMatch(/^\S+Z error The list could not be read: Error: Refused\n {4}at /)
