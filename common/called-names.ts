@@ -2,7 +2,8 @@
 import { plainName, TITLES } from './names.ts'
 import { nicknamesOf } from './nicknames.ts'
 import type { PersonProfile } from './people.ts'
-import { isRelation, OUR, relationNamed, relationOf } from './relationships.ts'
+import { isRelation } from './relation-words.ts'
+import { OUR, relationNamed, relationOf } from './relationships.ts'
 import { comparable } from './text.ts'
 import { folded } from './words.ts'
 

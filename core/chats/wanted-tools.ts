@@ -3,7 +3,7 @@ import { messageText } from '../../common/chats/message-text.ts'
 import type { ChatMessage } from '../../common/chats/messages.ts'
 import { chatModes } from '../../common/chats/modes.ts'
 import { isNamedIn } from '../../common/connectors.ts'
-import { isRelation } from '../../common/relationships.ts'
+import { isRelation } from '../../common/relation-words.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
 
 type Family = NonNullable<ToolDefinition['family']>

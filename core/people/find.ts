@@ -2,7 +2,8 @@ import { callNames, isAlike, nameKey, relationshipOf } from '../../common/called
 import { StatusError } from '../../common/errors.ts'
 import { plainName } from '../../common/names.ts'
 import { isNamesake, mayBe, type PersonProfile, standingOf } from '../../common/people.ts'
-import { isClose, isRelation, relationNamed, relationOf, withoutOur } from '../../common/relationships.ts'
+import { isClose, isRelation } from '../../common/relation-words.ts'
+import { relationNamed, relationOf, withoutOur } from '../../common/relationships.ts'
 import { comparable } from '../../common/text.ts'
 
 /** Words for relatives and friends that are first names, too: a new Tia is not the aunt. */

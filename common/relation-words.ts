@@ -1,0 +1,87 @@
+/** The words for relatives and others, in the languages that people mix, without accents. */
+import { foldedInPlace } from './words.ts'
+
+/** Nobody becomes one of these, or ceases to be it. */
+const BY_BLOOD = {
+  mother: 'mother mutter madre mere mae 母 お母さん 妈妈 мать матери',
+  father: 'father vater padre pere pai 父 お父さん 爸爸 отец отца отцу',
+  son: 'son sohn hijo fils figlio filho 息子 儿子 сын сына сыну',
+  daughter: 'daughter tochter hija fille figlia filha 娘 女儿 дочь дочери дочка дочке дочку',
+  brother: 'brother bruder hermano frere fratello irmao брат брата брату 兄 弟 哥哥 弟弟',
+  sister: 'sister schwester hermana soeur sœur sorella irma сестра сестре сестру сестры 姉 妹 姐姐 妹妹',
+  grandmother: 'grandmother großmutter grossmutter grand-mere 祖母 奶奶 бабушки',
+  grandfather: 'grandfather großvater grossvater grand-pere 祖父 爷爷 дедушки',
+  aunt: 'aunt auntie tante tia zia 叔母 伯母 おばさん 阿姨',
+  uncle: 'uncle onkel tio oncle zio 叔父 伯父 おじさん 叔叔',
+  nephew: 'nephew neffe sobrino neveu 甥',
+  niece: 'niece nichte sobrina 姪',
+  cousin: 'cousin cousine primo prima cugino cugina いとこ',
+  grandson: 'grandson enkel nieto petit-fils 孫',
+  granddaughter: 'granddaughter enkelin nieta petite-fille 孫娘',
+}
+const BY_CHOICE = {
+  partner:
+    'partner partnerin wife husband spouse girlfriend boyfriend fiance fiancee frau mann ehefrau ehemann ' +
+    'freundin esposa esposo marido mujer novia novio femme mari moglie marito 妻 夫 彼女 彼氏 жена жене жену жены муж мужа мужу',
+  friend:
+    'friend buddy freund kumpel amigo amiga ami amie amico amica 友達 友人 朋友 друг друга другу подруга подруге подругу',
+  colleague:
+    'colleague coworker co-worker kollege kollegin colega collegue collega 同僚 同事 коллега коллеге коллегу',
+  boss: 'boss manager chef chefin jefe jefa capo 上司 老板 начальник начальница',
+  neighbour:
+    'neighbour neighbor nachbar nachbarin vecino vecina voisin voisine vicino vicina 隣人 邻居 сосед соседка',
+  teacher:
+    'teacher lehrer lehrerin maestro maestra profesor profesora professeur 先生 老师 учитель учительница',
+  doctor: 'doctor physician arzt arztin hausarzt hausarztin medico medica medecin 医者 医生 врач врача врачу',
+  dentist: 'dentist zahnarzt zahnarztin dentista dentiste 歯医者 牙医',
+  vet: 'vet veterinarian tierarzt tierarztin veterinario veterinaria',
+  landlord: 'landlord landlady vermieter vermieterin casero casera',
+  roommate: 'roommate flatmate housemate mitbewohner mitbewohnerin',
+  client: 'client customer kunde kundin cliente',
+  'mother-in-law': 'mother-in-law schwiegermutter suegra',
+  'father-in-law': 'father-in-law schwiegervater suegro',
+  'brother-in-law': 'brother-in-law schwager cunado',
+  'sister-in-law': 'sister-in-law schwagerin cunada',
+}
+
+const listed = (kinds: Record<string, string>) =>
+  new Map(Object.entries(kinds).map(([kind, words]) => [kind, words.split(' ')]))
+
+/** How a family speaks of its own, as of a name: "What does Grandma like?" */
+export const NAMES_OF_RELATIVES = listed({
+  mother: 'mom mum mommy mummy mama mami mutti maman mamma мама маме маму мамы',
+  father: 'dad daddy papa papi vati babbo папа папе папу папы',
+  grandmother: 'grandma granny nana oma omi abuela abuelita mamie nonna おばあちゃん бабушка бабушке бабушку',
+  grandfather:
+    'grandpa granddad gramps opa opi abuelo abuelito papy nonno おじいちゃん дедушка дедушке дедушку',
+})
+const CHILDREN = 'kids children kinder hijos ninos enfants figli bambini дети детям детей'
+const PARENTS = 'parents eltern padres genitori 両親'
+const GRANDPARENTS = 'grandparents großeltern abuelos grands-parents nonni'
+const SIBLINGS = 'siblings geschwister hermanos'
+/** "What can my kids not eat?" means each of them. */
+export const TOGETHER = listed({
+  son: CHILDREN,
+  daughter: CHILDREN,
+  mother: PARENTS,
+  father: PARENTS,
+  grandmother: GRANDPARENTS,
+  grandfather: GRANDPARENTS,
+  brother: SIBLINGS,
+  sister: SIBLINGS,
+})
+export const RELATION_WORDS = listed({ ...BY_BLOOD, ...BY_CHOICE })
+export const KINDS = new Map(
+  [...RELATION_WORDS, ...NAMES_OF_RELATIVES].flatMap(([kind, words]) => words.map((word) => [word, kind])),
+)
+export const CALLED_SO = new Set([...NAMES_OF_RELATIVES.values()].flat())
+const GROUPS = new Set([...TOGETHER.values()].flat())
+
+export const isFamily = (kind: string): boolean => Object.hasOwn(BY_BLOOD, kind)
+/** Of whom nobody has two with the same first name. */
+export const isClose = (kind: string): boolean => isFamily(kind) || kind === 'partner'
+/** Whoever is another of these now is somebody else: the teacher Anna Schmidt and the new neighbour Anna Schmidt. */
+export const ROLES = new Set('neighbour teacher doctor dentist vet landlord roommate client'.split(' '))
+
+export const isRelation = (word: string): boolean =>
+  KINDS.has(foldedInPlace(word)) || GROUPS.has(foldedInPlace(word))
