@@ -16,6 +16,7 @@ export const NAMESPACES = {
   word: `${OOXML}/wordprocessingml/2006/main`,
   presentation: `${OOXML}/presentationml/2006/main`,
   drawing: `${OOXML}/drawingml/2006/main`,
+  table: `${OOXML}/drawingml/2006/table`,
   math: `${OOXML}/officeDocument/2006/math`,
   relationships: `${OOXML}/officeDocument/2006/relationships`,
 }

@@ -43,7 +43,7 @@ export interface Shape {
   xml?: string
 }
 
-const EMU_PER_POINT = 12_700
+export const EMU_PER_POINT = 12_700
 /** Points that a box keeps free at both ends together, across and down. */
 const INSETS = { across: 14.4, down: 7.2 }
 /** In sizes of the text: an average letter with some to spare, a line, the room above a bullet, its indent. */
@@ -124,12 +124,16 @@ export function paragraphSettings(element: 'pPr' | 'lvl1pPr', look: TextLook, in
 }
 
 /** An estimate: PowerPoint shrinks a text by itself only once somebody types in it. */
-export function fitsInto(texts: string[], box: Box, size: number, gap = BULLET_GAP): boolean {
-  const letters = (box.width / EMU_PER_POINT - INSETS.across - size * BULLET_INDENT) / (size * LETTER)
+export const fitsInto = (texts: string[], box: Box, size: number, gap = BULLET_GAP): boolean =>
+  heightOf(texts, box.width, size, gap) <= box.height
+
+/** What texts below each other need in a box of that width. */
+export function heightOf(texts: string[], width: number, size: number, gap = BULLET_GAP): number {
+  const letters = (width / EMU_PER_POINT - INSETS.across - size * BULLET_INDENT) / (size * LETTER)
   const lines = texts
     .flatMap((text) => text.split('\n'))
     .reduce((sum, line) => sum + Math.max(1, Math.ceil(lettersIn(line) / letters)), 0)
-  return (lines * LINE + (texts.length - 1) * gap) * size <= box.height / EMU_PER_POINT - INSETS.down
+  return ((lines * LINE + (texts.length - 1) * gap) * size + INSETS.down) * EMU_PER_POINT
 }
 
 /** The first of these sizes, largest first, at which the texts fit into the box; else the last. */

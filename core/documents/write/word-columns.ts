@@ -1,5 +1,6 @@
 /** How the columns of a table share the width of a page, as its texts need it. */
 import { LINK, markedPieces } from '../../../common/marked-text.ts'
+import { sum } from '../../../common/numbers.ts'
 import { lettersIn } from './letters.ts'
 
 /** Between the margins of a page, in twentieths of a point. */
@@ -33,16 +34,14 @@ export function shareWidth(columns: { cells: string[]; isWhole: boolean }[]) {
       least: needs.map(({ word }) => word * look.points * 20 * letter + 2 * look.margin),
     })),
   )
-  const { look, least } = choices.find(({ least }) => sumOf(least) <= PAGE_WIDTH) ?? choices.at(-1)!
-  const spare = PAGE_WIDTH - sumOf(least)
+  const { look, least } = choices.find(({ least }) => sum(least) <= PAGE_WIDTH) ?? choices.at(-1)!
+  const spare = PAGE_WIDTH - sum(least)
   const wishes = needs.map(({ word, line }) => line - word + 1)
   const widths = least.map((width, i) =>
-    spare < 0 ? (width * PAGE_WIDTH) / sumOf(least) : width + (spare * wishes[i]) / sumOf(wishes),
+    spare < 0 ? (width * PAGE_WIDTH) / sum(least) : width + (spare * wishes[i]) / sum(wishes),
   )
   return { look, widths: widths.map(Math.floor) }
 }
-
-const sumOf = (numbers: number[]) => numbers.reduce((sum, number) => sum + number, 0)
 
 function needOf({ cells, isWhole }: { cells: string[]; isWhole: boolean }): Need {
   const lines = cells.flatMap((cell) => shownText(cell).split('\n'))
