@@ -19,9 +19,9 @@ interface Column extends Span {
 
 /** Parts of the letter size: what is further apart stands in another column, and within a table already the half. */
 const COLUMN_GAP = 2
-const CELL_GAP = 0.8
+export const CELL_GAP = 0.8
 /** A row of two columns that has two cells is full. */
-const FEWEST_COLUMNS = 3
+export const FEWEST_COLUMNS = 3
 
 /** One row, such as the one with the headings, has a cell in nearly all columns. Forms and drawings have no such row. */
 const MOST_COLUMNS = 1.5

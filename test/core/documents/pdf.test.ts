@@ -92,6 +92,28 @@ test.each([
   ).toEqual(texts)
 })
 
+test('a table that was drawn cell by cell keeps its rows, and the columns of a page stay apart', () => {
+  const read = (...pieces: [line: number, at: number, text: string][]) =>
+    textOf(linesOf(pieces.map(([down, at, text]) => ({ ...line([at, text])[0], line: 700 - 15 * down }))))
+  const booking = (down: number, at: number): [number, number, string][] => [
+    [down, 0, '02.03.'],
+    [down, 60, 'Debit'],
+    [down + 1, 60, 'Miller Ltd'],
+    [down, at, '120.00'],
+  ]
+  const heads: [number, number, string][] = ['Day', 'What', 'Out', 'In'].map((head, i) => [0, 60 * i, head])
+  expect(read(...heads, ...booking(1, 120), ...booking(3, 180)).split('\n')).toEqual([
+    'Day\tWhat\tOut\tIn',
+    '02.03.\tDebit\t120.00',
+    '\tMiller Ltd',
+    '02.03.\tDebit\t\t120.00',
+    '\tMiller Ltd',
+  ])
+  const column = (at: number): [number, number, string][] =>
+    Array.from({ length: 9 }, (_, i) => [i + 1, at, `Line ${i}`])
+  expect(read([0, 0, 'Title'], [0, 200, '7'], ...column(0), ...column(200)).split('\n')).toHaveLength(19)
+})
+
 test('what was typed, ticked and remarked stands with the text, and a bad page costs one page', async () => {
   const field = (more: string, left: number, top = 712) =>
     `<</Type/Annot/Subtype/Widget/Rect[${left} ${top - 14} ${left + 60} ${top}]${more}>>`
