@@ -54,7 +54,7 @@ export function normalizeEntry(raw: unknown, at = Date.now()): MemoryEntry | nul
     text,
     createdAt,
     updatedAt: Number(raw.updatedAt) || createdAt,
-    ...(Number(raw.rewordedAt) && { rewordedAt: Number(raw.rewordedAt) }),
+    ...(Number(raw.saidAt) && { saidAt: Number(raw.saidAt) }),
     scope,
     projectId: scope === 'project' ? orNull(raw.projectId) : null,
     status: STATUSES.find((status) => status === raw.status) ?? 'active',
@@ -69,7 +69,7 @@ export function normalizeEntry(raw: unknown, at = Date.now()): MemoryEntry | nul
 }
 
 /** When the user said so. A memory that is approved, pinned or resumed later is no news. */
-export const learnedAt = ({ createdAt, rewordedAt }: MemoryEntry): number => rewordedAt ?? createdAt
+export const learnedAt = ({ createdAt, saidAt }: MemoryEntry): number => saidAt ?? createdAt
 
 /** Pinned memories first, then the latest. */
 export const sortMemories = (entries: MemoryEntry[]): MemoryEntry[] =>

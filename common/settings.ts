@@ -19,8 +19,8 @@ export interface MemoryEntry {
   text: string
   createdAt: number
   updatedAt: number
-  /** When the text was last put in other words. */
-  rewordedAt?: number
+  /** When it was said again, or put in other words. */
+  saidAt?: number
   scope: 'global' | 'project'
   projectId: string | null
   status: MemoryStatus

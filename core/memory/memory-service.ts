@@ -1,6 +1,7 @@
 import type { App } from '../../common/app.ts'
 import {
   filterMemories,
+  learnedAt,
   type MemoryFilter,
   normalizeEntry,
   STATUSES,
@@ -66,6 +67,7 @@ export class MemoryService {
     if (!entry) throw new Error(NO_TEXT)
     const known = this.#entries.find((other) => isSameMemory(other, entry))
     if (!known) this.#save([...this.#entries, entry])
+    else if (this.#entries.some((other) => learnedAt(other) > learnedAt(known))) this.#sayAgain(known)
     return { deduped: !!known, entry: known ?? entry }
   }
 
@@ -91,6 +93,12 @@ export class MemoryService {
       (entry) => !gone.has(comparable(entry.text)) || !maySee(entry, memberIn(this.app, owner)),
     )
     if (kept.length < this.#entries.length) this.#save(kept)
+  }
+
+  /** Whoever moves back to Bonn lives there, not in Rome. */
+  #sayAgain(entry: MemoryEntry): void {
+    entry.saidAt = Date.now()
+    this.#save(this.#entries)
   }
 
   #save(memory: MemoryEntry[]): void {
@@ -119,8 +127,8 @@ function patched(entry: MemoryEntry, patch: MemoryPatch): MemoryEntry {
   // Naming a project makes it a memory of that project, whatever scope is asked for.
   const scope = patch.projectId ? 'project' : (patch.scope ?? entry.scope)
   const updatedAt = Date.now()
-  const rewordedAt = text.trim() === entry.text ? entry.rewordedAt : updatedAt
-  const changed = normalizeEntry({ ...entry, text, status, pinned, scope, projectId, updatedAt, rewordedAt })
+  const saidAt = text.trim() === entry.text ? entry.saidAt : updatedAt
+  const changed = normalizeEntry({ ...entry, text, status, pinned, scope, projectId, updatedAt, saidAt })
   if (!changed) throw new Error(NO_TEXT)
   if (!knownStatus(status)) throw new Error('status must be draft, active or paused')
   return changed

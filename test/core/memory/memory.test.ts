@@ -67,6 +67,8 @@ test('what was said later holds, whatever is approved, pinned or resumed afterwa
   expect(await nextRequest(bench)).toMatch(/: Drives a Fabia\n.+: Lives in Rome\n.+: Lives in Bonn\n/)
   await bench.post(`/api/memory/${bonn}`, { action: 'edit', text: 'Lives in Cologne' })
   expect(await nextRequest(bench)).toMatch(/: Lives in Cologne\n.+: Drives a Fabia\n/)
+  await callTool(bench, 'remember', { fact: 'Lives in Rome' })
+  expect(await nextRequest(bench)).toMatch(/: Lives in Rome\n.+: Lives in Cologne\n/)
 })
 
 test('only the same whole text, for the same project, counts as remembered already', async () => {
