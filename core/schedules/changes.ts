@@ -18,7 +18,11 @@ export function create(manager: ScheduleManager, data: ScheduleInput, owner: Own
 }
 
 export function update(manager: ScheduleManager, record: ScheduleRecord, patch: ScheduleInput, owner: Owner) {
-  const recurrence = { ...record.recurrence, ...(patch.recurrence ?? patch.when) }
+  const given = patch.recurrence ?? patch.when
+  const { weekdays = [], ...before } = record.recurrence
+  // An interval can begin on the one day that a schedule had, but not on several.
+  const keepsDays = given?.kind !== 'interval' || weekdays.length === 1
+  const recurrence = { ...before, ...(keepsDays && { weekdays }), ...given }
   const fields = checkedFields(manager, { ...record, ...patch, recurrence }, owner)
   if (JSON.stringify(fields.recurrence) !== JSON.stringify(record.recurrence)) assertRuns(fields)
   keepImported(record, fields)

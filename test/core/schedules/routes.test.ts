@@ -87,6 +87,9 @@ test('an interval begins when it was asked for, and every other Tuesday keeps it
       '11-03T18:00',
     ])
   await expect(create({ intervalMinutes: 20_160, weekdays: [2, 4] })).rejects.toThrow('for each of the days')
+  const { id } = await create({ kind: 'weekly', weekdays: [2, 4], time: '18:00' })
+  const recurrence = { kind: 'interval', intervalMinutes: 20_160 }
+  expect(runs(await bench.post(`/api/schedules/${id}`, { recurrence }))[0]).toBe('10-05T16:00')
   expect(runs(await create({ intervalMinutes: 90, at: '2026-10-04T12:10' }))[0]).toBe('10-05T07:10')
   expect(runs(await create({ intervalMinutes: 90 }))[0]).toBe('10-05T08:30')
 
