@@ -24,7 +24,7 @@ const DETAILS = / ?(?:[,;(（]| (?:at|from|in|of|who|with|aus|bei|im|vom|von|de|
 const BEFORE_NAME = /(?:(\p{L}+)['’]s? (?:\p{L}+ )?)?(?<!\p{L})(?!frau )(\p{L}[\p{L}-]*)(?:,? |(?<=の))$/u
 /** "Jonas, my older son", "Jonas is my son", "Jonas (son)", but not "Jonas, my son's teacher" */
 const AFTER_NAME = new RegExp(
-  `^(?:,? (?:is |ist |es |est )?${OUR} | ?[(（])((?:[\\p{L}\\d-]+ ){0,2}[\\p{L}\\d-]+)(?![\\p{L}\\d'’-])`,
+  `^(?:,? (?:who )?(?:is |ist |es |est )?${OUR} | ?[(（])((?:[\\p{L}\\d-]+ ){0,2}[\\p{L}\\d-]+)(?![\\p{L}\\d'’-])`,
   'u',
 )
 const FROM_WORK =
@@ -32,7 +32,12 @@ const FROM_WORK =
 /** "Your mom", "Tom's dad", but "What's Dad's number?" */
 const IS_OTHERS =
   /(?:^| )(?:an?|the|his|her|your|their|eine?|deine?|ihre?|seine?|una?|tu|su|(?!(?:what|when|where|who|how|it|let)['’])\S+['’]s?)$/
-const IS_USER = /^(?:user|nutzer|person)$/
+const IS_USER = /^(?:user|nutzer|person|i|we|ich|wir)$/
+/** "A son named Jonas", "mein Sohn heißt Jonas" */
+const IS_NAMED =
+  /,? (?:is |who is |whose name is )?(?:named|called|namens|heißt|llamad[oa]|nommee?|chiamat[oa]) $/
+/** "Lena has a son" */
+const HAS_ONE = /(\p{L}+) (?:has|have|hat|habe|haben|tiene) (?:[\p{L}\d-]+ ){1,3}$/u
 
 export const withoutOur = (relationship: string): string => relationship.replace(IS_OURS, '')
 
@@ -59,15 +64,16 @@ export function mayBecome(was: string, now: string): boolean {
 
 /** What a text says beside a name that somebody is, as in "my son Jonas"; empty where it says nothing. */
 export function relationBeside({ plain }: Written, at: number, end: number): string {
-  const [, owner, before = ''] = BEFORE_NAME.exec(plain.slice(Math.max(0, at - 60), at)) ?? []
+  const said = plain.slice(Math.max(0, at - 60), at).replace(IS_NAMED, ' ')
+  const [, owner = HAS_ONE.exec(said)?.[1], before = ''] = BEFORE_NAME.exec(said) ?? []
   // "私の娘の美亜" is my daughter Mia.
   const word = before.split('の').findLast(Boolean) ?? ''
   const kind = KINDS.get(word)
   if (kind) return owner && !IS_USER.test(owner) ? `${owner}'s ${word}` : kind
   const after = plain.slice(end, end + 60)
   if (FROM_WORK.test(after)) return 'colleague'
-  const said = AFTER_NAME.exec(after)?.[1].split(' ') ?? []
-  return said.map((word) => KINDS.get(word)).find(Boolean) ?? ''
+  const saidAfter = AFTER_NAME.exec(after)?.[1].split(' ') ?? []
+  return saidAfter.map((word) => KINDS.get(word)).find(Boolean) ?? ''
 }
 
 /** Nobody says so of the children of others, unless they say whose. */
