@@ -1,5 +1,6 @@
 /** The lists of a sheet: which rows its formulas and tables take together, and where each has room. */
 import type { Cell } from '../../common/documents.ts'
+import { hasTotalWord, isTotalLabel } from '../../common/written/totals.ts'
 import type { CellPlace, Range } from './patch/cells.ts'
 
 /** A sheet as it is looked through. Rows and columns count from 0. */
@@ -20,6 +21,9 @@ export interface List {
 export const SUMMING =
   /\b(?:SUM(?:IFS?|PRODUCT)?|SUBTOTAL|AGGREGATE|AVERAGE(?:IFS?)?|COUNT(?:A|IFS?)?|MIN|MAX|MEDIAN)\(/i
 const CENT = 0.01
+/** From here on, and of as many numbers, none is the sum of the others by chance. */
+const FEWEST_BY_DESIGN = 3
+const LEAST_BY_DESIGN = 100
 
 export const isFilled = (cell?: Cell) => !!cell && (cell.f !== undefined || cell.v !== '')
 export const isNumber = (cell?: Cell) => !!cell && !cell.f && typeof cell.v === 'number'
@@ -29,7 +33,14 @@ export function listsOf({ rows, areasOf, tables = [] }: SheetRows, columns: numb
   const areas: Range[] = []
   const totals: CellPlace[] = []
   for (const [row, cells] of rows.entries()) {
-    for (const [col, { f = '' }] of (cells ?? []).entries()) {
+    const isTotal = isTotalLabel(textOf(cells))
+    for (const [col, cell] of (cells ?? []).entries()) {
+      const { f = '' } = cell
+      const summed = isTotal && isNumber(cell) ? numbersAbove(rows, { row, col }) : undefined
+      if (summed?.count) {
+        areas.push({ from: { row: summed.first, col }, to: { row: row - 1, col } })
+        totals.push({ row, col })
+      }
       if (!SUMMING.test(f)) continue
       for (const area of areasOf(f, { row, col })) {
         const isColumn = area.from.col === area.to.col && area.to.row < Number.POSITIVE_INFINITY
@@ -58,7 +69,9 @@ export function listsOf({ rows, areasOf, tables = [] }: SheetRows, columns: numb
   // A list may have outgrown its sums; what was typed below it as their total belongs to none.
   for (const list of lists) {
     const { last } = list
-    while (columns.some((col) => isNumber(rows[list.last + 1]?.[col]))) list.last++
+    const isEntry = (row: number) =>
+      columns.some((col) => isNumber(rows[row]?.[col])) && !isTotalLabel(textOf(rows[row]))
+    while (isEntry(list.last + 1)) list.last++
     if (list.last > last && isSum(rows, list.last)) list.last--
   }
   return lists
@@ -68,17 +81,32 @@ export function listsOf({ rows, areasOf, tables = [] }: SheetRows, columns: numb
 export const isSum = (rows: Cell[][], row: number): boolean =>
   (rows[row] ?? []).some((_, col) => isTypedTotal(rows, { row, col }))
 
-/** Between the total and its numbers there may be a gap, or the empty lines of a form. */
-export function isTypedTotal(rows: Cell[][], { row, col }: CellPlace): boolean {
-  const total = rows[row]?.[col]
-  if (!isNumber(total)) return false
+/** The first text of a row. */
+const textOf = (cells: Cell[] = []) =>
+  String(cells.find(({ v, f }) => !f && v && typeof v === 'string')?.v ?? '')
+
+/** Between a total and its numbers there may be a gap, or the empty lines of a form. */
+function numbersAbove(rows: Cell[][], { row, col }: CellPlace) {
   const cellAt = (row: number) => rows[row]?.[col]
   let last = row - 1
   while (last >= 0 && (!isFilled(cellAt(last)) || cellAt(last)?.f)) last--
   let first = last
   let sum = 0
   for (; isNumber(cellAt(first)); first--) sum += Number(cellAt(first)?.v)
-  return last - first > 1 && sum !== 0 && Math.abs(sum - Number(total.v)) < CENT / 2
+  return { first: first + 1, count: last - first, sum }
+}
+
+/** It may be the sum of what stood there before a row was added. */
+export function isTypedTotal(rows: Cell[][], { row, col }: CellPlace): boolean {
+  const total = rows[row]?.[col]
+  if (!isNumber(total)) return false
+  const { count, sum } = numbersAbove(rows, { row, col })
+  const label = textOf(rows[row])
+  if (!count || !sum) return false
+  if (isTotalLabel(label)) return true
+  const isMeant =
+    !label || hasTotalWord(label) || (count >= FEWEST_BY_DESIGN && Math.abs(sum) >= LEAST_BY_DESIGN)
+  return isMeant && count > 1 && Math.abs(sum - Number(total.v)) < CENT / 2
 }
 
 /** Nothing but formulas and, on its left, a number that counts the rows. */

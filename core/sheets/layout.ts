@@ -1,6 +1,7 @@
 /** What in a file stands around its table: a title above the header, a total below the last row. */
 import type { ColumnType, SheetCell } from '../../common/sheets.ts'
 import { isDay } from '../../common/written/days.ts'
+import { hasTotalWord, isTotalLabel } from '../../common/written/totals.ts'
 import { exactSum } from './statistics.ts'
 
 /** A workbook's row has holes. */
@@ -25,16 +26,6 @@ const DESCRIBES_FILE = /^(EXTF|DTVF)$/
 const ROUNDING = 0.01
 const YEAR = /^(19|20)\d\d$/
 const BEGINS_WITH_NUMBER = /^[-+(\u2212]?[€$£¥]?\s?\d/
-/** In the label of a row whose numbers add up, any of these will do. */
-const TOTAL_WORD =
-  /total|gesamt|overall|(?<!\p{L})(sum|summe|somme|suma|soma|Σ)(?!\p{L})|totaal|итого|всего|合計|合计|总计/iu
-const TOTAL =
-  '^(?:grand |sub-?)?(?:totals?|sum|summe|gesamt|gesamtsumme|insgesamt|endsumme|zwischensumme|somme|totale|totaal|suma|soma|итого|всего|合計|合计|总计)'
-/** "Total", and as spreadsheet programs call the sum of a group: "North Total", "Nord Ergebnis". */
-const SAYS_TOTAL = new RegExp(
-  String.raw`${TOTAL}\s*[:=]?$|\s(?:sub)?(?:total|ergebnis|gesamt|summe|somme|totale|totaal)$|^gesamtergebnis$`,
-  'iu',
-)
 
 export const textsIn = (fields: Fields): string[] =>
   fields.map((field) => field?.trim() ?? '').filter(Boolean)
@@ -132,7 +123,7 @@ export function readLikeData(names: SheetCell[]): boolean {
 
 export const labelOf = (fields: Fields) => textsIn(fields)[0] ?? ''
 
-export const saysTotal = (fields: Fields): boolean => SAYS_TOTAL.test(labelOf(fields))
+export const saysTotal = (fields: Fields): boolean => isTotalLabel(labelOf(fields))
 
 const areEqual = (a: number, b: number) => Math.abs(a - b) <= Math.max(ROUNDING, Math.abs(a) * 1e-9)
 
@@ -147,7 +138,7 @@ export function isTotal(
     above.length > 0 && areEqual(number, exactSum(above))
   // The formulas of a file that no spreadsheet program has saved yet may have no results.
   if (!own.length) return saysTotal(last) && above.some(({ length }) => length)
-  if (hasSum || TOTAL_WORD.test(labelOf(last))) return own.some(isSum)
+  if (hasSum || hasTotalWord(labelOf(last))) return own.some(isSum)
   const isOnlySums = own.length === textsIn(last).length && own.length < numbers.length
   // Of rows that are only numbered yet, the third has the sum of the first two.
   const isNext = ({ number, above }: (typeof own)[number]) => number === above[above.length - 1] + 1

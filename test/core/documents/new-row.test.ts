@@ -107,6 +107,30 @@ test.each([
     'Total|10',
   ],
   [
+    'above a typed total that is out of date, with a rate below it',
+    [
+      ['Rent', 500],
+      ['Gym', 35],
+      ['Total', 500],
+      ['Savings rate', 0.12],
+    ],
+    { row: ['Phone', 30] },
+    '3, between "Gym" and "Total"; B4 does not count it: change it with set_cell',
+    'Total|500',
+  ],
+  [
+    'below entries of which the last has by chance the sum of the others',
+    [
+      ['Name', 'Persons'],
+      ['Anna', 1],
+      ['Ben', 1],
+      ['Clara', 2],
+    ],
+    { row: ['Dora', 3] },
+    '5, below "Clara"',
+    'Dora|3',
+  ],
+  [
     'above a sum of single cells',
     [
       ['Rent', 5],
