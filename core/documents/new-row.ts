@@ -1,8 +1,8 @@
 /** Where a new row of a sheet belongs: with the entries of its list, above their total. */
-import { type Cell, cellText } from '../../common/documents.ts'
+import { type Cell, cellText, colName } from '../../common/documents.ts'
 import { asText, cutLine, oneLine } from '../../common/text.ts'
 import { refuse } from './model.ts'
-import { checkColumns, isAlike, isGiven, isHeaderOf, type NewEntry, offsetOf } from './row-columns.ts'
+import { checkColumns, isAlike, isGiven, isHeaderOf, type NewEntry, startsOf } from './row-columns.ts'
 import {
   isFilled,
   isFree,
@@ -27,14 +27,29 @@ const MAX_LISTS = 8
 
 /** `after` and `before` name a row by a text in it, or by its number. */
 export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<string, unknown>): RowPlace {
-  const offset = isGiven(given[0]) ? offsetOf(sheet, given) : 0
+  const wish = op.after ?? op.before
+  const named = wish == null ? undefined : rowNamed(sheet, wish)
+  const offset = isGiven(given[0]) ? startFor(sheet, given, named) : 0
   const columns = [...given.keys()].filter((col) => isGiven(given[col])).map((col) => col + offset)
   const lists = listsOf(sheet, columns)
-  const wish = op.after ?? op.before
   const entry: NewEntry = { given, offset, columns }
-  const place = wish == null ? placeInList(sheet, lists, entry) : placeBeside(sheet, lists, entry, op)
+  const place = named
+    ? placeBeside(sheet, lists, entry, { row: named.row, isBelow: op.after != null })
+    : placeInList(sheet, lists, entry)
   if (!place.isPrepared) checkTablesBeside(sheet, place.at, columns)
   return { ...place, offset }
+}
+
+/** Of several lists beside each other, the new row begins with the one in which a text was named. */
+function startFor(sheet: SheetRows, given: unknown[], named?: NamedRow): number {
+  const starts = startsOf(sheet, given)
+  if (starts.length === 1) return starts[0]
+  const { col } = named ?? {}
+  if (col !== undefined) return starts.findLast((start) => start <= col) ?? starts[0]
+  const columns = starts.map(colName).join(' and ')
+  return refuse(
+    `${sheet.name} has lists beside each other, which begin in columns ${columns}. Say which: "after" takes a text of the row above the new one.`,
+  )
 }
 
 /** Where a row was named. */
@@ -42,16 +57,16 @@ function placeBeside(
   sheet: SheetRows,
   lists: List[],
   entry: NewEntry,
-  { after, before }: Record<string, unknown>,
+  { row, isBelow }: { row: number; isBelow: boolean },
 ) {
-  const at = rowNamed(sheet, after ?? before) + (after == null ? 0 : 1)
+  const at = row + (isBelow ? 1 : 0)
   const beginsHere = lists.some(({ first }) => first === at)
   const endsAbove = lists.some(({ last }) => last === at - 1)
   const list = lists.find(({ first, last }) => at >= first && at <= last + 1)
   if (list) checkColumns(sheet, list, entry)
   return {
     at,
-    joins: beginsHere && !(endsAbove && after != null) ? ('below' as const) : ('above' as const),
+    joins: beginsHere && !(endsAbove && isBelow) ? ('below' as const) : ('above' as const),
     isPrepared: !!list && preparedRow(sheet, list, entry.columns) === at,
   }
 }
@@ -100,22 +115,29 @@ function severalLists({ name, rows }: SheetRows, lists: List[], column: number):
   return `${name} has ${lists.length} lists: ${all.join(', ')}. Say where: "after" takes a text of the row above the new one.`
 }
 
-function rowNamed(sheet: SheetRows, wish: unknown): number {
+interface NamedRow {
+  row: number
+  /** Where the text stands by which it was named. */
+  col?: number
+}
+
+function rowNamed(sheet: SheetRows, wish: unknown): NamedRow {
   const { name, rows } = sheet
   const wanted = oneLine(asText(wish)).toLowerCase()
   const rowsWith = (isMeant: (text: string) => boolean) =>
-    [...rows.keys()].filter((row) =>
-      rows[row]?.some((cell) => isMeant(oneLine(cellText(cell)).toLowerCase())),
-    )
+    [...rows.keys()].flatMap((row) => {
+      const col = (rows[row] ?? []).findIndex((cell) => isMeant(oneLine(cellText(cell)).toLowerCase()))
+      return col < 0 ? [] : { row, col }
+    })
   const number = typeof wish === 'number' || /^(?:row )?\d+$/.test(wanted) ? Number(/\d+/.exec(wanted)) : 0
   const same = number ? [] : rowsWith((text) => text === wanted)
   const found = same.length || number ? same : rowsWith((text) => text.includes(wanted))
-  if (number > 0 && number <= rows.length) return number - 1
+  if (number > 0 && number <= rows.length) return { row: number - 1 }
   if (!wanted || !found.length)
     refuse(`no row of ${name} says "${asText(wish)}". Copy a text of it, or give its number.`)
   if (found.length > 1)
     refuse(
-      `"${asText(wish)}" stands in rows ${found.map((row) => row + 1).join(', ')} of ${name}. Give the number of one.`,
+      `"${asText(wish)}" stands in rows ${found.map(({ row }) => row + 1).join(', ')} of ${name}. Give the number of one.`,
     )
   return found[0]
 }
@@ -123,7 +145,11 @@ function rowNamed(sheet: SheetRows, wish: unknown): number {
 /** Without any sum, below the last row that looks like the new one, or else below its heading; above a typed total. */
 function belowEntries({ rows }: SheetRows, { given, offset, columns }: NewEntry) {
   const last = rows.findLastIndex((cells) => cells?.some(isFilled))
-  const entry = rows.findLastIndex((cells, row) => isAlike(cells, given, offset) && !isSum(rows, row))
+  const isEntry = (row: number) => isAlike(rows[row], given, offset) && !isSum(rows, row)
+  // Below a list may stand a note, which is a single text like a name.
+  const full = rows.findLastIndex((cells, row) => isEntry(row) && cells.filter(isFilled).length > 1)
+  let entry = full < 0 ? rows.findLastIndex((_, row) => isEntry(row)) : full
+  while (entry >= 0 && isEntry(entry + 1)) entry++
   const above = entry < 0 ? rows.findLastIndex((cells) => isHeaderOf(cells, columns)) : entry
   if (above < 0) return { at: last + 1 }
   // The lines of a form are there already.

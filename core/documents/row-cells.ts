@@ -11,9 +11,9 @@ import { type NewRow, shiftFormula } from './shift-rows.ts'
 /** Adds the row to a sheet. Gives its cells, and the formulas below it that go on from another cell now. */
 export function addToRows({ name, rows }: SheetRows, op: Op, place: RowPlace) {
   const { at, isPrepared } = place
+  while (rows.length < at) rows.push([])
   if (!isPrepared) {
     shiftSheet({ name, rows }, name, place)
-    while (rows.length < at) rows.push([])
     rows.splice(at, 0, [])
   }
   const cells = cellsForRow(rows, op, place)

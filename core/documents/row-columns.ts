@@ -4,8 +4,8 @@ import { asText } from '../../common/text.ts'
 import { refuse } from './model.ts'
 import { isFilled, isNumber, type List, type SheetRows } from './sheet-lists.ts'
 
-export /** What is to stand in the new row, and in which columns. */
-interface NewEntry {
+/** What is to stand in the new row, and in which columns. */
+export interface NewEntry {
   given: unknown[]
   offset: number
   columns: number[]
@@ -15,6 +15,8 @@ interface NewEntry {
 const NUMBER_LIKE = /^[-+$€£¥\s]*\d[\d.,:/\s-]*[%$€£¥\s]*$/
 /** Columns that a list may leave free on its left. */
 const MAX_OFFSET = 10
+/** A single row beside a list is a note or a rate. */
+const FEWEST_ENTRIES = 2
 
 const givenValue = (given: unknown) => (given && typeof given === 'object' && 'v' in given ? given.v : given)
 export const isGiven = (given: unknown) => given != null && givenValue(given) !== ''
@@ -62,9 +64,23 @@ export function checkColumns({ name, rows }: SheetRows, { first, last }: List, e
   )
 }
 
-export function offsetOf({ rows }: SheetRows, given: unknown[]): number {
+/**
+ * The columns in which a new row may begin. A list may leave some free on its left, and another may lie beside it,
+ * behind an empty column.
+ */
+export function startsOf({ rows }: SheetRows, given: unknown[]): number[] {
   const offsets = Array.from({ length: MAX_OFFSET }, (_, i) => i)
   const fits = (offset: number) =>
     rows.some((cells) => isAlike(cells, given, offset) && !cells.slice(0, offset).some(isFilled))
-  return offsets.find(fits) ?? 0
+  const start = offsets.find(fits) ?? 0
+  const filled = new Set(
+    rows.flatMap((cells = []) => [...cells.keys()].filter((col) => isFilled(cells[col]))),
+  )
+  const beside = [...filled].filter(
+    (col) =>
+      col > start &&
+      !filled.has(col - 1) &&
+      rows.filter((cells) => isAlike(cells, given, col)).length >= FEWEST_ENTRIES,
+  )
+  return [start, ...beside.sort((a, b) => a - b)]
 }

@@ -84,7 +84,7 @@ export function addRow(book: Book, op: Op) {
     const index = book.sheets.indexOf(sheet)
     for (const cell of book.changed) if (cell.sheet === index && cell.row >= at) cell.row++
   }
-  const old = rows.rows[at]
+  const old = rows.rows[at] ?? []
   const { cells, below } = addToRows(rows, op, place)
   const like = storedRow(book, sheet, isPrepared ? at : joins === 'below' ? at + 1 : at - 1)
   const filled = [...cells.keys()].filter((col) => isFilled(cells[col]) && !cells[col].f)

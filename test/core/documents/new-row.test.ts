@@ -36,6 +36,13 @@ const TWO_LISTS = [
   ['Expenses', '=SUM(B5:B6)'],
 ]
 
+const SIDE_BY_SIDE = [
+  ['Item', 'Amount', '', 'Item', 'Amount'],
+  ['Salary', 3200, '', 'Rent', 1100],
+  ['Lodger', 300, '', 'Food', 450],
+  ['Total', '=SUM(B2:B3)', '', 'Total', '=SUM(E2:E3)'],
+]
+
 function addRow(rows: unknown[][], op: object) {
   const other = { name: 'Summary', rows: [['=Data!B4', '=SUM(Data!B2:B3)']] }
   const before = validateSpec('xlsx', { sheets: [{ name: 'Data', rows }, other] }, 'Sums')
@@ -129,6 +136,31 @@ test.each([
     { row: ['Dora', 3] },
     '5, below "Clara"',
     'Dora|3',
+  ],
+  [
+    'above a note, also with a name alone',
+    [['Name', 'Persons'], ['Anna', 2], [], ['Please answer by May']],
+    { row: ['Dora'] },
+    '3, below "Anna"',
+    'Dora',
+  ],
+  [
+    'in the one of two lists beside each other in which a text was named',
+    SIDE_BY_SIDE,
+    { row: ['Gym', 35], after: 'Food' },
+    '4, between "Food" and "Total"; E5 counts it',
+    '|||Gym|35',
+  ],
+  [
+    'below its heading, where the total on top counts rows to come',
+    [
+      ['Total', '=SUM(B3:B100)'],
+      ['Item', 'Amount'],
+      ['Rent', 5],
+    ],
+    { row: ['Gym', 1] },
+    '4, below "Rent"; B1 counts it',
+    'Gym|1',
   ],
   [
     'above a sum of single cells',
@@ -233,4 +265,7 @@ test('where a row may belong to several lists, or to none, its place is asked fo
   expect(add({ after: 'Gas' })).toThrow('no row of Data says "Gas".')
   expect(add({ after: 'e' })).toThrow('"e" stands in rows')
   expect(add({ after: 'Food' })().said).toBe('7, between "Food" and "Expenses"; B8 counts it')
+  expect(() => addRow(SIDE_BY_SIDE, { row: ['Gym', 35] })).toThrow(
+    'Data has lists beside each other, which begin in columns A and D.',
+  )
 })
