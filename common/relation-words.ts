@@ -75,7 +75,7 @@ export const KINDS = new Map(
   [...RELATION_WORDS, ...NAMES_OF_RELATIVES].flatMap(([kind, words]) => words.map((word) => [word, kind])),
 )
 export const CALLED_SO = new Set([...NAMES_OF_RELATIVES.values()].flat())
-const GROUPS = new Set([...TOGETHER.values()].flat())
+export const GROUPS = new Set([...TOGETHER.values()].flat())
 
 export const isFamily = (kind: string): boolean => Object.hasOwn(BY_BLOOD, kind)
 /** Of whom nobody has two with the same first name. */

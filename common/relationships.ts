@@ -2,6 +2,7 @@
 import type { Written } from './names.ts'
 import {
   CALLED_SO,
+  GROUPS,
   isClose,
   isFamily,
   KINDS,
@@ -75,6 +76,24 @@ export function relationBeside({ plain }: Written, at: number, end: number): str
   const saidAfter = AFTER_NAME.exec(after)?.[1].split(' ') ?? []
   return saidAfter.map((word) => KINDS.get(word)).find(Boolean) ?? ''
 }
+
+/** "Frau Weber" is nobody's wife. */
+const IS_TITLE = /^(?:frau|mann)$/
+const OTHER_RELATIVES =
+  /(?<!\p{L})(?:child|kid|boy|girl|baby|eldest|youngest|\p{L}+-year-old|step\p{L}+|god(?:son|daughter|child)|patenkind|(?:mein|unser) kind|nin[oa]|enfant|bebe)(?!\p{L})/u
+
+const wordsOf = ({ plain }: Written) => plain.split(/[^\p{L}-]+/u)
+
+export const holdsRelation = (written: Written, kind: string): boolean =>
+  wordsOf(written).some((word) => KINDS.get(word) === kind)
+
+/** Whether a text speaks of any relative, in whatever words. */
+export const speaksOfFamily = (written: Written): boolean =>
+  OTHER_RELATIVES.test(written.plain) ||
+  wordsOf(written).some((word) => {
+    const kind = KINDS.get(word) ?? KINDS.get(word.replace(/s$/, '')) ?? ''
+    return (isClose(kind) && !IS_TITLE.test(word)) || GROUPS.has(word)
+  })
 
 /** Nobody says so of the children of others, unless they say whose. */
 const OUR_KIDS =
