@@ -27,6 +27,26 @@ function isHeading({ xml, texts: [text = ''] }: Block): boolean {
 /** "## Noise", or "[no. 5] Noise" where Word counts the clauses. */
 export const HEADING_MARK = /^(?:#{1,6} +|\[no\. [^\]]+\] ?)/
 
+/** Points of a list and rows of a table, besides what has a number. */
+const OWN_LINE = /^(?:[-*•] |\|)|\t/
+
+/**
+ * Models give a heading with the text below it, or several points, as one paragraph. Other lines stay together, as those
+ * of an address.
+ */
+export function paragraphsIn(text: string): string[] {
+  const [first] = text.split('\n', 1)
+  const areOwn = HEADING_MARK.test(first) || OWN_LINE.test(first) || numberingOf(first) !== ''
+  return text.split(areOwn ? /\s*\n\s*/ : /\s*\n\s*\n\s*/)
+}
+
+const LISTED = /<w:numPr\b|<w:pStyle w:val="(?:List(?:Bullet|Number)|Aufz)/
+const LIST_MARK = /^(?:[-*•]|\d{1,3}[.)])\s+/
+
+/** Word itself draws the mark of each point. */
+export const withoutListMark = (text: string, like = ''): string =>
+  LISTED.test(like) ? text.replace(LIST_MARK, '') : text
+
 /**
  * The paragraph whose look a new one takes: clauses look like clauses, and a text below a heading is none. `given` is
  * the text as a model wrote it.
@@ -48,8 +68,12 @@ export function paragraphFor(blocks: Block[], place: number, given: string): str
   if (same) return same.xml
   const [beside] = near
   if (!beside || !isHeading(beside)) return beside?.xml
-  const below = [...blocks.slice(place + 1), ...blocks.slice(0, place)].filter(isParagraph)
-  return (below.find((block) => !isHeading(block)) ?? beside).xml
+  // Below a heading it looks like what stands there; below a new one like the text of the chapter before.
+  const [below, above] = [blocks.slice(place + 1), blocks.slice(0, place).reverse()].map((all) =>
+    all.filter(isParagraph),
+  )
+  const texts = [...below.slice(0, 1), ...above, ...below].filter((block) => !isHeading(block))
+  return (texts[0] ?? beside).xml
 }
 
 /** What parts a new heading from the text above, where others like it have an empty paragraph there. */

@@ -7,7 +7,7 @@ import { wordMainPart } from '../paragraphs.ts'
 import { isWish, tellPlace, wantedPlace } from '../place.ts'
 import { findLine, withLineText } from './lines.ts'
 import { childrenOf, type Element, elementOf, replaced, withInside } from './markup.ts'
-import { gapFor, HEADING_MARK, paragraphFor, withNewLine } from './new-line.ts'
+import { gapFor, HEADING_MARK, paragraphFor, paragraphsIn, withNewLine, withoutListMark } from './new-line.ts'
 import type { OfficePackage } from './package.ts'
 import { paragraphLike } from './paragraph.ts'
 
@@ -104,25 +104,39 @@ function withLine(xml: string, texts: string[], index: number, text: string): st
 const PICTURE_OR_TABLE = /<(?:\w+:)?(?:drawing|pict|object|tbl)\b/
 
 /** Where it was asked for, else below the last thing that is there to see. It looks like its neighbours. */
-export function addParagraph({ xml, body, blocks }: WordText, op: Op) {
+export function addParagraph(doc: WordText, op: Op) {
   const given = checkedText(op.text, 'paragraph')
-  const text = asText(withoutMarks(given)).replace(HEADING_MARK, '')
-  const texts = blocks.flatMap(({ texts }) => texts)
+  const texts = doc.blocks.flatMap(({ texts }) => texts)
   if (isWish(op.section)) refuse('add_paragraph knows no sections in this file: say where with "after".')
-  const at = wantedPlace(op, texts.map(withoutMarks) as string[], 'paragraph') ?? texts.length
-  if (at < texts.length || isWish(op.after)) {
-    const isBefore = !isWish(op.after) && at < texts.length
-    let [place, own] = [0, isBefore ? at : at - 1]
+  const place = { ...op, after: withoutMarks(op.after), before: withoutMarks(op.before) }
+  const at = wantedPlace(place, texts.map(withoutMarks) as string[], 'paragraph') ?? texts.length
+  for (const [i, text] of paragraphsIn(given).entries())
+    putParagraph(doc, text, at + i, i > 0 || isWish(op.after))
+  return { change: `paragraph added${tellPlace(texts.toSpliced(at, 0, given), at)}`, from: at }
+}
+
+/** `at` counts the texts of the document. Between two of them, the new one goes with that above it or below it. */
+function putParagraph({ xml, body, blocks }: WordText, given: string, at: number, isAfter: boolean): void {
+  const text = asText(withoutMarks(given)).replace(HEADING_MARK, '')
+  const count = blocks.reduce((sum, { texts }) => sum + texts.length, 0)
+  if (at < count || isAfter) {
+    let [place, own] = [0, isAfter ? at - 1 : at]
     while (own >= blocks[place].texts.length) own -= blocks[place++].texts.length
     const like = paragraphFor(blocks, place, given)
     const gap = gapFor(blocks, like)
-    blocks.splice(place, 1, ...blocksIn(withNewLine(blocks[place], own, text, { isBefore, like, gap })))
+    const line = withNewLine(blocks[place], own, withoutListMark(text, like), {
+      isBefore: !isAfter,
+      like,
+      gap,
+    })
+    blocks.splice(place, 1, ...blocksIn(line))
   } else {
     const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
     const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')
     const like = HEADING_MARK.test(given) ? paragraphFor(blocks, lastText, given) : blocks[lastText]?.xml
-    const paragraph = like ? paragraphLike(like, elementOf(like)!, text) : paragraphLike(xml, body, text)
+    const paragraph = like
+      ? paragraphLike(like, elementOf(like)!, withoutListMark(text, like))
+      : paragraphLike(xml, body, text)
     blocks.splice(last + 1, 0, blockOf(paragraph))
   }
-  return { change: `paragraph added${tellPlace(texts.toSpliced(at, 0, text), at)}`, from: at }
 }

@@ -281,6 +281,24 @@ test('a new heading keeps the distance of the others', () => {
   }
 })
 
+test('what is given at once as a heading and its text, or as several points, stands in paragraphs', () => {
+  const heading = (words: string) => `<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr>${run(words)}</w:p>`
+  const point = (words: string) => `<w:p><w:pPr><w:numPr/></w:pPr>${run(words)}</w:p>`
+  const body = (words: string) => `<w:p>${run(words)}</w:p>`
+  const lease = (points: string[], clause: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${[heading('Keys'), point('Door'), ...points, body('Two each.'), ...clause, heading('Signed')].join('')}</w:body></w:document>`
+  const { part } = edit(
+    zip({ 'word/document.xml': lease([], []) }),
+    'docx',
+    { op: 'add_paragraph', text: '## Pets\nNone.', after: 'Two each.' },
+    // Whoever reads the document sees the numbers of its points.
+    { op: 'add_paragraph', text: '- Cellar\n2. Attic', after: '[no. 1.] Door' },
+  )
+  expect(part('word/document.xml')).toBe(
+    lease([point('Cellar'), point('Attic')], [heading('Pets'), body('None.')]),
+  )
+})
+
 test('a point taken out of a list leaves no empty one, and a picture stays', () => {
   const point = (content: string) => `<w:p><w:pPr><w:numPr/></w:pPr>${content}</w:p>`
   const picture = '<w:r><w:drawing/></w:r>'
