@@ -1,6 +1,6 @@
 import { callNames, firstName, isPolitelyNamed, relationshipOf } from './called-names.ts'
 import { asWritten, findName, plainName, titledNames, type Written } from './names.ts'
-import { isClose } from './relation-words.ts'
+import { isClose, isRelation } from './relation-words.ts'
 import {
   holdsRelation,
   mayBecome,
@@ -8,6 +8,7 @@ import {
   relationOf,
   speaksOf,
   speaksOfFamily,
+  withoutOur,
 } from './relationships.ts'
 import { holdsWords } from './words.ts'
 
@@ -142,6 +143,15 @@ function saidBeside(written: Written, name: string) {
     relation: relationBeside(written, at, end),
     isOther: !name.includes(' ') && BEGINS_SURNAME.test(written.text.slice(end)),
   }
+}
+
+/** What a text about somebody says that they are: "My son Jonas is ill", "The user's son, 6 years old". */
+export function relationIn(text: string, name: string): string {
+  const written = asWritten(text)
+  const beside = findName(written, name) >= 0 ? saidBeside(written, name).relation : ''
+  const [start] = written.text.replace(/^(?:is|ist|es|est) /i, '').split(/[.,;:(]/)
+  const who = withoutOur(start)
+  return beside || (who !== start && isRelation(who.split(' ').at(-1)!) ? relationOf(who) : '')
 }
 
 /** After "Иваном", the end of the name comes first. */

@@ -1,6 +1,6 @@
 import type { App } from '../../common/app.ts'
 import { StatusError } from '../../common/errors.ts'
-import type { PersonProfile } from '../../common/people.ts'
+import { type PersonProfile, relationIn } from '../../common/people.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import { comparable } from '../../common/text.ts'
 import { type DataFile, noteUse } from '../store/data-file.ts'
@@ -79,7 +79,8 @@ export class PeopleStore {
         text: `Proposed (low confidence, not saved): remember that ${name} — ${fact.text}. Confirm to save it.`,
       }
     }
-    const person = known ?? newProfile(input, caller.owner ?? input.owner ?? null)
+    const relationship = relationshipIn(input)
+    const person = known ?? newProfile({ ...input, relationship }, caller.owner ?? input.owner ?? null)
     const before = person.relationship
     if (begins(person.name, name)) person.name = person.displayName = name
     learn(person, input)
@@ -165,7 +166,14 @@ export class PeopleStore {
 }
 
 const forSaving = (people: PersonProfile[], input: PersonInput) =>
-  findForSaving(people, inputName(input), cleanText(input.relationship, LIMITS.relationship))
+  findForSaving(people, inputName(input), relationshipIn(input))
+
+/** Small models leave it to the fact: "My son Jonas is allergic to nuts". */
+function relationshipIn(input: PersonInput): string {
+  const told = [cleanFact(input.fact, input.text)?.text, cleanText(input.notes, LIMITS.notes)]
+  const said = told.map((text) => relationIn(text ?? '', inputName(input))).find(Boolean)
+  return cleanText(input.relationship, LIMITS.relationship) || said || ''
+}
 
 /** Names what a model may have got wrong: another relationship than before, and people of the same name. */
 function savedText(person: PersonProfile, before: string, others: PersonProfile[]): string {

@@ -203,7 +203,13 @@ test('people of one name stay apart, and a relationship changes only with a word
   expect(await call('people_remember', { name: colleague.id, fact: 'Runs' })).toBe(
     'Saved profile for Jonas Weber.',
   )
-  expect(await known()).toMatchObject({ boss: ['Runs'], neighbour: ['Plays the drums'] })
+  for (const fact of ["The user's nephew, 6 years old", 'My nephew Jonas sings'])
+    await call('people_remember', { name: 'Jonas', fact })
+  expect(await known()).toMatchObject({
+    boss: ['Runs'],
+    neighbour: ['Plays the drums'],
+    nephew: ["The user's nephew, 6 years old", 'My nephew Jonas sings'],
+  })
 })
 
 test('what a model would keep of somebody after it has read a page waits for approval', async () => {
