@@ -1,13 +1,18 @@
 import { saidAt } from '../../common/chats/chats.ts'
+import { messageText } from '../../common/chats/message-text.ts'
 import { localDate } from '../../common/dates.ts'
 import { maySee } from '../../common/owners.ts'
 import { SEARCH_TYPES, type SearchResult } from '../../common/search.ts'
+import { excerpt, oneLine } from '../../common/text.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { oneOf, optionalText, textArgument, wholeArgument } from './arguments.ts'
 
 const USUAL_RESULTS = 20
 /** Chats that are listed where the words lead nowhere: people ask for "the car", and the chat spoke of a Fabia. */
 const LISTED_CHATS = 40
+/** Of so many questions that were found, the answers follow, at this length: no tool opens another chat. */
+const ANSWERED = 3
+const ANSWER = 600
 const NEAR = 'Nothing holds all of these words. The nearest:'
 const NEWEST = 'The newest chats. Search again with a word from the title that may be meant:'
 
@@ -43,13 +48,34 @@ export const searchTools: ToolDefinition[] = [
       }
       if (app.tenant && !owner) return nothing(query)
       const { results, isNear } = await app.search.find(query, options)
-      if (results.length && !isNear) return results.map(line).join('\n')
-      const found = isNear ? [NEAR, ...results.map(line)] : [nothing(query)]
+      const lines = withAnswers(results, ctx)
+      if (results.length && !isNear) return lines.join('\n')
+      const found = isNear ? [NEAR, ...lines] : [nothing(query)]
       const chats = !options.type || options.type === 'chat' ? newestChats(ctx, options.owner) : []
       return [...found, ...(chats.length ? [NEWEST, ...chats] : [])].join('\n')
     },
   },
 ]
+
+/** "Which wine goes with fish?" is found by its words, and people ask what was recommended. */
+function withAnswers(results: SearchResult[], ctx: ToolContext): string[] {
+  const found = new Set(results.map(({ messageId }) => messageId))
+  let left = ANSWERED
+  return results.map((result) => {
+    const answer = left ? answerTo(result, ctx) : undefined
+    if (!answer || found.has(answer.id)) return line(result)
+    left--
+    return `${line(result)}\n  The answer was: ${excerpt(oneLine(messageText(answer)), 0, ANSWER)}`
+  })
+}
+
+function answerTo({ type, chatId, messageId }: SearchResult, { app }: ToolContext) {
+  if (type !== 'chat') return
+  const messages = app.store.getChat(chatId ?? '')?.messages ?? []
+  const at = messages.findIndex(({ id }) => id === messageId)
+  const answer = messages[at]?.role === 'user' ? messages[at + 1] : undefined
+  return answer?.role === 'assistant' && messageText(answer) ? answer : undefined
+}
 
 function newestChats({ app, chatId }: ToolContext, owner: string | null | undefined): string[] {
   return app.store

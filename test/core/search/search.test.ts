@@ -158,6 +158,23 @@ test('a model that asks in words of its own sees the newest chats with their day
   )
 })
 
+test('a model that finds a question of an earlier chat also reads what was answered', async () => {
+  await using bench = await start()
+  bench.model.reply('A dry Riesling.', 'The wine from the Nahe, at 9 degrees.')
+  const id = await chatWith(bench, 'Which wine goes with trout?')
+  await bench.ask(id, 'How cold should the wine be?')
+  await bench.patch(`/api/chats/${id}`, { title: 'Trout' })
+  const { result } = await callTool(bench, 'search_everything', { query: 'wine' })
+  const head = `- [chat] Trout, ${localDate()} — `
+  // What is in the list itself does not stand there twice.
+  expect(result!.split('\n').sort()).toEqual([
+    '  The answer was: A dry Riesling.',
+    `${head}How cold should the wine be?`,
+    `${head}The wine from the Nahe, at 9 degrees.`,
+    `${head}Which wine goes with trout?`,
+  ])
+})
+
 test('two members of an organisation find nothing of each other, or of the host', async () => {
   await using bench = await start()
   const acme = createTenantApp(bench.app, { id: 'acme' })
