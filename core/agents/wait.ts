@@ -52,9 +52,11 @@ export async function waitWithProgress(
   const tell = () => {
     const known = ids.flatMap((id) => manager.get(id) ?? [])
     const working = known.filter(isWorking)
+    const done = known.filter(({ status }) => status === 'done').length
+    const others = known.length - working.length - done
     const held = working.find(({ retry }) => retry && retry.at > Date.now())
     const why = held ? ` (waiting: ${held.retry!.said})` : ''
-    progress(`${known.length - working.length} of ${known.length} agents finished${why}`)
+    progress(`${done} of ${known.length} agents finished${others ? `, ${others} did not` : ''}${why}`)
   }
   tell()
   const timer = setInterval(tell, PROGRESS_EVERY).unref()

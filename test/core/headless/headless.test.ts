@@ -88,6 +88,7 @@ test('an assignment that fails gets every rung; the rest is merged and written, 
     ...{ merged_text: 'Merged.', merge_error: null, error: null, model_ladder: Array(4).fill('Crouton') },
     agents: [{ tries: 1, file: 'agent-0001.json' }, { tries: 4 }, { tries: 1 }],
   })
+  expect(progress).toContain('2 of 3 agents finished, 1 did not')
   expect(progress).toContain('Try 4 of 4 (Crouton) for 1 agent(s) that did not finish')
 
   const worker = bench.model.calls.find((call) => !isPlanning(call))!
