@@ -1,10 +1,11 @@
 import { callNames, isAlike, nameKey, relationshipOf } from '../../common/called-names.ts'
 import { StatusError } from '../../common/errors.ts'
 import { plainName } from '../../common/names.ts'
-import { isNamesake, mayBe, type PersonProfile, standingOf } from '../../common/people.ts'
+import { type PersonProfile, standingOf } from '../../common/people.ts'
 import { isClose, isRelation } from '../../common/relation-words.ts'
 import { relationNamed, relationOf, withoutOur } from '../../common/relationships.ts'
 import { comparable } from '../../common/text.ts'
+import { isNamesake, mayBe } from './whose-fact.ts'
 
 /** Words for relatives and friends that are first names, too: a new Tia is not the aunt. */
 const IS_FIRST_NAME = /^(?:amie?|buddy|irma|mae|primo|tia|zia)$/

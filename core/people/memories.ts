@@ -1,8 +1,9 @@
 /** What the model remembers about somebody stands in the Memory Center and on their profile: here, the two stay one. */
-import { mentionedPeople, type PersonFact, type PersonProfile, personMeant } from '../../common/people.ts'
+import { mentionedPeople, type PersonFact, type PersonProfile } from '../../common/people.ts'
 import type { Settings } from '../../common/settings.ts'
 import { cleanText, LIMITS } from './input.ts'
 import { addFacts, isSameFact } from './profiles.ts'
+import { personMeant } from './whose-fact.ts'
 
 /** The source of such a fact. */
 export const REMEMBERED = 'remember tool'

@@ -1,6 +1,6 @@
 import type { App } from '../../common/app.ts'
 import { StatusError } from '../../common/errors.ts'
-import { type PersonProfile, relationIn } from '../../common/people.ts'
+import type { PersonProfile } from '../../common/people.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import { comparable } from '../../common/text.ts'
 import { type DataFile, noteUse } from '../store/data-file.ts'
@@ -10,6 +10,7 @@ import { approvedOnly, correctFact, isRemembered } from './memories.ts'
 import { peopleFile } from './people-file.ts'
 import { absorb, addFacts, applyPatch, inputName, learn, newProfile, renewFact } from './profiles.ts'
 import { peopleBlock, selectPeople } from './prompt.ts'
+import { relationIn } from './whose-fact.ts'
 
 declare module '../../common/app.ts' {
   interface App {

@@ -1,9 +1,10 @@
 /** What a model would remember waits in the Memory Center until the person approves it. */
-import { type PersonProfile, whoseFact } from '../../common/people.ts'
+import type { PersonProfile } from '../../common/people.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import type { ToolArgs, ToolContext, ToolResult } from '../../common/tools.ts'
 import { shownPerson } from '../people/find.ts'
 import { REMEMBERED } from '../people/memories.ts'
+import { whoseFact } from '../people/whose-fact.ts'
 import { optionalText, textArgument } from './arguments.ts'
 
 export function saveDraft(
