@@ -59,9 +59,18 @@ export function linesOf(pieces: Piece[]): Piece[][] {
     const goesOn = current && isSameLine(current[0], piece)
     current = goesOn ? current : besideLongCell(lines, piece)
     if (current) current.push(piece)
-    else lines.push((current = [piece]))
+    else lines.splice(placeOf(lines, piece), 0, (current = [piece]))
   }
   return lines
+}
+
+/** The short cells of a row may stand at half the height of a long one, of which some lines stand above them then. */
+function placeOf(lines: Piece[][], piece: Piece): number {
+  const [above, last] = lines.slice(-2)
+  const isBetween = last && above[0].line > piece.line && piece.line > last[0].line
+  const isInTable =
+    isBetween && lines.slice(-LONG_CELL).some((line) => line.length >= FEWEST_COLUMNS && isRow(line))
+  return lines.length - (isInTable ? 1 : 0)
 }
 
 /** Browsers write a table cell by cell: behind one of several lines, the next begins beside the first of them. */

@@ -109,6 +109,18 @@ test('a table that was drawn cell by cell keeps its rows, and the columns of a p
     '02.03.\tDebit\t\t120.00',
     '\tMiller Ltd',
   ])
+  // The short cells of a row may stand at half the height of the long one.
+  const long = ['Desk of oak', 'that grew', 'in Wales'].map((text, i): [number, number, string] => [
+    i + 1,
+    60,
+    text,
+  ])
+  expect(read(...heads, [2, 0, '1'], ...long, [2, 120, '400.00'], [2, 180, '1']).split('\n')).toEqual([
+    'Day\tWhat\tOut\tIn',
+    '\tDesk of oak',
+    '1\tthat grew\t400.00\t1',
+    '\tin Wales',
+  ])
   const column = (at: number): [number, number, string][] =>
     Array.from({ length: 9 }, (_, i) => [i + 1, at, `Line ${i}`])
   expect(read([0, 0, 'Title'], [0, 200, '7'], ...column(0), ...column(200)).split('\n')).toHaveLength(19)
