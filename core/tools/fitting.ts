@@ -1,8 +1,10 @@
 import { beginningsOfWords } from '../../common/everyday-words.ts'
+import { comparable } from '../../common/text.ts'
 import { folded, holdsWords } from '../../common/words.ts'
 
 /** What models write where they mean no search at all. */
 const EVERYTHING = /^\s*(?:all|any|everything|everybody|everyone|none|null|\*)?\s*$/i
+const SHORTEST_NAME = 3
 
 /** What holds every word of a query; or else any, since a model asks for the "dentist appointments" of a "Dentist". */
 export function fitting<T>(items: T[], query: string, textOf: (item: T) => string): T[] {
@@ -14,4 +16,11 @@ export function fitting<T>(items: T[], query: string, textOf: (item: T) => strin
     const text = folded(textOf(item))
     return beginnings.some((beginning) => text.includes(beginning))
   })
+}
+
+/** Some models name a thing by its words, not by its id. What is called just so goes before what only holds them. */
+export function calledSo<T>(items: T[], name: string, textOf: (item: T) => string): T[] {
+  if (name.length < SHORTEST_NAME) return []
+  const same = items.filter((item) => comparable(textOf(item)) === comparable(name))
+  return same.length ? same : items.filter((item) => holdsWords(textOf(item), name))
 }

@@ -78,7 +78,7 @@ export function nextRun(schedule: ScheduleRecord, none = '—'): string {
   return at ? new Date(at).toLocaleString('en-US', { timeZone: schedule.timezone }) : none
 }
 
-function lineOf(schedule: ScheduleRecord): string {
+export function lineOf(schedule: ScheduleRecord): string {
   const { id, title, kind, status, timezone, runCount } = schedule
   return `- ${id} "${title}" (${kind}, ${status}): next ${nextRun(schedule)} (${timezone}), ${runCount} runs`
 }

@@ -1,15 +1,16 @@
 import { timezoneOfChat } from '../../common/chats/timezone.ts'
 import { maySee } from '../../common/owners.ts'
 import { isRecord } from '../../common/records.ts'
-import { KINDS, RECURRENCE_KINDS } from '../../common/schedules/schedule.ts'
+import { KINDS, RECURRENCE_KINDS, type ScheduleRecord } from '../../common/schedules/schedule.ts'
 import { checked, is } from '../../common/shape.ts'
 import { asText } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { SCHEDULE_INPUT, type ScheduleInput } from '../schedules/validate.ts'
 import { toolGroupsOf } from './agents/shared.ts'
 import { TEXT_LIST, textArgument, textParameters } from './arguments.ts'
+import { calledSo } from './fitting.ts'
 import { modelNamed } from './model-named.ts'
-import { nextRun, scheduleList } from './schedule-list.ts'
+import { lineOf, nextRun, scheduleList } from './schedule-list.ts'
 
 const INPUT = is.record(SCHEDULE_INPUT)
 const FIELD_OF: Record<string, string> = { chat_id: 'chatId', tools_on: 'toolsOn' }
@@ -36,8 +37,8 @@ const withId = (more = {}) => ({
 
 /** An id tells the person nothing, so the question names the schedule. */
 const summary: ToolDefinition['summary'] = ({ id, ...change }, ctx) => {
-  const schedule = ctx?.app.schedules.get(id)
-  const name = schedule && maySee(schedule, ctx?.owner) ? `"${schedule.title}"` : asText(id)
+  const [schedule, ...others] = ctx ? meantBy(asText(id), ctx) : []
+  const name = schedule && !others.length ? `"${schedule.title}"` : asText(id)
   return `Schedule ${name}${Object.keys(change).length ? `\n${JSON.stringify(change, null, 2)}` : ''}`
 }
 
@@ -73,7 +74,7 @@ export const scheduleTools: ToolDefinition[] = [
     label: ({ id }) => `Edit schedule ${id ?? ''}`,
     summary,
     async run(args, ctx) {
-      const schedule = ctx.app.schedules.update(idOf(args), inputOf(args, EDITABLE, ctx), ctx.owner)
+      const schedule = ctx.app.schedules.update(idOf(args, ctx), inputOf(args, EDITABLE, ctx), ctx.owner)
       return `Updated "${schedule.title}". Next run: ${nextRun(schedule)}.`
     },
   },
@@ -85,8 +86,12 @@ export const scheduleTools: ToolDefinition[] = [
     parameters: withId(),
     label: ({ id }) => `Delete schedule ${id ?? ''}`,
     summary,
-    run: async (args, { app, owner }) =>
-      app.schedules.remove(idOf(args), owner) ? `Deleted schedule ${args.id}.` : `No schedule ${args.id}.`,
+    async run(args, ctx) {
+      const id = idOf(args, ctx)
+      const title = ctx.app.schedules.get(id)?.title
+      if (!ctx.app.schedules.remove(id, ctx.owner)) return `No schedule ${id}.`
+      return id === args.id ? `Deleted schedule ${id}.` : `Deleted "${title}" (${id}).`
+    },
   },
   {
     name: 'schedule_pause',
@@ -97,8 +102,8 @@ export const scheduleTools: ToolDefinition[] = [
     parameters: withId({ paused: { type: 'boolean', default: true } }),
     label: ({ id, paused }) => `${paused === false ? 'Resume' : 'Pause'} schedule ${id ?? ''}`,
     summary,
-    async run(args, { app, owner }) {
-      const { title, status } = app.schedules.pause(idOf(args), args.paused !== false, owner)
+    async run(args, ctx) {
+      const { title, status } = ctx.app.schedules.pause(idOf(args, ctx), args.paused !== false, ctx.owner)
       return `"${title}" is now ${status}.`
     },
   },
@@ -110,15 +115,30 @@ export const scheduleTools: ToolDefinition[] = [
     parameters: withId(),
     label: ({ id }) => `Run schedule ${id ?? ''} now`,
     summary,
-    async run(args, { app, owner }) {
+    async run(args, ctx) {
       // Not waited for: a reminder for this chat waits for this very answer to end.
-      app.schedules.runNow(idOf(args), owner).catch((error) => console.error('schedule fire', error))
+      ctx.app.schedules
+        .runNow(idOf(args, ctx), ctx.owner)
+        .catch((error) => console.error('schedule fire', error))
       return `Started "${args.id}" now.`
     },
   },
 ]
 
-const idOf = (args: ToolArgs) => textArgument(args, 'id')
+/** By its id, or else all that bear the name and are not over. */
+function meantBy(key: string, { app, owner }: Pick<ToolContext, 'app' | 'owner'>): ScheduleRecord[] {
+  const known = app.schedules.get(key)
+  if (known) return maySee(known, owner) ? [known] : []
+  const coming = app.schedules.list({ owner }).filter(({ status }) => status !== 'done')
+  return calledSo(coming, key, ({ title }) => title)
+}
+
+function idOf(args: ToolArgs, ctx: ToolContext): string {
+  const key = textArgument(args, 'id')
+  const found = meantBy(key, ctx)
+  if (found.length < 2) return found[0]?.id ?? key
+  throw new Error(`Several are called "${key}". Give the id of one:\n${found.map(lineOf).join('\n')}`)
+}
 
 /** Many models write something empty for what they do not mean to give: null, "", or a record of such. */
 const isGiven = (value: unknown) =>

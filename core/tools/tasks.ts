@@ -2,13 +2,12 @@ import { dueLabel } from '../../common/tasks/due.ts'
 import type { TaskRecord } from '../../common/tasks/task.ts'
 import { asText, comparable } from '../../common/text.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
-import { holdsWords } from '../../common/words.ts'
 import { assertKept } from '../tasks/task-store.ts'
 import { NEEDS_ID, textParameters } from './arguments.ts'
+import { calledSo } from './fitting.ts'
 
 const LABEL_LENGTH = 60
 const QUOTE_LENGTH = 120
-const SHORTEST_NAME = 3
 
 export const taskTools: ToolDefinition[] = [
   {
@@ -123,14 +122,12 @@ function idOf(ctx: ToolContext, key: unknown): string {
   const words = asText(key).trim()
   const known = tasks.get(words)
   if (known) return reaches(ctx, known) ? known.id : ''
-  if (words.length < SHORTEST_NAME) return ''
   const undone = tasks
     .list({ owner: callerOf(ctx) })
     .filter((task) => reaches(ctx, task) && task.status !== 'done')
-  const same = undone.find(({ text }) => comparable(text) === comparable(words))
-  if (same) return same.id
-  const found = undone.filter(({ text }) => holdsWords(text, words))
-  return found.length === 1 ? found[0].id : ''
+  const [found, ...others] = calledSo(undone, words, ({ text }) => text)
+  const isOne = others.every(({ text }) => comparable(text) === comparable(found.text))
+  return found && isOne ? found.id : ''
 }
 
 const dueNote = ({ dueAt }: TaskRecord) => (dueAt ? ` (due ${dueLabel(dueAt)})` : '')

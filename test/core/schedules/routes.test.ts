@@ -234,6 +234,27 @@ test('a schedule that sets a model to work is made, and gets other orders, only 
   expect(bench.app.schedules.list()).toMatchObject([{ id, prompt: DAILY.prompt }])
 })
 
+test('a model may name a reminder by its title, where only one can be meant', async () => {
+  await using bench = await start()
+  const make = (title: string, at: string) =>
+    bench.post('/api/schedules', { ...DAILY, title, recurrence: { kind: 'once', at } })
+  const [plumber, tom, lena] = [
+    await make('Call the plumber', '2099-01-05T16:00'),
+    await make('Lunch with Tom', '2099-01-06T12:00'),
+    await make('Lunch with Lena', '2099-01-07T12:00'),
+  ]
+  const call = async (name: string, args = {}) => (await callTool(bench, `schedule_${name}`, args)).result
+  const recurrence = { kind: 'once', at: '2099-01-08T13:00' }
+  expect(await call('update', { id: 'lunch with tom', recurrence })).toContain(
+    'Next run: 1/8/2099, 1:00:00 PM',
+  )
+  expect(await call('delete', { id: 'plumber' })).toBe(`Deleted "Call the plumber" (${plumber.id}).`)
+  expect(await call('delete', { id: 'lunch' })).toMatch(
+    new RegExp(`^Error: Several are called "lunch"\\. Give the id of one:\n- ${lena.id} .*\n- ${tom.id} `),
+  )
+  expect(bench.app.schedules.list()).toHaveLength(2)
+})
+
 test('a model makes, changes, runs and deletes a schedule', async () => {
   configure({ noteWait: 20 })
   setClock('2026-12-21T12:00')
