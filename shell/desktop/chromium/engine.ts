@@ -55,6 +55,8 @@ export interface EngineOptions {
   preferences?: Record<string, unknown>
   /** Files of its profile that go before each start. */
   forgets?: string[]
+  /** Files of its profile that it never gets to write. */
+  unwritten?: string[]
 }
 
 /** A running web engine. */
@@ -68,6 +70,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   await leaveProfile(options.profile)
   for (const file of options.forgets ?? []) rmSync(join(options.profile, 'Default', file), { force: true })
   keepNoSessions(options.profile)
+  for (const file of options.unwritten ?? []) takePlaceOf(join(options.profile, 'Default', file))
   if (options.preferences) setPreferences(options.profile, options.preferences)
   try {
     return await launch(options)
@@ -111,6 +114,12 @@ function keepNoSessions(profile: string): void {
     rmSync(join(folder, name), { recursive: true, force: true })
     writeFileSync(join(folder, name), '')
   }
+}
+
+/** A folder stands there from now on. An empty one the engine would take away. */
+function takePlaceOf(file: string): void {
+  rmSync(file, { recursive: true, force: true })
+  mkdirSync(join(file, 'not written'), { recursive: true })
 }
 
 /** Without a wait: at the program's start the engine would else be launched only after the core has loaded. */

@@ -36,6 +36,9 @@ export const PREFERENCES = {
   },
 }
 
+/** Here the engine notes the address of each page and download, and with it what was searched for. */
+export const ADDRESSES = ['History', 'Favicons']
+
 /** The name of the folder in which a partition is kept; none for one that lives in memory. */
 export function profileName(partition: string): string | undefined {
   if (!partition.startsWith(KEPT)) return

@@ -4,7 +4,7 @@ import type { Connection } from '../protocol.ts'
 import { arrivalsOf, dropArrivals, watchDownloads } from './downloads.ts'
 import { keepGate } from './gate.ts'
 import { watchPopups } from './popups.ts'
-import { cacheSwitch, dropCachedPages, PREFERENCES } from './profile.ts'
+import { ADDRESSES, cacheSwitch, dropCachedPages, PREFERENCES } from './profile.ts'
 import type { ChromiumView } from './view.ts'
 
 /** An engine with the tabs of one profile. */
@@ -21,7 +21,7 @@ export async function startTabEngine(options: EngineOptions, gate: Gate): Promis
   const { profile } = options
   await Promise.all([dropCachedPages(profile), dropArrivals(profile)])
   const switches = [...options.switches, cacheSwitch(profile)]
-  const engine = await startEngine({ ...options, switches, preferences: PREFERENCES })
+  const engine = await startEngine({ ...options, switches, preferences: PREFERENCES, unwritten: ADDRESSES })
   const { connection } = engine
   const views = new Map<string, ChromiumView>()
   const popups = await watchPopups(connection, views)

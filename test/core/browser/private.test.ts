@@ -1,0 +1,29 @@
+import { readdirSync } from 'node:fs'
+import { expect, onTestFinished, test } from 'vitest'
+import { runProgram } from '../../../core/system/platform.ts'
+import { browserUser, Site, withBrowser } from '../../fakes/browser.ts'
+import { freshFolder, start } from '../../start.ts'
+
+const ICON = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
+
+test('what a private chat looks for in the browser stands nowhere in the data folder', async () => {
+  const site = new Site()
+  onTestFinished(() => site.close())
+  await site.listen()
+  const head = { 'content-disposition': 'attachment; filename=found.csv' }
+  site.on('GET /export', (_, res) => void res.writeHead(200, head).end('a,b'))
+  site.page(
+    '/search',
+    `<link rel=icon href="${ICON}"><title>Found</title><a href="/export?q=wombat-4">CSV</a>`,
+  )
+  await using bench = await start()
+  bench.app.downloadsDir = await freshFolder()
+  const { id: chatId } = await bench.post('/api/chats', { private: true })
+  const browser = withBrowser(bench)
+  const use = browserUser(bench, { chatId })
+  await use('open', { url: `${site.origin}/search?q=wombat-3` })
+  await use('click', { ref: 1 })
+  await expect.poll(() => readdirSync(bench.app.downloadsDir)).toEqual(['found.csv'])
+  await browser[Symbol.asyncDispose]()
+  expect((await runProgram('grep', ['-rlaE', 'wombat-[34]', bench.dir])).out).toBe('')
+})
