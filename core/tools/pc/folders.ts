@@ -56,20 +56,25 @@ export const searchFilesTool: ToolDefinition = {
     const path = await openableFile(app, textArgument(args, 'root'))
     const info = await existing(path)
     if (!info.isDirectory()) throw new Error(`${path} is a file; use read_file, or search its folder.`)
-    const { found, scanned, late } = await search(
-      {
-        root: path,
-        name: fileName(asText(args.name)),
-        // Case never counts, so whoever says so as in other languages means nothing more.
-        content: asText(args.content).replace(/^\(\?i\)/, ''),
-        max: wholeArgument(args.max_results || null, DEFAULT_RESULTS, 1),
-        dataDir: closedFolder(app),
-      },
-      signal,
-    )
+    const name = fileName(asText(args.name))
+    const searchFor = (name: string) =>
+      search(
+        {
+          root: path,
+          name,
+          // Case never counts, so whoever says so as in other languages means nothing more.
+          content: asText(args.content).replace(/^\(\?i\)/, ''),
+          max: wholeArgument(args.max_results || null, DEFAULT_RESULTS, 1),
+          dataDir: closedFolder(app),
+        },
+        signal,
+      )
+    const exact = await searchFor(name)
+    const part = exact.found.length || exact.late ? '' : partOfName(name)
+    const { found, scanned, late } = part ? await searchFor(part) : exact
     const looked = `${scanned} files scanned${late ? ` (stopped after ${config.searchTime / 1000} s)` : ''}`
     if (!found.length) return `No matches (${looked}).`
-    return [`${found.length} match(es), ${looked}:`, ...found].join('\n')
+    return [`${found.length} match(es)${part && ` for ${part}`}, ${looked}:`, ...found].join('\n')
   },
 }
 
@@ -79,6 +84,10 @@ function fileName(pattern: string): string {
   if (!name.includes('/')) return name
   throw new Error('name is for the name of a file, without its folders: give the folder as root.')
 }
+
+/** "Where is my rental contract?" makes a small model look for a file that is called just so. */
+const partOfName = (name: string) =>
+  name.trim() && !/[*?]/.test(name) ? `*${name.trim().replaceAll(/\s+/g, '*')}*` : ''
 
 /** Searches until the time is up; what was found by then counts. */
 async function search(wanted: Omit<Search, 'scanned'>, signal: AbortSignal) {

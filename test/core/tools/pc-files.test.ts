@@ -214,6 +214,9 @@ test('a search goes by name, by content or by both', async () => {
   expect(await search({ name: 'man?.txt' })).toEqual(['1 match(es), 4 files scanned:', many])
   expect(await search({ name: 'man*.{md,txt}' })).toEqual(['1 match(es), 4 files scanned:', many])
   expect(await search({ name: 'ma?.txt' })).toEqual(['No matches (4 files scanned).'])
+  // What they call a file is often only a part of its name.
+  expect(await search({ name: 'many' })).toEqual(['1 match(es) for *many*, 4 files scanned:', many])
+  expect(await search({ name: 'ma txt' })).toEqual(['1 match(es) for *ma*txt*, 4 files scanned:', many])
   // Small models fill in what they could leave out.
   expect(await search({ name: '**/man*', max_results: 0 })).toEqual(['1 match(es), 4 files scanned:', many])
   expect(await search({ name: 'a/*.txt' })).toEqual([expect.stringContaining('give the folder as root')])
