@@ -48,8 +48,8 @@ export const sheetTools: ToolDefinition[] = [
       required: ['file_id'],
     },
     label: ({ file_id }) => `Profile sheet ${file_id ?? ''}`,
-    async run({ file_id, sheet: wanted }, ctx) {
-      const answer = await ask(file_id, { sheet: wanted, limit: PROFILE_ROWS }, ctx)
+    async run(args, ctx) {
+      const answer = await ask(args, { sheet: args.sheet, limit: PROFILE_ROWS }, ctx)
       const sheet = forChat({ ...answer.sheet, truncated: answer.isCut, chart: null })
       return { text: profileText(answer), meta: { sheet } }
     },
@@ -91,7 +91,7 @@ export const sheetTools: ToolDefinition[] = [
     },
     label: ({ file_id }) => `Query sheet ${file_id ?? ''}`,
     async run(args, ctx) {
-      const answer = await ask(args.file_id, specFromArgs(args), ctx)
+      const answer = await ask(args, specFromArgs(args), ctx)
       return { text: queryText(answer), meta: { sheet: forChat(answer.sheet) } }
     },
   },
@@ -118,7 +118,7 @@ export const sheetTools: ToolDefinition[] = [
     label: ({ file_id }) => `Export sheet ${file_id ?? ''}`,
     summary: ({ file_id }) => `Export queried rows from ${file_id ?? ''} as a CSV download`,
     async run(args, ctx) {
-      const answer = await ask(args.file_id, specFromArgs(args), ctx, true)
+      const answer = await ask(args, specFromArgs(args), ctx, true)
       const file = await saveCsv(answer, optionalText(args.filename), ctx)
       return {
         text: exportText(answer, file),
@@ -132,9 +132,10 @@ export const sheetTools: ToolDefinition[] = [
  * Models know a workbook that was made here by the id of its document, and one that they changed still by that of the
  * upload: they mean what it holds now.
  */
-async function ask(id: unknown, query: SheetQuery, ctx: ToolContext, asCsv = false): Promise<SheetAnswer> {
+async function ask(args: ToolArgs, query: SheetQuery, ctx: ToolContext, asCsv = false): Promise<SheetAnswer> {
   const { app, owner, signal } = ctx
-  const wanted = optionalText(id)
+  // The other tools take a file of this PC as `path`, and an Office file as `document_id`.
+  const wanted = optionalText(args.file_id || args.path || args.document_id)
   const document = wanted.startsWith('d_')
     ? await app.documents.get(wanted, owner)
     : await app.documents.takenOver(takeOverPurpose(wanted, ctx), owner)

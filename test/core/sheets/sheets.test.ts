@@ -54,7 +54,8 @@ test('a table on this PC is asked by its path, by nobody who is elsewhere', asyn
   const path = join(bench.dir, 'spending.csv')
   await writeFile(path, SALES)
   const args = { file_id: path, aggregations: [{ col: 'Revenue', fn: 'sum' }] }
-  expect((await callTool(bench, 'sheet_query', args)).result).toContain('sum_Revenue=17.5.')
+  for (const named of [args, { ...args, file_id: undefined, path }])
+    expect((await callTool(bench, 'sheet_query', named)).result).toContain('sum_Revenue=17.5.')
   expect((await callTool(bench, 'sheet_profile', { file_id: `${path.slice(0, -5)}.csv` })).result).toMatch(
     /no such file.* list_directory shows what is in it/,
   )
