@@ -45,10 +45,11 @@ export function originOf({ via, agentName }: ApprovalRequest): string {
 const TURNS = /[\u202a-\u202e\u2066-\u2069]/g
 const BREAK = '[\\n\\v\\f\\u0085\\u2028\\u2029]'
 const BREAKS = new RegExp(BREAK, 'g')
-/** Blanks within a line, and signs that look like one. */
-const BLANK = '[ \\t\\r\\u00a0\\u1680\\u2000-\\u200b\\u202f\\u205f\\u2060\\u2800\\u3000\\u3164\\ufeff]'
+/** Within a line: blanks, and signs that nobody sees. */
+const BLANK = '[\\p{Zs}\\p{Default_Ignorable_Code_Point}\\t\\r\\u2800]'
 /** Many in a row would push what follows them out of sight. */
-const EMPTY_LINES = new RegExp(`${BREAK}(?:${BLANK}*${BREAK}){4,}`, 'g')
+const EMPTY_LINES = new RegExp(`${BREAK}(?:${BLANK}*${BREAK}){4,}`, 'gu')
+const MANY_BLANKS = new RegExp(`${BLANK}{100,}`, 'gu')
 const nameSign = (sign: string) => `[U+${sign.charCodeAt(0).toString(16).toUpperCase()}]`
 
 export function detailOf({ summary, args }: ApprovalRequest): string {
@@ -56,6 +57,7 @@ export function detailOf({ summary, args }: ApprovalRequest): string {
   return detail
     .replace(TURNS, nameSign)
     .replace(EMPTY_LINES, (lines) => `\n[${lines.match(BREAKS)!.length - 1} empty lines]\n`)
+    .replace(MANY_BLANKS, (blanks) => ` [${blanks.length} blanks] `)
 }
 
 interface Answer {
