@@ -39,6 +39,16 @@ export interface Compaction {
   version: 1
 }
 
+/** The end of a chat that a new answer has taken the place of. */
+export interface ReplacedMessages {
+  at: number
+  messages: ChatMessage[]
+  /** The message that they answered, as it was before the person changed it. */
+  question?: UserMessage
+  /** What they had taken the place of themselves. */
+  earlier?: ReplacedMessages
+}
+
 /** One chat, as its file holds it. */
 export interface Chat {
   id: string
@@ -58,7 +68,7 @@ export interface Chat {
   archivedAt: number | null
   messages: ChatMessage[]
   /** What the newest answer takes the place of: it comes back when nothing came of that one, or when the person asks. */
-  replaced?: { at: number; messages: ChatMessage[]; question?: UserMessage }
+  replaced?: ReplacedMessages
   /** The web user who owns the chat; absent for the host's. */
   owner?: string
   /** A private chat lives in memory only. */

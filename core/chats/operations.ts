@@ -113,6 +113,8 @@ export function restoreEarlier(manager: ChatManager, chatId: string): { ok: true
   dropResults(app.store, partsOf({ messages: tried }))
   app.events.emit('chat.meta', saveListed(app, chat))
   app.events.emit('chat.reload', { chatId })
+  const answer = chat.messages.findLast((message) => message.role === 'assistant')
+  if (chat.replaced && answer) app.events.emit('chat.replaced', { chatId, status: answer.status })
   return { ok: true }
 }
 

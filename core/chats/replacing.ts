@@ -35,6 +35,6 @@ export function settleReplaced(
 }
 
 function forgetReplaced({ store }: App, chat: Chat): void {
-  dropResults(store, partsOf({ messages: chat.replaced!.messages }))
+  dropResults(store, partsOf({ messages: [], replaced: chat.replaced }))
   delete chat.replaced
 }

@@ -4,7 +4,7 @@ import { MODEL_REF } from '../../common/models/shapes.ts'
 import { hasShape, is } from '../../common/shape.ts'
 import { chatDefaults, isAnswering } from './chat-record.ts'
 import { readData } from './data-file.ts'
-import { maybe, optional, UNFIT } from './form.ts'
+import { type Form, maybe, optional, UNFIT } from './form.ts'
 import { ATTACHMENTS, CHECKPOINTS, MODEL, PART, SOURCES, TEXT, TIMES, USAGE } from './forms.ts'
 import { closeInterrupted } from './interrupted.ts'
 import { takeBackAfterKill } from './replaced.ts'
@@ -28,6 +28,12 @@ const ANSWER = {
   feedback: optional({ rating: TEXT, note: '' }),
 }
 const MESSAGE = (message: { role?: unknown } | null) => (message?.role === 'user' ? QUESTION : ANSWER)
+const REPLACED = {
+  at: is.required(is.number),
+  messages: [MESSAGE],
+  question: optional(QUESTION),
+  earlier: (value: unknown): Form => optional(REPLACED)(value),
+}
 const CHAT = {
   id: TEXT,
   title: '',
@@ -41,7 +47,7 @@ const CHAT = {
   libraryIds: optional(['']),
   checkpoints: CHECKPOINTS,
   messages: [MESSAGE],
-  replaced: optional({ at: is.required(is.number), messages: [MESSAGE], question: optional(QUESTION) }),
+  replaced: optional(REPLACED),
 }
 /** A record without its list of messages is no chat. */
 const formOf = (chat: { messages?: unknown } | null) => (Array.isArray(chat?.messages) ? CHAT : UNFIT)

@@ -20,13 +20,16 @@ export function setAside(chat: Chat, at: number, question?: UserMessage): ChatMe
       message.id === earlier.question?.id ? earlier.question : message,
     )
     const first = question?.id === earlier.question?.id ? earlier.question : question
-    chat.replaced = { at, messages: [...before, ...earlier.messages], question: first }
+    chat.replaced = { ...earlier, at, messages: [...before, ...earlier.messages], question: first }
     return tried
   }
   const isWorthIt = removed.some((message) => message.role === 'user' || stands(message))
-  if (isWorthIt) chat.replaced = { at, messages: removed, question }
-  else delete chat.replaced
-  return [...(earlier?.messages ?? []), ...(isWorthIt ? [] : removed)]
+  if (isWorthIt) {
+    chat.replaced = { at, messages: removed, question, ...(earlier && { earlier }) }
+    return []
+  }
+  delete chat.replaced
+  return [...(earlier?.messages ?? []), ...removed]
 }
 
 const isTry = (message: ChatMessage) =>
@@ -56,7 +59,8 @@ export function takeBack(chat: Chat): ChatMessage[] | undefined {
   const { question } = replaced
   const asked = chat.messages.findIndex(({ id }) => id === question?.id)
   if (question && asked >= 0) chat.messages[asked] = question
-  delete chat.replaced
+  if (replaced.earlier) chat.replaced = replaced.earlier
+  else delete chat.replaced
   return tried
 }
 

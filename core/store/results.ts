@@ -60,10 +60,10 @@ export async function readResult(store: Store, file: string): Promise<string | u
 export const resultFiles = (parts: unknown[]): string[] =>
   parts.flatMap((part) => (isRecord(part) && typeof part.resultFile === 'string' ? part.resultFile : []))
 
-export const partsOf = ({ messages, replaced }: Pick<Chat, 'messages' | 'replaced'>): unknown[] =>
-  [...messages, ...(replaced?.messages ?? [])].flatMap(
-    (message) => (message.role === 'assistant' && message.parts) || [],
-  )
+export const partsOf = ({ messages, replaced }: Pick<Chat, 'messages' | 'replaced'>): unknown[] => [
+  ...messages.flatMap((message) => (message.role === 'assistant' && message.parts) || []),
+  ...(replaced ? partsOf({ messages: replaced.messages, replaced: replaced.earlier }) : []),
+]
 
 /** Deletes the long results of these steps. */
 export function dropResults(store: Store, parts: unknown[]) {

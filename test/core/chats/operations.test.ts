@@ -179,6 +179,27 @@ test('an answer that stands is what the next try replaces, until the person writ
   expect(messages).toHaveLength(2)
 })
 
+test('a whole answer is still in reach behind several that were cut off, after a restart too', async () => {
+  await using bench = await start()
+  const { id, messages } = await chatWith(bench, 'One')
+  const shown = async () => (await read(bench, id)).messages
+  const cutOff = ['Half', 'Half of another']
+  for (const text of cutOff) {
+    bench.model.reply({ text, ends: 'broken' })
+    const msgId = (await shown()).at(-1)!.id
+    await nextAnswer(bench, () => bench.post(`/api/chats/${id}/regenerate`, { msgId }))
+  }
+  await bench.restart()
+  expect(await shown()).toMatchObject([{}, { parts: [{ text: cutOff[1] }] }])
+  await bench.post(`/api/chats/${id}/restore-earlier`)
+  expect(await shown()).toMatchObject([{}, { parts: [{ text: cutOff[0] }] }])
+  // The toast offers the way further back.
+  await bench.event('chat.replaced')
+  await bench.post(`/api/chats/${id}/restore-earlier`)
+  expect(await shown()).toEqual(messages)
+  await expect(bench.post(`/api/chats/${id}/restore-earlier`)).rejects.toThrow('gone by now')
+})
+
 const longReader = fakeTool('long_reader', { run: async () => `${'long '.repeat(1000)}end` })
 
 test.each([false, true])('a branch lives on without its origin (private: %s)', async (isPrivate) => {
@@ -279,9 +300,9 @@ test('long results go with the answers that are replaced', async () => {
   const { id, messages } = await chatWith(bench, 'One', 'Two')
   const results = () => readdir(bench.app.store.resultsDir)
   await nextAnswer(bench, () => bench.post(`/api/chats/${id}/regenerate`, { msgId: messages[3].id }))
-  expect(await results()).toEqual(['first.txt', 'second.txt'])
   await nextAnswer(bench, () => bench.post(`/api/chats/${id}/edit`, { msgId: messages[0].id, text: 'Uno' }))
-  expect(await results()).toEqual(['first.txt'])
+  // Both answers can still be had back.
+  expect(await results()).toEqual(['first.txt', 'second.txt'])
   await bench.ask(id, 'Three')
   expect(await results()).toEqual([])
 })
