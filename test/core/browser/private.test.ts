@@ -17,13 +17,14 @@ test('what a private chat looks for in the browser stands nowhere in the data fo
     `<link rel=icon href="${ICON}"><title>Found</title><a href="/export?q=wombat-4">CSV</a>`,
   )
   await using bench = await start()
-  bench.app.downloadsDir = await freshFolder()
+  const downloads = await freshFolder()
+  bench.app.downloadsDir = downloads
   const { id: chatId } = await bench.post('/api/chats', { private: true })
   const browser = withBrowser(bench)
   const use = browserUser(bench, { chatId })
   await use('open', { url: `${site.origin}/search?q=wombat-3` })
   await use('click', { ref: 1 })
-  await expect.poll(() => readdirSync(bench.app.downloadsDir)).toEqual(['found.csv'])
+  await expect.poll(() => readdirSync(downloads)).toEqual(['found.csv'])
   await browser[Symbol.asyncDispose]()
   expect((await runProgram('grep', ['-rlaE', 'wombat-[34]', bench.dir])).out).toBe('')
 })
