@@ -5,7 +5,6 @@ import { textArgument } from '../arguments.ts'
 import { after, type BrowserTool } from './step.ts'
 
 export const ACTION_TIME = 60_000
-const TYPED_SHOWN = 200
 const CHOICE_SHOWN = 30
 
 export const REF = { type: 'integer', description: 'Element number from the latest browser_snapshot' }
@@ -69,7 +68,7 @@ export const typeText: BrowserTool = {
   required: ['ref', 'text'],
   label: ({ ref = '' }) => `Browser: type into [${ref}]`,
   summary: ({ ref = '', text = '', submit }) =>
-    `Type into [${ref}]: ${String(text).slice(0, TYPED_SHOWN)}${submit === true ? ' (then Enter)' : ''}`,
+    `Type into [${ref}]: ${text}${submit === true ? ' (then Enter)' : ''}`,
   traceLabel: (args) => `Type into [${refOf(args)}]`,
   timeoutMs: ACTION_TIME,
   async run(args, step) {
