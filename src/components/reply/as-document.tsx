@@ -2,6 +2,7 @@ import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import Markdown, { type Components } from 'react-markdown'
 import { copyToClipboard } from '../widgets/copy.ts'
+import { plainTags } from './plain-tags.ts'
 import { syntax } from './syntax.ts'
 import { isTooHard } from './too-hard.ts'
 
@@ -11,7 +12,14 @@ export const copyMarkdown = (text: string) => copyToClipboard(text, asDocument(t
 /** In pixels. In a mail nothing else keeps the columns of a table apart. */
 export const CELL_PADDING = 4
 
+/** What lies on this PC has no address that leads there from a letter. */
+export const isOwnAddress = (address = '') => URL.parse(address, location.href)?.origin === location.origin
+
 const views: Components = {
+  a: ({ href, children }) => (isOwnAddress(href) ? children : <a href={href}>{children}</a>),
+  img: ({ src, alt }) => (isOwnAddress(src) ? alt : <img src={src} alt={alt} />),
+  ul: ({ children }) => <ul>{children}</ul>,
+  li: ({ children }) => <li>{children}</li>,
   table: ({ children }) => <table cellPadding={CELL_PADDING}>{children}</table>,
   input: ({ checked }) => (checked ? '☑' : '☐'),
   code: ({ className, children }) => (className?.startsWith('math') ? children : <code>{children}</code>),
@@ -23,7 +31,7 @@ export function asDocument(text: string): HTMLElement {
   if (isTooHard(text)) place.textContent = text
   else {
     const content = (
-      <Markdown remarkPlugins={syntax} components={views}>
+      <Markdown remarkPlugins={syntax} rehypePlugins={[plainTags]} components={views}>
         {text}
       </Markdown>
     )

@@ -2,7 +2,7 @@
  * What is copied from the window arrives in a mail, a letter or a sheet as a plain document. By itself the engine
  * hands over the window's colours, its buttons and every sign of a drawn formula.
  */
-import { asDocument, CELL_PADDING } from '../reply/as-document.tsx'
+import { asDocument, CELL_PADDING, isOwnAddress } from '../reply/as-document.tsx'
 import { isTypingTarget } from '../widgets/typing.ts'
 import { documentText } from './document-text.ts'
 import { NOT_TEXT, selectedOf } from './markdown.ts'
@@ -76,8 +76,7 @@ const isBlock = (node: Node) => node instanceof Element && node.matches(`${BLOCK
 
 /** Puts a bare element like this one around the copies, unless it would be empty. */
 function wrap(element: Element, copies: Node[], range: Range): Node[] {
-  const isLocal = element instanceof HTMLAnchorElement && element.origin === location.origin
-  if (isLocal) return copies
+  if (element instanceof HTMLAnchorElement && isOwnAddress(element.href)) return copies
   const bare = document.createElement(element.localName)
   bare.append(...copies)
   if (element instanceof HTMLAnchorElement) bare.setAttribute('href', element.href)
@@ -97,8 +96,7 @@ function linesOf({ parentElement: parent }: Text, text: string): Node[] {
   return lines.flatMap((line, index) => (index ? [document.createElement('br'), line] : [line]))
 }
 
-/** The address of a picture that lies on this PC leads nowhere else. */
 function pictureOf({ src, alt }: HTMLImageElement): Node[] {
-  if (URL.parse(src)?.origin === location.origin) return [new Text(alt)]
+  if (isOwnAddress(src)) return [new Text(alt)]
   return [Object.assign(document.createElement('img'), { src, alt })]
 }

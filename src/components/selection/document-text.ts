@@ -13,8 +13,7 @@ export const documentText = (document: Element): string =>
 const innerOf = (element: Element): string => joined([...element.childNodes].map(textOf))
 
 function textOf(node: Node): string {
-  if (node instanceof Text)
-    return node.parentElement!.closest('pre') ? node.data : node.data.replace(/[ \t\n]+/g, ' ')
+  if (node instanceof Text) return node.data.replace(/[ \t\n]+/g, ' ')
   if (!(node instanceof Element)) return ''
   const write = WRITERS.find(([selector]) => node.matches(selector))?.[1]
   return write ? write(node) : innerOf(node)
@@ -34,7 +33,8 @@ const table: Writer = (element) => {
 
 /** The first writer whose selector fits an element writes it. */
 const WRITERS: [selector: string, write: Writer][] = [
-  ['p, h1, h2, h3, h4, h5, h6, blockquote, pre', (element) => paragraph(innerOf(element))],
+  ['pre', (code) => paragraph(code.textContent)],
+  ['p, h1, h2, h3, h4, h5, h6, blockquote', (element) => paragraph(innerOf(element))],
   ['div, dt, dd', (element) => `\n${innerOf(element).trim()}\n`],
   ['ul, ol', list],
   ['table', table],

@@ -41,7 +41,7 @@ const innerOf = (element: Element, range: Range) =>
 export const joined = (pieces: string[]): string =>
   pieces.reduce((text, piece) => {
     if (piece.startsWith('\n\n')) return text.trimEnd() + piece
-    return text + (text.endsWith('\n') ? piece.replace(/^\n+/, '') : piece)
+    return text + (text.endsWith('\n') ? piece.replace(/^[\n ]+/, '') : piece)
   }, '')
 
 export function selectedOf(

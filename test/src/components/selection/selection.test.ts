@@ -151,6 +151,36 @@ test('the part of a long answer that nobody has seen yet is copied like the rest
   expect((await clipboard(page, 'text/html')).match(/<strong>/g)).toHaveLength(300)
 })
 
+const LOOSE = `1. First
+
+   - see [my list](/api/files/f_1)
+
+2. Second
+
+| Day | Plan |
+|--|--|
+| Monday | Train<br>Bus |
+
+\`\`\`c
+#include <stdio.h>
+
+int a;
+\`\`\``
+
+test('lists with room, lines within cells and files of this PC are copied sensibly', async () => {
+  await using bench = await start()
+  const { page } = await answered(bench, LOOSE)
+  await page.browserContext().overridePermissions(bench.url, ['clipboard-read', 'clipboard-sanitized-write'])
+  await page.waitForSelector('.reply:has([class^=hljs])')
+  await press(page, 'Copy reply')
+  await expect.poll(() => clipboard(page, 'text/html')).toMatch(/<li>see my list<.+Train<br>Bus/s)
+  await select(page, 'First', ' a;')
+  await copyByKeys(page)
+  expect(await clipboard(page, 'text/plain')).toBe(
+    '1. First\n\n   - see my list\n2. Second\n\nDay\tPlan\nMonday\tTrain Bus\n\n#include <stdio.h>\n\nint a;',
+  )
+})
+
 async function copyByKeys(page: Page): Promise<void> {
   await page.keyboard.down('Control')
   await page.keyboard.press('c')
