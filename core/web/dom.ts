@@ -32,9 +32,12 @@ export interface PageDocument extends Omit<PageElement, 'parentElement' | 'clone
 
 const OUTER_TAGS = /<\/?(!doctype|html|head|body)\b[^<>]*>/gi
 
+/** Browsers pass over it in HTML, where the parser takes all that follows for a comment. */
+const CDATA = '<![CDATA['
+
 /** HTML allows to leave out any of the outer tags, but without one the parser takes the page for empty. */
 export function parsePage(html: string): PageDocument {
-  const parse = (page: string) => parseHTML(page).document as unknown as PageDocument
+  const parse = (page: string) => parseHTML(page.replaceAll(CDATA, '')).document as unknown as PageDocument
   const document = parse(html)
   const [root] = Array.from(document.children)
   const [head, body] = Array.from(root?.children ?? [], ({ nodeName }) => nodeName)

@@ -93,6 +93,7 @@ test.each([
     '`a_1` `x^*`\n\n`\\frac{b}{c}`',
   ],
   ['words with reading aids', '<ruby>東京<rp>(</rp><rt>とうきょう</rt><rp>)</rp></ruby>へ', '東京へ'],
+  ['a page that opens a section of XML and never ends it', '<![CDATA[ <p>Read me</p>', 'Read me'],
   ['a page in a form', '<form action="/"><p>Read me</p></form>', 'Read me'],
   [
     'posts that lie in one form',
