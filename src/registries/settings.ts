@@ -19,7 +19,8 @@ settingsTabs.add(100, {
 settingsTabs.add(200, {
   id: 'models',
   label: 'Models',
-  keywords: 'default reasoning effort limits local servers spending guard paid context checkpoints compact',
+  keywords:
+    'default reasoning effort limits local servers ollama gpu spending guard paid context checkpoints compact',
   icon: Cpu,
   view: later(() => import('../components/settings/ModelsSettings.tsx'), 'ModelsSettings'),
 })
@@ -33,7 +34,7 @@ settingsTabs.add(220, {
 settingsTabs.add(300, {
   id: 'approvals',
   label: 'Approvals',
-  keywords: 'ask first permission allow trusted rules',
+  keywords: 'ask first approve permission allow trusted rules',
   icon: ShieldCheck,
   view: later(() => import('../components/settings/rules/ApprovalsSettings.tsx'), 'ApprovalsSettings'),
 })
@@ -55,9 +56,11 @@ settingsTabs.add(500, {
 settingsTabs.add(600, {
   id: 'personal',
   label: 'Personalize',
-  keywords: 'custom instructions tray startup',
+  keywords: 'custom instructions system prompt tray startup autostart dictation microphone speech',
   sections: {
     Language: 'translation',
+    'Quick Ask': 'small window shortcut',
+    'Brennic Inline': 'popup selected text',
     Notifications: 'sounds quiet',
     Accessibility: 'contrast motion',
     'Look and feel': 'theme dark light mode text size',
