@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { WebSocketServer } from 'ws'
 import type { ToolArgs } from '../../../common/tools.ts'
 import { callTool } from '../../../core/loop/call-tool.ts'
 import { browserUser, Site, withBrowser } from '../../fakes/browser.ts'
@@ -147,6 +148,7 @@ test('a form counts as submitted only when the page has sent it', async () => {
 test('a form that a script sends in its own way never counts as unsent', async () => {
   const site = await new Site().listen()
   onTestFinished(() => site.close())
+  new WebSocketServer({ server: site.server })
   await using bench = await start()
   await using _browser = withBrowser(bench)
   const { approvals } = bench.app
@@ -169,11 +171,12 @@ test('a form that a script sends in its own way never counts as unsent', async (
       unseen,
     ],
     [marked, seen, 'aria-invalid=true'],
+    [`socket.send(mail.value); mail.ariaInvalid = true`, seen],
   ]
   for (const [script, outcome, marks = ''] of ways) {
     const url = site.page(
       '/letter',
-      `<form><input id=mail ${marks}><button>Join</button></form><script>document.forms[0].onsubmit = (event) => {
+      `<form><input id=mail ${marks}><button>Join</button></form><script>socket = new WebSocket('/'); document.forms[0].onsubmit = (event) => {
         event.preventDefault()
         document.body.append('Thanks')
         ${script}

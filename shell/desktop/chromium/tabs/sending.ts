@@ -30,6 +30,7 @@ export async function watchSending(sessions: Set<Session>, form: Form) {
     end() {
       for (const session of sessions) {
         session.off('Network.requestWillBeSent', hear)
+        session.off('Network.webSocketFrameSent', hearSocket)
         session.send('Network.disable').catch(() => {})
       }
     },
@@ -37,7 +38,13 @@ export async function watchSending(sessions: Set<Session>, form: Form) {
   const hear = (event: Protocol.Network.RequestWillBeSentEvent) => {
     watch.hasSent ||= isSending(event, form)
   }
-  for (const session of sessions) session.on('Network.requestWillBeSent', hear)
+  const hearSocket = ({ response }: Protocol.Network.WebSocketFrameSentEvent) => {
+    watch.hasSent ||= form.typed.some((text) => response.payloadData.includes(text))
+  }
+  for (const session of sessions) {
+    session.on('Network.requestWillBeSent', hear)
+    session.on('Network.webSocketFrameSent', hearSocket)
+  }
   const limits = { maxTotalBufferSize: 0, maxPostDataSize: LONGEST_BODY }
   await Promise.allSettled(Array.from(sessions, (session) => session.send('Network.enable', limits)))
   return watch
