@@ -1,3 +1,4 @@
+import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
 import { WebSocketServer } from 'ws'
 import type { ToolArgs } from '../../../common/tools.ts'
@@ -148,7 +149,8 @@ test('a form counts as submitted only when the page has sent it', async () => {
 test('a form that a script sends in its own way never counts as unsent', async () => {
   const site = await new Site().listen()
   onTestFinished(() => site.close())
-  new WebSocketServer({ server: site.server })
+  const sockets = new WebSocketServer({ port: 0 })
+  onTestFinished(() => sockets.close())
   await using bench = await start()
   await using _browser = withBrowser(bench)
   const { approvals } = bench.app
@@ -176,7 +178,7 @@ test('a form that a script sends in its own way never counts as unsent', async (
   for (const [script, outcome, marks = ''] of ways) {
     const url = site.page(
       '/letter',
-      `<form><input id=mail ${marks}><button>Join</button></form><script>socket = new WebSocket('/'); document.forms[0].onsubmit = (event) => {
+      `<form><input id=mail ${marks}><button>Join</button></form><script>socket = new WebSocket('ws://localhost:${(sockets.address() as AddressInfo).port}'); document.forms[0].onsubmit = (event) => {
         event.preventDefault()
         document.body.append('Thanks')
         ${script}
