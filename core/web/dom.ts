@@ -44,3 +44,10 @@ export function parsePage(html: string): PageDocument {
   if (root?.nodeName === 'HTML' && head === 'HEAD' && body === 'BODY') return document
   return parse(`<html><head></head><body>${html.replace(OUTER_TAGS, '')}</body></html>`)
 }
+
+/** By these, a text is known again in other spacing and marks: "½ cup" equals "1/2 cup". */
+export const lettersOf = (text: string) =>
+  text
+    .normalize('NFKD')
+    .replace(/[^\p{L}\p{N}]+/gu, '')
+    .toLowerCase()

@@ -1,6 +1,6 @@
 import { isRecord, itemsOf } from '../../common/records.ts'
 import { oneLine, paragraphs, safeJson } from '../../common/text.ts'
-import { type PageDocument, parsePage } from './dom.ts'
+import { lettersOf, type PageDocument, parsePage } from './dom.ts'
 
 interface Recipe {
   ingredients: string[]
@@ -62,10 +62,3 @@ export function lostOf({ ingredients, steps }: Recipe, text: string): string {
     paragraphs(`## ${title}`, lines.map((line) => `- ${line}`).join('\n'))
   return paragraphs(list('Ingredients', ingredients), list('Steps', steps))
 }
-
-/** "½ cup" equals "1/2 cup". */
-const lettersOf = (text: string) =>
-  text
-    .normalize('NFKD')
-    .replace(/[^\p{L}\p{N}]+/gu, '')
-    .toLowerCase()

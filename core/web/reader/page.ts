@@ -9,6 +9,7 @@ import { tidyFormulas } from '../formulas.ts'
 import { numberElements, putCodeBack } from '../lost-code.ts'
 import { markdownConverter, UNREAD } from '../markdown.ts'
 import { lostOf, recipeOf } from '../recipe.ts'
+import { findFullText } from '../running-text.ts'
 import { type Article, writtenWhen } from '../written.ts'
 
 /** Beyond this depth the search for the article takes minutes; no page needs as much. */
@@ -169,7 +170,8 @@ function mainText(document: PageDocument, article: Article | undefined): PageEle
   const length = lengthOf(article?.content)
   const isNotice = length < SURE_ARTICLE && main?.length > length * MUCH_MORE
   const found = length > MIN_TEXT && !isNotice && article?.content
-  return (found && (findThread(document, found) ?? found)) || main?.element || document.body
+  const text = (found && (findThread(document, found) ?? found)) || main?.element || document.body
+  return findFullText(document, text) ?? text
 }
 
 const lengthOf = (element?: PageElement | null) => oneLine(element?.textContent ?? '').length

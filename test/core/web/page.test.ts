@@ -223,6 +223,39 @@ test('a notice is not taken for the article behind it', async () => {
   expect(text).toContain('The end.')
 })
 
+const ferry = 'The ferry to the island leaves at eight, and it is full by seven.'
+const described = `<meta name="description" content="${ferry}">`
+const few = 'Many offers here come from partners who pay us, and we say so. '.repeat(6)
+
+test.each([
+  [
+    'a notice beside an article whose place has an odd name',
+    described,
+    `<div><p>${few}</p></div><div class="popup"><p>${ferry}</p>${`<p>${TEXT.repeat(3)}</p>`.repeat(6)}<p>The end.</p></div>`,
+    /^The ferry.*The end\.$/s,
+  ],
+  [
+    'a thread whose posts do not look alike',
+    '',
+    ['Why does it wait?', TEXT.repeat(20), 'Because nobody awaits it.', 'That was it, thanks.']
+      .map(
+        (text, at) =>
+          `<div class="p${at}"><div><div><div><p>${text}</p><p>${at} ${TEXT.repeat(6)}</p></div></div></div></div>`,
+      )
+      .join(''),
+    /^Why does it wait\?.*nobody awaits it\..*thanks/s,
+  ],
+  [
+    'a short article beside teasers of others',
+    described,
+    `<div><p>${ferry}</p><p>${TEXT.repeat(6)}</p></div><div class="menu">${`<div><p>${few}</p></div>`.repeat(5)}</div>`,
+    /^The ferry(?!.*offers)/s,
+  ],
+])('%s', (_, head, body, text) => {
+  const html = `<html><head><title>T</title>${head}</head><body><nav><a href="/">Home</a></nav>${body}</body></html>`
+  expect(read(html).text).toMatch(text)
+})
+
 test('a long reference is read from its first chapter on, not only its largest', async () => {
   const entry = '<h3>Code</h3><p>This is thrown when something has gone wrong in a way that can be told.</p>'
   const chapter = (title: string, length: number) =>

@@ -1,0 +1,155 @@
+import { sum } from '../../common/numbers.ts'
+import { oneLine } from '../../common/text.ts'
+import { lettersOf, type PageDocument, type PageElement } from './dom.ts'
+
+/** What stands beside the text of a page, or over it. */
+const BESIDE = [
+  'nav, aside, footer, header, button, select, textarea, template, [hidden], [aria-hidden="true"]',
+  ...['comment', 'cookie', 'footer', 'sidebar'].map((name) => `[class*="${name}" i], [id*="${name}" i]`),
+  '[class*="related" i], [class*="modal" i]',
+].join()
+/** What holds more of the page is the page itself, whatever its name. */
+const MAX_BESIDE = 0.6
+
+const BLOCK = /^(P|DIV|SECTION|ARTICLE|MAIN|BLOCKQUOTE|PRE|[UOD]L|LI|D[DT]|TABLE|T[RHD]|TBODY|H[1-6])$/
+const REPLY = /reply|schema.org\/comment/i
+/** Shorter blocks may be menus, prices and buttons. */
+const MIN_RUNNING = 80
+const MAX_LINKED = 1 / 3
+/** Letters by which a block is known again. */
+const KNOWN_BY = 60
+/** Each one is looked up in the whole text. */
+const MAX_LOOKED_UP = 1000
+
+const DESCRIPTIONS = 'meta[name="description" i], meta[property="og:description"]'
+/** Letters of a description: behind them it may be cut, and a shorter one says too little. */
+const DESCRIBED_BY = { least: 25, most: 40 }
+
+/** What has less than this of the running text is a part of it, or a notice. */
+const PART = 0.6
+/** Where most of the running text stands: a last remark may lie elsewhere. */
+const MOST = 0.7
+const ALL = 0.95
+/** A shorter find may be a notice. It is one when the page has so many times as much to say. */
+const SHORT = 1000
+const MUCH_MORE = 2
+
+interface Block {
+  element: PageElement
+  text: string
+  /** Characters of it that are links. */
+  linked: number
+}
+
+/**
+ * The search for the article may find one post of a thread, one chapter, or a notice that lies over the page. Then
+ * this is what holds most of the page's sentences.
+ */
+export function findFullText(document: PageDocument, found: PageElement): PageElement | undefined {
+  const { body } = document
+  const length = body.textContent.length
+  if (found.textContent.length > length * PART) return
+
+  const isBeside = (element: PageElement) => element.textContent.length < length * MAX_BESIDE
+  const beside = new Set([...body.querySelectorAll(BESIDE)].filter(isBeside))
+  const blocks = blocksOf(body, beside)
+  const running = blocks.filter(
+    ({ text, linked }) => text.length > MIN_RUNNING && linked < text.length * MAX_LINKED,
+  )
+  const known = lettersOf(found.textContent)
+  const isArticle = describes(document, known)
+  if (!running.length || (isArticle && !blocks.some(isReply))) return
+
+  const held = lengthsIn(running)
+  const holder = holderOf(body, held)
+  const inHolder = blocks.filter(({ element }) => isWithin(element, holder))
+  const said = lettersOf(inHolder.map(({ text }) => text).join(''))
+  const isPart = shareIn(known, running) < PART
+  const isHeld = shareIn(said, blocksOf(found)) > ALL
+  const isOther = isPart && !isArticle && describes(document, said)
+  const isShort = known.length < SHORT && said.length > known.length * MUCH_MORE
+  if (!(isPart && isHeld) && !isOther && !isShort) return
+
+  for (const element of beside) if (!isIn(known, element.textContent)) element.remove()
+  dropMenus(holder, held, known)
+  if (isHeld || isOther) return holder
+  // Nothing tells whether what is short is a notice or the first post: so it stays.
+  const both = document.createElement('div')
+  both.append(found.cloneNode(true), holder)
+  return both
+}
+
+/** A page's own description mostly begins like its text. */
+const describes = (document: PageDocument, letters: string): boolean =>
+  Array.from(document.querySelectorAll(DESCRIPTIONS), (element) =>
+    lettersOf(element.getAttribute('content') ?? '').slice(0, DESCRIBED_BY.most),
+  ).some((start) => start.length > DESCRIBED_BY.least && letters.includes(start))
+
+const isReply = ({ element }: Block) =>
+  REPLY.test(`${element.getAttribute('class')} ${element.getAttribute('itemtype')}`)
+
+/** The blocks of an element in their order, each with the text that no inner block holds. */
+function blocksOf(root: PageElement, without = new Set<PageElement>()): Block[] {
+  const blocks: Block[] = []
+  const read = (element: PageElement, around?: Block) => {
+    const isOwn = !around || BLOCK.test(element.nodeName)
+    const block = isOwn ? { element, text: '', linked: 0 } : around
+    if (isOwn) blocks.push(block)
+    for (const node of element.childNodes) {
+      if (node.nodeName === '#text') block.text += node.textContent
+      else if (node.nodeName !== '#comment' && !without.has(node)) read(node, block)
+    }
+    if (element.nodeName === 'A') block.linked += element.textContent.length
+  }
+  read(root)
+  return blocks.map((block) => ({ ...block, text: oneLine(block.text) }))
+}
+
+/** How much running text each element holds. */
+function lengthsIn(running: Block[]): Map<PageElement, number> {
+  const held = new Map<PageElement, number>()
+  for (const { element, text } of running)
+    for (let one: PageElement | null = element; one; one = one.parentElement)
+      held.set(one, (held.get(one) ?? 0) + text.length)
+  return held
+}
+
+/** The innermost element that holds most of the running text. */
+function holderOf(body: PageElement, held: Map<PageElement, number>): PageElement {
+  const most = (held.get(body) ?? 0) * MOST
+  const next = (element: PageElement) =>
+    Array.from(element.children).find((child) => (held.get(child) ?? 0) > most)
+  let holder = body
+  for (let inner = next(body); inner; inner = next(inner)) holder = inner
+  return holder
+}
+
+/** Drops what holds links and no running text, unless it was found. */
+function dropMenus(holder: PageElement, held: Map<PageElement, number>, known: string): void {
+  for (const child of Array.from(holder.children)) {
+    const { nodeName, textContent } = child
+    if (held.has(child)) dropMenus(child, held, known)
+    else if (BLOCK.test(nodeName) && linkedIn(child) > textContent.length / 2 && !isIn(known, textContent))
+      child.remove()
+  }
+}
+
+const linkedIn = (element: PageElement) =>
+  sum(Array.from(element.querySelectorAll('a'), ({ textContent }) => textContent.length))
+
+function isWithin(element: PageElement, holder: PageElement): boolean {
+  let one: PageElement | null = element
+  while (one && one !== holder) one = one.parentElement
+  return !!one
+}
+
+const isIn = (letters: string, text: string) => letters.includes(lettersOf(text).slice(0, KNOWN_BY))
+
+/** How much of the blocks stands in a text. Of thousands, some tell. */
+function shareIn(letters: string, blocks: Block[]): number {
+  const step = Math.ceil(blocks.length / MAX_LOOKED_UP)
+  const some = blocks.filter((_, at) => at % step === 0)
+  return lengthOf(some.filter(({ text }) => isIn(letters, text))) / lengthOf(some)
+}
+
+const lengthOf = (blocks: Block[]) => sum(blocks.map(({ text }) => text.length))
