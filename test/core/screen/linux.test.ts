@@ -133,6 +133,15 @@ test.each([
   await expect.poll(() => form.all('answer')).toEqual([true])
 })
 
+test('a question that waits behind another window is listed by its title', async () => {
+  await using form = await openForm('Order form')
+  await using bench = onThisScreen(await startWithHands())
+  await form.order('ask by title')
+  await expect.poll(() => call(bench, 'pc_snapshot', {})).toMatch(/button "Yes"/)
+  await using _other = await openForm('Notes', { left: 900 })
+  expect(await call(bench, 'pc_snapshot', { window: 'Delete' })).toMatch(/button "Yes"/)
+})
+
 test.each([
   ['counts in doubled units', 2, { GDK_SCALE: '2' }],
   ['counts in pixels', 1.5, {}],
