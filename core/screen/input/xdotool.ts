@@ -112,7 +112,10 @@ async function type(text: string, keyboard: XKeyboard, signal: AbortSignal, targ
   try {
     for (const piece of inPieces(text, keyboard)) {
       signal.throwIfAborted()
-      await assertInFront(target, `About ${typed} of ${text.length} characters were typed before.`)
+      await assertInFront(
+        target,
+        `About ${typed} of ${text.length} characters were typed before, the last few perhaps there.`,
+      )
       await typePiece(piece, keyboard)
       typed += piece.length
     }

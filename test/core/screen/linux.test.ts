@@ -222,7 +222,7 @@ test('a text ends when the person brings another window to the front, and tells 
   await using notes = await openForm('Notes', { left: 900 })
   execSync('xdotool key Shift_L+Tab')
   expect(await typing).toMatch(
-    /^Input failed: 'Notes' came to the front\. About \d+ of 1110 characters were typed/,
+    /^Input failed: 'Notes' came to the front\. About \d+ of 1110 characters were typed before, the last few perhaps there/,
   )
   expect(text).toContain(form.text())
   expect(String(notes.text()).length).toBeLessThan(21)
