@@ -1,4 +1,4 @@
-import { type DragEvent, type MouseEvent, useState } from 'react'
+import { type DragEvent, type FocusEvent, useRef, useState } from 'react'
 import type { BarProps } from '../../slots/bars.ts'
 import { composerPanels } from '../../slots/composer.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -28,13 +28,13 @@ export function Composer({ chatId, paneIndex }: BarProps) {
 
 const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
 
-/** By then a panel that a switch opens has taken the focus. */
-const AFTER_OPENING = 50
+const SWITCH = '[type=checkbox], [aria-pressed]'
 
 function ChatComposer(place: BarProps) {
   const composer = useComposerState(place)
   const [isDraggedOver, setDraggedOver] = useState(false)
   const { isPrivate, uploadFiles, box } = composer
+  const pointer = useRef('')
 
   function drop(event: DragEvent): void {
     setDraggedOver(false)
@@ -44,10 +44,9 @@ function ChatComposer(place: BarProps) {
   }
 
   /** Whoever flips a switch with the mouse types on in the box: there a blank would flip it back. */
-  function typeOn({ target, nativeEvent }: MouseEvent): void {
-    const control = (target as Element).closest('label, [aria-pressed]')
-    if (!control || (nativeEvent as PointerEvent).pointerType !== 'mouse') return
-    setTimeout(() => control.contains(document.activeElement) && box.current?.focus(), AFTER_OPENING)
+  function typeOn({ target }: FocusEvent): void {
+    const isByMouse = pointer.current === 'mouse' && !target.matches(':focus-visible')
+    if (isByMouse && target.matches(SWITCH)) box.current?.focus()
   }
 
   return (
@@ -55,7 +54,6 @@ function ChatComposer(place: BarProps) {
       <div className="composer-foot">
         <Panels of={composerPanels.aboveFrame} />
         {/* biome-ignore lint/a11y/noStaticElementInteractions: files can be chosen and pasted, too */}
-        {/* biome-ignore lint/a11y/useKeyWithClickEvents: keys stay with the switch that they flip */}
         <div
           className={`composer ${isPrivate ? 'composer-private' : ''} ${isDraggedOver ? 'composer-dragged-over' : ''}`}
           data-drop-target="composer"
@@ -64,7 +62,10 @@ function ChatComposer(place: BarProps) {
             event.currentTarget.contains(event.relatedTarget as Node | null) || setDraggedOver(false)
           }
           onDrop={drop}
-          onClick={typeOn}
+          onPointerDown={({ pointerType }) => {
+            pointer.current = pointerType
+          }}
+          onFocus={typeOn}
         >
           <Panels of={composerPanels.aboveBox} />
           <TextBox isDraggedOver={isDraggedOver} />

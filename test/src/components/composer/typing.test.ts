@@ -5,15 +5,25 @@ import { draftIn, gone, named, openChat, press, pressNamed, pressText, say } fro
 test('typing goes on in the box after a switch was flipped, and while the canvas board comes with a chat', async () => {
   await using bench = await start()
   const page = await openChat(bench, await bench.post('/api/chats'))
-  for (const name of ['Verify answers', 'Direct to media']) {
-    await press(page, name)
-    await page.waitForSelector('#composer:focus')
-  }
+  await press(page, 'Verify answers')
+  await page.keyboard.type('So ')
+  await page.locator('label::-p-text(Direct to media)').click()
+  await page.keyboard.type('it ')
   await pressNamed(page, 'Tools on')
-  await page.waitForSelector('#composer:focus')
-  await page.focus(named('Verify answers'))
+  await page.keyboard.type('is.')
+  expect(await draftIn(page)).toBe('So it is.')
+  expect(await page.$$eval('.composer :checked[type=checkbox]', (ticked) => ticked.length)).toBe(2)
+  // The fields of a panel keep what is typed there.
+  await press(page, 'Story')
+  await press(page, 'Story topic')
+  await page.keyboard.type('Owls')
+  await page.waitForFunction(() => document.activeElement!.matches('[aria-label="Story topic"]'))
+  expect(await draftIn(page)).toBe('So it is.')
+  await press(page, 'Story')
+  await page.focus('#composer')
+  while (!(await page.$(`${named('Verify answers')}:focus`))) await page.keyboard.press('Tab')
   await page.keyboard.press('Space')
-  expect(await page.$eval(named('Verify answers'), (box) => box === document.activeElement)).toBe(true)
+  await page.waitForSelector(`${named('Verify answers')}:focus:not(:checked)`)
 
   await page.focus(named('Open canvas board'))
   await page.keyboard.press('Enter')
