@@ -1,7 +1,7 @@
 import type { McpServerConfig } from '../../../common/connectors.ts'
 import { isRecord, itemsOf, recordOf } from '../../../common/records.ts'
 import { textOf } from '../../../common/text.ts'
-import { connectorIdFromName } from './new-connector.ts'
+import { connectorIdFromName, IS_PATH, readCommand } from './new-connector.ts'
 
 /** Reads the configuration that a server's README gives for other programs, as far as a person has copied it. */
 
@@ -62,9 +62,16 @@ function entryOf(name: string, server: Server, taken: string[]): McpServerConfig
   const start = { id: connectorIdFromName(name, taken), name, enabled: !disabled }
   const url = addressIn(server)
   if (url) return { ...start, type: 'http', url, ...given('headers', headers) }
-  const [program, ...first] = [command].flat().map(String)
-  const all = [...first, ...itemsOf(args).map(String)]
-  return { ...start, type: 'stdio', command: program, args: all, ...given('env', env) }
+  const [line, ...words] = [command, itemsOf(args)].flat().map(String)
+  // Some write the whole line as the command. Which blanks of a path are its own, the core finds out.
+  const program = IS_PATH.test(line) ? { command: line } : readCommand(line, '')
+  return {
+    ...start,
+    type: 'stdio',
+    command: program.command,
+    args: [...(program.args ?? []), ...words],
+    ...given('env', { ...program.env, ...recordOf(env) }),
+  }
 }
 
 /** A value that is left to the person stays empty, and its field waits for it. */

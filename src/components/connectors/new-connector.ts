@@ -51,10 +51,10 @@ export function readVariables(text: string): Record<string, string> {
   return Object.fromEntries(variables)
 }
 
-const IS_PATH = /^(~?[\\/]|[a-z]:\\)/i
+export const IS_PATH = /^(~?[\\/]|[a-z]:\\)/i
 
 /** A line from a README may be typed whole: `API_KEY=… npx -y server`. */
-function readCommand(line: string, args: string): Pick<McpServerConfig, 'command' | 'args' | 'env'> {
+export function readCommand(line: string, args: string): Pick<McpServerConfig, 'command' | 'args' | 'env'> {
   const text = line.trim().replace(/^\$ /, '')
   const [program] = /^[a-z]:\\.*?\.(exe|cmd|bat)(?=\s|$)/i.exec(text) ?? []
   const given = splitConnectorArgs(args)

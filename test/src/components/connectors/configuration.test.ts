@@ -33,6 +33,18 @@ test.for<[text: string, connectors: object[]]>([
       { command: 'npx', args: ['-y', 'search'], env: { API_KEY: '', BOT: '', SK: '', TEAM: 'blue' } },
     ],
   ],
+  [
+    `{"mcpServers": {
+      "git": {"command": "uvx mcp-server-git"},
+      "search": {"command": "KEY=a npx -y", "args": ["search"], "env": {"TEAM": "blue"}},
+      "notes": {"command": "/opt/my notes/run"}
+    }}`,
+    [
+      GIT,
+      { command: 'npx', args: ['-y', 'search'], env: { KEY: 'a', TEAM: 'blue' } },
+      { command: '/opt/my notes/run', args: [] },
+    ],
+  ],
   ['{"mcpServers": {"git": {"command": "uvx", "args": [', []],
   ['npx -y search', []],
 ])('the configuration %j is understood', ([text, connectors]) => {
