@@ -63,9 +63,10 @@ export function updateOf(/** @type {string} */ install) {
 }
 
 /**
- * What `current.json` says of the update in this folder while it has not yet started well once.
+ * What `current.json` says of the update in this folder while it has not yet started well once: how often it was
+ * started, and by which process last.
  * @param {string} root
- * @returns {{ version: string, before: string, starts?: number } | undefined}
+ * @returns {{ version: string, before: string, starts?: number, pid?: number } | undefined}
  */
 export function trialIn(root) {
   const trial = contentOf(currentFile(installOf(root)))

@@ -3,6 +3,7 @@
  * which takes over when the start fails: only a running program finds the release with the mend.
  */
 import { writeJsonAtomic } from '../../core/store/json.ts'
+import { isAlive } from '../../core/system/platform.ts'
 import { currentFile, installOf, releaseIn, trialIn } from '../../scripts/versions.mjs'
 
 /** A start can also end by a power cut or an impatient person, and then says little about the version. */
@@ -27,9 +28,12 @@ export const beginTrial = (root: string, version: string) => save(root, { versio
 /** Notes one more start of the version in this folder; false when it has had enough of them. */
 export function mayStart(root: string): boolean {
   const trial = trialIn(root)
-  const starts = (trial?.starts ?? 0) + 1
-  if (!trial || starts > MAX_STARTS) return !trial
-  isSaved(root, { ...trial, starts })
+  if (!trial) return true
+  const { starts = 0, pid } = trial
+  // Started again while it still comes up, it only brings that copy to the front.
+  if (pid && pid !== process.pid && isAlive(pid)) return true
+  if (starts === MAX_STARTS) return false
+  isSaved(root, { ...trial, starts: starts + 1, pid: process.pid })
   return true
 }
 
