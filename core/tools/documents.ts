@@ -216,6 +216,12 @@ async function studioId(args: ToolArgs, ctx: ToolContext): Promise<unknown> {
   return document.id
 }
 
+/** The id of the file behind an id: a document that was made here has one for each version. */
+export async function fileIdOf(id: string, { app, owner }: ToolContext): Promise<string> {
+  if (!id.startsWith('d_')) return id
+  return (await app.documents.get(id, owner)).versions.at(-1)!.fileId
+}
+
 /** The uploads among these ids that are the caller's to use. */
 const usableFiles = (ids: unknown, { app, owner }: Pick<ToolContext, 'app' | 'owner'>): FileMeta[] =>
   [ids].flat().flatMap((id) => {

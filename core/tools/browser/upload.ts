@@ -7,6 +7,7 @@ import { lentFiles } from '../../browser/lent-files.ts'
 import { openableFile } from '../../pc/openable-file.ts'
 import { uploadBytes } from '../../uploads/uploads.ts'
 import { textArgument } from '../arguments.ts'
+import { fileIdOf } from '../documents.ts'
 import { ACTION_TIME, REF, refOf } from './actions.ts'
 import { after, type BrowserTool } from './step.ts'
 
@@ -16,9 +17,9 @@ function storedId({ file_path }: ToolArgs): string | undefined {
   return isId(id) && /^[fd]_[\w-]{10,}$/.test(id) ? id : undefined
 }
 
-async function storedFile(id: string, { app, owner }: ToolContext): Promise<PageFile> {
-  const isDocument = id.startsWith('d_')
-  const fileId = isDocument ? (await app.documents.get(id, owner)).versions.at(-1)!.fileId : id
+async function storedFile(id: string, ctx: ToolContext): Promise<PageFile> {
+  const { app, owner } = ctx
+  const fileId = await fileIdOf(id, ctx)
   const meta = app.store.fileMeta(fileId)
   if (!meta || !maySee(meta, owner)) throw new Error(`There is no attached file ${id}.`)
   return { name: meta.name, mime: meta.mime, bytes: await uploadBytes(app.store, fileId) }

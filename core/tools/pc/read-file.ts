@@ -13,6 +13,7 @@ import { COPY_MIME, UNSEEN_PICTURE } from '../../uploads/pictures.ts'
 import { PICTURE_COPY } from '../../uploads/reader-tasks.ts'
 import { canUseFile, readAttachmentText, uploadAt } from '../../uploads/uploads.ts'
 import { textArgument, wholeArgument } from '../arguments.ts'
+import { fileIdOf } from '../documents.ts'
 import { documentPart, pdfPart, readOffice, readPdf, type Wanted } from './read-document.ts'
 
 const DEFAULT_LINES = 2000
@@ -87,11 +88,13 @@ export const readFileTool: ToolDefinition = {
     const { app, signal } = ctx
     const given = textArgument(args, 'path')
     const wanted = wantedOf(args)
-    const upload = isId(given) ? app.store.fileMeta(given) : undefined
+    // A file in the home folder may be called so, too.
+    const id = isId(given) && (await fileIdOf(given, ctx).catch(() => given))
+    const upload = id ? app.store.fileMeta(id) : undefined
     const isUpload = canUseFile(upload, ctx.owner)
     // What a private chat was given lies nowhere.
     if (isUpload && upload.private) return { text: await readPrivate(app.store, upload, wanted) }
-    const path = await openableFile(app, isUpload ? app.store.filePath(given) : given)
+    const path = await openableFile(app, isUpload ? app.store.filePath(upload.id) : given)
     const { size } = await existingFile(path)
     const file = { path, size, wanted, signal }
     // The first bytes tell what a file is: uploads have no extension.

@@ -87,6 +87,15 @@ test('every change is a version of its own that still downloads', async () => {
   expect(await bench.get('/api/documents')).toMatchObject({ documents: [{ id: made.id, version: 13 }] })
 })
 
+test('a model reads a document that was made here by its id', async () => {
+  await using bench = await start()
+  const run = async (name: string, args: object): Promise<string> =>
+    (await bench.post('/api/tools/run', { name, args })).text
+  const { id } = await bench.post('/api/documents', REPORT)
+  await bench.post(`/api/documents/${id}/edit`, { ops: setCell('A3', 'Changed') })
+  expect(await run('read_file', { path: id })).toContain('Changed')
+})
+
 test('a record is plain indented JSON, and is read however it was laid out', async () => {
   await using bench = await start()
   // The text looks like the places at which the file is cut.
