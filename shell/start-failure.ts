@@ -1,15 +1,17 @@
 import { accessSync, constants } from 'node:fs'
 import { errorText } from '../common/text.ts'
+import { trialIn } from '../scripts/versions.mjs'
 import { showAlert } from './desktop/alert.ts'
 import { isDiskFull } from './disk-room.ts'
-import { APP_NAME, ICON, type Launch } from './launch.ts'
+import { APP_NAME, ICON, type Launch, ROOT } from './launch.ts'
 
 /** Says why the program cannot start. Who started it by its icon has no terminal, and sees a message. */
 export function tellStartFailure(error: unknown, { dataDir, cli }: Launch): void {
   const title = `${APP_NAME} cannot start`
   const advice = adviceOn(error as NodeJS.ErrnoException, dataDir)
   console.error(`${title}:`, advice ? `${errorText(error)}\n${advice}` : error)
-  if (!cli) showAlert(title, advice ?? errorText(error), ICON)
+  // An update that fails by itself gives way to the version before: the person has a program all the same.
+  if (!cli && (advice || !trialIn(ROOT))) showAlert(title, advice ?? errorText(error), ICON)
 }
 
 /** Who started the program by its icon would see nothing at all. */
