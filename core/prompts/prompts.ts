@@ -27,11 +27,11 @@ const PRIVATE_PLAYBOOK_GUIDE =
 const PROMPT_LIBRARY_GUIDE =
   'Templates are in prompt_library. Call prompt_library to search, prompt_template_use to render {{variables}} with values, and prompt_template_save to save the current chat text as a template.'
 
-/** No tool does this: the button is below each answer. */
+/** The button is below each answer. */
 const ALOUD =
-  'You need no tool for this: write the whole text as your answer, and say that "Read reply aloud" below it reads it out.'
+  'No tool reads aloud: write the whole text as your answer, and say that "Read reply aloud" below it reads it out.'
 const ASKS_ALOUD =
-  /\b(?:aloud|out loud|read (?:it|this|that|me) (?:to me|the|this|that|my)|vorlesen|lies\b[^.?!\n]{0,60}\bvor|à (?:voix )?haute|en voz alta|ad alta voce)\b/i
+  /\b(?:aloud|out loud|read (?:it|this|that|me) (?:to me|the|this|that|my)|read (?:it |this |that |(?:me )?(?:the|my) \w+ )?out\b(?! of)|vorlesen|lies\b[^.?!\n]{0,60}\bvor|à (?:voix )?haute|en voz alta|ad alta voce)\b/i
 
 type Tools = Pick<ToolDefinition, 'name'>[]
 

@@ -109,9 +109,10 @@ test('whoever runs agents on a model of this PC is not told that they run elsewh
 
 test('who is to read aloud writes an answer, which has a button for it', () => {
   const about = (userText: string) => questionContext(app, { tools: [], userText, library: '' })
-  for (const text of ['Read me the letter', 'Lies mir den Brief vor', 'Say it out loud'])
+  const asking = ['Read me the letter', 'Lies mir den Brief vor', 'Say it out loud', 'Read that out, please']
+  for (const text of [...asking, 'Can you read my mail out to me?'])
     expect([text, about(text)]).toEqual([text, expect.stringContaining('"Read reply aloud" below it')])
-  for (const text of ['Read this letter', 'Lies den Brief und antworte'])
+  for (const text of ['Read this letter', 'Lies den Brief und antworte', 'Read it and find out why'])
     expect([text, about(text)]).toEqual([text, expect.not.stringContaining('aloud')])
 })
 
