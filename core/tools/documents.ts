@@ -117,10 +117,13 @@ function unchangedNote({ kind, takenOver }: DocumentSummary, files: FileMeta[]):
   return ` This is a new file. To change "${file.name}" itself and keep its design, call edit_document with document_id ${file.id}.`
 }
 
+const NO_PDF = `kind must be one of ${KINDS.join(', ')}. For a PDF make the docx with a path, and let an Office program on this PC save that as a PDF.`
+
 /** The document that the spec describes. Without one, an attached file of that kind is taken over as it is. */
 async function make(args: ToolArgs, ctx: ToolContext): Promise<DocumentSummary> {
   const { app, owner } = ctx
   const { kind, title } = args
+  if (kind === 'pdf' && hasFiles(ctx)) throw new Error(NO_PDF)
   const path = args.path && (await newFilePath(args, ctx))
   const spec = typeof args.spec === 'string' ? parseSpec(args.spec) : args.spec
   const files = usableFiles(args.attachment_ids, ctx)

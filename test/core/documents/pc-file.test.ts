@@ -75,9 +75,9 @@ test('a Word file of this PC is changed where it lies, and every version before 
 
 test('a new document is saved where it was asked for, and takes no file away', async () => {
   await using bench = await startWithTools()
-  const make = (path: string) =>
+  const make = (path: string, kind = 'docx') =>
     call(bench, 'make_document', {
-      kind: 'docx',
+      kind,
       title: 'Packing list',
       spec: { sections: [{ heading: 'Bring', paragraphs: ['A tent'] }] },
       path,
@@ -89,6 +89,7 @@ test('a new document is saved where it was asked for, and takes no file away', a
   const ops = [{ op: 'add_paragraph', text: 'A lamp' }]
   expect(await call(bench, 'edit_document', { document_id: path, ops })).toContain('Now v2.')
   expect(textOf(path)).toEqual(['Bring', 'A tent', 'A lamp'])
+  expect(await make(bench.dir, 'pdf')).toContain('For a PDF make the docx with a path')
 })
 
 test('who lets all edits of documents pass is still asked about a file of this PC', async () => {
