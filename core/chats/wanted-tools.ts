@@ -140,6 +140,11 @@ const FILE_TOOLS: [RegExp, string][] = [
   [/\.(?:csv|tsv|xlsx?)$/i, 'sheets'],
 ]
 
+const PICTURE = /\.(?:jpe?g|png|webp|heic|avif)$/i
+/** "Make the sky bluer" says nothing of a picture that lies beside it; "What is this flower?" wants no other one. */
+const CHANGED =
+  /\b(?:make|turn|remove|erase|take|get rid|add|put|crop|cut|replace|blur|brighten|darken|sharpen|retouch|mach\w*|entfern\w*|nimm|nehmen|schneid\w*|ersetz\w*|füge?|retuschier\w*|aufhellen|tausch\w*)\b/i
+
 /** What the person calls a connector: its id, or the name in quotes with which its description begins. */
 const namesOf = ({ name, description }: Family) => [name, /^[^:]*"(.+?)"/.exec(description)?.[1] ?? name]
 
@@ -166,11 +171,13 @@ export function wantedTools(chat: Chat, messages: ChatMessage[], tools: ToolDefi
   const newest = asked.at(-1)
   const words = withoutPasted(messageText(newest))
   const wishes = WISHES.flatMap(([clue, names]) => (clue.test(words) ? names.split(' ') : []))
-  const forFiles = FILE_TOOLS.filter(([kind]) => newest?.attachments.some(({ name }) => kind.test(name)))
+  const isAttached = (kind: RegExp) => newest?.attachments.some(({ name }) => kind.test(name))
+  const forFiles = FILE_TOOLS.filter(([kind]) => isAttached(kind))
   return [
     mode?.tool,
     chat.tutorId && 'tutor',
     ...forFiles.map(([, tool]) => tool),
+    isAttached(PICTURE) && CHANGED.test(words) && 'edit_image',
     speaksOfSomebody(words) && 'people_get',
     ...connectorsIn(words, tools),
     ...wishes,

@@ -55,6 +55,7 @@ const FIRST: Brief[] = [
 
 /** Others that come in together, and would leave no room beside them. */
 const FURTHER: Brief[] = [
+  ['edit_image', 'source_file_id instruction', 'Change a picture of this chat, by its file id.'],
   ['browser_snapshot', '', 'Read the page again.'],
   ['browser_click', 'ref', 'Click an element by its number.'],
   ['browser_type', 'ref text submit', 'Type into a field, never a password.'],

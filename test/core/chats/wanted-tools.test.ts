@@ -90,10 +90,14 @@ test.each([
   expect(wanted(said(text))).toEqual([])
 })
 
-test('a chat stays in its last mode, and a table brings what calculates with it', () => {
+test('a chat stays in its last mode, and files bring what works on them', () => {
   expect(wanted(said('Deep research: bridges'), said('The last ten'))).toContain('deep_research')
   expect(wanted(said('What does this tell?', 'sales.CSV'))).toEqual(['sheets'])
   expect(wanted(said('The rent is 600 now', 'flat.docx'))).toEqual(['edit_document'])
+  for (const text of ['Make the sky bluer', 'Nimm den Hund da hinten weg', 'Can you crop it a bit?'])
+    expect(wanted(said(text, 'beach.JPG'))).toEqual(['edit_image'])
+  for (const text of ['What is this flower?', 'Wo ist das?', ''])
+    expect(wanted(said(text, 'beach.JPG'))).toEqual([])
   expect(
     wanted(said(`Sum this up: ${'It rains. '.repeat(60)}Remind me. ${'It rains. '.repeat(60)}`)),
   ).toEqual([])
