@@ -62,7 +62,7 @@ export async function readAhead(manager: ChatManager, typed: Typed): Promise<{ i
   if (!chatId) talks.delete(chat.id)
   // The prompt goes by the clock of whoever types, and the tools by what is typed.
   next.messages = [...chat.messages, messageOf(app, typed)]
-  talk.wanted = wantedTools(next, next.messages, talk.tools)
+  talk.wanted = wantedTools(next, next.messages, talk.tools, talk)
   const beginning = beginningOf(talk, app.models.window(talk.info))
   const chosen = chatId ? undefined : talk.memory.chosen
   const sent = { text: JSON.stringify([ref, beginning]), at: Date.now(), chosen, stop: new AbortController() }

@@ -61,7 +61,7 @@ export async function talkOf(app: App, chat: Chat, about: About): Promise<ChatTa
     info,
     messages: info.provider === 'local' ? asSaid(kept, history) : history,
     tools,
-    wanted: wantedTools(chat, messages, tools),
+    wanted: wantedTools(chat, messages, tools, { info, helper }),
     systemPrompt: (offered) => chatSystemPrompt(app, chat, { ref, agents, tools: offered }),
     helper,
     memory: kept,

@@ -5,6 +5,8 @@ import { chatModes } from '../../common/chats/modes.ts'
 import { isNamedIn } from '../../common/connectors.ts'
 import { isRelation } from '../../common/relation-words.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
+import type { Talk } from '../context/talk.ts'
+import { isForHelper } from '../uploads/attachments.ts'
 
 type Family = NonNullable<ToolDefinition['family']>
 
@@ -163,7 +165,12 @@ const speaksOfSomebody = (words: string) =>
     .some(isRelation)
 
 /** Names of the tools, and of the families, that a chat is about: its last mode, and what its newest message names. */
-export function wantedTools(chat: Chat, messages: ChatMessage[], tools: ToolDefinition[] = []): string[] {
+export function wantedTools(
+  chat: Chat,
+  messages: ChatMessage[],
+  tools: ToolDefinition[] = [],
+  reader?: Pick<Talk, 'info' | 'helper'>,
+): string[] {
   const asked = messages.flatMap((message) => (message.role === 'user' ? message : []))
   const mode = asked
     .map(({ text }) => chatModes.find(({ starter, tool }) => tool && phraseOf(starter).test(text)))
@@ -177,6 +184,9 @@ export function wantedTools(chat: Chat, messages: ChatMessage[], tools: ToolDefi
     mode?.tool,
     chat.tutorId && 'tutor',
     ...forFiles.map(([, tool]) => tool),
+    reader &&
+      newest?.attachments.some((file) => isForHelper(file, reader.info, reader.helper)) &&
+      'spawn_agent',
     isAttached(PICTURE) && CHANGED.test(words) && 'edit_image',
     speaksOfSomebody(words) && 'people_get',
     ...connectorsIn(words, tools),

@@ -55,6 +55,11 @@ const FIRST: Brief[] = [
 
 /** Others that come in together, and would leave no room beside them. */
 const FURTHER: Brief[] = [
+  [
+    'spawn_agent',
+    'name task attachment_ids wait',
+    'Have an agent do a task, which holds all that it needs to know. attachment_ids: files that it should look at. With wait true you get its report.',
+  ],
   ['edit_image', 'source_file_id instruction', 'Change a picture of this chat, by its file id.'],
   ['browser_snapshot', '', 'Read the page again.'],
   ['browser_click', 'ref', 'Click an element by its number.'],

@@ -58,6 +58,10 @@ function unseenNote(kind: FileKind, helper?: Helper): string | undefined {
   return unseen && canHelp ? `${unseen} ${helper!.name} can: spawn an agent to look at it.` : unseen
 }
 
+/** Whether the model reads, in place of this file, that an agent can look at it. */
+export const isForHelper = (file: Attachment, info: ModelInfo, helper?: Helper): boolean =>
+  !takesItself(info, file) && unseenNote(file.kind, helper) !== UNSEEN[file.kind]
+
 /** The content of a person's message, as the model can take it. */
 export async function userContent(
   store: Store,
