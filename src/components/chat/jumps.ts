@@ -50,8 +50,8 @@ async function jump(element: HTMLElement, view: HTMLElement, words?: string): Pr
   for (let frame = 0; frame < FOLLOWED && element.isConnected && !signal.aborted; frame++) {
     scrollToMessage(element, view)
     if (words && element.offsetHeight >= view.clientHeight) {
-      // Once the message is drawn for real, its texts are others.
-      if (!place?.startContainer.isConnected) place = placeOf(words, element)
+      // Once the message is drawn for real, its texts are others. A range whose text has gone is empty.
+      if (!place || place.collapsed) place = placeOf(words, element)
       const { top, height } = view.getBoundingClientRect()
       if (place)
         view.scrollBy({ top: place.getBoundingClientRect().top - top - height / 2, behavior: 'instant' })

@@ -165,6 +165,8 @@ test('a search hit deep in a long message is in view, also where that is folded'
   const { id } = await bench.post('/api/chats')
   bench.model.reply(log('Then **valve 9** froze'))
   await bench.ask(id, log('Pump 7 lost its pressure'))
+  // From its end, the chat has not drawn them yet.
+  for (let count = 0; count < 10; count++) await bench.ask(id, 'And then? '.repeat(50))
   const page = await openWindow(bench)
   for (const words of ['lost its pressure', 'froze']) {
     await page.locator('[aria-label="Search chats"]').fill(words)
