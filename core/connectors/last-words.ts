@@ -20,7 +20,7 @@ const REQUEST = /((failed to fetch|request to)\b.*https?:.*)/i
 const NEWER_LIBRARY =
   /'Server' object has no attribute|No module named 'mcp\.(server\.fastmcp|types|shared)|cannot import name '\w+' from 'mcp\b|\bmcp 2/i
 const OLDER_LIBRARY_HELPS =
-  'This server was written for an older release of the library "mcp": begin its Arguments with --with "mcp<2".'
+  'This server was written for an older release of the Python library "mcp". Install that where it runs: pip install "mcp<2".'
 
 /** The end of what a program writes beside its answers, which says why it fell over. */
 export class LastWords {

@@ -50,14 +50,14 @@ Traceback (most recent call last):
     raise AttributeError(name)
 AttributeError: 'Server' object has no attribute 'list_resources'`,
     `AttributeError: 'Server' object has no attribute 'list_resources'
-This server was written for an older release of the library "mcp": begin its Arguments with --with "mcp<2".`,
+This server was written for an older release of the Python library "mcp". Install that where it runs: pip install "mcp<2".`,
   ],
   [
     `Traceback (most recent call last):
   File "/home/ann/.cache/uv/site-packages/mcp_weather_server/server.py", line 7, in <module>
 ImportError: cannot import name 'McpError' from 'mcp' (/home/ann/.cache/uv/site-packages/mcp/__init__.py)`,
     `ImportError: cannot import name 'McpError' from 'mcp' (/home/ann/.cache/uv/site-packages/mcp/__init__.py)
-This server was written for an older release of the library "mcp": begin its Arguments with --with "mcp<2".`,
+This server was written for an older release of the Python library "mcp". Install that where it runs: pip install "mcp<2".`,
   ],
 ]
 
