@@ -26,10 +26,11 @@ async function startOnMac(name: string): Promise<string | undefined> {
 async function startOnLinux(name: string): Promise<string | undefined> {
   const wanted = folded(name)
   const entries = await menuEntries()
+  const holdsAll = (known: string) => new Set(wordsOf(wanted)).isSubsetOf(new Set(wordsOf(known)))
   const found =
     entries.find((entry) => folded(entry.name) === wanted) ??
     onlyOne(entries.filter(({ names }) => names.includes(wanted))) ??
-    onlyOne(entries.filter(({ names }) => names.some((known) => known.split(/[\s.-]+/).includes(wanted))))
+    onlyOne(entries.filter(({ names }) => names.some(holdsAll)))
   if (!found) return
   const [program, ...args] = found.command
   await new Promise<void>((resolve, reject) => {
@@ -46,6 +47,9 @@ async function startOnLinux(name: string): Promise<string | undefined> {
   })
   return found.name
 }
+
+/** "Chromium browser" is the Chromium Web Browser. */
+const wordsOf = (name: string) => name.split(/[\s.-]+/).filter(Boolean)
 
 /** A program may be in more than one folder, and a word in the names of several. */
 function onlyOne(entries: MenuEntry[]): MenuEntry | undefined {
