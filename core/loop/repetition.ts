@@ -1,8 +1,10 @@
 import type { CompletionResult, ModelMessage } from '../../common/models/models.ts'
 
-/** So many equal steps in a row: the model is told, and later has to sum up. */
+/** So many steps in a row that bring nothing new: the model is told, and later has to sum up. */
 const TOLD = 3
 const ENDED = 8
+/** So many different steps may be made in turns. */
+const IN_TURNS = 4
 /** The next page or key often gives the same answer each time, and gets somewhere all the same. */
 const MORE_FOR_CHANGES = 5
 /** Milliseconds. A step that took longer was a wait for something. */
@@ -17,17 +19,20 @@ interface Step {
   calledAt: number
 }
 
-/** Notices a model that makes the same calls again and again, although they give the same answer. */
+/** Notices a model that makes the same calls again and again, or a few in turns, although they give the same answers. */
 export function watchForRepetition() {
-  let last = ''
+  let recent: string[] = []
   let count = 0
+  let hasChanged = false
   return ({ calls, results, changes, calledAt }: Step): 'told' | 'ended' | undefined => {
-    const isWait = Date.now() - calledAt > WAIT
     const made = [calls.map(({ name, args }) => [name, args]), results.map(({ content }) => content)]
-    const step = isWait ? '' : JSON.stringify(made)
-    count = step && step === last ? count + 1 : 1
-    last = step
-    const patience = changes ? MORE_FOR_CHANGES : 1
+    const step = JSON.stringify(made)
+    const isWait = Date.now() - calledAt > WAIT
+    const isKnown = !isWait && recent.includes(step)
+    if (!isKnown) recent = isWait ? [] : [...recent, step].slice(-IN_TURNS)
+    count = isKnown ? count + 1 : 1
+    hasChanged = isKnown && (hasChanged || changes)
+    const patience = hasChanged ? MORE_FOR_CHANGES : 1
     if (count === TOLD * patience) return 'told'
     if (count === ENDED * patience) return 'ended'
   }

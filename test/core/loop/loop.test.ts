@@ -191,13 +191,19 @@ test.each([
   expect(requests).toHaveLength(times + 1)
 })
 
-test('a model that makes the same call for ever has to sum up', async () => {
+test.each([
+  [['look'], 8],
+  [['look', 'listen', 'smell'], 10],
+])('a model that calls %j for ever has to sum up', async (names, steps) => {
   const answer = bench.model.answer
-  bench.model.answer = ({ body }) => (body.tools ? { tools: [{ name: 'look' }] } : 'There is nothing.')
-  const { result, requests } = await run([fakeTool('look')], { maxSteps: 300 })
+  let called = 0
+  bench.model.answer = ({ body }) =>
+    body.tools ? { tools: [{ name: names[called++ % names.length] }] } : 'There is nothing.'
+  const tools = names.map((name) => fakeTool(name))
+  const { result, requests } = await run(tools, { maxSteps: 300 })
   bench.model.answer = answer
   expect(result.text).toBe('There is nothing.')
-  expect(requests).toHaveLength(9)
+  expect(requests).toHaveLength(steps + 1)
 })
 
 test('steering reaches a running agent, also when it thinks that it is done', async () => {
