@@ -116,6 +116,35 @@ export function pageWorld() {
     return real ? wordsAround(real.labels[0]) : ''
   }
 
+  /** Characters. Whole articles stand in tables, too. */
+  const LONG_LABEL = 80
+  /** Many a form is a table, with the words for a field in a cell before it, or at the head of its column. */
+  function wordsInTable(element) {
+    const cell = element.closest('td, th')
+    const row = cell?.parentElement
+    if (!row?.cells) return ''
+    const CONTROLS = 'a, button, select, textarea, input:not([type=hidden])'
+    const isLabel = (one) => {
+      const words = one.innerText.trim()
+      return /[\p{L}\p{N}]/u.test(words) && words.length < LONG_LABEL && !one.querySelector(CONTROLS)
+    }
+    const words = [...row.cells].filter(isLabel)
+    // It stands for its whole row.
+    if (element.matches('[type=checkbox], [type=radio]'))
+      return words.map(({ innerText }) => innerText).join(' ')
+    const startOf = (one) =>
+      [...one.parentElement.cells].slice(0, one.cellIndex).reduce((sum, { colSpan }) => sum + colSpan, 0)
+    const heads = [...(row.closest('table').tHead?.rows[0]?.cells ?? [])]
+    const head =
+      row.parentElement.localName !== 'thead' && heads.findLast((one) => startOf(one) <= startOf(cell))
+    if (head)
+      return [words[0], head]
+        .map((one) => one?.innerText.trim())
+        .filter(Boolean)
+        .join(', ')
+    return words.findLast(({ cellIndex }) => cellIndex < cell.cellIndex)?.innerText
+  }
+
   /** The editor alone, not what stands in it, such as a link. */
   const isEditor = (element) => element.isContentEditable && element.hasAttribute('contenteditable')
   const isField = (element) => element.matches('input, textarea, select') || isEditor(element)
@@ -140,6 +169,7 @@ export function pageWorld() {
       // Many a button shows a picture, and has its words where only a screen reader finds them.
       () => !isField(element) && wordsAround(element),
       () => element.matches('input, textarea') && wordsBeside(element),
+      () => element.matches('input, textarea, select') && wordsInTable(element),
       () => attribute('name'),
       () => element.localName === 'a' && attribute('href')?.replace(/^#$/, ''),
       // Many a button is only a picture, but its makers have named it for themselves.

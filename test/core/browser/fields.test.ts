@@ -195,6 +195,19 @@ test('buttons and fields bear the names that only screen readers find', async ()
   ])
 })
 
+test('a field in a table is called by the words before it, else by its row and column', async () => {
+  const page = await open(`<table>
+    <tr><td>First name:<td><input name=f1><td>Last name:<td><input name=f2>
+    <tr><td><input type=checkbox name=f3><td>Send me <b>news</b></table>
+    <table><thead><tr><th colspan=2>Product<th>Colour<th>Price</thead>
+    <tr><td><input type=checkbox name=r1><td>Tent<td><select name=c1><option>red</select><td><input name=p1>
+    <tr><td><input type=checkbox name=r2><td>Lamp<td><select name=c2><option>red</select><td><input name=p2></table>`)
+  expect(elementsOf(page).map((line) => /"(.*?)"/.exec(line)![1])).toEqual([
+    ...['First name:', 'Last name:', 'Send me news'],
+    ...['Tent', 'Tent, Colour', 'Tent, Price', 'Lamp', 'Lamp, Colour', 'Lamp, Price'],
+  ])
+})
+
 test('the symbols of an editor are listed once their palette is open', async () => {
   const symbols = Array.from({ length: 350 }, (_, index) => `<button>&#${913 + index};</button>`).join('')
   const aside = 'style="position: absolute; left: -9999px"'
