@@ -19,10 +19,18 @@ export function pointAt({ reading, index, scrolls }) {
   keepShut('click', 'input[type=color]')
 
   // The middle of a link that runs over two lines lies beside it.
-  const { x, y, width, height } = shown.getClientRects()[0]
-  const point = { x: Math.round(x + width / 2), y: Math.round(y + height / 2) }
+  const { left, right, top, bottom } = shown.getClientRects()[0]
+  // Without the scroll bars, which would take a click.
+  const view = visualViewport
+  const isWithin = (place, end) => place >= 0 && place < end
+  function middle(from, to, end) {
+    const place = Math.round((from + to) / 2)
+    // What no scrolling brings into view as a whole is clicked where it shows.
+    return !scrolls || isWithin(place, end) ? place : Math.round((Math.max(from, 0) + Math.min(to, end)) / 2)
+  }
+  const point = { x: middle(left, right, view.width), y: middle(top, bottom, view.height) }
   // Menus that open under the mouse lie off the page until it is there.
-  const isOutside = point.x < 0 || point.y < 0 || point.x >= innerWidth || point.y >= innerHeight
+  const isOutside = !isWithin(point.x, view.width) || !isWithin(point.y, view.height)
   const isDisabled = element.matches(':disabled')
   return { ...point, isOutside, isDisabled, under: isOutside ? '' : page.coverOf(element, point) }
 }

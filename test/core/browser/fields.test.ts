@@ -114,6 +114,12 @@ test('in a calendar that moves with the page, a click hits the day that was mean
   for (const day of [28, 3, 17]) expect(await use('click', { ref: day })).toContain(`Page: Day ${day}\n`)
 })
 
+test('a button that lies half below the scroll bar is clicked', async () => {
+  await open(`<style>::-webkit-scrollbar { width: 20px }</style><body style="height: 200vh; overflow-y: scroll">
+    <button style="position: fixed; top: 0; left: calc(100vw - 30px); width: 40px" onclick="document.title = 'Open'">x`)
+  expect(await use('click', { ref: 1 })).toContain('Page: Open')
+})
+
 test('a code is typed into its boxes', async () => {
   const box = '<input maxlength=1 oninput="this.nextElementSibling?.focus()">'
   await open(`${box.repeat(4)}`)
