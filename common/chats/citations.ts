@@ -71,8 +71,8 @@ export function formatCitation(source?: CitationSource | null): string {
   return `[${source.n}] ${source.title}${source.url ? ` — ${source.url}` : ''}`
 }
 
-/** A marker with the blank before it; a piece of code comes first, since none counts there. */
-const MARKER_OR_CODE = /(`[^`\n]*`)| ?\[(\d+)\](?!\()/g
+/** A marker, or several in one pair of brackets, with the blank before it. Code comes first, since none counts there. */
+const MARKER_OR_CODE = /(`[^`\n]*`)| ?\[(\d+(?:, ?\d+)*)\](?!\()/g
 
 /**
  * A text for whoever has not its list of sources, where the numbers would mean nothing or something else: links take
@@ -81,11 +81,16 @@ const MARKER_OR_CODE = /(`[^`\n]*`)| ?\[(\d+)\](?!\()/g
 export function citedByAddress(text: string, sources: Sources): string {
   const known = byNumber(sources)
   if (!known.size) return text
-  const cite = (raw: string, code?: string, n?: string) => {
-    if (code) return raw
-    const { url, domain, title } = known.get(Number(n)) ?? {}
+  const link = (n: number) => {
+    const { url, domain, title } = known.get(n) ?? {}
     if (!url) return title ? ` (${title})` : ''
     return ` [${domain || title}](${url.replaceAll('(', '%28').replaceAll(')', '%29')})`
+  }
+  const cite = (raw: string, code?: string, list = '') => {
+    const numbers = list.split(',').map(Number)
+    // "In [0, 1]" names no sources.
+    const isOther = numbers.length > 1 && !numbers.every((n) => known.has(n))
+    return code || isOther ? raw : numbers.map(link).join('')
   }
   return codeApart(text)
     .map((piece, index) => (index % 2 ? piece : piece.replace(MARKER_OR_CODE, cite)))

@@ -41,6 +41,7 @@ describe('markers', () => {
     expect(citedByAddress('Green [1][2]. Mine [3], [9]. In [0, 1]; `a[1]` [1](x)\n```\n[1]\n```', all)).toBe(
       'Green [a.org](https://www.a.org/x) [b.org](https://b.org/Tea_%28drink%29). Mine (notes.txt),. In [0, 1]; `a[1]` [1](x)\n```\n[1]\n```',
     )
+    expect(citedByAddress('Green [1, 3].', all)).toBe('Green [a.org](https://www.a.org/x) (notes.txt).')
     expect(citedByAddress('So [1].\n[1] My own list', [])).toBe('So [1].\n[1] My own list')
   })
 
