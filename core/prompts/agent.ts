@@ -1,7 +1,8 @@
 import { DIAGRAMS } from './shared.ts'
 
 /** The task around the goal is the program's own and English, also where the person is not. */
-export const GOAL_LANGUAGE = 'the goal that your task names, not of the instructions around it'
+export const GOAL_LANGUAGE =
+  'the goal that your task names, or else of the task itself, not of the instructions around it'
 
 const THOROUGH =
   'Be thorough but efficient, and check your work. Risky actions may wait for approval; after a denial find another way or report it.'
