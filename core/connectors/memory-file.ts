@@ -18,7 +18,7 @@ const fileIn = (store: Store) => join(store.dir, 'connector-memory.jsonl')
 /** Takes an entry with its keys. A file that the person has named stays theirs. */
 export function withMemoryFile(store: Store, entry: McpServerConfig): McpServerConfig {
   if (!entry.args?.some((argument) => PACKAGE.test(argument))) return entry
-  return { ...entry, env: { [VARIABLE]: fileIn(store), ...entry.env } }
+  return { ...entry, env: { ...entry.env, [VARIABLE]: entry.env?.[VARIABLE] || fileIn(store) } }
 }
 
 /** Where there is no such file yet, it begins with what the server has kept in its package until now. */

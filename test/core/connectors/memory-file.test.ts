@@ -31,7 +31,8 @@ test('what the Memory server kept in its packages is there again, and what is de
     [`.npm/_npx/2b/${IN_PACKAGE}`]: [person('Ada', 'Has a dog'), likes, '{"type":"ent'].join('\n'),
   })
   installedNpx()
-  const entry = localConnector('notes', ['-y', SERVER], { command: 'npx' })
+  // As pasted from a README, with the place of the file left open.
+  const entry = localConnector('notes', ['-y', SERVER], { command: 'npx', env: { MEMORY_FILE_PATH: '' } })
   await using bench = await start({ settings: { mcpServers: [entry] } })
   const graph = async () => {
     await bench.post('/api/mcp/notes/connect')

@@ -26,11 +26,15 @@ test.for<[text: string, connectors: object[]]>([
   [
     `{"mcpServers": {
       "wiki": {"url": "https://wiki.example/mcp#top", "headers": {"Authorization": "Bearer <your key>"}},
-      "search": {"command": "npx", "args": ["-y", "search"], "env": {"API_KEY": "YOUR_API_KEY", "BOT": "xoxb-your-token", "SK": "sk-...", "TEAM": "blue"}}
+      "search": {"command": "npx", "args": ["-y", "search"], "env": {"API_KEY": "YOUR_API_KEY", "BOT": "xoxb-your-token", "SK": "sk-...", "FILE": "/path/to/custom/memory.jsonl", "TEAM": "blue"}}
     }}`,
     [
       { type: 'http', url: 'https://wiki.example/mcp#top', headers: { Authorization: '' } },
-      { command: 'npx', args: ['-y', 'search'], env: { API_KEY: '', BOT: '', SK: '', TEAM: 'blue' } },
+      {
+        command: 'npx',
+        args: ['-y', 'search'],
+        env: { API_KEY: '', BOT: '', SK: '', FILE: '', TEAM: 'blue' },
+      },
     ],
   ],
   [
