@@ -98,7 +98,9 @@ export const WISHES: [RegExp, string][] = [
   ],
   [wish('documents?|word file|letter|invoice|excel file|spreadsheet|contract', CHANGE), 'edit_document'],
   [/\.(?:docx|xlsx|pptx)\b/i, 'edit_document'],
-  [/\b(?:csv|excel|xlsx?)\b/i, 'sheets'],
+  // The program, a new table, or one that is there already.
+  [/\bexcel\b/i, 'make_document edit_document open_target sheet_profile sheet_query'],
+  [/\b(?:csv|xlsx?)\b/i, 'sheets'],
   [wish('app|game|calculator|simulation|widget', MAKE), 'create_artifact'],
   [germanWish('eine? (?:\\w+ )?(?:app|spiel)'), 'create_artifact'],
   [wish('web ?site|web ?page|landing page', `${MAKE}|publish`), 'sites'],

@@ -54,8 +54,16 @@ const PLAIN_WAYS: Record<string, string[]> = {
   edit_image: ['Remove the background from this photo'],
   sheets: ['What did I spend in April? It is in Documents/bank.xlsx'],
   decks: ['Make a presentation about whales'],
-  make_document: ['Write an invoice as a Word document', 'Schreib mir einen Brief an die Bank'],
-  edit_document: ['Change the contract: the rent is 600 now', 'Fix the name in Documents/Lease.docx'],
+  make_document: [
+    'Write an invoice as a Word document',
+    'Schreib mir einen Brief an die Bank',
+    'Work out in Excel who owes what',
+  ],
+  edit_document: [
+    'Change the contract: the rent is 600 now',
+    'Fix the name in Documents/Lease.docx',
+    'Add Tom to my Excel list',
+  ],
   schedule_update: ['Move the meeting with Tom to Thursday', 'Verschieb das Treffen auf Donnerstag'],
   people_get: ['What can I cook for my son?', 'Was schenke ich meiner Mutter?', '¿Qué come mi hija?'],
   narration: ['Make a voice-over of this text', 'Read this in my voice'],
