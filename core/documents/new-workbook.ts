@@ -45,8 +45,11 @@ const isCounted = (cell: Cell) => !!cell.f || typeof cell.v === 'number' || isMo
 
 const DAY = /^\d{4}-\d\d-\d\d$/
 const GIVES_DAY = /^=(?:TODAY|DATE|EDATE|EOMONTH|WORKDAY)\([^()]*\)(?:[-+]\d+)?$/i
-/** A day alone, one some days away, or the first or last of several. Between two days lies a number. */
+/** A day alone, one some days away, or the first or last of several. */
 const TAKES_DAY = /^=(?:(?:MIN|MAX)\()?([A-Z]+\d+)(?:-([A-Z]+\d+)|[-+]\w+|:[A-Z]+\d+)?\)?$/i
+
+/** How many days lie between two. */
+const BETWEEN_DAYS = /^=(?:([A-Z]+\d+)|TODAY\(\))-(?:([A-Z]+\d+)|TODAY\(\))(?:[-+]\d+)?$/i
 
 /** Days and what is calculated from them would else be shown as texts and as numbers such as 46,384.00. */
 function readDays(rows: Cell[][], header: number): void {
@@ -66,6 +69,10 @@ function readDays(rows: Cell[][], header: number): void {
     const [, day, other] = TAKES_DAY.exec(formula) ?? []
     if (GIVES_DAY.test(formula) || (day && isDay(day) && !(other && isDay(other))))
       Object.assign(cell, { fmt: 'date', ...(usual && { numFmt: usual }) })
+  }
+  for (const cell of others.flat()) {
+    const days = BETWEEN_DAYS.exec(cell.f?.replaceAll(/[$\s]/g, '') ?? '')?.slice(1)
+    if (!cell.numFmt && days?.every((place) => !place || isDay(place))) cell.numFmt = '0'
   }
 }
 

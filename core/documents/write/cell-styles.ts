@@ -146,10 +146,10 @@ function numberStyle(cells: Cell[]): Style {
   const [money, ...others] = new Set(typed.map(moneyOf))
   if (money && !others.length) return money
   const isWhole = ({ v, f, numFmt }: Cell) =>
-    !numFmt?.includes('.') && (f ? COUNT.test(f) : Number.isInteger(v))
+    !numFmt?.includes('.') && (f ? COUNT.test(f) || numFmt === '0' : Number.isInteger(v))
   if (cells.every(isWhole)) return 'number'
   const isAmount = (cell: Cell) => isWhole(cell) || isTotal(cell)
-  return cells.every(isAmount) && !cells.every(({ f }) => f) ? 'whole' : 'decimal'
+  return cells.every(isAmount) && !cells.every(({ f, numFmt }) => f && numFmt !== '0') ? 'whole' : 'decimal'
 }
 
 const moneyOf = (cell: Cell) => (isDate(cell) ? undefined : givenFormat(cell.numFmt ?? ''))

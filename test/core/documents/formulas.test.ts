@@ -151,5 +151,6 @@ test('days are days in a new workbook, and so is what is calculated from them', 
   finishSheets(sheets)
   expect(sheets[0].rows[0][0]).toEqual({ v: 'Sent' })
   expect(sheets[0].rows[1].map(({ fmt }) => fmt)).toEqual(['date', undefined, 'date', undefined, 'date'])
+  expect(sheets[0].rows[1][3].numFmt).toBe('0')
   expect(sheets[0].rows[2].map(({ v, fmt }) => fmt ?? v)).toEqual(['2026-02-31', '', 'date', 'date', 7])
 })
