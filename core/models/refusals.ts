@@ -36,18 +36,22 @@ const LESSONS: [RegExp, ...Partial<ModelInfo>[]][] = [
   [/roles must alternate/i, { order: 'in-turns' }, { tools: false }],
 ]
 
-/** A request holds too many pictures, or too much altogether. */
+/** A request holds too much altogether. */
+const TOO_LARGE = /error 413\b|(request|payload)( size)? (exceeds|too large)/i
+/** It holds too many pictures. */
 const TOO_MUCH =
-  /too many (images|pictures)|(number|count) of images|image count|(at most|up to|max\w*|limit|only)( \w+)? (\d+|one|a single) image|too much media|error 413\b|request (exceeds|too large)/i
+  /too many (images|pictures)|(number|count) of images|image count|(at most|up to|max\w*|limit|only)( \w+)? (\d+|one|a single) image|too much media/i
 const ONE_TOO_LARGE = /image (exceeds|is too large)|image dimensions/i
 const MOST_PICTURES =
   /(?:at most|up to|max\w*|limit)(?: of)? (\d+) image|images > (\d+)|image.*(?:max|limit)\D*(\d+)/i
-/** A PDF has too many pages, or cannot be opened, or the request is too large. */
-const FILES = /\bpdf|\bdocument\b.*\bpages?\b|error 413\b|request (exceeds|too large)|bytes are too large/i
+/** A PDF has too many pages, or cannot be opened. */
+const FILES = /\b(pdf|files?\b)|\bdocument\b.*\bpages?\b|bytes are too large/i
 
 /** Whether a request may have been refused for the files in it. How many tokens they take, only the server knows. */
 export const isForFiles = (words: string, { window, estimate }: FittedRequest): boolean =>
-  FILES.test(words) || (TOO_LONG.test(words) && estimate * window.scale < window.size)
+  FILES.test(words) ||
+  TOO_LARGE.test(words) ||
+  (TOO_LONG.test(words) && estimate * window.scale < window.size)
 
 /** Where no number is named, this share of the pictures is left. */
 const FEWER = 1 / 3
@@ -63,7 +67,7 @@ export function picturesLeft(
   { messages }: FittedRequest,
 ): number | undefined {
   const count = countPictures(messages)
-  const isTooMuch = TOO_MUCH.test(words)
+  const isTooMuch = TOO_MUCH.test(words) || TOO_LARGE.test(words)
   const isOneBad =
     ONE_TOO_LARGE.test(words) || (SPEAKS_OF_PICTURES.test(words) && models.sighted.has(modelKey(info)))
   if (!count || TOO_LONG.test(words) || !(isTooMuch || isOneBad)) return

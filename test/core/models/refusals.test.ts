@@ -157,6 +157,7 @@ test.each<[words: string, sent: number, left: number, status?: number]>([
   ['The number of images exceeds the limit', 2, 1],
   ['vision model only supports a single image per message', 2, 1],
   ['Request exceeds the maximum size', 9, 3, 413],
+  ['Request payload size exceeds the limit: 20971520 bytes.', 9, 3],
 ])(
   'one picture too many costs the oldest, and no chat its sight: %s',
   async (message, sent, left, status) => {
@@ -183,6 +184,8 @@ test('a damaged picture costs its own request the pictures, where the model has 
 test.each([
   [400, 'A maximum of 100 PDF pages may be provided.'],
   [413, 'Request exceeds the maximum size'],
+  [400, 'Request payload size exceeds the limit: 20971520 bytes.'],
+  [400, 'Unable to process input file'],
   [400, 'prompt is too long: 1294000 tokens > 1000000 maximum'],
 ])(
   'a PDF that is too much for its service goes as text, and the chat goes on: %s %s',
