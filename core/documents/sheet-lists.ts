@@ -33,7 +33,7 @@ export function listsOf({ rows, areasOf, tables = [] }: SheetRows, columns: numb
   const areas: Range[] = []
   const totals: CellPlace[] = []
   for (const [row, cells] of rows.entries()) {
-    const isTotal = isTotalLabel(textOf(cells))
+    const isTotal = saysSum(rows, row)
     for (const [col, cell] of (cells ?? []).entries()) {
       const { f = '' } = cell
       const summed = isTotal && isNumber(cell) ? numbersAbove(rows, { row, col }) : undefined
@@ -69,8 +69,7 @@ export function listsOf({ rows, areasOf, tables = [] }: SheetRows, columns: numb
   // A list may have outgrown its sums; what was typed below it as their total belongs to none.
   for (const list of lists) {
     const { last } = list
-    const isEntry = (row: number) =>
-      columns.some((col) => isNumber(rows[row]?.[col])) && !isTotalLabel(textOf(rows[row]))
+    const isEntry = (row: number) => columns.some((col) => isNumber(rows[row]?.[col])) && !saysSum(rows, row)
     while (isEntry(list.last + 1)) list.last++
     if (list.last > last && isSum(rows, list.last)) list.last--
   }
@@ -80,6 +79,9 @@ export function listsOf({ rows, areasOf, tables = [] }: SheetRows, columns: numb
 /** Whether the row has the total of the numbers above it as a plain number. */
 export const isSum = (rows: Cell[][], row: number): boolean =>
   (rows[row] ?? []).some((_, col) => isTypedTotal(rows, { row, col }))
+
+/** Few rows are called so, and only of those the numbers are added up. */
+const saysSum = (rows: Cell[][], row: number) => hasTotalWord(textOf(rows[row])) && isSum(rows, row)
 
 /** The first text of a row. */
 const textOf = (cells: Cell[] = []) =>

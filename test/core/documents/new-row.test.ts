@@ -265,6 +265,16 @@ test('where a row may belong to several lists, or to none, its place is asked fo
   expect(add({ after: 'Gas' })).toThrow('no row of Data says "Gas".')
   expect(add({ after: 'e' })).toThrow('"e" stands in rows')
   expect(add({ after: 'Food' })().said).toBe('7, between "Food" and "Expenses"; B8 counts it')
+  const phases = [
+    ['Plan', 10],
+    ['Draw', 20],
+    ['Total phase 1', 30],
+    [],
+    ['Build', 40],
+    ['Test', 15],
+    ['Total phase 2', 55],
+  ]
+  expect(() => addRow([...phases, ['Grand total', 85]], { row: ['Paint', 5] })).toThrow('Data has 2 lists')
   expect(() => addRow(SIDE_BY_SIDE, { row: ['Gym', 35] })).toThrow(
     'Data has lists beside each other, which begin in columns A and D.',
   )
