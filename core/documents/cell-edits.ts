@@ -5,7 +5,7 @@ import { asText } from '../../common/text.ts'
 import { DAY } from '../../common/time.ts'
 import { listOf, normCell, parseRef, refuse } from './model.ts'
 import type { Op } from './operations.ts'
-import { writtenAmount } from './written-cells.ts'
+import { readWrittenDays, writtenAmount } from './written-cells.ts'
 
 /** The sheet of that name, or of that place in the list. */
 export function findNamed<T extends { name: string }>(sheets: T[], ref: unknown): T {
@@ -86,6 +86,9 @@ function typedCell(text: string, { v, fmt, numFmt = '' }: Cell): Cell | undefine
   if (typeof v !== 'number' || !text) return
   const moment = fmt === 'date' || /h/i.test(numFmt) ? momentIn(text) : undefined
   if (moment !== undefined) return { v: moment, ...(moment >= 1 && fmt && { fmt }) }
+  const day: Cell = { v: text }
+  if (fmt) readWrittenDays([day])
+  if (day.fmt) return { v: day.v, fmt }
   if (fmt && WRITTEN_DAY.test(text))
     refuse(`"${text}" would be a text among dates. Give the day as 2026-12-31.`)
   checkThousands(text)

@@ -218,7 +218,7 @@ test.each([
     '"1.300" may mean two numbers. Give it as a number and not as a text, or as 1.3000 or 1300.',
   ],
   [{ cell: 'B9', value: '2027-02-30' }, '2027-02-30 is no day of the calendar.'],
-  [{ cell: 'B9', value: '3.4.2027' }, '"3.4.2027" would be a text among dates. Give the day as 2026-12-31.'],
+  [{ cell: 'B9', value: '3/4/2027' }, '"3/4/2027" would be a text among dates. Give the day as 2026-12-31.'],
   [{ sheet: 'Plan', cell: 'B4', value: 1 }, 'no sheet "Plan". Sheets: Lists, Budget.'],
 ])('what would damage a workbook is refused (%#)', (place, message) => {
   const array =
