@@ -24,8 +24,8 @@ const CODE_BEFORE = /[a-z\d'"]/i
 const CODE_AFTER = /[{(_"]/
 /** The end of the same word may follow a formula, but no other word. */
 const WORD_AFTER = /[a-z']/i
-/** How no variable begins: "m$^2$", "10$\times$10", "CO$_2$", "x$_{max}$" */
-const SURE_START = /^(\^|\\|_[{\d])/
+/** How no variable begins: "m$^2$", "10$\times$10", "CO$_2$", "x$_{max}$", "k$_B$T" */
+const SURE_START = /^(\^|\\|_[{\d]|_[a-z]\$)/i
 /** "$i$th", "$G$'s" */
 const ENDINGS = ['th', 'st', 'nd', 'rd', 's', "'s"]
 
@@ -55,7 +55,7 @@ const inLine: Construct = {
     unclosed.set(this, hopeless)
     const isInCode = CODE_BEFORE.test(charOf(this.previous))
     let opening = ''
-    let firstTwo = ''
+    let beginning = ''
     let isClosed: Reader
 
     const start: State = (code) => {
@@ -80,13 +80,13 @@ const inLine: Construct = {
         return nok(code)
       }
       taker.take(code)
-      if (firstTwo.length < 2) firstTwo += charOf(code)
+      if (beginning.length < 3) beginning += charOf(code)
       return isClosed(charOf(code)) ? end : read
     }
     const end: State = (code) => {
       const next = charOf(code)
       // What lies between "c$\films" and "d$\photos" is none.
-      const isSure = SURE_START.test(firstTwo) && !/[\\^_]/.test(next)
+      const isSure = SURE_START.test(beginning) && !/[\\^_]/.test(next)
       if (opening === '$' && isInCode && !isSure) return nok(code)
       const isMoney = opening === '$' && (!isClosed.last.trim() || (!isSure && /\d/.test(next)))
       if (isMoney || isClosed.isNumber) return nok(code)
