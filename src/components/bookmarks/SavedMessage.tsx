@@ -4,6 +4,7 @@ import { flushSync } from 'react-dom'
 import type { BookmarkRow } from '../../../common/chats/chats.ts'
 import { MAX_BOOKMARK_NOTE } from '../../../common/chats/messages.ts'
 import { useAppStore } from '../../store/store.ts'
+import { copyMarkdown } from '../reply/as-document.tsx'
 import { leaveDrawer } from '../sidebar/drawer.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { copyToClipboard } from '../widgets/copy.ts'
@@ -29,8 +30,9 @@ async function jump({ chatId, msgId }: BookmarkRow): Promise<void> {
   leaveDrawer()
 }
 
-async function copy({ text }: BookmarkRow): Promise<void> {
-  if (!(await copyToClipboard(text))) throw new Error('The clipboard refused the text. Try again.')
+async function copy({ role, text }: BookmarkRow): Promise<void> {
+  const put = role === 'assistant' ? copyMarkdown : copyToClipboard
+  if (!(await put(text))) throw new Error('The clipboard refused the text. Try again.')
   useAppStore.getState().toast('Saved message copied', 'ok')
 }
 
