@@ -195,7 +195,7 @@ function parseSpec(text: string): unknown {
 }
 
 /** For the question whether it may be changed. */
-async function nameOf({ document_id, path: place }: ToolArgs, ctx: Pick<ToolContext, 'app' | 'owner'>) {
+async function nameOf({ document_id, path: place }: ToolArgs, ctx: Caller) {
   const wanted = place || document_id
   const [file] = usableFiles(wanted, ctx)
   if (file) return `"${file.name}"`
@@ -211,7 +211,8 @@ async function namedBy(
 ): Promise<{ id?: unknown; file?: FileMeta; path?: string }> {
   const wanted = args.path || args.document_id
   if (!wanted) throw new Error('Name the document by its document_id, or a file on this PC by its path.')
-  if (isId(wanted)) return { id: wanted, file: usableFiles(wanted, ctx)[0] }
+  const [named] = usableFiles(wanted, ctx)
+  if (named || isId(wanted)) return { id: wanted, file: named }
   if (!hasFiles(ctx)) throw new Error(NO_FILES)
   const path = await openableFile(ctx.app, textOf(wanted))
   return { path, file: usableFiles(uploadAt(ctx.app.store, path)?.id, ctx)[0] }
@@ -232,12 +233,22 @@ export async function fileIdOf(id: string, { app, owner }: ToolContext): Promise
   return (await app.documents.get(id, owner)).versions.at(-1)!.fileId
 }
 
-/** The uploads among these ids that are the caller's to use. */
-const usableFiles = (ids: unknown, { app, owner }: Pick<ToolContext, 'app' | 'owner'>): FileMeta[] =>
-  [ids].flat().flatMap((id) => {
-    const meta = isId(id) && app.store.fileMeta(id)
-    return meta && maySee(meta, owner) ? meta : []
+type Caller = Pick<ToolContext, 'app' | 'owner'> & { chatId?: string | null }
+
+/** The uploads among these ids that are the caller's to use. Small models give the name of an attached file instead. */
+const usableFiles = (ids: unknown, ctx: Caller): FileMeta[] =>
+  [ids].flat().flatMap((given) => {
+    const id = isId(given) ? given : attachedAs(given, ctx)
+    const meta = id && ctx.app.store.fileMeta(id)
+    return meta && maySee(meta, ctx.owner) ? meta : []
   })
+
+/** The id of the newest file of that name in the chat. */
+function attachedAs(name: unknown, { app, chatId }: Caller): string | undefined {
+  const chat = chatId ? app.store.getChat(chatId) : undefined
+  const files = chat?.messages.flatMap((message) => (message.role === 'user' ? message.attachments : []))
+  return files?.findLast((file) => file.name === name)?.id
+}
 
 /** In each chat an upload becomes a document of its own. */
 export const takeOverPurpose = (fileId: string, { chatId }: Pick<ToolContext, 'chatId'>) =>

@@ -206,10 +206,12 @@ test('an attached file is edited itself, also in a private chat, with which it g
     // What the model wrote is a file of its own. The attachment merely serves it.
     { tools: [make({ attachment_ids: ['../settings', notes.id, plan.id] })] },
     { tools: [edit(plan.id, 'Step two'), edit(notes.id, 'No'), edit(old.id, 'No')] },
-    { tools: [edit(plan.id, 'Step three')] },
+    { tools: [edit('Plan.DOCX', 'Step three')] },
     'Done.',
   )
-  const results = steps(await bench.ask(id, 'A report, and two more steps')).map(({ result }) => result)
+  const results = steps(
+    await bench.ask(id, 'A report, and two more steps', { attachmentIds: [plan.id] }),
+  ).map(({ result }) => result)
   expect(results).toEqual([
     expect.stringContaining('Made Q3 Report: €/£ (xlsx, v1)'),
     expect.stringContaining('Edited Plan: 1 change: paragraph added at the end, after "Step one". Now v2.'),
