@@ -66,6 +66,8 @@ export const writeFileTool: ToolDefinition = {
 }
 
 const OFFICE_NAME = /\.(?:do[ct][xm]|xl[st][xmb]|p[po][ts][xm]|od[tsp])$/i
+/** Of old ones there are text files too, which may be changed. */
+const OLD_OFFICE_NAME = /\.(?:doc|xls|ppt)$/i
 const PDF_NAME = /\.pdf$/i
 
 /** Plain text in their place would be a damaged file, and the document gone. */
@@ -75,7 +77,7 @@ async function refuseDocuments(path: string): Promise<void> {
   const head = info?.isFile() ? await headOf(path) : Buffer.of()
   if (PDF_NAME.test(path) || head.toString('latin1', 0, 5) === '%PDF-')
     throw new Error(`${path} is a PDF, and no text file. Make a Word file with make_document instead.`)
-  if (OFFICE_NAME.test(path) || mayBeOffice(head))
+  if (OFFICE_NAME.test(path) || mayBeOffice(head) || (!info && OLD_OFFICE_NAME.test(path)))
     throw new Error(
       `${path} is an Office file, and no text file. Change it with edit_document, which takes its path, or make a new one with make_document.`,
     )

@@ -38,6 +38,9 @@ test('a Word file of this PC is changed where it lies, and every version before 
   expect(await call(bench, 'write_file', { path: join(bench.dir, 'new.pdf'), content: 'a' })).toContain(
     'is a PDF',
   )
+  expect(await call(bench, 'write_file', { path: join(bench.dir, 'new.doc'), content: 'a' })).toContain(
+    'make a new one with make_document',
+  )
   expect(readFileSync(path)).toEqual(Buffer.from(first))
   expect(await call(bench, 'read_document', { path })).toContain('"heading": "Contract"')
   expect((await bench.get('/api/documents')).documents).toEqual([])
