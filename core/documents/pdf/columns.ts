@@ -38,9 +38,11 @@ const LEADER = /^[\s.…·]+$/
 export function cellsInColumns(lines: Piece[][]): Map<Piece[], (Piece[] | undefined)[]> {
   const found = new Map<Piece[], (Piece[] | undefined)[]>()
   for (const table of tablesIn(lines)) {
-    const rows = [...table.values()]
-    const columns = columnsOf(rows)
-    if (isTable(rows, columns)) for (const [line, row] of table) found.set(line, placed(row, columns))
+    const wide = columnsOf([...table.values()])
+    const rows = [...table.values()].map((row) => row.flatMap((cell) => apart(cell, wide)))
+    const columns = joined(columnsOf(rows))
+    if (!isTable(rows, columns)) continue
+    for (const [i, line] of [...table.keys()].entries()) found.set(line, placed(rows[i], columns))
   }
   return found
 }
@@ -108,7 +110,16 @@ function columnsOf(rows: Cell[][]): Column[] {
       column.rows.add(row)
     }
   }
-  return joined(columns.sort((one, other) => one.start - other.start))
+  return columns.sort((one, other) => one.start - other.start)
+}
+
+/** In narrow columns texts nearly touch: they are cells if each of them stands in a column of its own. */
+function apart(cell: Cell, columns: Column[]): Cell[] {
+  const own = cell.pieces.map((piece) => columns.filter((column) => touch(column, piece)))
+  const isEachAlone = own.every(({ length }) => length === 1) && new Set(own.flat()).size === own.length
+  return isEachAlone
+    ? cell.pieces.map((piece) => ({ start: piece.start, end: piece.end, pieces: [piece] }))
+    : [cell]
 }
 
 /** A heading on the left of its column stands beside numbers on the right of it, not above them. */

@@ -92,6 +92,20 @@ test.each([
   ).toEqual(texts)
 })
 
+test('headings that nearly touch stand above their columns', () => {
+  const rows = [
+    ['Train', 'Berlin', 'Cologne', 'Note'],
+    ['ICE', '08:01', '12:10', 'daily'],
+    ['IC', '09:00', '', 'not on Sundays'],
+  ]
+  const pieces = rows.flatMap((row, i) =>
+    row
+      .flatMap((text, col) => (text ? line([[0, 32, 69, 150][col], text]) : []))
+      .map((piece) => ({ ...piece, line: 700 - 15 * i })),
+  )
+  expect(textOf(linesOf(pieces)).split('\n')).toEqual(rows.map((row) => row.join('\t')))
+})
+
 test('a table that was drawn cell by cell keeps its rows, and the columns of a page stay apart', () => {
   const read = (...pieces: [line: number, at: number, text: string][]) =>
     textOf(linesOf(pieces.map(([down, at, text]) => ({ ...line([at, text])[0], line: 700 - 15 * down }))))
