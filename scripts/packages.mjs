@@ -16,6 +16,8 @@ const RUNTIMES = {
 const OLDEST_NODE = 26
 
 const PACKAGES = join(ROOT, 'node_modules')
+/** npm writes it once it is through. Before that, any file may be there by half. */
+const INSTALLED = join(PACKAGES, '.package-lock.json')
 /** What npm could not install here, though it fits this PC: no start tries that again until the packages change. */
 const LEFT_OUT = join(PACKAGES, '.left-out')
 
@@ -135,15 +137,16 @@ async function runNpm(tools) {
  */
 function spareNode() {
   const carried = carriedNode()
+  const isWhole = carried === process.execPath || fs.existsSync(INSTALLED)
   // One that lacks a library must not run npm: it says so here, before anything is taken for installed.
-  if (!carried || ownNode() !== carried) return [process.execPath, () => {}]
+  if (!carried || !isWhole || ownNode() !== carried) return [process.execPath, () => {}]
   const folder = join(ROOT, '.cache', 'npm')
   fs.mkdirSync(folder, { recursive: true })
   for (const name of fs.readdirSync(folder)) removeUnlessRunning(join(folder, name))
   const spare = join(folder, `node-${process.pid}${extname(carried)}`)
   fs.renameSync(carried, spare)
   const bringBack = () => {
-    if (fs.existsSync(carried)) return removeUnlessRunning(spare)
+    if (fs.existsSync(carried) && fs.existsSync(INSTALLED)) return removeUnlessRunning(spare)
     // Without it the desktop's icon could start nothing, not even the next try.
     fs.mkdirSync(dirname(carried), { recursive: true })
     fs.renameSync(spare, carried)
@@ -177,11 +180,11 @@ function npmProgram() {
 const isOnlyOptional = (packages) => packages.length > 0 && packages.every(({ optional }) => optional)
 
 /**
- * The packages that are not there in their right version. npm notes what it has installed once it is through.
+ * The packages that are not there in their right version.
  * @param {boolean} tools
  */
 function missing(tools) {
-  const installed = lockedPackages(join(PACKAGES, '.package-lock.json'))
+  const installed = lockedPackages(INSTALLED)
   const wanted = lockedPackages(join(ROOT, 'package-lock.json'))
   const leftOut = read(LEFT_OUT).split('\n')
   // npm knows this PC's C library. Older versions don't note it.

@@ -117,6 +117,14 @@ test.each([
   expect(existsSync(file('.setup'))).toBe(false)
 })
 
+test('a Node of which an earlier set-up has left only a part is installed anew', async () => {
+  const { start, read, file } = await clone(NPM)
+  putFiles(file('.'), { [`${CARRIED}/bin/node`]: '\x7fELF' })
+  chmodSync(file(`${CARRIED}/bin/node`), 0o755)
+  expect(await endOf(start())).toMatchObject({ code: 0 })
+  expect(read('npm.log')).toBe('old ci\ncarried ci\n')
+})
+
 test('a set-up that is interrupted ends npm with it, and the next start goes on', async () => {
   const { start, read, file } = await clone(`
     require('node:fs').writeFileSync('npm.pid', String(process.pid))
