@@ -1,4 +1,16 @@
-/** How a file that lies nowhere on this PC comes into an upload field. These run there, on the field. */
+/** How a file that the engine cannot open comes into an upload field. These run there, on the field. */
+
+/** A field that is not part of the page, and to which it does not listen. */
+export function spareField() {
+  return Object.assign(document.createElement('input'), { type: 'file' })
+}
+
+/** The size of the file whose path this field was given. Fails where the engine may not read. */
+export async function sizeOfFile() {
+  const [file] = this.files
+  await file.slice(0, 1).arrayBuffer()
+  return file.size
+}
 
 export function takePiece(piece) {
   this.pieces ??= []
