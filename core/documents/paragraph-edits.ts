@@ -21,10 +21,13 @@ export function replacedParagraph(op: Op, texts: string[]): { index: number; tex
   const words = checkedText(op.text ?? op.value, 'paragraph')
   const text = place ? exchanged(old, place.found, words) : tabsBefore(op, old) + words
   const was = `paragraph ${index} "${(place?.found ?? old).slice(0, QUOTED)}"`
-  if (!text.trim()) return { index, text, change: `${was} removed` }
+  const left = place?.others.length
+    ? `; "${place.found}" still stands in paragraph ${place.others.join(', ')}`
+    : ''
+  if (!text.trim()) return { index, text, change: `${was} removed${left}` }
   // Only the whole of it shows whether the right words were exchanged.
   const now = place && text !== words ? `, now "${cutLine(text, QUOTED_WHOLE)}"` : ''
-  return { index, text, change: `${was}->"${words.slice(0, QUOTED)}"${now}` }
+  return { index, text, change: `${was}->"${words.slice(0, QUOTED)}"${now}${left}` }
 }
 
 /** In front of a table's row they stand for empty cells. */
@@ -52,8 +55,15 @@ function repeats(text: string, found: string, after: string): boolean {
   return next.length >= FEWEST_REPEATED && again > next.length / 2
 }
 
-/** Of several places the one in the paragraph that is named too. */
-function placeOf({ find, index: wanted }: Op, texts: string[]): { index: number; found: string } {
+interface FoundWords {
+  index: number
+  found: string
+  /** Paragraphs that have the same words and stay as they are. */
+  others: number[]
+}
+
+/** Of several places the one in the paragraph that is named too, or that says nothing else. */
+function placeOf({ find, index: wanted }: Op, texts: string[]): FoundWords {
   const words = checkedText(find, 'find') || refuse('find needs some words of the old paragraph.')
   const pattern = patternOf(words)
   const all = texts.flatMap((text, index) => (text.match(pattern) ?? []).map((found) => ({ index, found })))
@@ -62,14 +72,14 @@ function placeOf({ find, index: wanted }: Op, texts: string[]): { index: number;
   const exact = places.filter(({ index, found }) => found.length === texts[index].length)
   const [place, another] = exact.length === 1 ? exact : places
   if (!place) refuse(`no paragraph says "${words}". Copy some words as they stand there.`)
+  const indexes = [...new Set(places.map(({ index }) => index))]
   if (another) {
-    const all = [...new Set(places.map(({ index }) => index))]
-    const more = all.length > 1 ? ', or its index too' : ''
+    const more = indexes.length > 1 ? ', or its index too' : ''
     refuse(
-      `"${words}" stands more than once, in paragraph ${all.join(', ')}. Give more of the words around it${more}.`,
+      `"${words}" stands more than once, in paragraph ${indexes.join(', ')}. Give more of the words around it${more}.`,
     )
   }
-  return place
+  return { ...place, others: indexes.filter((index) => index !== place.index) }
 }
 
 export function hasWords(find: unknown, texts: string[]): boolean {

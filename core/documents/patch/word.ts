@@ -73,24 +73,30 @@ export function replaceParagraph(file: OfficePackage, { blocks }: WordText, op: 
   blocks[place] = isGone
     ? { xml: '', texts: [''] }
     : blockOf(withLine(blocks[place].xml, blocks[place].texts, own, text))
-  return change
+  const isLeft =
+    find != null && op.index == null && linesBeside(file).some(({ lines }) => hasWords(find, lines))
+  return isLeft ? `${change}; the same words still stand in the margin of the pages or in a note` : change
 }
 
 /** Whether a paragraph can go: one in a table or with a picture, or that ends a chapter, stays there, empty. */
 const isTextOnly = ({ xml, texts }: Block) =>
   texts.length === 1 && elementOf(xml)?.name === 'p' && !/<w:(?:drawing|pict|object|sectPr)\b/.test(xml)
 
+const linesBeside = ({ parts }: OfficePackage) =>
+  [...parts.keys()]
+    .filter((part) => BESIDE.test(part))
+    .map((part) => ({ part, lines: countedLines(parts.get(part)) }))
+
 /** The same margin is stored once for each kind of page. */
 function replaceBeside(file: OfficePackage, op: Op): string | undefined {
   const [find, words] = [op.find, op.text].map((text) => asText(text).replace(MARGIN, ''))
-  const parts = [...file.parts.keys()].filter((part) => BESIDE.test(part))
-  const lines = parts.map((part) => countedLines(file.parts.get(part)))
-  const texts = [...new Set(lines.flat())]
+  const beside = linesBeside(file)
+  const texts = [...new Set(beside.flatMap(({ lines }) => lines))]
   if (!hasWords(find, texts)) return
   const { index, text, change } = replacedParagraph({ find, text: words }, texts)
-  for (const [i, part] of parts.entries()) {
-    const own = lines[i].indexOf(texts[index])
-    if (own >= 0) file.put(part, withLine(file.xml(part), lines[i], own, text))
+  for (const { part, lines } of beside) {
+    const own = lines.indexOf(texts[index])
+    if (own >= 0) file.put(part, withLine(file.xml(part), lines, own, text))
   }
   return change
 }

@@ -299,6 +299,19 @@ test('what is given at once as a heading and its text, or as several points, sta
   )
 })
 
+test('a name that was changed in one place is told where it still stands', () => {
+  const text = (...lines: string[]) => lines.map((words) => `<w:p>${run(words)}</w:p>`).join('')
+  const file = zip({
+    'word/document.xml': `<w:document xmlns:w="w"><w:body>${text('Between Ann Bell and Bo.', 'Ann Bell')}</w:body></w:document>`,
+    'word/header1.xml': `<w:hdr xmlns:w="w">${text('Lease of Ann Bell')}</w:hdr>`,
+  })
+  const change = { op: 'replace_paragraph', find: 'Ann Bell', text: 'Ann Ball' }
+  expect(edit(file, 'docx', change).diff).toBe(
+    '1 change: paragraph 1 "Ann Bell"->"Ann Ball"; "Ann Bell" still stands in paragraph 0; the same words still stand in the margin of the pages or in a note',
+  )
+  expect(edit(file, 'docx', { ...change, index: 0 }).diff).toMatch(/now "Between Ann Ball and Bo\."$/)
+})
+
 test('a point taken out of a list leaves no empty one, and a picture stays', () => {
   const point = (content: string) => `<w:p><w:pPr><w:numPr/></w:pPr>${content}</w:p>`
   const picture = '<w:r><w:drawing/></w:r>'
