@@ -35,9 +35,13 @@ function readMoved(): [name: string, place: string][] {
 export function inPersonalFolder(path: string): string {
   const [first, ...rest] = relative(homedir(), path).split(sep)
   const [, place] = movedFolders().find(([name]) => name.toLowerCase() === first.toLowerCase()) ?? []
+  if (!place) return path
+  const there = join(place, ...rest)
   // Windows leaves an empty folder behind.
-  const isMeant = existsSync(path) && (rest.length > 0 || !IS_WIN)
-  return place && !isMeant ? join(place, ...rest) : path
+  if (existsSync(path)) return rest.length > 0 || !IS_WIN ? path : there
+  // A new file belongs into the folder that was named, such as a project that stayed where it was.
+  const isInKeptFolder = rest.length > 1 && existsSync(join(homedir(), first, rest[0]))
+  return isInKeptFolder && !existsSync(there) ? path : there
 }
 
 /** The lines of its file are like `XDG_DESKTOP_DIR="$HOME/Schreibtisch"`. */

@@ -20,6 +20,9 @@ test.runIf(process.platform === 'linux')(
     )
     mkdirSync(join(home, 'Desktop'))
     writeFileSync(join(home, 'Desktop', 'old.txt'), '')
+    for (const folder of ['Desktop/kept', 'Schreibtisch/kept'])
+      mkdirSync(join(home, folder), { recursive: true })
+    writeFileSync(join(home, 'Schreibtisch/kept/seen.txt'), '')
     vi.resetModules()
     const { resolvePath } = await import('../../../core/pc/paths.ts')
     const { platform } = await import('../../../core/prompts/platform.ts')
@@ -27,6 +30,8 @@ test.runIf(process.platform === 'linux')(
       '~/Desktop/plan.md': 'Schreibtisch/plan.md',
       'desktop/a/b.txt': 'Schreibtisch/a/b.txt',
       '~/Desktop/old.txt': 'Desktop/old.txt',
+      '~/Desktop/kept/new.txt': 'Desktop/kept/new.txt',
+      '~/Desktop/kept/seen.txt': 'Schreibtisch/kept/seen.txt',
       '~/Desktop': 'Desktop',
       '~/Music/song.mp3': 'Music/song.mp3',
       '~/Videos/x.mp4': 'Videos/x.mp4',
