@@ -21,8 +21,11 @@ const SETUP =
   "$ProgressPreference = 'SilentlyContinue'; [Console]::OutputEncoding = $OutputEncoding = [Text.UTF8Encoding]::new($false)"
 /** A script file reports 0 when only its last command failed; an encoded one does not. */
 const EXIT_CODE = 'exit [int](-not $?)'
-/** So PowerShell ends before it has run anything, where a company forbids scripts. One in a script is told otherwise. */
-const SCRIPTS_FORBIDDEN = 'SecurityError: (:) [], ParentContains'
+/**
+ * So PowerShell ends before it has run anything, where a company forbids scripts. One in a script is told otherwise.
+ * The kind of the error, which comes before this, is in the language of the system.
+ */
+const SCRIPTS_FORBIDDEN = /: \(:\) \[\], ParentContains.*UnauthorizedAccess/s
 const BYTE_ORDER_MARK = '\uFEFF'
 
 /** The shell behind the tool `run_powershell` on this system. */
@@ -31,7 +34,7 @@ export const runShell = IS_WIN ? runPowerShell : runPosixShell
 /** Runs a PowerShell script on Windows. Never fails: the result tells what went wrong. */
 export async function runPowerShell(command: string, options: ShellOptions = {}): Promise<ShellResult> {
   const result = await runPowerShellFile(command, options)
-  if (!result.err.includes(SCRIPTS_FORBIDDEN)) return result
+  if (!SCRIPTS_FORBIDDEN.test(result.err)) return result
   // Commands are allowed everywhere. Of these PowerShell tells the errors as XML.
   const encoded = Buffer.from(`${SETUP}\n${command}`, 'utf16le').toString('base64')
   if (encoded.length > MAX_ENCODED) return result

@@ -4,7 +4,7 @@ import { fakeProgram } from '../../fakes/program.ts'
 
 test('a PowerShell command runs from a file, whose errors are words, and is encoded only where files are forbidden', async () => {
   // On Windows a broken command's errors come as words from a file, and as XML from an encoded command.
-  const powerShell = (forbidden: boolean) =>
+  const powerShell = (error: string) =>
     fakeProgram(
       'powershell.exe',
       `const [kind, value] = process.argv.slice(-2)
@@ -12,11 +12,18 @@ test('a PowerShell command runs from a file, whose errors are words, and is enco
         console.log(Buffer.from(value, 'base64').toString('utf16le').split('\\n').at(-1))
         process.exit(0)
       }
-      console.error(${forbidden} ? '+ CategoryInfo : SecurityError: (:) [], ParentContainsErr\\n   orRecordException' : 'boom')
+      console.error(${JSON.stringify(error)})
       process.exit(1)`,
     )
-  powerShell(false)
+  powerShell('boom')
   expect(await runPowerShell('throw "boom"')).toMatchObject({ code: 1, out: '', err: 'boom\n' })
-  powerShell(true)
-  expect(await runPowerShell('Get-Date')).toMatchObject({ code: 0, out: 'Get-Date\n' })
+  const unfinished =
+    '+ CategoryInfo : ParserError: (:) [], ParentContainsErr\n+ FullyQualifiedErrorId : MissingEnd'
+  powerShell(unfinished)
+  expect(await runPowerShell('if (1) {')).toMatchObject({ code: 1, err: `${unfinished}\n` })
+  for (const kind of ['SecurityError', 'Sicherheitsfehler', 'Erreur de sécurité ']) {
+    powerShell(`+ CategoryInfo : ${kind}: (:) [], ParentContainsErr
+      orRecordException\n+ FullyQualifiedErrorId : UnauthorizedAccess`)
+    expect(await runPowerShell('Get-Date'), kind).toMatchObject({ code: 0, out: 'Get-Date\n' })
+  }
 })
