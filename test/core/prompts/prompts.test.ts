@@ -37,7 +37,8 @@ beforeEach(() => {
   app.store.settings.memory = [memory('Likes tea')]
 })
 
-const memory = (text: string, more: Partial<MemoryEntry> = {}) => normalizeEntry({ text, ...more })!
+const memory = (text: string, more: Partial<MemoryEntry> = {}) =>
+  normalizeEntry({ text, createdAt: 1, ...more })!
 const headings = (prompt: string) => [...prompt.matchAll(/^#+ (.*)$/gm)].map(([, heading]) => heading)
 const tools = (...names: string[]) => names.map((name) => ({ name }))
 
