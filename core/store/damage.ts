@@ -1,7 +1,6 @@
 import { relative } from 'node:path'
 import type { App } from '../../common/app.ts'
-import { SETTINGS_SECRETS } from './secret-slots.ts'
-import { takeUntoldSecrets } from './secrets.ts'
+import { hasLockedSecrets, takeUntoldSecrets } from './secrets.ts'
 
 /** A data file that was set aside. */
 export interface Damage {
@@ -28,8 +27,7 @@ export function announceDamage({ store, events }: App): void {
   }
   store.tellDamage = announce
   for (const damage of store.untoldDamage.splice(0)) announce(damage)
-  const isKeyLocked = !store.crypt && SETTINGS_SECRETS.some((name) => store.unreadable.has(name))
-  if (isKeyLocked && !store.tenant) events.tellPerson({ kind: 'bad', text: KEYS_LOCKED })
+  if (hasLockedSecrets(store) && !store.tenant) events.tellPerson({ kind: 'bad', text: KEYS_LOCKED })
   if (!store.tenant && takeUntoldSecrets(store).length)
     events.tellPerson({ kind: 'bad', text: KEYS_OF_ANOTHER_PC })
 }

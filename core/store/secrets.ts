@@ -16,6 +16,7 @@ const SHOWN = [...SETTINGS_SECRETS, 'hermesKey']
 const SERVER_KEY = 'serverKey:'
 /** Beside those the person's own: keys of servers and connectors, and passwords. The others the program makes anew. */
 const PERSONAL = /^(serverKey|mcp|vault):/
+const isPersonal = (name: string) => SHOWN.includes(name) || PERSONAL.test(name)
 
 const OWNER_ONLY = 0o600
 
@@ -30,10 +31,13 @@ export function loadSecrets(store: Store, onWindows = IS_WIN) {
     if (isKnown) store.secrets.set(name, value)
     // A locked keyring may open next time. On Windows, what the storage refuses is lost for good.
     if (entry.enc && !(store.crypt && (isKnown || onWindows))) store.unreadable.set(name, entry)
-    if (store.crypt && !isKnown && !entry.isTold && (SHOWN.includes(name) || PERSONAL.test(name)))
-      store.untoldSecrets.push(name)
+    if (store.crypt && !isKnown && !entry.isTold && isPersonal(name)) store.untoldSecrets.push(name)
   }
 }
+
+/** Whether keys or passwords wait for the keyring to be unlocked. */
+export const hasLockedSecrets = ({ crypt, unreadable }: Store): boolean =>
+  !crypt && [...unreadable.keys()].some(isPersonal)
 
 /** The keys and passwords that this keyring refuses. Gives each once: some are never needed again. */
 export function takeUntoldSecrets(store: Store): string[] {

@@ -23,14 +23,14 @@ export function checkBrenvault({ app: { brenvault } }: CheckContext): Outcome {
   return pass(`Brenvault is unlocked with ${names.length} entries.`)
 }
 
-export function checkCredentials({ app: { credentials } }: CheckContext): Outcome {
+export function checkCredentials({ app: { credentials, store } }: CheckContext): Outcome {
   if (!credentials) return skip('Saved logins are not available here.')
   const logins = credentials.list().flatMap(({ entries }) => entries)
   const lost = logins.filter(({ isPasswordLost }) => isPasswordLost).map(({ label }) => label)
   if (lost.length)
     return warn(
       `The passwords of these logins cannot be read on this PC: ${lost.join(', ')}.`,
-      'Enter them anew under Apps & logins.',
+      store.crypt ? 'Enter them anew under Apps & logins.' : thenAgain('Unlock the keyring of this PC'),
       'apps',
     )
   return pass(`${countNoun(logins.length, 'saved login')}.`)

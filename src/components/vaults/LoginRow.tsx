@@ -1,4 +1,5 @@
 import type { CredentialEntry } from '../../../common/credentials.ts'
+import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Badge } from '../widgets/marks.tsx'
 
@@ -14,6 +15,9 @@ interface LoginRowProps {
   onRemove(): void
 }
 
+const LOST = 'The password cannot be read on this PC. Enter it anew with Edit.'
+const LOCKED = 'The keyring of this PC is locked. Unlock it and start Brennic AI again to use the password.'
+
 const DETAILS = [
   ['Username', 'username'],
   ['Website', 'url'],
@@ -23,6 +27,7 @@ const DETAILS = [
 
 export function LoginRow({ login, isLast, isBusy, isConfirming, ...on }: LoginRowProps) {
   const { label, isDefault } = login
+  const isLocked = useAppStore((state) => state.weblink?.keyring === false)
   const button = (text: string, onClick: () => void, isOff = false) => (
     <ActionButton
       variant="ghost"
@@ -48,7 +53,7 @@ export function LoginRow({ login, isLast, isBusy, isConfirming, ...on }: LoginRo
       </header>
       <p className="vaults-details">
         {login.isPasswordLost ? (
-          <span className="text-warn">The password cannot be read on this PC. Enter it anew with Edit.</span>
+          <span className="text-warn">{isLocked ? LOCKED : LOST}</span>
         ) : (
           <span role="img" aria-label={`Password for ${label}`}>
             Password: ••••••••

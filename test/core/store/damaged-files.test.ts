@@ -75,8 +75,8 @@ test.for<[string, unknown]>([
   await bench.get('/api/usage')
 })
 
-test('keys behind a locked keyring are told of, not only missing', async () => {
-  const dir = await folderWith({ 'secrets.json': { braveKey: { enc: 'locked' } } })
+test.each(['braveKey', 'vault:bank'])('%s behind a locked keyring is told of', async (name) => {
+  const dir = await folderWith({ 'secrets.json': { [name]: { enc: 'locked' } } })
   await using bench = await start({ dir })
   expect((await bench.event('toast')).text).toContain('keyring of this PC is locked')
 })
