@@ -48,7 +48,7 @@ const howMany = (limit: unknown) =>
 
 function match(store: Store, meta: ChatMeta, words: string[], owner?: string | null) {
   if (owner && meta.owner !== owner) return
-  const chat = readable(store, meta.id)
+  const chat = readableChat(store, meta.id)
   const title = chat?.title || meta.title || 'Untitled chat'
   const texts = [title, ...(chat?.messages ?? []).map(messageText)]
   const whole = folded(texts.join('\n'))
@@ -63,7 +63,7 @@ function match(store: Store, meta: ChatMeta, words: string[], owner?: string | n
 }
 
 /** A chat that cannot be read now is still found by its title. */
-function readable(store: Store, id: string) {
+export function readableChat(store: Store, id: string) {
   try {
     return store.getChat(id)
   } catch {

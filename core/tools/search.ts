@@ -5,6 +5,7 @@ import { maySee } from '../../common/owners.ts'
 import { SEARCH_TYPES, type SearchResult } from '../../common/search.ts'
 import { excerpt, oneLine } from '../../common/text.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
+import { readableChat } from '../search/chat-search.ts'
 import { oneOf, optionalText, textArgument, wholeArgument } from './arguments.ts'
 
 const USUAL_RESULTS = 20
@@ -71,7 +72,7 @@ function withAnswers(results: SearchResult[], ctx: ToolContext): string[] {
 
 function answerTo({ type, chatId, messageId }: SearchResult, { app }: ToolContext) {
   if (type !== 'chat') return
-  const messages = app.store.getChat(chatId ?? '')?.messages ?? []
+  const messages = readableChat(app.store, chatId ?? '')?.messages ?? []
   const at = messages.findIndex(({ id }) => id === messageId)
   const answer = messages[at]?.role === 'user' ? messages[at + 1] : undefined
   return answer?.role === 'assistant' && messageText(answer) ? answer : undefined
