@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { homedir } from 'node:os'
+import { dirname, extname } from 'node:path'
 import { errorText } from '../../common/text.ts'
 import { assertRegular } from '../system/regular-file.ts'
 
@@ -11,7 +12,12 @@ export async function existing(path: string): Promise<Stats> {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
     const folder = await nearestFolder(dirname(path))
-    throw new Error(`${errorText(error)}. ${folder} exists; list_directory shows what is in it.`)
+    // "What is in sales.csv?" names no folder, and it is rarely this one.
+    const help =
+      folder === homedir() && extname(path)
+        ? `search_files with the root ${folder} finds it by its name.`
+        : `${folder} exists; list_directory shows what is in it.`
+    throw new Error(`${errorText(error)}. ${help}`)
   }
 }
 
