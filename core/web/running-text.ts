@@ -53,9 +53,7 @@ export function findFullText(document: PageDocument, found: PageElement): PageEl
   const isBeside = (element: PageElement) => element.textContent.length < length * MAX_BESIDE
   const beside = new Set([...body.querySelectorAll(BESIDE)].filter(isBeside))
   const blocks = blocksOf(body, beside)
-  const running = blocks.filter(
-    ({ text, linked }) => text.length > MIN_RUNNING && linked < text.length * MAX_LINKED,
-  )
+  const running = blocks.filter(isRunning)
   const known = lettersOf(found.textContent)
   const isArticle = describes(document, known)
   if (!running.length || (isArticle && !blocks.some(isReply))) return
@@ -65,7 +63,7 @@ export function findFullText(document: PageDocument, found: PageElement): PageEl
   const inHolder = blocks.filter(({ element }) => isWithin(element, holder))
   const said = lettersOf(inHolder.map(({ text }) => text).join(''))
   const isPart = shareIn(known, running) < PART
-  const isHeld = shareIn(said, blocksOf(found)) > ALL
+  const isHeld = hasAll(said, found)
   const isOther = isPart && !isArticle && describes(document, said)
   const isShort = known.length < SHORT && said.length > known.length * MUCH_MORE
   if (!(isPart && isHeld) && !isOther && !isShort) return
@@ -79,11 +77,21 @@ export function findFullText(document: PageDocument, found: PageElement): PageEl
   return both
 }
 
+/** Whether what was found stands in a text. Buttons and dates around its sentences are no loss. */
+function hasAll(letters: string, found: PageElement): boolean {
+  const blocks = blocksOf(found)
+  const running = blocks.filter(isRunning)
+  const isMostlyRunning = lengthOf(running) > lengthOf(blocks) * MOST
+  return shareIn(letters, blocks) > ALL || (isMostlyRunning && shareIn(letters, running) > ALL)
+}
+
 /** A page's own description mostly begins like its text. */
 const describes = (document: PageDocument, letters: string): boolean =>
   Array.from(document.querySelectorAll(DESCRIPTIONS), (element) =>
     lettersOf(element.getAttribute('content') ?? '').slice(0, DESCRIBED_BY.most),
   ).some((start) => start.length > DESCRIBED_BY.least && letters.includes(start))
+
+const isRunning = ({ text, linked }: Block) => text.length > MIN_RUNNING && linked < text.length * MAX_LINKED
 
 const isReply = ({ element }: Block) =>
   REPLY.test(`${element.getAttribute('class')} ${element.getAttribute('itemtype')}`)

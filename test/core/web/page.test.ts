@@ -240,7 +240,7 @@ test.each([
     ['Why does it wait?', TEXT.repeat(20), 'Because nobody awaits it.', 'That was it, thanks.']
       .map(
         (text, at) =>
-          `<div class="p${at}"><div><div><div><p>${text}</p><p>${at} ${TEXT.repeat(6)}</p></div></div></div></div>`,
+          `<div class="p${at}"><div><div><div><p>${text}</p><p>${at} ${TEXT.repeat(6)}</p></div></div><div class="comments">Reply</div></div></div>`,
       )
       .join(''),
     /^Why does it wait\?.*nobody awaits it\..*thanks/s,
