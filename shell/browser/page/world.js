@@ -158,6 +158,8 @@ export function pageWorld() {
     const named = [
       () => attribute('aria-labelledby')?.split(/\s+/).map(byId).join(' '),
       () => attribute('aria-label'),
+      // A calendar shows days of two months, and says in the title which is which.
+      () => /^\s*\d{1,2}\s*$/.test(element.innerText) && attribute('title'),
       () => !isField(element) && element.innerText,
       () => element.matches('input[type=submit], input[type=button], input[type=reset]') && element.value,
       () => element.labels?.[0] && wordsAround(element.labels[0]),

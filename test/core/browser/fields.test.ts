@@ -114,6 +114,14 @@ test('in a calendar that moves with the page, a click hits the day that was mean
   for (const day of [28, 3, 17]) expect(await use('click', { ref: day })).toContain(`Page: Day ${day}\n`)
 })
 
+test('a calendar that shows two months tells their days apart', async () => {
+  const days = ['2026-09-30', '2026-10-30'].map((day) => `<td title="${day}" onclick=1>30`)
+  expect(elementsOf(await open(`<table><tr>${days.join('')}</table>`))).toEqual([
+    '[1] td "2026-09-30"',
+    '[2] td "2026-10-30"',
+  ])
+})
+
 test('a button that lies half below the scroll bar is clicked', async () => {
   await open(`<style>::-webkit-scrollbar { width: 20px }</style><body style="height: 200vh; overflow-y: scroll">
     <button style="position: fixed; top: 0; left: calc(100vw - 30px); width: 40px" onclick="document.title = 'Open'">x`)
