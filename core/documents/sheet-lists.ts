@@ -30,17 +30,14 @@ export const isNumber = (cell?: Cell) => !!cell && !cell.f && typeof cell.v === 
 
 /** Rows that formulas sum up together, and those of tables. Sums of sums belong to no list. */
 export function listsOf({ rows, areasOf, tables = [] }: SheetRows, columns: number[]): List[] {
-  const areas: Range[] = []
-  const totals: CellPlace[] = []
+  const typed = typedTotals(rows)
+  const areas: Range[] = typed.map(({ first, row, col }) => ({
+    from: { row: first, col },
+    to: { row: row - 1, col },
+  }))
+  const totals: CellPlace[] = [...typed]
   for (const [row, cells] of rows.entries()) {
-    const isTotal = saysSum(rows, row)
-    for (const [col, cell] of (cells ?? []).entries()) {
-      const { f = '' } = cell
-      const summed = isTotal && isNumber(cell) ? numbersAbove(rows, { row, col }) : undefined
-      if (summed?.count) {
-        areas.push({ from: { row: summed.first, col }, to: { row: row - 1, col } })
-        totals.push({ row, col })
-      }
+    for (const [col, { f = '' }] of (cells ?? []).entries()) {
       if (!SUMMING.test(f)) continue
       for (const area of areasOf(f, { row, col })) {
         const isColumn = area.from.col === area.to.col && area.to.row < Number.POSITIVE_INFINITY
@@ -66,10 +63,11 @@ export function listsOf({ rows, areasOf, tables = [] }: SheetRows, columns: numb
     if (before && from.row <= before.last + 1) before.last = Math.max(before.last, to.row)
     else lists.push({ first: from.row, last: to.row })
   }
+  const totalRows = new Set(typed.map(({ row }) => row))
   // A list may have outgrown its sums; what was typed below it as their total belongs to none.
   for (const list of lists) {
     const { last } = list
-    const isEntry = (row: number) => columns.some((col) => isNumber(rows[row]?.[col])) && !saysSum(rows, row)
+    const isEntry = (row: number) => columns.some((col) => isNumber(rows[row]?.[col])) && !totalRows.has(row)
     while (isEntry(list.last + 1)) list.last++
     if (list.last > last && isSum(rows, list.last)) list.last--
   }
@@ -80,35 +78,61 @@ export function listsOf({ rows, areasOf, tables = [] }: SheetRows, columns: numb
 export const isSum = (rows: Cell[][], row: number): boolean =>
   (rows[row] ?? []).some((_, col) => isTypedTotal(rows, { row, col }))
 
-/** Few rows are called so, and only of those the numbers are added up. */
-const saysSum = (rows: Cell[][], row: number) => hasTotalWord(textOf(rows[row])) && isSum(rows, row)
-
 /** The first text of a row. */
 const textOf = (cells: Cell[] = []) =>
   String(cells.find(({ v, f }) => !f && v && typeof v === 'string')?.v ?? '')
 
-/** Between a total and its numbers there may be a gap, or the empty lines of a form. */
-function numbersAbove(rows: Cell[][], { row, col }: CellPlace) {
+/** Numbers below one another in a column. */
+interface Numbers {
+  first: number
+  last: number
+  count: number
+  sum: number
+}
+
+/** What stands above the next cell of a column: between a total and its numbers there may be a gap. */
+function withCell(above: Numbers | undefined, cell: Cell, row: number): Numbers | undefined {
+  if (!isFilled(cell) || cell.f) return above
+  if (!isNumber(cell)) return
+  const { first, count, sum } = above?.last === row - 1 ? above : { first: row, count: 0, sum: 0 }
+  return { first, last: row, count: count + 1, sum: sum + Number(cell.v) }
+}
+
+/** The totals that are plain numbers and called so, with the first row that each sums up. */
+function typedTotals(rows: Cell[][]): (CellPlace & { first: number })[] {
+  const above: (Numbers | undefined)[] = []
+  return [...rows.entries()].flatMap(([row, cells = []]) => {
+    const label = textOf(cells)
+    const isCalledTotal = hasTotalWord(label)
+    return cells.flatMap((cell, col) => {
+      const numbers = above[col]
+      above[col] = withCell(numbers, cell, row)
+      const isTotal = isCalledTotal && numbers && isNumber(cell) && isTotalOf(numbers, Number(cell.v), label)
+      return isTotal ? { row, col, first: numbers.first } : []
+    })
+  })
+}
+
+export function isTypedTotal(rows: Cell[][], { row, col }: CellPlace): boolean {
+  const total = rows[row]?.[col]
+  if (!isNumber(total)) return false
   const cellAt = (row: number) => rows[row]?.[col]
   let last = row - 1
   while (last >= 0 && (!isFilled(cellAt(last)) || cellAt(last)?.f)) last--
   let first = last
-  let sum = 0
-  for (; isNumber(cellAt(first)); first--) sum += Number(cellAt(first)?.v)
-  return { first: first + 1, count: last - first, sum }
+  while (isNumber(cellAt(first - 1))) first--
+  let above: Numbers | undefined
+  for (let at = first; at <= last; at++) above = withCell(above, cellAt(at)!, at)
+  return !!above && isTotalOf(above, Number(total.v), textOf(rows[row]))
 }
 
-/** It may be the sum of what stood there before a row was added. */
-export function isTypedTotal(rows: Cell[][], { row, col }: CellPlace): boolean {
-  const total = rows[row]?.[col]
-  if (!isNumber(total)) return false
-  const { count, sum } = numbersAbove(rows, { row, col })
-  const label = textOf(rows[row])
-  if (!count || !sum) return false
+/** What is called a total may be the sum of what stood there before a row was added. */
+function isTotalOf({ count, sum }: Numbers, total: number, label: string): boolean {
+  if (!sum) return false
   if (isTotalLabel(label)) return true
   const isMeant =
     !label || hasTotalWord(label) || (count >= FEWEST_BY_DESIGN && Math.abs(sum) >= LEAST_BY_DESIGN)
-  return isMeant && count > 1 && Math.abs(sum - Number(total.v)) < CENT / 2
+  return isMeant && count > 1 && Math.abs(sum - total) < CENT / 2
 }
 
 /** Nothing but formulas and, on its left, a number that counts the rows. */
