@@ -1,4 +1,5 @@
-import { readdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { runProgram } from '../../../core/system/platform.ts'
 import { browserUser, Site, withBrowser } from '../../fakes/browser.ts'
@@ -27,4 +28,12 @@ test('what a private chat looks for in the browser stands nowhere in the data fo
   await expect.poll(() => readdirSync(downloads)).toEqual(['found.csv'])
   await browser[Symbol.asyncDispose]()
   expect((await runProgram('grep', ['-rlaE', 'wombat-[34]', bench.dir])).out).toBe('')
+})
+
+test('the copies of pages that a kill has left go at the next start', async () => {
+  await using bench = await start()
+  const left = join(bench.dir, 'engine', 'browser', 'daduv-browser', 'cached-pages')
+  mkdirSync(left, { recursive: true })
+  await using _browser = withBrowser(bench)
+  await expect.poll(() => existsSync(left)).toBe(false)
 })

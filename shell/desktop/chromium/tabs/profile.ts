@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { NO_AUTOFILL } from '../engine.ts'
 import { NO_OTHER_PROGRAMS } from '../other-programs.ts'
@@ -51,6 +51,12 @@ export function profileName(partition: string): string | undefined {
 /** Pages repeat what was typed into them, and may be a private chat's: no copy of one outlasts its engine. */
 export const dropCachedPages = (profile: string): Promise<void> =>
   rm(join(profile, CACHE), { recursive: true, force: true, maxRetries: 3 })
+
+/** After a kill they lie in every profile of the folder, also in those that nobody opens again. */
+export async function dropPagesLeftBehind(folder: string): Promise<void> {
+  const names = await readdir(folder).catch(() => [])
+  await Promise.allSettled(names.map((name) => dropCachedPages(join(folder, name))))
+}
 
 /** Left to itself the engine keeps such copies outside of the profile, where tools can read them. */
 export const cacheSwitch = (profile: string) => `--disk-cache-dir=${join(profile, CACHE)}`

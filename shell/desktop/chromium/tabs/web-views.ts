@@ -4,7 +4,7 @@ import type { Protocol } from 'devtools-protocol'
 import { Limiter } from '../../../../common/limits.ts'
 import type { Gate, WebView, WebViewOptions, WebViews } from '../../web-view.ts'
 import { type EngineOptions, UNUSED_FEATURES } from '../engine.ts'
-import { profileName } from './profile.ts'
+import { dropPagesLeftBehind, profileName } from './profile.ts'
 import type { Stage } from './stage.ts'
 import { prepareContext, startTabEngine, type TabEngine } from './tab-engine.ts'
 import { ChromiumView } from './view.ts'
@@ -44,6 +44,7 @@ interface Profile {
 export function chromiumViews(options: EngineOptions, stage?: Stage): WebViews {
   const switches = [...SWITCHES, ...(stage?.switches ?? ['--headless']), ...options.switches]
   const profiles = new Map<string, Profile>()
+  const cleared = dropPagesLeftBehind(options.profile)
   let ended = false
 
   const profileOf = (partition: string) =>
@@ -55,6 +56,7 @@ export function chromiumViews(options: EngineOptions, stage?: Stage): WebViews {
 
   const running = (profile: Profile, gate: Gate) =>
     profile.turns.run(async () => {
+      await cleared
       if (ended) throw new Error('The browser has ended.')
       if (!profile.engine || profile.engine.connection.closed) {
         const own = { ...options, switches, profile: profile.folder }
