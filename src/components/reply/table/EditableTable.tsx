@@ -1,4 +1,11 @@
-import { type ComponentProps, type PropsWithChildren, useContext, useMemo, useState } from 'react'
+import {
+  type ComponentProps,
+  type MouseEvent,
+  type PropsWithChildren,
+  useContext,
+  useMemo,
+  useState,
+} from 'react'
 import type { ExtraProps } from 'react-markdown'
 import { blockId } from '../block-id.ts'
 import { parsedElements } from '../elements.ts'
@@ -17,13 +24,29 @@ import { TableTools } from './TableTools.tsx'
 
 type TableProps = ComponentProps<'table'> & ExtraProps
 
+/**
+ * At the end of a chat, a table that gets lower pulls its upper rows down. Until the mouse leaves it keeps its height,
+ * so that the next click on "Delete row" takes the next row.
+ */
+function keepHeight({ currentTarget, nativeEvent }: MouseEvent<HTMLElement>): void {
+  const isByMouse = (nativeEvent as PointerEvent).pointerType === 'mouse'
+  if (isByMouse) currentTarget.style.minHeight = `${currentTarget.offsetHeight}px`
+}
+
 /** A table of a reply, plain while the reply is being written. */
 export function EditableTable({ node, children }: TableProps) {
   const id = useMemo(() => blockId('table', plainText(node)), [node])
   const rowCount = parsedElements(parsedElements(node, 'tbody')[0], 'tr').length
   const [isInteractive, place] = useInteractive<HTMLDivElement>(id, rowCount > MAX_ROWS)
   return (
-    <div ref={place} className="reply-table-block">
+    <div
+      ref={place}
+      className="reply-table-block"
+      onClickCapture={keepHeight}
+      onPointerLeave={({ currentTarget }) => {
+        currentTarget.style.minHeight = ''
+      }}
+    >
       {isInteractive ? (
         <LiveTable id={id} node={node}>
           {children}

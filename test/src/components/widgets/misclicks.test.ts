@@ -13,15 +13,16 @@ async function takeOne(page: Page, selector: string) {
   expect.soft(await count(), selector).toBe(2)
 }
 
-test('who clicks steadily takes a row away with each click', async () => {
+test('who clicks steadily takes a row away with each click, and the next one at the end of a chat, too', async () => {
   await using bench = await start()
   const { id } = await bench.post('/api/chats')
-  bench.model.reply('| Town |\n| --- |\n| Oslo |\n| Rome |\n| Bern |')
-  await bench.ask(id, 'Towns')
+  bench.model.reply('Wait. '.repeat(900), '| Town |\n| --- |\n| Oslo |\n| Rome |\n| Bern |\n| Riga |')
+  for (const question of ['Towns', 'And?']) await bench.ask(id, question)
   const page = await openChat(bench, { id })
-  const rows = () => page.$$eval('.reply tbody tr', (all) => all.length)
-  await doubleClick(page, named('Delete row 1'), () => expect.poll(rows).toBe(2), { apart: 350 })
-  await expect.poll(rows).toBe(1)
+  const rows = () => page.$$eval('.reply tbody tr', (all) => all.map(({ textContent }) => textContent))
+  const changed = () => expect.poll(rows).toEqual(['Oslo', 'Bern', 'Riga'])
+  await doubleClick(page, named('Delete row 2'), changed, { apart: 350 })
+  await expect.poll(rows).toEqual(['Oslo', 'Riga'])
 })
 
 test('a double click takes one thing out of a list, not the next as well', async () => {
