@@ -20,6 +20,8 @@ export interface RowPlace extends NewRow {
   isPrepared?: boolean
   /** How far to the right the list begins: models leave out empty columns before it. */
   offset: number
+  /** Those that are given. */
+  columns: number[]
 }
 
 const MAX_LABEL = 40
@@ -37,7 +39,7 @@ export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<strin
     ? placeBeside(sheet, lists, entry, { row: named.row, isBelow: op.after != null })
     : placeInList(sheet, lists, entry)
   if (!place.isPrepared) checkTablesBeside(sheet, place.at, columns)
-  return { ...place, offset }
+  return { ...place, offset, columns }
 }
 
 /** Of several lists beside each other, the new row begins with the one in which a text was named. */
@@ -117,7 +119,7 @@ function severalLists({ name, rows }: SheetRows, lists: List[], column: number):
 
 interface NamedRow {
   row: number
-  /** Where the text stands by which it was named. */
+  /** Where the text stands by which it was named; nothing when the row says it twice. */
   col?: number
 }
 
@@ -126,8 +128,11 @@ function rowNamed(sheet: SheetRows, wish: unknown): NamedRow {
   const wanted = oneLine(asText(wish)).toLowerCase()
   const rowsWith = (isMeant: (text: string) => boolean) =>
     [...rows.keys()].flatMap((row) => {
-      const col = (rows[row] ?? []).findIndex((cell) => isMeant(oneLine(cellText(cell)).toLowerCase()))
-      return col < 0 ? [] : { row, col }
+      const cells = rows[row] ?? []
+      const [col, another] = [...cells.keys()].filter((col) =>
+        isMeant(oneLine(cellText(cells[col])).toLowerCase()),
+      )
+      return col === undefined ? [] : { row, ...(another === undefined && { col }) }
     })
   const number = typeof wish === 'number' || /^(?:row )?\d+$/.test(wanted) ? Number(/\d+/.exec(wanted)) : 0
   const same = number ? [] : rowsWith((text) => text === wanted)

@@ -41,7 +41,7 @@ function cellsForRow(rows: Cell[][], op: Op, place: RowPlace): Cell[] {
   const beside = joins === 'above' && rows[at - 1]?.some(isFilled) ? at - 1 : at + 1
   const like = rows[beside] ?? []
   const prepared = rows[at] ?? []
-  const columns = columnsOfList(given, like)
+  const columns = columnsOfList(place.columns, like)
   const cells = Array.from(
     { length: Math.max(given.length, like.length, prepared.length) },
     (_, col): Cell => {
@@ -62,9 +62,8 @@ function cellsForRow(rows: Cell[][], op: Op, place: RowPlace): Cell[] {
 }
 
 /** From the given cells as far as their neighbour is filled: behind an empty column another list may lie. */
-function columnsOfList(given: unknown[], like: Cell[]): { first: number; last: number } {
-  const filled = [...given.keys()].filter((col) => given[col] != null && given[col] !== '')
-  let [first, last] = [filled[0] ?? 0, filled.at(-1) ?? 0]
+export function columnsOfList(given: number[], like: (Cell | undefined)[]): { first: number; last: number } {
+  let [first, last] = [given[0] ?? 0, given.at(-1) ?? 0]
   while (isFilled(like[first - 1])) first--
   while (isFilled(like[last + 1])) last++
   return { first, last }

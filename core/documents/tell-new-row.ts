@@ -1,6 +1,7 @@
 /** What an edit says of a new row: between what it stands, and which totals count it. */
 import { cellRef } from '../../common/documents.ts'
 import { labelOf, type RowPlace } from './new-row.ts'
+import { columnsOfList } from './row-cells.ts'
 import { isFilled, isNumber, isTypedTotal, type SheetRows, SUMMING } from './sheet-lists.ts'
 
 const MAX_NAMED = 3
@@ -10,15 +11,21 @@ const SEVERAL = /\+/
 const NAMED = /^\D+$/
 
 /** `sheet` has the row already. */
-export function tellNewRow(sheet: SheetRows, { at, isPrepared }: RowPlace) {
-  const columns = [...sheet.rows[at].keys()].filter((col) => isFilled(sheet.rows[at][col]))
+export function tellNewRow(sheet: SheetRows, { at, isPrepared, columns: given }: RowPlace) {
+  const cells = sheet.rows[at]
+  // The list reaches as far as its neighbouring rows do: the new one may have empty cells.
+  const near = [at, at - 1, at + 1].map((row) => sheet.rows[row] ?? [])
+  const width = Math.max(...near.map(({ length }) => length))
+  const list = Array.from({ length: width }, (_, col) => near.map((row) => row[col]).find(isFilled))
+  const { first, last } = columnsOfList(given, list)
+  const columns = [...cells.keys()].filter((col) => col >= first && col <= last && isFilled(cells[col]))
   const [above, below] = [at - 1, at + 1].map((row) => {
     // Another list may lie beside this one.
     const own = sheet.rows[row]?.slice(columns[0], (columns.at(-1) ?? 0) + 1) ?? []
     return own.some((cell) => isFilled(cell) && !cell.f) ? labelOf(own) : ''
   })
   const place = above && below ? `between ${above} and ${below}` : above ? `below ${above}` : `above ${below}`
-  const { counting, missing } = totalsOf(sheet, at)
+  const { counting, missing } = totalsOf(sheet, at, columns)
   const change = [
     `row ${at + 1} added to ${sheet.name}${above || below ? `, ${place}` : ''}`,
     ...told(counting, 'counts it', 'count it'),
@@ -36,8 +43,12 @@ const told = (cells: string[], one: string, several: string): string[] =>
   cells.length ? [`${cells.slice(0, MAX_NAMED).join(', ')} ${cells.length > 1 ? several : one}`] : []
 
 /** Formulas that read the row above together with others, and with the new one or without it. */
-function totalsOf({ rows, areasOf }: SheetRows, at: number): { counting: string[]; missing: string[] } {
-  const columns = [...rows[at].keys()].filter((col) => isNumber(rows[at][col]) || rows[at][col]?.f)
+function totalsOf(
+  { rows, areasOf }: SheetRows,
+  at: number,
+  filled: number[],
+): { counting: string[]; missing: string[] } {
+  const columns = filled.filter((col) => isNumber(rows[at][col]) || rows[at][col].f)
   const counting: string[] = []
   const missing: string[] = []
   for (const [row, cells] of rows.entries()) {

@@ -275,7 +275,8 @@ test('where a row may belong to several lists, or to none, its place is asked fo
     ['Total phase 2', 55],
   ]
   expect(() => addRow([...phases, ['Grand total', 85]], { row: ['Paint', 5] })).toThrow('Data has 2 lists')
-  expect(() => addRow(SIDE_BY_SIDE, { row: ['Gym', 35] })).toThrow(
-    'Data has lists beside each other, which begin in columns A and D.',
-  )
+  for (const place of [{}, { before: 'Total' }])
+    expect(() => addRow(SIDE_BY_SIDE, { row: ['Gym', 35], ...place })).toThrow(
+      'Data has lists beside each other, which begin in columns A and D.',
+    )
 })
