@@ -1,15 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import {
-  closeSync,
-  globSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { closeSync, globSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { findChromium } from '../../scripts/chromium.mjs'
@@ -17,6 +8,7 @@ import { freshFolder } from '../start.ts'
 import { fakeOpeners } from './openers.ts'
 import { apart, leftBehind, Program } from './program.ts'
 import { OTHER, press, startScreen } from './screen.ts'
+import { putFiles } from './updates/files.ts'
 
 let screen: Awaited<ReturnType<typeof startScreen>>
 let dir: string
@@ -140,12 +132,13 @@ test('a program whose terminal has gone works on, and says where its failures ca
 })
 
 test('no icon is left that starts the window without the program, and a window from an older one gives way', async () => {
-  const home = await freshFolder()
+  const home = join(await freshFolder(), "Ann's")
   const data = join(home, 'data')
   const profile = join(data, 'engine', 'window')
-  const before = join(home, 'Desktop', 'chrome-before-Default.desktop')
-  mkdirSync(join(home, 'Desktop'))
-  writeFileSync(before, `[Desktop Entry]\nExec=chromium --user-data-dir=${profile} --app-id=before\n`)
+  putFiles(home, {
+    'data/config/user-dirs.dirs': 'XDG_DESKTOP_DIR="$HOME/Schreibtisch"\n',
+    'Schreibtisch/chrome-before-Default.desktop': `[Desktop Entry]\nExec=chromium --user-data-dir=${profile} --app-id=before\n`,
+  })
   const stranger = spawn(
     findChromium()!,
     [`--user-data-dir=${profile}`, '--no-sandbox', '--no-first-run', 'about:blank'],
@@ -157,7 +150,8 @@ test('no icon is left that starts the window without the program, and a window f
   await using program = new Program(data, [], { HOME: home, XDG_DATA_HOME: '' })
   await windowUp()
   await ended
-  const icons = () => globSync('{Desktop,.gnome/apps,.local/share/applications}/*.desktop', { cwd: home })
+  const icons = () =>
+    globSync('{Schreibtisch,Desktop,.gnome/apps,.local/share/applications}/*.desktop', { cwd: home })
   await expect.poll(icons).toEqual([])
   program.child.kill()
   expect(await program.ended()).toBe(0)

@@ -1,7 +1,7 @@
 import { glob, readFile, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
-import { runProgram } from '../../../core/system/platform.ts'
+import { movedFolders } from '../../../core/system/personal-folders.ts'
 
 /**
  * The engine puts what it installs into the person's menu and onto the desktop of Linux, where it would start without
@@ -9,10 +9,11 @@ import { runProgram } from '../../../core/system/platform.ts'
  */
 export async function removeMenuEntries(profile: string): Promise<void> {
   const data = process.env.XDG_DATA_HOME || join(homedir(), '.local/share')
-  const { out: desktop } = await runProgram('xdg-user-dir', ['DESKTOP'])
   const folders = [
     join(data, 'applications'),
-    desktop.trim() || join(homedir(), 'Desktop'),
+    new Map(movedFolders()).get('Desktop') ?? join(homedir(), 'Desktop'),
+    // The desktop of who has no folder for it.
+    homedir(),
     // For menus of long ago, which still get one.
     join(homedir(), '.gnome/apps'),
   ]
