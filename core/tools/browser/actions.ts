@@ -68,7 +68,7 @@ export const typeText: BrowserTool = {
   required: ['ref', 'text'],
   label: ({ ref = '' }) => `Browser: type into [${ref}]`,
   summary: ({ ref = '', text = '', submit }) =>
-    `Type into [${ref}]: ${text}${submit === true ? ' (then Enter)' : ''}`,
+    `Type into [${ref}]${submit === true ? ', then press Enter' : ''}:\n${text}`,
   traceLabel: (args) => `Type into [${refOf(args)}]`,
   timeoutMs: ACTION_TIME,
   async run(args, step) {

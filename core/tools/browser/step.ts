@@ -55,7 +55,10 @@ async function withPlace(question: string, { ref }: ToolArgs, ctx?: CallerContex
   const options = { tabId, seenAt: seenAt(browser, ctx) }
   const name = number && (await browser.nameOf(number, options).catch(() => ''))
   const named = name ? question.replace(`[${ref}]`, (shown) => `${shown} “${name}”`) : question
-  return lines(named, `Page: ${factsLine(title.slice(0, TITLE_ON_CARD), hostOfUrl(url)) || 'an empty tab'}`)
+  const page = `Page: ${factsLine(title.slice(0, TITLE_ON_CARD), hostOfUrl(url)) || 'an empty tab'}`
+  // A long text would push it out of sight.
+  const [first, ...rest] = named.split('\n')
+  return [first, page, ...rest].join('\n')
 }
 
 /** Gives a tool its tab before it runs, and its entry in the replay afterwards. */

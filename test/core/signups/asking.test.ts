@@ -52,7 +52,7 @@ test('a form goes out only after Allow, whatever is trusted', async () => {
 
   const first = await nextCard(bench)
   expect(first.summary).toBe(
-    'Site: Permits\nSubmit: the registration\nButton: [3] “Create account”\nFields:\nemail: ada@orvane.example\nPassword: (from vault)\nPage: Join · 127.0.0.1',
+    'Site: Permits\nPage: Join · 127.0.0.1\nSubmit: the registration\nButton: [3] “Create account”\nFields:\nemail: ada@orvane.example\nPassword: (from vault)',
   )
   await answer(first, 'deny')
   const second = await nextCard(bench)
