@@ -7,6 +7,15 @@ interface Recipe {
   steps: string[]
 }
 
+/** How pages mark the ingredients that they show. */
+const SHOWN =
+  '[itemprop="recipeIngredient"], [itemprop="ingredients"], [class*="ingredient" i] li, [class*="ingredient" i] tr'
+const MENU = 'nav, header, footer, aside, form, [class*="menu" i]'
+/** Characters; a longer one is a text about it. */
+const MAX_SHOWN = 150
+/** Fewer lines are no list. */
+const MIN_SHOWN = 3
+
 /** Steps stand in sections at most, and these in lists. */
 const MAX_DEPTH = 5
 /** Each one is looked up in the whole text. */
@@ -18,7 +27,7 @@ const KNOWN_BY = 40
 /** A list of which the text lacks more than this is missing, or one of its parts is. */
 const LOST = 1 / 5
 
-/** The recipe that a page describes in full for search engines. */
+/** The recipe that a page describes in full for search engines, or else the ingredients that it marks as such. */
 export function recipeOf(document: PageDocument): Recipe | undefined {
   for (const { textContent } of document.querySelectorAll('script[type="application/ld+json"]')) {
     // It grows while it is walked.
@@ -32,6 +41,10 @@ export function recipeOf(document: PageDocument): Recipe | undefined {
       for (const inner of Object.values(value)) found.push(inner)
     }
   }
+  const items = [...document.querySelectorAll(SHOWN)].filter((item) => !item.closest(MENU))
+  const shown = new Set(items.map(({ textContent }) => oneLine(textContent)))
+  const ingredients = [...shown].filter((line) => line && line.length < MAX_SHOWN).slice(0, MAX_LINES)
+  if (ingredients.length >= MIN_SHOWN) return { ingredients, steps: [] }
 }
 
 /** A step is a text or a record with one; a section holds further steps. */

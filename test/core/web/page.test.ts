@@ -203,6 +203,15 @@ test.each([
   expect(page.text).toMatch(text)
 })
 
+test('a recipe that only its page marks has its ingredients', () => {
+  const list = `<div class="recipe-ingredients"><ul>${['2 eggs', '1 l milk', 'Salt'].map((item) => `<li><a href="/x">${item}</a></li>`).join('')}</ul></div>`
+  const menu = '<nav class="ingredients"><ul><li>Cheese</li><li>Fish</li><li>Rice</li></ul></nav>'
+  const { text } = read(
+    `<html><head><title>T</title></head><body>${menu}${list}<article><p>${TEXT.repeat(9)}</p></article></body></html>`,
+  )
+  expect(text).toMatch(/^## Ingredients\n\n- 2 eggs\n- 1 l milk\n- Salt\n\nA sentence/)
+})
+
 test('instructions keep their headings and their code, in its place', () => {
   const words = `<p>${TEXT.repeat(4)}</p>`
   const { text } = read(`<html><head><title>T</title></head><body><article>${words}
