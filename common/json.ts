@@ -22,3 +22,17 @@ export function readWrittenJson(text: string): unknown {
     return JSON.parse(text.replace(TEXT_OR_FAULT, (found) => (found[0] === '"' ? mendedText(found) : '')))
   }
 }
+
+/** Reads JSON from a text that may wrap one record in words or code fences. */
+export function safeJson<T = any>(value: unknown, fallback: T = {} as T): T {
+  if (!value) return fallback
+  if (typeof value === 'object') return value as T
+  const text = String(value)
+  const record = text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)
+  for (const candidate of [text, record]) {
+    try {
+      return JSON.parse(candidate)
+    } catch {}
+  }
+  return fallback
+}

@@ -1,5 +1,5 @@
 import { accessSync, constants } from 'node:fs'
-import { errorText } from '../common/text.ts'
+import { errorText } from '../common/errors.ts'
 import { trialIn } from '../scripts/versions.mjs'
 import { showAlert } from './desktop/alert.ts'
 import { isDiskFull } from './disk-room.ts'

@@ -1,4 +1,4 @@
-import { codeApart } from '../text.ts'
+import { codeApart } from '../markdown.ts'
 
 /** One numbered source of an answer. */
 export interface CitationSource {

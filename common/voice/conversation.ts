@@ -1,5 +1,6 @@
 /** The rules of a hands-free conversation. They hold no state: the caller brings it, and its functions. */
-import { errorText, oneLine } from '../text.ts'
+import { errorText } from '../errors.ts'
+import { oneLine } from '../text.ts'
 
 export type VoiceState =
   'idle' | 'listening' | 'transcribing' | 'thinking' | 'speaking' | 'interrupted' | 'stopped'

@@ -1,6 +1,7 @@
+import { errorText } from '../../common/errors.ts'
 import { clampTo } from '../../common/numbers.ts'
 import { isRecord } from '../../common/records.ts'
-import { errorText, oneLine, textOf, truncate } from '../../common/text.ts'
+import { oneLine, textOf, truncate } from '../../common/text.ts'
 import { markedLines, parseJsonLoose } from '../models/read-reply.ts'
 import { wholeReply } from '../models/whole-reply.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'

@@ -1,6 +1,6 @@
 import type { Agent } from '../../common/agents/agent.ts'
 import { byRole, type SwarmJob, tokensOf } from '../../common/agents/swarm.ts'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { MINUTE } from '../../common/time.ts'
 import { formatTokens } from '../../common/tokens.ts'
 import type { AgentManager } from './agent-manager.ts'

@@ -1,6 +1,6 @@
 import type { ServerResponse } from 'node:http'
 import type { App } from '../../common/app.ts'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import { HTML, messagePage } from '../system/message-page.ts'
 import { send } from './reply.ts'

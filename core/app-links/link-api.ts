@@ -1,9 +1,9 @@
 /** Requests to a linked app, with the token that it gave this PC. */
 import type { App } from '../../common/app.ts'
 import type { AppLink } from '../../common/app-links.ts'
-import { StatusError } from '../../common/errors.ts'
+import { errorText, StatusError } from '../../common/errors.ts'
 import { isRecord, recordOf } from '../../common/records.ts'
-import { errorText, textOf } from '../../common/text.ts'
+import { textOf } from '../../common/text.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import type { AppLinks } from './app-links.ts'
 

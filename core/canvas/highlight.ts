@@ -1,7 +1,7 @@
 import type { Chat } from '../../common/chats/chats.ts'
 import { messageText } from '../../common/chats/message-text.ts'
 import type { ChatMessage } from '../../common/chats/messages.ts'
-import { plainLine } from '../../common/text.ts'
+import { plainLine } from '../../common/markdown.ts'
 import type { CardData } from './cards.ts'
 
 const TITLE_LENGTH = 60

@@ -1,11 +1,12 @@
 import { existsSync, readFileSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { App } from '../../common/app.ts'
+import { errorText } from '../../common/errors.ts'
 import { uid } from '../../common/ids.ts'
+import { safeJson } from '../../common/json.ts'
 import type { OutboxItem } from '../../common/outbox.ts'
 import { redactText } from '../../common/recovery.ts'
 import { hasShape, is } from '../../common/shape.ts'
-import { errorText, safeJson } from '../../common/text.ts'
 import { callTool } from '../loop/call-tool.ts'
 import { writeJsonAtomic } from '../store/json.ts'
 

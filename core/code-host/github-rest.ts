@@ -11,7 +11,8 @@ import type {
   RepoSummary,
 } from '../../common/code-host.ts'
 import { StatusError } from '../../common/errors.ts'
-import { asText, safeJson } from '../../common/text.ts'
+import { safeJson } from '../../common/json.ts'
+import { asText } from '../../common/text.ts'
 import { callGitHub } from './requests.ts'
 
 const PER_PAGE = { repos: 100, pullRequests: 30, files: 100, checks: 50 }

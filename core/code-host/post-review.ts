@@ -8,9 +8,9 @@ import {
   type ReviewFinding,
 } from '../../common/code-host.ts'
 import { StatusError } from '../../common/errors.ts'
+import { codeBlock } from '../../common/markdown.ts'
 import type { Viewer } from '../../common/owners.ts'
 import { checked, is } from '../../common/shape.ts'
-import { codeBlock } from '../../common/text.ts'
 import { githubFetch, pullRequestPath } from './github-rest.ts'
 import { dedupeAndRank } from './review/findings.ts'
 import { belongsTo } from './saved-reviews.ts'

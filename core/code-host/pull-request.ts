@@ -1,6 +1,6 @@
 import type { App } from '../../common/app.ts'
 import type { ChangedFile, PullRequestDetail, PullRequestRef } from '../../common/code-host.ts'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { getChecks, getPullRequest, listFiles } from './github-rest.ts'
 import { capFiles } from './review/cap-files.ts'
 import { diffText, parsePatch } from './review/diff.ts'

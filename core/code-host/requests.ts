@@ -1,6 +1,6 @@
 /** One request to the code host or the cloud, with the person's token. */
 import type { App } from '../../common/app.ts'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { config } from '../config.ts'
 import { readBody } from '../web/body.ts'
 import { cloudflareAuth } from './cloudflare-token.ts'

@@ -1,6 +1,6 @@
 /** One model call for each column, and what the windows hear of it. */
 import type { App } from '../../common/app.ts'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import type { Live } from '../studies/run.ts'
 import type { StudyRuns } from '../studies/study-runs.ts'
 import { type Column, type Compare, publicRun } from './run.ts'

@@ -7,8 +7,8 @@ import {
   type McpServerConfig,
   noAddress,
 } from '../../common/connectors.ts'
+import { errorText } from '../../common/errors.ts'
 import { MAY_BE_DONE } from '../../common/recovery-rules.ts'
-import { errorText } from '../../common/text.ts'
 import type { ToolArgs, ToolDefinition, ToolResult } from '../../common/tools.ts'
 import { config } from '../config.ts'
 import { originOf, withKeys } from '../store/connector-keys.ts'

@@ -6,7 +6,7 @@ import {
   type McpStatus,
   type ProbeFindings,
 } from '../../common/connectors.ts'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { withTimeout } from '../../common/time.ts'
 import { config } from '../config.ts'
 import { withoutValue } from '../store/connector-keys.ts'

@@ -6,9 +6,9 @@ import {
   StreamableHTTPClientTransport,
 } from '@modelcontextprotocol/client'
 import type { App } from '../../common/app.ts'
+import { safeJson } from '../../common/json.ts'
 import { isRecord } from '../../common/records.ts'
 import { MAY_BE_DONE } from '../../common/recovery-rules.ts'
-import { safeJson } from '../../common/text.ts'
 import { BROWSER_UA } from '../config.ts'
 import { guardedFetch } from '../system/guarded-fetch.ts'
 import { outsideAgent } from '../system/network-settings.ts'

@@ -12,7 +12,7 @@ import {
 } from '@modelcontextprotocol/client'
 import type { App } from '../../common/app.ts'
 import type { McpServerConfig } from '../../common/connectors.ts'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { MINUTE } from '../../common/time.ts'
 import { addressOf, hideKeys, withKeys } from '../store/connector-keys.ts'
 import { hasLogin } from '../store/connector-typed-keys.ts'

@@ -1,7 +1,8 @@
 import type { CheckpointSummary } from '../../common/chats/chats.ts'
+import { safeJson } from '../../common/json.ts'
 import type { ModelMessage } from '../../common/models/models.ts'
 import { isRecord } from '../../common/records.ts'
-import { cutEnd, safeJson } from '../../common/text.ts'
+import { cutEnd } from '../../common/text.ts'
 
 const GOAL_LENGTH = 4000
 const ITEM_LENGTH = 2000

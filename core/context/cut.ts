@@ -1,5 +1,6 @@
+import { safeJson } from '../../common/json.ts'
 import type { ContentPart, ModelMessage } from '../../common/models/models.ts'
-import { cutEnd, lines, safeJson, truncateAgain } from '../../common/text.ts'
+import { cutEnd, lines, truncateAgain } from '../../common/text.ts'
 import { beginsTurn, ownNote, withContent } from '../models/origins.ts'
 import { leftOut } from '../models/pictures.ts'
 import type { Window } from '../models/window.ts'

@@ -1,7 +1,7 @@
 import type { Checkpoint } from '../../common/chats/chats.ts'
+import { errorText } from '../../common/errors.ts'
 import { uid } from '../../common/ids.ts'
 import type { ModelMessage, ModelRef } from '../../common/models/models.ts'
-import { errorText } from '../../common/text.ts'
 import { unlessStopped } from '../../common/time.ts'
 import { ownNote } from '../models/origins.ts'
 import type { Window } from '../models/window.ts'

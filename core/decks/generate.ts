@@ -1,9 +1,9 @@
 /** Has a model write a deck. It fails only when it is stopped: at worst the deck is a plain outline, and a note says so. */
 import type { App } from '../../common/app.ts'
 import { DEFAULT_SLIDES, type DeckContent, MAX_SLIDES } from '../../common/decks.ts'
+import { errorText } from '../../common/errors.ts'
 import { clamp } from '../../common/numbers.ts'
 import { isRecord } from '../../common/records.ts'
-import { errorText } from '../../common/text.ts'
 import { askRung, type LadderRung, modelLadder, walkLadder } from '../models/ladder.ts'
 import { ModelError } from '../models/model-error.ts'
 import { jsonOf } from '../models/read-reply.ts'

@@ -1,6 +1,7 @@
 /** Edits of a document that the studio writes itself. */
 import { cellRef, cellText, type DocumentIr, type DocumentSheet } from '../../common/documents.ts'
-import { asText, countNoun, isTableRow } from '../../common/text.ts'
+import { isTableRow } from '../../common/markdown.ts'
+import { asText, countNoun } from '../../common/text.ts'
 import { areasIn, withoutTexts } from './areas.ts'
 import { cellPlace, findNamed, givenRow, newCell } from './cell-edits.ts'
 import { checkedText, checkedTitle, checkNames, checkSheetSize, refuse, validateIr } from './model.ts'

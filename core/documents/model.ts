@@ -10,9 +10,10 @@ import {
   KINDS,
 } from '../../common/documents.ts'
 import { StatusError } from '../../common/errors.ts'
+import { codeApart, codeIn } from '../../common/markdown.ts'
 import { withoutBullet } from '../../common/marked-text.ts'
 import { isRecord, itemsOf, recordOf } from '../../common/records.ts'
-import { asText, codeApart, codeIn, oneLine } from '../../common/text.ts'
+import { asText, oneLine } from '../../common/text.ts'
 import { readFormula, soundFormula } from './formula-grammar.ts'
 import { MAKES_NAMES, renameSheets } from './formulas.ts'
 

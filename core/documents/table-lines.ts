@@ -1,5 +1,7 @@
 /** Tables in the studio's own Word documents: lines with bars, in one paragraph or in a paragraph each. */
-import { asText, isTableRow, tableCells } from '../../common/text.ts'
+
+import { isTableRow, tableCells } from '../../common/markdown.ts'
+import { asText } from '../../common/text.ts'
 import { refuse } from './model.ts'
 import type { Op } from './operations.ts'
 import { patternOf } from './paragraph-edits.ts'

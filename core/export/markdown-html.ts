@@ -1,5 +1,5 @@
 import { escapeHtml } from '../../common/html.ts'
-import { tableCells } from '../../common/text.ts'
+import { tableCells } from '../../common/markdown.ts'
 import { FORMULA } from '../../common/written/formulas.ts'
 
 const FENCE = /^\s*`{3,}/

@@ -3,13 +3,13 @@ import { statfs } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { App } from '../../common/app.ts'
+import { errorText } from '../../common/errors.ts'
 import type {
   FileIndexEntry,
   FileIndexHit,
   FileIndexProgress,
   FileIndexStatus,
 } from '../../common/file-index.ts'
-import { errorText } from '../../common/text.ts'
 import { MINUTE, sleep, withTimeout } from '../../common/time.ts'
 import { config } from '../config.ts'
 import { resolvePath } from '../pc/paths.ts'

@@ -1,9 +1,8 @@
 /** Headless runs that a command line has handed to this copy of the program, and follows from outside. */
 import { isAbsolute } from 'node:path'
 import type { App } from '../../common/app.ts'
-import { StatusError } from '../../common/errors.ts'
+import { errorText, StatusError } from '../../common/errors.ts'
 import { uid } from '../../common/ids.ts'
-import { errorText } from '../../common/text.ts'
 import type { HeadlessSummary } from './output.ts'
 import { runHeadlessSwarm } from './run.ts'
 import type { SecretValues } from './secrets.ts'

@@ -1,5 +1,5 @@
 import { DEFAULT_TRANSLATION, type InlineAction } from '../../common/inline.ts'
-import { codeBlock } from '../../common/text.ts'
+import { codeBlock } from '../../common/markdown.ts'
 
 /** What is to be done with which text. */
 export interface Task {

@@ -1,6 +1,6 @@
 import { rm, stat } from 'node:fs/promises'
+import { errorText } from '../../common/errors.ts'
 import type { IndexResult } from '../../common/knowledge.ts'
-import { errorText } from '../../common/text.ts'
 import { breather } from '../system/breather.ts'
 import { MAX_FILE_BYTES, readLines, windowsOf, withWords } from './chunks.ts'
 import { indexPath, type LibraryFile, writeIndex } from './index-file.ts'

@@ -1,9 +1,10 @@
 import type { App } from '../../common/app.ts'
 import type { ToolPart } from '../../common/chats/messages.ts'
+import { errorText } from '../../common/errors.ts'
 import type { Limiter } from '../../common/limits.ts'
 import type { CompletionResult } from '../../common/models/models.ts'
 import { explainError, makeIdempotencyKey, type RecoveryCard } from '../../common/recovery.ts'
-import { errorText, lines, truncate } from '../../common/text.ts'
+import { lines, truncate } from '../../common/text.ts'
 import type {
   CallerContext,
   RiskName,

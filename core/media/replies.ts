@@ -2,7 +2,7 @@
 import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import type { AssistantMessage, MessagePart } from '../../common/chats/messages.ts'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { saveNews } from '../chats/saving.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 

@@ -4,7 +4,7 @@
  */
 import { randomBytes } from 'node:crypto'
 import type { App } from '../../common/app.ts'
-import { StatusError } from '../../common/errors.ts'
+import { errorText, StatusError } from '../../common/errors.ts'
 import { NO_MEDIA_PC } from '../../common/media/failure.ts'
 import {
   DEFAULT_LIMITS,
@@ -16,7 +16,6 @@ import {
 import type { MediaPcStatus, RunnerReport } from '../../common/media/jobs.ts'
 import { isRecord } from '../../common/records.ts'
 import { MEDIA_PC } from '../../common/recovery-rules.ts'
-import { errorText } from '../../common/text.ts'
 import { config } from '../config.ts'
 import { sha256hex } from '../system/hash.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'

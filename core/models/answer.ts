@@ -1,6 +1,6 @@
+import { errorText } from '../../common/errors.ts'
 import type { CompletionResult, ProviderName, Shortfall, Usage } from '../../common/models/models.ts'
 import { recordOf } from '../../common/records.ts'
-import { errorText } from '../../common/text.ts'
 import { isUrgent } from '../system/background.ts'
 import type { AnswerCallbacks, AttemptOptions } from './complete.ts'
 import { ModelError } from './model-error.ts'

@@ -1,6 +1,6 @@
+import { safeJson } from '../../common/json.ts'
 import { DEFAULT_AGENT_MODEL } from '../../common/models/default-model.ts'
 import type { InputKind, ModelInfo, ModelRef } from '../../common/models/models.ts'
-import { safeJson } from '../../common/text.ts'
 import { HOUR } from '../../common/time.ts'
 import { config } from '../config.ts'
 import { localInfo } from './local-list.ts'

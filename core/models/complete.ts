@@ -1,3 +1,4 @@
+import { errorText } from '../../common/errors.ts'
 import {
   type CompletionResult,
   type ModelInfo,
@@ -8,7 +9,6 @@ import {
   type Usage,
 } from '../../common/models/models.ts'
 import { explainError, type RecoveryCard } from '../../common/recovery.ts'
-import { errorText } from '../../common/text.ts'
 import { sleep, unlessStopped } from '../../common/time.ts'
 import { hideSecretsInError } from '../system/hide-secrets.ts'
 import type { CallMeta } from '../usage/ledger.ts'

@@ -1,9 +1,10 @@
 import type { App } from '../../common/app.ts'
+import { errorText } from '../../common/errors.ts'
+import { safeJson } from '../../common/json.ts'
 import { DEFAULT_AGENT_MODEL } from '../../common/models/default-model.ts'
 import type { KeyReport, LimitReport, LimitTestOptions } from '../../common/models/limit-test.ts'
 import { clamp } from '../../common/numbers.ts'
 import { redactText } from '../../common/recovery.ts'
-import { errorText, safeJson } from '../../common/text.ts'
 import { config } from '../config.ts'
 import { routerHeaders } from './providers.ts'
 

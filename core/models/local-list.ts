@@ -1,7 +1,8 @@
 /** The models of the local servers, each as its server says that it is. */
+
+import { safeJson } from '../../common/json.ts'
 import { LOCAL_CONTEXT, nameOfLocal } from '../../common/models/local-models.ts'
 import { type LocalServer, type ModelInfo, type ModelRef, modelKey } from '../../common/models/models.ts'
-import { safeJson } from '../../common/text.ts'
 import { announceStatus } from '../status.ts'
 import type { Models } from './models.ts'
 import { nativeBase } from './ollama.ts'

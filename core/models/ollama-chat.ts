@@ -2,9 +2,10 @@
  * Ollama's own way to chat. Only there a window can be asked for, and only there it neither forgets the beginning of
  * what it reads nor writes on for ever.
  */
+
+import { safeJson } from '../../common/json.ts'
 import type { ContentPart, ModelMessage } from '../../common/models/models.ts'
 import { recordOf } from '../../common/records.ts'
-import { safeJson } from '../../common/text.ts'
 import type { AnswerEvent } from './answer.ts'
 import type { FittedRequest } from './fit-request.ts'
 import { readLines } from './read-lines.ts'

@@ -1,6 +1,7 @@
 /** Why a local server gives nothing, in words that tell what to do. */
+
+import { errorText } from '../../common/errors.ts'
 import { WANTS_KEY, WANTS_OTHER_KEY } from '../../common/models/local-models.ts'
-import { errorText } from '../../common/text.ts'
 
 const NO_LIST = 'It answers, but has no list of models at this address. Most addresses end in /v1.'
 

@@ -1,8 +1,8 @@
 import { constants, type Stats } from 'node:fs'
 import { access, chmod, chown, mkdir, open, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { errorText } from '../../common/errors.ts'
 import { uid } from '../../common/ids.ts'
-import { errorText } from '../../common/text.ts'
 import { realPath } from '../system/real-path.ts'
 import { assertRegular } from '../system/regular-file.ts'
 

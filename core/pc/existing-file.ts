@@ -2,7 +2,7 @@ import type { Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, extname } from 'node:path'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { assertRegular } from '../system/regular-file.ts'
 
 /** The facts of something that a model names; where there is nothing, the failure tells where to look. */

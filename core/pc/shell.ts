@@ -2,8 +2,8 @@ import { execFile } from 'node:child_process'
 import { rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { errorText } from '../../common/errors.ts'
 import { uid } from '../../common/ids.ts'
-import { errorText } from '../../common/text.ts'
 import {
   IS_WIN,
   orAtHome,

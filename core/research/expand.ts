@@ -1,5 +1,7 @@
 /** One section of a saved report, written anew from its dossier. Neither status nor version changes. */
-import { cutLine, errorText } from '../../common/text.ts'
+
+import { errorText } from '../../common/errors.ts'
+import { cutLine } from '../../common/text.ts'
 import { modelLadder } from '../models/ladder.ts'
 import { doSave } from './output.ts'
 import { STILL_RUNNING } from './refresh.ts'

@@ -1,4 +1,4 @@
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { packContext } from '../studies/files.ts'
 import { assertNotStopped } from '../studies/run.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'

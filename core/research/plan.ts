@@ -1,9 +1,10 @@
 /** The plan is made by a model, and put to the person before anything is researched. */
 
+import { errorText } from '../../common/errors.ts'
 import { uid } from '../../common/ids.ts'
 import { isRecord } from '../../common/records.ts'
 import type { ResearchPlan } from '../../common/research.ts'
-import { cutLine, errorText } from '../../common/text.ts'
+import { cutLine } from '../../common/text.ts'
 import { callLadder } from '../models/ladder.ts'
 import { jsonOf } from '../models/read-reply.ts'
 import { PoorReply } from '../models/whole-reply.ts'

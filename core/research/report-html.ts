@@ -1,6 +1,6 @@
 /** A report as a page of its own. It knows headings, lists, tables and bold words; nothing in it leads anywhere. */
 import { escapeHtml } from '../../common/html.ts'
-import { tableCells } from '../../common/text.ts'
+import { tableCells } from '../../common/markdown.ts'
 
 const STYLE = `
 :root { color-scheme: light dark; }

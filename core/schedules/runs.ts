@@ -1,7 +1,8 @@
 /** Which schedules are due, and the course of one run. */
+
+import { errorText } from '../../common/errors.ts'
 import { intervalMsOf } from '../../common/schedules/recurrence.ts'
 import type { ScheduleRecord, ScheduleRun } from '../../common/schedules/schedule.ts'
-import { errorText } from '../../common/text.ts'
 import { DAY } from '../../common/time.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'
 import { carryOut } from './execute.ts'

@@ -1,6 +1,6 @@
 /** Other programs' windows: through our extension under GNOME, where nothing else may touch them, else on X11. */
 import { existsSync } from 'node:fs'
-import { safeJson } from '../../common/text.ts'
+import { safeJson } from '../../common/json.ts'
 import { sleep } from '../../common/time.ts'
 import { runProgram } from '../system/platform.ts'
 import type { Bounds } from './displays.ts'

@@ -1,7 +1,7 @@
 /** Puts the core files of a site into a repository of its own. No other repository is ever written to. */
 import type { App } from '../../common/app.ts'
+import { safeJson } from '../../common/json.ts'
 import type { Site, SiteFile } from '../../common/sites.ts'
-import { safeJson } from '../../common/text.ts'
 import { type Refusal, wordsOf } from '../code-host/github-rest.ts'
 import { githubAuth, NO_SAVED_TOKEN } from '../code-host/github-token.ts'
 import { callGitHub } from '../code-host/requests.ts'

@@ -1,5 +1,5 @@
 import type { App } from '../../common/app.ts'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { config } from '../config.ts'
 import type { DataFile } from './data-file.ts'
 

@@ -1,11 +1,12 @@
 /** The script of a story: a model writes it, and it is checked before any scene is ordered. */
 import type { App } from '../../common/app.ts'
+import { errorText } from '../../common/errors.ts'
 import { SECONDS } from '../../common/media/formats.ts'
 import type { ModelMessage } from '../../common/models/models.ts'
 import { clampTo } from '../../common/numbers.ts'
 import { isRecord, recordOf } from '../../common/records.ts'
 import type { PlannedScene } from '../../common/stories/story.ts'
-import { cleanLine, cutLine, errorText, truncate } from '../../common/text.ts'
+import { cleanLine, cutLine, truncate } from '../../common/text.ts'
 import { callLadder } from '../models/ladder.ts'
 import { jsonOf } from '../models/read-reply.ts'
 import type { LiveStory, StoryRecord } from './record.ts'

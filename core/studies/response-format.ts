@@ -1,4 +1,4 @@
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 
 const NAMES_FORMAT = /response_format|structured|schema/i
 

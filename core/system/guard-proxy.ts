@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import type { Agent, IncomingMessage, ServerResponse } from 'node:http'
 import { type AddressInfo, connect, type Socket } from 'node:net'
 import { type Duplex, pipeline } from 'node:stream'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { checkUrl, guardedLookup, hostOf } from './addresses.ts'
 import { http } from './http.ts'
 

@@ -5,7 +5,7 @@
 import http from 'node:http'
 import tls from 'node:tls'
 import type { Agent, Dispatcher } from 'undici'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { isNearby } from './addresses.ts'
 
 const PROXIES = ['http_proxy', 'HTTP_PROXY', 'https_proxy', 'HTTPS_PROXY']

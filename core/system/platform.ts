@@ -3,7 +3,7 @@ import { accessSync, constants, existsSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { Readable } from 'node:stream'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 
 /** Whatever is neither is handled as Linux. */
 export const IS_WIN = process.platform === 'win32'

@@ -1,5 +1,5 @@
 import { parentPort, Worker } from 'node:worker_threads'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 
 /** `loaded` comes first: from then on the time is the task's own. */
 export type WorkerReply =

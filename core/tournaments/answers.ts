@@ -1,7 +1,8 @@
 /** A contestant's answer: how it is read from a reply, and how it is written for people. */
+
+import { codeBlock } from '../../common/markdown.ts'
 import { isRecord } from '../../common/records.ts'
 import { isTooDeep } from '../../common/shape.ts'
-import { codeBlock } from '../../common/text.ts'
 import { jsonBetween } from '../models/read-reply.ts'
 import { type AnswerShape, validate } from './schema.ts'
 

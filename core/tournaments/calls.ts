@@ -1,10 +1,10 @@
 /** Every model call of a tournament: straight down the ladder, without tools. */
 import { createHash } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { errorText } from '../../common/errors.ts'
 import type { FileKind } from '../../common/files.ts'
 import { Limiter } from '../../common/limits.ts'
 import type { ContentPart, ModelMessage, ModelRef, Shortfall } from '../../common/models/models.ts'
-import { errorText } from '../../common/text.ts'
 import { config } from '../config.ts'
 import { type LadderRung, walkLadder } from '../models/ladder.ts'
 import { withFormat } from '../studies/response-format.ts'

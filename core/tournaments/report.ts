@@ -1,7 +1,8 @@
 /** The Markdown file in Downloads: the final answer, every bracket and every answer. */
 import type { App } from '../../common/app.ts'
 import { fileNameOf } from '../../common/files.ts'
-import { codeBlock, countNoun, paragraphs } from '../../common/text.ts'
+import { codeBlock } from '../../common/markdown.ts'
+import { countNoun, paragraphs } from '../../common/text.ts'
 import { saveToDownloads } from '../export/downloads.ts'
 import { leadModel } from '../studies/run.ts'
 import { breather } from '../system/breather.ts'

@@ -2,9 +2,10 @@
 import { type AgentStatus, isReconciler } from '../../common/agents/agent.ts'
 import type { App } from '../../common/app.ts'
 import type { ServerEvent, ServerEvents } from '../../common/events.ts'
+import { plainLine } from '../../common/markdown.ts'
 import { isUnderWay, type MediaJob } from '../../common/media/jobs.ts'
 import { askedName } from '../../common/pc-tools.ts'
-import { cutEnd, plainLine } from '../../common/text.ts'
+import { cutEnd } from '../../common/text.ts'
 import {
   isBackgroundNote,
   MAX_NOTICE_BODY,

@@ -2,9 +2,10 @@
  * The counters that have changed since `usage.json` was written, a line for each save. With thousands of chats that
  * file has megabytes, of which an answer changes a few hundred bytes.
  */
+
+import { safeJson } from '../../common/json.ts'
 import { isRecord } from '../../common/records.ts'
 import { hasShape } from '../../common/shape.ts'
-import { safeJson } from '../../common/text.ts'
 import type { UsageSnapshot } from '../../common/usage.ts'
 import { readText } from '../system/read-text.ts'
 import { SAVED_USAGE } from './shape.ts'

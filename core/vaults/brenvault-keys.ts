@@ -5,7 +5,7 @@ import {
   NOTHING_TO_COPY,
   type SkippedKey,
 } from '../../common/brenvault.ts'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import type { Store } from '../store/store.ts'
 import type { Brenvault } from './brenvault.ts'
 import { verifyKey } from './verify-key.ts'

@@ -1,6 +1,5 @@
 import type { App } from '../../common/app.ts'
-import { StatusError } from '../../common/errors.ts'
-import { errorText } from '../../common/text.ts'
+import { errorText, StatusError } from '../../common/errors.ts'
 import type { VaultImport, VaultImportReport } from '../../common/vault-import.ts'
 import { announceStatus, forgetAccounts } from '../status.ts'
 import { OrganisationVault } from './organisation-vault.ts'

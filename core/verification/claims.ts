@@ -1,7 +1,8 @@
 /** The first step: which claims an answer makes, and which of them the web can settle. */
 import type { App } from '../../common/app.ts'
+import { errorText } from '../../common/errors.ts'
 import { isRecord } from '../../common/records.ts'
-import { cutLine, errorText, oneLine } from '../../common/text.ts'
+import { cutLine, oneLine } from '../../common/text.ts'
 import type { Claim } from '../../common/verification.ts'
 import { listIn } from '../models/read-reply.ts'
 import type { Live } from '../studies/run.ts'

@@ -1,6 +1,6 @@
 /** The pages against which one claim is held. */
 import type { App } from '../../common/app.ts'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { unlessStopped } from '../../common/time.ts'
 import type { ToolResult } from '../../common/tools.ts'
 import { readable } from '../studies/quotes.ts'

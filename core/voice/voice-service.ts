@@ -1,7 +1,7 @@
 /** The voice service on the media PC. It stands beside the runner, and knows the same pairing token. */
 import type { App } from '../../common/app.ts'
+import { safeJson } from '../../common/json.ts'
 import { MEDIA_PC } from '../../common/recovery-rules.ts'
-import { safeJson } from '../../common/text.ts'
 import { config } from '../config.ts'
 import { answeringUrl, hasMediaPc, isText, noMediaPc, pairingToken } from '../media/runner.ts'
 import { hideSecrets } from '../system/hide-secrets.ts'

@@ -1,8 +1,10 @@
 /** What web chats ask of this PC. It runs with this PC's own tools, under this PC's own rules. */
 import type { App } from '../../common/app.ts'
+import { errorText } from '../../common/errors.ts'
+import { safeJson } from '../../common/json.ts'
 import { LINK_TOOL_NAMES } from '../../common/pc-tools.ts'
 import { isRecord } from '../../common/records.ts'
-import { asText, errorText, safeJson } from '../../common/text.ts'
+import { asText } from '../../common/text.ts'
 import type { ToolImage } from '../../common/tools.ts'
 import { callTool } from '../loop/call-tool.ts'
 import { fitArguments } from '../loop/fit-arguments.ts'

@@ -4,8 +4,9 @@
  */
 import { timezoneOfChat } from '../../common/chats/timezone.ts'
 import { uid } from '../../common/ids.ts'
+import { safeJson } from '../../common/json.ts'
 import { isRecord, itemsOf } from '../../common/records.ts'
-import { asText, safeJson, trimmed } from '../../common/text.ts'
+import { asText, trimmed } from '../../common/text.ts'
 import { DAY } from '../../common/time.ts'
 import type { ToolArgs, ToolContext, ToolDefinition, ToolImage, ToolResult } from '../../common/tools.ts'
 import { TIME_LIMIT } from '../loop/in-time.ts'

@@ -1,5 +1,6 @@
 import type { App } from '../../common/app.ts'
-import { errorText, paragraphs, truncate } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
+import { paragraphs, truncate } from '../../common/text.ts'
 import type { ToolResult } from '../../common/tools.ts'
 import type { RenderedPage, RenderOptions } from '../bridge.ts'
 import { BROWSER_UA, config } from '../config.ts'

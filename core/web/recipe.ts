@@ -1,5 +1,6 @@
+import { safeJson } from '../../common/json.ts'
 import { isRecord, itemsOf } from '../../common/records.ts'
-import { oneLine, paragraphs, safeJson } from '../../common/text.ts'
+import { oneLine, paragraphs } from '../../common/text.ts'
 import { lettersOf, type PageDocument, parsePage } from './dom.ts'
 
 interface Recipe {

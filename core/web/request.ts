@@ -1,6 +1,6 @@
 import type { Dispatcher } from 'undici'
 import type { App } from '../../common/app.ts'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { guardedFetch } from '../system/guarded-fetch.ts'
 import { outsideAgent } from '../system/network-settings.ts'
 import { isOwnAddress } from '../system/own-address.ts'

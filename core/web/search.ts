@@ -1,6 +1,7 @@
 import type { App } from '../../common/app.ts'
+import { errorText } from '../../common/errors.ts'
 import { Limiter, TtlCache } from '../../common/limits.ts'
-import { errorText, lines } from '../../common/text.ts'
+import { lines } from '../../common/text.ts'
 import { withTimeout } from '../../common/time.ts'
 import type { ToolResult } from '../../common/tools.ts'
 import { isUrgent } from '../system/background.ts'

@@ -1,7 +1,7 @@
 /** A run walks its nodes one at a time, and ends at the first that fails or is denied. */
 
+import { errorText } from '../../common/errors.ts'
 import { hasEnded } from '../../common/studies.ts'
-import { errorText } from '../../common/text.ts'
 import { topologicalOrder } from '../../common/workflows/graph.ts'
 import type { NodeRunState, WorkflowEvent, WorkflowNode } from '../../common/workflows/workflow.ts'
 import { EACH, maybe } from '../store/form.ts'

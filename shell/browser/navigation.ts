@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import type { HistoryStep, PagePlace } from '../../core/browser/browser.ts'
 import type { WebView } from '../desktop/web-view.ts'
 import { placeOf, settle, takeTurn, type Who } from './actions.ts'

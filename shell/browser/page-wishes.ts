@@ -1,6 +1,6 @@
 import { BLANK_PAGE, hostOfUrl } from '../../common/browser.ts'
+import { errorText } from '../../common/errors.ts'
 import { baseName } from '../../common/files.ts'
-import { errorText } from '../../common/text.ts'
 import type { PageDialog, WebView } from '../desktop/web-view.ts'
 import { CLOSED_ADDRESS } from './address.ts'
 import type { BrowserTab } from './tab.ts'

@@ -1,7 +1,7 @@
 import { EventEmitter, once } from 'node:events'
 import { BLANK_PAGE, type PageState, type TabIdentity } from '../../common/browser.ts'
+import { errorText } from '../../common/errors.ts'
 import { Limiter } from '../../common/limits.ts'
-import { errorText } from '../../common/text.ts'
 import { sleep } from '../../common/time.ts'
 import type { PageFrame, WebView } from '../desktop/web-view.ts'
 import { gateOf, normalizeUrl } from './address.ts'

@@ -1,5 +1,5 @@
 import { readFile, realpath, stat, unlink, writeFile } from 'node:fs/promises'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { assertSendable, secretSlot, settingsSecretAllowed } from '../../core/store/secret-slots.ts'
 import { Store } from '../../core/store/store.ts'
 import type { CliHost } from './host.ts'

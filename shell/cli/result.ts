@@ -1,4 +1,4 @@
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 
 export const EXIT = { done: 0, nothingUsable: 1, badInput: 2, noApplication: 3 }
 

@@ -1,4 +1,4 @@
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import type { Shell } from '../shell.ts'
 import { cliHost } from './host.ts'
 import { importSecret } from './import-secret.ts'

@@ -1,7 +1,6 @@
 import { access, readFile } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
-import { StatusError } from '../../common/errors.ts'
-import { errorText } from '../../common/text.ts'
+import { errorText, StatusError } from '../../common/errors.ts'
 import { sleep } from '../../common/time.ts'
 import { config } from '../../core/config.ts'
 import type { JobRequest, JobStatus } from '../../core/headless/jobs.ts'

@@ -1,6 +1,6 @@
+import { errorText } from '../../common/errors.ts'
 import type { ScreenSelection } from '../../common/inline.ts'
 import { Limiter } from '../../common/limits.ts'
-import { errorText } from '../../common/text.ts'
 import type {
   Desktop,
   DesktopWindow,

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import type { Bridge, Notice } from '../../core/bridge.ts'
 import { DaduvBrowser } from '../browser/browser.ts'
 import { APP_NAME } from '../launch.ts'

@@ -2,8 +2,8 @@
 import { hash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { safeJson } from '../../common/json.ts'
 import { faultOf, is, type TypeOf } from '../../common/shape.ts'
-import { safeJson } from '../../common/text.ts'
 import { THIS_PC } from '../../core/system/own-address.ts'
 import { isVersion } from '../../scripts/versions.mjs'
 

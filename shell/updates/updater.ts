@@ -1,4 +1,4 @@
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { sleep } from '../../common/time.ts'
 import type { UpdateState } from '../../common/updates.ts'
 import { config } from '../../core/config.ts'

@@ -1,5 +1,5 @@
 import type { LinkedApps, OrgAppList } from '../../common/app-links.ts'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { api, post } from '../api/client.ts'
 import type { Slice } from './state.ts'
 

@@ -1,5 +1,5 @@
 import { type BrowserState, MAX_TRACE_ENTRIES, type TraceEntry } from '../../common/browser.ts'
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import { api, post } from '../api/client.ts'
 import { shell } from '../api/shell.ts'
 import { isTypingTarget } from '../components/widgets/typing.ts'

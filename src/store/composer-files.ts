@@ -1,7 +1,7 @@
+import { errorText } from '../../common/errors.ts'
 import type { FileMeta } from '../../common/files.ts'
 import { uid } from '../../common/ids.ts'
 import { isRecord } from '../../common/records.ts'
-import { errorText } from '../../common/text.ts'
 import { api, type UploadOptions, uploadToServer } from '../api/client.ts'
 import { keepsDraft, NO_CHAT } from './drafts.ts'
 import { keptByChat } from './kept-by-chat.ts'

@@ -1,6 +1,6 @@
+import { errorText } from '../../common/errors.ts'
 import type { GenerationFilters, GenerationItem, GenerationPage } from '../../common/gallery/generations.ts'
 import type { GalleryItem, GalleryUse } from '../../common/gallery/items.ts'
-import { errorText } from '../../common/text.ts'
 import { api } from '../api/client.ts'
 import { joined } from './joined.ts'
 import { keepSame } from './lists.ts'

@@ -1,3 +1,4 @@
+import { errorText } from '../../common/errors.ts'
 import { uid } from '../../common/ids.ts'
 import {
   DEFAULT_TRANSLATION,
@@ -7,7 +8,6 @@ import {
   NOTHING_SELECTED,
   type ScreenSelection,
 } from '../../common/inline.ts'
-import { errorText } from '../../common/text.ts'
 import { api, post } from '../api/client.ts'
 import { isSidePage } from '../api/launch.ts'
 import { isLimitedWebUser } from './start.ts'

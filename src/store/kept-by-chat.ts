@@ -1,5 +1,5 @@
+import { safeJson } from '../../common/json.ts'
 import { isRecord } from '../../common/records.ts'
-import { safeJson } from '../../common/text.ts'
 import { atStart, type Patch } from './state.ts'
 import { recall, remember } from './storage.ts'
 

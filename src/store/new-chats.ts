@@ -1,6 +1,6 @@
 import type { Chat } from '../../common/chats/chats.ts'
+import { errorText } from '../../common/errors.ts'
 import type { FileMeta } from '../../common/files.ts'
-import { errorText } from '../../common/text.ts'
 import { post } from '../api/client.ts'
 import { saveDraft } from './drafts.ts'
 import { addSummary, createChat, discardPrivate, kept, splitWithOpened, takeTurn } from './opening.ts'

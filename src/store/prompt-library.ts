@@ -1,7 +1,7 @@
 import { starterForMode } from '../../common/chats/modes.ts'
+import { errorText } from '../../common/errors.ts'
 import type { PromptTemplate, TemplateFields } from '../../common/prompt-library/template.ts'
 import type { TemplateValues } from '../../common/prompt-library/variables.ts'
-import { errorText } from '../../common/text.ts'
 import { api, post } from '../api/client.ts'
 import { joined } from './joined.ts'
 import { keepSame } from './lists.ts'

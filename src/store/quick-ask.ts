@@ -1,7 +1,6 @@
-import { StatusError } from '../../common/errors.ts'
+import { errorText, StatusError } from '../../common/errors.ts'
 import type { QuickAskInfo, QuickAskState } from '../../common/quick-ask.ts'
 import { defaultTimezone } from '../../common/schedules/zones.ts'
-import { errorText } from '../../common/text.ts'
 import { api, post } from '../api/client.ts'
 import { isSidePage } from '../api/launch.ts'
 import { readMissing, show } from './shown-chats.ts'

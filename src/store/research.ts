@@ -1,5 +1,5 @@
+import { errorText } from '../../common/errors.ts'
 import type { ResearchState } from '../../common/research.ts'
-import { errorText } from '../../common/text.ts'
 import { api } from '../api/client.ts'
 import { joined } from './joined.ts'
 import { atStart, onEvents, type Slice } from './state.ts'

@@ -1,4 +1,4 @@
-import { errorText } from '../../common/text.ts'
+import { errorText } from '../../common/errors.ts'
 import {
   NOTHING_TO_POLISH,
   POLISH_FAILED,

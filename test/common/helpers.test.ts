@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { fileNameOf, guessMime, mimeKind } from '../../common/files.ts'
 import { isId, uid } from '../../common/ids.ts'
+import { safeJson } from '../../common/json.ts'
 import { Limiter, TtlCache } from '../../common/limits.ts'
-import { codeBlock, safeJson, truncate } from '../../common/text.ts'
+import { codeBlock } from '../../common/markdown.ts'
+import { truncate } from '../../common/text.ts'
 import { sleep, withTimeout } from '../../common/time.ts'
 import { estimateTokens } from '../../common/tokens.ts'
 

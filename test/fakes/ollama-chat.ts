@@ -1,4 +1,4 @@
-import { safeJson } from '../../common/text.ts'
+import { safeJson } from '../../common/json.ts'
 import { type Figures, type Wire, wholeText } from './model-stream.ts'
 import { countTokens, renderPrompt } from './prompt-reader.ts'
 

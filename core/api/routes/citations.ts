@@ -1,5 +1,5 @@
+import { errorText } from '../../../common/errors.ts'
 import { is } from '../../../common/shape.ts'
-import { errorText } from '../../../common/text.ts'
 import { guardedFetch } from '../../system/guarded-fetch.ts'
 import { readInWorker } from '../../system/reader.ts'
 import { decoderFor } from '../../web/decode.ts'

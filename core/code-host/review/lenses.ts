@@ -1,6 +1,6 @@
 /** From a diff to ranked findings: three reviewers, the pattern checks, and a verifier who merges them. */
 import type { DiffFile, ReviewFinding } from '../../../common/code-host.ts'
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import { parseJsonLoose } from '../../models/read-reply.ts'
 import { diffText } from './diff.ts'
 import { dedupeAndRank, filterFindingsToDiff } from './findings.ts'

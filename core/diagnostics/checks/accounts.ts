@@ -1,6 +1,7 @@
 import type { App } from '../../../common/app.ts'
 import { BRAND_CONNECTOR_ID, isDegraded } from '../../../common/connectors.ts'
-import { countNoun, errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
+import { countNoun } from '../../../common/text.ts'
 import { cloudflareAuth } from '../../code-host/cloudflare-token.ts'
 import { type AuthToken, githubAuth } from '../../code-host/github-token.ts'
 import { type CheckContext, lockedAway, type Outcome, pass, warn } from '../check.ts'

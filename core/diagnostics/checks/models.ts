@@ -1,5 +1,6 @@
+import { errorText } from '../../../common/errors.ts'
 import { DEFAULT_AGENT_MODEL, DEFAULT_MODEL } from '../../../common/models/default-model.ts'
-import { countNoun, errorText } from '../../../common/text.ts'
+import { countNoun } from '../../../common/text.ts'
 import { type CheckContext, fail, lockedAway, type Outcome, pass, skip, warn } from '../check.ts'
 
 const PING_TOKENS = 16

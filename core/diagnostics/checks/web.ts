@@ -1,4 +1,4 @@
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import { NO_WEB_APP } from '../../../common/web-link.ts'
 import { config } from '../../config.ts'
 import { listPcs } from '../../web-link/linked-pcs.ts'

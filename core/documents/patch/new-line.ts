@@ -1,5 +1,5 @@
 /** A new paragraph among those of a Word document, or a new row of a table in it. */
-import { isTableRow, tableCells } from '../../../common/text.ts'
+import { isTableRow, tableCells } from '../../../common/markdown.ts'
 import { refuse } from '../model.ts'
 import { findLine, withLineText } from './lines.ts'
 import { type Element, elementOf, elementsIn, replaced } from './markup.ts'

@@ -1,6 +1,6 @@
 import type { DocumentIr } from '../../../common/documents.ts'
+import { codeIn, isTableRow } from '../../../common/markdown.ts'
 import { LINK, markedPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
-import { codeIn, isTableRow } from '../../../common/text.ts'
 import { FORMULA } from '../../../common/written/formulas.ts'
 import { readsFromRight } from '../direction.ts'
 import { blocksOf } from '../model.ts'

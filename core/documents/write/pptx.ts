@@ -1,5 +1,5 @@
 import type { DocumentIr, DocumentSlide } from '../../../common/documents.ts'
-import { isTableRow } from '../../../common/text.ts'
+import { isTableRow } from '../../../common/markdown.ts'
 import { frontParts, INK, packOffice } from './package.ts'
 import { masterAndLayout, PRESENTATION, slideList, slideParts } from './presentation.ts'
 import { fittingSize, type Shape, textParagraph } from './shapes.ts'

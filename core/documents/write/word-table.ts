@@ -1,6 +1,7 @@
 /** Models write a table as they do in a chat, with bars between its cells. */
+
+import { isTableRow, tableCells } from '../../../common/markdown.ts'
 import { withoutBoldMarks } from '../../../common/marked-text.ts'
-import { isTableRow, tableCells } from '../../../common/text.ts'
 import { readsFromRight } from '../direction.ts'
 import { INK } from './package.ts'
 import { shareWidth } from './word-columns.ts'

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { safeJson } from '../../../common/text.ts'
+import { safeJson } from '../../../common/json.ts'
 import type { ShellOptions } from '../../system/platform.ts'
 import { NO_BINDINGS, runPython } from '../../system/python.ts'
 import type { Bounds, Point } from '../displays.ts'

@@ -1,6 +1,6 @@
 /** Asks the system's accessibility service for the controls of a window, through a short-lived program. */
 import { join } from 'node:path'
-import { safeJson } from '../../../common/text.ts'
+import { safeJson } from '../../../common/json.ts'
 import { POWERSHELL_START } from '../../pc/shell.ts'
 import { childEnv, IS_MAC, IS_WIN, runProgram, type ShellOptions } from '../../system/platform.ts'
 import type { ScreenEntry } from '../displays.ts'

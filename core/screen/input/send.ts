@@ -1,4 +1,5 @@
-import { asText, errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
+import { asText } from '../../../common/text.ts'
 import { IS_MAC, IS_WIN } from '../../system/platform.ts'
 import { enumerateDesktopElements } from '../controls/listing.ts'
 import { resolveElementActions } from '../controls/resolve.ts'

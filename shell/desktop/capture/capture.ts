@@ -1,4 +1,4 @@
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import { IS_MAC, IS_WIN } from '../../../core/system/platform.ts'
 import type { Display, DisplayPicture } from '../desktop.ts'
 import { captureXDisplays, xDisplays } from '../x11/displays.ts'

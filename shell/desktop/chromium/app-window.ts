@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
-import { errorText, oneLine } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
+import { oneLine } from '../../../common/text.ts'
 import type { DesktopWindow, Rect, ShowOptions, WindowEvents, WindowOptions } from '../desktop.ts'
 import { floatingScript } from './floating-script.js'
 import type { Frame, TitleButtons } from './frame.ts'

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { ARTIFACT_FRAME } from '../../../common/artifacts.ts'
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import type { PageBridge } from '../desktop.ts'
 import { watchFileFrames } from './file-frames.ts'
 import type { TitleButtons } from './frame.ts'

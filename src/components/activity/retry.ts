@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
+import { errorText } from '../../../common/errors.ts'
 import { makeIdempotencyKey, type RecoveryCard } from '../../../common/recovery.ts'
-import { errorText } from '../../../common/text.ts'
 import { post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { type FailureSource, failureId, failureText } from './recovery-source.ts'

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { type ArtifactWithContent, UNTITLED_ARTIFACT } from '../../../common/artifacts.ts'
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import { api } from '../../api/client.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Spinner } from '../widgets/marks.tsx'

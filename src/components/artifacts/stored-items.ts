@@ -1,5 +1,5 @@
+import { safeJson } from '../../../common/json.ts'
 import { isRecord } from '../../../common/records.ts'
-import { safeJson } from '../../../common/text.ts'
 import { recall, remember } from '../../store/storage.ts'
 
 type Items = Record<string, string>

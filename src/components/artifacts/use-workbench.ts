@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { ArtifactWithContent } from '../../../common/artifacts.ts'
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import { post } from '../../api/client.ts'
 import { useConsole } from './use-console.ts'
 

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { Checkpoint } from '../../../common/chats/chats.ts'
-import { countNoun, errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
+import { countNoun } from '../../../common/text.ts'
 import { api, post } from '../../api/client.ts'
 import { type BarProps, bars } from '../../slots/bars.ts'
 import { useIsBusy } from '../../store/pane-hooks.ts'

@@ -1,6 +1,7 @@
 import { messageText } from '../../../common/chats/message-text.ts'
 import type { ChatMessage } from '../../../common/chats/messages.ts'
-import { cutEnd, plainLine } from '../../../common/text.ts'
+import { plainLine } from '../../../common/markdown.ts'
+import { cutEnd } from '../../../common/text.ts'
 
 /** Moving through the messages with the keyboard, and what a screen reader says about each. */
 

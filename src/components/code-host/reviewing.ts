@@ -7,8 +7,7 @@ import type {
   PullRequestSummary,
   RepoSummary,
 } from '../../../common/code-host.ts'
-import { StatusError } from '../../../common/errors.ts'
-import { errorText } from '../../../common/text.ts'
+import { errorText, StatusError } from '../../../common/errors.ts'
 import { api, post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 

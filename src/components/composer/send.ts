@@ -1,6 +1,7 @@
 import { quoteSelection } from '../../../common/chats/selection.ts'
+import { errorText } from '../../../common/errors.ts'
 import { uid } from '../../../common/ids.ts'
-import { countNoun, errorText } from '../../../common/text.ts'
+import { countNoun } from '../../../common/text.ts'
 import { typedCommands, waysOfSending } from '../../slots/composer.ts'
 import type { ComposerState, Outgoing } from '../../slots/composer-state.ts'
 import { type ComposerAttachment, isSettled, isUploaded } from '../../store/composer-files.ts'

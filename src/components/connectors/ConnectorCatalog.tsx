@@ -4,7 +4,7 @@ import {
   EVERY_CATEGORY,
   searchCatalog,
 } from '../../../common/connectors.ts'
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import { api } from '../../api/client.ts'
 import { Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'

@@ -1,7 +1,7 @@
 /** What Deck Studio does. None of it fails: a failure becomes the dialog's error line, and nothing is lost. */
 import { DEFAULT_SLIDES, type Deck, type NewDeck } from '../../../common/decks.ts'
+import { errorText } from '../../../common/errors.ts'
 import type { FileMeta } from '../../../common/files.ts'
-import { errorText } from '../../../common/text.ts'
 import { api, post } from '../../api/client.ts'
 import type { DeckStudio } from '../../store/decks.ts'
 import { useAppStore } from '../../store/store.ts'

@@ -1,5 +1,5 @@
 import { type ReactNode, type Ref, useEffect, useMemo, useRef, useState } from 'react'
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import { CodeBlock, type CodeBlockProps } from '../reply/CodeBlock.tsx'
 import { DrawingCard, type Kind } from './DrawingCard.tsx'
 import { ANSWER_WIDTH, type Drawing } from './svg.ts'

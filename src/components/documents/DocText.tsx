@@ -1,6 +1,6 @@
 import type { Components } from 'react-markdown'
 import { PREVIEW_ROWS } from '../../../common/documents.ts'
-import { isTableRow } from '../../../common/text.ts'
+import { isTableRow } from '../../../common/markdown.ts'
 import { MarkdownBody } from '../reply/MarkdownBody.tsx'
 
 /** As on paper: nothing in it can be clicked by itself. */

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { DocumentVersion } from '../../../common/documents.ts'
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import { api, post } from '../../api/client.ts'
 import { fileUrl } from '../../api/launch.ts'
 import { useAppStore } from '../../store/store.ts'

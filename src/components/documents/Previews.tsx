@@ -7,7 +7,7 @@ import {
   PREVIEW_PARAGRAPHS,
   PREVIEW_ROWS,
 } from '../../../common/documents.ts'
-import { isTableRow, tableCells } from '../../../common/text.ts'
+import { isTableRow, tableCells } from '../../../common/markdown.ts'
 import { MarkedText } from '../widgets/MarkedText.tsx'
 import { DocText, tablesTogether } from './DocText.tsx'
 import { Spot, Spots } from './Spot.tsx'

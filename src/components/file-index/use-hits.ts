@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
+import { errorText } from '../../../common/errors.ts'
 import type { FileIndexHit } from '../../../common/file-index.ts'
-import { errorText } from '../../../common/text.ts'
 import { DAY } from '../../../common/time.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'

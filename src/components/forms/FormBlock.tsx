@@ -1,7 +1,7 @@
 import { type SubmitEvent, useContext, useId, useMemo, useState } from 'react'
 import { type FormDefinition, parseFormBlock, validateFormValues } from '../../../common/chats/structured.ts'
+import { errorText } from '../../../common/errors.ts'
 import { isRecord } from '../../../common/records.ts'
-import { errorText } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
 import { formId } from '../reply/block-id.ts'
 import { CodeBlock, type CodeBlockProps } from '../reply/CodeBlock.tsx'

@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from 'react'
+import { errorText } from '../../../common/errors.ts'
 import { parsePlaybook } from '../../../common/playbooks/markdown.ts'
-import { errorText } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'

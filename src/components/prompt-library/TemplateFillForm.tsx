@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from 'react'
+import { errorText } from '../../../common/errors.ts'
 import type { PromptTemplate } from '../../../common/prompt-library/template.ts'
 import { placeholderOf } from '../../../common/prompt-library/variables.ts'
-import { errorText } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'

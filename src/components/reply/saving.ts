@@ -1,5 +1,4 @@
-import { StatusError } from '../../../common/errors.ts'
-import { errorText } from '../../../common/text.ts'
+import { errorText, StatusError } from '../../../common/errors.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 

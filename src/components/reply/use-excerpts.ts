@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { CitationSource } from '../../../common/chats/citations.ts'
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import { post } from '../../api/client.ts'
 
 const FAILED = 'Fetch failed'

@@ -1,5 +1,5 @@
 import { type SubmitEvent, useState } from 'react'
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, inputClass } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'

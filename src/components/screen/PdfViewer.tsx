@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import { fileUrl } from '../../api/launch.ts'
 import type { ViewedFile } from '../../store/screen-viewer.ts'
 import { useAppStore } from '../../store/store.ts'

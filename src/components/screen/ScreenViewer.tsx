@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
+import { errorText } from '../../../common/errors.ts'
 import type { ScreenUnderstanding } from '../../../common/files.ts'
-import { errorText } from '../../../common/text.ts'
 import { post } from '../../api/client.ts'
 import { fileUrl } from '../../api/launch.ts'
 import type { ViewedFile } from '../../store/screen-viewer.ts'

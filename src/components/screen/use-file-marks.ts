@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { type Annotation, validateAnnotation } from '../../../common/annotations.ts'
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import { api, post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { markOf, type Stroke, strokeOf } from './strokes.ts'

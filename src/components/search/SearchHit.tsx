@@ -1,6 +1,7 @@
 import { extensionOf } from '../../../common/files.ts'
+import { plainLine } from '../../../common/markdown.ts'
 import type { SearchResult } from '../../../common/search.ts'
-import { factsLine, plainLine } from '../../../common/text.ts'
+import { factsLine } from '../../../common/text.ts'
 import { isPaired, matchingPieces } from '../../../common/words.ts'
 import { formatLocalDate } from '../widgets/date-time.ts'
 import { useInViewWhen } from '../widgets/in-view.ts'

@@ -1,4 +1,4 @@
-import { safeJson } from '../../../common/text.ts'
+import { safeJson } from '../../../common/json.ts'
 import { recall, remember } from '../../store/storage.ts'
 import { useAppStore } from '../../store/store.ts'
 

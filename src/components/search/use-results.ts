@@ -1,11 +1,11 @@
 import { useRef } from 'react'
+import { errorText } from '../../../common/errors.ts'
 import {
   SEARCH_TYPES,
   type SearchAnswer,
   type SearchResult,
   type SearchType,
 } from '../../../common/search.ts'
-import { errorText } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useAnswer } from '../widgets/answers.ts'

@@ -2,7 +2,7 @@
  * Selected text as Markdown. A block of a reply that is selected whole is given as the model wrote it; only what
  * the selection cuts through is read back from the page.
  */
-import { codeBlock } from '../../../common/text.ts'
+import { codeBlock } from '../../../common/markdown.ts'
 import { blockSources } from '../reply/block-sources.ts'
 
 /** What the interface draws around a text. The titles of a table's columns are buttons, too. */

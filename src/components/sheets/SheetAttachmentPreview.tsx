@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
+import { errorText } from '../../../common/errors.ts'
 import type { SheetMeta } from '../../../common/sheets.ts'
-import { errorText } from '../../../common/text.ts'
 import type { AttachmentProps } from '../../slots/attachments.ts'
 import { AttachmentChip } from '../widgets/AttachmentChip.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'

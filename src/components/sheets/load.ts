@@ -1,5 +1,5 @@
+import { errorText } from '../../../common/errors.ts'
 import type { SheetMeta } from '../../../common/sheets.ts'
-import { errorText } from '../../../common/text.ts'
 import { api } from '../../api/client.ts'
 import { useAnswer } from '../widgets/answers.ts'
 

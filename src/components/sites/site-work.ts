@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import { useAppStore } from '../../store/store.ts'
 
 type Action = 'build' | 'update' | 'restore' | 'publish'

@@ -4,8 +4,8 @@
  */
 import { useEffect } from 'react'
 import { create } from 'zustand'
+import { errorText } from '../../../common/errors.ts'
 import { cutOf, type Story, withClips } from '../../../common/stories/story.ts'
-import { errorText } from '../../../common/text.ts'
 import { post, uploadToServer } from '../../api/client.ts'
 import { fileUrl } from '../../api/launch.ts'
 import { useAppStore } from '../../store/store.ts'

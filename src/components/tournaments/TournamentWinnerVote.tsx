@@ -1,5 +1,6 @@
 import { useState } from 'react'
-import { cutEnd, plainLine } from '../../../common/text.ts'
+import { plainLine } from '../../../common/markdown.ts'
+import { cutEnd } from '../../../common/text.ts'
 import type { OpenVote } from '../../../common/tournaments.ts'
 import { post } from '../../api/client.ts'
 import { VoteBox, VoteChoice } from '../agents/VoteBox.tsx'

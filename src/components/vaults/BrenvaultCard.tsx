@@ -5,7 +5,7 @@ import {
   type BrenvaultStatus,
   NOTHING_TO_COPY,
 } from '../../../common/brenvault.ts'
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import { api, post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { AccountBadge } from '../settings/accounts/AccountState.tsx'

@@ -8,7 +8,8 @@ import {
   MAX_PASSWORD,
   PASSWORD_TOO_LONG,
 } from '../../../common/credentials.ts'
-import { countNoun, errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
+import { countNoun } from '../../../common/text.ts'
 import { api, post } from '../../api/client.ts'
 import { SettingsSection } from '../settings/SettingsSection.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'

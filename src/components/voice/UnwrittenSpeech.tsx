@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import { useState } from 'react'
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import { useAppStore } from '../../store/store.ts'
 import type { UnwrittenSpeech as Unwritten } from '../../store/voice.ts'
 import { ActionButton, IconButton } from '../widgets/buttons.tsx'

@@ -1,6 +1,7 @@
 import { X } from 'lucide-react'
 import { useEffect, useRef } from 'react'
-import { cutEnd, plainLine } from '../../../common/text.ts'
+import { plainLine } from '../../../common/markdown.ts'
+import { cutEnd } from '../../../common/text.ts'
 import type { VoiceState } from '../../../common/voice/conversation.ts'
 import { useAppStore } from '../../store/store.ts'
 import { useComposer } from '../composer/state.ts'

@@ -4,7 +4,8 @@
  */
 
 import { messageText } from '../../../common/chats/message-text.ts'
-import { errorText, oneLine } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
+import { oneLine } from '../../../common/text.ts'
 import { sleep, unlessStopped } from '../../../common/time.ts'
 import {
   handleBargeIn,

@@ -1,6 +1,7 @@
 /** How the voice conversation gets one utterance: by this PC's speech to text, else by the browser's own. */
+
+import { errorText } from '../../../common/errors.ts'
 import { uid } from '../../../common/ids.ts'
-import { errorText } from '../../../common/text.ts'
 import { isLimitedWebUser } from '../../store/start.ts'
 import { useAppStore } from '../../store/store.ts'
 import { type Microphone, whenAborted } from './microphone.ts'

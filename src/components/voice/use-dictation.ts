@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
+import { errorText } from '../../../common/errors.ts'
 import { uid } from '../../../common/ids.ts'
-import { errorText } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
 import { openMicrophone, tellOnReturn } from './microphone.ts'
 import { prepareDictation, record, type Speech, transcribe } from './recording.ts'

@@ -1,6 +1,7 @@
 // biome-ignore-all lint/suspicious/noArrayIndexKey: the pieces of a text have no other name
+
+import { codeIn } from '../../../common/markdown.ts'
 import { markedPieces } from '../../../common/marked-text.ts'
-import { codeIn } from '../../../common/text.ts'
 
 /** A text whose `**bold**`, `*italic*` and code words look so. */
 export function MarkedText({ children }: { children: string }) {

@@ -1,7 +1,7 @@
 import type { ChatMeta } from '../../../common/chats/chats.ts'
+import { errorText } from '../../../common/errors.ts'
 import { fileNameOf } from '../../../common/files.ts'
 import { hideSecretValues } from '../../../common/secrets.ts'
-import { errorText } from '../../../common/text.ts'
 import { api, post } from '../../api/client.ts'
 import { useAppStore } from '../../store/store.ts'
 import { download } from './download.ts'

@@ -1,6 +1,7 @@
 /** Calls every route and every tool with one odd value after another, each in every place. */
+
+import { errorText } from '../../../common/errors.ts'
 import { hasShape } from '../../../common/shape.ts'
-import { errorText } from '../../../common/text.ts'
 import { withTimeout } from '../../../common/time.ts'
 import type { ToolDefinition } from '../../../common/tools.ts'
 import { routeTable } from '../../../core/api/handler.ts'

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { errorText } from '../../../common/text.ts'
+import { errorText } from '../../../common/errors.ts'
 import type { ToolDefinition } from '../../../common/tools.ts'
 import { callTool } from '../../../core/loop/call-tool.ts'
 import { type Bench, start } from '../../start.ts'

@@ -1,6 +1,6 @@
 import type { ChatMeta } from '../../../../common/chats/chats.ts'
+import { plainLine } from '../../../../common/markdown.ts'
 import { bindingFor } from '../../../../common/shortcuts.ts'
-import { plainLine } from '../../../../common/text.ts'
 import { commands, type PaletteItem, paletteLists } from '../../../slots/commands.ts'
 import { canOpen } from '../../../slots/openable.ts'
 import { settingsTabs } from '../../../slots/settings.ts'

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { errorText } from '../../../../../common/errors.ts'
 import type { CatalogModel } from '../../../../../common/models/local-catalog.ts'
 import type { LocalModelsReport } from '../../../../../common/models/local-models.ts'
-import { errorText } from '../../../../../common/text.ts'
 import { api } from '../../../../api/client.ts'
 import { useAppStore } from '../../../../store/store.ts'
 
