@@ -34,22 +34,22 @@ export class SavedReviews {
    * What private chats have asked for, by chat: such reviews stay off the disk, and end with the chat. By its own id,
    * what a full disk has refused.
    */
-  private unwritten = new Map<string, PrReview[]>()
+  #unwritten = new Map<string, PrReview[]>()
 
   constructor(app: App) {
     this.app = app
     this.file = listFile<PrReview>(app.store, 'github-reviews.json', REVIEW)
     app.store.watchChats({
-      deleted: (chatId) => this.unwritten.delete(chatId),
+      deleted: (chatId) => this.#unwritten.delete(chatId),
       saved: ({ id }) => {
-        for (const review of this.unwritten.get(id) ?? []) this.write(review)
-        this.unwritten.delete(id)
+        for (const review of this.#unwritten.get(id) ?? []) this.#write(review)
+        this.#unwritten.delete(id)
       },
     })
   }
 
   get(id: string, viewer: Viewer): PrReview | undefined {
-    const all = [...this.unwritten.values(), this.file.read()].flat()
+    const all = [...this.#unwritten.values(), this.file.read()].flat()
     return all.find((review) => review.id === id && maySee(review, viewer))
   }
 
@@ -60,13 +60,13 @@ export class SavedReviews {
 
   save(review: PrReview, chatId?: string | null): void {
     const { store } = this.app
-    if (!chatId || !store.leavesNoTrace(chatId)) this.write(review)
+    if (!chatId || !store.leavesNoTrace(chatId)) this.#write(review)
     else if (store.privateChats.has(chatId)) {
-      this.unwritten.set(chatId, [...(this.unwritten.get(chatId) ?? []), review])
+      this.#unwritten.set(chatId, [...(this.#unwritten.get(chatId) ?? []), review])
     }
   }
 
-  private write(review: PrReview): void {
+  #write(review: PrReview): void {
     try {
       const all = this.file.read()
       const at = all.findIndex(({ id }) => id === review.id)
@@ -74,7 +74,7 @@ export class SavedReviews {
     } catch (error) {
       // Models took minutes for it: until the program ends, it can still be posted.
       console.error('A review could not be saved.', error)
-      this.unwritten.set(review.id, [review])
+      this.#unwritten.set(review.id, [review])
     }
   }
 }

@@ -40,15 +40,15 @@ export class Connection {
   listed: Tool[] = []
   /** Removed, or the program quits: a model may still hold its tools, but nothing connects it again. */
   isEnded = false
-  private session?: Session
-  private opening?: Promise<void>
+  #session?: Session
+  #opening?: Promise<void>
   /** The entry with its keys, as the attempt under way uses it. */
-  private openingEntry = ''
-  private closing: Promise<unknown> = Promise.resolve()
+  #openingEntry = ''
+  #closing: Promise<unknown> = Promise.resolve()
   /** Counts the closings, so that an attempt notices that it has been given up. */
-  private epoch = 0
+  #epoch = 0
   /** A tool asked for a sign-in, perhaps for more rights than connecting asks for. */
-  private toolWantsSignIn = false
+  #toolWantsSignIn = false
 
   constructor(app: App, cfg: McpServerConfig) {
     this.app = app
@@ -74,7 +74,7 @@ export class Connection {
     return { id, name, type, status, error, tools: names, authUrl }
   }
 
-  private set(status: ConnectionState, error: string | null = null): void {
+  #set(status: ConnectionState, error: string | null = null): void {
     this.status = status
     this.error = hideSecrets(this.app, error)
     this.app.mcp.announce(this)
@@ -85,65 +85,69 @@ export class Connection {
     if (this.isEnded) return this.info()
     const entry = this.provider ? '' : JSON.stringify(withKeys(this.app.store, this.cfg))
     // A program that is being downloaded would begin with that anew.
-    if (entry && this.opening && entry === this.openingEntry) return this.opened()
-    this.openingEntry = entry
-    const continues = interactive && this.toolWantsSignIn && this.provider?.authUrl
-    void this.close()
+    if (entry && this.#opening && entry === this.#openingEntry) return this.#opened()
+    this.#openingEntry = entry
+    const continues = interactive && this.#toolWantsSignIn && this.provider?.authUrl
+    void this.#close()
     if (continues) {
       await this.provider!.openSignInPage()
-      this.set('needs_auth', FINISH_SIGN_IN)
-    } else if (this.hasAddress) this.opening = this.open(interactive)
-    else this.set('disconnected', noAddress(this.cfg.name))
-    return this.opened()
+      this.#set('needs_auth', FINISH_SIGN_IN)
+    } else if (this.hasAddress) this.#opening = this.#open(interactive)
+    else this.#set('disconnected', noAddress(this.cfg.name))
+    return this.#opened()
   }
 
-  private async opened(): Promise<ConnectionInfo> {
-    while (this.opening) await this.opening
+  async #opened(): Promise<ConnectionInfo> {
+    while (this.#opening) await this.#opening
     return this.info()
   }
 
-  private async open(interactive: boolean): Promise<void> {
-    const { app, provider, epoch } = this
+  async #open(interactive: boolean): Promise<void> {
+    const { app, provider } = this
+    const epoch = this.#epoch
     // A server that has just failed may well fail again.
     if (this.status !== 'error') this.offer(app.mcp.knownTools.of(this.cfg))
-    this.set('connecting')
-    const telling = setInterval(() => epoch === this.epoch && this.tellOfDelay(), config.connectorStart.look)
+    this.#set('connecting')
+    const telling = setInterval(
+      () => epoch === this.#epoch && this.#tellOfDelay(),
+      config.connectorStart.look,
+    )
     try {
-      const [{ Session }] = await Promise.all([import('./session.ts'), this.closing])
-      if (epoch !== this.epoch) return
+      const [{ Session }] = await Promise.all([import('./session.ts'), this.#closing])
+      if (epoch !== this.#epoch) return
       provider?.invalidateCredentials('discovery')
       if (provider) provider.interactive = interactive
       const session: Session = new Session(app, this.cfg, provider, (tools) => {
-        if (session === this.session && this.status === 'connected') this.offer(tools, true)
+        if (session === this.#session && this.status === 'connected') this.offer(tools, true)
       })
-      this.session = session
+      this.#session = session
       await session.open()
       const { tools } = await session.ask((client) => client.listTools())
-      if (epoch !== this.epoch) return
-      this.opening = undefined
+      if (epoch !== this.#epoch) return
+      this.#opening = undefined
       if (provider) provider.interactive = false
       this.offer(tools)
-      this.set('connected')
+      this.#set('connected')
       if (this.cfg.id === BRAND_CONNECTOR_ID) app.onDaduvConnected?.()
     } catch (error) {
-      if (epoch !== this.epoch) return
-      void this.close()
+      if (epoch !== this.#epoch) return
+      void this.#close()
       const text = errorText(error)
-      if (error instanceof KeyNeeded) this.set('needs_auth', text)
-      else if (!(error instanceof SignInNeeded || UNAUTHORIZED.test(text))) this.set('error', text)
-      else this.set('needs_auth', interactive && provider?.authUrl ? FINISH_SIGN_IN : SIGN_IN_REQUIRED)
+      if (error instanceof KeyNeeded) this.#set('needs_auth', text)
+      else if (!(error instanceof SignInNeeded || UNAUTHORIZED.test(text))) this.#set('error', text)
+      else this.#set('needs_auth', interactive && provider?.authUrl ? FINISH_SIGN_IN : SIGN_IN_REQUIRED)
     } finally {
       clearInterval(telling)
     }
   }
 
   /** The first start of a program may take minutes, and another kind of program never answers. */
-  private tellOfDelay(): void {
+  #tellOfDelay(): void {
     if (this.provider) return
-    const said = this.session?.said
+    const said = this.#session?.said
     const isNew = isLauncher(this.cfg.command) && 'The first time, it has to be downloaded.'
     const news = ['Still starting.', said ? `It says: ${said}` : isNew].filter(Boolean).join(' ')
-    if (this.error !== news) this.set('connecting', news)
+    if (this.error !== news) this.#set('connecting', news)
   }
 
   offer(tools: Tool[], isNews = false): void {
@@ -155,8 +159,8 @@ export class Connection {
 
   /** Connects if it has to, without the person. Whether the server can be asked now. */
   async isReady(): Promise<boolean> {
-    if (!this.opening && (!this.session || this.session.isLost)) await this.connect()
-    await this.opened()
+    if (!this.#opening && (!this.#session || this.#session.isLost)) await this.connect()
+    await this.#opened()
     return this.status === 'connected' && !this.isEnded
   }
 
@@ -166,23 +170,23 @@ export class Connection {
     isMended: IsMended = () => true,
     retry = true,
   ): Promise<T> {
-    if (!(await this.isReady())) throw this.notConnected()
-    const session = this.session!
+    if (!(await this.isReady())) throw this.#notConnected()
+    const session = this.#session!
     try {
       return await session.ask(request)
     } catch (error) {
       const isLost = error instanceof ConnectionLost && isMended(error)
       if (isLost) session.giveUp()
       if (retry && isLost) return this.ask(request, isMended, false)
-      if (!(error instanceof SignInNeeded) || session !== this.session) throw error
-      void this.close()
-      this.toolWantsSignIn = true
-      this.set('needs_auth', SIGN_IN_REQUIRED)
-      throw this.notConnected()
+      if (!(error instanceof SignInNeeded) || session !== this.#session) throw error
+      void this.#close()
+      this.#toolWantsSignIn = true
+      this.#set('needs_auth', SIGN_IN_REQUIRED)
+      throw this.#notConnected()
     }
   }
 
-  private notConnected(): Error {
+  #notConnected(): Error {
     return new Error(
       `${this.cfg.name} is not connected (${this.status}). Connect it in Settings > Connectors.`,
     )
@@ -221,9 +225,9 @@ export class Connection {
   }
 
   async signOut(): Promise<void> {
-    const closed = this.close()
+    const closed = this.#close()
     this.provider?.invalidateCredentials('all')
-    this.set('needs_auth', 'Signed out.')
+    this.#set('needs_auth', 'Signed out.')
     await closed
   }
 
@@ -231,16 +235,16 @@ export class Connection {
   async end(): Promise<void> {
     this.isEnded = true
     this.status = 'disconnected'
-    await this.close()
+    await this.#close()
   }
 
-  private close(): Promise<unknown> {
-    this.epoch++
-    this.closing = Promise.all([this.closing, this.session?.close()]).then(() => {})
-    this.session = this.opening = undefined
+  #close(): Promise<unknown> {
+    this.#epoch++
+    this.#closing = Promise.all([this.#closing, this.#session?.close()]).then(() => {})
+    this.#session = this.#opening = undefined
     this.tools = this.listed = []
-    this.toolWantsSignIn = false
+    this.#toolWantsSignIn = false
     if (this.provider) this.provider.interactive = false
-    return this.closing
+    return this.#closing
   }
 }

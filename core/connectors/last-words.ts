@@ -24,23 +24,23 @@ const OLDER_LIBRARY_HELPS =
 
 /** The end of what a program writes beside its answers, which says why it fell over. */
 export class LastWords {
-  private written = ''
+  #written = ''
 
   add(text: string): void {
-    this.written = (this.written + text).slice(-KEPT)
+    this.#written = (this.#written + text).slice(-KEPT)
   }
 
   get tellOfNoNetwork(): boolean {
-    return NO_NETWORK.test(this.written)
+    return NO_NETWORK.test(this.#written)
   }
 
   get wantOlderLibrary(): boolean {
-    return NEWER_LIBRARY.test(this.written)
+    return NEWER_LIBRARY.test(this.#written)
   }
 
   /** As far as it helps a person: the last lines, and of those the ones that speak of a fault. */
   get text(): string {
-    const said = stripVTControlCharacters(this.written)
+    const said = stripVTControlCharacters(this.#written)
       .split(/\r?\n/)
       .map((line) => line.replace(SPEAKER, ''))
       .filter((line) => !NOISE.test(line))

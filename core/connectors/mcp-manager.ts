@@ -37,13 +37,13 @@ export class McpManager {
   readonly conns = new Map<string, Connection>()
   readonly knownTools: KnownTools
   /** Programs of removed connectors that have yet to end. */
-  private ending = new Set<Promise<void>>()
-  private stopHealthPings?: () => void
-  private networkWatch?: NodeJS.Timeout
-  private isStopped = false
+  #ending = new Set<Promise<void>>()
+  #stopHealthPings?: () => void
+  #networkWatch?: NodeJS.Timeout
+  #isStopped = false
   /** While connectors connect whose tools nobody knows yet. Whatever needs them begins when it settles. */
   starting?: Promise<unknown>
-  private unknown = new Map<Connection, Promise<unknown>>()
+  #unknown = new Map<Connection, Promise<unknown>>()
 
   constructor(app: App) {
     this.app = app
@@ -53,14 +53,14 @@ export class McpManager {
   /** Brings the connections in line with the settings. It connects none: a change counts from the next connect. */
   sync(): void {
     const { store, tenant } = this.app
-    if (this.isStopped) return
+    if (this.#isStopped) return
     // An organisation's command would run on this PC.
     const allowed = store.settings.mcpServers.filter(({ type }) => !tenant || type === 'http')
     const entries = new Map(allowed.map((entry) => [entry.id, entry]))
     for (const [id, connection] of this.conns) {
       const entry = entries.get(id)
       if (entry && originOf(entry) === connection.origin) connection.cfg = entry
-      else this.drop(connection)
+      else this.#drop(connection)
     }
     for (const [id, entry] of entries) {
       if (this.conns.has(id)) continue
@@ -69,35 +69,35 @@ export class McpManager {
     }
   }
 
-  private drop(connection: Connection): void {
+  #drop(connection: Connection): void {
     this.conns.delete(connection.cfg.id)
-    const ended = connection.end().finally(() => this.ending.delete(ended))
-    this.ending.add(ended)
+    const ended = connection.end().finally(() => this.#ending.delete(ended))
+    this.#ending.add(ended)
   }
 
   async startAll(): Promise<void> {
     this.sync()
-    this.stopHealthPings ??= startHealthPings(this)
-    this.networkWatch ??= watchNetwork(this.app.bridge, () => this.retryUnreached())
+    this.#stopHealthPings ??= startHealthPings(this)
+    this.#networkWatch ??= watchNetwork(this.app.bridge, () => this.#retryUnreached())
     const starting = [...this.conns.values()].filter(({ startsByItself }) => startsByItself)
     const started = starting.map((connection) => [connection, connection.connect()] as const)
     // Nobody waits for one that has failed before the program was ended, and has never been well.
     const isUnknown = ({ cfg, tools }: Connection) =>
       !tools.length && !this.healthMap()[cfg.id]?.consecutiveFailures
-    this.unknown = new Map(started.filter(([connection]) => isUnknown(connection)))
-    if (this.unknown.size)
-      this.starting = withTimeout(Promise.all(this.unknown.values()), START_TIME)
+    this.#unknown = new Map(started.filter(([connection]) => isUnknown(connection)))
+    if (this.#unknown.size)
+      this.starting = withTimeout(Promise.all(this.#unknown.values()), START_TIME)
         .catch(() => {})
         .finally(() => {
           this.starting = undefined
-          this.unknown.clear()
+          this.#unknown.clear()
         })
     await Promise.all(started.map(([, connected]) => connected))
   }
 
   /** Only a question about a connector whose tools nobody knows yet has to wait for it. */
   async toolsFor(question: string): Promise<void> {
-    const asked = [...this.unknown].filter(([{ cfg }]) =>
+    const asked = [...this.#unknown].filter(([{ cfg }]) =>
       [cfg.id, cfg.name].some((name) => isNamedIn(question, name)),
     )
     if (asked.length)
@@ -105,7 +105,7 @@ export class McpManager {
   }
 
   /** What could not be reached or downloaded without a network need not wait for the next round of probes. */
-  private retryUnreached(): void {
+  #retryUnreached(): void {
     for (const connection of this.conns.values()) {
       const { startsByItself, status, error } = connection
       const mayBeMended = ['network', 'timeout'].includes(classifyFailure(error ?? ''))
@@ -114,11 +114,11 @@ export class McpManager {
   }
 
   async stop(): Promise<void> {
-    this.isStopped = true
-    this.stopHealthPings?.()
-    clearInterval(this.networkWatch)
-    for (const connection of this.conns.values()) this.drop(connection)
-    await Promise.all(this.ending)
+    this.#isStopped = true
+    this.#stopHealthPings?.()
+    clearInterval(this.#networkWatch)
+    for (const connection of this.conns.values()) this.#drop(connection)
+    await Promise.all(this.#ending)
   }
 
   status(): McpStatus[] {
@@ -154,7 +154,7 @@ export class McpManager {
     this.sync()
     const connection = this.conns.get(id)
     if (!connection) throw new StatusError(404, `No connector ${id}`)
-    return this.recovered(await connection.connect(interactive))
+    return this.#recovered(await connection.connect(interactive))
   }
 
   /** Finishes a sign-in. Its state takes the place of the launch token, and works once. */
@@ -169,11 +169,11 @@ export class McpManager {
       throw new Error(
         query.get('error_description') || query.get('error') || 'No authorization code returned.',
       )
-    return { id: connection.cfg.id, info: await this.recovered(await connection.finishAuth(query)) }
+    return { id: connection.cfg.id, info: await this.#recovered(await connection.finishAuth(query)) }
   }
 
   /** What the person has just mended should not look ill until the next round of probes. */
-  private async recovered(info: ConnectionInfo): Promise<ConnectionInfo> {
+  async #recovered(info: ConnectionInfo): Promise<ConnectionInfo> {
     if (info.status === 'connected' && this.healthMap()[info.id]?.consecutiveFailures)
       await this.probe(info.id)
     return info

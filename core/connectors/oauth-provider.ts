@@ -20,23 +20,23 @@ export class OAuthProvider implements OAuthClientProvider {
   /** The page and the state of the latest sign-in. An earlier one cannot be finished: its verifier is gone. */
   authUrl: string | null = null
   pendingState: string | null = null
-  private discovered?: OAuthDiscoveryState
-  private readonly connection: Connection
+  #discovered?: OAuthDiscoveryState
+  readonly #connection: Connection
 
   constructor(connection: Connection) {
-    this.connection = connection
+    this.#connection = connection
   }
 
   get address(): string {
-    return addressOf(this.connection.cfg)
+    return addressOf(this.#connection.cfg)
   }
 
   get redirectUrl(): string {
-    return `${this.connection.app.baseUrl}/oauth/callback`
+    return `${this.#connection.app.baseUrl}/oauth/callback`
   }
 
   get clientMetadata(): OAuthClientMetadata {
-    const { scope } = this.connection.cfg
+    const { scope } = this.#connection.cfg
     return {
       client_name: 'Brennic AI',
       redirect_uris: [this.redirectUrl],
@@ -53,42 +53,42 @@ export class OAuthProvider implements OAuthClientProvider {
 
   /** A registration holds only for the address that it sends the browser back to, whose port may change. */
   clientInformation(): StoredOAuthClientInformation | undefined {
-    const client = this.read<StoredOAuthClientInformation & { _redirect?: string }>('client')
+    const client = this.#read<StoredOAuthClientInformation & { _redirect?: string }>('client')
     return (client?._redirect ?? this.redirectUrl) === this.redirectUrl ? client : undefined
   }
 
   /** Every try to connect may register anew, and the old tokens need the old registration. */
   saveClientInformation(client: StoredOAuthClientInformation): void {
-    this.write('client', { ...client, _redirect: this.redirectUrl }, { standsIn: true })
+    this.#write('client', { ...client, _redirect: this.redirectUrl }, { standsIn: true })
   }
 
   /** No token goes to another host than it was made for, even if the address was changed in the file. */
   tokens(): StoredOAuthTokens | undefined {
-    const tokens = this.read<StoredOAuthTokens & { _origin?: string }>('tokens')
-    const origin = originOf(this.connection.cfg)
+    const tokens = this.#read<StoredOAuthTokens & { _origin?: string }>('tokens')
+    const origin = originOf(this.#connection.cfg)
     return (tokens?._origin ?? origin) === origin ? tokens : undefined
   }
 
   saveTokens(tokens: StoredOAuthTokens): void {
-    this.write('tokens', { ...tokens, _origin: originOf(this.connection.cfg) })
+    this.#write('tokens', { ...tokens, _origin: originOf(this.#connection.cfg) })
     // Tokens need the registration that they were given for: now it is here to stay, also behind a locked keyring.
-    this.write('client', this.read('client'))
+    this.#write('client', this.#read('client'))
   }
 
   codeVerifier(): string {
-    return this.connection.app.store.getSecret(this.slot('verifier'))
+    return this.#connection.app.store.getSecret(this.#slot('verifier'))
   }
 
   saveCodeVerifier(verifier: string): void {
-    this.write('verifier', verifier)
+    this.#write('verifier', verifier)
   }
 
   discoveryState(): OAuthDiscoveryState | undefined {
-    return this.discovered
+    return this.#discovered
   }
 
   saveDiscoveryState(state: OAuthDiscoveryState): void {
-    this.discovered = state
+    this.#discovered = state
   }
 
   async redirectToAuthorization({ href }: URL): Promise<void> {
@@ -99,7 +99,7 @@ export class OAuthProvider implements OAuthClientProvider {
 
   /** Where no browser opens, the page is still offered as a link. */
   async openSignInPage(): Promise<void> {
-    await this.connection.app.bridge.openExternal(this.authUrl!).catch(() => {})
+    await this.#connection.app.bridge.openExternal(this.authUrl!).catch(() => {})
   }
 
   /** A server that named somebody else's resource would be handed a token for it. */
@@ -112,22 +112,22 @@ export class OAuthProvider implements OAuthClientProvider {
   }
 
   invalidateCredentials(what: 'all' | 'discovery' | (typeof SIGN_IN_SLOTS)[number]): void {
-    for (const slot of SIGN_IN_SLOTS) if (what === 'all' || what === slot) this.write(slot, '')
-    if (what === 'all' || what === 'discovery') this.discovered = undefined
+    for (const slot of SIGN_IN_SLOTS) if (what === 'all' || what === slot) this.#write(slot, '')
+    if (what === 'all' || what === 'discovery') this.#discovered = undefined
     if (what === 'all' || what === 'verifier') this.authUrl = this.pendingState = null
   }
 
-  private slot(slot: ConnectorSlot): string {
-    return connectorSlot(this.connection.cfg.id, slot)
+  #slot(slot: ConnectorSlot): string {
+    return connectorSlot(this.#connection.cfg.id, slot)
   }
 
-  private read<T>(slot: ConnectorSlot): T | undefined {
-    return this.connection.app.store.getSecretJson<T>(this.slot(slot))
+  #read<T>(slot: ConnectorSlot): T | undefined {
+    return this.#connection.app.store.getSecretJson<T>(this.#slot(slot))
   }
 
   /** An answer may still come in after the connector was removed. */
-  private write(slot: ConnectorSlot, value: unknown, options?: { standsIn: boolean }): void {
-    if (!this.connection.isEnded) this.connection.app.store.setSecret(this.slot(slot), value, options)
+  #write(slot: ConnectorSlot, value: unknown, options?: { standsIn: boolean }): void {
+    if (!this.#connection.isEnded) this.#connection.app.store.setSecret(this.#slot(slot), value, options)
   }
 }
 

@@ -38,42 +38,42 @@ export class ProgramTransport implements Transport {
   onerror?: (error: Error) => void
   /** By this and `pid` the library knows a local program, whose silence is no network fault. */
   readonly stderr = null
-  private reason?: string
-  private readonly lastWords = new LastWords()
-  private readonly entry: McpServerConfig
-  private child?: ChildProcess
-  private hasAnswered = false
-  private patience?: NodeJS.Timeout
-  private ended = Promise.resolve()
+  #reason?: string
+  readonly #lastWords = new LastWords()
+  readonly #entry: McpServerConfig
+  #child?: ChildProcess
+  #hasAnswered = false
+  #patience?: NodeJS.Timeout
+  #ended = Promise.resolve()
 
   constructor(entry: McpServerConfig) {
-    this.entry = entry
+    this.#entry = entry
   }
 
   get pid() {
-    return this.child?.pid
+    return this.#child?.pid
   }
 
   /** Why the program is gone, when it went by itself. */
   get failure(): string | undefined {
-    return this.reason && [this.reason, this.lastWords.text].filter(Boolean).join(' It said: ')
+    return this.#reason && [this.#reason, this.#lastWords.text].filter(Boolean).join(' It said: ')
   }
 
   /** What it writes beside its answers. */
   get said(): string {
-    return this.lastWords.text
+    return this.#lastWords.text
   }
 
   get lacksNetwork(): boolean {
-    return !!this.reason && this.lastWords.tellOfNoNetwork
+    return !!this.#reason && this.#lastWords.tellOfNoNetwork
   }
 
   get needsOlderLibrary(): boolean {
-    return !!this.reason && this.lastWords.wantOlderLibrary
+    return !!this.#reason && this.#lastWords.wantOlderLibrary
   }
 
   async start(): Promise<void> {
-    const { command = '', args = [], env } = this.entry
+    const { command = '', args = [], env } = this.#entry
     if (!command) throw new Error('This connector names no command. Remove it and add it again.')
     const [program, ...words] = commandLine(command, args)
     const child = spawn(program, words, {
@@ -84,70 +84,70 @@ export class ProgramTransport implements Transport {
       windowsHide: true,
       stdio: ['pipe', 'pipe', 'pipe'],
     })
-    this.child = child
+    this.#child = child
     endWithUs(child)
-    this.read(child)
-    child.stderr!.setEncoding('utf8').on('data', (text: string) => this.hear(text))
+    this.#read(child)
+    child.stderr!.setEncoding('utf8').on('data', (text: string) => this.#hear(text))
     // That a program no longer reads shows in its end.
     child.stdin!.on('error', () => {})
     child.on('error', (error: NodeJS.ErrnoException) => {
-      this.reason = error.code === 'ENOENT' ? missingProgramText(command) : error.message
+      this.#reason = error.code === 'ENOENT' ? missingProgramText(command) : error.message
     })
     child.once('exit', (code, signal) => {
-      this.reason ??= `The program "${command}" ended (${signal ?? `exit code ${code}`}) before it answered.`
+      this.#reason ??= `The program "${command}" ended (${signal ?? `exit code ${code}`}) before it answered.`
       // Processes that the program left behind would hold its output open.
       if (!IS_WIN) killTree(child, 'SIGKILL')
     })
-    this.ended = new Promise<void>((resolve) => child.once('close', () => resolve())).then(() => {
-      clearTimeout(this.patience)
-      this.child = undefined
+    this.#ended = new Promise<void>((resolve) => child.once('close', () => resolve())).then(() => {
+      clearTimeout(this.#patience)
+      this.#child = undefined
       this.onclose?.()
     })
     await once(child, 'spawn')
-    this.waitForAnswer()
+    this.#waitForAnswer()
   }
 
-  private hear(text: string): void {
-    this.lastWords.add(text)
-    if (isLauncher(this.entry.command)) this.waitForAnswer()
+  #hear(text: string): void {
+    this.#lastWords.add(text)
+    if (isLauncher(this.#entry.command)) this.#waitForAnswer()
   }
 
-  private waitForAnswer(): void {
-    clearTimeout(this.patience)
-    if (!this.hasAnswered) this.patience = setTimeout(() => this.giveUp(), config.connectorStart.silence)
+  #waitForAnswer(): void {
+    clearTimeout(this.#patience)
+    if (!this.#hasAnswered) this.#patience = setTimeout(() => this.#giveUp(), config.connectorStart.silence)
   }
 
   /** A server that was started to serve the web, say, runs on and never answers here. */
-  private async giveUp(): Promise<void> {
-    const { command } = this.entry
+  async #giveUp(): Promise<void> {
+    const { command } = this.#entry
     const isDownloading = isLauncher(command) && !this.said && !(await hasChildren(this.pid))
-    if (this.hasAnswered || !this.child) return
-    if (isDownloading) return this.waitForAnswer()
-    this.reason = `The program "${command}" timed out: it runs, but does not answer. It may need an argument such as "stdio".`
+    if (this.#hasAnswered || !this.#child) return
+    if (isDownloading) return this.#waitForAnswer()
+    this.#reason = `The program "${command}" timed out: it runs, but does not answer. It may need an argument such as "stdio".`
     await this.close()
   }
 
-  private read(child: ChildProcess): void {
+  #read(child: ChildProcess): void {
     const buffer = new ReadBuffer({ maxBufferSize: MAX_MESSAGE })
     child.stdout!.on('data', (bytes: Buffer) => {
       try {
         buffer.append(bytes)
       } catch {
-        this.reason = 'The program sent an answer that is too large.'
+        this.#reason = 'The program sent an answer that is too large.'
         return void this.close()
       }
-      this.takeMessages(buffer)
-      if (!this.hasAnswered) this.hear(String(bytes))
+      this.#takeMessages(buffer)
+      if (!this.#hasAnswered) this.#hear(String(bytes))
     })
   }
 
-  private takeMessages(buffer: ReadBuffer): void {
+  #takeMessages(buffer: ReadBuffer): void {
     for (;;) {
       try {
         const message = buffer.readMessage()
         if (!message) return
-        this.hasAnswered = true
-        clearTimeout(this.patience)
+        this.#hasAnswered = true
+        clearTimeout(this.#patience)
         this.onmessage?.(message)
       } catch (error) {
         // Some programs log between their messages.
@@ -157,7 +157,7 @@ export class ProgramTransport implements Transport {
   }
 
   async send(message: JSONRPCMessage): Promise<void> {
-    const input = this.child?.stdin
+    const input = this.#child?.stdin
     if (!input) throw new SdkError(SdkErrorCode.NotConnected, 'Not connected')
     const error = await new Promise<NodeJS.ErrnoException | null | undefined>((written) =>
       input.write(serializeMessage(message), written),
@@ -165,13 +165,13 @@ export class ProgramTransport implements Transport {
     // Only a broken pipe proves that nobody will ever read the message. Of other ends the closing tells.
     if (error?.code !== 'EPIPE') return
     // Why the program no longer reads is known once it has ended.
-    await withTimeout(this.ended, END_PATIENCE).catch(() => {})
-    this.reason ??= `The program "${this.entry.command}" ended its input before it answered.`
+    await withTimeout(this.#ended, END_PATIENCE).catch(() => {})
+    this.#reason ??= `The program "${this.#entry.command}" ended its input before it answered.`
     throw new SdkError(SdkErrorCode.NotConnected, 'Not connected')
   }
 
   async close(): Promise<void> {
-    const { child } = this
+    const child = this.#child
     if (!child) return
     child.stdin!.end()
     const end = (signal: NodeJS.Signals) => {
@@ -180,7 +180,7 @@ export class ProgramTransport implements Transport {
       if (signal === 'SIGKILL') for (const output of [child.stdout!, child.stderr!]) output.destroy()
     }
     const timers = ENDINGS.map(([signal, ms]) => setTimeout(end, ms, signal))
-    await this.ended
+    await this.#ended
     for (const timer of timers) clearTimeout(timer)
   }
 }

@@ -51,117 +51,117 @@ const UNREACHED = /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|UND_ERR_CONNECT_TIMEOUT)$/
 
 /** One client, from its greeting until it is closed or its server goes. */
 export class Session {
-  private wasLost = false
-  private isClosed = false
-  private client!: Client
-  private transport?: ProgramTransport | RemoteTransport | StreamTransport
-  private readonly app: App
-  private entry: McpServerConfig
-  private readonly provider?: OAuthProvider
-  private readonly onTools: (tools: Tool[]) => void
-  private readonly unanswered = new Set<Promise<unknown>>()
+  #wasLost = false
+  #isClosed = false
+  #client!: Client
+  #transport?: ProgramTransport | RemoteTransport | StreamTransport
+  readonly #app: App
+  #entry: McpServerConfig
+  readonly #provider?: OAuthProvider
+  readonly #onTools: (tools: Tool[]) => void
+  readonly #unanswered = new Set<Promise<unknown>>()
 
   /** `onTools` hears of every change that the server makes to its list later. */
   constructor(
     app: App,
     entry: McpServerConfig,
     provider: OAuthProvider | undefined,
-    onTools: Session['onTools'],
+    onTools: (tools: Tool[]) => void,
   ) {
-    this.app = app
-    this.entry = withMemoryFile(app.store, withKeys(app.store, entry))
-    this.provider = provider
-    this.onTools = onTools
+    this.#app = app
+    this.#entry = withMemoryFile(app.store, withKeys(app.store, entry))
+    this.#provider = provider
+    this.#onTools = onTools
   }
 
   async open(): Promise<void> {
     try {
-      await this.begin()
+      await this.#begin()
     } catch (error) {
-      const failure = this.explained(error)
-      const { transport, entry } = this
-      const cured = !this.isClosed && transport instanceof ProgramTransport && cureFor(transport, entry)
+      const failure = this.#explained(error)
+      const [transport, entry] = [this.#transport, this.#entry]
+      const cured = !this.#isClosed && transport instanceof ProgramTransport && cureFor(transport, entry)
       if (!cured) throw failure
-      this.entry = cured
+      this.#entry = cured
       // Why a launcher could not fetch the server says more than that there is none to start.
       await this.open().catch((again) => Promise.reject(transport.lacksNetwork ? failure : again))
     }
-    this.client.onclose = () => {
-      this.wasLost ||= !this.isClosed
+    this.#client.onclose = () => {
+      this.#wasLost ||= !this.#isClosed
     }
   }
 
   /** Whether the server went away. */
   get isLost(): boolean {
-    const { transport, isClosed } = this
+    const [transport, isClosed] = [this.#transport, this.#isClosed]
     // A program is gone a moment before its output is read to the end.
-    return this.wasLost || (!isClosed && transport instanceof ProgramTransport && !!transport.failure)
+    return this.#wasLost || (!isClosed && transport instanceof ProgramTransport && !!transport.failure)
   }
 
   /** What a program has written while it starts. */
   get said(): string {
-    return this.transport instanceof ProgramTransport ? hideKeys(this.entry, this.transport.said) : ''
+    return this.#transport instanceof ProgramTransport ? hideKeys(this.#entry, this.#transport.said) : ''
   }
 
   giveUp(): void {
-    this.wasLost = true
+    this.#wasLost = true
   }
 
-  private async begin(): Promise<void> {
-    const isStream = STREAM_ADDRESS.test(URL.parse(addressOf(this.entry))?.pathname ?? '')
-    const [first, second] = GREETINGS[!this.provider ? 'stdio' : isStream ? 'stream' : 'http']
-    await this.greet(first).catch(async (error) => {
+  async #begin(): Promise<void> {
+    const isStream = STREAM_ADDRESS.test(URL.parse(addressOf(this.#entry))?.pathname ?? '')
+    const [first, second] = GREETINGS[!this.#provider ? 'stdio' : isStream ? 'stream' : 'http']
+    await this.#greet(first).catch(async (error) => {
       if (!isRefusal(error)) throw error
-      await this.transport!.close()
-      if (this.isClosed) throw error
-      await this.greet(second).catch((again) => Promise.reject(isRefusal(again) ? error : again))
+      await this.#transport!.close()
+      if (this.#isClosed) throw error
+      await this.#greet(second).catch((again) => Promise.reject(isRefusal(again) ? error : again))
     })
   }
 
-  private async greet(way: Greeting): Promise<void> {
+  async #greet(way: Greeting): Promise<void> {
     const mode = way === 'stream' ? 'legacy' : way
-    const onChanged = (_error: Error | null, tools: Tool[] | null) => tools && this.onTools(tools)
-    this.client = new Client(CLIENT, { versionNegotiation: { mode }, listChanged: { tools: { onChanged } } })
+    const onChanged = (_error: Error | null, tools: Tool[] | null) => tools && this.#onTools(tools)
+    this.#client = new Client(CLIENT, { versionNegotiation: { mode }, listChanged: { tools: { onChanged } } })
     const Remote = way === 'stream' ? StreamTransport : RemoteTransport
-    this.transport = this.provider ? this.remote(Remote) : new ProgramTransport(this.entry)
-    const timeout = GREETING_TIME[this.provider ? 'remote' : 'program']
-    await this.client.connect(this.transport, { timeout })
+    this.#transport = this.#provider ? this.#remote(Remote) : new ProgramTransport(this.#entry)
+    const timeout = GREETING_TIME[this.#provider ? 'remote' : 'program']
+    await this.#client.connect(this.#transport, { timeout })
   }
 
-  private remote(Transport: typeof RemoteTransport | typeof StreamTransport) {
-    const url = URL.parse(addressOf(this.entry))
-    if (!url) throw new Error(`Not a valid address: ${addressOf(this.entry)}`)
+  #remote(Transport: typeof RemoteTransport | typeof StreamTransport) {
+    const url = URL.parse(addressOf(this.#entry))
+    if (!url) throw new Error(`Not a valid address: ${addressOf(this.#entry)}`)
     // `fetch` would refuse it too, and quote the password.
     if (hasLogin(url.href)) throw new Error(LOGIN_IN_ADDRESS)
     return new Transport(url, {
-      authProvider: this.provider,
-      fetch: connectorFetch(this.app),
-      requestInit: { headers: this.entry.headers },
+      authProvider: this.#provider,
+      fetch: connectorFetch(this.#app),
+      requestInit: { headers: this.#entry.headers },
     })
   }
 
   /** Fails with `ConnectionLost` or `SignInNeeded` where that is the matter. */
   async ask<T>(request: (client: Client) => Promise<T>): Promise<T> {
-    const answer = Promise.try(request, this.client)
-    this.unanswered.add(answer)
+    const answer = Promise.try(request, this.#client)
+    this.#unanswered.add(answer)
     try {
       return await answer
     } catch (error) {
       // Closed on purpose: the server may well have done the work, so nobody may take this for a reason to repeat.
-      if (this.isClosed && !this.isLost)
-        throw new Unanswered(`${this.entry.name} was disconnected meanwhile.`)
-      throw this.explained(error)
+      if (this.#isClosed && !this.isLost)
+        throw new Unanswered(`${this.#entry.name} was disconnected meanwhile.`)
+      throw this.#explained(error)
     } finally {
-      this.unanswered.delete(answer)
+      this.#unanswered.delete(answer)
     }
   }
 
-  private explained(error: unknown): Error {
-    const { transport } = this
-    if (error instanceof ProtocolError) return new Error(hideKeys(this.entry, error.message))
+  #explained(error: unknown): Error {
+    const transport = this.#transport
+    if (error instanceof ProtocolError) return new Error(hideKeys(this.#entry, error.message))
     if (transport instanceof ProgramTransport && transport.failure)
-      return new SessionGone(hideKeys(this.entry, transport.failure), isUnsent(error))
-    const text = describe(error, this.entry)
+      return new SessionGone(hideKeys(this.#entry, transport.failure), isUnsent(error))
+    const text = describe(error, this.#entry)
     if (error instanceof RegistrationRejectedError || NO_REGISTRATION.test(text)) return new KeyNeeded()
     if (error instanceof UnauthorizedError || statusOf(error) === 401) return new SignInNeeded(text)
     // A server that does not know the session has looked no further.
@@ -173,10 +173,10 @@ export class Session {
   }
 
   async close(): Promise<void> {
-    this.isClosed = true
-    const closed = async () => this.transport?.close().catch(() => {})
+    this.#isClosed = true
+    const closed = async () => this.#transport?.close().catch(() => {})
     // A remote server that is found lost by one call will tell the others what became of theirs.
-    if (this.wasLost && this.provider) void Promise.allSettled(this.unanswered).then(closed)
+    if (this.#wasLost && this.#provider) void Promise.allSettled(this.#unanswered).then(closed)
     else await closed()
   }
 }

@@ -171,12 +171,12 @@ class Trim {
   /** Leaves the texts as long as there is room for, and none shorter than the others need to be. */
   shortenTexts() {
     for (const length of SHORTENED) {
-      for (const at of this.messages.keys()) if (this.over > 0) this.cutWhatIsOver(at, length)
+      for (const at of this.messages.keys()) if (this.over > 0) this.#cutWhatIsOver(at, length)
     }
   }
 
   /** Down to `least` characters at the most. */
-  private cutWhatIsOver(at: number, least: number) {
+  #cutWhatIsOver(at: number, least: number) {
     const message = this.messages[at]
     const tokens = this.window.count(message)
     const saved = (shorter: ModelMessage) => tokens - this.window.count(shorter)

@@ -38,7 +38,7 @@ export class OrganisationVault {
   /** Tools that say of themselves that they only read come first. */
   readonly tools: ToolDefinition[]
   readonly readTools: ToolDefinition[]
-  private readonly connection: Connection
+  readonly #connection: Connection
 
   /** The vault; nothing while its connector is not connected. */
   static of(app: App): OrganisationVault | undefined {
@@ -47,7 +47,7 @@ export class OrganisationVault {
   }
 
   private constructor(connection: Connection) {
-    this.connection = connection
+    this.#connection = connection
     this.offered = connection.tools.map(({ mcpName }) => mcpName!)
     this.tools = connection.tools
       .filter(({ mcpName }) => VAULT.test(mcpName!) && !wordsOf(mcpName!).some((word) => CHANGES.has(word)))
@@ -59,7 +59,7 @@ export class OrganisationVault {
     const listings: VaultCandidate[][] = []
     for (const tool of this.tools) {
       if (!LISTS.test(tool.mcpName!) && requiredOf(tool).length) continue
-      const text = (await this.answer(tool, {})) ?? (await this.answer(tool, { query: '' }))
+      const text = (await this.#answer(tool, {})) ?? (await this.#answer(tool, { query: '' }))
       listings.push(readListing(text ?? ''))
     }
     return listings.flat()
@@ -68,14 +68,14 @@ export class OrganisationVault {
   /** The first value that one of the tools gives for the entry. */
   async read(entry: Omit<VaultCandidate, 'label'>, tools = this.readTools): Promise<string | undefined> {
     for (const tool of tools) {
-      const value = extractValue((await this.answer(tool, argsFor(tool, entry))) ?? '')
+      const value = extractValue((await this.#answer(tool, argsFor(tool, entry))) ?? '')
       if (value) return value
     }
   }
 
   /** A failure is passed over: the next tool may know. */
-  private answer(tool: ToolDefinition, args: ToolArgs): Promise<string | undefined> {
-    return this.connection.call(tool.mcpName!, args).then(
+  #answer(tool: ToolDefinition, args: ToolArgs): Promise<string | undefined> {
+    return this.#connection.call(tool.mcpName!, args).then(
       ({ text }) => text,
       () => undefined,
     )

@@ -47,11 +47,11 @@ export class DaduvBrowser implements Browser {
   jsTimeoutMs = 20_000
   /** Scales the pauses in which a page responds to an action. */
   pace = 1
-  private driver: string | null = null
-  private seq = 0
-  private userTouchedAt = 0
-  private stateTimer?: NodeJS.Timeout
-  private driverTimer?: NodeJS.Timeout
+  #driver: string | null = null
+  #seq = 0
+  #userTouchedAt = 0
+  #stateTimer?: NodeJS.Timeout
+  #driverTimer?: NodeJS.Timeout
 
   constructor(shell: DaduvBrowser['shell'], views: WebViews) {
     this.shell = shell
@@ -74,7 +74,7 @@ export class DaduvBrowser implements Browser {
     owner: string | null = null,
     { background, identity = ME, ...page }: NewTabOptions & Pick<Opening, 'opener' | 'view'> = {},
   ) {
-    const id = `t${++this.seq}`
+    const id = `t${++this.#seq}`
     this.tabs.set(id, new BrowserTab(this, { id, owner, identity, url, ...page }))
     if (!background || !this.active) this.switchTo(id)
     this.changed()
@@ -96,44 +96,44 @@ export class DaduvBrowser implements Browser {
     this.tabs.delete(id)
     tab.close()
     void this.app.browserTrace?.clear(id)
-    if (this.active === id) this.active = this.tabAfter(tab)
+    if (this.active === id) this.active = this.#tabAfter(tab)
     this.panel.place(this.active)
     this.changed()
   }
 
   /** The tab that opened this one, as after a sign-in; else the newest. */
-  private tabAfter({ opener }: BrowserTab): string | null {
+  #tabAfter({ opener }: BrowserTab): string | null {
     return opener && this.tabs.has(opener.id) ? opener.id : ([...this.tabs.keys()].at(-1) ?? null)
   }
 
   begin(driver: string, tabId: string, { show = false } = {}): void {
-    this.driver = driver
+    this.#driver = driver
     if (show && !this.panel.visible) this.app.events.emit('browser.show', {})
     this.tabs.get(tabId)?.markDriven()
-    if (this.tabs.has(tabId) && tabId !== this.active && !this.isInUse) this.switchTo(tabId)
+    if (this.tabs.has(tabId) && tabId !== this.active && !this.#isInUse) this.switchTo(tabId)
     this.changed()
-    clearTimeout(this.driverTimer)
-    this.driverTimer = setTimeout(() => {
-      this.driver = null
+    clearTimeout(this.#driverTimer)
+    this.#driverTimer = setTimeout(() => {
+      this.#driver = null
       this.changed()
     }, DRIVER_SHOWN).unref()
   }
 
   /** The person is at the shown tab. */
-  private get isInUse(): boolean {
+  get #isInUse(): boolean {
     const shown = this.tabs.get(this.active ?? '')
     return (
-      !!(shown?.takeover || shown?.view?.hasKeyboard()) || Date.now() - this.userTouchedAt <= PERSONS_CHOICE
+      !!(shown?.takeover || shown?.view?.hasKeyboard()) || Date.now() - this.#userTouchedAt <= PERSONS_CHOICE
     )
   }
 
   touch(): void {
-    this.userTouchedAt = Date.now()
+    this.#userTouchedAt = Date.now()
   }
 
   changed(): void {
-    clearTimeout(this.stateTimer)
-    this.stateTimer = setTimeout(
+    clearTimeout(this.#stateTimer)
+    this.#stateTimer = setTimeout(
       () => this.app.events.emit('browser.state', this.state()),
       STATE_DELAY,
     ).unref()
@@ -147,7 +147,7 @@ export class DaduvBrowser implements Browser {
       identity: { id: identity.id, name: identity.name },
       isPopup: opener && true,
     }))
-    return { active: this.active, visible: this.panel.visible, driver: this.driver, tabs }
+    return { active: this.active, visible: this.panel.visible, driver: this.#driver, tabs }
   }
 
   sessions(): BrowserSession[] {

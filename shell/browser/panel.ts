@@ -15,47 +15,47 @@ const WATCHED = 3000
 /** The place where the shown tab is seen. The others have its size, so that no page moves when it is shown. */
 export class Panel {
   size = FIRST_SIZE
-  private readonly browser: DaduvBrowser
-  private bounds: BrowserBounds | null = null
-  private watchedAt = 0
-  private settling?: NodeJS.Timeout
+  readonly #browser: DaduvBrowser
+  #bounds: BrowserBounds | null = null
+  #watchedAt = 0
+  #settling?: NodeJS.Timeout
 
   constructor(browser: DaduvBrowser) {
-    this.browser = browser
+    this.#browser = browser
   }
 
   get visible(): boolean {
-    return !!this.bounds || Date.now() - this.watchedAt < WATCHED
+    return !!this.#bounds || Date.now() - this.#watchedAt < WATCHED
   }
 
   setBounds(bounds: BrowserBounds | null): void {
-    this.bounds = bounds && isShown(bounds) ? { ...bounds, ...whole(bounds) } : null
-    if (this.bounds) this.resize(this.bounds)
-    this.place(this.browser.active)
+    this.#bounds = bounds && isShown(bounds) ? { ...bounds, ...whole(bounds) } : null
+    if (this.#bounds) this.#resize(this.#bounds)
+    this.place(this.#browser.active)
   }
 
   /** Somebody looks at pictures of that size; the panel in the program's own window comes first. */
   watch(size: Size): void {
-    this.watchedAt = Date.now()
-    if (!this.bounds && isShown(size) && this.resize(whole(size))) this.place(this.browser.active)
+    this.#watchedAt = Date.now()
+    if (!this.#bounds && isShown(size) && this.#resize(whole(size))) this.place(this.#browser.active)
   }
 
   place(tabId: string | null): void {
-    const { tabs, active, shell } = this.browser
+    const { tabs, active, shell } = this.#browser
     const view = tabs.get(tabId ?? '')?.view
-    if (tabId === active && this.bounds && shell.window) view?.show(shell.window, this.bounds)
+    if (tabId === active && this.#bounds && shell.window) view?.show(shell.window, this.#bounds)
     else view?.hide(this.size)
   }
 
   /** Whether that is news. */
-  private resize(wanted: Size): boolean {
+  #resize(wanted: Size): boolean {
     const width = Math.min(wanted.width, LARGEST.width)
     const height = Math.min(wanted.height, LARGEST.height)
     if (width === this.size.width && height === this.size.height) return false
     this.size = { width, height }
-    clearTimeout(this.settling)
-    this.settling = setTimeout(() => {
-      for (const id of this.browser.tabs.keys()) this.place(id)
+    clearTimeout(this.#settling)
+    this.#settling = setTimeout(() => {
+      for (const id of this.#browser.tabs.keys()) this.place(id)
     }, SETTLED).unref()
     return true
   }

@@ -15,50 +15,50 @@ const ANSWERS = 'site-permissions.json'
 
 /** What the sites in one tab may do. The person is asked once for each site and kind. */
 export class SitePermissions {
-  private readonly tab: BrowserTab
+  readonly #tab: BrowserTab
   /** The answers for an identity without a folder. */
-  private readonly inMemory: Record<string, boolean> = {}
-  private readonly asking: Map<string, Promise<boolean>> = new Map()
+  readonly #inMemory: Record<string, boolean> = {}
+  readonly #asking: Map<string, Promise<boolean>> = new Map()
 
   constructor(tab: BrowserTab) {
-    this.tab = tab
+    this.#tab = tab
   }
 
   mayUse = async (site: string, kind: PermissionKind): Promise<boolean> =>
-    ASKED[kind] ? this.ask(site, kind, ASKED[kind]) : !this.tab.owner
+    ASKED[kind] ? this.#ask(site, kind, ASKED[kind]) : !this.#tab.owner
 
   mayHandOver = (site: string, { protocol }: URL): Promise<boolean> =>
-    this.ask(site, protocol, `open “${protocol}” links in another program`)
+    this.#ask(site, protocol, `open “${protocol}” links in another program`)
 
-  private async ask(site: string, kind: string, wish: string): Promise<boolean> {
+  async #ask(site: string, kind: string, wish: string): Promise<boolean> {
     // Files and pages without an address are no site that an answer could be kept for.
-    if (this.tab.owner || !URL.canParse(site)) return false
+    if (this.#tab.owner || !URL.canParse(site)) return false
     const key = `${site} ${kind}`
-    const answer = this.answers()[key]
+    const answer = this.#answers()[key]
     if (answer !== undefined) return answer
-    const asked = this.asking.getOrInsertComputed(key, () =>
-      this.askAndKeep(key, `${site} wants to ${wish}.`),
+    const asked = this.#asking.getOrInsertComputed(key, () =>
+      this.#askAndKeep(key, `${site} wants to ${wish}.`),
     )
-    return asked.finally(() => this.asking.delete(key))
+    return asked.finally(() => this.#asking.delete(key))
   }
 
-  private async askAndKeep(key: string, summary: string): Promise<boolean> {
-    const isAllowed = await this.tab.askPerson(summary, { allow: 'Allow', deny: 'Deny' })
-    if (this.tab.life.signal.aborted) return false
-    const answers = Object.assign(this.answers(), { [key]: isAllowed })
+  async #askAndKeep(key: string, summary: string): Promise<boolean> {
+    const isAllowed = await this.#tab.askPerson(summary, { allow: 'Allow', deny: 'Deny' })
+    if (this.#tab.life.signal.aborted) return false
+    const answers = Object.assign(this.#answers(), { [key]: isAllowed })
     // On a full disk the answer holds this once.
     try {
-      if (this.file) writeJsonAtomic(this.file, answers)
+      if (this.#file) writeJsonAtomic(this.#file, answers)
     } catch {}
     return isAllowed
   }
 
-  private get file(): string | undefined {
-    const folder = this.tab.browser.views.folderOf(this.tab.identity.partition)
+  get #file(): string | undefined {
+    const folder = this.#tab.browser.views.folderOf(this.#tab.identity.partition)
     return folder && join(folder, ANSWERS)
   }
 
-  private answers(): Record<string, boolean> {
-    return this.file ? readJson(this.file, {}) : this.inMemory
+  #answers(): Record<string, boolean> {
+    return this.#file ? readJson(this.#file, {}) : this.#inMemory
   }
 }

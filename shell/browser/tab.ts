@@ -77,11 +77,11 @@ export class BrowserTab {
   signIns = 0
   /** How often the page was led to an address that it may not open. */
   refusals = 0
-  private readonly news = new EventEmitter().setMaxListeners(0)
+  readonly #news = new EventEmitter().setMaxListeners(0)
   /** Where the tab is going, until its first page has begun. */
-  private heading?: string
-  private driven?: NodeJS.Timeout
-  private lostAt = 0
+  #heading?: string
+  #driven?: NodeJS.Timeout
+  #lostAt = 0
 
   constructor(browser: DaduvBrowser, { id, owner, identity, url, opener, view }: Opening) {
     this.browser = browser
@@ -89,8 +89,8 @@ export class BrowserTab {
     this.owner = owner
     this.identity = identity
     this.opener = opener
-    this.opened = view ? Promise.resolve(view) : this.open(normalizeUrl(url))
-    if (view) void this.take(view)
+    this.opened = view ? Promise.resolve(view) : this.#open(normalizeUrl(url))
+    if (view) void this.#take(view)
   }
 
   /** Where the tab is, as everybody may know it. */
@@ -103,7 +103,7 @@ export class BrowserTab {
       canForward: false,
       ...this.view?.state,
     }
-    if (this.heading) Object.assign(state, { url: this.heading, loading: true })
+    if (this.#heading) Object.assign(state, { url: this.#heading, loading: true })
     return { ...state, url: this.secrets.hide(state.url), title: this.secrets.hide(state.title) }
   }
 
@@ -113,18 +113,18 @@ export class BrowserTab {
 
   /** Nobody is at the page who could answer it. */
   get isUnattended(): boolean {
-    return !this.takeover && !!(this.owner || this.driven)
+    return !this.takeover && !!(this.owner || this.#driven)
   }
 
-  private open(url: string): Promise<WebView> {
+  #open(url: string): Promise<WebView> {
     const { views, panel, app } = this.browser
-    this.heading = url === BLANK_PAGE ? undefined : url
+    this.#heading = url === BLANK_PAGE ? undefined : url
     const mayUse = this.owner ? undefined : this.permissions.mayUse
     const { partition } = this.identity
     const options = { partition, size: panel.size, mayUse, watcher: PAGE_WORLD }
     const opened = views.open(options, gateOf(app))
     opened.then(
-      (view) => this.take(view),
+      (view) => this.#take(view),
       (error) => {
         if (!this.owner) app.events.emit('toast', { kind: 'bad', text: errorText(error) })
         this.browser.closeTab(this.id)
@@ -133,46 +133,46 @@ export class BrowserTab {
     return opened
   }
 
-  private async take(view: WebView): Promise<void> {
+  async #take(view: WebView): Promise<void> {
     if (this.life.signal.aborted) return view.close()
     this.view = view
     view.on('changed', () => this.changed())
-    view.once('closed', (lost) => this.lose(lost))
-    view.setUnattended(!!this.driven)
+    view.once('closed', (lost) => this.#lose(lost))
+    view.setUnattended(!!this.#driven)
     answerPage(this, view)
     this.browser.panel.place(this.id)
-    if (this.heading) await view.load(this.heading).catch(() => {})
-    this.heading = undefined
+    if (this.#heading) await view.load(this.#heading).catch(() => {})
+    this.#heading = undefined
     this.changed()
   }
 
-  private lose(lost: boolean): void {
+  #lose(lost: boolean): void {
     const { url } = this.view!.state
-    const reopens = lost && !this.life.signal.aborted && Date.now() - this.lostAt > REOPEN_PAUSE
+    const reopens = lost && !this.life.signal.aborted && Date.now() - this.#lostAt > REOPEN_PAUSE
     this.view = undefined
-    this.lostAt = Date.now()
-    if (reopens) this.opened = this.open(url)
+    this.#lostAt = Date.now()
+    if (reopens) this.opened = this.#open(url)
     else this.browser.closeTab(this.id)
   }
 
   close(): void {
     this.life.abort()
-    clearTimeout(this.driven)
+    clearTimeout(this.#driven)
     void this.view?.close()
     this.changed()
   }
 
   changed(): void {
     if (this.page.url !== this.stayedAt) this.stayedAt = ''
-    this.news.emit('change')
+    this.#news.emit('change')
     this.browser.changed()
   }
 
   /** Waits until the condition holds or the signal fires. Fails when the tab is closed. */
-  private async until(holds: () => boolean, signal?: AbortSignal): Promise<void> {
+  async #until(holds: () => boolean, signal?: AbortSignal): Promise<void> {
     while (!this.life.signal.aborted) {
       if (holds() || signal?.aborted) return
-      await once(this.news, 'change', { signal }).catch(() => {})
+      await once(this.#news, 'change', { signal }).catch(() => {})
     }
     throw new Error(CLOSED_TAB)
   }
@@ -180,11 +180,11 @@ export class BrowserTab {
   /** Waits until the page has stopped loading, but no longer than `ms`. */
   async ready(ms: number): Promise<void> {
     await this.opened
-    await this.until(() => !this.page.loading, AbortSignal.timeout(ms))
+    await this.#until(() => !this.page.loading, AbortSignal.timeout(ms))
   }
 
   async handedBack(signal?: AbortSignal): Promise<void> {
-    await this.until(() => !this.takeover, signal)
+    await this.#until(() => !this.takeover, signal)
     if (signal?.aborted) throw Object.assign(new Error('Stopped'), { code: 'STOPPED' })
   }
 
@@ -205,8 +205,8 @@ export class BrowserTab {
 
   /** A tool acts in this tab; with `false`, the person does from now on. */
   markDriven(driven = !this.takeover): void {
-    clearTimeout(this.driven)
-    this.driven = driven ? setTimeout(() => this.markDriven(false), DRIVEN).unref() : undefined
+    clearTimeout(this.#driven)
+    this.#driven = driven ? setTimeout(() => this.markDriven(false), DRIVEN).unref() : undefined
     this.view?.setUnattended(driven)
     if (driven && this.view?.dialog) answerDialog(this, this.view.dialog)
   }

@@ -41,16 +41,16 @@ export class CodeHost extends FakeServer {
   repos = [REPO, 'octo/notes']
   /** The conclusions of the check runs of every commit; null is one that still runs. */
   checks: (string | null)[] = ['success', 'skipped']
-  private pullRequests: object[] = []
+  #pullRequests: object[] = []
 
   constructor() {
     super()
-    this.signedIn('GET /user', () => ({ login: 'ada' }))
-    this.signedIn('GET /user/repos', (request, res) => pageOf(this.repos.map(describeRepo), request, res))
-    this.signedIn('GET /pulls', (request, res) =>
-      pageOf(request.path.includes(REPO) ? this.pullRequests : [], request, res),
+    this.#signedIn('GET /user', () => ({ login: 'ada' }))
+    this.#signedIn('GET /user/repos', (request, res) => pageOf(this.repos.map(describeRepo), request, res))
+    this.#signedIn('GET /pulls', (request, res) =>
+      pageOf(request.path.includes(REPO) ? this.#pullRequests : [], request, res),
     )
-    this.signedIn('GET /check-runs', () => ({
+    this.#signedIn('GET /check-runs', () => ({
       total_count: this.checks.length,
       check_runs: this.checks.map((conclusion, at) => ({
         name: `Check ${at + 1}`,
@@ -81,16 +81,16 @@ export class CodeHost extends FakeServer {
       ...TIMES,
       ...more,
     }
-    this.pullRequests.push(listed)
-    this.signedIn(`GET ${path}`, () => ({ ...listed, changed_files: files.length }))
-    this.signedIn(`GET ${path}/files`, (request, res) =>
+    this.#pullRequests.push(listed)
+    this.#signedIn(`GET ${path}`, () => ({ ...listed, changed_files: files.length }))
+    this.#signedIn(`GET ${path}/files`, (request, res) =>
       pageOf(
         files.map(({ commentable: _, ...file }) => file),
         request,
         res,
       ),
     )
-    this.signedIn(`POST ${path}/reviews`, ({ body }, res) => {
+    this.#signedIn(`POST ${path}/reviews`, ({ body }, res) => {
       const fits = ({ path, line }: { path: string; line: number }) =>
         files.find(({ filename }) => filename === path)?.commentable?.includes(line)
       if (body.comments.every(fits)) return { id: 80, html_url: `${listed.html_url}#pullrequestreview-80` }
@@ -102,7 +102,7 @@ export class CodeHost extends FakeServer {
     this.on(route, (_, res) => sendJson(res, status, { message, status: String(status) }))
   }
 
-  private signedIn(route: string, handler: Handler): void {
+  #signedIn(route: string, handler: Handler): void {
     this.on(route, (request, res) => {
       if (request.headers.authorization === `Bearer ${TOKEN}`) return handler(request, res)
       sendJson(res, 401, { message: 'Bad credentials', status: '401' })

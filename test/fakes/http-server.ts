@@ -24,9 +24,9 @@ export class FakeServer {
   /** Requests being answered now, and the most that there ever were at once. */
   open = 0
   mostOpen = 0
-  private routes = new Map<string, Handler>()
-  private server = createServer((req, res) => {
-    this.handle(req, res).catch((error) => {
+  #routes = new Map<string, Handler>()
+  #server = createServer((req, res) => {
+    this.#handle(req, res).catch((error) => {
       if (!res.headersSent) sendJson(res, 500, { error: { message: String(error) } })
       else res.destroy()
     })
@@ -34,15 +34,15 @@ export class FakeServer {
 
   /** `route` is a method and the end of a path, such as `GET /models`; a later handler replaces an earlier one. */
   on(route: string, handler: Handler): this {
-    this.routes.set(route, handler)
+    this.#routes.set(route, handler)
     return this
   }
 
   async listen(port = 0, host = '127.0.0.1'): Promise<this> {
     await new Promise<void>((resolve, reject) => {
-      this.server.once('error', reject).listen(port, host, resolve)
+      this.#server.once('error', reject).listen(port, host, resolve)
     })
-    this.origin = `http://127.0.0.1:${(this.server.address() as AddressInfo).port}`
+    this.origin = `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`
     return this
   }
 
@@ -55,12 +55,12 @@ export class FakeServer {
 
   close(): Promise<void> {
     return new Promise((resolve) => {
-      this.server.close(() => resolve())
-      this.server.closeAllConnections()
+      this.#server.close(() => resolve())
+      this.#server.closeAllConnections()
     })
   }
 
-  private async handle(req: IncomingMessage, res: ServerResponse): Promise<void> {
+  async #handle(req: IncomingMessage, res: ServerResponse): Promise<void> {
     const at = Date.now()
     this.mostOpen = Math.max(this.mostOpen, ++this.open)
     let open = true
@@ -84,15 +84,15 @@ export class FakeServer {
     res.once('close', () => {
       request.dropped = !res.writableFinished
     })
-    const handler = this.find(request)
+    const handler = this.#find(request)
     if (!handler)
       return sendJson(res, 404, { error: { message: `No ${request.method} ${request.path} here` } })
     const reply = await handler(request, res)
     if (reply !== undefined) sendJson(res, 200, reply)
   }
 
-  private find({ method, path }: ReceivedRequest): Handler | undefined {
-    for (const [route, handler] of this.routes) {
+  #find({ method, path }: ReceivedRequest): Handler | undefined {
+    for (const [route, handler] of this.#routes) {
       const [verb, ending] = route.split(' ')
       if (verb === method && path.endsWith(ending)) return handler
     }

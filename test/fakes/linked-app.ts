@@ -38,8 +38,8 @@ export class LinkedApp extends FakeServer {
   link!: AppLink
   /** The statuses whose reports do not arrive. */
   loses: string[] = []
-  private queues = { jobs: [] as FakeJob[], 'media-jobs': [] as FakeJob[] }
-  private lastId = 11
+  #queues = { jobs: [] as FakeJob[], 'media-jobs': [] as FakeJob[] }
+  #lastId = 11
 
   constructor() {
     super()
@@ -48,22 +48,22 @@ export class LinkedApp extends FakeServer {
       this.token = `device-${crypto.randomUUID()}`
       return { token: this.token, app: this.name, deviceId: THIS_PC, name: body.name }
     })
-    this.onLinked('GET /link/jobs', () => this.listing('jobs'))
-    this.onLinked('GET /link/media-jobs', () => this.listing('media-jobs'))
-    this.onLinked('GET /media/photo', (_, res) => {
+    this.#onLinked('GET /link/jobs', () => this.listing('jobs'))
+    this.#onLinked('GET /link/media-jobs', () => this.listing('media-jobs'))
+    this.#onLinked('GET /media/photo', (_, res) => {
       res.writeHead(200, { 'content-type': 'image/jpeg; charset=binary' }).end(PHOTO)
     })
   }
 
-  listing = (queue: keyof LinkedApp['queues']) => ({
-    jobs: structuredClone(this.queues[queue].filter(({ status }) => OPEN.includes(status))),
+  listing = (queue: 'jobs' | 'media-jobs') => ({
+    jobs: structuredClone(this.#queues[queue].filter(({ status }) => OPEN.includes(status))),
   })
 
   addPost = (fields: Partial<FakeJob> = {}): FakeJob =>
-    this.add('jobs', { platform: 'Instagram', title: 'Spring', caption: 'It is spring.', ...fields })
+    this.#add('jobs', { platform: 'Instagram', title: 'Spring', caption: 'It is spring.', ...fields })
 
   addMedia = (fields: Partial<FakeJob> = {}): FakeJob =>
-    this.add('media-jobs', { kind: 'photo', prompt: 'a teapot', width: 1000, height: 1000, ...fields })
+    this.#add('media-jobs', { kind: 'photo', prompt: 'a teapot', width: 1000, height: 1000, ...fields })
 
   reaches = (job: FakeJob, status: string) => vi.waitUntil(() => job.status === status)
 
@@ -74,29 +74,29 @@ export class LinkedApp extends FakeServer {
     await vi.waitUntil(() => count() > before + 2)
   }
 
-  private add(queue: keyof LinkedApp['queues'], fields: Partial<FakeJob>): FakeJob {
-    const job: FakeJob = { id: ++this.lastId, status: 'queued', reports: [], ...fields }
+  #add(queue: 'jobs' | 'media-jobs', fields: Partial<FakeJob>): FakeJob {
+    const job: FakeJob = { id: ++this.#lastId, status: 'queued', reports: [], ...fields }
     const path = `POST /link/${queue}/${job.id}`
-    this.queues[queue].push(job)
-    this.onLinked(`${path}/claim`, (_, res) => {
+    this.#queues[queue].push(job)
+    this.#onLinked(`${path}/claim`, (_, res) => {
       if (job.isContested) job.status = 'claimed'
       if (job.status !== 'queued') return sendJson(res, 409, { message: 'Another PC has it.' })
       return { job: Object.assign(job, { status: 'claimed', deviceId: THIS_PC }) }
     })
-    this.onLinked(`${path}/status`, ({ body }, res) => {
+    this.#onLinked(`${path}/status`, ({ body }, res) => {
       if (this.loses.includes(body.status)) return void res.destroy()
       job.reports.push(body)
       job.status = body.status
       return { ok: true }
     })
-    this.onLinked(`${path}/result`, ({ body, headers }) => {
+    this.#onLinked(`${path}/result`, ({ body, headers }) => {
       Object.assign(job, { status: 'done', result: { type: headers['content-type'], bytes: body } })
       return { ok: true }
     })
     return job
   }
 
-  private onLinked(route: string, handler: Handler): void {
+  #onLinked(route: string, handler: Handler): void {
     this.on(route, (request, res: ServerResponse) => {
       if (request.headers.authorization === `Bearer ${this.token}`) return handler(request, res)
       sendJson(res, 401, { message: 'This PC is not linked.' })

@@ -126,17 +126,17 @@ export class ModelServer extends FakeServer {
   /** What the server has installed and loaded, once it behaves like an Ollama. */
   ollama?: OllamaState
   /** What judges requests to the local server and to the router; without it everything is taken. */
-  private strict: { local?: StrictServer; router?: StrictServer } = {}
-  private queue: Script[] = []
+  #strict: { local?: StrictServer; router?: StrictServer } = {}
+  #queue: Script[] = []
 
   constructor() {
     super()
     this.on('GET /models', (call) => {
-      const { local } = this.strict
+      const { local } = this.#strict
       return local && !isRouted(call) ? listModels(this, local, call) : { data: this.models }
     })
     this.on('GET /health', () => ({ status: 'ok' }))
-    this.on('POST /chat/completions', (call, res) => this.complete(call, res))
+    this.on('POST /chat/completions', (call, res) => this.#complete(call, res))
   }
 
   /** The address to give as the base of a local server, or of any provider while nothing is to be strict. */
@@ -152,47 +152,47 @@ export class ModelServer extends FakeServer {
   behaveLike(server: ServerKind | Traits): this {
     const traits = typeof server === 'string' ? { kind: server } : server
     if (traits.kind === 'router') {
-      this.strict.router = new StrictServer(traits, (id) => traitsOfRouted(this.models, id))
+      this.#strict.router = new StrictServer(traits, (id) => traitsOfRouted(this.models, id))
       return this
     }
-    this.strict.local = new StrictServer(traits, (id) => traitsOfLocal(this.models, id))
-    if (traits.kind === 'ollama') this.on('POST /api/chat', (call, res) => this.complete(call, res))
-    playKind(this, this.strict.local)
+    this.#strict.local = new StrictServer(traits, (id) => traitsOfLocal(this.models, id))
+    if (traits.kind === 'ollama') this.on('POST /api/chat', (call, res) => this.#complete(call, res))
+    playKind(this, this.#strict.local)
     return this
   }
 
   /** What the models read, one after the other. */
   get readings(): Reading[] {
-    return Object.values(this.strict).flatMap(({ readings }) => readings)
+    return Object.values(this.#strict).flatMap(({ readings }) => readings)
   }
 
   get refused(): string[] {
-    return Object.values(this.strict).flatMap(({ refused }) => refused)
+    return Object.values(this.#strict).flatMap(({ refused }) => refused)
   }
 
   /** The completion requests, without those for titles and to-dos, and what was sent ahead. */
   get calls(): ReceivedRequest[] {
-    return this.requests.filter((request) => isChat(request) && this.aside(request) === undefined)
+    return this.requests.filter((request) => isChat(request) && this.#aside(request) === undefined)
   }
 
   /** Puts replies into the queue; each answers one request. */
   reply(...scripts: Script[]): this {
-    this.queue.push(...scripts)
+    this.#queue.push(...scripts)
     return this
   }
 
   /** The answer to what the program asks in the background. */
-  private aside(call: ReceivedRequest): Script | undefined {
+  #aside(call: ReceivedRequest): Script | undefined {
     if (isSentAhead(call)) return { text: 'Hm', finish: 'length' }
     return asksTitle(call) ? this.title : asksTodos(call) ? this.todos : undefined
   }
 
-  private async complete(call: ReceivedRequest, res: ServerResponse): Promise<void> {
-    const strict = isRouted(call) ? this.strict.router : this.strict.local
+  async #complete(call: ReceivedRequest, res: ServerResponse): Promise<void> {
+    const strict = isRouted(call) ? this.#strict.router : this.#strict.local
     if (strict && !(await strict.slotFor(res))) return
     const reading = strict?.judge(call)
     if (reading && 'status' in reading) return refuse(res, reading)
-    const script = this.aside(call) ?? this.queue.shift() ?? this.answer
+    const script = this.#aside(call) ?? this.#queue.shift() ?? this.answer
     const reply = typeof script === 'function' ? await script(call) : script
     let answer = typeof reply === 'string' ? { text: reply } : reply
     await (typeof answer.wait === 'number'

@@ -49,33 +49,33 @@ type OpenPage = (options: WindowOptions, changed: () => void) => Promise<OpenedP
 
 /** A window of the program: a page of the engine that is not allowed to be a browser. */
 export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWindow {
-  private readonly options: WindowOptions
-  private readonly openPage: OpenPage
-  private page!: OpenedPage
-  private sendMessage: (message: Message) => void = () => {}
-  private loads = 0
+  readonly #options: WindowOptions
+  readonly openPage: OpenPage
+  page!: OpenedPage
+  #sendMessage: (message: Message) => void = () => {}
+  #loads = 0
   /** On a busy PC the cover arrives late, and would take the place of the page that has loaded meanwhile. */
-  private covering?: Promise<unknown>
+  #covering?: Promise<unknown>
   /** Until the frame is ready, a link in a stored file would take the file's place. */
-  private frameReady?: Promise<void>
+  #frameReady?: Promise<void>
   /** What waits for the page while it is loading, or has failed. */
-  private unsent?: Message[] = []
+  #unsent?: Message[] = []
   /** The page may go: the program itself loads another, or closes the window. */
-  private leaving = false
+  #leaving = false
   /** Where the engine itself wants to take the page, as it does for a link in a PDF. */
-  private destination?: string
+  #destination?: string
   /** A window back from hiding, or with a new page process, has the keyboard but does not pass it on to its page. */
-  private keepsKeyboard = false
+  #keepsKeyboard = false
 
   private constructor(options: WindowOptions, openPage: OpenPage) {
     super()
-    this.options = options
+    this.#options = options
     this.openPage = openPage
   }
 
   static async open(options: WindowOptions, openPage: OpenPage): Promise<AppWindow> {
     const window = new AppWindow(options, openPage)
-    await window.connect()
+    await window.#connect()
     return window
   }
 
@@ -91,12 +91,12 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   place = (bounds: Rect, maximized?: boolean) => this.page.frame.place(bounds, maximized)
   show = (options: ShowOptions) => this.page.frame.show(options)
   minimize = () => this.page.frame.minimize()
-  send = (listener: string, value?: unknown) => this.tell({ listener, value })
-  fire = (event: string, value: unknown) => this.tell({ event, value })
+  send = (listener: string, value?: unknown) => this.#tell({ listener, value })
+  fire = (event: string, value: unknown) => this.#tell({ event, value })
 
   async hide(): Promise<void> {
     await this.page.frame.hide()
-    this.keepsKeyboard = true
+    this.#keepsKeyboard = true
   }
 
   setBadge(count: number): void {
@@ -104,27 +104,27 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     this.page.session.send('Runtime.evaluate', { expression }).catch(() => {})
   }
 
-  private tell(message: Message): void {
-    if (this.unsent) this.unsent.push(message)
-    else this.sendMessage(message)
+  #tell(message: Message): void {
+    if (this.#unsent) this.#unsent.push(message)
+    else this.#sendMessage(message)
   }
 
-  private async connect(): Promise<void> {
-    const { options } = this
-    this.page = await this.openPage(options, () => this.changed())
+  async #connect(): Promise<void> {
+    const options = this.#options
+    this.page = await this.openPage(options, () => this.#changed())
     const { connection, session, targetId, frame } = this.page
 
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
       if (frameId === targetId && navigationType === 'differentDocument')
-        this.destination = this.leaving ? undefined : url
+        this.#destination = this.#leaving ? undefined : url
     })
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return
-      this.answerLeavePrompt().catch(() => {})
+      this.#answerLeavePrompt().catch(() => {})
     })
     const hearCrash = ({ targetId: crashed, status, errorCode }: Protocol.Target.TargetCrashedEvent) => {
       if (crashed === targetId)
-        this.revive(`page process ended: ${status} (exit ${errorCode})`).catch(() => {})
+        this.#revive(`page process ended: ${status} (exit ${errorCode})`).catch(() => {})
     }
     connection.on('Target.targetCrashed', hearCrash)
     // Windows with a stored file come and go; the main window tells of what they save, too.
@@ -133,19 +133,19 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     session.once('closed', () => {
       connection.off('Target.targetCrashed', hearCrash)
       frame.release()
-      if (connection.closed && !this.leaving) this.emit('failed', 'page process ended: engine gone')
+      if (connection.closed && !this.#leaving) this.emit('failed', 'page process ended: engine gone')
       else this.emit('closed')
     })
 
-    this.sendMessage = await bridgePage(session, {
+    this.#sendMessage = await bridgePage(session, {
       ...options,
       connection,
       targetId,
-      waitForFrame: (ready) => (this.frameReady = ready),
+      waitForFrame: (ready) => (this.#frameReady = ready),
       reports: {
         key: (key) => this.emit('key', key),
         link: (url) => this.emit('link', url),
-        titleBar: (buttons) => void this.coverMenu(buttons).catch(() => {}),
+        titleBar: (buttons) => void this.#coverMenu(buttons).catch(() => {}),
       },
     })
     if (options.floating) {
@@ -154,31 +154,31 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     }
   }
 
-  private async coverMenu(buttons: TitleButtons): Promise<void> {
+  async #coverMenu(buttons: TitleButtons): Promise<void> {
     const { session, frame } = this.page
     const { cssVisualViewport } = await session.send('Page.getLayoutMetrics')
     await frame.coverMenu?.(buttons, buttons.pixelRatio / (cssVisualViewport.zoom ?? 1))
   }
 
-  private changed(): void {
-    this.passKeyboard()
+  #changed(): void {
+    this.#passKeyboard()
     this.emit('changed')
   }
 
-  private passKeyboard(): void {
-    if (!this.keepsKeyboard || !this.state.focused) return
+  #passKeyboard(): void {
+    if (!this.#keepsKeyboard || !this.state.focused) return
     // The page that comes after a cover needs it, too.
-    this.keepsKeyboard = !!this.unsent
+    this.#keepsKeyboard = !!this.#unsent
     this.page.session.send('Page.bringToFront').catch(() => {})
   }
 
   /** The prompt brings its window forward as it comes and as it goes: only then can the window be put away. */
-  private async answerLeavePrompt(): Promise<void> {
+  async #answerLeavePrompt(): Promise<void> {
     const { connection, session, targetId } = this.page
-    const { leaving: accept, destination } = this
+    const [accept, destination] = [this.#leaving, this.#destination]
     await session.send('Page.handleJavaScriptDialog', { accept })
     // An address that came meanwhile goes too: it has no prompt of its own, and the next would be taken for it.
-    this.destination = undefined
+    this.#destination = undefined
     if (accept) return
     if (destination) return void this.emit('link', destination)
     await connection.send('Browser.getWindowForTarget', { targetId })
@@ -186,10 +186,10 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   }
 
   /** After the engine itself has gone: whether the window is back where it was; a failure is reported. */
-  private async reopen(): Promise<boolean> {
+  async #reopen(): Promise<boolean> {
     const { bounds, hidden, minimized, maximized } = this.state
     try {
-      await this.connect()
+      await this.#connect()
       await this.place(bounds, maximized)
       if (!hidden) await this.show({ focus: false, minimized, maximized })
       return true
@@ -200,22 +200,22 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   }
 
   async load(url: string): Promise<void> {
-    this.unsent ??= []
-    if (this.page.connection.closed && !(await this.reopen())) return
+    this.#unsent ??= []
+    if (this.page.connection.closed && !(await this.#reopen())) return
     const { session } = this.page
-    const turn = ++this.loads
-    await this.covering
-    if (!(await this.navigate(url)) || turn !== this.loads) return
+    const turn = ++this.#loads
+    await this.#covering
+    if (!(await this.#navigate(url)) || turn !== this.#loads) return
     await session.send('Page.resetNavigationHistory')
-    await this.frameReady
-    this.unsent?.forEach(this.sendMessage)
-    this.unsent = undefined
-    this.passKeyboard()
+    await this.#frameReady
+    this.#unsent?.forEach(this.#sendMessage)
+    this.#unsent = undefined
+    this.#passKeyboard()
     this.emit('loaded')
   }
 
   /** Whether the page has loaded; a failure is reported. */
-  private async navigate(url: string): Promise<boolean> {
+  async #navigate(url: string): Promise<boolean> {
     const { session, targetId } = this.page
     // Not the load of the page before, which may end just now.
     const loaded = new Promise((resolve) => {
@@ -231,42 +231,42 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
       }
       session.on('Page.frameNavigated', arrive)
     })
-    this.leaving = true
+    this.#leaving = true
     const { errorText } = await session.send('Page.navigate', { url })
-    this.leaving = false
+    this.#leaving = false
     if (!errorText) return loaded.then(() => true)
     // The rest of the text may hold the address, and with it the launch token.
     const [reason] = errorText.replace(/^net::/, '').split(' ')
     const code = NET_ERRORS[reason]
     if (reason === REPLACED) return false
     this.emit('failed', `page failed to load: ${reason}${code ? ` (${code})` : ''}`)
-    await this.cover()
+    await this.#cover()
     return false
   }
 
-  private cover(): Promise<unknown> {
+  #cover(): Promise<unknown> {
     const { session, targetId } = this.page
-    this.covering = session
+    this.#covering = session
       .send('Page.setDocumentContent', { frameId: targetId, html: COVER })
       .catch(() => {})
-    return this.covering
+    return this.#covering
   }
 
   /** Gives a page whose process has ended a new one. */
-  private async revive(reason: string): Promise<void> {
-    this.unsent ??= []
-    const { loads } = this
+  async #revive(reason: string): Promise<void> {
+    this.#unsent ??= []
+    const loads = this.#loads
     this.emit('failed', reason)
     // Elsewhere than at its own origin the engine would show an address bar.
-    await this.page.session.send('Page.navigate', { url: `${this.options.origin}${EMPTY_PAGE}` })
+    await this.page.session.send('Page.navigate', { url: `${this.#options.origin}${EMPTY_PAGE}` })
     // On a busy PC the interface itself may be there first.
-    if (loads === this.loads) await this.cover()
-    this.keepsKeyboard = true
-    this.passKeyboard()
+    if (loads === this.#loads) await this.#cover()
+    this.#keepsKeyboard = true
+    this.#passKeyboard()
   }
 
   async close(): Promise<void> {
-    this.leaving = true
+    this.#leaving = true
     const { connection, targetId } = this.page
     await connection.send('Target.closeTarget', { targetId }).catch(() => {})
   }

@@ -18,8 +18,8 @@ interface Waiting {
 export class Session extends EventEmitter<Events & { closed: [] }> {
   protected readonly write: (message: object) => void
   readonly id: string | undefined
-  private readonly waiting: Map<number, Waiting> = new Map()
-  private static last = 0
+  readonly #waiting: Map<number, Waiting> = new Map()
+  static #last = 0
   closed = false
 
   constructor(write: (message: object) => void, id?: string) {
@@ -34,9 +34,9 @@ export class Session extends EventEmitter<Events & { closed: [] }> {
     ...[params]: Commands[Name]['paramsType']
   ): Promise<Commands[Name]['returnType']> {
     if (this.closed) return Promise.reject(new Error(`${method}: the page has gone`))
-    const id = ++Session.last
+    const id = ++Session.#last
     return new Promise((resolve, reject) => {
-      this.waiting.set(id, { method, resolve, reject })
+      this.#waiting.set(id, { method, resolve, reject })
       this.write({ id, method, params, sessionId: this.id })
     })
   }
@@ -47,8 +47,8 @@ export class Session extends EventEmitter<Events & { closed: [] }> {
       this.emit(message.method as any, message.params as any)
       return
     }
-    const waiting = this.waiting.get(message.id!)
-    this.waiting.delete(message.id!)
+    const waiting = this.#waiting.get(message.id!)
+    this.#waiting.delete(message.id!)
     if (message.error) waiting?.reject(new Error(message.error.message))
     else waiting?.resolve(message.result)
   }
@@ -56,8 +56,8 @@ export class Session extends EventEmitter<Events & { closed: [] }> {
   end(): void {
     if (this.closed) return
     this.closed = true
-    for (const { method, reject } of this.waiting.values()) reject(new Error(`${method}: the page has gone`))
-    this.waiting.clear()
+    for (const { method, reject } of this.#waiting.values()) reject(new Error(`${method}: the page has gone`))
+    this.#waiting.clear()
     this.emit('closed')
   }
 }
@@ -73,7 +73,7 @@ interface Message {
 
 /** Speaks with a web engine over its pipe; `attach` opens a conversation with one page. */
 export class Connection extends Session {
-  private readonly sessions: Map<string, Session> = new Map()
+  readonly #sessions: Map<string, Session> = new Map()
 
   constructor(input: Writable, output: Readable) {
     super((message) => void input.write(`${JSON.stringify(message)}\0`))
@@ -88,7 +88,7 @@ export class Connection extends Session {
         const message = Buffer.concat([...begun, chunk.subarray(start, end)])
         begun = []
         start = end + 1
-        this.dispatch(JSON.parse(message.toString()))
+        this.#dispatch(JSON.parse(message.toString()))
       }
       if (start < chunk.length) begun.push(chunk.subarray(start))
     })
@@ -101,25 +101,25 @@ export class Connection extends Session {
 
   /** The conversation that `Target.attachedToTarget` announced. */
   session(id: string): Session {
-    return this.sessions.get(id)!
+    return this.#sessions.get(id)!
   }
 
   override end(): void {
     super.end()
-    for (const session of this.sessions.values()) session.end()
-    this.sessions.clear()
+    for (const session of this.#sessions.values()) session.end()
+    this.#sessions.clear()
   }
 
-  private dispatch(message: Message): void {
+  #dispatch(message: Message): void {
     const { method, params, sessionId } = message as Message & { params: { sessionId: string } }
     if (method === 'Target.attachedToTarget') {
-      this.sessions.set(params.sessionId, new Session(this.write, params.sessionId))
+      this.#sessions.set(params.sessionId, new Session(this.write, params.sessionId))
     }
-    const session = sessionId ? this.sessions.get(sessionId) : this
+    const session = sessionId ? this.#sessions.get(sessionId) : this
     session?.receive(message)
     if (method === 'Target.detachedFromTarget') {
-      this.sessions.get(params.sessionId)?.end()
-      this.sessions.delete(params.sessionId)
+      this.#sessions.get(params.sessionId)?.end()
+      this.#sessions.delete(params.sessionId)
     }
   }
 }

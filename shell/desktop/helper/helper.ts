@@ -37,62 +37,62 @@ type Word = string | number | boolean
  *     0 menu quit        news
  */
 export class Helper extends EventEmitter<News> {
-  private readonly child
-  private readonly waiting = new Map<number, (words: string[]) => void>()
-  private last = 0
-  private isGone = false
+  readonly #child
+  readonly #waiting = new Map<number, (words: string[]) => void>()
+  #last = 0
+  #isGone = false
 
   constructor({ program, args, env }: HelperCommand) {
     super()
-    this.child = spawn(program, args, { env: childEnv(env), windowsHide: true })
+    this.#child = spawn(program, args, { env: childEnv(env), windowsHide: true })
     let complaint = ''
-    this.child.stderr.setEncoding('utf8').on('data', (text: string) => {
+    this.#child.stderr.setEncoding('utf8').on('data', (text: string) => {
       complaint = (complaint + text).slice(-KEPT_WORDS)
     })
-    this.child.stdin.on('error', () => {})
-    this.child.on('error', (error) => this.lose(error.message))
-    this.child.on('close', (code) => this.lose(`exit ${code} ${complaint.trim()}`))
-    createInterface({ input: this.child.stdout }).on('line', (line) => this.hear(line))
+    this.#child.stdin.on('error', () => {})
+    this.#child.on('error', (error) => this.#lose(error.message))
+    this.#child.on('close', (code) => this.#lose(`exit ${code} ${complaint.trim()}`))
+    createInterface({ input: this.#child.stdout }).on('line', (line) => this.#hear(line))
   }
 
   order(name: string, ...words: Word[]): void {
-    this.write([0, name, ...words])
+    this.#write([0, name, ...words])
   }
 
   /** Gives no words when the order failed, or when the helper has gone. */
   async ask(name: string, ...words: Word[]): Promise<string[]> {
-    if (this.isGone) return []
-    const id = ++this.last
-    const answer = new Promise<string[]>((resolve) => this.waiting.set(id, resolve))
-    this.write([id, name, ...words])
+    if (this.#isGone) return []
+    const id = ++this.#last
+    const answer = new Promise<string[]>((resolve) => this.#waiting.set(id, resolve))
+    this.#write([id, name, ...words])
     return withTimeout(answer, PATIENCE)
       .catch(() => [])
-      .finally(() => this.waiting.delete(id))
+      .finally(() => this.#waiting.delete(id))
   }
 
   end(): void {
-    this.isGone = true
-    this.child.stdin.end()
+    this.#isGone = true
+    this.#child.stdin.end()
   }
 
-  private write(words: Word[]): void {
+  #write(words: Word[]): void {
     const encoded = words.map((word) => encodeURIComponent(String(word).toWellFormed()))
-    if (!this.isGone) this.child.stdin.write(`${encoded.join(' ')}\n`)
+    if (!this.#isGone) this.#child.stdin.write(`${encoded.join(' ')}\n`)
   }
 
-  private hear(line: string): void {
+  #hear(line: string): void {
     // The system's programs print remarks of their own now and then.
     if (!/^\d+( |$)/.test(line)) return
     const [id, ...words] = line.split(' ').map(decodeURIComponent)
-    if (Number(id)) this.waiting.get(Number(id))?.(words)
+    if (Number(id)) this.#waiting.get(Number(id))?.(words)
     else this.emit(words[0] as 'menu', words[1])
   }
 
-  private lose(reason: string): void {
-    if (this.isGone) return
-    this.isGone = true
+  #lose(reason: string): void {
+    if (this.#isGone) return
+    this.#isGone = true
     console.warn(`The tray, notices and shortcuts are off until the next start: ${reason}`)
-    for (const answer of this.waiting.values()) answer([])
+    for (const answer of this.#waiting.values()) answer([])
     this.emit('gone')
   }
 }

@@ -18,8 +18,8 @@ export class XServer {
   readonly root: number
   /** Screen pixels in one device-independent unit; known once a window has opened. */
   scale = 1
-  private readonly known: Map<string, Promise<number>> = new Map()
-  private activeWindow = 0
+  readonly #known: Map<string, Promise<number>> = new Map()
+  #activeWindow = 0
 
   constructor(display: XDisplay) {
     this.display = display
@@ -32,7 +32,7 @@ export class XServer {
       eventMask: eventMask.SubstructureNotify | eventMask.PropertyChange,
     })
     void this.atom('_NET_ACTIVE_WINDOW').then((atom) => {
-      this.activeWindow = atom
+      this.#activeWindow = atom
     })
   }
 
@@ -41,10 +41,10 @@ export class XServer {
   }
 
   atom(name: string): Promise<number> {
-    let atom = this.known.get(name)
+    let atom = this.#known.get(name)
     if (!atom) {
       atom = answer((done) => this.X.InternAtom(false, name, done))
-      this.known.set(name, atom)
+      this.#known.set(name, atom)
     }
     return atom
   }
@@ -84,6 +84,6 @@ export class XServer {
   }
 
   isActiveWindowChange({ name, wid, atom }: XEvent): boolean {
-    return name === 'PropertyNotify' && wid === this.root && atom === this.activeWindow
+    return name === 'PropertyNotify' && wid === this.root && atom === this.#activeWindow
   }
 }

@@ -9,45 +9,45 @@ import type { Frames } from './frames.ts'
  * it nowhere into their document.
  */
 export class AskedFile {
-  private field?: Promise<{ session: Session; objectId?: string }>
-  private noDialogs = false
-  private readonly frames: Frames
+  #field?: Promise<{ session: Session; objectId?: string }>
+  #noDialogs = false
+  readonly #frames: Frames
 
   constructor(frames: Frames) {
-    this.frames = frames
+    this.#frames = frames
   }
 
   /** Each process that holds a part of the page asks for itself. */
   follow(session: Session): Promise<void> {
     session.on('Page.fileChooserOpened', (event) => {
-      this.field = event.backendNodeId ? this.hold(event) : undefined
-      this.field?.catch(() => {})
+      this.#field = event.backendNodeId ? this.#hold(event) : undefined
+      this.#field?.catch(() => {})
     })
-    return this.tell(session)
+    return this.#tell(session)
   }
 
   /** With `true`, the page asks here alone, and no dialog opens. */
   keepDialogsShut(noDialogs: boolean): void {
-    this.noDialogs = noDialogs
-    for (const session of this.frames.sessions.values()) this.tell(session).catch(() => {})
+    this.#noDialogs = noDialogs
+    for (const session of this.#frames.sessions.values()) this.#tell(session).catch(() => {})
   }
 
-  private tell = (session: Session) =>
-    session.send('Page.setInterceptFileChooserDialog', { enabled: this.noDialogs })
+  #tell = (session: Session) =>
+    session.send('Page.setInterceptFileChooserDialog', { enabled: this.#noDialogs })
 
-  private async hold({ frameId, backendNodeId }: Protocol.Page.FileChooserOpenedEvent) {
-    const { session, contextId: executionContextId } = await this.frames.world(frameId)
+  async #hold({ frameId, backendNodeId }: Protocol.Page.FileChooserOpenedEvent) {
+    const { session, contextId: executionContextId } = await this.#frames.world(frameId)
     const { object } = await session.send('DOM.resolveNode', { backendNodeId, executionContextId })
     return { session, objectId: object.objectId }
   }
 
   forget(): void {
-    this.field = undefined
+    this.#field = undefined
   }
 
   /** False when there is none. */
   async give(file: string | PageFile): Promise<boolean> {
-    const field = await this.field?.catch(() => undefined)
+    const field = await this.#field?.catch(() => undefined)
     this.forget()
     if (!field?.objectId) return false
     await putIntoField(field.session, field.objectId, file)

@@ -22,22 +22,22 @@ interface Frame {
 
 /** The documents of a page: its own, and those in frames, whichever process they live in. */
 export class Frames {
-  private readonly id: string
+  readonly #id: string
   /** The conversation with each process that holds a part of the page, by the frame that is uppermost there. */
   readonly sessions: Map<string, Session>
   /** Every frame of the page, seen or not. */
   readonly ids: Set<string>
   /** The questions to processes that have not answered yet: one that hangs is waited for once. */
-  private readonly asked: Map<Session, Promise<Frame[]>> = new Map()
+  readonly #asked: Map<Session, Promise<Frame[]>> = new Map()
 
   constructor(id: string, session: Session) {
-    this.id = id
+    this.#id = id
     this.sessions = new Map([[id, session]])
     this.ids = new Set([id])
-    this.follow(session)
+    this.#follow(session)
   }
 
-  private follow(session: Session): void {
+  #follow(session: Session): void {
     session.on('Page.frameAttached', ({ frameId }) => this.ids.add(frameId))
     session.on('Page.frameDetached', ({ frameId, reason }) => {
       // Otherwise it has only moved into another process.
@@ -47,18 +47,18 @@ export class Frames {
 
   add(id: string, session: Session): void {
     this.sessions.set(id, session)
-    this.follow(session)
+    this.#follow(session)
     session.once('closed', () => this.sessions.get(id) === session && this.sessions.delete(id))
   }
 
   /** The frames that can be seen, the page's own first, with where each lies in the page's view. */
   async list(): Promise<PageFrame[]> {
-    const all = await this.all()
-    const own = all.find(({ id }) => id === this.id)!
+    const all = await this.#all()
+    const own = all.find(({ id }) => id === this.#id)!
     const seen: PageFrame[] = [{ id: own.id, area: { x: 0, y: 0, width: 0, height: 0 }, scale: 1 }]
     for (const { id: parentId, area, scale } of seen) {
       const inside = all.filter((frame) => frame.parentId === parentId)
-      const areas = await Promise.all(inside.map((frame) => this.areaOf(frame, all).catch(() => null)))
+      const areas = await Promise.all(inside.map((frame) => this.#areaOf(frame, all).catch(() => null)))
       for (const [index, place] of areas.entries()) {
         if (!place || seen.length >= MOST_FRAMES) continue
         const { id } = inside[index]
@@ -70,8 +70,8 @@ export class Frames {
     return seen
   }
 
-  async world(id = this.id): Promise<{ session: Session; contextId: number }> {
-    const session = this.sessions.get(id) ?? (await this.all()).find((frame) => frame.id === id)?.session
+  async world(id = this.#id): Promise<{ session: Session; contextId: number }> {
+    const session = this.sessions.get(id) ?? (await this.#all()).find((frame) => frame.id === id)?.session
     if (!session) throw new Error('That part of the page is gone; take a new snapshot.')
     const world = { frameId: id, worldName: WORLD }
     const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', world)
@@ -80,25 +80,25 @@ export class Frames {
 
   /** The conversations with the processes that answer. */
   async answering(): Promise<Set<Session>> {
-    return new Set((await this.all()).map(({ session }) => session))
+    return new Set((await this.#all()).map(({ session }) => session))
   }
 
-  private async all(): Promise<Frame[]> {
+  async #all(): Promise<Frame[]> {
     const found = Array.from(this.sessions, ([id, session]) =>
-      id === this.id ? framesIn(session) : this.innerFrames(session),
+      id === this.#id ? framesIn(session) : this.#innerFrames(session),
     )
     return (await Promise.all(found)).flat()
   }
 
-  private innerFrames(session: Session): Promise<Frame[]> {
-    return this.asked.getOrInsertComputed(session, () => {
-      const told = framesIn(session).finally(() => this.asked.delete(session))
+  #innerFrames(session: Session): Promise<Frame[]> {
+    return this.#asked.getOrInsertComputed(session, () => {
+      const told = framesIn(session).finally(() => this.#asked.delete(session))
       return withTimeout(told, PATIENCE).catch(() => [])
     })
   }
 
   /** Where a frame lies in the document around it; null when nobody can see it. */
-  private async areaOf({ id, parentId }: Frame, all: Frame[]): Promise<ReturnType<typeof frameArea>> {
+  async #areaOf({ id, parentId }: Frame, all: Frame[]): Promise<ReturnType<typeof frameArea>> {
     const { session } = all.find((frame) => frame.id === parentId)!
     const { contextId } = await this.world(parentId)
     const { backendNodeId } = await session.send('DOM.getFrameOwner', { frameId: id })

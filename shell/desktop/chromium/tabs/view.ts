@@ -45,25 +45,25 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
   state = EMPTY_STATE
   dialog?: PageDialog
   windowId?: number
-  private readonly targetId: string
-  private readonly page: ReturnType<typeof followPage>
-  private window?: StagedWindow
-  private emulated = ''
-  private lost = false
-  private unattended = false
+  readonly #targetId: string
+  readonly #page: ReturnType<typeof followPage>
+  #window?: StagedWindow
+  #emulated = ''
+  #lost = false
+  #unattended = false
   /** What the page opened last got a window of its own, not a tab beside it. */
   opensWindow = false
 
   private constructor(options: Options, targetId: string, session: Session) {
     super()
     this.options = options
-    this.targetId = targetId
+    this.#targetId = targetId
     this.session = session
     this.inner = new Frames(targetId, session)
     this.askedFile = new AskedFile(this.inner)
     this.livePicture = screencast(session)
     const { connection, views } = options.engine
-    this.page = followPage(connection, session, targetId, (news) => this.change(news))
+    this.#page = followPage(connection, session, targetId, (news) => this.change(news))
     let dialogLife = new AbortController()
     session.on('Page.javascriptDialogOpening', ({ type, message, defaultPrompt: promptText }) => {
       dialogLife = new AbortController()
@@ -83,8 +83,8 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
     views.set(targetId, this)
     session.once('closed', () => {
       views.delete(targetId)
-      this.window?.release()
-      this.emit('closed', this.lost || connection.closed || options.engine.ending)
+      this.#window?.release()
+      this.emit('closed', this.#lost || connection.closed || options.engine.ending)
     })
   }
 
@@ -92,17 +92,19 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
     const { createPage, connection } = options.engine
     const targetId = await createPage(options.browserContextId)
     const view = new ChromiumView(options, targetId, await connection.attach(targetId))
-    return view.begin(() => Promise.all([view.prepare(), options.stage && view.takeWindow(options.stage)]))
+    return view.#begin(() => Promise.all([view.#prepare(), options.stage && view.#takeWindow(options.stage)]))
   }
 
   /** Takes a page that stands still since another has opened it. Its window comes when it goes on. */
-  private static async takePopup(opener: ChromiumView, targetId: string, session: Session) {
+  static async #takePopup(opener: ChromiumView, targetId: string, session: Session) {
     const { options } = opener
     const view = new ChromiumView(options, targetId, session)
-    return view.begin(async () => {
-      await view.prepare()
+    return view.#begin(async () => {
+      await view.#prepare()
       await session.send('Runtime.runIfWaitingForDebugger')
-      const measure = await options.stage?.adopt(undefined, view.owner).then((window) => view.follow(window))
+      const measure = await options.stage
+        ?.adopt(undefined, view.#owner)
+        .then((window) => view.#follow(window))
       const look = () => measure?.().catch(() => {})
       // The popup answers only when its first address has begun to load, and gets a bar with that address later.
       look()
@@ -110,8 +112,9 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
     })
   }
 
-  private async begin(open: () => Promise<unknown>): Promise<this> {
-    const { targetId, options } = this
+  async #begin(open: () => Promise<unknown>): Promise<this> {
+    const { options } = this
+    const targetId = this.#targetId
     try {
       await open()
       const { windowId } = await options.engine.connection.send('Browser.getWindowForTarget', { targetId })
@@ -124,7 +127,7 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
     }
   }
 
-  private prepare = () =>
+  #prepare = () =>
     Promise.all([
       // The page believes that it has the keyboard, so that sign-ins and editors work without it.
       this.session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
@@ -135,30 +138,30 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
   async keepPopup(targetId: string, session: Session): Promise<boolean> {
     // A second tab of one window would stand still.
     if (!this.opensWindow) return false
-    const popup = await ChromiumView.takePopup(this, targetId, session).catch(() => null)
+    const popup = await ChromiumView.#takePopup(this, targetId, session).catch(() => null)
     if (popup) this.emit('opened', popup)
     return !!popup
   }
 
-  private readonly owner: WindowOwner = {
+  readonly #owner: WindowOwner = {
     pressed: () => this.emit('pressed'),
     lost: () => {
-      this.lost = true
+      this.#lost = true
       void this.close()
     },
   }
 
-  private async takeWindow(stage: Stage): Promise<void> {
+  async #takeWindow(stage: Stage): Promise<void> {
     const title = randomUUID()
     await this.run(`document.title = '${title}'`)
-    const window = await stage.adopt(title, this.owner)
+    const window = await stage.adopt(title, this.#owner)
     await this.run(`document.title = ''`)
-    await this.follow(window)()
+    await this.#follow(window)()
   }
 
   /** Gives what measures the bars around the page, which come and go: in full screen, or when the engine tells something. */
-  private follow(window: StagedWindow): () => Promise<void> {
-    this.window = window
+  #follow(window: StagedWindow): () => Promise<void> {
+    this.#window = window
     const measure = async () => window.measure(await this.runApart('innerHeight * devicePixelRatio'))
     let settling: NodeJS.Timeout | undefined
     this.session.on('Page.frameResized', () => {
@@ -181,7 +184,7 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
 
   async go(step: HistoryStep): Promise<void> {
     if (step === 'reload') return this.session.send('Page.reload')
-    const entry = (await this.page.history())[step]
+    const entry = (await this.#page.history())[step]
     if (entry) await this.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
 
@@ -203,7 +206,7 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
 
   async thaw(): Promise<void> {
     // A page with a dialog, or one that is being left, does not answer either, but no script holds it.
-    if (this.dialog || this.page.isLeaving()) return
+    if (this.dialog || this.#page.isLeaving()) return
     const answered = this.inner.world().catch(() => {})
     await withTimeout(answered, SIGN_OF_LIFE).catch(() => {
       this.session.send('Runtime.terminateExecution').catch(() => {})
@@ -216,7 +219,7 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
   }
 
   watchSending = async (typed: string[]) =>
-    watchSending(await this.inner.answering(), { frameId: this.targetId, typed })
+    watchSending(await this.inner.answering(), { frameId: this.#targetId, typed })
 
   giveAskedFile = (file: string | PageFile) => this.askedFile.give(file)
 
@@ -228,13 +231,13 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
   }
 
   setUnattended(unattended: boolean): void {
-    this.unattended = unattended
+    this.#unattended = unattended
     this.askedFile.keepDialogsShut(!this.opensDialogs)
   }
 
   /** Whether the engine's own dialogs, for files and passwords, reach the person. */
   get opensDialogs(): boolean {
-    return !!this.window && !this.unattended
+    return !!this.#window && !this.#unattended
   }
 
   async picture(): Promise<Buffer> {
@@ -243,20 +246,20 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
   }
 
   show(window: DesktopWindow, bounds: BrowserBounds): void {
-    this.window?.show(window, bounds)
-    this.fit(bounds)
+    this.#window?.show(window, bounds)
+    this.#fit(bounds)
   }
 
   hide(size: Size): void {
-    this.window?.hide(size)
-    this.fit(size)
+    this.#window?.hide(size)
+    this.#fit(size)
   }
 
   /** Gives the page the size that its window cannot give it. */
-  private fit({ width, height }: Size): void {
-    const size = this.window ? { width: width < NARROWEST_WINDOW ? width : 0, height: 0 } : { width, height }
-    if (JSON.stringify(size) === this.emulated) return
-    this.emulated = JSON.stringify(size)
+  #fit({ width, height }: Size): void {
+    const size = this.#window ? { width: width < NARROWEST_WINDOW ? width : 0, height: 0 } : { width, height }
+    if (JSON.stringify(size) === this.#emulated) return
+    this.#emulated = JSON.stringify(size)
     const done = size.width
       ? this.session.send('Emulation.setDeviceMetricsOverride', {
           ...size,
@@ -267,15 +270,15 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
     done.catch(() => {})
   }
 
-  hasKeyboard = () => !!this.window?.hasKeyboard()
-  setKeyboard = (toPage: boolean) => this.window?.setKeyboard(toPage)
+  hasKeyboard = () => !!this.#window?.hasKeyboard()
+  setKeyboard = (toPage: boolean) => this.#window?.setKeyboard(toPage)
 
   async close(): Promise<void> {
     const { engine, beforeClose } = this.options
-    this.window?.release()
-    engine.views.delete(this.targetId)
+    this.#window?.release()
+    engine.views.delete(this.#targetId)
     await beforeClose?.().catch(() => {})
-    await engine.connection.send('Target.closeTarget', { targetId: this.targetId }).catch(() => {})
+    await engine.connection.send('Target.closeTarget', { targetId: this.#targetId }).catch(() => {})
   }
 }
 
