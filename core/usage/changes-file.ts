@@ -15,11 +15,15 @@ export type Ledger = UsageSnapshot & Required<Pick<UsageSnapshot, 'days' | 'budg
 
 export type Changes = Pick<Ledger, 'total' | 'models' | 'chats' | 'swarms' | 'days' | 'budgetNotified'>
 
-/** Sets each counter to what it was last. A line that a kill has cut short is passed over. */
+/**
+ * Sets each counter to what it was last. A line that a kill has cut short is passed over, and so is one from before
+ * the whole file: an earlier version of the program, which knows no changes, may have counted on meanwhile.
+ */
 export function addSavedChanges(usage: Ledger, path: string): void {
   for (const line of readText(path)?.split('\n') ?? []) {
     const changes = safeJson<Changes | null>(line, null)
     if (!isRecord(changes?.total) || !hasShape(SAVED_USAGE, changes)) continue
+    if (changes.total.requests < usage.total.requests) continue
     usage.total = changes.total
     for (const name of ['models', 'chats', 'swarms', 'budgetNotified'] as const)
       Object.assign(usage[name], changes[name])

@@ -280,9 +280,15 @@ describe('the ledger', () => {
     const before = structuredClone(ledger.snapshot())
     start()
     expect(ledger.snapshot()).toEqual(before)
+    const old = readFileSync(changes)
     record(tokens(1))
     vi.advanceTimersByTime(2000)
     expect([saved(), existsSync(changes)]).toEqual([ledger.snapshot(), false])
+
+    // An earlier version leaves the changes where they are, and writes the whole file.
+    writeFileSync(changes, old)
+    start()
+    expect(ledger.snapshot()).toEqual(saved())
   })
 
   it('starts anew after a reset', () => {
