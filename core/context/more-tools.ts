@@ -8,9 +8,10 @@ export const MORE_TOOLS = 'more_tools'
 
 /** Of what all tools may take. A larger family comes in tool by tool. */
 const MOST_AT_ONCE = 1 / 2
-/** Characters: some servers take no longer description, and a small window has little room for it. */
+/** Characters: some servers take no longer description. */
 const LIST_LENGTH = 900
-const LIST_SHARE = 1 / 3
+/** Characters for each token that all tools may take. */
+const LIST_SHARE = 1 / 12
 const MOST_LISTED = 80
 const LINE = 100
 

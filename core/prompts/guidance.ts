@@ -18,7 +18,8 @@ export function guidanceLines(guidance: Guidance[], tools: Set<string>, isBrief 
     const carried = family.split(' ').filter((name) => name && isCarried(name, tools))
     const words = carriedText(text, tools)
     if ((family && !carried.length) || (isBrief && !words)) return []
-    const names = carried.length ? ` (${carried.map((name) => `\`${name}\``).join(', ')})` : ''
+    // A model that reads slowly finds the names in its definitions alone.
+    const names = carried.length && !isBrief ? ` (${carried.map((name) => `\`${name}\``).join(', ')})` : ''
     return `- ${label}${names}: ${words}`
   })
 }

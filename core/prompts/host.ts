@@ -145,7 +145,7 @@ export const HOST_GUIDANCE: Guidance[] = [
       'The Media button beside Tools does the same.',
       'No sexual images and no images of real, named people.',
     ],
-    brief: ['It returns at once: say that it is on its way and do not wait.'],
+    brief: [],
   },
   {
     label: 'Document Studio',

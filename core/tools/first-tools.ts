@@ -34,8 +34,8 @@ const FIRST: Brief[] = [
   ['browser_open', 'url', 'Open a website in a real, signed-in browser, to click and fill in there.'],
   [
     'edit_document',
-    'document_id path ops',
-    'Change a Word, Excel or PowerPoint file: an attached one by its file id, one of this PC by its path. ops: [{op:"set_cell",sheet,cell:"B3",value}], replace_paragraph {find,text}, add_row {sheet,row,after:"text of the row above"}, add_paragraph {text,after:"words of the one above"}, set_slide_title {index,title}',
+    'path! ops',
+    'Change a Word, Excel or PowerPoint file. path: where it lies on this PC, or its id. ops: [{op:"set_cell",sheet,cell:"B3",value}], replace_paragraph {find,text}, add_row {sheet,row,after:"text of the row above"}, add_paragraph {text,after:"words of the one above"}, set_slide_title {index,title}',
   ],
   ['schedule_delete', 'id', 'Delete a reminder or event.'],
   ['schedule_update', 'id title recurrence', 'Change a reminder or event.'],
@@ -48,13 +48,13 @@ const FIRST: Brief[] = [
   ],
   ['write_file', 'path content', 'Write a text file.'],
   ['screenshot_screen', '', "Look at the user's screen."],
-  ['edit_file', 'path old_text new_text', 'Replace exact text in a text file.'],
-  ['recall_tool_result', 'id', 'Read a long result again.'],
   ['list_directory', 'path', 'List a folder.'],
 ]
 
-/** Others that come in together, and would leave no room beside them. */
+/** Others that come in when a talk needs them. */
 const FURTHER: Brief[] = [
+  ['edit_file', 'path old_text new_text', 'Replace exact text in a text file.'],
+  ['recall_tool_result', 'id', 'Read a long result again.'],
   [
     'spawn_agent',
     'name task attachment_ids wait',

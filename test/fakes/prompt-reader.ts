@@ -30,7 +30,9 @@ const tokensOf = (prompt: string) => countTokens(prompt) + (prompt.split(PICTURE
 
 /** A request as the model reads it. Tools stand at its beginning, so other tools mean that all is read anew. */
 export function renderPrompt({ messages, tools }: { messages: any[]; tools?: unknown[] }): string {
-  const definitions = tools?.length ? `<tools>${JSON.stringify(tools)}</tools>\n` : ''
+  // Real templates write a space behind each colon and comma, which costs a fifth more.
+  const json = JSON.stringify(tools ?? []).replace(/[:,](?=["[{])/g, '$& ')
+  const definitions = tools?.length ? `<tools>${json}</tools>\n` : ''
   return definitions + messages.map(renderMessage).join('')
 }
 
