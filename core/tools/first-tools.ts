@@ -1,6 +1,6 @@
 import type { ToolDefinition } from '../../common/tools.ts'
 
-/** Behind a parameter, "!" says that small models must give it, since they forget what they may leave out. */
+/** A parameter with "?" may be left out. Small models forget what they may leave out, so few have one. */
 type Brief = [name: string, parameters: string, about: string]
 
 /**
@@ -11,39 +11,39 @@ type Brief = [name: string, parameters: string, about: string]
 const FIRST: Brief[] = [
   ['web_search', 'query', 'Search the web.'],
   ['run_powershell', 'command', 'Run a shell command on this PC.'],
-  ['read_file', 'path page offset', 'Read a file of this PC, also PDF, Office and pictures.'],
-  ['search_files', 'root name content', 'Find files in a folder by name (*.pdf) or content.'],
+  ['read_file', 'path page? offset?', 'Read a file of this PC, also PDF, Office and pictures.'],
+  ['search_files', 'root name? content?', 'Find files in a folder by name (*.pdf) or content.'],
   [
     'schedule_create',
-    'title prompt recurrence! kind!',
+    'title prompt recurrence kind',
     'Set a reminder, an event, or a job for you (chat). recurrence: {kind:"once",at:"YYYY-MM-DDTHH:MM"}, or kind daily, weekdays, weekly or monthly with time:"HH:MM", weekdays:[1], monthDay',
   ],
   ['remember', 'fact', 'Save a lasting fact about the user or their people.'],
-  ['add_task', 'text due_hint', 'Put something on the to-do or shopping list.'],
+  ['add_task', 'text due_hint?', 'Put something on the to-do or shopping list.'],
   ['list_tasks', '', 'The to-do list, with ids.'],
-  ['schedule_list', 'from to', 'Reminders and calendar events, with ids. Dates as YYYY-MM-DD.'],
+  ['schedule_list', 'from? to?', 'Reminders and calendar events, with ids. Dates as YYYY-MM-DD.'],
   ['search_everything', 'query', 'Search earlier chats and uploaded files.'],
   ['complete_task', 'id', 'Tick off a to-do.'],
   ['open_target', 'target', 'Open a file, folder, program or address.'],
   ['web_fetch', 'url', 'Read a web page.'],
   [
     'make_document',
-    'kind title spec path',
+    'kind title spec path?',
     'Make a Word, Excel or PowerPoint file. spec: docx {doc:{sections:[{heading,paragraphs:["text"]}]}}, xlsx {sheets:[{name,rows:[["Rent",500],["Total",{f:"=SUM(B1:B1)"}]]}]}, pptx {slides:[{title,bullets:["text"]}]}',
   ],
   ['browser_open', 'url', 'Open a website in a real, signed-in browser, to click and fill in there.'],
   [
     'edit_document',
-    'path! ops',
+    'path ops',
     'Change a Word, Excel or PowerPoint file. path: where it lies on this PC, or its id. ops: [{op:"set_cell",sheet,cell:"B3",value}], replace_paragraph {find,text}, add_row {sheet,row,after:"text of the row above"}, add_paragraph {text,after:"words of the one above"}, set_slide_title {index,title}',
   ],
   ['schedule_delete', 'id', 'Delete a reminder or event.'],
-  ['schedule_update', 'id title recurrence', 'Change a reminder or event.'],
+  ['schedule_update', 'id title? recurrence?', 'Change a reminder or event.'],
   ['make_media', 'kind description', 'Make a picture or a short video.'],
-  ['people_get', 'name', 'What is known of a person.'],
+  ['people_get', 'name?', 'What is known of a person.'],
   [
     'create_artifact',
-    'name content',
+    'name? content',
     'Make a small app, game or tool to use at once: one complete HTML page.',
   ],
   ['write_file', 'path content', 'Write a text file.'],
@@ -57,38 +57,38 @@ const FURTHER: Brief[] = [
   ['recall_tool_result', 'id', 'Read a long result again.'],
   [
     'spawn_agent',
-    'name task attachment_ids wait',
+    'name task attachment_ids? wait?',
     'Have an agent do a task, which holds all that it needs to know. attachment_ids: files that it should look at. With wait true you get its report.',
   ],
   ['edit_image', 'source_file_id instruction', 'Change a picture of this chat, by its file id.'],
   ['browser_snapshot', '', 'Read the page again.'],
   ['browser_click', 'ref', 'Click an element by its number.'],
-  ['browser_type', 'ref text submit', 'Type into a field, never a password.'],
+  ['browser_type', 'ref text submit?', 'Type into a field, never a password.'],
   ['browser_select', 'ref value', 'Choose from a drop-down.'],
   ['browser_press', 'key', 'Press a key, such as Enter or PageDown.'],
   ['browser_scroll', 'direction', 'Scroll the page.'],
   ['browser_screenshot', '', 'Look at the page where its text does not tell enough.'],
   ['browser_navigate', 'action', 'Go back or forward, or reload.'],
-  ['browser_tabs', 'action tab_id url', 'List, open, switch or close tabs.'],
-  ['browser_wait', 'text seconds', 'Wait for a text, or some seconds.'],
+  ['browser_tabs', 'action tab_id? url?', 'List, open, switch or close tabs.'],
+  ['browser_wait', 'text? seconds?', 'Wait for a text, or some seconds.'],
   [
     'browser_fill_secret',
-    'ref vault_path submit',
+    'ref vault_path submit?',
     'Fill in a password that you never see. vault_list gives the paths.',
   ],
   [
     'sheet_profile',
-    'file_id sheet',
+    'file_id sheet?',
     'The columns of a CSV or Excel file, with counts and figures. Call it first, with a file id or a path of this PC.',
   ],
   [
     'sheet_query',
-    'file_id sheet where group_by aggregations sort_by sort_dir limit',
+    'file_id sheet? where? group_by? aggregations? sort_by? sort_dir? limit?',
     'Filter, group and add up a table; never do that yourself. where: [{col,op:"gte",value:5}] (eq, ne, gt, gte, lt, lte, contains), aggregations: [{col,fn:"sum"}] (count, avg, min, max, median)',
   ],
   [
     'sheet_export',
-    'file_id sheet where group_by aggregations',
+    'file_id sheet? where? group_by? aggregations?',
     'Save what sheet_query would find as a CSV file.',
   ],
 ]
@@ -96,17 +96,12 @@ const FURTHER: Brief[] = [
 /** Names of the first ones, the most needed first. */
 export const FIRST_TOOLS = FIRST.map(([name]) => name)
 
-export const BRIEFS = new Map([...FIRST, ...FURTHER].map(([name, ...brief]) => [name, brief]))
+export const BRIEFS = new Map([...FIRST, ...FURTHER].map((brief) => [brief[0], brief]))
 
 interface Schema {
   type?: string
   enum?: string[]
   items?: Schema
-}
-
-interface Parameters {
-  properties?: Record<string, Schema>
-  required?: string[]
 }
 
 /** Only the kind: what else there is to know, the description says. */
@@ -118,22 +113,18 @@ const kindOf = ({ type, enum: names, items }: Schema): Schema => ({
 
 /** The tool with the words that a model of this PC reads of it. */
 export function withBrief(tool: ToolDefinition): ToolDefinition {
-  const [names, description] = BRIEFS.get(tool.name) ?? []
-  if (names === undefined || description === undefined) return tool
-  const { properties = {}, required = [] } = tool.parameters as Parameters
-  const named = names.split(' ').map((name) => name.replace('!', ''))
-  const needed = named.filter((name) => required.includes(name) || names.includes(`${name}!`))
-  return {
-    ...tool,
-    brief: {
-      description,
-      parameters: {
-        type: 'object',
-        properties: Object.fromEntries(
-          named.filter((name) => name in properties).map((name) => [name, kindOf(properties[name])]),
-        ),
-        ...(needed.length && { required: needed }),
-      },
-    },
+  const brief = BRIEFS.get(tool.name)
+  if (!brief) return tool
+  const [, written, description] = brief
+  const { properties: known = {} } = tool.parameters as { properties?: Record<string, Schema> }
+  const properties: Record<string, Schema> = {}
+  const required: string[] = []
+  for (const parameter of written.split(' ')) {
+    const name = parameter.replace('?', '')
+    if (!(name in known)) continue
+    properties[name] = kindOf(known[name])
+    if (name === parameter) required.push(name)
   }
+  const parameters = { type: 'object', properties, ...(required.length && { required }) }
+  return { ...tool, brief: { description, parameters } }
 }

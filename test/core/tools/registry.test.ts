@@ -58,10 +58,11 @@ test('the few words for models of this PC name parameters that their tools take,
   const tools = new Map(
     new ToolRegistry({ mcp: connected() } as App).forMain().map((tool) => [tool.name, tool]),
   )
-  for (const [name, [parameters]] of BRIEFS) {
+  for (const [name, parameters] of BRIEFS.values()) {
     const { properties, required = [] } = tools.get(name)!.parameters as Record<string, string[]>
     const named = parameters.match(/\w+/g) ?? []
+    const needed = parameters.match(/\w+\b(?!\?)/g) ?? []
     expect([name, Object.keys(properties)]).toEqual([name, expect.arrayContaining(named)])
-    expect([name, named]).toEqual([name, expect.arrayContaining(required)])
+    expect([name, needed]).toEqual([name, expect.arrayContaining(required)])
   }
 })
