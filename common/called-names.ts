@@ -1,5 +1,5 @@
 /** What somebody is called: "Oma Hilde" is Hilde, too, and notes may tell that Jonas is "called Joni". */
-import { plainName, TITLES } from './names.ts'
+import { evenSigns, plainName, TITLES } from './names.ts'
 import { nicknamesOf } from './nicknames.ts'
 import type { PersonProfile } from './people.ts'
 import { isRelation } from './relation-words.ts'
@@ -27,7 +27,7 @@ const LEARNED = /^(?:dr|doctor|doktor|prof|professor)\.? /
 
 /** A name without what stands around it, and what that says of the person. */
 function parts(name: string) {
-  const said = comparable(name).replace(ENDS_IN_HONORIFIC, '')
+  const said = comparable(evenSigns(name)).replace(ENDS_IN_HONORIFIC, '')
   const [added = '', relation = ''] = ENDS_IN_RELATION.exec(said) ?? []
   const isRelated = isRelation(relation)
   const whole = isRelated ? said.slice(0, -added.length) : said

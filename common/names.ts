@@ -1,6 +1,6 @@
 /** Where a text names somebody. */
 import { isWord, meansSomebody } from './name-words.ts'
-import { comparable, oneLine } from './text.ts'
+import { oneLine } from './text.ts'
 import { foldedInPlace, UNSPACED } from './words.ts'
 
 /** A text as it is written, and, sign by sign, the same in lower case and without accents. */
@@ -45,14 +45,16 @@ const END_READ = 20_000
 const questionIn = (value: string) =>
   value.length > 2 * END_READ ? `${value.slice(0, END_READ)} … ${value.slice(-END_READ)}` : value
 
+/** With the apostrophe of keyboards. The Turkish İ is the one letter that grows in lower case. */
+export const evenSigns = (value: string): string => oneLine(value).replaceAll('İ', 'I').replaceAll('’', "'")
+
 export function asWritten(value: string): Written {
-  // The Turkish İ is the one letter that grows in lower case.
-  const text = oneLine(questionIn(value)).replaceAll('İ', 'I')
+  const text = evenSigns(questionIn(value))
   return { text, words: text.toLowerCase(), plain: foldedInPlace(text) }
 }
 
 /** A name as it stands in the plain text: people also write "Jose" for "José". */
-export const plainName = (name: string): string => foldedInPlace(comparable(name))
+export const plainName = (name: string): string => foldedInPlace(evenSigns(name))
 
 /** Where the name stands as a whole word, and is meant: "also" does not name Al. */
 export function findName(written: Written, name: string): number {

@@ -34,6 +34,8 @@ test.each([
   ['Don', "I don't know. Don't you?", false],
   ['José', 'What does jose like?', true],
   ['Jürgen Weiß', 'Call Jurgen', true],
+  ['İpek Yılmaz', "İpek'e yaz", true],
+  ["Ann O'Brien", 'Call Ann O’Brien', true],
 ])('%s in %j: %s', (name, text, isMentioned) => {
   expect(mentionedPeople(people(name), text).length > 0).toBe(isMentioned)
 })

@@ -120,6 +120,7 @@ test.each([
   ['Anna Schmidt', 'Anna Berg', 2],
   ['Lena', 'Lena Berg', 2],
   ['Tonton Luc', 'Luc', 1],
+  ['İpek', 'ipek', 1],
 ])('%s and %s are so many people: %i', async (one, other, count) => {
   await using bench = await start()
   for (const name of [one, other]) bench.app.people.remember({ name, fact: `Known as ${name}` }, {})
