@@ -77,12 +77,15 @@ export const documentTools: ToolDefinition[] = [
       },
       required: ['ops'],
     },
-    label: ({ document_id, path }) => `Edit ${path || `document ${String(document_id ?? '').slice(0, 20)}`}`,
+    label: (args) => {
+      const wanted = namedIn(args)
+      return `Edit ${isId(wanted) ? `document ${wanted.slice(0, 20)}` : (wanted ?? 'a document')}`
+    },
     summary: async (args, ctx) =>
       ctx
         ? lines(
             `Change ${await nameOf(args, ctx)}`,
-            await tellLink(args, ctx),
+            await tellLink({ path: namedIn(args) }, ctx),
             JSON.stringify(args.ops, null, 2),
           )
         : '',
@@ -194,9 +197,12 @@ function parseSpec(text: string): unknown {
   return spec
 }
 
+/** Models give a path as an id, and an id as a path. */
+const namedIn = ({ path, document_id: id }: ToolArgs): unknown => path || id
+
 /** For the question whether it may be changed. */
-async function nameOf({ document_id, path: place }: ToolArgs, ctx: Caller) {
-  const wanted = place || document_id
+async function nameOf(args: ToolArgs, ctx: Caller) {
+  const wanted = namedIn(args)
   const [file] = usableFiles(wanted, ctx)
   if (file) return `"${file.name}"`
   if (!isId(wanted)) return asText(wanted)
@@ -209,7 +215,7 @@ async function namedBy(
   args: ToolArgs,
   ctx: ToolContext,
 ): Promise<{ id?: unknown; file?: FileMeta; path?: string }> {
-  const wanted = args.path || args.document_id
+  const wanted = namedIn(args)
   if (!wanted) throw new Error('Name the document by its document_id, or a file on this PC by its path.')
   const [named] = usableFiles(wanted, ctx)
   if (named || isId(wanted)) return { id: wanted, file: named }

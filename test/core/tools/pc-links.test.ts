@@ -30,7 +30,9 @@ test('who is asked learns which file a link leads to, and the link may not chang
   }
   expect(readFileSync(other, 'utf8')).toBe('Old')
   const editDocument = bench.app.tools.forMain().find(({ name }) => name === 'edit_document')!
-  const card = await editDocument.summary!({ path, ops: [] }, { app: bench.app })
-  expect(card).toContain(`The file that changes is ${other}.`)
+  for (const named of [{ path }, { document_id: path }]) {
+    const card = await editDocument.summary!({ ...named, ops: [] }, { app: bench.app })
+    expect(card).toContain(`The file that changes is ${other}.`)
+  }
   expect(await call(bench, 'edit_file', edit), 'without a card').toContain('Replaced 1')
 })
