@@ -1,8 +1,9 @@
 /** Where a new row of a sheet belongs: with the entries of its list, above their total. */
 import { type Cell, cellText, colName } from '../../common/documents.ts'
 import { asText, cutLine, oneLine } from '../../common/text.ts'
+import { headerRow } from './header-row.ts'
 import { refuse } from './model.ts'
-import { checkColumns, isAlike, isGiven, isHeaderOf, type NewEntry, startsOf } from './row-columns.ts'
+import { checkColumns, goesOn, isAlike, isGiven, isHeaderOf, type NewEntry, startsOf } from './row-columns.ts'
 import {
   isFilled,
   isFree,
@@ -26,6 +27,8 @@ export interface RowPlace extends NewRow {
 
 const MAX_LABEL = 40
 const MAX_LISTS = 8
+/** Entries above a row that tell whether it is one more. */
+const COMPARED = 50
 
 /** `after` and `before` name a row by a text in it, or by its number. */
 export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<string, unknown>): RowPlace {
@@ -147,16 +150,25 @@ function rowNamed(sheet: SheetRows, wish: unknown): NamedRow {
   return found[0]
 }
 
-/** Without any sum, below the last row that looks like the new one, or else below its heading; above a typed total. */
-function belowEntries({ rows }: SheetRows, { given, offset, columns }: NewEntry) {
+/** Without any sum, at the end of the rows that look like the new one, or else of those below its heading. */
+function belowEntries(sheet: SheetRows, newEntry: NewEntry) {
+  const { rows } = sheet
+  const { given, offset, columns } = newEntry
   const last = rows.findLastIndex((cells) => cells?.some(isFilled))
   const isEntry = (row: number) => isAlike(rows[row], given, offset) && !isSum(rows, row)
   // Below a list may stand a note, which is a single text like a name.
   const full = rows.findLastIndex((cells, row) => isEntry(row) && cells.filter(isFilled).length > 1)
-  let entry = full < 0 ? rows.findLastIndex((_, row) => isEntry(row)) : full
-  while (entry >= 0 && isEntry(entry + 1)) entry++
-  const above = entry < 0 ? rows.findLastIndex((cells) => isHeaderOf(cells, columns)) : entry
-  if (above < 0) return { at: last + 1 }
+  const entry = full < 0 ? rows.findLastIndex((_, row) => isEntry(row)) : full
+  let above = entry < 0 ? rows.findLastIndex((cells) => isHeaderOf(cells, columns)) : entry
+  const names = headerRow(rows)
+  if (above < 0) {
+    checkColumns(sheet, { first: names + 1, last }, newEntry)
+    return { at: last + 1 }
+  }
+  // A value may be missing there, or be a text among numbers.
+  const first = (entry < 0 ? above : names) + 1
+  const entries = () => rows.slice(Math.max(first, above - COMPARED), above + 1)
+  while (!isSum(rows, above + 1) && goesOn(entries(), rows[above + 1])) above++
   // The lines of a form are there already.
   const isPrepared = [1, 2].every((step) => above + step < last && isFree(rows, above + step, columns))
   return { at: above + 1, isPrepared }

@@ -45,6 +45,27 @@ export const isAlike = (cells: Cell[] = [], given: unknown[], offset: number): b
   fitsColumns(cells, given, offset) &&
   given.every((value, col) => typeof givenValue(value) !== 'number' || isNumberLike(cells[col + offset]))
 
+const kindOf = (cell?: Cell) => (cell?.f ? 'formula' : isFilled(cell) ? typeof cell?.v : undefined)
+const isSingle = (cells: Cell[]) => cells.filter(isFilled).length === 1
+
+/** Whether a row looks like an entry of a list, be it that a value is missing or that a text stands for a number. */
+function isLikeEntry(cells: Cell[], entry: Cell[] = []): boolean {
+  // A note is a single text.
+  if (isSingle(cells) !== isSingle(entry)) return false
+  const columns = Array.from({ length: Math.max(cells.length, entry.length) }, (_, col) =>
+    [cells[col], entry[col]].map(kindOf),
+  )
+  const isResult = columns.some(([own, other]) => own === 'formula' && other && other !== own)
+  const filled = columns.filter(([own, other]) => own || other)
+  return !isResult && filled.filter(([own, other]) => own === other).length * 2 >= filled.length
+}
+
+/** Whether the row below some entries is one more. */
+export function goesOn(entries: Cell[][], cells: Cell[] = []): boolean {
+  const typed = cells.filter((cell) => isFilled(cell) && !cell.f).length
+  return entries.length ? typed > 0 && entries.some((entry) => isLikeEntry(cells, entry)) : typed > 1
+}
+
 /** Whether a row of texts names each column of the new one. */
 export const isHeaderOf = (cells: Cell[] = [], columns: number[]): boolean =>
   columns.length > 1 && columns.every((col) => isFilled(cells[col]) && typeof cells[col].v === 'string')
@@ -57,7 +78,11 @@ export function checkColumns({ name, rows }: SheetRows, { first, last }: List, e
     .filter((cells) => cells?.some((cell) => isFilled(cell) && !cell.f))
   const header = rows.slice(0, first).findLast((cells) => cells?.filter(isFilled).length > 1) ?? entries[0]
   const isForm = !entries.length && (!header || isHeaderOf(header, columns))
-  if (isForm || entries.some((cells) => fitsColumns(cells, given, offset))) return
+  const isLeftOut = (cells: Cell[]) =>
+    cells.findLastIndex((cell) => isFilled(cell) && !cell.f) >= given.length + offset
+  // With a value for each column, "free" is a price.
+  const isWhole = isFilled(header?.[columns[0]]) && !entries.some(isLeftOut)
+  if (isForm || isWhole || entries.some((cells) => fitsColumns(cells, given, offset))) return
   const names = header.flatMap((cell, col) => (isFilled(cell) ? `${colName(col)} "${cellText(cell)}"` : []))
   refuse(
     `the new row does not fit the columns of ${name}: ${names.join(', ')}. Give a value for each from A on, and "" for an empty one.`,

@@ -21,6 +21,8 @@ export interface List {
 export const SUMMING =
   /\b(?:SUM(?:IFS?|PRODUCT)?|SUBTOTAL|AGGREGATE|AVERAGE(?:IFS?)?|COUNT(?:A|IFS?)?|MIN|MAX|MEDIAN)\(/i
 const CENT = 0.01
+/** Some files have their numbers as texts. */
+const NUMBER = /^\d+(?:\.\d+)?$/
 /** From here on, and of as many numbers, none is the sum of the others by chance. */
 const FEWEST_BY_DESIGN = 3
 const LEAST_BY_DESIGN = 100
@@ -93,7 +95,7 @@ interface Numbers {
 /** What stands above the next cell of a column: between a total and its numbers there may be a gap. */
 function withCell(above: Numbers | undefined, cell: Cell, row: number): Numbers | undefined {
   if (!isFilled(cell) || cell.f) return above
-  if (!isNumber(cell)) return
+  if (!isNumber(cell) && !NUMBER.test(String(cell.v))) return
   const { first, count, sum } = above?.last === row - 1 ? above : { first: row, count: 0, sum: 0 }
   return { first, last: row, count: count + 1, sum: sum + Number(cell.v) }
 }

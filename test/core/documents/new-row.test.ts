@@ -126,6 +126,19 @@ test.each([
     'Total|500',
   ],
   [
+    'above typed totals of amounts that are texts',
+    [
+      ['Site', '400'],
+      ['Logo', '400'],
+      ['Subtotal', 800],
+      ['Tax', 500],
+      ['Total', 1300],
+    ],
+    { row: ['Shop', 200] },
+    '3, between "Logo" and "Subtotal"; B4 does not count it: change it with set_cell',
+    'Total|1300',
+  ],
+  [
     'below entries of which the last has by chance the sum of the others',
     [
       ['Name', 'Persons'],
@@ -136,6 +149,30 @@ test.each([
     { row: ['Dora', 3] },
     '5, below "Clara"',
     'Dora|3',
+  ],
+  [
+    'below an entry that has its amount in another column',
+    [
+      ['Day', 'What', 'In', 'Out'],
+      ['Mon', 'Tickets', 120, ''],
+      ['Tue', 'Drinks', '', 64],
+      ['Wed', 'Gift', 50, ''],
+    ],
+    { row: ['Thu', 'Power', '', 80] },
+    '5, below "Wed"',
+    'Thu|Power||80',
+  ],
+  [
+    'below all entries, with a text where they have numbers',
+    [
+      ['Name', 'Phone'],
+      ['Ann', 123],
+      ['Cid', 456],
+      ['Newest', '=MAX(B2:B2)'],
+    ],
+    { row: ['Bob', 'none'] },
+    '4, between "Cid" and "Newest"',
+    'Bob|none',
   ],
   [
     'above a note, also with a name alone',
@@ -210,6 +247,9 @@ test('a numbered line of a form is filled in, and amounts stay in their column',
   const { sheet, said } = addRow(FORM, { row: ['', 'Hosting', 12, 10] })
   expect(said).toBe('3, between "Site" and "3"; E5 counts it')
   expect(sheet.slice(2, 4)).toEqual(['2|Hosting|12|10|=C3*D3', '3||||=C4*D4'])
+  expect(() =>
+    addRow([['', 'Item', '', 'Qty'], [], ['', 'Signed by Ann']], { row: ['Hosting', 12] }),
+  ).toThrow('does not fit the columns of Data: B "Item", D "Qty".')
   const spaced = [
     ['No', 'Item', '', '', 'Qty', 'Price', 'Amount'],
     [1, 'Site', '', '', 10, 80, '=E2*F2'],
