@@ -12,7 +12,7 @@ const OPENINGS = {
     'Press keys, type text, click, move the mouse or scroll on this PC, like a person would. Works in apps and games: keys and clicks come from a virtual keyboard and mouse (uinput), like real hardware. ',
 }
 const USE =
-  'Give "window" (part of a window title, e.g. "Rocket League") to bring it to the front first. Click and move x/y are pixels in the latest screenshot_screen image of "screen" (default 1); take a screenshot first, and another after to check the result. Click and type actions may instead carry an "element" number from pc_snapshot: the target is re-checked and its centre is used, with no x/y needed, until a stale element asks for a new snapshot. Action types: key (key: Enter, Escape, Tab, Space, Up, Down, Left, Right, F1-F12, A-Z, 0-9, or a combo like "Alt+F4"; hold_ms optional), text (text), click (x, y, button left/right/middle, double), move (x, y), scroll (amount, positive = up), wait (ms, up to 15000). Up to 80 actions and 60 s per call.'
+  'Give "window" to bring it to the front first. Click and move x/y are pixels in the latest screenshot_screen image of "screen" (default 1); take a screenshot first, and another after to check the result. Click and type actions may instead carry an "element" number from pc_snapshot: the target is re-checked and its centre is used, until a stale element asks for a new snapshot. Action types: key (key: Enter, Escape, Tab, Space, Up, Down, Left, Right, F1-F12, A-Z, 0-9, or a combo like "Alt+F4"; hold_ms optional), text (text), click (x, y, button left/right/middle, double), move (x, y), scroll (amount, positive = up), wait (ms, up to 15000). Up to 80 actions and 60 s per call.'
 
 const ACTION = {
   type: 'object',
@@ -49,7 +49,8 @@ export const inputTool: ToolDefinition = {
     properties: {
       window: {
         type: 'string',
-        description: 'Part of the title of the window to bring to the front first (optional).',
+        description:
+          'Part of the title of the window to bring to the front first, e.g. "Rocket League" (optional).',
       },
       screen: {
         type: 'integer',

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { App } from '../../../common/app.ts'
 import { LINK_TOOL_NAMES } from '../../../common/pc-tools.ts'
 import type { ToolCategory, ToolDefinition } from '../../../common/tools.ts'
+import { toModelTool } from '../../../core/context/choose-tools.ts'
 import { BRIEFS } from '../../../core/tools/first-tools.ts'
 import { ToolRegistry } from '../../../core/tools/registry.ts'
 import { fakeTool } from '../loop/fake-tool.ts'
@@ -52,6 +53,11 @@ test("an organisation gets no tool of the host's PC, browser and vaults", () => 
     const here = names(list.filter(({ remotePc }) => !remotePc))
     for (const [name] of refused) expect(here).not.toContain(name)
   }
+})
+
+test('no definition is so long that strict servers lose its end', () => {
+  for (const tool of new ToolRegistry({ mcp: connected() } as App).forMain())
+    expect(toModelTool(tool).function.description).toBe(tool.description)
 })
 
 test('the few words for models of this PC name parameters that their tools take, and all that these need', () => {
