@@ -107,8 +107,9 @@ export class BrowserTab {
     return { ...state, url: this.secrets.hide(state.url), title: this.secrets.hide(state.title) }
   }
 
+  /** Nobody has opened a page here yet. What another page writes into a window of its own has no address either. */
   get isBlank(): boolean {
-    return this.page.url === BLANK_PAGE
+    return this.page.url === BLANK_PAGE && !this.opener
   }
 
   /** Nobody is at the page who could answer it. */

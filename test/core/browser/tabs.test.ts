@@ -262,6 +262,18 @@ test('a popup that a form needs is worked in, and leaves the form as it was', as
   expect(await use('snapshot')).toMatch(/Page: Product[\s\S]*"Tulips"[\s\S]*select "Supplier" value="Orvane"/)
 })
 
+test('what a page writes into a window of its own is read and clicked like any page', async () => {
+  const choice = '<button onclick="opener.document.title = 1; window.close()">Blue</button>'
+  const page = site.page(
+    '/colour',
+    `<button onclick="window.open('', '', 'width=400').document.write(this.value)" value='${choice}'>Colour</button>`,
+  )
+  const use = agent('Painter')
+  await use('open', { url: page })
+  expect(await use('click', { ref: 1 })).toMatch(/has opened a window[\s\S]*button "Blue"/)
+  expect(await use('click', { ref: 1 })).toMatch(/has closed[\s\S]*Page: 1/)
+})
+
 test('nobody shares no cookie; the person stays signed in until they clear their data', async () => {
   const cookies = (tabId: string) => browser.evaluate('document.cookie', tabId)
   const [me, one, two] = await Promise.all([ownTab(form), ownTab(form, 'nobody'), ownTab(form, 'NOBODY')])
