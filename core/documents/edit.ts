@@ -1,15 +1,16 @@
 /** Edits of a document that the studio writes itself. */
 import { cellRef, cellText, type DocumentIr, type DocumentSheet } from '../../common/documents.ts'
 import { isTableRow } from '../../common/markdown.ts'
-import { asText, countNoun } from '../../common/text.ts'
+import { countNoun } from '../../common/text.ts'
 import { areasIn, withoutTexts } from './areas.ts'
 import { cellPlace, findNamed, givenRow, newCell } from './cell-edits.ts'
 import { checkedText, checkedTitle, checkNames, checkSheetSize, refuse, validateIr } from './model.ts'
 import { placeForRow } from './new-row.ts'
 import { type Op, type Operations, runOps } from './operations.ts'
 import { replacedParagraph } from './paragraph-edits.ts'
-import { tellPlace, wantedPlace } from './place.ts'
+import { placedParagraph, tellPlace, wantedPlace } from './place.ts'
 import { addToRows, shiftSheet } from './row-cells.ts'
+import { endOfSection, headingsOf, putText, textsOf } from './sections.ts'
 import type { SheetRows } from './sheet-lists.ts'
 import { newBullets, newSlideTitle, slideIndex } from './slide-edits.ts'
 import { asTableRow, belowHeader, withTableRow } from './table-lines.ts'
@@ -82,10 +83,6 @@ const rowsOf = ({ name, rows }: DocumentSheet): SheetRows => ({
 /** Stands for a paragraph that goes at the end, so that the others keep their numbers until then. */
 const REMOVED = '\0'
 
-/** Headings and paragraphs in the order in which edits count them. */
-const textsOf = ({ sections }: DocumentIr['doc']): string[] =>
-  sections.flatMap(({ heading, paragraphs }) => [...(heading ? [heading] : []), ...paragraphs])
-
 function replaceParagraph({ doc }: DocumentIr, op: Op): string {
   const places = doc.sections.flatMap((section) => [
     ...(section.heading
@@ -113,35 +110,17 @@ function addParagraph({ doc }: DocumentIr, op: Op) {
       return `row added to a table${tellPlace(grown.lines, grown.at)}`
     }
   }
-  const before = textsOf(doc)
-  const at = belowHeader(before, wantedPlace(op, before, 'paragraph') ?? endOfSection(doc, op.section))
+  const before = textsOf(sections)
+  const headings = headingsOf(sections)
+  const placed = placedParagraph(op, before, {
+    isHeading: (index) => headings[index],
+    end: endOfSection(sections, op.section),
+  })
+  const at = belowHeader(before, placed.at)
   const isInTable = before.slice(Math.max(0, at - 1), at + 1).some(isTableRow)
-  const text = (isInTable && asTableRow(given)) || given
-  if (at === 0 && sections[0].heading) sections.unshift({ heading: '', paragraphs: [text] })
-  else {
-    let start = 0
-    for (const { heading, paragraphs } of sections) {
-      const first = start + (heading ? 1 : 0)
-      start = first + paragraphs.length
-      if (at > start) continue
-      paragraphs.splice(at - first, 0, text)
-      break
-    }
-  }
+  const text = (isInTable && asTableRow(placed.text)) || placed.text
+  putText(sections, at, text)
   return { change: `paragraph added${tellPlace(before.toSpliced(at, 0, text), at)}`, from: at }
-}
-
-/** The index behind its last paragraph. A section goes by its heading or its number from 0. */
-function endOfSection({ sections }: DocumentIr['doc'], wish: unknown): number {
-  const named = sections.findIndex(
-    ({ heading }) => heading.toLowerCase() === asText(wish).trim().toLowerCase(),
-  )
-  const index = wish == null || wish === '' ? sections.length - 1 : named >= 0 ? named : Number(wish)
-  if (!(index in sections)) {
-    const headings = sections.map(({ heading }, i) => `${i} "${heading}"`).join(', ')
-    refuse(`no section "${asText(wish)}". Sections: ${headings}.`)
-  }
-  return textsOf({ sections: sections.slice(0, index + 1) }).length
 }
 
 function setSlideTitle({ slides }: DocumentIr, op: Op): string {

@@ -1,10 +1,16 @@
 /** Where a new paragraph or slide goes, and how that is told. */
 import { asText, cutLine } from '../../common/text.ts'
-import { refuse } from './model.ts'
+import { asChapter } from './headings.ts'
+import { checkedText, refuse } from './model.ts'
 import type { Op } from './operations.ts'
 import { patternOf } from './paragraph-edits.ts'
 
 const MAX_LABEL = 40
+/** A line to sign on, the end of a letter, and what may follow it. */
+const SIGNED =
+  /_{5,}|\.{10,}|…{4,}|\b(?:signature|unterschrift)\b|^(?:yours |(?:kind|best|warm) regards|mit (?:freundlichen|besten|herzlichen) grüßen|(?:viele|liebe|beste|herzliche) grüße|hochachtungsvoll|cordialement|atentamente|(?:un )?(?:cordial )?saludos?|(?:cordiali|distinti) saluti|met vriendelijke groet|\W*p\. ?s\.)/imu
+/** So many paragraphs may take names, places and days beside the signatures. */
+const MAX_SIGNED = 8
 
 /** The index of what is to be new; nothing when no place is named. `texts` are what is there, from the first. */
 export function wantedPlace(op: Op, texts: string[], what: 'paragraph' | 'slide'): number | undefined {
@@ -15,6 +21,34 @@ export function wantedPlace(op: Op, texts: string[], what: 'paragraph' | 'slide'
   if (!isWish(op.index)) return
   const index = Number(op.index)
   return index === texts.length || index in texts ? index : refuse(noSuch(op.index, texts, what))
+}
+
+/**
+ * A new paragraph, and where it goes: where it was asked for, else at the end. A chapter "after" the heading of another
+ * follows the text of that one, too.
+ */
+export function placedParagraph(
+  op: Op,
+  texts: string[],
+  { isHeading, end = texts.length }: { isHeading(index: number): boolean; end?: number },
+): { at: number; text: string } {
+  const text = checkedText(op.text, 'paragraph')
+  const at = wantedPlace(op, texts, 'paragraph')
+  if (at === undefined) return { at: SIGNED.test(text) ? end : unsigned(texts, end), text }
+  const chapter = isWish(op.after) && isHeading(at - 1) && asChapter(text, texts[at - 1])
+  if (!chapter) return { at, text }
+  const next = texts.findIndex((_, index) => index >= at && isHeading(index))
+  return { at: unsigned(texts, next < 0 ? texts.length : next, at), text: chapter }
+}
+
+/** Nobody wants a clause below the signatures, and where they begin is not known for sure. */
+function unsigned(texts: string[], end: number, start = 0): number {
+  const signature = texts.slice(Math.max(start, end - MAX_SIGNED), end).find((text) => SIGNED.test(text))
+  if (signature)
+    refuse(
+      `the text ends with a signature ("${cutLine(signature, MAX_LABEL)}"). Say where the new paragraph goes: "after" takes the last words of the paragraph before it.`,
+    )
+  return end
 }
 
 /** Some models fill in every field. */

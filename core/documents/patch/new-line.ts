@@ -1,20 +1,17 @@
 /** A new paragraph among those of a Word document, or a new row of a table in it. */
 import { isTableRow, tableCells } from '../../../common/markdown.ts'
+import { HEADING_MARK, LONGEST_HEADING, numberingOf } from '../headings.ts'
 import { refuse } from '../model.ts'
 import { findLine, withLineText } from './lines.ts'
 import { type Element, elementOf, elementsIn, replaced } from './markup.ts'
 import { paragraphLike } from './paragraph.ts'
 import type { Block } from './word.ts'
 
-/** How a clause or a point of a list is numbered by hand: "4. ", "4.2 ", "§ 4 ", "Art. 4 ", "b) ". */
-const NUMBERING = /^(?:(?:§|\p{L}{3,10}\.?)\s*)?(?:\d+[a-z]?(?:\.\d+)*[.):]?|\(?[a-z\d]{1,2}\))(?=\s)/iu
-const HEADING = /<w:pStyle w:val="(?:[^"]*(?:heading|berschrift|titre|titolo)[^"]*|title)"|<w:outlineLvl\b/i
-const LONGEST_HEADING = 80
+const HEADING =
+  /<w:pStyle w:val="(?:[^"]*(?:heading|berschrift|titre|titolo|t[ií]?tulo|rubrik|overskrift|kop\d)[^"]*|title)"|<w:outlineLvl\b/i
 
-const numberingOf = (text: string) =>
-  (NUMBERING.exec(text)?.[0] ?? '').replace(/\d+[a-z]?/gi, '1').replace(/^\(?[a-z]\)/i, 'a)')
-
-function isHeading({ xml, texts: [text = ''] }: Block): boolean {
+/** By its style or by its look. */
+export function isHeading({ xml, texts: [text = ''] }: Block): boolean {
   if (HEADING.test(xml)) return true
   const runs = xml.match(/<w:r[ >].*?<\/w:r>/gs)?.filter((run) => run.includes('<w:t')) ?? []
   return (
@@ -23,9 +20,6 @@ function isHeading({ xml, texts: [text = ''] }: Block): boolean {
     runs.every((run) => /<w:b(?:\/| w:val="(?:1|true)")/.test(run))
   )
 }
-
-/** "## Noise", or "[no. 5] Noise" where Word counts the clauses. */
-export const HEADING_MARK = /^(?:#{1,6} +|\[no\. [^\]]+\] ?)/
 
 /** Points of a list and rows of a table, besides what has a number. */
 const OWN_LINE = /^(?:[-*•] |\|)|\t/
@@ -65,7 +59,8 @@ export function paragraphFor(blocks: Block[], place: number, given: string): str
           (block) => numbering && numberingOf(block.texts[0]) === numbering && !(isLong && isHeading(block)),
         )
       : near.find((block) => isHeading(block) || (given.startsWith('[') && block.xml.includes('<w:numPr>')))
-  if (same) return same.xml
+  const alike = same ?? near.find(({ xml }) => LIST_MARK.test(text) && LISTED.test(xml))
+  if (alike) return alike.xml
   const [beside] = near
   if (!beside || !isHeading(beside)) return beside?.xml
   // Below a heading it looks like what stands there; below a new one like the text of the chapter before.

@@ -1,13 +1,14 @@
 import { asText } from '../../../common/text.ts'
+import { HEADING_MARK } from '../headings.ts'
 import { countedLines } from '../import.ts'
-import { checkedText, refuse } from '../model.ts'
+import { refuse } from '../model.ts'
 import type { Op } from '../operations.ts'
 import { hasWords, replacedParagraph } from '../paragraph-edits.ts'
 import { wordMainPart } from '../paragraphs.ts'
-import { isWish, tellPlace, wantedPlace } from '../place.ts'
+import { isWish, placedParagraph, tellPlace } from '../place.ts'
 import { findLine, withLineText } from './lines.ts'
 import { childrenOf, type Element, elementOf, replaced, withInside } from './markup.ts'
-import { gapFor, HEADING_MARK, paragraphFor, paragraphsIn, withNewLine, withoutListMark } from './new-line.ts'
+import { gapFor, isHeading, paragraphFor, paragraphsIn, withNewLine, withoutListMark } from './new-line.ts'
 import type { OfficePackage } from './package.ts'
 import { paragraphLike } from './paragraph.ts'
 
@@ -111,11 +112,13 @@ const PICTURE_OR_TABLE = /<(?:\w+:)?(?:drawing|pict|object|tbl)\b/
 
 /** Where it was asked for, else below the last thing that is there to see. It looks like its neighbours. */
 export function addParagraph(doc: WordText, op: Op) {
-  const given = checkedText(op.text, 'paragraph')
   const texts = doc.blocks.flatMap(({ texts }) => texts)
   if (isWish(op.section)) refuse('add_paragraph knows no sections in this file: say where with "after".')
   const place = { ...op, after: withoutMarks(op.after), before: withoutMarks(op.before) }
-  const at = wantedPlace(place, texts.map(withoutMarks) as string[], 'paragraph') ?? texts.length
+  const owners = doc.blocks.flatMap((block) => block.texts.map(() => block))
+  const { at, text: given } = placedParagraph(place, texts.map(withoutMarks) as string[], {
+    isHeading: (index) => owners[index].texts.length === 1 && isHeading(owners[index]),
+  })
   for (const [i, text] of paragraphsIn(given).entries())
     putParagraph(doc, text, at + i, i > 0 || isWish(op.after))
   return { change: `paragraph added${tellPlace(texts.toSpliced(at, 0, given), at)}`, from: at }

@@ -147,6 +147,25 @@ test.each([
   expect([texts.filter(Boolean).join(), diff]).toEqual([lines, `1 change: paragraph added ${said}`])
 })
 
+test('a new chapter follows the text of the one before it, and nothing goes below the signatures', () => {
+  const sections = [
+    { heading: '§ 1 Rent', paragraphs: ['It is 800.'] },
+    { heading: '§ 2 Pets', paragraphs: ['None.', '____________ Landlord'] },
+  ]
+  const lease = validateSpec('docx', { sections }, 'Lease')
+  const add = (op: object) => {
+    const { doc } = applyOps(lease, [{ op: 'add_paragraph', ...op }]).ir
+    return doc.sections.map(({ heading, paragraphs }) => [heading, ...paragraphs].join('|'))
+  }
+  const keys = ['§ 1 Rent|It is 800.', '§ 1a Keys|Two.', '§ 2 Pets|None.|____________ Landlord']
+  expect(add({ text: '§ 1a Keys\nTwo.', after: '§ 1 Rent' })).toEqual(keys)
+  expect(add({ text: '## § 1a Keys\n\nTwo.', after: 'It is 800.' })).toEqual(keys)
+  expect(add({ text: 'Monthly.', after: '§ 1 Rent' })[0]).toBe('§ 1 Rent|Monthly.|It is 800.')
+  expect(add({ text: '____________ Tenant' })[1]).toMatch(/Landlord\|____________ Tenant$/)
+  for (const op of [{ text: 'No noise.' }, { text: 'Noise\nIt is not allowed.', after: '§ 2 Pets' }])
+    expect(() => add(op)).toThrow('ends with a signature ("____________ Landlord"). Say where')
+})
+
 test('a paragraph named by its number is not taken for another that a new one has moved', () => {
   const add = { op: 'add_paragraph', text: 'New', after: 'Costs' }
   const replace = (place: object) => ({ op: 'replace_paragraph', text: 'Old', ...place })

@@ -293,9 +293,16 @@ test('what is given at once as a heading and its text, or as several points, sta
     { op: 'add_paragraph', text: '## Pets\nNone.', after: 'Two each.' },
     // Whoever reads the document sees the numbers of its points.
     { op: 'add_paragraph', text: '- Cellar\n2. Attic', after: '[no. 1.] Door' },
+    { op: 'add_paragraph', text: 'Noise\nNot at night.', after: 'Pets' },
+    { op: 'add_paragraph', text: '- Gate', before: 'Two each.' },
   )
   expect(part('word/document.xml')).toBe(
-    lease([point('Cellar'), point('Attic')], [heading('Pets'), body('None.')]),
+    lease(['Cellar', 'Attic', 'Gate'].map(point), [
+      heading('Pets'),
+      body('None.'),
+      heading('Noise'),
+      body('Not at night.'),
+    ]),
   )
 })
 

@@ -1,0 +1,27 @@
+/** Headings and clauses, as people write them and as models give them. */
+
+/** How a clause or a point of a list is numbered by hand: "4. ", "4.2 ", "§ 4 ", "Art. 4 ", "b) ". */
+const NUMBERING = /^(?:(?:§|\p{L}{3,10}\.?)\s*)?(?:\d+[a-z]?(?:\.\d+)*[.):]?|\(?[a-z\d]{1,2}\))(?=\s)/iu
+export const LONGEST_HEADING = 80
+
+/** "## Noise", or "[no. 5] Noise" where Word counts the clauses. */
+export const HEADING_MARK = /^(?:#{1,6} +|\[no\. [^\]]+\] ?)/
+const PART_OF_CHAPTER = /^#{3}/
+
+/** The same for all clauses that are numbered alike. */
+export const numberingOf = (text: string): string =>
+  (NUMBERING.exec(text)?.[0] ?? '').replace(/\d+[a-z]?/gi, '1').replace(/^\(?[a-z]\)/i, 'a)')
+
+export const isShortLine = (line: string): boolean => line.length < LONGEST_HEADING && !/[.,;:!?]$/.test(line)
+
+/** "Payment\nBills are due within 14 days." An address has no sentence. */
+const isTitled = ([first, ...others]: string[]) =>
+  isShortLine(first) && others.some((line) => /[.!?]$/.test(line))
+
+/** The text of a new chapter beside that of this heading, with a mark at its own; nothing when it is none. */
+export function asChapter(text: string, heading: string): string | undefined {
+  if (HEADING_MARK.test(text)) return PART_OF_CHAPTER.test(text) ? undefined : text
+  const numbering = numberingOf(text)
+  if (numbering) return numbering === numberingOf(heading) ? text : undefined
+  return isTitled(text.split(/\s*\n\s*/)) ? `## ${text}` : undefined
+}

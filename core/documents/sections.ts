@@ -1,0 +1,61 @@
+/** The headings and paragraphs of the studio's own Word documents, in the order in which edits count them. */
+import type { DocumentSection } from '../../common/documents.ts'
+import { asText } from '../../common/text.ts'
+import { HEADING_MARK, isShortLine, numberingOf } from './headings.ts'
+import { refuse } from './model.ts'
+
+/** Deeper ones part the text of a section. */
+const CHAPTER_MARK = /^##? /
+
+const isMarked = (text: string) => HEADING_MARK.test(text)
+
+export const textsOf = (sections: DocumentSection[]): string[] =>
+  sections.flatMap(({ heading, paragraphs }) => [...(heading ? [heading] : []), ...paragraphs])
+
+/** For each of these texts, whether it is a heading. */
+export const headingsOf = (sections: DocumentSection[]): boolean[] =>
+  sections.flatMap(({ heading, paragraphs }) => [...(heading ? [true] : []), ...paragraphs.map(isMarked)])
+
+/** The index behind its last paragraph. A section goes by its heading or its number from 0. */
+export function endOfSection(sections: DocumentSection[], wish: unknown): number {
+  const named = sections.findIndex(
+    ({ heading }) => heading.toLowerCase() === asText(wish).trim().toLowerCase(),
+  )
+  const index = wish == null || wish === '' ? sections.length - 1 : named >= 0 ? named : Number(wish)
+  if (!(index in sections)) {
+    const headings = sections.map(({ heading }, i) => `${i} "${heading}"`).join(', ')
+    refuse(`no section "${asText(wish)}". Sections: ${headings}.`)
+  }
+  return textsOf(sections.slice(0, index + 1)).length
+}
+
+/** A heading like those of the sections begins a new one. */
+export function putText(sections: DocumentSection[], at: number, text: string): void {
+  const heading = headingLike(sections, text)
+  const own = heading ? text.replace(/^.*\n*/, '') : text
+  const paragraphs = own ? [own] : []
+  if (at === 0) {
+    sections.unshift({ heading, paragraphs })
+    return
+  }
+  let start = 0
+  for (const [i, section] of sections.entries()) {
+    const first = start + (section.heading ? 1 : 0)
+    start = first + section.paragraphs.length
+    if (at > start) continue
+    const below = section.paragraphs.splice(at - first)
+    if (heading) sections.splice(i + 1, 0, { heading, paragraphs: [...paragraphs, ...below] })
+    else section.paragraphs.push(...paragraphs, ...below)
+    return
+  }
+}
+
+/** The heading with which a text begins, where it is marked or numbered like one of the sections. */
+function headingLike(sections: DocumentSection[], text: string): string {
+  const [first] = text.split('\n', 1)
+  const headings = sections.map(({ heading }) => heading).filter(Boolean)
+  const isChapter = CHAPTER_MARK.test(first) && !sections.some(({ paragraphs }) => paragraphs.some(isMarked))
+  const numbering = isShortLine(first) && numberingOf(first)
+  const isLike = isChapter || headings.some((heading) => numbering && numberingOf(heading) === numbering)
+  return headings.length && isLike ? first.replace(HEADING_MARK, '') : ''
+}
