@@ -99,7 +99,10 @@ export const WISHES: [RegExp, string][] = [
   [wish('documents?|word file|letter|invoice|excel file|spreadsheet|contract', CHANGE), 'edit_document'],
   [/\.(?:docx|xlsx|pptx)\b/i, 'edit_document'],
   // A model that can only write whole files loses what it has not read of one.
-  [/\w\.(?:txt|md|json|ya?ml|ini|conf|cfg|toml)\b/i, 'edit_file'],
+  [
+    /(?:^|\s)(?:add|put|write|insert|change|edit|replace|remove|delete|fix|set|ändere?|ersetze?|schreibe?|trage?|lösche?|setze?)\s[^?!\n]{0,60}\.(?:txt|md|json|ya?ml|ini|conf|cfg|toml)\b/i,
+    'edit_file',
+  ],
   // The program, a new table, or one that is there already.
   [/\bexcel\b/i, 'make_document edit_document open_target sheet_profile sheet_query'],
   [/\b(?:csv|xlsx?)\b/i, 'sheets'],

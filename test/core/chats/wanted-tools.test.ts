@@ -91,6 +91,7 @@ test.each([
   'Warum ist mein Rechner so langsam, was kann ich machen?',
   'What did they order at the trial?',
   'Read this text aloud',
+  'Look into Documents/notes.txt',
   '파리 날씨 알려줘',
   '京都でやることは？',
   'Translate "good morning" into Dutch',
