@@ -1,19 +1,22 @@
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { ANN, withFrontEnd } from '../../../fakes/web-front-end.ts'
+import { PATIENCE } from '../../../patience.ts'
 import { start } from '../../../start.ts'
 import { named, openWindow } from '../../window.ts'
 import { openTab } from './tabs.ts'
 
 interface Walk {
+  /** The names of the controls that were worked now or before. */
+  seen: string[]
   worked: number
   /** The names of controls that did not keep what was chosen. */
   dead: string[]
 }
 
-/** Works every control of the open tab, and puts it back. */
-const walk = (page: Page): Promise<Walk> =>
-  page.evaluate(async () => {
+/** Works every control of the open tab but those seen before, and puts it back. */
+const walk = (page: Page, seenBefore: string[]): Promise<Walk> =>
+  page.evaluate(async (seenBefore) => {
     type Control = HTMLInputElement | HTMLSelectElement
     const CONTROLS =
       '.settings-tab :is([type=checkbox], [type=range], [type=number], [type=text], select):not(:disabled)'
@@ -69,7 +72,7 @@ const walk = (page: Page): Promise<Walk> =>
     }
 
     const dead: string[] = []
-    const seen = new Set<string>()
+    const seen = new Set(seenBefore)
     let worked = 0
     for (;;) {
       const control = controls().find((control) => !seen.has(nameOf(control)))
@@ -81,8 +84,8 @@ const walk = (page: Page): Promise<Walk> =>
       worked++
     }
     window.fetch = fetch
-    return { worked, dead }
-  })
+    return { seen: [...seen], worked, dead }
+  }, seenBefore)
 
 test.each([
   ['the person at the PC', 50],
@@ -92,15 +95,21 @@ test.each([
   const page = least < 50 ? await (await withFrontEnd(bench)).page(ANN) : await openWindow(bench)
   await openTab(page, 'Models')
   const dead: string[] = []
+  const seen: Record<string, string[]> = {}
   let worked = 0
-  for (const tab of await page.$$(`${named('Settings sections')} button`)) {
-    await tab.click()
-    await page.waitForSelector('.settings-tab section')
-    const found = await walk(page)
-    const name = await tab.evaluate((button) => button.textContent)
-    worked += found.worked
-    dead.push(...found.dead.map((control) => `${name}: ${control}`))
+  // A section that loads late is there at the next look.
+  const workAll = async () => {
+    for (const tab of await page.$$(`${named('Settings sections')} button`)) {
+      await tab.click()
+      await page.waitForSelector('.settings-tab section')
+      const name = await tab.evaluate((button) => button.textContent)
+      const found = await walk(page, seen[name] ?? [])
+      seen[name] = found.seen
+      worked += found.worked
+      dead.push(...found.dead.map((control) => `${name}: ${control}`))
+    }
+    return worked
   }
+  await expect.poll(workAll, { timeout: 4 * PATIENCE }).toBeGreaterThan(least)
   expect(dead).toEqual([])
-  expect(worked).toBeGreaterThan(least)
 })
