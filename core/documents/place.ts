@@ -32,7 +32,9 @@ export function placedParagraph(
   texts: string[],
   { isHeading, end = texts.length }: { isHeading(index: number): boolean; end?: number },
 ): { at: number; text: string } {
-  const text = checkedText(op.text, 'paragraph')
+  const words = checkedText(op.text, 'paragraph')
+  // In a table's row they stand for empty cells.
+  const text = words.includes('\t') ? /^\t*/.exec(asText(op.text))![0] + words : words
   const at = wantedPlace(op, texts, 'paragraph')
   if (at === undefined) return { at: SIGNED.test(text) ? end : unsigned(texts, end), text }
   const chapter = isWish(op.after) && isHeading(at - 1) && asChapter(text, texts[at - 1])
@@ -62,7 +64,9 @@ function indexNamed(wish: unknown, texts: string[], what: string): number {
   const words = asText(wish).trim()
   const pattern = patternOf(words, 'i')
   const all = [...texts.keys()].filter((index) => pattern.test(texts[index]))
-  const same = all.filter((index) => texts[index].trim().length === words.length)
+  const isWhole = (text: string) => text.trim().length === words.length && text.search(pattern) >= 0
+  // "Total" is the row that begins so, not the one of a subtotal.
+  const same = all.filter((index) => texts[index].split(/[\t|]/).some(isWhole))
   const found = typeof wish === 'number' ? [] : same.length ? same : all
   if (found.length > 1)
     refuse(`"${words}" stands in ${what} ${found.join(', ')}. Give more of its words, or its index.`)

@@ -263,6 +263,15 @@ test('a new clause looks like a clause, and a new line of a table is one', () =>
   expect(diff).toContain('paragraph added between "5 metres from each door." and "5. Keys"')
 })
 
+test('a row of a table is named by one of its cells, and the new one may begin with empty cells', () => {
+  const line = (...cells: string[]) => `<w:tr>${cells.map(cell).join('')}</w:tr>`
+  const bill = (...tax: string[]) =>
+    `<w:document xmlns:w="w"><w:body><w:tbl>${[line('1', 'Subtotal', '50'), ...tax, line('', 'Total', '50')].join('')}</w:tbl></w:body></w:document>`
+  const tax = { op: 'add_paragraph', text: '\tTax\t5', before: 'total' }
+  const { part } = edit(zip({ 'word/document.xml': bill() }), 'docx', tax)
+  expect(part('word/document.xml')).toBe(bill(line('', 'Tax', '5')))
+})
+
 test('a new heading keeps the distance of the others', () => {
   const heading = (words: string) => `<w:p>${run(words, BOLD)}</w:p>`
   const lease = (...clause: string[]) =>
