@@ -37,10 +37,10 @@ const FIRST: Brief[] = [
     'path ops',
     'Change a Word, Excel or PowerPoint file. path: where it lies on this PC, or its id. ops: [{op:"set_cell",sheet,cell:"B3",value}], replace_paragraph {find,text}, add_row {sheet,row,after:"text of the row above"}, add_paragraph {text,after:"words of the one above"}, set_slide_title {index,title}',
   ],
+  ['people_get', 'name?', 'What is known of a person.'],
   ['schedule_delete', 'id', 'Delete a reminder or event.'],
   ['schedule_update', 'id title? recurrence?', 'Change a reminder or event.'],
   ['make_media', 'kind description', 'Make a picture or a short video.'],
-  ['people_get', 'name?', 'What is known of a person.'],
   [
     'create_artifact',
     'name? content',
