@@ -111,23 +111,26 @@ test.each([
   [['1.200 €', '85,00 €'], { v: 1200, numFmt: '#,##0.00 "€"' }],
 ])('%j is an amount that can be summed', (prices, cell) => expect(priced(...prices)).toEqual(cell))
 
-test('an amount or a day that is changed later is read the same way, and keeps its look', () => {
-  const rows = [
-    ['Price', 'Day'],
-    [
-      { v: 85, numFmt: '#,##0.00 "€"' },
-      { v: 46000, fmt: 'date', numFmt: 'dd.mm.yyyy' },
-    ],
-  ]
-  const { ir } = applyOps(validateSpec('xlsx', { sheets: [{ rows }] }, 'Costs'), [
-    { op: 'set_cell', cell: 'A2', value: '1.090,50 €' },
-    { op: 'set_cell', cell: 'B2', value: '11.02.2027' },
-  ])
-  expect(ir.sheets[0].rows[1]).toEqual([
-    { v: 1090.5, numFmt: '#,##0.00 "€"' },
-    { v: 46429, fmt: 'date', numFmt: 'dd.mm.yyyy' },
-  ])
-})
+test.each(['11.02.2027', 'February 11, 2027'])(
+  'an amount or a day that is changed later (%s) is read the same way, and keeps its look',
+  (value) => {
+    const rows = [
+      ['Price', 'Day'],
+      [
+        { v: 85, numFmt: '#,##0.00 "€"' },
+        { v: 46000, fmt: 'date', numFmt: 'dd.mm.yyyy' },
+      ],
+    ]
+    const { ir } = applyOps(validateSpec('xlsx', { sheets: [{ rows }] }, 'Costs'), [
+      { op: 'set_cell', cell: 'A2', value: '1.090,50 €' },
+      { op: 'set_cell', cell: 'B2', value },
+    ])
+    expect(ir.sheets[0].rows[1]).toEqual([
+      { v: 1090.5, numFmt: '#,##0.00 "€"' },
+      { v: 46429, fmt: 'date', numFmt: 'dd.mm.yyyy' },
+    ])
+  },
+)
 
 test.each(['1,234', '1.234', '1.234 €'])('%s may mean two amounts, and is refused', (price) => {
   expect(() => priced(price)).toThrow(/may mean two numbers|would be a text among numbers/)
