@@ -24,13 +24,21 @@ const WORDS = setOf(
     'robin rock rocky rod rosa rose rosemary rowan ruby rusty sage sandy savannah scarlet serena ' +
     'skip sky smith so sol soledad song star stella sterling stern stone storm sue summer sunny ' +
     'tanner teal temple tiger trinity true verity victoria viola violet wade ward warren will willow ' +
-    'wolf woody wren zen вера лев люба любовь майя марк мира надежда поля роза роман света слава тема',
+    'wolf woody wren zen ' +
+    // What pets are called.
+    'biscuit blume canela caramel caramelo chocolat cinnamon cloud coco cookie copper erdnuss estrella flecki galleta ' +
+    'ghost honey keks knopf krumel marble mittens mocha muffin neige nieve noisette nube oreo patches peaches peanut ' +
+    'pickle pumpkin reina rey schatten schnee shadow simba smokey snow snowball socke socks sonne sparky spot stern ' +
+    'sugar toffee trufa whiskey wolke zimt ' +
+    'вера лев люба любовь майя марк мира надежда поля роза роман света слава тема',
 )
 const OWNS = /^['’]s\b/
 const IS_SPOKEN_TO =
-  /(?:^| )(?:ask|tell|invite|frag|frage|sag)$|^(?:please |bitte )?(?:call|text|email|phone|message|ring|remind|thank|ruf|schreib)$/
+  /(?:^| )(?:ask|tell|invite|frag|frage|sag)$|(?:^(?:please |bitte )?|remind me to )(?:call|text|email|phone|message|ring|remind|thank|ruf|schreib)$/
 const IS_THING =
-  /(?:^| )(?:an?|the|my|your|his|her|our|their|this|that|some|any|no|der|die|das|dem|den|des|(?:[dms]?eine?|keine?)[mnrs]?|im|am|ins|vom|zum|zur|les?|la|el|una?|il|\d[\d.,]*)$/
+  /(?:^| )(?:the|my|your|his|her|our|their|this|that|some|any|no|der|die|das|dem|den|des|(?:[dms]?eine?|keine?)[mnrs]?|im|am|ins|vom|zum|zur|les?|la|el|una?|il|\d[\d.,]*)$/
+/** "A rose", but not "Escribe a Rose" or "eine Karte an Rose". */
+const IS_ANY = /(?:^| )an?$/
 /** "ein böser Wolf"; English has "my friend Will", too. */
 const IS_SUCH_A_THING = /(?:^| )(?:de[mnrs]|die|das|[dms]?eine?[mnrs]?) \p{Ll}+e[mnrs]?$/u
 const IS_SHORT_FOR_A_WORD = /^\. ?\d/
@@ -45,9 +53,24 @@ const IS_AMONG_MONTHS = [
   new RegExp(`^(?:,|,? (?:to|and|or|und|oder|bis|through)| ?[-–/]) ?${OTHER_MONTH}\\b`),
 ]
 const BEGINS_SENTENCE = /(?:^|[.!?:;…•"“„»(*\-–—])$/
+/** What people do, and things seldom. */
+const VERBS =
+  'arrive believe call come cook dance drink drive eat enjoy feel go hate hear know learn like live love need play ' +
+  'prefer read ride say sing sleep speak study swim teach think travel visit want wear work write'
+const anyOf = (words: string) => words.replaceAll(' ', '|')
+/** "Plays", "goes", "studies" */
+const ONE_DOES = VERBS.replace(/(?<=[^aeiou])y\b/g, 'ie')
+  .replace(/(?:o|ch)\b/g, '$&e')
+  .replace(/\b(?= |$)/g, 's')
 /** What stands after a name that begins a sentence, and seldom after a verb or a thing. */
-const SPEAKS_OF_SOMEBODY =
-  /^(?:$|[,.?!:;)…]| (?:and|or|und|oder|&|is|was|has|had|does|did|said|says|prefers|likes|loves|hates|can['’]t|cannot|can not|doesn['’]t|isn['’]t|won['’]t|lives|works|wants|wanted|needs|needed|asked|told|called|came|went|moved|knows|speaks|studies|ist|war|hat|hatte|wohnt|lebt|arbeitet|mag|liebt|braucht|möchte|kommt|sagt|sagte|isst|trinkt|spricht|heißt)(?!\p{L}))/u
+const SPEAKS_OF_SOMEBODY = new RegExp(
+  `^(?:$|[,.?!:;)…]| (?:&|from work|can not|can['’]t|doesn['’]t|isn['’]t|won['’]t|${anyOf(
+    `${ONE_DOES} and or also now is was has had does did said wanted needed asked told called came went moved turned turns ` +
+      'cannot und oder ist war hat hatte wohnt lebt arbeitet mag liebt braucht möchte kommt sagt sagte isst trinkt spricht ' +
+      'heißt spielt geht fährt lernt darf verträgt es está tiene vive come quiere est va vit mange aime habite veut',
+  )})(?!\\p{L}))`,
+  'u',
+)
 
 /** Nobody without a capital, whatever stands beside them: "tell my sister that he's late" */
 const FUNCTION_WORDS = setOf('an are can des else even ever he mai my per so')
@@ -66,15 +89,22 @@ const IS_MAXIMUM =
 
 const ASKS =
   '(?:can|could|does|did|do|is|was|has|had|should|would|kann|darf|soll|hat|ist|war|mag|möchte|puede|tiene|es)'
-const OF_PEOPLE =
-  '(?:eat|drink|like|love|hate|want|need|live|work|study|speak|come|arrive|call|get home|allergic|vegan|vegetarian|born|geburtstag|allergisch|essen|trinken|wohnen|kommen|geboren|comer|alérgic[oa])'
-/** What is asked of people alone, with a sign in the place of the name. */
+const OF_PEOPLE = `(?:get home|${anyOf(
+  `${VERBS} allergic vegan vegetarian born free busy ill sick geburtstag allergisch essen trinken wohnen kommen geboren ` +
+    'krank comer alérgico alérgica',
+)})`
+/** The name, in whose place a sign stands, alone or among others: "will, rose and kate" */
+const AND = '(?:,|,? (?:and|und|y|et|&))'
+const SOMEBODY = `(?:\\p{L}+${AND} ){0,4}_(?:${AND} \\p{L}+){0,4}`
+const GOES_ON = '(?:$|[?.!,]| (?:on|at|am|um|this|tomorrow|today|tonight|morgen|heute|from|von)(?!\\p{L}))'
+/** What is asked of people alone. */
 const ASKS_ABOUT_SOMEBODY = [
-  new RegExp(`(?:^| )${ASKS} _ (?:(?:not|nicht|no|keine?n?) )?${OF_PEOPLE}(?!\\p{L})`, 'u'),
-  /(?:^| )(?:how old is|wie alt ist|le gusta a|le regalo a) _(?:$|[?.!,])/,
-  /(?:^| )(?:gift|present|card|dinner|lunch|coffee|meeting|appointment|party|geschenk|essen|treffen|termin) (?:for|with|für|mit) _(?:$|[?.!,]| (?:and|und|on|at|am|um|tomorrow|today|tonight|morgen|heute)(?!\p{L}))/u,
-  /(?:^| )_ (?:birthday|geburtstag|allerg(?:y|ies|ien?))(?!\p{L})/u,
-]
+  `${ASKS} ${SOMEBODY} (?:(?:not|nicht|no|keine?n?) )?${OF_PEOPLE}`,
+  `(?:how old is|wie alt ist|le gusta a|le regalo a|schenke ich|pick up) ${SOMEBODY}${GOES_ON}`,
+  `(?:gift|present|idea|card|cook|dinner|lunch|coffee|meeting|appointment|party|geschenk|geschenkidee|koche ich|essen|treffen|termin)s? (?:for|with|für|mit) ${SOMEBODY}${GOES_ON}`,
+  `(?:get|buy|give) ${SOMEBODY} for (?:christmas|(?:his|her|their) birthday)`,
+  '_ (?:birthday|geburtstag|allerg(?:y|ies|ien?))',
+].map((pattern) => new RegExp(`(?:^| )${pattern}(?!\\p{L})`, 'u'))
 /** Whoever gives a capital to a word within a sentence would give one to a name, too. */
 const HAS_CAPITALS = /[\p{Ll}\d,'’] \p{Lu}(?!['’ ])/u
 
@@ -89,7 +119,7 @@ export function meansSomebody({ text, words }: Written, at: number, end: number)
   if (isLowerCase && FUNCTION_WORDS.has(name)) return false
   if (IS_SPOKEN_TO.test(before) || ASKS_ABOUT_SOMEBODY.some((asked) => asked.test(`${before} _${after}`)))
     return true
-  if (IS_THING.test(before)) return false
+  if (IS_THING.test(before) || (isLowerCase && IS_ANY.test(before))) return false
   if (OWNS.test(after)) return true
   if (IS_SHORT_FOR_A_WORD.test(after)) return false
   if (IS_SUCH_A_THING.test(text.slice(Math.max(0, at - 40), at).trimEnd())) return false

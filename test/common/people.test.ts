@@ -51,6 +51,7 @@ const WORD_NAMES = people(
   'Mia',
   'Jan',
   'My Nguyen',
+  'Sonne',
 )
 
 test.each([
@@ -67,6 +68,7 @@ test.each([
   'what is the max speed? max 5 files, since jan 5',
   "tell my boss that my car's broken",
   'dove posso portare mia madre?',
+  'Wann scheint die Sonne? where can i buy a rose?',
 ])('a name that is a word, in %j, names nobody', (text) => {
   expect(namesOf(mentionedPeople(WORD_NAMES, text))).toEqual([])
 })
@@ -86,6 +88,12 @@ test.each([
   ["Mark can't eat gluten", ['Mark']],
   ['is will vegan? dinner with mark on friday', ['Will', 'Mark']],
   ['qué le gusta a rose?', ['Rose']],
+  ['Rose plays the violin. Mark now works in Leeds.', ['Mark', 'Rose']],
+  ['Rose est-elle allergique ?', ['Rose']],
+  ['Schreib eine Karte an Rose', ['Rose']],
+  ['present ideas for will, rose and kate', ['Will', 'Rose']],
+  ['where does will go to school', ['Will']],
+  ['Darf Sonne Trauben fressen?', ['Sonne']],
 ])('%s', (text, names) => {
   expect(namesOf(mentionedPeople(WORD_NAMES, text))).toEqual(names)
 })
