@@ -9,7 +9,7 @@ import { folded } from './words.ts'
 
 /** "Oma Hilde", "my sister Lena" */
 const BEGINS_WITH_KIN = new RegExp(
-  `^(?:${OUR} (\\p{L}+)|(aunt|auntie|uncle|cousin|grandma|grandpa|granny|grandmother|grandfather|tante|onkel|oma|opa|omi|tía|tío|abuela|abuelo|tonton|mamie|papy|zia|zio|nonna|nonno)) (?=.)`,
+  `^(?:${OUR} ([\\p{L}-]+)|(aunt|auntie|uncle|cousin|grandma|grandpa|granny|grandmother|grandfather|tante|onkel|oma|opa|omi|tía|tío|abuela|abuelo|tonton|mamie|papy|zia|zio|nonna|nonno|babaanne|anneanne|(?:stief|schwieger|groß)\\p{L}+|step(?:son|daughter|mother|father|mom|dad|brother|sister))) (?=.)`,
   'u',
 )
 /** "Jonas (son, Berlin)", as models tell two apart */
@@ -23,11 +23,13 @@ const IS_FIRST_NAME = /^\p{L}[\p{L}\p{M}'’-]+$/u
 /** 'Jonas "Joni" Weber' */
 const NICKNAME_IN_NAME = /["“„(](\p{L}[\p{L}-]+)["”“)]/gu
 /** Whoever has both titles is called by either. */
-const LEARNED = /^(?:dr|doctor|doktor|prof|professor)\.? /
+const LEARNED = /^(?:dra?|doctora?|docteur|doktor|prof|professor)\.? /
 
 /** A name without what stands around it, and what that says of the person. */
 function parts(name: string) {
-  const said = comparable(evenSigns(name)).replace(ENDS_IN_HONORIFIC, '')
+  const said = comparable(evenSigns(name))
+    .replace(ENDS_IN_HONORIFIC, '')
+    .replace(/^dr\.? med\.? /, 'dr. ')
   const [added = '', relation = ''] = ENDS_IN_RELATION.exec(said) ?? []
   const isRelated = isRelation(relation)
   const whole = isRelated ? said.slice(0, -added.length) : said

@@ -25,7 +25,7 @@ const ENDING = new RegExp(
 )
 
 export const TITLES =
-  '(?:(?:herrn?|frau|mrs?|ms|miss|mister|madame|mme|mlle|monsieur|senora?|dr|doctor|doktor|prof|professor)\\.? ){1,3}'
+  '(?:(?:herrn?|frau|mrs?|ms|miss|mister|madame|mme|mlle|monsieur|senora?|dra?|doctora?|docteur|doktor|prof|professor)\\.? ){1,3}'
 /** "Frau Schmidt", "Herr Dr. Weber", "Mrs. van Dijk's" */
 const TITLED = new RegExp(
   `(?<!\\p{L})${TITLES}((?:(?:v[ao]n|de[nr]?|di|la|zu) )*[\\p{L}\\p{M}][\\p{L}\\p{M}'’-]*)`,
@@ -45,8 +45,12 @@ const END_READ = 20_000
 const questionIn = (value: string) =>
   value.length > 2 * END_READ ? `${value.slice(0, END_READ)} … ${value.slice(-END_READ)}` : value
 
-/** With the apostrophe of keyboards. The Turkish İ is the one letter that grows in lower case. */
-export const evenSigns = (value: string): string => oneLine(value).replaceAll('İ', 'I').replaceAll('’', "'")
+/** People type ' or ’, and "mother in law". The Turkish İ is the one letter that grows in lower case. */
+export const evenSigns = (value: string): string =>
+  oneLine(value)
+    .replaceAll('İ', 'I')
+    .replaceAll('’', "'")
+    .replace(/(?<=mother|father|brother|sister|son|daughter) in (?=law\b)/gi, '-in-')
 
 export function asWritten(value: string): Written {
   const text = evenSigns(questionIn(value))

@@ -62,12 +62,12 @@ export const searchPeople = (people: PersonProfile[], query: string): PersonProf
 /** The people whom a text names: by any name they go by, as "Frau Schmidt" or as "my brother". */
 export function mentionedPeople(people: PersonProfile[], text: string): PersonProfile[] {
   const { whole, first, rest } = namedIn(people, text)
-  const named = new Set([...whole, ...first, ...titled(people, rest)])
+  const named = new Set([...whole, ...first, ...calledByTitle(people, rest)])
   return people.filter((person) => named.has(person) || speaksOf(rest, relationshipOf(person)))
 }
 
-/** Nobody where several bear the surname. */
-const titled = (people: PersonProfile[], text: Written): PersonProfile[] =>
+/** "Frau Schmidt"; nobody where several bear the surname. */
+export const calledByTitle = (people: PersonProfile[], text: Written): PersonProfile[] =>
   titledNames(text).flatMap((surname) => {
     const bearers = people.filter(({ name }) => ` ${plainName(name)}`.endsWith(` ${surname}`))
     return bearers.length === 1 ? bearers : []

@@ -2,14 +2,14 @@
 import { foldedInPlace } from './words.ts'
 
 /** Nobody becomes one of these, or ceases to be it. */
-const BY_BLOOD = {
+const FAMILY = {
   mother: 'mother mutter madre mere mae 母 お母さん 妈妈 мать матери',
   father: 'father vater padre pere pai 父 お父さん 爸爸 отец отца отцу',
   son: 'son sohn hijo fils figlio filho 息子 儿子 сын сына сыну',
   daughter: 'daughter tochter hija fille figlia filha 娘 女儿 дочь дочери дочка дочке дочку',
   brother: 'brother bruder hermano frere fratello irmao брат брата брату 兄 弟 哥哥 弟弟',
   sister: 'sister schwester hermana soeur sœur sorella irma сестра сестре сестру сестры 姉 妹 姐姐 妹妹',
-  grandmother: 'grandmother großmutter grossmutter grand-mere 祖母 奶奶 бабушки',
+  grandmother: 'grandmother großmutter grossmutter grand-mere babaanne anneanne 祖母 奶奶 бабушки',
   grandfather: 'grandfather großvater grossvater grand-pere 祖父 爷爷 дедушки',
   aunt: 'aunt auntie tante tia zia 叔母 伯母 おばさん 阿姨',
   uncle: 'uncle onkel tio oncle zio 叔父 伯父 おじさん 叔叔',
@@ -18,8 +18,17 @@ const BY_BLOOD = {
   cousin: 'cousin cousine primo prima cugino cugina いとこ',
   grandson: 'grandson enkel nieto petit-fils 孫',
   granddaughter: 'granddaughter enkelin nieta petite-fille 孫娘',
+  stepson: 'stepson stiefsohn hijastro figliastro enteado',
+  stepdaughter: 'stepdaughter stieftochter hijastra figliastra enteada',
+  stepmother: 'stepmother stepmom stepmum stiefmutter madrastra matrigna madrasta',
+  stepfather: 'stepfather stepdad stiefvater padrastro patrigno padrasto',
+  stepbrother: 'stepbrother stiefbruder hermanastro fratellastro',
+  stepsister: 'stepsister stiefschwester hermanastra sorellastra',
+  godchild:
+    'godchild godson goddaughter patenkind patensohn patentochter ahijado ahijada filleul filleule figlioccio figlioccia',
+  godparent: 'godmother godfather patentante patenonkel padrino madrina parrain marraine',
 }
-const BY_CHOICE = {
+const OTHERS = {
   partner:
     'partner partnerin wife husband spouse girlfriend boyfriend fiance fiancee frau mann ehefrau ehemann ' +
     'freundin esposa esposo marido mujer novia novio femme mari moglie marito 妻 夫 彼女 彼氏 жена жене жену жены муж мужа мужу',
@@ -34,50 +43,71 @@ const BY_CHOICE = {
     'teacher lehrer lehrerin maestro maestra profesor profesora professeur 先生 老师 учитель учительница',
   doctor: 'doctor physician arzt arztin hausarzt hausarztin medico medica medecin 医者 医生 врач врача врачу',
   dentist: 'dentist zahnarzt zahnarztin dentista dentiste 歯医者 牙医',
+  pediatrician: 'pediatrician paediatrician kinderarzt kinderarztin pediatra pediatre',
   vet: 'vet veterinarian tierarzt tierarztin veterinario veterinaria',
   landlord: 'landlord landlady vermieter vermieterin casero casera',
   roommate: 'roommate flatmate housemate mitbewohner mitbewohnerin',
   client: 'client customer kunde kundin cliente',
-  'mother-in-law': 'mother-in-law schwiegermutter suegra',
-  'father-in-law': 'father-in-law schwiegervater suegro',
-  'brother-in-law': 'brother-in-law schwager cunado',
-  'sister-in-law': 'sister-in-law schwagerin cunada',
+  dog: 'dog puppy hund hundin perro perra chien chienne cane собака собаку 犬 狗',
+  cat: 'cat kitten katze kater gato gata chatte gatto gatta кошка кошку кот 猫',
+  nanny: 'nanny babysitter babysitterin kindermadchen tagesmutter ninera nounou',
+  lawyer: 'lawyer attorney solicitor anwalt anwaltin abogado abogada avocat avocate avvocato',
+  trainer: 'trainer trainerin coach entrenador entrenadora entraineur allenatore',
+  therapist: 'therapist therapeut therapeutin terapeuta therapeute',
+  'mother-in-law': 'mother-in-law schwiegermutter suegra belle-mere suocera sogra',
+  'father-in-law': 'father-in-law schwiegervater suegro beau-pere suocero sogro',
+  'brother-in-law': 'brother-in-law schwager cunado beau-frere cognato cunhado',
+  'sister-in-law': 'sister-in-law schwagerin cunada belle-soeur belle-sœur cognata cunhada',
+  'son-in-law': 'son-in-law schwiegersohn yerno gendre beau-fils genero genro',
+  'daughter-in-law': 'daughter-in-law schwiegertochter nuera belle-fille nuora nora',
 }
 
 const listed = (kinds: Record<string, string>) =>
   new Map(Object.entries(kinds).map(([kind, words]) => [kind, words.split(' ')]))
 
-/** How a family speaks of its own, as of a name: "What does Grandma like?" */
+/** How a family speaks of its own, as of a name: "What does Grandma like?" In Turkish, "my" is a part of the word. */
 export const NAMES_OF_RELATIVES = listed({
-  mother: 'mom mum mommy mummy mama mami mutti maman mamma мама маме маму мамы',
-  father: 'dad daddy papa papi vati babbo папа папе папу папы',
-  grandmother: 'grandma granny nana oma omi abuela abuelita mamie nonna おばあちゃん бабушка бабушке бабушку',
+  mother: 'mom mum mommy mummy mama mami mutti maman mamma мама маме маму мамы annem annemin anneme annemi',
+  father: 'dad daddy papa papi vati babbo папа папе папу папы babam babamin babama babami',
+  grandmother:
+    'grandma granny nana oma omi abuela abuelita mamie nonna おばあちゃん бабушка бабушке бабушку ' +
+    'babaannem babaannemin babaanneme anneannem anneannemin anneanneme',
   grandfather:
-    'grandpa granddad gramps opa opi abuelo abuelito papy nonno おじいちゃん дедушка дедушке дедушку',
+    'grandpa granddad gramps opa opi abuelo abuelito papy nonno おじいちゃん дедушка дедушке дедушку dedem dedemin dedeme',
+  son: 'oglum oglumun ogluma oglumu',
+  daughter: 'kizim kizimin kizima kizimi',
+  brother: 'abim abimin abime',
+  sister: 'ablam ablamin ablama',
+  partner: 'esimin esime esimi kocam kocamin kocama',
 })
 const CHILDREN = 'kids children kinder hijos ninos enfants figli bambini дети детям детей'
 const PARENTS = 'parents eltern padres genitori 両親'
 const GRANDPARENTS = 'grandparents großeltern abuelos grands-parents nonni'
 const SIBLINGS = 'siblings geschwister hermanos'
+const IN_LAWS = 'in-laws schwiegereltern suegros beaux-parents suoceri'
 /** "What can my kids not eat?" means each of them. */
 export const TOGETHER = listed({
   son: CHILDREN,
   daughter: CHILDREN,
+  stepson: CHILDREN,
+  stepdaughter: CHILDREN,
   mother: PARENTS,
   father: PARENTS,
   grandmother: GRANDPARENTS,
   grandfather: GRANDPARENTS,
   brother: SIBLINGS,
   sister: SIBLINGS,
+  'mother-in-law': IN_LAWS,
+  'father-in-law': IN_LAWS,
 })
-export const RELATION_WORDS = listed({ ...BY_BLOOD, ...BY_CHOICE })
+export const RELATION_WORDS = listed({ ...FAMILY, ...OTHERS })
 export const KINDS = new Map(
   [...RELATION_WORDS, ...NAMES_OF_RELATIVES].flatMap(([kind, words]) => words.map((word) => [word, kind])),
 )
 export const CALLED_SO = new Set([...NAMES_OF_RELATIVES.values()].flat())
 export const GROUPS = new Set([...TOGETHER.values()].flat())
 
-export const isFamily = (kind: string): boolean => Object.hasOwn(BY_BLOOD, kind)
+export const isFamily = (kind: string): boolean => Object.hasOwn(FAMILY, kind)
 /** Of whom nobody has two with the same first name. */
 export const isClose = (kind: string): boolean => isFamily(kind) || kind === 'partner'
 /** Whoever is another of these now is somebody else: the teacher Anna Schmidt and the new neighbour Anna Schmidt. */
@@ -85,3 +115,7 @@ export const ROLES = new Set('neighbour teacher doctor dentist vet landlord room
 
 export const isRelation = (word: string): boolean =>
   KINDS.has(foldedInPlace(word)) || GROUPS.has(foldedInPlace(word))
+
+const PETS = new Set(['dog', 'cat'].flatMap((kind) => RELATION_WORDS.get(kind)!))
+/** Whether a word speaks of somebody whom the person knows, and not of any dog. */
+export const isSomebody = (word: string): boolean => isRelation(word) && !PETS.has(word)

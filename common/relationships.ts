@@ -21,8 +21,9 @@ const IS_OURS = new RegExp(`^${OUR} `, 'iu')
 const IS_SOMEBODY_ELSES = /\p{L}['’]s? \p{L}| (?:of|von|de|di) \p{Lu}/u
 /** "Friend from work", "son, 8 years old" */
 const DETAILS = / ?(?:[,;(（]| (?:at|from|in|of|who|with|aus|bei|im|vom|von|de|del|di) ).*/
-/** "My older son Jonas", "Lena's son Jonas"; "Frau Berg" is nobody's wife. */
-const BEFORE_NAME = /(?:(\p{L}+)['’]s? (?:\p{L}+ )?)?(?<!\p{L})(?!frau )(\p{L}[\p{L}-]*)(?:,? |(?<=の))$/u
+/** "My older son Jonas", "Lena's son Jonas", "meine Frau Anna"; "Frau Berg" is nobody's wife. */
+const BEFORE_NAME =
+  /(?:(\p{L}+)['’]s? (?:\p{L}+ )?)?(?<!\p{L})(?!(?<!(?:eine|unsere)[rn]? )frau )(\p{L}[\p{L}-]*)(?:,? |(?<=の))$/u
 /** "Jonas, my older son", "Jonas is my son", "Jonas (son)", but not "Jonas, my son's teacher" */
 const AFTER_NAME = new RegExp(
   `^(?:,? (?:who )?(?:is |ist |es |est )?${OUR} | ?[(（])((?:[\\p{L}\\d-]+ ){0,2}[\\p{L}\\d-]+)(?![\\p{L}\\d'’-])`,
@@ -34,9 +35,11 @@ const FROM_WORK =
 const IS_OTHERS =
   /(?:^| )(?:an?|the|his|her|your|their|eine?|deine?|ihre?|seine?|una?|tu|su|(?!(?:what|when|where|who|how|it|let)['’])\S+['’]s?)$/
 const IS_USER = /^(?:user|nutzer|person|i|we|ich|wir)$/
-/** "A son named Jonas", "mein Sohn heißt Jonas" */
+/** "A son named Jonas", "mein Sohn heißt Jonas", "my son's name is Jonas" */
 const IS_NAMED =
   /,? (?:is |who is |whose name is )?(?:named|called|namens|heißt|llamad[oa]|nommee?|chiamat[oa]) $/
+/** "My dentist is Dr. Shah" */
+const IS_WHO = / (?:is|ist|es|est)(?: now| jetzt)? $/
 /** "Lena has a son" */
 const HAS_ONE = /(\p{L}+) (?:has|have|hat|habe|haben|tiene) (?:[\p{L}\d-]+ ){1,3}$/u
 
@@ -57,19 +60,25 @@ export function relationOf(relationship: string): string {
   return KINDS.get(word) ?? word
 }
 
+/** Whether both say the same, as far as people are exact: a stepson is called a son as well. */
+export const isSameRelation = (a: string, b: string): boolean =>
+  relationOf(a).replace(/^step/, '') === relationOf(b).replace(/^step/, '')
+
 /** A colleague may become a friend, but never a son. */
 export function mayBecome(was: string, now: string): boolean {
   const kinds = [relationOf(was), relationOf(now)]
-  return kinds[0] === kinds[1] || !(kinds.some(isFamily) || kinds.every((kind) => ROLES.has(kind)))
+  return isSameRelation(was, now) || !(kinds.some(isFamily) || kinds.every((kind) => ROLES.has(kind)))
 }
 
 /** What a text says beside a name that somebody is, as in "my son Jonas"; empty where it says nothing. */
 export function relationBeside({ plain }: Written, at: number, end: number): string {
-  const said = plain.slice(Math.max(0, at - 60), at).replace(IS_NAMED, ' ')
+  const start = plain.slice(Math.max(0, at - 60), at)
+  const said = start.replace(IS_NAMED, ' ').replace(IS_WHO, ' ')
   const [, owner = HAS_ONE.exec(said)?.[1], before = ''] = BEFORE_NAME.exec(said) ?? []
   // "私の娘の美亜" is my daughter Mia.
   const word = before.split('の').findLast(Boolean) ?? ''
-  const kind = KINDS.get(word)
+  // "A boat named Rose" is nobody's daughter.
+  const kind = KINDS.get(word) ?? (IS_NAMED.test(start) && word)
   if (kind) return owner && !IS_USER.test(owner) ? `${owner}'s ${word}` : kind
   const after = plain.slice(end, end + 60)
   if (FROM_WORK.test(after)) return 'colleague'
@@ -80,7 +89,7 @@ export function relationBeside({ plain }: Written, at: number, end: number): str
 /** "Frau Weber" is nobody's wife. */
 const IS_TITLE = /^(?:frau|mann)$/
 const OTHER_RELATIVES =
-  /(?<!\p{L})(?:child|kid|boy|girl|baby|eldest|youngest|\p{L}+-year-old|step\p{L}+|god(?:son|daughter|child)|patenkind|(?:mein|unser) kind|nin[oa]|enfant|bebe)(?!\p{L})/u
+  /(?<!\p{L})(?:child|kid|boy|girl|baby|little one|eldest|youngest|\p{L}+-year-old|(?:mein|unser) kind|nin[oa]|enfant|bebe)(?!\p{L})/u
 
 const wordsOf = ({ plain }: Written) => plain.split(/[^\p{L}-]+/u)
 
@@ -97,10 +106,14 @@ export const speaksOfFamily = (written: Written): boolean =>
 
 /** Nobody says so of the children of others, unless they say whose. */
 const OUR_KIDS =
-  /(?<!\p{L})(?:the kids|d(?:ie|en) kindern?)(?!\p{L}| (?:who|that|of|in|from|at|von|aus|im|der) )/u
+  /(?<!\p{L})(?:the kids|d(?:ie|en) kindern?|les enfants|los ninos|i bambini)(?!\p{L}| (?:who|that|of|in|from|at|von|aus|im|der|des?|du|del?|qui|che|que) )/u
 
 /** "My friend" may be any of them, and mostly is none who is known. */
 const HAS_MANY = /^(?:friend|colleague|client)$/
+
+/** "Call the dentist" */
+const IS_THE_ONLY_ONE = /^(?:doctor|dentist|pediatrician|vet)$/
+const THE = 'the|der|den|dem|zum|zur|vom|beim|le|la|el|al|del'
 
 /** Whether a text speaks of "my brother", "das Zimmer meines Sohnes", "our kids" or "Grandma". */
 export function speaksOf({ text, plain }: Written, relationship: string): boolean {
@@ -113,7 +126,8 @@ export function speaksOf({ text, plain }: Written, relationship: string): boolea
   const said = words.filter((word) => plain.includes(word))
   if (!said.length) return false
   const anyOfThem = said.map(RegExp.escape).join('|')
-  if (new RegExp(`(?<!\\p{L})${OUR} (?:${anyOfThem})(?:e?s|en?)?(?!\\p{L})`, 'u').test(plain)) return true
+  const ours = IS_THE_ONLY_ONE.test(kind) ? `(?:${OUR}|${THE})` : OUR
+  if (new RegExp(`(?<!\\p{L})${ours} (?:${anyOfThem})(?:e?s|en?)?(?![\\p{L}-])`, 'u').test(plain)) return true
   if (TOGETHER.get(kind)?.includes('kids') && OUR_KIDS.test(plain)) return true
   if (isClose(kind) && said.some((word) => IS_JAPANESE.test(word) && speaksJapaneseOf(plain, word)))
     return true

@@ -3,7 +3,7 @@ import { messageText } from '../../common/chats/message-text.ts'
 import type { ChatMessage } from '../../common/chats/messages.ts'
 import { chatModes } from '../../common/chats/modes.ts'
 import { isNamedIn } from '../../common/connectors.ts'
-import { isRelation } from '../../common/relation-words.ts'
+import { isSomebody } from '../../common/relation-words.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
 import type { Talk } from '../context/talk.ts'
 import { isForHelper } from '../uploads/attachments.ts'
@@ -169,7 +169,7 @@ const speaksOfSomebody = (words: string) =>
   words
     .toLowerCase()
     .split(/[^\p{L}-]+/u)
-    .some(isRelation)
+    .some(isSomebody)
 
 /** Names of the tools, and of the families, that a chat is about: its last mode, and what its newest message names. */
 export function wantedTools(

@@ -3,7 +3,7 @@ import { StatusError } from '../../common/errors.ts'
 import { plainName } from '../../common/names.ts'
 import { type PersonProfile, standingOf } from '../../common/people.ts'
 import { isClose, isRelation } from '../../common/relation-words.ts'
-import { relationNamed, relationOf, withoutOur } from '../../common/relationships.ts'
+import { isSameRelation, relationNamed, relationOf, withoutOur } from '../../common/relationships.ts'
 import { comparable } from '../../common/text.ts'
 import { isNamesake, mayBe } from './whose-fact.ts'
 
@@ -36,8 +36,9 @@ function knownAs(people: PersonProfile[], key: string): PersonProfile[] {
   return []
 }
 
-/** Whether a name is the other's beginning, as "Anna" is of "Anna Schmidt". */
-export const begins = (name: string, whole: string): boolean => nameKey(whole).startsWith(`${nameKey(name)} `)
+/** Whether a name is the other's beginning, as "Anna" is of "Anna Schmidt", and not of "Anna-Lena". */
+export const begins = (name: string, whole: string): boolean =>
+  nameKey(whole).startsWith(`${nameKey(name)} `) && !plainName(whole).startsWith(`${plainName(name)}-`)
 
 /** Fails where several people may be meant. */
 export function findPerson(people: PersonProfile[], key: string): PersonProfile | undefined {
@@ -48,7 +49,7 @@ export function findPerson(people: PersonProfile[], key: string): PersonProfile 
 }
 
 const isSameTo = (relationship: string) => (person: PersonProfile) =>
-  !!relationship && relationOf(relationshipOf(person)) === relationOf(relationship)
+  !!relationship && isSameRelation(relationshipOf(person), relationship)
 
 /**
  * Whose profile something new belongs on: "my son Jonas" is not the colleague Jonas Weber. `others` bear the same

@@ -1,10 +1,11 @@
 /** Many bear the same first name: whom a fact is about, and whom it cannot be about. */
 import { firstName, relationshipOf } from '../../common/called-names.ts'
 import { asWritten, findName, plainName, type Written } from '../../common/names.ts'
-import { namedIn, nameIn, type PersonProfile, standingOf } from '../../common/people.ts'
+import { calledByTitle, namedIn, nameIn, type PersonProfile, standingOf } from '../../common/people.ts'
 import { isClose, isRelation } from '../../common/relation-words.ts'
 import {
   holdsRelation,
+  isSameRelation,
   mayBecome,
   relationBeside,
   relationOf,
@@ -17,7 +18,7 @@ export function mayBe(person: PersonProfile, relationship: string): boolean {
   const was = relationshipOf(person)
   if (!was || !relationship) return true
   // Many bear the same first name, and few a whole one.
-  return firstName(person.name) ? mayBecome(was, relationship) : relationOf(was) === relationOf(relationship)
+  return firstName(person.name) ? mayBecome(was, relationship) : isSameRelation(was, relationship)
 }
 
 /** Whom a fact is about: nobody where somebody else may be meant as well. */
@@ -32,26 +33,28 @@ export function whoseFact(people: PersonProfile[], fact: string) {
     const { relation, isOther } = saidBeside(written, nameIn(written, person))
     return !isOther && mayBe(person, relation)
   })
-  if (named.length) return theOneCalled(written, named)
   const besideFirstName = (person: PersonProfile) => saidBeside(rest, firstName(person.name))
   const choice = first.filter((person) => {
     const { relation, isOther } = besideFirstName(person)
-    return !isOther && (!relation || relation === relationOf(relationshipOf(person)))
+    return !isOther && (!relation || isSameRelation(relation, relationshipOf(person)))
   })
+  if (named.length) return theOneCalled(written, named, choice)
   const [one, other] = choice
-  return one && !other && besideFirstName(one).relation ? { person: one } : { choice }
+  const isSure = one && !other && besideFirstName(one).relation
+  return isSure ? { person: one } : { choice: [...choice, ...calledByTitle(people, rest)] }
 }
 
-function theOneCalled(written: Written, named: PersonProfile[]) {
+/** Of `others`, the text gives the first name alone. */
+function theOneCalled(written: Written, named: PersonProfile[], others: PersonProfile[]) {
   // "Rose" is the daughter who bears no other name, not Aunt Rose.
   const exact = named.filter((person) => nameIn(written, person) === person.name)
   const called = exact.length ? exact : named
   const person = called.find((one) => !mayBeOfRelative(written, one))
   if (!person) return { choice: named }
+  const nameOf = (one: PersonProfile) => plainName(nameIn(written, one) || firstName(one.name))
   const isUnclear = (other: PersonProfile) =>
-    isNamesake(person, other) ||
-    (other !== person && !exact.length && nameIn(written, person) === nameIn(written, other))
-  return called.some(isUnclear) ? { choice: named } : { person }
+    isNamesake(person, other) || (other !== person && !exact.length && nameOf(person) === nameOf(other))
+  return [...called, ...others].some(isUnclear) ? { choice: [...named, ...others] } : { person }
 }
 
 /** "Jonas (the user's youngest) is ill" is hardly about a colleague who is known as Jonas. */

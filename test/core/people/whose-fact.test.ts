@@ -39,6 +39,16 @@ test.each<[string, PersonProfile[], number | null]>([
   ['Prefers trains; will not fly', known(['Will']), null],
   ['Rose is vegetarian', known(['Tante Rose'], ['Rose', 'daughter']), 1],
   ['Hilde is ill', known(['Tante Hilde'], ['Oma Hilde']), null],
+  ['Joan is ill', known(['Grandma Joan'], ['Joan Miller', 'colleague']), null],
+  ['Grandma Joan has met Ben', known(['Grandma Joan'], ['Ben Turner', 'boss']), 0],
+  ['My stepson Ben is ill', known(['Ben', 'boss'], ['Ben Cole', 'stepson']), 1],
+  ['My son Ben is ill', known(['Ben', 'stepson']), 0],
+  ['My mother in law Linda is ill', known(['Linda Cole', 'mother-in-law']), 0],
+  ['Meine Frau Anna ist krank', known(['Anna', 'Kollegin'], ['Anna Sommer', 'Frau']), 1],
+  ['Frau Anna Sommer ist krank', known(['Anna Sommer', 'Kollegin']), 0],
+  ['My dog Max is ill', known(['Max', 'friend']), null],
+  ["The user's boat is called Rose", known(['Rose', 'daughter']), null],
+  ['My boss is now Jonas', known(['Jonas', 'son']), null],
   ['Anna and Ben are ill', known(['Ben'], ['Anna']), 0],
 ])('%s: whose fact it is among %j', (fact, people, at) => {
   expect(personMeant(people, fact)).toBe(at === null ? undefined : people[at])
