@@ -2,8 +2,9 @@
 import { type NewRow, shiftFormula, shiftReference } from '../shift-rows.ts'
 import type { Workbook } from '../workbook.ts'
 import { esc } from '../write/package.ts'
-import { rangeOf, rangeText, rowStart, withEmptyRow, withoutLastRow } from './cells.ts'
-import { attribute, childrenOf, decoded, elementOf, replaced, withInside } from './markup.ts'
+import { rangeOf, rowStart, withEmptyRow, withoutLastRow } from './cells.ts'
+import { attribute, decoded, elementOf, replaced } from './markup.ts'
+import { withMerged } from './merged-cells.ts'
 import type { OfficePackage } from './package.ts'
 import { withOwnFormulas } from './shared-formulas.ts'
 
@@ -134,22 +135,4 @@ const withNotes = (xml: string, at: number): string => {
       const numbers = text.split(',').map((number, i) => (i === 2 || i === 6 ? moved(number) : number.trim()))
       return tag + numbers.join(', ')
     })
-}
-
-/** In a list whose texts go over several columns, the new row does so too. */
-function withMerged(xml: string, { at, joins }: NewRow): string {
-  const merged = elementOf(xml, 'mergeCells')
-  const beside = joins === 'below' ? at + 1 : at - 1
-  const ranges = merged
-    ? Array.from(childrenOf(xml, merged), (cell) => rangeOf(attribute(xml, cell, 'ref') ?? ''))
-    : []
-  const own = ranges
-    .filter(({ from, to }) => from.row === beside && to.row === beside)
-    .map(({ from, to }) => rangeText({ from: { ...from, row: at }, to: { ...to, row: at } }))
-  if (!merged || !own.length) return xml
-  const added = own.map((range) => `<${merged.prefix}mergeCell ref="${range}"/>`).join('')
-  return withInside(xml, merged, merged.innerEnd, added).replace(
-    /(<(?:\w+:)?mergeCells\b[^>]*\scount=")\d+/,
-    (_, before) => before + (ranges.length + own.length),
-  )
 }

@@ -11,17 +11,9 @@ import { numberFormats, shownNumber } from '../shown-number.ts'
 import { tellNewRow } from '../tell-new-row.ts'
 import { firstSeen, namedSheets, openWorkbook, type StoredCell, type Workbook } from '../workbook.ts'
 import { namesOf } from './calculate-anew.ts'
-import {
-  type CellPlace,
-  holds,
-  rangeOf,
-  rowMarkup,
-  type StyledCell,
-  styleAround,
-  withCells,
-} from './cells.ts'
+import { rowMarkup, type StyledCell, styleAround, withCells } from './cells.ts'
 import { insertRow } from './insert-row.ts'
-import { attribute, childrenOf, elementOf } from './markup.ts'
+import { checkMerged, withGroups } from './merged-cells.ts'
 import { namedAreas } from './named-areas.ts'
 import type { OfficePackage } from './package.ts'
 import { withoutSharing } from './shared-formulas.ts'
@@ -86,6 +78,7 @@ export function addRow(book: Book, op: Op) {
   }
   const old = rows.rows[at] ?? []
   const { cells, below } = addToRows(rows, op, place)
+  if (!isPrepared) file.put(sheet.part, withGroups(file.xml(sheet.part), rows.rows, at))
   const like = storedRow(book, sheet, isPrepared ? at : joins === 'below' ? at + 1 : at - 1)
   const filled = [...cells.keys()].filter((col) => isFilled(cells[col]) && !cells[col].f)
   checkMerged(
@@ -189,20 +182,4 @@ function checkFormula(book: Book, cell: Cell): void {
   )
   if (isSpilling(cell.f))
     refuse(`${cell.f} fills several cells, which cannot be added here. Write a formula for each cell.`)
-}
-
-/** Of merged cells only the first one is seen. */
-function checkMerged(xml: string, places: CellPlace[]): void {
-  const merged = elementOf(xml, 'mergeCells')
-  for (const entry of merged ? childrenOf(xml, merged) : []) {
-    const range = rangeOf(attribute(xml, entry, 'ref') ?? '')
-    const { from } = range
-    const hidden = places.find(
-      (place) => holds(range, place) && (place.row !== from.row || place.col !== from.col),
-    )
-    if (hidden)
-      refuse(
-        `${cellRef(hidden.row, hidden.col)} is merged into ${cellRef(from.row, from.col)}: change that one.`,
-      )
-  }
 }

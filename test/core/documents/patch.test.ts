@@ -163,6 +163,26 @@ test('a new row neither parts the table beside its own nor repeats what stands t
   expect(diff).toContain('between "Rent" and "Food"')
 })
 
+test('a new entry of a group belongs to its merged cell', () => {
+  const prices = (...groups: string[]) =>
+    `<worksheet><sheetData>${[
+      row(1, text('A1', 'Tea') + text('B1', 'Green')),
+      row(2, `<c r="A2"/>${text('B2', 'Black')}`),
+      row(3, text('A3', 'Cake') + text('B3', 'Plum')),
+    ].join(
+      '',
+    )}</sheetData><mergeCells>${groups.map((ref) => `<mergeCell ref="${ref}"/>`).join('')}</mergeCells></worksheet>`
+  const file = budget('', { 'xl/worksheets/sheet1.xml': prices('A1:A2') })
+  const add = (group: string, after: string) =>
+    edited(file, { op: 'add_row', row: [group, 'White'], after }).sheet
+  for (const [group, after] of [
+    ['Tea', 'Green'],
+    ['', 'Black'],
+  ])
+    expect(add(group, after)).toContain('<mergeCell ref="A1:A3"/>')
+  expect(add('Juice', 'Black')).toContain('<mergeCell ref="A1:A2"/>')
+})
+
 test('a new first entry is seen below a frozen heading', () => {
   const view =
     '<sheetViews><sheetView><pane ySplit="1" topLeftCell="A2" state="frozen"/></sheetView></sheetViews>'
