@@ -145,6 +145,53 @@ export function pageWorld() {
     return words.findLast(({ cellIndex }) => cellIndex < cell.cellIndex)?.innerText
   }
 
+  /** The texts before an element or behind it, up to the next control, each with its place. */
+  function* textsFrom(element, isForward) {
+    const controls = 'button, [role=button], input, select, textarea, h1, h2'
+    // "I agree to the terms" may hold a link. Before a field there may be a menu.
+    const end = isForward ? controls : `a, ${controls}`
+    const nodes = document.createTreeWalker(document.body)
+    const range = new Range()
+    nodes.currentNode = element
+    while (isForward ? nodes.nextNode() : nodes.previousNode()) {
+      const { currentNode: node } = nodes
+      const isText = node.nodeType === Node.TEXT_NODE
+      // Backwards, what is in an element comes before it.
+      const inner = isText ? node.parentElement : node
+      if (inner.closest?.(end)) return
+      if (!isText || !/[\p{L}\p{N}]/u.test(node.data)) continue
+      range.selectNodeContents(node)
+      const place = range.getBoundingClientRect()
+      if (place.width) yield { words: node.data, place }
+    }
+  }
+
+  /** Pixels between a field and the words for it. */
+  const GAP = { before: 200, above: 24 }
+  /** Many a page ties no words to its fields. They stand behind a box to tick, and before or above any other field. */
+  function wordsNear(element) {
+    const field = element.getBoundingClientRect()
+    const isInLine = ({ top, bottom }) => top < field.bottom && bottom > field.top
+    let within = ''
+    if (element.matches('[type=checkbox], [type=radio]')) {
+      for (const { words, place } of textsFrom(element, true)) {
+        if (!isInLine(place)) break
+        within += words
+      }
+      return within
+    }
+    for (const { words, place } of textsFrom(element, false)) {
+      const [gap, most] = isInLine(place)
+        ? [field.left - place.right, GAP.before]
+        : [field.top - place.bottom, GAP.above]
+      if (!isInLine(place) || gap >= 0)
+        return gap >= 0 && gap < most && words.length < LONG_LABEL ? words : within
+      // A drawn list shows a hint in the field itself.
+      within ||= words
+    }
+    return within
+  }
+
   /** The editor alone, not what stands in it, such as a link. */
   const isEditor = (element) => element.isContentEditable && element.hasAttribute('contenteditable')
   const isField = (element) => element.matches('input, textarea, select') || isEditor(element)
@@ -172,6 +219,7 @@ export function pageWorld() {
       () => !isField(element) && wordsAround(element),
       () => element.matches('input, textarea') && wordsBeside(element),
       () => element.matches('input, textarea, select') && wordsInTable(element),
+      () => element.matches('input, textarea, select') && wordsNear(element),
       () => attribute('name'),
       () => element.localName === 'a' && attribute('href')?.replace(/^#$/, ''),
       // Many a button is only a picture, but its makers have named it for themselves.

@@ -222,6 +222,29 @@ test('a field in a table is called by the words before it, else by its row and c
   ])
 })
 
+test('a field that no label is tied to is called by the words beside it', async () => {
+  const page = await open(`<h1>Join us</h1><input name=q1><a href=/>Home</a> <input name=q2><form>
+    <div><label>Email</label><div><input name=f1></div></div><p>Phone<br><input name=f2></p>
+    <span>Country:</span> <select name=f3><option>Peru</select> <textarea name=f4></textarea><br>
+    <input type=checkbox name=f5> I agree to <a href=/terms>the terms</a><br>
+    <input type=radio name=f6> Daily <input type=radio name=f6> Weekly</form>`)
+  expect(elementsOf(page).map((line) => /"(.*?)"/.exec(line)![1])).toEqual([
+    ...[
+      'q1',
+      'Home',
+      'q2',
+      'Email',
+      'Phone',
+      'Country:',
+      'f4',
+      'I agree to the terms',
+      'the terms',
+      'Daily',
+      'Weekly',
+    ],
+  ])
+})
+
 test('the symbols of an editor are listed once their palette is open', async () => {
   const symbols = Array.from({ length: 350 }, (_, index) => `<button>&#${913 + index};</button>`).join('')
   const aside = 'style="position: absolute; left: -9999px"'
