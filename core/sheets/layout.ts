@@ -1,8 +1,8 @@
 /** What in a file stands around its table: a title above the header, a total below the last row. */
+import { exactSum } from '../../common/exact-sum.ts'
 import type { ColumnType, SheetCell } from '../../common/sheets.ts'
 import { isDay } from '../../common/written/days.ts'
 import { hasTotalWord, isTotalLabel } from '../../common/written/totals.ts'
-import { exactSum } from './statistics.ts'
 
 /** A workbook's row has holes. */
 export type Fields = (string | undefined)[]

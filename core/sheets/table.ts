@@ -1,5 +1,6 @@
 /** From rows of texts to a typed table. */
 import type { CsvStyle } from '../../common/chats/structured.ts'
+import { exactSum } from '../../common/exact-sum.ts'
 import { isNumberType, type SheetCell, type SheetColumn } from '../../common/sheets.ts'
 import { countNoun, cutEnd, oneLine } from '../../common/text.ts'
 import type { DecimalSign } from '../../common/written/numbers.ts'
@@ -18,7 +19,7 @@ import {
   saysTotal,
   textsIn,
 } from './layout.ts'
-import { exactSum, numericStats } from './statistics.ts'
+import { numericStats } from './statistics.ts'
 
 /** Cells in the order of the columns. It may end early, as a ragged row of the file does: read it by `cellAt`. */
 export type TableRow = SheetCell[]

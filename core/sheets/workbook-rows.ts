@@ -1,12 +1,12 @@
 import { dayText } from '../../common/documents.ts'
 import { countNoun } from '../../common/text.ts'
+import { Calculator } from '../documents/calculator.ts'
 import { sumsColumnAbove } from '../documents/cell-edits.ts'
 import { type Range, rangeOf } from '../documents/patch/cells.ts'
 import { numberFormats, shownNumber } from '../documents/shown-number.ts'
 import { firstSeen, openWorkbook, type StoredCell } from '../documents/workbook.ts'
 import { workbookNames } from '../documents/workbook-names.ts'
 import { readZipEntries } from '../documents/zip.ts'
-import { Calculator } from './calculator.ts'
 import type { Line } from './layout.ts'
 
 const LAST_COLUMN = 16_383

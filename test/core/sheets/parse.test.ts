@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { exactSum } from '../../../common/exact-sum.ts'
 import { parseSheetBuffer } from '../../../core/sheets/parse.ts'
-import { exactSum } from '../../../core/sheets/statistics.ts'
 import { oldOfficeFile, pdfFile, wordFile } from '../../fakes/office-files.ts'
 
 const parse = (text: string, name = 'file.csv') => parseSheetBuffer(Buffer.from(text), name)

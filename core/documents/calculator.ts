@@ -2,11 +2,7 @@
  * The results of formulas that no spreadsheet program has calculated yet, as in a workbook that was just made here:
  * arithmetic, days, and the functions that sum up. Of anything else the result stays unknown.
  */
-import { CELL } from '../documents/formula-grammar.ts'
-import { parseRef } from '../documents/model.ts'
-import { type CellPlace, holds, type Range } from '../documents/patch/cells.ts'
-import type { StoredCell, Workbook } from '../documents/workbook.ts'
-import type { WorkbookNames } from '../documents/workbook-names.ts'
+import { CELL } from './formula-grammar.ts'
 import {
   callFunction,
   combine,
@@ -18,6 +14,10 @@ import {
   unknown,
   type Value,
 } from './functions.ts'
+import { parseRef } from './model.ts'
+import { type CellPlace, holds, type Range } from './patch/cells.ts'
+import type { StoredCell, Workbook } from './workbook.ts'
+import type { WorkbookNames } from './workbook-names.ts'
 
 type Result = Pick<StoredCell, 'type' | 'value'>
 type Cells = Map<number, Map<number, StoredCell>>
