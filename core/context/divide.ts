@@ -23,7 +23,7 @@ export interface Parts {
 const MOST = { prompt: 1 / 2, tools: 1 / 4, summary: 1 / 8 }
 
 /** Tokens that everyday tools take. A small window gives up more of its room for them. */
-const EVERYDAY_TOOLS = 1200
+const EVERYDAY_TOOLS = 1220
 const MOST_OF_SMALL_ROOM = 2 / 5
 
 /** What definitions may always take. */

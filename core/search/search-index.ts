@@ -34,6 +34,9 @@ interface SearchOptions {
   limit?: number
   /** Only this member's entries. */
   owner?: string | null
+  /** Only what is from this time. */
+  from?: number
+  to?: number
   /** Half of the words will do. */
   isNear?: boolean
   /** The ids of entries that are not looked for. */
@@ -72,10 +75,15 @@ export class SearchIndex {
     app.store.setSearchHook((kind, id) => this.scheduleUpdate(kind, id))
   }
 
-  search(query: string, { type, limit, owner, isNear, except }: SearchOptions = {}): Promise<SearchResult[]> {
+  search(query: string, options: SearchOptions = {}): Promise<SearchResult[]> {
+    const { type, limit, owner, from = 0, to = Infinity, isNear, except } = options
     const { deletedChats } = this.app.store
     const accepts = (entry: SearchEntry) =>
-      (!type || entry.type === type) && maySee(entry, owner) && !except?.has(entry.id)
+      (!type || entry.type === type) &&
+      maySee(entry, owner) &&
+      !except?.has(entry.id) &&
+      entry.ts >= from &&
+      entry.ts <= to
     const count = clamp(Math.trunc(limit || USUAL_RESULTS), 1, MOST_RESULTS)
     this.#isAsked = true
     return this.#turns.run(async () => {

@@ -1,14 +1,13 @@
 /** What models read of the schedules. A calendar that was imported may hold thousands: they ask for what they need. */
-import { timezoneOfChat } from '../../common/chats/timezone.ts'
 import { type CalendarOccurrence, comingRun, type ScheduleRecord } from '../../common/schedules/schedule.ts'
 import { wholeDaysOf } from '../../common/schedules/whole-days.ts'
-import { dateIn, defaultTimezone, instantOn } from '../../common/schedules/zones.ts'
+import { dateIn } from '../../common/schedules/zones.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { optionalText, textParameters } from './arguments.ts'
+import { dayIn, zoneOf } from './days.ts'
 import { fitting } from './fitting.ts'
 
 const MOST_LINES = 60
-const DATE = /^\d{4}-\d\d-\d\d/
 
 export const scheduleList: ToolDefinition = {
   name: 'schedule_list',
@@ -34,14 +33,10 @@ function listed<T>(rows: T[], lineOf: (row: T) => string): string {
   return (rows.length > MOST_LINES ? [cut, ...lines] : lines).join('\n') || 'No schedule fits.'
 }
 
-async function eventsBetween(
-  { from, to }: ToolArgs,
-  { app, owner, chatId }: ToolContext,
-  ids: Set<string>,
-): Promise<string> {
-  const zone = timezoneOfChat(app.store.getChat(chatId ?? '')) ?? defaultTimezone()
-  const [first, last] = [from || to, to || from].map((date) => midnightOf(optionalText(date)))
-  const span = { from: instantOn(first, '00:00', zone), to: instantOn(last, '00:00', zone, 1) - 1 }
+async function eventsBetween({ from, to }: ToolArgs, ctx: ToolContext, ids: Set<string>): Promise<string> {
+  const { app, owner } = ctx
+  const zone = zoneOf(ctx)
+  const span = { from: dayIn(zone, from || to).begins, to: dayIn(zone, to || from).ends }
   const events = await app.schedules.calendarEvents({ owner, ...span })
   const wanted = events.filter(({ scheduleId, status }) => ids.has(scheduleId) && status !== 'paused')
   // What runs every quarter of an hour has one line a day.
@@ -60,12 +55,6 @@ function eventLine(event: CalendarOccurrence, zone: string, others: number): str
   const ends = end === begins ? '' : ` to ${end}`
   const more = others ? `, and ${others} more times that day` : ''
   return `- ${begins}${ends}: "${title}" (${kind}) ${scheduleId}${more}`
-}
-
-function midnightOf(date: string): Date {
-  const midnight = new Date(`${DATE.exec(date)?.[0]}T00:00Z`)
-  if (Number.isNaN(midnight.getTime())) throw new Error(`"${date}" is no date. Write it as 2027-01-15.`)
-  return midnight
 }
 
 const DAY = { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' } as const

@@ -4,9 +4,10 @@ import { localDate } from '../../common/dates.ts'
 import { maySee } from '../../common/owners.ts'
 import { SEARCH_TYPES, type SearchResult } from '../../common/search.ts'
 import { excerpt, oneLine } from '../../common/text.ts'
-import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { readableChat } from '../search/chat-search.ts'
-import { oneOf, optionalText, textArgument, wholeArgument } from './arguments.ts'
+import { oneOf, optionalText, textArgument, textParameters, wholeArgument } from './arguments.ts'
+import { dayIn, zoneOf } from './days.ts'
 
 const USUAL_RESULTS = 20
 /** Chats that are listed where the words lead nowhere: people ask for "the car", and the chat spoke of a Fabia. */
@@ -15,7 +16,8 @@ const LISTED_CHATS = 40
 const ANSWERED = 3
 const ANSWER = 600
 const NEAR = 'Nothing holds all of these words. The nearest:'
-const NEWEST = 'The newest chats. Search again with a word from the title that may be meant:'
+const AGAIN = 'Search again with a word from the title that may be meant'
+const OTHER_DAYS = ', or with from and to for other days'
 
 const line = ({ type, title, ts, snippet }: SearchResult) =>
   `- [${type}] ${title}${ts ? `, ${localDate(ts)}` : ''} — ${snippet}`
@@ -27,13 +29,14 @@ export const searchTools: ToolDefinition[] = [
     category: 'memory',
     risk: 'read',
     description:
-      'Search every saved chat, agent report, uploaded file, playbook and project on this PC (offline, local index). Use it to find past work instead of re-asking.',
+      'Search every saved chat, agent report, uploaded file, playbook and project on this PC (offline, local index). Use it to find past work instead of re-asking. from and to (dates such as 2027-01-15) keep what is from these days.',
     parameters: {
       type: 'object',
       properties: {
         query: { type: 'string' },
         type: { type: 'string', enum: [...SEARCH_TYPES] },
         limit: { type: 'integer' },
+        ...textParameters('from', 'to'),
       },
       required: ['query'],
     },
@@ -46,14 +49,15 @@ export const searchTools: ToolDefinition[] = [
         limit: wholeArgument(args.limit, 0) || USUAL_RESULTS,
         owner: app.tenant && owner,
         except: questionOf(ctx),
+        ...daysOf(args, ctx),
       }
       if (app.tenant && !owner) return nothing(query)
       const { results, isNear } = await app.search.find(query, options)
       const lines = withAnswers(results, ctx)
       if (results.length && !isNear) return lines.join('\n')
       const found = isNear ? [NEAR, ...lines] : [nothing(query)]
-      const chats = !options.type || options.type === 'chat' ? newestChats(ctx, options.owner) : []
-      return [...found, ...(chats.length ? [NEWEST, ...chats] : [])].join('\n')
+      const chats = !options.type || options.type === 'chat' ? newestChats(ctx, options) : []
+      return [...found, ...chats].join('\n')
     },
   },
 ]
@@ -78,13 +82,33 @@ function answerTo({ type, chatId, messageId }: SearchResult, { app }: ToolContex
   return answer?.role === 'assistant' && messageText(answer) ? answer : undefined
 }
 
-function newestChats({ app, chatId }: ToolContext, owner: string | null | undefined): string[] {
-  return app.store
+interface Days {
+  from?: number
+  to?: number
+}
+
+/** "What did I decide last month?" */
+function daysOf({ from, to }: ToolArgs, ctx: ToolContext): Days {
+  const zone = zoneOf(ctx)
+  return { ...(from && { from: dayIn(zone, from).begins }), ...(to && { to: dayIn(zone, to).ends }) }
+}
+
+interface Whose extends Days {
+  owner: string | null | undefined
+}
+
+function newestChats({ app, chatId }: ToolContext, { owner, from = 0, to = Infinity }: Whose): string[] {
+  const chats = app.store
     .listChats()
     .filter((chat) => chat.id !== chatId && !app.store.leavesNoTrace(chat.id) && maySee(chat, owner))
+    .filter((chat) => saidAt(chat) >= from && chat.createdAt <= to)
     .sort((a, b) => saidAt(b) - saidAt(a))
-    .slice(0, LISTED_CHATS)
-    .map((chat) => `- ${chat.title}, ${localDate(saidAt(chat))}`)
+  if (!chats.length) return []
+  const which = from || to < Infinity ? 'The chats of these days.' : 'The newest chats.'
+  return [
+    `${which} ${AGAIN}${chats.length > LISTED_CHATS ? OTHER_DAYS : ''}:`,
+    ...chats.slice(0, LISTED_CHATS).map((chat) => `- ${chat.title}, ${localDate(saidAt(chat))}`),
+  ]
 }
 
 /** What the search is made for holds all the words, and answers nothing. */

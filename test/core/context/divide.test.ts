@@ -103,7 +103,7 @@ test.each([
   ['it reads slowly', 16_384, 60, true, 1500, 5000],
   ['it reads well', 32_768, 700, true, 3000, 5000],
   ['it has a graphics card', 65_536, 3000, true, 5000, 5000],
-  ['its window is tiny', 4096, 3000, true, 1200, 1365],
+  ['its window is tiny', 4096, 3000, true, 1220, 1365],
   ['it is hosted', 30_000, undefined, false, 10_000, 10_000],
 ])('definitions take what a server reads soon: %s', (_, size, speed, isLocal, atFirst, later) => {
   const window = Object.assign(new Window(size), { speed })

@@ -158,6 +158,33 @@ test('a model that asks in words of its own sees the newest chats with their day
   )
 })
 
+test('a model that is asked about last month finds what was said then', async () => {
+  await using bench = await start()
+  const { store } = bench.app
+  const at = (date: string) => new Date(`${date}T12:00`).getTime()
+  for (const [text, date] of [
+    ['A blue car?', '2026-10-31'],
+    ['A red car?', '2026-11-01'],
+    ['Fabia or Golf?', '2026-11-30'],
+    ['A green car?', '2026-12-01'],
+  ]) {
+    const chat = store.getChat(await chatWith(bench, text))!
+    Object.assign(chat, { title: text, createdAt: at(date) })
+    for (const message of chat.messages) Object.assign(message, { createdAt: at(date), endedAt: at(date) })
+    store.saveChat(chat, true)
+  }
+  const november = { from: '2026-11-01', to: '2026-11-30' }
+  const found = async (args: object) => (await callTool(bench, 'search_everything', args)).result!
+  expect(await found({ query: 'car', ...november })).toMatch(
+    /^- \[chat\] A red car\?, 2026-11-01 — A red car\?$/m,
+  )
+  expect(await found({ query: 'car', ...november })).not.toMatch(/blue|green/)
+  expect(await found({ query: 'vehicle', ...november })).toMatch(
+    /The chats of these days\..*:\n- Fabia or Golf\?, 2026-11-30\n- A red car\?, 2026-11-01$/,
+  )
+  expect(await found({ query: 'car', from: 'November' })).toContain('Write it as 2027-01-15.')
+})
+
 test('a model that finds a question of an earlier chat also reads what was answered', async () => {
   await using bench = await start()
   bench.model.reply('A dry Riesling.', 'The wine from the Nahe, at 9 degrees.')
