@@ -40,7 +40,9 @@ type Found = [title: string, recurrence: Recurrence]
 /** What phrases mean; the first pattern that matches decides. */
 const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefined][] = [
   [
-    new RegExp(`every (?:other|second|2nd|(?:2|two) weeks(?: on)?) (${NAME}day)(?! of)`),
+    new RegExp(
+      `(?:every (?:other|second|2nd|2|two)(?: weeks?)?|biweekly|fortnightly|every fortnight)(?: on)? (${NAME}day)(?! of)`,
+    ),
     ([, day], { time, onceIn, daysUntil }) => [
       `Every other ${upperFirst(day)} at ${time}`,
       { ...every(2, 'week'), at: onceIn(daysUntil(normalizeWeekdays([day])[0])).at },

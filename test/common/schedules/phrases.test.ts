@@ -26,6 +26,11 @@ test.each([
       'Every other Tuesday at 19:00',
       { ...interval(20_160), at: at('22T19:00') },
     ],
+    [
+      'every other week on Tuesday',
+      'Every other Tuesday at 09:00',
+      { ...interval(20_160), at: at('22T09:00') },
+    ],
     ['on weekdays 7am', 'Weekdays at 07:00', weekdays('07:00')],
     ['Every weekday at 8 send me the news', 'Weekdays at 08:00', weekdays('08:00')],
     ['every tues', 'Every Tuesday at 09:00', weekly('09:00', 2)],
