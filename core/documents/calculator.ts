@@ -45,8 +45,10 @@ const MAX_DEPTH = 150
 const SUBTOTAL = /\bSUBTOTAL\(/i
 const ONLY_SUBTOTAL = /^=SUBTOTAL\([^()]*\)$/i
 
+type Sheets = Pick<Workbook, 'hidesRows' | 'readRows'> & { sheets: { name: string; part: string }[] }
+
 export class Calculator {
-  #workbook: Workbook
+  #workbook: Sheets
   #namesOf: () => WorkbookNames
   #names?: WorkbookNames
   #sheets = new Map<string, Cells>()
@@ -57,13 +59,17 @@ export class Calculator {
   #reads = 0
 
   /** `namesOf` is asked once a formula names more than cells. */
-  constructor(workbook: Workbook, namesOf: () => WorkbookNames) {
+  constructor(workbook: Sheets, namesOf: () => WorkbookNames) {
     this.#workbook = workbook
     this.#namesOf = namesOf
   }
 
   /** What the cell's formula gives; nothing where that is unknown. The row counts from 0. */
-  result(sheet: string, row: number, { column, type }: StoredCell): Result | undefined {
+  result(
+    sheet: string,
+    row: number,
+    { column, type }: Pick<StoredCell, 'column' | 'type'>,
+  ): Result | undefined {
     try {
       const value = this.#valueAt(sheet, row, column)
       if (typeof value === 'boolean') return { type: 'boolean', value: value ? '1' : '0' }

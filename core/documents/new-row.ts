@@ -3,7 +3,16 @@ import { type Cell, cellText, colName } from '../../common/documents.ts'
 import { asText, cutLine, oneLine } from '../../common/text.ts'
 import { headerRow } from './header-row.ts'
 import { refuse } from './model.ts'
-import { checkColumns, goesOn, isAlike, isGiven, isHeaderOf, type NewEntry, startsOf } from './row-columns.ts'
+import {
+  checkColumns,
+  goesOn,
+  isAlike,
+  isGiven,
+  isHeaderOf,
+  type NewEntry,
+  startsOf,
+  withoutResults,
+} from './row-columns.ts'
 import {
   isFilled,
   isFree,
@@ -37,7 +46,7 @@ export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<strin
   const offset = isGiven(given[0]) ? startFor(sheet, given, named) : 0
   const columns = [...given.keys()].filter((col) => isGiven(given[col])).map((col) => col + offset)
   const lists = listsOf(sheet, columns)
-  const entry: NewEntry = { given, offset, columns }
+  const entry: NewEntry = { given: withoutResults(sheet.rows, given, offset), offset, columns }
   const place = named
     ? placeBeside(sheet, lists, entry, { row: named.row, isBelow: op.after != null })
     : placeInList(sheet, lists, entry)

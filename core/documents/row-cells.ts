@@ -3,20 +3,22 @@ import type { Cell } from '../../common/documents.ts'
 import { areasIn, withoutTexts } from './areas.ts'
 import { givenRow, newRowCell } from './cell-edits.ts'
 import { moveFormula } from './formulas.ts'
+import { isResultOf } from './given-results.ts'
 import type { RowPlace } from './new-row.ts'
 import type { Op } from './operations.ts'
 import { isFilled, type SheetRows } from './sheet-lists.ts'
 import { type NewRow, shiftFormula } from './shift-rows.ts'
 
 /** Adds the row to a sheet. Gives its cells, and the formulas below it that go on from another cell now. */
-export function addToRows({ name, rows }: SheetRows, op: Op, place: RowPlace) {
+export function addToRows(sheet: SheetRows, op: Op, place: RowPlace) {
+  const { name, rows } = sheet
   const { at, isPrepared } = place
   while (rows.length < at) rows.push([])
   if (!isPrepared) {
     shiftSheet({ name, rows }, name, place)
     rows.splice(at, 0, [])
   }
-  const cells = cellsForRow(rows, op, place)
+  const cells = cellsForRow(sheet, op, place)
   rows[at] = cells
   const below = isPrepared ? [] : formulasBelow(rows, place)
   for (const { col, f } of below) rows[at + 1][col].f = f
@@ -35,30 +37,35 @@ export function shiftSheet(
       if (cell.f) cell.f = shiftFormula(cell.f, newRow, { isOwn: isGrown, ...(isGrown() && { row }) })
 }
 
-function cellsForRow(rows: Cell[][], op: Op, place: RowPlace): Cell[] {
+function cellsForRow(sheet: SheetRows, op: Op, place: RowPlace): Cell[] {
+  const { rows } = sheet
   const { at, joins, offset } = place
   const given = [...Array(offset).fill(''), ...givenRow(op)]
   const beside = joins === 'above' && rows[at - 1]?.some(isFilled) ? at - 1 : at + 1
   const like = rows[beside] ?? []
   const prepared = rows[at] ?? []
   const columns = columnsOfList(place.columns, like)
+  const formulas = Array.from(like, (_, col) =>
+    col >= columns.first && col <= columns.last ? formulaGoingDown(rows, beside, col, place) : undefined,
+  )
   const cells = Array.from(
     { length: Math.max(given.length, like.length, prepared.length) },
     (_, col): Cell => {
-      const isOwn = col >= columns.first && col <= columns.last
-      const formula = isOwn ? formulaGoingDown(rows, beside, col, place) : undefined
       const value = given[col] ?? ''
-      if (value === '')
-        return isFilled(prepared[col]) ? prepared[col] : formula ? { ...like[col], f: formula } : { v: '' }
+      const f = formulas[col]
+      if (value === '') return isFilled(prepared[col]) ? prepared[col] : f ? { ...like[col], f } : { v: '' }
       const cell = newRowCell(value, like[col])
       // Models guess the number of the row.
-      return formula && cell.f && withoutRows(cell.f) === withoutRows(formula)
-        ? { ...cell, f: formula }
-        : cell
+      return f && cell.f && withoutRows(cell.f) === withoutRows(f) ? { ...cell, f } : cell
     },
   )
   while (cells.length > given.length && !isFilled(cells.at(-1))) cells.pop()
-  return cells
+  // They also see the results in a column, and give the next one: a number would stay when its row changes.
+  const grown = { ...sheet, rows: rows.toSpliced(at, 1, cells) }
+  return cells.map((cell, col) => {
+    const f = cell.f ? undefined : formulas[col]
+    return f && isResultOf(f, grown, { row: at, col }) ? { ...cell, f } : cell
+  })
 }
 
 /** From the given cells as far as their neighbour is filled: behind an empty column another list may lie. */

@@ -36,6 +36,14 @@ function fitsColumns(cells: Cell[] = [], given: unknown[], offset: number): bool
   )
 }
 
+/** Without the numbers that were given for columns of formulas: models read the results there. */
+export const withoutResults = (rows: Cell[][], given: unknown[], offset: number): unknown[] =>
+  given.map((value, col) => {
+    if (typeof value !== 'number') return value
+    const cells = rows.flatMap((row) => row?.[col + offset] ?? [])
+    return cells.filter(({ f }) => f).length > cells.filter(isNumber).length ? '' : value
+  })
+
 /** Some files have their numbers as texts. */
 const isNumberLike = (cell?: Cell): boolean =>
   isNumber(cell) || (!!cell && !cell.f && typeof cell.v === 'string' && NUMBER_LIKE.test(cell.v))

@@ -2,6 +2,7 @@
 import type { Cell } from '../../common/documents.ts'
 import { hasTotalWord, isTotalLabel } from '../../common/written/totals.ts'
 import type { CellPlace, Range } from './patch/cells.ts'
+import type { WorkbookNames } from './workbook-names.ts'
 
 /** A sheet as it is looked through. Rows and columns count from 0. */
 export interface SheetRows {
@@ -11,6 +12,8 @@ export interface SheetRows {
   areasOf(formula: string, place: CellPlace): Iterable<Range>
   /** Of tables the cells between header and total. */
   tables?: Range[]
+  /** What its formulas may name besides cells. */
+  names?: WorkbookNames
 }
 
 export interface List {

@@ -12,7 +12,8 @@ const NAME = /[\p{L}_\\][\p{L}\w.\\]*(?![\p{L}\w.\\(!'[])/gu
 const MAX_DEPTH = 5
 
 export function namedAreas(parts: Parts, workbook: Workbook, sheet: string) {
-  const { formulas, tables } = workbookNames(parts, workbook)
+  const names = workbookNames(parts, workbook)
+  const { formulas, tables } = names
   const own = [...tables].filter(([, table]) => table.sheet === sheet)
 
   function* areasOf(formula: string, place: CellPlace, depth = 0): Generator<Range> {
@@ -37,6 +38,7 @@ export function namedAreas(parts: Parts, workbook: Workbook, sheet: string) {
     }
   }
   return {
+    names,
     areasOf: (formula: string, place: CellPlace) => [...areasOf(formula, place)],
     tables: own.map(([, { cells }]) => cells),
   }

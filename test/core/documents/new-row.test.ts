@@ -95,6 +95,27 @@ test.each([
     'Chair|4|50|=B4*C4',
   ],
   [
+    'with that formula where its result was given',
+    INVOICE,
+    { row: ['Chair', 4, '12,50 €', 50] },
+    '4, below "Desk"; D6 counts it',
+    'Chair|4|12.5|=B4*C4',
+  ],
+  [
+    'with a price of its own',
+    INVOICE,
+    { row: ['Chair', 4, 50, 180] },
+    '4, below "Desk"; D6 counts it',
+    'Chair|4|50|180',
+  ],
+  [
+    'at the end of a balance, with its result',
+    [['Mon', 'Start', '', 250], ...[2, 3].map((n) => ['Tue', 'Power', 10, `=D${n - 1}-C${n}`])],
+    { row: ['Wed', 'Gift', 5, 225] },
+    '4, below "Tue"',
+    'Wed|Gift|5|=D3-C4',
+  ],
+  [
     'into a balance',
     ACCOUNT,
     { row: ['Wed', 0, 7], after: 'Tue' },
