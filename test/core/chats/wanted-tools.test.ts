@@ -71,7 +71,11 @@ const PLAIN_WAYS: Record<string, string[]> = {
   sites: ['Build a website for my dog', 'Ich brauche eine Homepage für den Verein'],
   create_artifact: ['Build me a small game', 'Bau ein kleines Spiel'],
   browser: ['Log in to my bank and show the balance'],
-  browser_open: ['Get us a table for two tonight', 'Reservier uns einen Tisch beim Italiener'],
+  browser_open: [
+    'Get us a table for two tonight',
+    'Reservier uns einen Tisch beim Italiener',
+    'Open the browser',
+  ],
   verify: ['Fact-check your answer'],
 }
 
