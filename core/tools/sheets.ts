@@ -18,7 +18,7 @@ const PROFILE_ROWS = 50
 /** A step is saved with its chat, and after a quote that was never closed one cell holds the whole file. */
 const MAX_SHOWN_CELL = 2000
 
-const SHEET_FILE = /\.(?:csv|tsv|txt|xls[xm]?)$/i
+const SHEET_FILE = /\.(?:csv|tsv|txt|xls[xmb]?|ods)$/i
 
 const FILE_ID = {
   type: 'string',

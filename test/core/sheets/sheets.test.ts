@@ -56,9 +56,10 @@ test('a table on this PC is asked by its path, by nobody who is elsewhere', asyn
   const args = { file_id: path, aggregations: [{ col: 'Revenue', fn: 'sum' }] }
   for (const named of [args, { ...args, file_id: undefined, path }])
     expect((await callTool(bench, 'sheet_query', named)).result).toContain('sum_Revenue=17.5.')
-  expect((await callTool(bench, 'sheet_profile', { file_id: `${path.slice(0, -5)}.csv` })).result).toMatch(
-    /no such file.* list_directory shows what is in it/,
-  )
+  for (const name of ['spendings.csv', 'spendings.ods'])
+    expect((await callTool(bench, 'sheet_profile', { file_id: join(bench.dir, name) })).result).toMatch(
+      /no such file.* list_directory shows what is in it/,
+    )
   const profile = bench.app.tools.forMain().find(({ name }) => name === 'sheet_profile')!
   const ctx = {
     app: bench.app,
