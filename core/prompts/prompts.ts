@@ -15,6 +15,7 @@ import { BRIEF_CLOSING, HOST_CLOSING, HOST_GUIDANCE, voice } from './host.ts'
 import { furtherMemoryBlock, memoryBlock } from './memories.ts'
 import { ORGANISATION_CLOSING, ORGANISATION_GUIDANCE } from './organisation.ts'
 import { platform } from './platform.ts'
+import { readAloudBlock } from './read-aloud.ts'
 import { DEFAULT_AGENTS, STYLE } from './shared.ts'
 import { tutorPromptBlock } from './tutor.ts'
 
@@ -26,12 +27,6 @@ const PRIVATE_PLAYBOOK_GUIDE =
 
 const PROMPT_LIBRARY_GUIDE =
   'Templates are in prompt_library. Call prompt_library to search, prompt_template_use to render {{variables}} with values, and prompt_template_save to save the current chat text as a template.'
-
-/** The button is below each answer. */
-const ALOUD =
-  'No tool reads aloud: write the whole text as your answer, and say that "Read reply aloud" below it reads it out.'
-const ASKS_ALOUD =
-  /\b(?:aloud|out loud|read (?:it|this|that|me) (?:to me|the|this|that|my)|read (?:it |this |that |(?:me )?(?:the|my) \w+ )?out\b(?! of)|vorlesen|lies\b[^.?!\n]{0,60}\bvor|à (?:voix )?haute|en voz alta|ad alta voce)\b/i
 
 type Tools = Pick<ToolDefinition, 'name'>[]
 
@@ -105,7 +100,7 @@ const CHAT_BLOCKS: Block<ChatPromptContext>[] = [
 
 /** What was looked up for one question, and so stands with that. */
 const QUESTION_BLOCKS: Block<QuestionContext>[] = [
-  (_, { userText }) => (ASKS_ALOUD.test(userText) ? `\n\n## Reading aloud\n${ALOUD}` : ''),
+  (_, { userText }) => readAloudBlock(userText),
   matchingPlaybooks,
   (app, { userText, tools }) => (has(tools, 'prompt_library') ? app.promptLibrary.promptBlock(userText) : ''),
   (_, { library }) => library,

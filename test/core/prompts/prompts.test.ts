@@ -110,10 +110,26 @@ test('whoever runs agents on a model of this PC is not told that they run elsewh
 
 test('who is to read aloud writes an answer, which has a button for it', () => {
   const about = (userText: string) => questionContext(app, { tools: [], userText, library: '' })
-  const asking = ['Read me the letter', 'Lies mir den Brief vor', 'Say it out loud', 'Read that out, please']
-  for (const text of [...asking, 'Can you read my mail out to me?'])
+  for (const text of [
+    'Read me the letter',
+    'Read me a story',
+    'Lies mir den Brief vor',
+    'Lies vor, was Anna schreibt',
+    'Say it out loud',
+    'Read that out, please',
+    'Read my last mail to me',
+    'Can you read my mail out to me?',
+    'Lis-moi ça à voix haute',
+  ])
     expect([text, about(text)]).toEqual([text, expect.stringContaining('"Read reply aloud" below it')])
-  for (const text of ['Read this letter', 'Lies den Brief und antworte', 'Read it and find out why'])
+  for (const text of [
+    'Read this letter',
+    'Read what Tom wrote to me',
+    'Read it and find out why',
+    'Read it out of the file',
+    'Lies den Brief und antworte',
+    'Lies den Vertrag vor Freitag',
+  ])
     expect([text, about(text)]).toEqual([text, expect.not.stringContaining('aloud')])
 })
 

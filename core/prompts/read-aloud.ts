@@ -1,0 +1,16 @@
+/** The button is below each answer. */
+const ALOUD =
+  'No tool reads aloud: write the whole text as your answer, and say that "Read reply aloud" below it reads it out.'
+
+const ASKS_ALOUD = [
+  /\b(?:aloud|out loud|vorlesen|en voz alta|ad alta voce)\b|(?:^|\s)à (?:voix )?haute/i,
+  // But not "Read what Tom wrote to me", nor "Read the mail and find out".
+  /\bread (?:me (?:an?|the|this|that|my) |(?:(?!wrote|sent|said|gave)\w+ ){1,5}to me\b)/i,
+  /\bread (?:(?:it|this|that|the|my)(?: (?!and |to )\w+){0,3} )?out\b(?! of)/i,
+  // "Lies das vor", but not "Lies das vor dem Treffen".
+  /\blies (?:mir|uns)\b[^.?!\n]{0,60}\bvor\b|\blies\b[^.?!\n]{0,60}\bvor(?= (?:bitte|und)\b|\s*(?:[,.?!\n]|$))/i,
+]
+
+/** What goes with a question of somebody who wants to listen. */
+export const readAloudBlock = (userText: string): string =>
+  ASKS_ALOUD.some((asks) => asks.test(userText)) ? `\n\n## Reading aloud\n${ALOUD}` : ''
