@@ -129,6 +129,8 @@ export interface Browser {
   newTab(url?: string, owner?: string | null, options?: NewTabOptions): string
   switchTo(tabId: string): void
   closeTab(tabId?: string): void
+  /** The engine keeps copies of pages on the disk while it runs, with what was searched for. */
+  dropCachedPages(): void
   /** Says who is about to work in a tab; `show` asks for the panel. */
   begin(driver: string, tabId: string, options?: { show?: boolean }): void
   /** The person used the panel: for a while no chat or agent changes what it shows. */

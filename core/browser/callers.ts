@@ -120,7 +120,9 @@ export function closeTabsOfPrivateChats(app: App): void {
     deleted(chatId, wasPrivate) {
       const { browser } = app.bridge
       if (!wasPrivate || !browser) return
-      for (const [id, tab] of browser.tabs) if (openerOf(tab)?.chatId === chatId) browser.closeTab(id)
+      const tabs = [...browser.tabs.values()].filter((tab) => openerOf(tab)?.chatId === chatId)
+      if (tabs.length) browser.dropCachedPages()
+      for (const { id } of tabs) browser.closeTab(id)
     },
   })
 }

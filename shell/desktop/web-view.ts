@@ -118,6 +118,8 @@ export interface WebViews {
   open(options: WebViewOptions, gate: Gate): Promise<WebView>
   /** Where a partition is kept; none for one that is not. */
   folderOf(partition: string): string | undefined
+  /** Removes the copies of pages that are kept on the disk while views are open. */
+  dropCachedPages(): void
   /** Removes all that is kept of a partition. Its views are lost. */
   wipe(partition: string): Promise<void>
   end(): Promise<void>

@@ -30,6 +30,21 @@ test('what a private chat looks for in the browser stands nowhere in the data fo
   expect((await runProgram('grep', ['-rlaE', 'wombat-[34]', bench.dir])).out).toBe('')
 })
 
+test('a private chat that is closed takes the copies of its pages with it, while the browser runs on', async () => {
+  const site = new Site()
+  onTestFinished(() => site.close())
+  await site.listen()
+  const page = site.page('/found', '<p>Found', { 'cache-control': 'max-age=900' })
+  await using bench = await start()
+  await using _browser = withBrowser(bench)
+  const { id: chatId } = await bench.post('/api/chats', { private: true })
+  await browserUser(bench, { chatId })('open', { url: `${page}?q=wombat-5` })
+  const found = async () => (await runProgram('grep', ['-rla', 'wombat-5', bench.dir])).out
+  await expect.poll(found).toContain('cached-pages')
+  await bench.delete(`/api/chats/${chatId}`)
+  await expect.poll(found).toBe('')
+})
+
 test('the copies of pages that a kill has left go at the next start', async () => {
   await using bench = await start()
   const left = join(bench.dir, 'engine', 'browser', 'daduv-browser', 'cached-pages')

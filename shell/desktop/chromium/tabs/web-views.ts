@@ -132,6 +132,13 @@ export function chromiumViews(options: EngineOptions, stage?: Stage): WebViews {
       }
     },
 
+    dropCachedPages() {
+      for (const { engine } of profiles.values()) {
+        const [view] = engine?.views.values() ?? []
+        view?.session.send('Network.clearBrowserCache').catch(() => {})
+      }
+    },
+
     async wipe(partition) {
       if (!profileName(partition)) return
       const profile = profileOf(partition)
