@@ -2,10 +2,11 @@
 import { uid } from '../../common/ids.ts'
 import { computeNextRun } from '../../common/schedules/recurrence.ts'
 import type { Recurrence, ScheduleFields, ScheduleRecord } from '../../common/schedules/schedule.ts'
+import { dateIn, instantOn } from '../../common/schedules/zones.ts'
 import { planNext } from './plan.ts'
 import { isUsedUp } from './runs.ts'
 import type { Owner, ScheduleManager } from './schedule-manager.ts'
-import { type ScheduleInput, validateSchedule } from './validate.ts'
+import { type RecurrenceInput, type ScheduleInput, timeOf, validateSchedule } from './validate.ts'
 
 const MAX_ACTIVE_PER_USER = 50
 
@@ -18,11 +19,7 @@ export function create(manager: ScheduleManager, data: ScheduleInput, owner: Own
 }
 
 export function update(manager: ScheduleManager, record: ScheduleRecord, patch: ScheduleInput, owner: Owner) {
-  const given = patch.recurrence ?? patch.when
-  const { weekdays = [], ...before } = record.recurrence
-  // An interval can begin on the one day that a schedule had, but not on several.
-  const keepsDays = given?.kind !== 'interval' || weekdays.length === 1
-  const recurrence = { ...before, ...(keepsDays && { weekdays }), ...given }
+  const recurrence = changedRecurrence(record, patch.recurrence ?? patch.when ?? {})
   const fields = checkedFields(manager, { ...record, ...patch, recurrence }, owner)
   if (JSON.stringify(fields.recurrence) !== JSON.stringify(record.recurrence)) assertRuns(fields)
   keepImported(record, fields)
@@ -30,6 +27,26 @@ export function update(manager: ScheduleManager, record: ScheduleRecord, patch: 
   plan(record, record.status === 'paused')
   announce(manager, 'schedule.updated', [record])
   return record
+}
+
+/** What a change does not name stays, as far as it still fits. */
+function changedRecurrence(
+  { recurrence, timezone }: ScheduleRecord,
+  given: RecurrenceInput,
+): RecurrenceInput {
+  const { weekdays = [], intervalMinutes, at, ...before } = recurrence
+  const isStep = (given.kind || before.kind) === 'interval'
+  // An interval can begin on the one day that a schedule had, but not on several.
+  const keepsDays = !isStep || weekdays.length === 1
+  const first =
+    isStep && at && given.time ? instantOn(dateIn(timezone, at), timeOf(given.time), timezone) : at
+  return {
+    ...before,
+    ...(isStep && { intervalMinutes }),
+    ...(keepsDays && { weekdays }),
+    ...(!(isStep && given.weekdays) && { at: first }),
+    ...given,
+  }
 }
 
 /** An event may be over already. */

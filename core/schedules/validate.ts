@@ -8,11 +8,13 @@ import {
   intervalMinutesOf,
   LAST_DAY,
   normalizeWeekdays,
+  SHORTEST_INTERVAL,
 } from '../../common/schedules/recurrence.ts'
 import {
   KINDS,
   RECURRENCE_KINDS,
   type Recurrence,
+  type RecurrenceKind,
   type ScheduleFields,
   TITLE_LENGTH,
 } from '../../common/schedules/schedule.ts'
@@ -58,7 +60,7 @@ export const SCHEDULE_INPUT = {
 }
 
 export type ScheduleInput = RecordOf<typeof SCHEDULE_INPUT>
-type RecurrenceInput = NonNullable<ScheduleInput['recurrence']>
+export type RecurrenceInput = NonNullable<ScheduleInput['recurrence']>
 
 /** The fields as they are stored, or a failure that says what is missing. */
 export function validateSchedule(data: ScheduleInput, { tenant = false } = {}): ScheduleFields {
@@ -115,7 +117,9 @@ function momentOf(value: unknown, zone: string): number | null {
 
 function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
   const given = data.recurrence ?? data.when ?? {}
-  const kind = oneOf(RECURRENCE_KINDS, given.kind || 'once', 'recurrence')
+  const named = oneOf(RECURRENCE_KINDS, given.kind || 'once', 'recurrence')
+  const step = stepOf(named, given)
+  const kind = step ? 'interval' : named
   const end = given.endAt ? { endAt: momentOf(given.endAt, zone) } : {}
   if (kind === 'once') {
     const at = momentOf(given.at ?? data.at, zone)
@@ -123,11 +127,11 @@ function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
     return { kind, at, ...end }
   }
   if (kind === 'interval') {
-    const intervalMinutes = intervalMinutesOf(given.intervalMinutes ?? given.interval)
+    const intervalMinutes = step ?? intervalMinutesOf(given.intervalMinutes ?? given.interval)
     const at = momentOf(given.at, zone) ?? firstOf(given, intervalMinutes, zone)
     return { kind, intervalMinutes, ...(at && { at }), ...end }
   }
-  const time = timeOf(given.time || timeIn(textOf(given.at), zone))
+  const time = timeOf(given.time || timeIn(given.at, zone))
   if (kind === 'daily') return { kind, time, ...end }
   if (kind !== 'monthly') {
     const weekdays = normalizeWeekdays(splitAt(',', given.weekdays))
@@ -138,6 +142,16 @@ function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
     return { kind, time, weekdays, ...end }
   }
   return { kind, time, monthDay: monthDayOf(given.monthDay), ...end }
+}
+
+/** The minutes from one time to the next of what is "weekly" with an interval of 2, or of 20160 minutes. */
+function stepOf(kind: RecurrenceKind, given: RecurrenceInput): number | undefined {
+  const count = Number(given.interval ?? given.intervalMinutes)
+  if (kind === 'monthly' && count > 1 && count <= 12)
+    throw new Error(`A schedule can run each month, but not every ${count} months. Make one for each time.`)
+  const usual = (kind === 'daily' ? DAY : kind === 'weekly' ? 7 * DAY : Number.NaN) / MINUTE
+  const step = count < SHORTEST_INTERVAL ? count * usual : count
+  return step > usual && step % usual === 0 ? step : undefined
 }
 
 /** "Every other Tuesday at 19:00", where the day and the time of day are given instead of a first time. */
@@ -158,15 +172,16 @@ function monthDayOf(given: unknown): number {
 }
 
 /** Some models give the time of day as "at", alone or with the date of the first run. */
-function timeIn(at: string, zone: string): string {
-  const moment = WRITTEN.test(at) && momentOf(at, zone)
-  if (!moment) return at
+function timeIn(at: unknown, zone: string): string {
+  const isMoment = typeof at === 'number' || WRITTEN.test(textOf(at))
+  const moment = isMoment && momentOf(at, zone)
+  if (!moment) return textOf(at)
   const { hour, minute } = tzParts(moment, zone)
   return clockTime(hour, minute)
 }
 
 /** People and models also write "9:30 AM", "7.30pm" and "09:00:00". */
-function timeOf(given: unknown): string {
+export function timeOf(given: unknown): string {
   const text = String(given || DEFAULT_TIME).trim()
   if (/^\d{1,2}:\d{2}$/.test(text)) return text
   const time = writtenTime(`at ${text.toLowerCase().replace(/^(\d+)\.(?=\d)/, '$1:')}`)

@@ -79,6 +79,7 @@ test('an interval begins when it was asked for, and every other Tuesday keeps it
   const readings = [
     { time: '19:00', weekdays: ['tue'] },
     { at: '7 pm', weekdays: 2 },
+    { kind: 'weekly', interval: 2, intervalMinutes: undefined, time: '19:00', weekdays: [2] },
   ]
   for (const reading of readings)
     expect(runs(await create({ intervalMinutes: 20_160, ...reading }))).toEqual([
@@ -87,6 +88,14 @@ test('an interval begins when it was asked for, and every other Tuesday keeps it
       '11-03T18:00',
     ])
   await expect(create({ intervalMinutes: 20_160, weekdays: [2, 4] })).rejects.toThrow('for each of the days')
+  await expect(create({ kind: 'monthly', interval: 3 })).rejects.toThrow('not every 3 months')
+  const change = (recurrence: object) => bench.post(`/api/schedules/${book.id}`, { recurrence })
+  expect(runs(await change({ time: '8 pm' }))).toEqual(['10-13T18:00', '10-27T19:00', '11-10T19:00'])
+  expect(runs(await change({ kind: 'weekly', weekdays: [3] })).slice(1)).toEqual([
+    '10-14T18:00',
+    '10-21T18:00',
+  ])
+  await change({ kind: 'interval', intervalMinutes: 20_160, at: '2026-10-13T19:00' })
   const { id } = await create({ kind: 'weekly', weekdays: [2, 4], time: '18:00' })
   const recurrence = { kind: 'interval', intervalMinutes: 20_160 }
   expect(runs(await bench.post(`/api/schedules/${id}`, { recurrence }))[0]).toBe('10-05T16:00')
