@@ -29,7 +29,7 @@ interface Query {
 
 interface RankOptions {
   /**
-   * Half of the terms will do, in any form of the word, and in any message of a chat: for whoever asks in words of
+   * Half of the terms will do, or one of three, in any form of the word, and in any message of a chat: for whoever asks in words of
    * their own.
    */
   isNear?: boolean
@@ -52,7 +52,7 @@ export function rank(
   const terms = isNear ? beginningsOfWords(whole) : tokenize(whole)
   const query = { whole, terms: [...new Set(terms)] }
   if (!query.terms.length) return []
-  const least = isNear ? Math.ceil(query.terms.length / 2) : query.terms.length
+  const least = isNear ? Math.max(1, Math.floor(query.terms.length / 2)) : query.terms.length
   const groups = isNear ? chatOfEach(index) : index.chunks.map((chunk) => chunk?.first)
   const { points, termsHeld } = countTerms(groups, index, query.terms, least)
   const headingPoints = headingScorer(query)

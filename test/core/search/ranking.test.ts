@@ -73,6 +73,7 @@ test('where no message holds all the words, the chat that does comes first', () 
   const nearest = (query: string) => rank(index, query, 9, () => true, { isNear: true }).map(({ id }) => id)
   expect(nearest('homeoffice steuer')).toEqual(['1', '0', '2'])
   expect(nearest('birthdays pirates')).toEqual(['3'])
+  expect(nearest('birthday cake ideas')).toEqual(['3'])
 })
 
 test('terms that were packed find what they found before, and nothing that was removed', async () => {
