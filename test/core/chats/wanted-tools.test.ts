@@ -10,9 +10,14 @@ const said = (text: string, ...files: string[]) =>
 const wanted = (...messages: ChatMessage[]) => wantedTools({} as Chat, messages)
 
 const PLAIN_WAYS: Record<string, string[]> = {
-  spawn_swarm: ['Use a swarm of 20 to compare teas', 'Let 200 agents look at this', 'Can a swarm do that?'],
+  spawn_swarm: [
+    'Use a swarm of 20 to compare teas',
+    'Let 200 agents look at this',
+    'Can a swarm do that?',
+    'Lass einen Schwarm von 20 Agenten Tee vergleichen',
+  ],
   spawn_agents: ['Send some agents to look for flats', 'Have three agents check these pages'],
-  spawn_agent: ['Start a background agent that watches the price'],
+  spawn_agent: ['Start a background agent that watches the price', 'Lass einen Agenten den Preis beobachten'],
   research: [
     'Do deep research on heat pumps',
     "I'd like a research report about whales",
