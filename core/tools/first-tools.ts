@@ -56,9 +56,19 @@ const FURTHER: Brief[] = [
   ['edit_file', 'path old_text new_text', 'Replace exact text in a text file.'],
   ['recall_tool_result', 'id', 'Read a long result again.'],
   [
+    'spawn_swarm',
+    'swarm_name goal count areas? context_paths? attachment_ids?',
+    'Start count agents at once, each with a part of the goal, which holds all that they need to know. Their combined answer comes into this chat later: say that they work, and do not wait. context_paths: folders or files of this PC for all of them.',
+  ],
+  [
     'spawn_agent',
     'name task attachment_ids? wait?',
     'Have an agent do a task, which holds all that it needs to know. attachment_ids: files that it should look at. With wait true you get its report.',
+  ],
+  [
+    'make_deck',
+    'title goal audience? slide_count? source_text? source_file_id?',
+    'Have a presentation written and designed, to edit and save as PowerPoint.',
   ],
   ['edit_image', 'source_file_id instruction', 'Change a picture of this chat, by its file id.'],
   ['browser_snapshot', '', 'Read the page again.'],
