@@ -171,7 +171,7 @@ function belowEntries(sheet: SheetRows, newEntry: NewEntry) {
   let above = entry < 0 ? rows.findLastIndex((cells) => isHeaderOf(cells, columns)) : entry
   const names = headerRow(rows)
   if (above < 0) {
-    checkColumns(sheet, { first: names + 1, last }, newEntry)
+    if (columns.length) checkColumns(sheet, { first: names + 1, last }, newEntry)
     return { at: last + 1 }
   }
   // A value may be missing there, or be a text among numbers.
