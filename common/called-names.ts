@@ -16,7 +16,8 @@ const BEGINS_WITH_KIN = new RegExp(
 const ENDS_IN_RELATION = / \((\p{L}+)[^()]*\)$/u
 const TITLE = new RegExp(`^${TITLES}(?=.)`)
 const HONORIFIC = '(?:さん|ちゃん|くん|君|様|さま|先生)'
-const ENDS_IN_HONORIFIC = new RegExp(`(?<=.)${HONORIFIC}$`)
+/** 美亜さん, "Ayşe Teyze" */
+const ENDS_IN_HONORIFIC = new RegExp(`(?<=.)(?:${HONORIFIC}| (?:teyze|hala|amca|dayı|abla|abi|hanım|bey))$`)
 /** "The garage", "von Berg" */
 const NO_FIRST_NAMES = /^(?:an?|das|de[nr]?|die|el|l[aeo]s?|lady|lord|sir|so|the|to|und|v[ao]n)$/
 const IS_FIRST_NAME = /^\p{L}[\p{L}\p{M}'’-]+$/u

@@ -150,9 +150,12 @@ function speaksJapaneseOf(text: string, word: string): boolean {
   )
 }
 
-/** What somebody is who bears no other name: "Mom", "my brother". */
+/** Words for relatives and friends that are first names, too: a new Tia is not the aunt. */
+export const IS_FIRST_NAME = /^(?:amie?|buddy|irma|mae|primo|tia|zia)$/
+
+/** What somebody is who bears no other name: "Mom", "my brother", "Landlord". */
 export function relationNamed(name: string): string {
   const called = foldedInPlace(comparable(name))
   const who = withoutOur(called)
-  return CALLED_SO.has(called) || (who !== called && KINDS.has(who)) ? relationOf(who) : ''
+  return CALLED_SO.has(called) || (KINDS.has(who) && !IS_FIRST_NAME.test(called)) ? relationOf(who) : ''
 }

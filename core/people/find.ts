@@ -3,12 +3,15 @@ import { StatusError } from '../../common/errors.ts'
 import { plainName } from '../../common/names.ts'
 import { type PersonProfile, standingOf } from '../../common/people.ts'
 import { isClose, isRelation } from '../../common/relation-words.ts'
-import { isSameRelation, relationNamed, relationOf, withoutOur } from '../../common/relationships.ts'
+import {
+  IS_FIRST_NAME,
+  isSameRelation,
+  relationNamed,
+  relationOf,
+  withoutOur,
+} from '../../common/relationships.ts'
 import { comparable } from '../../common/text.ts'
 import { isNamesake, mayBe } from './whose-fact.ts'
-
-/** Words for relatives and friends that are first names, too: a new Tia is not the aunt. */
-const IS_FIRST_NAME = /^(?:amie?|buddy|irma|mae|primo|tia|zia)$/
 
 /** "mother", "my mother" and "Mom", but not "my mother's doctor". */
 function isCalledBy(relationship: string, key: string): boolean {
@@ -74,11 +77,17 @@ export function findForSaving(people: PersonProfile[], name: string, given: stri
   const twins = people.filter(
     (other) =>
       (isAlike(name, other.name) && mayBe(other, relationship)) ||
-      // "Karin, mother" may well be the "Mom" of before.
-      (isSame(other) && !!relationNamed(other.name)),
+      // "Karin, mother" may well be the "Mom" of before, and "Katie, wife" is hardly a second wife.
+      (isSame(other) &&
+        (!!relationNamed(other.name) || isOnlyOne(relationship) || isShortFor(name, other.name))),
   )
   return { person, others: [...new Set([...known, ...longer, ...shorter, ...twins])] }
 }
+
+const isOnlyOne = (relationship: string) => /^(?:partner|mother|father)$/.test(relationOf(relationship))
+
+/** "Will" and "William", "Kate" and "Katie Harper" */
+const isShortFor = (name: string, other: string) => nameKey(name).slice(0, 3) === nameKey(other).slice(0, 3)
 
 /** Of several profiles that nothing tells apart, the first. */
 function theOne(key: string, found: PersonProfile[]): PersonProfile | undefined {

@@ -131,6 +131,7 @@ test.each([
   ['Lena', 'Lena Berg', 2],
   ['Tonton Luc', 'Luc', 1],
   ['İpek', 'ipek', 1],
+  ['Ayşe Teyze', 'Ayşe', 1],
 ])('%s and %s are so many people: %i', async (one, other, count) => {
   await using bench = await start()
   for (const name of [one, other]) bench.app.people.remember({ name, fact: `Known as ${name}` }, {})

@@ -154,6 +154,13 @@ test('a model is asked before it corrects somebody, and makes no second profile 
   expect(await call('people_remember', { name: 'Tia', fact: 'Sings' })).toBe('Saved profile for Tia.')
   await bench.post('/api/people', { name: 'Anna Berg' })
   expect(await call('people_get', { name: 'Anna' })).toContain('Which Anna: Anna Schmidt or Anna Berg?')
+  await bench.post('/api/people', { name: 'Kate', relationship: 'wife' })
+  await bench.post('/api/people', { name: 'Landlord' })
+  for (const [name, relationship, twin] of [
+    ['Katie', 'wife', 'Kate (wife'],
+    ['Herr Klein', 'landlord', 'Landlord (id'],
+  ])
+    expect(await call('people_remember', { name, relationship })).toContain(`apart from ${twin}`)
 })
 
 test('people of one name stay apart, and a relationship changes only with a word', async () => {
