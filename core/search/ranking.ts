@@ -29,8 +29,8 @@ interface Query {
 
 interface RankOptions {
   /**
-   * Half of the terms will do, or one of three, in any form of the word, and in any message of a chat: for whoever asks in words of
-   * their own.
+   * Half of the terms will do, or one of three, in any form of the word, and in any message of a chat: for whoever
+   * asks in words of their own.
    */
   isNear?: boolean
 }
