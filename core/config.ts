@@ -58,6 +58,8 @@ export const config = {
   updateCheck: { first: 15_000, every: 30 * 60_000, afterWake: 30_000 },
   updatePausePatience: 90_000,
   updateQuitDelay: 1500,
+  /** For the first start of a new version. */
+  firstStartPatience: 10 * 60_000,
   libraryCheck: 30_000,
   noteWait: 5000,
   /** A stage of agents: between two looks, for its last few to finish, and for one try in all. */

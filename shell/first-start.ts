@@ -3,7 +3,7 @@
 import { ROOT, readLaunch } from './launch.ts'
 import { appendToLog } from './log-file.ts'
 import { startInPlace } from './start-again.ts'
-import { failTrial, mayStart } from './updates/trial.ts'
+import { failTrial, limitStart, mayStart } from './updates/trial.ts'
 
 const { args, cli, dataDir } = readLaunch(process.argv.slice(2))
 
@@ -19,6 +19,7 @@ function goBack(): void {
 if (!cli) {
   process.once('exit', (code) => code && goBack())
   if (!mayStart(ROOT)) process.exit(1)
+  limitStart()
 }
 try {
   await import('./main.ts')

@@ -2,12 +2,15 @@
  * A new version is on trial until it has started well once. So long `current.json` names the version `before` it,
  * which takes over when the start fails: only a running program finds the release with the mend.
  */
+import { config } from '../../core/config.ts'
 import { writeJsonAtomic } from '../../core/store/json.ts'
 import { isAlive } from '../../core/system/platform.ts'
 import { currentFile, installOf, releaseIn, trialIn } from '../../scripts/versions.mjs'
 
 /** A start can also end by a power cut or an impatient person, and then says little about the version. */
 const MAX_STARTS = 3
+
+let patience: NodeJS.Timeout | undefined
 
 const save = (root: string, content: object) =>
   writeJsonAtomic(currentFile(installOf(root)), content, { flush: true })
@@ -37,8 +40,14 @@ export function mayStart(root: string): boolean {
   return true
 }
 
+/** A start that hangs fails, too: no click on the icon would help, and perhaps nobody is there. */
+export function limitStart(): void {
+  patience = setTimeout(() => process.exit(1), config.firstStartPatience).unref()
+}
+
 /** It has started well, and stays. */
 export function passTrial(root: string): void {
+  clearTimeout(patience)
   const trial = trialIn(root)
   if (trial) isSaved(root, { version: trial.version })
 }

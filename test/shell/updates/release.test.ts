@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { cpSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { cpSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -133,10 +133,11 @@ test('a release finds the next in its feed, restarts into it and goes on with a 
 
 test('a release that does not start gives way to the one before, which finds the mend', async () => {
   const { set, commit, release, folder, install, program } = await installed()
-  const main = join(folder, 'shell', 'main.ts')
-  const works = readFileSync(main, 'utf8')
-  const publish = (version: string, text: string) => {
-    writeFileSync(main, text)
+  const MAIN = 'shell/main.ts'
+  const CONFIG = 'core/config.ts'
+  const [main, config] = [MAIN, CONFIG].map((file) => readFileSync(join(folder, file), 'utf8'))
+  const publish = (version: string, files: Record<string, string>) => {
+    putFiles(folder, { [MAIN]: main, [CONFIG]: config, ...files })
     set(version)
     commit()
     release()
@@ -146,12 +147,17 @@ test('a release that does not start gives way to the one before, which finds the
   program.disconnect()
 
   const fault = `throw new Error('The lid is stuck')`
-  const faulty = [
-    ['1.1.0', `${fault}\n${works}`],
-    ['1.1.1', works.replace('async function start(): Promise<void> {', `$&\n  ${fault}`)],
-  ]
-  for (const [at, [version, text]] of faulty.entries()) {
-    publish(version, text)
+  const faulty = {
+    '1.1.0': { [MAIN]: `${fault}\n${main}` },
+    '1.1.1': { [MAIN]: main.replace('async function start(): Promise<void> {', `$&\n  ${fault}`) },
+    // It hangs, and is given less time.
+    '1.1.2': {
+      [MAIN]: 'setInterval(() => {}, 1000)',
+      [CONFIG]: config.replace(/firstStartPatience: .+/, 'firstStartPatience: 100,'),
+    },
+  }
+  for (const [at, [version, files]] of Object.entries(faulty).entries()) {
+    publish(version, files)
     await vi.waitUntil(() => program.output.split('in your browser').length === at + 3)
     expect(program.output).toContain(
       `${version} does not start here. 1.0.0 takes over until the next release.`,
@@ -159,7 +165,7 @@ test('a release that does not start gives way to the one before, which finds the
     expect(current()).toEqual({ version: '1.0.0', failed: version })
   }
 
-  publish('1.2.0', works)
+  publish('1.2.0', {})
   await expect.poll(current).toEqual({ version: '1.2.0' })
   await program.enter()
   expect(await program.event('app.update')).toMatchObject({ current: '1.2.0' })
