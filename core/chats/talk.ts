@@ -30,6 +30,8 @@ export interface KeptTalk extends TalkMemory {
    */
   said: Map<string, { built: ModelMessage[]; as: ModelMessage[] }>
   sources: CitationSource[]
+  /** When a local server began to read the talk. */
+  began?: number
   /** How full the model's window was, as long as what that follows from is the same. */
   figures?: { of: string; context: ContextFigures }
 }
@@ -55,6 +57,8 @@ export async function talkOf(app: App, chat: Chat, about: About): Promise<ChatTa
   const helper = toolsOn ? helperOf(agents) : undefined
   const history = await historyToMessages(app, withTimes(messages, now), info, chat, helper)
   const tools = toolsOn && ref.provider !== 'hermes' ? app.tools.forMain() : []
+  kept.began = info.provider === 'local' ? ((kept.sent && kept.began) ?? Date.now()) : undefined
+  const { began: talkBegan } = kept
   return {
     app,
     ref,
@@ -62,7 +66,7 @@ export async function talkOf(app: App, chat: Chat, about: About): Promise<ChatTa
     messages: info.provider === 'local' ? asSaid(kept, history) : history,
     tools,
     wanted: wantedTools(chat, messages, tools, { info, helper }),
-    systemPrompt: (offered) => chatSystemPrompt(app, chat, { ref, agents, tools: offered }),
+    systemPrompt: (offered) => chatSystemPrompt(app, chat, { ref, agents, tools: offered, talkBegan }),
     helper,
     memory: kept,
     keepSummary: (checkpoint, last) => keepSummary(app, chat, checkpoint, last),
@@ -92,8 +96,8 @@ function keepTalk(talks: Map<string, KeptTalk>, chatId: string, kept: KeptTalk):
 export function branchTalk({ talks }: ChatManager, chatId: string, branch: Chat): void {
   const kept = talks.get(chatId)
   if (!kept?.talk) return
-  const { said, sources, chosen, brought, sent, talk } = kept
-  const branched: KeptTalk = { said: new Map(said), sources: [...sources], chosen, brought, sent }
+  const { said, sources, chosen, brought, sent, began, talk } = kept
+  const branched: KeptTalk = { said: new Map(said), sources: [...sources], chosen, brought, sent, began }
   for (const message of branch.messages) {
     const as = said.get(message.id)?.as
     // The branch has long results under names of its own.

@@ -2,6 +2,7 @@ import type { App } from '../../common/app.ts'
 import { localDate } from '../../common/dates.ts'
 import { subjectWords } from '../../common/everyday-words.ts'
 import { learnedAt, sortMemories } from '../../common/memory.ts'
+import { sum } from '../../common/numbers.ts'
 import type { MemoryEntry, Settings } from '../../common/settings.ts'
 
 const PROMPT_CHAR_CAP = 6000
@@ -10,27 +11,43 @@ const FURTHER_CHAR_CAP = 1000
 const LATER_HOLDS =
   'The newest first, with the day on which the user said so. Where two differ, the later one holds.'
 
-interface MemoryScope {
+export interface MemoryScope {
   projectId?: string | null
   owner?: string | null
+  /** When the talk began, with a server that would read all of it again for one more line in the prompt. */
+  talkBegan?: number
 }
 
 /** The remembered facts that may go into a prompt. */
 export function memoryBlock(settings: Settings, scope: MemoryScope): string {
-  const lines = promptLines(entriesForPrompt(settings, scope))
+  const lines = promptLines(memoriesFor(settings, scope).known)
   return lines.length
     ? `\n\n## Things you remember (approved memories)\n${LATER_HOLDS}\n${lines.join('\n')}`
     : ''
 }
 
-/** Memories for which the prompt has no room any more: those that the question is about go with it. */
+/**
+ * What goes with a question: what was remembered since the talk began, and of the memories for which the prompt has no
+ * room any more those that the question is about.
+ */
 export function furtherMemoryBlock(settings: Settings, scope: MemoryScope, question: string): string {
-  const entries = entriesForPrompt(settings, scope)
-  const others = entries.slice(promptLines(entries).length)
+  const { known, newer } = memoriesFor(settings, scope)
+  const others = known.slice(promptLines(known).length)
   const asked = subjectWords(others.length ? question : '')
   const fitting = others.filter(({ text }) => !asked.isDisjointFrom(subjectWords(text)))
-  const lines = promptLines(fitting, FURTHER_CHAR_CAP)
+  const lines = [...promptLines(newer), ...promptLines(fitting, FURTHER_CHAR_CAP)]
   return lines.length ? `\n\n## Further things you remember\n${LATER_HOLDS}\n${lines.join('\n')}` : ''
+}
+
+/** Each question has room for few. More of them are worth that the server reads the whole talk again. */
+function memoriesFor(settings: Settings, scope: MemoryScope) {
+  const { talkBegan = Infinity } = scope
+  const entries = entriesForPrompt(settings, scope)
+  const newer = entries.filter(({ updatedAt }) => updatedAt > talkBegan)
+  const areFew = sum(newer.map(({ text }) => text.length)) <= FURTHER_CHAR_CAP
+  return areFew
+    ? { newer, known: entries.filter((entry) => !newer.includes(entry)) }
+    : { newer: [], known: entries }
 }
 
 /** For each question once, however often its prompt is built. The counts reach the disk with the next save. */

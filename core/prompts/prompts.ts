@@ -12,7 +12,7 @@ import type { ToolDefinition } from '../../common/tools.ts'
 import { AGENT_WITHOUT_TOOLS, BROWSER_AGENT, GOAL_LANGUAGE, HOST_AGENT, ORGANISATION_AGENT } from './agent.ts'
 import { carriedText, guidanceLines } from './guidance.ts'
 import { BRIEF_CLOSING, HOST_CLOSING, HOST_GUIDANCE, voice } from './host.ts'
-import { furtherMemoryBlock, memoryBlock } from './memories.ts'
+import { furtherMemoryBlock, type MemoryScope, memoryBlock } from './memories.ts'
 import { ORGANISATION_CLOSING, ORGANISATION_GUIDANCE } from './organisation.ts'
 import { platform } from './platform.ts'
 import { readAloudBlock } from './read-aloud.ts'
@@ -43,6 +43,7 @@ interface PromptContext {
   owner?: string | null
   chatLanguage?: string | null
   chatId?: string | null
+  talkBegan?: MemoryScope['talkBegan']
   /** Of the person's clock, where that is not this PC's. */
   timezone?: string
 }
@@ -56,6 +57,7 @@ interface QuestionContext {
   tools: Tools
   userText: string
   owner?: string | null
+  talkBegan?: MemoryScope['talkBegan']
   /** Passages that the chat's libraries hold on it. */
   library: string
 }
@@ -128,12 +130,10 @@ export const mainSystemPrompt = (app: App, context: PromptContext) => build(MAIN
 export function chatSystemPrompt(
   app: App,
   chat: Chat,
-  { ref, agents, tools }: Pick<PromptContext, 'ref' | 'agents' | 'tools'>,
+  known: Pick<PromptContext, 'ref' | 'agents' | 'tools' | 'talkBegan'>,
 ) {
   return build(CHAT_BLOCKS, app, {
-    ref,
-    agents,
-    tools,
+    ...known,
     chat,
     chatId: chat.id,
     projectId: chat.projectId,
@@ -227,13 +227,13 @@ function instructions(app: App): string {
 
 const has = (tools: Tools, name: string) => tools.some((tool) => tool.name === name)
 
-function memories({ store }: App, { projectId, owner }: PromptContext): string {
-  return memoryBlock(store.settings, { projectId, owner })
+function memories({ store }: App, { projectId, owner, talkBegan }: PromptContext): string {
+  return memoryBlock(store.settings, { projectId, owner, talkBegan })
 }
 
-function furtherMemories({ store }: App, { userText, chatId, owner }: QuestionContext): string {
+function furtherMemories({ store }: App, { userText, chatId, owner, talkBegan }: QuestionContext): string {
   const projectId = store.index.get(chatId ?? '')?.projectId
-  return furtherMemoryBlock(store.settings, { projectId, owner }, userText)
+  return furtherMemoryBlock(store.settings, { projectId, owner, talkBegan }, userText)
 }
 
 function playbookGuide({ store }: App, { tools, chatId }: PromptContext): string {

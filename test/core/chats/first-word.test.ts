@@ -66,6 +66,28 @@ test('a branch goes on where its chat was read to', async () => {
   expect(JSON.stringify(model.calls.at(-1)!.body.messages)).toContain(view)
 })
 
+test('what is remembered meanwhile costs a talk no new reading', async () => {
+  await using bench = await start({ ...alone, server: { kind: 'llama-server', slots: 1 } })
+  const { model } = bench
+  const { id } = await bench.post('/api/chats', { model: LOCAL })
+  await bench.post('/api/memory', { text: 'Drinks tea' })
+  await bench.ask(id, `Hi. ${'What a day! '.repeat(200)}`)
+  await bench.post('/api/memory', { text: 'Eats no meat' })
+  const before = model.readings.length
+  for (const text of ['What should I cook?', 'And tomorrow?']) {
+    await bench.ask(id, text)
+    const { messages } = model.calls.at(-1)!.body
+    expect(messages[0].content).toContain(': Drinks tea')
+    expect(messages.at(-1).content).toContain(': Eats no meat')
+  }
+  expect(Math.max(...model.readings.slice(before).map(({ anew }) => anew))).toBeLessThan(ONE_MORE)
+  // What was forgotten must leave the prompt.
+  const { memories } = await bench.get('/api/memory')
+  for (const memory of memories) await bench.post(`/api/memory/${memory.id}`, { action: 'delete' })
+  await bench.ask(id, 'Thanks')
+  expect(model.calls.at(-1)!.body.messages[0].content).not.toContain('Drinks tea')
+})
+
 test('the person goes before a title and to-dos, and the title comes with a later answer', async () => {
   await using bench = await start({ ...alone, server: { kind: 'ollama', slots: 1 }, findsTodos: true })
   const { model } = bench
