@@ -9,6 +9,8 @@ const QUOTED_WHOLE = 400
 
 /** Of fewer words some may stand in both by chance. */
 const FEWEST_REPEATED = 4
+/** What is shorter may end with the point of "Ltd." */
+const FEWEST_OF_SENTENCE = 6
 
 /**
  * With `find`, only these words of a paragraph are exchanged. Otherwise it is named by its number through the whole
@@ -39,16 +41,24 @@ function exchanged(old: string, found: string, words: string): string {
   const start = old.indexOf(found)
   const [before, after] = [old.slice(0, start), old.slice(start + found.length)]
   const isWhole = words.startsWith(before) && words.endsWith(after)
-  if (!isWhole && repeats(words, found, after))
+  if (!isWhole && (repeats(words, found, after) || endsWithin(words, found, after)))
     refuse(
-      `"${found}" is only a part of that paragraph, and your text repeats what follows it. Give all the old words in find, or index and text for the whole paragraph.`,
+      `"${found}" is only a part of that paragraph, and the rest of the old one would stay behind your text. Give all the old words in find, or index and text for the whole paragraph.`,
     )
   return isWhole ? words : before + words + after
 }
 
+/** Whether a whole sentence would stand in the place of its first words, with the rest of the old one behind it. */
+const endsWithin = (text: string, found: string, after: string): boolean =>
+  /[.!?]$/.test(text) &&
+  !/[.!?:]$/.test(found) &&
+  /^\s*[\p{Ll}\d]/u.test(after) &&
+  wordsOf(text).length >= FEWEST_OF_SENTENCE
+
+const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []
+
 /** Whether a text says most of what follows again, beside the words that it takes the place of. */
 function repeats(text: string, found: string, after: string): boolean {
-  const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []
   const [own, old, next] = [text, found, after].map(wordsOf)
   for (const word of old) if (own.includes(word)) own.splice(own.indexOf(word), 1)
   const again = next.filter((word) => own.includes(word)).length

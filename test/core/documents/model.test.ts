@@ -269,8 +269,9 @@ test('a clause is never left half old and half new', () => {
   const ir = validateSpec('docx', { sections: [{ paragraphs: lines }] }, 'Lease')
   const edit = (find: string, text: string) => applyOps(ir, [{ op: 'replace_paragraph', find, text }]).diff
   expect(() => edit('Noise:', 'Noise: Quiet hours begin at 21:00 and end at 7:00.')).toThrow(
-    '"Noise:" is only a part of that paragraph, and your text repeats what follows it.',
+    '"Noise:" is only a part of that paragraph, and the rest of the old one would stay behind your text.',
   )
+  expect(() => edit('A cat,', 'A cat, a bird and a small dog are allowed.')).toThrow('would stay behind')
   expect(edit('Noise: Quiet', 'Noise in the house: Quiet')).toContain(
     'now "Noise in the house: Quiet hours begin',
   )
