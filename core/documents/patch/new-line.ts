@@ -3,8 +3,9 @@ import { isTableRow, tableCells } from '../../../common/markdown.ts'
 import { HEADING_MARK, LONGEST_HEADING, numberingOf } from '../headings.ts'
 import { refuse } from '../model.ts'
 import { findLine, withLineText } from './lines.ts'
-import { type Element, elementOf, elementsIn, replaced } from './markup.ts'
+import { type Element, elementOf, replaced } from './markup.ts'
 import { paragraphLike } from './paragraph.ts'
+import { rowAround } from './table-rows.ts'
 import type { Block } from './word.ts'
 
 const HEADING =
@@ -105,16 +106,6 @@ export function withNewLine(
   const at = isBefore ? start : end
   const own = paragraphLike(model, elementOf(model)!, text)
   return replaced(xml, at, at, isBefore ? own + gap : gap + own)
-}
-
-/** The innermost row of a table that holds the cell. */
-function rowAround(
-  xml: string,
-  cell: Element,
-  parent = { inner: 0, innerEnd: xml.length },
-): Element | undefined {
-  for (const row of elementsIn(xml, parent, 'tr'))
-    if (row.start < cell.start && row.end > cell.start) return rowAround(xml, cell, row) ?? row
 }
 
 /** Marks that a document has but once. */

@@ -11,6 +11,7 @@ import { childrenOf, type Element, elementOf, replaced, withInside } from './mar
 import { gapFor, isHeading, paragraphFor, paragraphsIn, withNewLine, withoutListMark } from './new-line.ts'
 import type { OfficePackage } from './package.ts'
 import { paragraphLike } from './paragraph.ts'
+import { withoutGoneRows, withoutRow } from './table-rows.ts'
 
 /** Whoever reads the document gets these where a note hangs and where Word counts a number. The file keeps both. */
 const MARKS = /\[(footnote|endnote|comment) \d+\]|\[no\. [^\]]+\] ?/g
@@ -56,7 +57,7 @@ function blocksIn(xml: string): Block[] {
 }
 
 export function saveText(file: OfficePackage, { part, xml, body, blocks }: WordText): void {
-  const content = blocks.map((block) => block.xml).join('')
+  const content = withoutGoneRows(blocks.map((block) => block.xml).join(''))
   file.put(part, withInside(replaced(xml, body.inner, body.innerEnd, ''), body, body.inner, content))
 }
 
@@ -69,14 +70,19 @@ export function replaceParagraph(file: OfficePackage, { blocks }: WordText, op: 
   const { index, text, change } = replacedParagraph(wish, texts)
   let [place, own] = [0, index]
   while (own >= blocks[place].texts.length) own -= blocks[place++].texts.length
-  const isGone = !text.trim() && isTextOnly(blocks[place])
-  // It keeps its number until all edits are made.
-  blocks[place] = isGone
-    ? { xml: '', texts: [''] }
-    : blockOf(withLine(blocks[place].xml, blocks[place].texts, own, text))
+  blocks[place] = text.trim()
+    ? blockOf(withLine(blocks[place].xml, blocks[place].texts, own, text))
+    : withoutText(blocks[place], own)
   const isLeft =
     find != null && op.index == null && linesBeside(file).some(({ lines }) => hasWords(find, lines))
   return isLeft ? `${change}; the same words still stand in the margin of the pages or in a note` : change
+}
+
+/** A paragraph or a row of a table goes, and keeps its number until all edits are made. */
+function withoutText(block: Block, index: number): Block {
+  if (isTextOnly(block)) return { xml: '', texts: [''] }
+  const xml = withoutRow(block, index)
+  return xml ? { ...block, xml } : blockOf(withLine(block.xml, block.texts, index, ''))
 }
 
 /** Whether a paragraph can go: one in a table or with a picture, or that ends a chapter, stays there, empty. */

@@ -292,6 +292,22 @@ test('a row of a table is named by one of its cells, and the new one may begin w
   expect(part('word/document.xml')).toBe(bill(line('', 'Tax', '5')))
 })
 
+test('a row of a table can be taken out, and the others keep their numbers until then', () => {
+  const line = (...cells: string[]) => `<w:tr>${cells.map(cell).join('')}</w:tr>`
+  const tasks = (...rows: string[]) =>
+    `<w:document xmlns:w="w"><w:body><w:tbl>${rows.join('')}</w:tbl></w:body></w:document>`
+  const rows = [line('Who', 'What'), line('Ida', 'Cake'), line('Paul', 'Tea'), line('Rosa', 'Music')]
+  const { part, diff } = edit(
+    zip({ 'word/document.xml': tasks(...rows) }),
+    'docx',
+    { op: 'replace_paragraph', find: 'Ida\tCake', text: '' },
+    { op: 'replace_paragraph', index: 2, text: 'Paul\tCoffee' },
+    { op: 'replace_paragraph', index: 3, text: '' },
+  )
+  expect(part('word/document.xml')).toBe(tasks(rows[0], line('Paul', 'Coffee')))
+  expect(diff).toContain('paragraph 1 "Ida\tCake" removed')
+})
+
 test('a new heading keeps the distance of the others', () => {
   const heading = (words: string) => `<w:p>${run(words, BOLD)}</w:p>`
   const lease = (...clause: string[]) =>
