@@ -1,4 +1,5 @@
+import { ComingBoard } from '../components/canvas/ComingBoard.tsx'
 import { later } from '../slots/later.ts'
 import { places } from '../slots/window.ts'
 
-places.canvas = later(() => import('../components/canvas/CanvasBoard.tsx'), 'CanvasBoard')
+places.canvas = later(() => import('../components/canvas/CanvasBoard.tsx'), 'CanvasBoard', ComingBoard)

@@ -7,9 +7,9 @@ import { Empty, Loading } from '../widgets/Empty.tsx'
 import { ErrorLine } from '../widgets/ErrorLine.tsx'
 import { SwitchRow } from '../widgets/fields.tsx'
 import { onFirstClick } from '../widgets/misclicks.ts'
-import { isTypingTarget } from '../widgets/typing.ts'
 import { boardActions, type NewCardType, placeOfNewCard } from './board-actions.ts'
 import { Cards } from './Cards.tsx'
+import { useFocusUnlessTyping } from './ComingBoard.tsx'
 import { Surface } from './Surface.tsx'
 import { useView, type View } from './use-view.ts'
 import './canvas.css'
@@ -22,10 +22,7 @@ export function CanvasBoard({ chatId, onClose }: CanvasProps) {
   const [title, setTitle] = useState('')
   const panel = useRef<HTMLElement>(null)
   const count = board?.cards.length ?? 0
-  // The tab that opened the board has gone, and the focus with it. A board that comes with a new chat takes no keys.
-  useEffect(() => {
-    if (!isTypingTarget(document.activeElement)) panel.current?.focus()
-  }, [])
+  useFocusUnlessTyping(panel)
 
   async function create(type: NewCardType): Promise<void> {
     if (!(await actions.create(type, title, placeOfNewCard(count)))) return
