@@ -197,7 +197,11 @@ test("after a change of the display's scale the engine's menu stays covered, and
   const buttons: TitleButtons = { width: 90, height: 28, color: [0, 0, 0], pixelRatio: 1 }
   await frame.coverMenu!(buttons, 1)
   await expect.poll(cover).toBe('58x28+710+0')
+  await server.write(id, '_NET_WM_OPAQUE_REGION', 'CARDINAL', [0, 0, 800, 500])
+  // Another window that opened just then has told the new scale.
+  server.scale = 2
   await frame.coverMenu!({ ...buttons, pixelRatio: 2 }, 2)
-  await expect.poll(cover).toBe('116x56+1220+0')
-  expect((await frame.look()).bounds).toMatchObject({ width: 700, height: 400 })
+  await expect.poll(cover).toBe('116x56+1222+0')
+  expect((await frame.look()).bounds).toMatchObject({ width: 701, height: 401 })
+  expect(await server.read(id, '_NET_WM_OPAQUE_REGION')).toEqual([0, 0, 0, 0])
 })

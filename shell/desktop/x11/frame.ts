@@ -16,6 +16,8 @@ const NORMAL = 1
 const ICONIC = 3
 
 const SHADOW = '_GTK_FRAME_EXTENTS'
+/** What of a window is solid: all within the shadow. */
+const OPAQUE = '_NET_WM_OPAQUE_REGION'
 const STATE = '_NET_WM_STATE'
 const MAXIMIZED = ['_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ']
 const HIDDEN = '_NET_WM_STATE_HIDDEN'
@@ -80,6 +82,8 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
   /** What the cover lies on, and how far below the shadow's edge. */
   let covered: TitleButtons | undefined
   let coverTop = 0
+  /** The display's, as it was when this window's shadow was told. */
+  let shadowScale = server.scale
   /** The window that had the keyboard last, other than this one. */
   let activeBefore = 0
 
@@ -258,21 +262,27 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
 
   async function coverMenu(buttons: TitleButtons, scale: number): Promise<void> {
     covered = buttons
-    if (server.scale !== scale) await rescale(scale)
+    if (shadowScale !== scale) await rescale(scale)
     await placeCover(buttons)
   }
 
-  /** The display's scale has changed. The engine draws another shadow then, and does not tell its new size. */
+  /** The display's scale has changed. The engine draws another shadow then, and tells nobody before the next resize. */
   async function rescale(scale: number): Promise<void> {
     const { left, right, top, bottom } = await shadow()
-    const told = [left, right, top, bottom].map((pixels) => Math.round((pixels * scale) / server.scale))
-    server.scale = scale
-    if (top === coverTop) await server.write(id, SHADOW, 'CARDINAL', told)
+    const told = [left, right, top, bottom].map((pixels) => Math.round((pixels * scale) / shadowScale))
+    server.scale = shadowScale = scale
+    if (top === coverTop) {
+      await server.write(id, SHADOW, 'CARDINAL', told)
+      // A larger shadow would be white where the window was. Nothing of it is taken for solid until the engine tells.
+      await server.write(id, OPAQUE, 'CARDINAL', [0, 0, 0, 0])
+    }
     const { width, height } = await setMinimum()
     const { bounds, maximized, hidden } = await look()
     // Window managers leave it its pixels, and on a doubled display those are half a window.
     if (maximized || hidden || (bounds.width >= width && bounds.height >= height)) return
-    await place({ ...bounds, width: Math.max(width, bounds.width), height: Math.max(height, bounds.height) })
+    // One more than needed: GNOME does nothing for a window that had this very size before the change.
+    const [wider, higher] = [Math.max(width, bounds.width) + 1, Math.max(height, bounds.height) + 1]
+    await place({ ...bounds, width: wider, height: higher })
   }
 
   /** A patch in the title bar's colour: the menu could turn the window into a browser's, or uninstall it. */
