@@ -11,10 +11,10 @@ const FURTHER_CHAR_CAP = 1000
 const LATER_HOLDS =
   'The newest first, with the day on which the user said so. Where two differ, the later one holds.'
 
-export interface MemoryScope {
+interface MemoryScope {
   projectId?: string | null
   owner?: string | null
-  /** When the talk began, with a server that would read all of it again for one more line in the prompt. */
+  /** What was remembered later stands with the question. */
   talkBegan?: number
 }
 

@@ -12,12 +12,12 @@ import type { ToolDefinition } from '../../common/tools.ts'
 import { AGENT_WITHOUT_TOOLS, BROWSER_AGENT, GOAL_LANGUAGE, HOST_AGENT, ORGANISATION_AGENT } from './agent.ts'
 import { carriedText, guidanceLines } from './guidance.ts'
 import { BRIEF_CLOSING, HOST_CLOSING, HOST_GUIDANCE, voice } from './host.ts'
-import { furtherMemoryBlock, type MemoryScope, memoryBlock } from './memories.ts'
+import { furtherMemoryBlock, memoryBlock } from './memories.ts'
 import { ORGANISATION_CLOSING, ORGANISATION_GUIDANCE } from './organisation.ts'
 import { platform } from './platform.ts'
 import { readAloudBlock } from './read-aloud.ts'
 import { DEFAULT_AGENTS, STYLE } from './shared.ts'
-import { tutorPromptBlock } from './tutor.ts'
+import { masteryBlock, tutorPromptBlock } from './tutor.ts'
 
 const PLAYBOOK_GUIDE = `After you finish a task of several steps on a PC, app, game or website, call \`save_playbook\` with the most direct steps that worked, generalised: launcher links, commands, window titles, key presses, menu names, waits and pitfalls, no one-off details. Playbooks that may fit a request are listed with it: follow one that does what is asked. When a step has changed, find the new way and save the playbook again under the same title.`
 
@@ -43,7 +43,8 @@ interface PromptContext {
   owner?: string | null
   chatLanguage?: string | null
   chatId?: string | null
-  talkBegan?: MemoryScope['talkBegan']
+  /** When the talk began with a server that would read all of it again for each word that changes in the prompt. */
+  talkBegan?: number
   /** Of the person's clock, where that is not this PC's. */
   timezone?: string
 }
@@ -57,7 +58,7 @@ interface QuestionContext {
   tools: Tools
   userText: string
   owner?: string | null
-  talkBegan?: MemoryScope['talkBegan']
+  talkBegan?: number
   /** Passages that the chat's libraries hold on it. */
   library: string
 }
@@ -95,7 +96,7 @@ const MAIN_BLOCKS: Block<PromptContext>[] = [
 const CHAT_BLOCKS: Block<ChatPromptContext>[] = [
   ...MAIN_BLOCKS,
   (app, { chat }) => app.projects.promptBlock(chat),
-  (app, { chat }) => tutorPromptBlock(app.tutor.forChat(chat)),
+  (app, { chat, talkBegan }) => tutorPromptBlock(app.tutor.forChat(chat), { hasMastery: !talkBegan }),
   (app, { chat }) => persona(app, chat, chat.owner),
   privacy,
 ]
@@ -107,6 +108,7 @@ const QUESTION_BLOCKS: Block<QuestionContext>[] = [
   (app, { userText, tools }) => (has(tools, 'prompt_library') ? app.promptLibrary.promptBlock(userText) : ''),
   (_, { library }) => library,
   furtherMemories,
+  tutorMastery,
   peoplePromptBlock,
 ]
 
@@ -234,6 +236,12 @@ function memories({ store }: App, { projectId, owner, talkBegan }: PromptContext
 function furtherMemories({ store }: App, { userText, chatId, owner, talkBegan }: QuestionContext): string {
   const projectId = store.index.get(chatId ?? '')?.projectId
   return furtherMemoryBlock(store.settings, { projectId, owner, talkBegan }, userText)
+}
+
+/** In the prompt it would have a server near by read the whole talk again after every answer that was graded. */
+function tutorMastery({ store, tutor }: App, { chatId, talkBegan }: QuestionContext): string {
+  const chat = talkBegan && chatId ? store.getChat(chatId) : undefined
+  return chat ? masteryBlock(tutor.forChat(chat)) : ''
 }
 
 function playbookGuide({ store }: App, { tools, chatId }: PromptContext): string {

@@ -10,13 +10,24 @@ const RULES = [
   "Keep explanations short, and adapt them when the learner says 'simpler' or 'deeper'.",
 ]
 
-/** Turns the assistant into the tutor of one track. */
-export function tutorPromptBlock(track: Partial<TutorTrack> | null): string {
-  if (!track) return ''
-  const concepts = (track.concepts ?? []).map(
+type Track = Partial<TutorTrack> | null
+
+const conceptLines = (track: Track) =>
+  (track?.concepts ?? []).map(
     (concept) =>
       `- ${concept.name}: mastery ${masteryPercent(concept)}%${isDue(concept, Date.now()) ? ' (due now)' : ''}`,
   )
+
+/** What changes with every graded answer, for a question. */
+export function masteryBlock(track: Track): string {
+  const concepts = conceptLines(track)
+  return concepts.length ? `\n\n## Mastery\n${concepts.join('\n')}` : ''
+}
+
+/** Turns the assistant into the tutor of one track. */
+export function tutorPromptBlock(track: Track, { hasMastery = true } = {}): string {
+  if (!track) return ''
+  const concepts = conceptLines(track)
   return [
     '\n\n## Tutor mode (Socratic)',
     `Track: ${track.title || track.goal}`,
@@ -24,8 +35,7 @@ export function tutorPromptBlock(track: Partial<TutorTrack> | null): string {
     `Level: ${track.level || 'auto'}`,
     `Deadline: ${track.deadline || 'none'}`,
     `Status: ${track.status || 'active'}`,
-    'Concepts:',
-    ...(concepts.length ? concepts : ['- (no concepts yet)']),
+    ...(hasMastery ? ['Concepts:', ...(concepts.length ? concepts : ['- (no concepts yet)'])] : []),
     `Lesson plan: ${track.lessonPlan?.join(' | ') || 'none yet'}`,
     'Rules:',
     ...RULES.map((rule) => `- ${rule}`),

@@ -88,6 +88,22 @@ test('what is remembered meanwhile costs a talk no new reading', async () => {
   expect(model.calls.at(-1)!.body.messages[0].content).not.toContain('Drinks tea')
 })
 
+test('an answer that a tutor grades costs the lesson no new reading', async () => {
+  const settings = { alwaysAllow: ['tutor_grade'] }
+  await using bench = await start({ ...alone, settings, server: { kind: 'llama-server', slots: 1 } })
+  const { model } = bench
+  const { id: tutorId, concepts } = await bench.post('/api/tutor/tracks', { title: 'Sums', goal: 'Add' })
+  const { id } = await bench.post('/api/chats', { model: LOCAL, tutorId })
+  await bench.ask(id, `Hi. ${'What a day! '.repeat(200)}`)
+  const before = model.readings.length
+  const args = { track_id: tutorId, concept_id: concepts[0].id, answer: '4', correct: true }
+  model.reply({ tools: [{ name: 'tutor_grade', args }] }, 'Right.')
+  await bench.ask(id, 'It is 4')
+  await bench.ask(id, 'Go on')
+  expect(model.calls.at(-1)!.body.messages.at(-1).content).toMatch(/## Mastery\n- .+: mastery 35%/)
+  expect(Math.max(...model.readings.slice(before).map(({ anew }) => anew))).toBeLessThan(ONE_MORE)
+})
+
 test('the person goes before a title and to-dos, and the title comes with a later answer', async () => {
   await using bench = await start({ ...alone, server: { kind: 'ollama', slots: 1 }, findsTodos: true })
   const { model } = bench
