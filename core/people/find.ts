@@ -1,15 +1,15 @@
-import { callNames, isAlike, nameKey, relationshipOf } from '../../common/called-names.ts'
 import { StatusError } from '../../common/errors.ts'
-import { plainName } from '../../common/names.ts'
-import { type PersonProfile, standingOf } from '../../common/people.ts'
-import { isClose, isRelation } from '../../common/relation-words.ts'
+import { callNames, isAlike, nameKey, relationshipOf } from '../../common/people/called-names.ts'
+import { plainName } from '../../common/people/names.ts'
+import { type PersonProfile, standingOf } from '../../common/people/person.ts'
+import { isClose, isRelation } from '../../common/people/relation-words.ts'
 import {
   IS_FIRST_NAME,
   isSameRelation,
   relationNamed,
   relationOf,
   withoutOur,
-} from '../../common/relationships.ts'
+} from '../../common/people/relationships.ts'
 import { comparable } from '../../common/text.ts'
 import { isNamesake, mayBe } from './whose-fact.ts'
 

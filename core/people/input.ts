@@ -1,7 +1,7 @@
 /** What callers and the file may say of a person. Only these fields are taken, so no password is ever stored. */
 import { uid } from '../../common/ids.ts'
 import { clamp } from '../../common/numbers.ts'
-import type { PersonContact, PersonFact } from '../../common/people.ts'
+import type { PersonContact, PersonFact } from '../../common/people/person.ts'
 import { isRecord } from '../../common/records.ts'
 import { is, type RecordOf } from '../../common/shape.ts'
 import { oneLine } from '../../common/text.ts'

@@ -1,5 +1,6 @@
 /** What the model remembers about somebody stands in the Memory Center and on their profile: here, the two stay one. */
-import { mentionedPeople, type PersonFact, type PersonProfile } from '../../common/people.ts'
+import { mentionedPeople } from '../../common/people/mentioned.ts'
+import type { PersonFact, PersonProfile } from '../../common/people/person.ts'
 import type { Settings } from '../../common/settings.ts'
 import { cleanText, LIMITS } from './input.ts'
 import { addFacts, isSameFact } from './profiles.ts'

@@ -1,4 +1,4 @@
-import type { PersonProfile } from '../../common/people.ts'
+import type { PersonProfile } from '../../common/people/person.ts'
 import { isRecord } from '../../common/records.ts'
 import { is } from '../../common/shape.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'

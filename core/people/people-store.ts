@@ -1,6 +1,6 @@
 import type { App } from '../../common/app.ts'
 import { StatusError } from '../../common/errors.ts'
-import type { PersonProfile } from '../../common/people.ts'
+import type { PersonProfile } from '../../common/people/person.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import { comparable } from '../../common/text.ts'
 import { type DataFile, noteUse } from '../store/data-file.ts'

@@ -2,7 +2,7 @@
 
 import { StatusError } from '../../common/errors.ts'
 import { uid } from '../../common/ids.ts'
-import type { PersonFact, PersonProfile } from '../../common/people.ts'
+import type { PersonFact, PersonProfile } from '../../common/people/person.ts'
 import { comparable } from '../../common/text.ts'
 import {
   cleanContact,

@@ -1,5 +1,6 @@
 import { subjectWords } from '../../common/everyday-words.ts'
-import { mentionedPeople, type PersonProfile, standingOf } from '../../common/people.ts'
+import { mentionedPeople } from '../../common/people/mentioned.ts'
+import { type PersonProfile, standingOf } from '../../common/people/person.ts'
 import { factsLine } from '../../common/text.ts'
 
 const MAX_MENTIONED = 5

@@ -1,8 +1,9 @@
 /** Many bear the same first name: whom a fact is about, and whom it cannot be about. */
-import { firstName, relationshipOf } from '../../common/called-names.ts'
-import { asWritten, findName, plainName, type Written } from '../../common/names.ts'
-import { calledByTitle, namedIn, nameIn, type PersonProfile, standingOf } from '../../common/people.ts'
-import { isClose, isRelation } from '../../common/relation-words.ts'
+import { firstName, relationshipOf } from '../../common/people/called-names.ts'
+import { calledByTitle, namedIn, nameIn } from '../../common/people/mentioned.ts'
+import { asWritten, findName, plainName, type Written } from '../../common/people/names.ts'
+import { type PersonProfile, standingOf } from '../../common/people/person.ts'
+import { isClose, isRelation } from '../../common/people/relation-words.ts'
 import {
   holdsRelation,
   isSameRelation,
@@ -11,7 +12,7 @@ import {
   relationOf,
   speaksOfFamily,
   withoutOur,
-} from '../../common/relationships.ts'
+} from '../../common/people/relationships.ts'
 
 /** Whether somebody who is said to be the person's `relationship` can be the one whose name is the same. */
 export function mayBe(person: PersonProfile, relationship: string): boolean {

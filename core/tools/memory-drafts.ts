@@ -1,5 +1,5 @@
 /** What a model would remember waits in the Memory Center until the person approves it. */
-import type { PersonProfile } from '../../common/people.ts'
+import type { PersonProfile } from '../../common/people/person.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import type { ToolArgs, ToolContext, ToolResult } from '../../common/tools.ts'
 import { shownPerson } from '../people/find.ts'

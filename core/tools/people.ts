@@ -1,5 +1,5 @@
 import type { App } from '../../common/app.ts'
-import { type PersonProfile, standingOf } from '../../common/people.ts'
+import { type PersonProfile, standingOf } from '../../common/people/person.ts'
 import { checked, is } from '../../common/shape.ts'
 import { asText, lines, oneLine, upperFirst } from '../../common/text.ts'
 import type { CallerContext, ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../common/tools.ts'

@@ -1,4 +1,4 @@
-import type { PersonProfile } from '../../common/people.ts'
+import type { PersonProfile } from '../../common/people/person.ts'
 import { api } from '../api/client.ts'
 import { refresher } from './joined.ts'
 import { keepSame } from './lists.ts'

@@ -1,6 +1,6 @@
 import type { App } from '../../../common/app.ts'
 import { notFound, StatusError } from '../../../common/errors.ts'
-import type { PersonProfile } from '../../../common/people.ts'
+import type { PersonProfile } from '../../../common/people/person.ts'
 import { is } from '../../../common/shape.ts'
 import { PERSON_FIELDS } from '../../people/input.ts'
 import type { Route } from '../route.ts'

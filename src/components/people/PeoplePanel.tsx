@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { type PersonProfile, searchPeople, standingOf } from '../../../common/people.ts'
+import { type PersonProfile, searchPeople, standingOf } from '../../../common/people/person.ts'
 import { useAppStore } from '../../store/store.ts'
 import { moveAmongRows } from '../widgets/arrow-keys.ts'
 import { ActionButton } from '../widgets/buttons.tsx'

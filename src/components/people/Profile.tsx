@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { type PersonProfile, standingOf } from '../../../common/people.ts'
+import { type PersonProfile, standingOf } from '../../../common/people/person.ts'
 import { factsLine } from '../../../common/text.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'

@@ -1,6 +1,6 @@
 import { useEffect, useMemo } from 'react'
 import { messageText } from '../../../common/chats/message-text.ts'
-import { mentionedPeople } from '../../../common/people.ts'
+import { mentionedPeople } from '../../../common/people/mentioned.ts'
 import type { BarProps } from '../../slots/bars.ts'
 import { useShownChat } from '../../store/pane-hooks.ts'
 import { useAppStore } from '../../store/store.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { mentionedPeople } from '../../../common/people.ts'
+import { mentionedPeople } from '../../../common/people/mentioned.ts'
 import { newProfile } from '../../../core/people/profiles.ts'
 import { start } from '../../start.ts'
 import { nextRequest } from '../memory/asking.ts'

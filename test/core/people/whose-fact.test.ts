@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { PersonProfile } from '../../../common/people.ts'
+import type { PersonProfile } from '../../../common/people/person.ts'
 import { newProfile } from '../../../core/people/profiles.ts'
 import { personMeant } from '../../../core/people/whose-fact.ts'
 

@@ -1,8 +1,9 @@
 /** What notes and facts tell of how somebody is called: "everybody calls her Lisa". */
-import type { PersonProfile } from './people.ts'
+
+import { comparable } from '../text.ts'
+import type { PersonProfile } from './person.ts'
 import { isRelation } from './relation-words.ts'
 import { relationOf } from './relationships.ts'
-import { comparable } from './text.ts'
 
 const NICKNAME = String.raw`["“„]?(\p{Lu}[\p{L}-]+)["”“]?`
 const CALLED =

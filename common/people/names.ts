@@ -1,7 +1,8 @@
 /** Where a text names somebody. */
+
+import { oneLine } from '../text.ts'
+import { foldedInPlace, UNSPACED } from '../words.ts'
 import { isWord, meansSomebody } from './name-words.ts'
-import { oneLine } from './text.ts'
-import { foldedInPlace, UNSPACED } from './words.ts'
 
 /** A text as it is written, and, sign by sign, the same in lower case and without accents. */
 export interface Written {

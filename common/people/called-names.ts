@@ -1,11 +1,12 @@
 /** What somebody is called: "Oma Hilde" is Hilde, too, and notes may tell that Jonas is "called Joni". */
+
+import { comparable } from '../text.ts'
+import { folded } from '../words.ts'
 import { evenSigns, plainName, TITLES } from './names.ts'
 import { nicknamesOf } from './nicknames.ts'
-import type { PersonProfile } from './people.ts'
+import type { PersonProfile } from './person.ts'
 import { isRelation } from './relation-words.ts'
 import { OUR, relationNamed, relationOf } from './relationships.ts'
-import { comparable } from './text.ts'
-import { folded } from './words.ts'
 
 /** "Oma Hilde", "my sister Lena" */
 const BEGINS_WITH_KIN = new RegExp(

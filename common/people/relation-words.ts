@@ -1,5 +1,5 @@
 /** The words for relatives and others, in the languages that people mix, without accents. */
-import { foldedInPlace } from './words.ts'
+import { foldedInPlace } from '../words.ts'
 
 /** Nobody becomes one of these, or ceases to be it. */
 const FAMILY = {

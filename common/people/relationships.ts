@@ -1,4 +1,7 @@
 /** What somebody is to the person: "my son" and "mein älterer Sohn" say the same, "son" and "colleague" do not. */
+
+import { comparable, oneLine } from '../text.ts'
+import { foldedInPlace } from '../words.ts'
 import type { Written } from './names.ts'
 import {
   CALLED_SO,
@@ -11,8 +14,6 @@ import {
   ROLES,
   TOGETHER,
 } from './relation-words.ts'
-import { comparable, oneLine } from './text.ts'
-import { foldedInPlace } from './words.ts'
 
 /** "My", as families say it. */
 export const OUR = String.raw`(?:my|our|(?:the )?user['’]s|mein\p{L}*|unse?re?\p{L}*|mis?|nuestr[oa]s?|mon|ma|mes|notre|nos|mi[ao]|miei|mie|meus?|minhas?|мо(?:[йяюи]|е[йм]у?|его|их)|наш\p{L}*)`
