@@ -111,7 +111,10 @@ export const WISHES: [RegExp, string][] = [
   [germanWish('eine? (?:\\w+ )?(?:app|spiel)'), 'create_artifact'],
   [wish('web ?site|web ?page|landing page', `${MAKE}|publish`), 'sites'],
   [germanWish('web-?site|webseite|internetseite|homepage'), 'sites'],
-  [/\b(?:sign in(?:to| to)|log ?in(?:to| to)|fill (?:in|out)|online[ -]banking)\b/i, 'browser'],
+  [
+    /\b(?:sign in(?:to| to)|log ?in(?:to| to)|fill (?:in|out)|online[ -]banking|(?:use|with|mit) (?:the|your|my|a|dem|deinem) browser)\b/i,
+    'browser',
+  ],
   [/\bbrowser\b/i, 'browser_open'],
   [
     /\b(?:book|reserve|get)\b[^.?!\n]{0,20}\b(?:tables?|rooms?|tickets?|flights?|hotels?|seats?)\b|^(?:please )?(?:order|buy)\b/i,

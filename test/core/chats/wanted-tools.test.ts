@@ -75,7 +75,7 @@ const PLAIN_WAYS: Record<string, string[]> = {
   narration: ['Make a voice-over of this text', 'Read this in my voice'],
   sites: ['Build a website for my dog', 'Ich brauche eine Homepage für den Verein'],
   create_artifact: ['Build me a small game', 'Bau ein kleines Spiel'],
-  browser: ['Log in to my bank and show the balance'],
+  browser: ['Log in to my bank and show the balance', 'Use your browser to find a flight'],
   browser_open: [
     'Get us a table for two tonight',
     'Reservier uns einen Tisch beim Italiener',
