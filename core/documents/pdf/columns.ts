@@ -113,11 +113,13 @@ function columnsOf(rows: Cell[][]): Column[] {
   return columns.sort((one, other) => one.start - other.start)
 }
 
-/** In narrow columns texts nearly touch: they are cells if each of them stands in a column of its own. */
+/** In narrow columns texts nearly touch: they are cells if they stand in columns of their own. A heading may be all that is in one. */
 function apart(cell: Cell, columns: Column[]): Cell[] {
   const own = cell.pieces.map((piece) => columns.filter((column) => touch(column, piece)))
-  const isEachAlone = own.every(({ length }) => length === 1) && new Set(own.flat()).size === own.length
-  return isEachAlone
+  const touched = own.flat()
+  const least = isHeading(cell) ? Math.max(2, own.length / 2) : own.length
+  const areAlone = own.every(({ length }) => length < 2) && new Set(touched).size === touched.length
+  return areAlone && touched.length >= least
     ? cell.pieces.map((piece) => ({ start: piece.start, end: piece.end, pieces: [piece] }))
     : [cell]
 }

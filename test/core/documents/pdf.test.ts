@@ -92,15 +92,28 @@ test.each([
   ).toEqual(texts)
 })
 
-test('headings that nearly touch stand above their columns', () => {
-  const rows = [
-    ['Train', 'Berlin', 'Cologne', 'Note'],
-    ['ICE', '08:01', '12:10', 'daily'],
-    ['IC', '09:00', '', 'not on Sundays'],
-  ]
+test.each([
+  [
+    [0, 32, 69, 150],
+    [
+      ['Train', 'Berlin', 'Cologne', 'Note'],
+      ['ICE', '08:01', '12:10', 'daily'],
+      ['IC', '09:00', '', 'not on Sundays'],
+    ],
+  ],
+  // Nothing is taken at noon.
+  [
+    [0, 60, 100, 125, 200],
+    [
+      ['Tablet', 'Morning', 'Noon', 'Evening', 'Note'],
+      ['Ramipril', '1', '', '1', 'daily'],
+      ['Statin', '', '', '1'],
+    ],
+  ],
+])('headings that nearly touch stand above their columns (%j)', (places, rows) => {
   const pieces = rows.flatMap((row, i) =>
     row
-      .flatMap((text, col) => (text ? line([[0, 32, 69, 150][col], text]) : []))
+      .flatMap((text, col) => (text ? line([places[col], text]) : []))
       .map((piece) => ({ ...piece, line: 700 - 15 * i })),
   )
   expect(textOf(linesOf(pieces)).split('\n')).toEqual(rows.map((row) => row.join('\t')))
