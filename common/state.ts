@@ -60,6 +60,8 @@ export interface StatePayload {
   settings: Settings
   /** Which secret slots are set; never a value. */
   secrets: Record<string, boolean>
+  /** Slots whose key is saved but cannot be read on this PC. */
+  lostKeys: string[]
   chats: ChatMeta[]
   /** The caller's private chats that are still in memory, newest first. */
   privateChats: string[]

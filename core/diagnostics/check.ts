@@ -50,10 +50,13 @@ export const skip = outcome('skip')
 export const thenAgain = (advice: string): string => `${advice}, then run the self-test again.`
 
 /** For a key that is saved, but that this PC's keyring doesn't give out. */
-export const lockedAway = ({ store }: App, service: string, secret: string): Outcome | undefined =>
-  store.unreadable.has(secret) && !store.getSecret(secret)
-    ? warn(
-        `${service} is not connected: its key is saved, but the keyring of this PC is locked.`,
+export function lockedAway({ store }: App, service: string, secret: string): Outcome | undefined {
+  if (!store.lostSecrets.has(secret)) return
+  const isSaved = `${service} is not connected: its key is saved, but`
+  return store.crypt
+    ? warn(`${isSaved} cannot be read on this PC.`, 'Enter it anew under Accounts.')
+    : warn(
+        `${isSaved} this PC has no unlocked keyring.`,
         'Unlock the keyring and start Brennic AI again, or enter the key anew under Accounts.',
       )
-    : undefined
+}

@@ -107,7 +107,7 @@ function storedKeys(store: Store, entry: McpServerConfig): Keys | undefined {
 /** The names of the headers and variables that wait for the person. */
 export function withoutValue(store: Store, entry: McpServerConfig): string[] {
   // Behind a locked keyring nobody knows.
-  if (store.unreadable.has(connectorSlot(entry.id, 'values'))) return []
+  if (!store.crypt && store.unreadable.has(connectorSlot(entry.id, 'values'))) return []
   const whole = withKeys(store, entry)
   return MAPS.flatMap((map) => Object.keys(entry[map] ?? {}).filter((name) => !whole[map]?.[name]))
 }

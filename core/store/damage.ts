@@ -1,6 +1,6 @@
 import { relative } from 'node:path'
 import type { App } from '../../common/app.ts'
-import { hasLockedSecrets, takeUntoldSecrets } from './secrets.ts'
+import { takeUntoldSecrets } from './secrets.ts'
 
 /** A data file that was set aside. */
 export interface Damage {
@@ -11,7 +11,7 @@ export interface Damage {
 }
 
 const KEYS_LOCKED =
-  'The keyring of this PC is locked, so saved keys and sign-ins cannot be read. Unlock it and start Brennic AI again, or enter them anew.'
+  'This PC has no unlocked keyring, so saved keys and sign-ins cannot be read. Unlock it and start Brennic AI again, or enter them anew.'
 
 const KEYS_OF_ANOTHER_PC =
   'Some saved keys and passwords cannot be read here: they were encrypted on another PC or with an older keyring. Enter them anew in Settings.'
@@ -27,7 +27,8 @@ export function announceDamage({ store, events }: App): void {
   }
   store.tellDamage = announce
   for (const damage of store.untoldDamage.splice(0)) announce(damage)
-  if (hasLockedSecrets(store) && !store.tenant) events.tellPerson({ kind: 'bad', text: KEYS_LOCKED })
-  if (!store.tenant && takeUntoldSecrets(store).length)
-    events.tellPerson({ kind: 'bad', text: KEYS_OF_ANOTHER_PC })
+  if (store.tenant) return
+  if (!store.crypt) {
+    if (store.lostSecrets.size) events.tellPerson({ kind: 'bad', text: KEYS_LOCKED })
+  } else if (takeUntoldSecrets(store).length) events.tellPerson({ kind: 'bad', text: KEYS_OF_ANOTHER_PC })
 }

@@ -8,6 +8,14 @@ import { writeJsonAtomic } from './json.ts'
 import { SETTINGS_SECRETS } from './secret-slots.ts'
 import type { Store } from './store.ts'
 
+/** As it lies in the file. */
+export interface SecretEntry {
+  enc?: unknown
+  plain?: unknown
+  /** The person has heard that it cannot be read. */
+  isTold?: boolean
+}
+
 /** Slots whose value is lost at the end rather than written in plain text. */
 const ENCRYPTED_ONLY = ['webLinkToken']
 
@@ -31,17 +39,13 @@ export function loadSecrets(store: Store, onWindows = IS_WIN) {
     if (isKnown) store.secrets.set(name, value)
     // A locked keyring may open next time. On Windows, what the storage refuses is lost for good.
     if (entry.enc && !(store.crypt && (isKnown || onWindows))) store.unreadable.set(name, entry)
-    if (store.crypt && !isKnown && !entry.isTold && isPersonal(name)) store.untoldSecrets.push(name)
+    if (entry.enc && !isKnown && isPersonal(name)) store.lostSecrets.add(name)
   }
 }
 
-/** Whether keys or passwords wait for the keyring to be unlocked. */
-export const hasLockedSecrets = ({ crypt, unreadable }: Store): boolean =>
-  !crypt && [...unreadable.keys()].some(isPersonal)
-
-/** The keys and passwords that this keyring refuses. Gives each once: some are never needed again. */
+/** The lost keys and passwords of which the person has not heard yet. Gives each once: some are never needed again. */
 export function takeUntoldSecrets(store: Store): string[] {
-  const names = store.untoldSecrets.splice(0)
+  const names = [...store.lostSecrets].filter((name) => !store.unreadable.get(name)?.isTold)
   for (const name of names) {
     const entry = store.unreadable.get(name)
     if (entry) store.unreadable.set(name, { ...entry, isTold: true })
@@ -59,7 +63,10 @@ function decrypt(crypt: Crypt, text: unknown) {
 }
 
 export function setSecret(store: Store, name: string, value: unknown, standsIn: boolean) {
-  if (!standsIn) store.unreadable.delete(name)
+  if (!standsIn) {
+    store.unreadable.delete(name)
+    store.lostSecrets.delete(name)
+  }
   const text = typeof value === 'string' ? value : value == null ? '' : JSON.stringify(value)
   if (text) store.secrets.set(name, text)
   else store.secrets.delete(name)
@@ -75,6 +82,10 @@ function saveSecrets(store: Store) {
   }
   writeJsonAtomic(secretsFile(store), Object.fromEntries(entries), { mode: OWNER_ONLY })
 }
+
+/** Only those that have a field in the settings. */
+export const lostKeys = ({ lostSecrets }: Store): string[] =>
+  [...lostSecrets].filter((name) => SETTINGS_SECRETS.includes(name) || name.startsWith(SERVER_KEY))
 
 export function secretsPresent(store: Store): Record<string, boolean> {
   const servers = [...store.secrets.keys()].filter((name) => name.startsWith(SERVER_KEY))

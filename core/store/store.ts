@@ -33,7 +33,7 @@ import { addPrivateFile, fileMeta, filePath, type PrivateFile, saveFileMeta } fr
 import { loadIndex } from './index-file.ts'
 import { attachToPrivateChat, dropUnsentFile, persistPrivateChat, saveWithContent } from './private-chats.ts'
 import { readResult, saveResult } from './results.ts'
-import { loadSecrets, secretsPresent, setSecret } from './secrets.ts'
+import { loadSecrets, lostKeys, type SecretEntry, secretsPresent, setSecret } from './secrets.ts'
 import { openSettings, saveSettings, takeKeysOutOfFile } from './settings.ts'
 
 declare module '../../common/app.ts' {
@@ -79,9 +79,9 @@ export class Store {
   settings: Settings
   secrets = new Map<string, string>()
   /** Stored secrets that this launch cannot decrypt; they stay in the file as they are. */
-  unreadable = new Map<string, object>()
-  /** Those of them that the open keyring refuses, until the person hears of it. */
-  untoldSecrets: string[] = []
+  unreadable = new Map<string, SecretEntry>()
+  /** The person's own keys and passwords that cannot be read here, until they are entered anew. */
+  lostSecrets = new Set<string>()
 
   /** Every saved chat, archived ones included. */
   index = new Map<string, ChatMeta>()
@@ -161,6 +161,11 @@ export class Store {
   /** Which slots are set, as the interface may know it. */
   secretsPresent(): Record<string, boolean> {
     return secretsPresent(this)
+  }
+
+  /** Those that are saved but cannot be read here, as the interface may know it. */
+  lostKeys(): string[] {
+    return lostKeys(this)
   }
 
   /** Pinned chats first, then the latest change first. */

@@ -37,7 +37,8 @@ export async function connect(link: WebLink): Promise<void> {
     const [token, { WebSocket }] = await Promise.all([deviceToken || connectorToken(link), import('ws')])
     if (generation !== link.generation) return
     // The next start may find the keyring open, and the link as it was.
-    if (!token && link.app.store.unreadable.has(LINK_SECRET)) return link.halt('waiting', KEYRING_LOCKED)
+    const { crypt, unreadable } = link.app.store
+    if (!token && !crypt && unreadable.has(LINK_SECRET)) return link.halt('waiting', KEYRING_LOCKED)
     if (!token) return link.pause('expired')
     const headers = { Authorization: `Bearer ${token}`, 'User-Agent': BROWSER_UA }
     follow(link, new WebSocket(address, { headers, handshakeTimeout: HANDSHAKE_MS }), !deviceToken)

@@ -14,6 +14,8 @@ interface SettingsSlice {
   settings: Settings | null
   /** Which secret slots are set; never a value. */
   secrets: Record<string, boolean>
+  /** Slots whose key was saved but cannot be read on this PC; entered anew, it counts as set. */
+  lostKeys: string[]
   /** Saves the given keys. Fails with the server's sentence. */
   saveSettings(patch: Partial<Settings>): Promise<void>
   /** Lays the given fields and bindings over the present ones. To reset them, save them with `saveSettings`. */
@@ -25,7 +27,11 @@ interface SettingsSlice {
 const MAX_RECENT = 8
 
 atStart({
-  take: ({ settings, secrets }, state) => ({ settings: takeSettings(state, settings), secrets }),
+  take: ({ settings, secrets, lostKeys }, state) => ({
+    settings: takeSettings(state, settings),
+    secrets,
+    lostKeys,
+  }),
 })
 
 export const settings: Slice<SettingsSlice> = (set, get) => {
@@ -40,6 +46,7 @@ export const settings: Slice<SettingsSlice> = (set, get) => {
   return {
     settings: null,
     secrets: {},
+    lostKeys: [],
 
     async saveSettings(patch) {
       // With what this window knew, the core can tell its changes from those of others.

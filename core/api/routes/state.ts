@@ -49,6 +49,7 @@ function statePayload(app: App, who?: WebUser): StatePayload {
   return {
     settings: who?.scoped ? personalSettings(app, who.user) : store.settings,
     secrets: store.secretsPresent(),
+    lostKeys: store.lostKeys(),
     chats: store.listChats(true).filter(scope.chat),
     folders: app.folders.list(who),
     privateChats: [...store.privateChats.values()]

@@ -14,6 +14,8 @@ import { toastFailure } from '../widgets/toast-failure.ts'
 const REASONS: Record<ModelRef['provider'], (state: AppState, model: ModelRef) => string | false> = {
   openrouter(state, model) {
     const { connected, error } = state.status!.openrouter
+    if (!connected && state.lostKeys.includes('openrouterKey'))
+      return 'the saved key of its account cannot be read on this PC'
     if (!connected)
       return error ? 'the saved key of its account is not accepted' : 'its account is not connected yet'
     return !mayPay(state) && isPaid(state, model) && 'it costs money, and paid models are off'

@@ -88,7 +88,10 @@ export function CatalogCard({ entry, isConfirming, onConfirming }: Props) {
         <form ref={bringIntoView} className="connectors-confirm" onSubmit={submit}>
           <WhatIsAdded entry={entry} />
           {keyHeader && (
-            <Field label="API key" hint="Saved encrypted. You can also give it later, under Connected.">
+            <Field
+              label="API key"
+              hint="Once saved, it is not shown again. You can also give it later, under Connected."
+            >
               <input
                 type="password"
                 dir="ltr"

@@ -28,7 +28,7 @@ export function DaduvVaultCard() {
   return (
     <SettingsSection
       title="Fill in keys from the DADUV vault"
-      desc="Reads your saved keys (OpenRouter, GitHub, Cloudflare, Brave) from the DADUV org vault, checks that each one works, and stores it encrypted here. Nothing to copy or paste."
+      desc="Reads your saved keys (OpenRouter, GitHub, Cloudflare, Brave) from the DADUV org vault, checks that each one works, and saves it here. Nothing to copy or paste."
       right={
         isMissing ? (
           <Badge>Not available</Badge>

@@ -18,9 +18,14 @@ interface SecretFieldProps {
   onSaved?(): void
 }
 
+const LOST = 'The saved key cannot be read on this PC. Enter it anew.'
+const LOCKED =
+  'The saved key cannot be read, since this PC has no unlocked keyring. Unlock it and start Brennic AI again, or enter the key anew.'
+
 /** A key that is saved and never comes back. */
 export function SecretField({ name, label, hint, placeholder, onSaved }: SecretFieldProps) {
   const isSet = useAppStore((state) => !!state.secrets[name])
+  const isLost = useAppStore((state) => state.lostKeys.includes(name))
   const [typed, setTyped] = useState('')
   // A member of an organisation does not hear whether the host has a keyring.
   const hasKeyring = useAppStore((state) => state.weblink?.keyring)
@@ -39,8 +44,14 @@ export function SecretField({ name, label, hint, placeholder, onSaved }: SecretF
   return (
     <FieldWithSave
       label={label}
-      badge={<Badge tone={isSet ? 'ok' : 'muted'}>{isSet ? 'Saved' : 'Not set'}</Badge>}
-      hint={hint}
+      badge={
+        isLost ? (
+          <Badge tone="warn">Cannot be read</Badge>
+        ) : (
+          <Badge tone={isSet ? 'ok' : 'muted'}>{isSet ? 'Saved' : 'Not set'}</Badge>
+        )
+      }
+      hint={isLost ? (hasKeyring === false ? LOCKED : LOST) : hint}
       type="password"
       placeholder={isSet ? '•••••••• (saved)' : placeholder}
       value={typed}

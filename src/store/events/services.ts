@@ -9,7 +9,8 @@ onEvents({
   status: (status, set) =>
     set((state) => ({ status: keepSame(state.status, status), mcp: keepSame(state.mcp, status.mcp) })),
   settings: (settings, set) => set((state) => ({ settings: takeSettings(state, settings) })),
-  secrets: (secrets, set) => set({ secrets }),
+  secrets: (secrets, set) =>
+    set(({ lostKeys }) => ({ secrets, lostKeys: lostKeys.filter((name) => !secrets[name]) })),
   // A new connector stands last, as in the core's own list: otherwise its card would jump there under the pointer.
   'mcp.status': (connector, set) =>
     set(({ mcp }) => ({

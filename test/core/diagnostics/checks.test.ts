@@ -53,9 +53,8 @@ test('the router: its key and its list are asked for anew in every run', async (
     'warn: OpenRouter is not connected: no key saved.',
     expect.stringMatching(/^pass/),
   ])
-  // The key is there, but its keyring is locked.
-  app.store.unreadable.set('openrouterKey', { enc: true, value: '' })
-  expect((await both())[0]).toContain('its key is saved, but the keyring of this PC is locked.')
+  app.store.lostSecrets.add('openrouterKey')
+  expect((await both())[0]).toContain('its key is saved, but this PC has no unlocked keyring.')
 })
 
 test('the test message is one request to the default model, and nobody answers in its place', async () => {

@@ -78,7 +78,7 @@ test.for<[string, unknown]>([
 test.each(['braveKey', 'vault:bank'])('%s behind a locked keyring is told of', async (name) => {
   const dir = await folderWith({ 'secrets.json': { [name]: { enc: 'locked' } } })
   await using bench = await start({ dir })
-  expect((await bench.event('toast')).text).toContain('keyring of this PC is locked')
+  expect((await bench.event('toast')).text).toContain('no unlocked keyring')
 })
 
 test('after a move to another PC lost keys and passwords are told of, once, and marked', async () => {
@@ -101,6 +101,10 @@ test('after a move to another PC lost keys and passwords are told of, once, and 
   await bench.restart()
   await bench.post(`/api/vault/${(await login()).id}`, { password: 'p4ss' })
   expect(await login()).toMatchObject({ hasPassword: true })
+  const lostKeys = async () => (await bench.get('/api/state')).lostKeys
+  expect(await lostKeys()).toEqual(['braveKey'])
+  await bench.put('/api/secrets', { braveKey: 'brave' })
+  expect(await lostKeys()).toEqual([])
   expect(told()).toBe(1)
 })
 

@@ -37,7 +37,9 @@ export function CodeHost() {
       ) : (
         <>
           <SignIn isAgain={!!isConnected} />
-          <OtherWay title="Or use a personal access token">{token}</OtherWay>
+          <OtherWay title="Or use a personal access token" secret="githubToken">
+            {token}
+          </OtherWay>
         </>
       )}
     </SettingsSection>

@@ -47,11 +47,11 @@ export function ModelRouter() {
       </div>
       <p>
         {isLimited
-          ? 'OpenRouter creates a key for your organization and sends it back here; it is stored encrypted and never shown. '
+          ? 'OpenRouter creates a key for your organization and sends it back here; it is never shown. '
           : `OpenRouter creates a key for this app and sends it back here; it's stored encrypted ${keyStoreWording}. `}
         Stealth models may log prompts for training, so keep secrets out of agent tasks.
       </p>
-      <OtherWay title="Or paste a key">
+      <OtherWay title="Or paste a key" secret="openrouterKey">
         <SecretField name="openrouterKey" label="OpenRouter API key" placeholder="sk-or-…" />
       </OtherWay>
     </SettingsSection>

@@ -83,7 +83,7 @@ function Server({ server }: { server: LocalServer }) {
         <SecretField
           name={`serverKey:${id}`}
           label="Key"
-          hint="The Bearer key this server needs. Saved encrypted on this PC."
+          hint="The Bearer key this server needs. Once saved, it is not shown again."
           onSaved={() => void useAppStore.getState().refreshModels()}
         />
       )}
