@@ -26,8 +26,8 @@ const WORDS = setOf(
     'tanner teal temple tiger trinity true verity victoria viola violet wade ward warren will willow ' +
     'wolf woody wren zen ' +
     // What pets are called.
-    'biscuit blume canela caramel caramelo chocolat cinnamon cloud coco cookie copper erdnuss estrella flecki galleta ' +
-    'ghost honey keks knopf krumel marble mittens mocha muffin neige nieve noisette nube oreo patches peaches peanut ' +
+    'bar biscuit blume canela caramel caramelo chocolat cinnamon cloud coco cookie copper erdnuss estrella flecki galleta ' +
+    'ghost honey keks knopf krumel leon lowe marble mittens mocha muffin neige nieve noisette nube oreo patches peaches peanut prune ' +
     'pickle pumpkin reina rey schatten schnee shadow simba smokey snow snowball socke socks sonne sparky spot stern ' +
     'sugar toffee trufa whiskey wolke zimt ' +
     'вера лев люба любовь майя марк мира надежда поля роза роман света слава тема',
@@ -64,7 +64,7 @@ const ONE_DOES = VERBS.replace(/(?<=[^aeiou])y\b/g, 'ie')
   .replace(/\b(?= |$)/g, 's')
 /** What stands after a name that begins a sentence, and seldom after a verb or a thing. */
 const SPEAKS_OF_SOMEBODY = new RegExp(
-  `^(?:$|[,.?!:;)…]| (?:&|from work|can not|can['’]t|doesn['’]t|isn['’]t|won['’]t|${anyOf(
+  `^(?:$|[,.?!:;)…]| (?:&|a(?= (?:\\d|\\p{L}+é))|from work|can not|can['’]t|doesn['’]t|isn['’]t|won['’]t|${anyOf(
     `${ONE_DOES} and or also now is was has had does did said wanted needed asked told called came went moved turned turns ` +
       'cannot und oder ist war hat hatte wohnt lebt arbeitet mag liebt braucht möchte kommt sagt sagte isst trinkt spricht ' +
       'heißt spielt geht fährt lernt darf verträgt es está tiene vive come quiere est va vit mange aime habite veut',
@@ -77,13 +77,13 @@ const FUNCTION_WORDS = setOf('an are can des else even ever he mai my per so')
 /** Hardly ever a word in English or German: whoever writes all in lower case means somebody. */
 const MOSTLY_NAMES = setOf(
   'angelo aurora avril bart beau bella bianca blanca carol chiara claire clara consuelo daisy dean dolores earl elke ella ' +
-    'flora frank glen gloria hazel heather holly ida ivy jack jan jean kay lola luna marina max mia nick noel pat peg ' +
-    'pierre pilar piper randy rex rob rosa rowan sandy scarlet serena stella sue verity victoria viola wade warren ' +
+    'flora frank glen gloria hazel heather holly ida ivy jack jan jean kay leon lola luna marina max mia nick noel pat peg ' +
+    'pierre pilar piper randy rex rob rosa rowan sandy scarlet serena stella verity victoria viola wade warren ' +
     'woody wren люба майя марк',
 )
 /** "La mia casa bianca": many of them are words there. */
 const IS_ROMANCE =
-  /(?:^|[ '’])(?:il|lo|la|le|gli|di|che|è|non|con|un|una|del|della|el|los|las|de|que|es|por|en|y|mi|tu|se|dove|cosa|sono|ho)(?= )/
+  /(?:^|[ '’])(?:il|lo|la|le|les|gli|di|che|è|non|con|un|una|une|des|du|je|et|del|della|el|los|las|de|que|es|por|en|y|mi|tu|se|dove|cosa|sono|ho)(?= )/
 const IS_MAXIMUM =
   /^ (?:\d|out\b|speed|volume|size|length|width|height|weight|number|amount|value|price|temp)/
 
@@ -96,11 +96,12 @@ const OF_PEOPLE = `(?:get home|${anyOf(
 /** The name, in whose place a sign stands, alone or among others: "will, rose and kate" */
 const AND = '(?:,|,? (?:and|und|y|et|&))'
 const SOMEBODY = `(?:\\p{L}+${AND} ){0,4}_(?:${AND} \\p{L}+){0,4}`
-const GOES_ON = '(?:$|[?.!,]| (?:on|at|am|um|this|tomorrow|today|tonight|morgen|heute|from|von)(?!\\p{L}))'
+const GOES_ON =
+  '(?:$|[?.!,]| (?:on|at|am|um|this|tomorrow|today|tonight|gern|morgen|heute|from|von)(?!\\p{L}))'
 /** What is asked of people alone. */
 const ASKS_ABOUT_SOMEBODY = [
   `${ASKS} ${SOMEBODY} (?:(?:not|nicht|no|keine?n?) )?${OF_PEOPLE}`,
-  `(?:how old is|wie alt ist|le gusta a|le regalo a|schenke ich|pick up) ${SOMEBODY}${GOES_ON}`,
+  `(?:how old is|wie alt ist|wo wohnt|was isst|was mag|puede comer|le gusta a|le regalo a|schenke ich|pick up) ${SOMEBODY}${GOES_ON}`,
   `(?:gift|present|idea|card|cook|dinner|lunch|coffee|meeting|appointment|party|geschenk|geschenkidee|koche ich|essen|treffen|termin)s? (?:for|with|für|mit) ${SOMEBODY}${GOES_ON}`,
   `(?:get|buy|give) ${SOMEBODY} for (?:christmas|(?:his|her|their) birthday)`,
   '_ (?:birthday|geburtstag|allerg(?:y|ies|ien?))',

@@ -31,9 +31,9 @@ const FAMILY = {
 const OTHERS = {
   partner:
     'partner partnerin wife husband spouse girlfriend boyfriend fiance fiancee frau mann ehefrau ehemann ' +
-    'freundin esposa esposo marido mujer novia novio femme mari moglie marito 妻 夫 彼女 彼氏 жена жене жену жены муж мужа мужу',
+    'esposa esposo marido mujer novia novio femme mari moglie marito 妻 夫 彼女 彼氏 жена жене жену жены муж мужа мужу',
   friend:
-    'friend buddy freund kumpel amigo amiga ami amie amico amica 友達 友人 朋友 друг друга другу подруга подруге подругу',
+    'friend buddy freund freundin kumpel amigo amiga ami amie amico amica 友達 友人 朋友 друг друга другу подруга подруге подругу',
   colleague:
     'colleague coworker co-worker kollege kollegin colega collegue collega 同僚 同事 коллега коллеге коллегу',
   boss: 'boss manager chef chefin jefe jefa capo 上司 老板 начальник начальница',

@@ -116,6 +116,10 @@ const HAS_MANY = /^(?:friend|colleague|client)$/
 const IS_THE_ONLY_ONE = /^(?:doctor|dentist|pediatrician|vet)$/
 const THE = 'the|der|den|dem|zum|zur|vom|beim|le|la|el|al|del'
 
+/** "Oma Inge" is another than Oma Hilde; but "Hat Oma Geburtstag?", since German nouns have capitals, too. */
+const IS_NAME_BEHIND =
+  /^ (?!(?:Angst|Ärger|Bescheid|Besuch|Blumen|Fieber|Geburtstag|Geld|Hilfe|Hunger|Kaffee|Kuchen|Lust|Medikamente|Schmerzen|Schokolade|Tabletten|Urlaub|Zeit)(?!\p{L}))\p{Lu}/u
+
 /** Whether a text speaks of "my brother", "das Zimmer meines Sohnes", "our kids" or "Grandma". */
 export function speaksOf({ text, plain }: Written, relationship: string): boolean {
   const who = foldedInPlace(comparable(relationship))
@@ -134,9 +138,8 @@ export function speaksOf({ text, plain }: Written, relationship: string): boolea
     return true
   return names.some((name) => {
     const at = plain.search(new RegExp(`(?<!\\p{L})${name}(?!\\p{L}| (?:of|von|de|jokes?)(?!\\p{L}))`, 'u'))
-    // "Oma Inge" is another than Oma Hilde.
     const isOther =
-      IS_OTHERS.test(plain.slice(0, at).trimEnd()) || /^ \p{Lu}/u.test(text.slice(at + name.length))
+      IS_OTHERS.test(plain.slice(0, at).trimEnd()) || IS_NAME_BEHIND.test(text.slice(at + name.length))
     return at >= 0 && !isOther
   })
 }

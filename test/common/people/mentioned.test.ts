@@ -53,6 +53,7 @@ const WORD_NAMES = people(
   'Jan',
   'My Nguyen',
   'Sonne',
+  'Sue',
 )
 
 test.each([
@@ -70,6 +71,7 @@ test.each([
   "tell my boss that my car's broken",
   'dove posso portare mia madre?',
   'Wann scheint die Sonne? where can i buy a rose?',
+  'can i sue my landlord?',
 ])('a name that is a word, in %j, names nobody', (text) => {
   expect(namesOf(mentionedPeople(WORD_NAMES, text))).toEqual([])
 })
@@ -95,6 +97,7 @@ test.each([
   ['present ideas for will, rose and kate', ['Will', 'Rose']],
   ['where does will go to school', ['Will']],
   ['Darf Sonne Trauben fressen?', ['Sonne']],
+  ['was isst rose gern', ['Rose']],
 ])('%s', (text, names) => {
   expect(namesOf(mentionedPeople(WORD_NAMES, text))).toEqual(names)
 })

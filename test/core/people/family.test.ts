@@ -47,6 +47,7 @@ const QUESTIONS: [question: string, ...names: string[]][] = [
   ['Is Bob coming on Sunday?', 'Uncle Bob'],
   ["What's mom's number?", 'Karin Berg'],
   ['Was wünscht sich Mama?', 'Karin Berg'],
+  ['Wann hat Mutti Geburtstag?', 'Karin Berg'],
   ["My friend's mom has a son. What can he eat?"],
   ['Was schenke ich meiner Frau?', 'Elisabeth Berg'],
   ['Was darf Lisa nicht essen?', 'Elisabeth Berg'],
