@@ -56,17 +56,29 @@ export function early<Name extends string, Module extends Record<Name, Component
 
 /** A phone loses its connection many times a day: what it failed to load comes when the connection is back. */
 export async function loadConnected<Part>(load: () => Promise<Part>): Promise<Part> {
-  try {
-    return await load()
-  } catch {
-    await sleep(NOTICE_TIME)
-    await untilConnected()
-    return load().catch((error) => {
-      offerReload()
-      throw error
-    })
+  for (let isThere = false; ; ) {
+    try {
+      return await load()
+    } catch (error) {
+      if (isThere) {
+        offerReload()
+        throw error
+      }
+    }
+    do {
+      await sleep(NOTICE_TIME)
+      await untilConnected()
+      isThere = await programAnswers()
+    } while (!isThere)
   }
 }
+
+/** A network is announced before it carries anything, and the event stream may not have noticed a break. */
+const programAnswers = () =>
+  fetch('/', { method: 'HEAD', redirect: 'manual', cache: 'no-store' }).then(
+    () => true,
+    () => false,
+  )
 
 let isReloadOffered = false
 

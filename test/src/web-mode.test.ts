@@ -1,7 +1,7 @@
 /** The interface as a member of an organisation gets it: through the web front end, with a cookie and no token. */
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { ElementHandle } from 'puppeteer-core'
+import type { ElementHandle, HTTPRequest } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import { answerWith } from '../core/sites/written.ts'
 import { ANN, BOB, type FrontEnd, withFrontEnd } from '../fakes/web-front-end.ts'
@@ -22,6 +22,9 @@ function settled(front: FrontEnd): Promise<unknown> {
   }
   return vi.waitUntil(isQuiet, { interval: 120 })
 }
+
+/** The page's own code, or a look whether the program answers again. */
+const isPartOfPage = (request: HTTPRequest) => /^\/($|assets\/)/.test(new URL(request.url()).pathname)
 
 test('no panel, dialog or tab that a member is offered asks for anything of the host', async () => {
   await using bench = await start()
@@ -202,9 +205,10 @@ test('a member finds back after a dead line and a restart, and their drafts are 
   await see(page, 'You are offline.')
   expect(await draftIn(page)).toBe('Later')
   await page.locator('.presence-button').click()
-  // A network is announced a moment before it carries anything.
+  // A network is announced a moment before it carries anything: whatever is loaded again by then fails once more.
   await setNetwork(page, true)
   await gone(page, '::-p-text(Offline ·)')
+  await page.waitForRequest(isPartOfPage)
   await page.setOfflineMode(false)
   await see(page, 'Running agents')
   await page.keyboard.press('Escape')
