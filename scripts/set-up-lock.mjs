@@ -28,10 +28,11 @@ export async function alone(work) {
 async function take() {
   let [touchedAt, looks, hasTold] = [0, 0, false]
   while (!isTaken()) {
+    await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY))
+    const { mtimeMs } = statSync(LOCK, { throwIfNoEntry: false }) ?? {}
+    if (mtimeMs === undefined) continue
     if (!hasTold) say('Another start is setting things up. Waiting for it…')
     hasTold = true
-    await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY))
-    const { mtimeMs = 0 } = statSync(LOCK, { throwIfNoEntry: false }) ?? {}
     // Counted, not timed: a PC that wakes up has let both of them sleep.
     looks = mtimeMs === touchedAt ? looks + 1 : 0
     touchedAt = mtimeMs
@@ -50,7 +51,11 @@ function isTaken() {
       fail(
         `You may not write to ${ROOT}. Make this folder yours, or copy it to your home folder, and start again.`,
       )
-    if (code === 'ENOSPC') fail(`The disk that holds ${ROOT} is full. Make room there and start again.`)
+    if (code === 'ENOSPC') {
+      // The file may be there all the same, without its number.
+      rmSync(LOCK, { force: true })
+      fail(`The disk that holds ${ROOT} is full. Make room there and start again.`)
+    }
     if (isLeftOver()) rmSync(LOCK, { force: true })
     return false
   }

@@ -125,6 +125,14 @@ test('a Node of which an earlier set-up has left only a part is installed anew',
   expect(read('npm.log')).toBe('old ci\ncarried ci\n')
 })
 
+test('a lock that a killed start has left holds up nothing', async () => {
+  const { start, file } = await clone(NPM)
+  const gone = spawn('true')
+  await once(gone, 'exit')
+  writeFileSync(file('.setup'), String(gone.pid))
+  expect(await endOf(start())).toEqual({ code: 0, said: 'Installing packages (once, about a minute)…\n' })
+})
+
 test('a set-up that is interrupted ends npm with it, and the next start goes on', async () => {
   const { start, read, file } = await clone(`
     require('node:fs').writeFileSync('npm.pid', String(process.pid))
