@@ -10,6 +10,7 @@ import {
   type ThemeId,
 } from '../../common/decks.ts'
 import { uid } from '../../common/ids.ts'
+import { isTableRow, tableCells } from '../../common/markdown.ts'
 import { withoutBullet } from '../../common/marked-text.ts'
 import { isRecord, itemsOf } from '../../common/records.ts'
 import { oneLine } from '../../common/text.ts'
@@ -36,6 +37,17 @@ export function normalizeTheme(value: unknown, clamp: boolean): ThemeId {
   if (!theme && !clamp)
     throw new Error(`Unknown theme "${textWithin(value)}". Use one of: ${THEME_IDS.join(', ')}`)
   return theme ?? DEFAULT_THEME
+}
+
+/** A deck knows no tables: each row becomes a line of its own, without the bars. */
+function withoutTable(bullet: unknown): unknown[] {
+  const lines = textWithin(bullet).split('\n')
+  if (!lines.every(isTableRow)) return [bullet]
+  return lines.map((row) =>
+    tableCells(row)
+      .filter((cell) => /[^\s:-]/.test(cell))
+      .join(' · '),
+  )
 }
 
 /** A deck without a title or without slides is beyond repair. */
@@ -72,7 +84,10 @@ function validateSlide(input: unknown, number: number, clamp: boolean): DeckSlid
 
   insist(Array.isArray(slide.bullets), 'bullets must be an array.')
   const given = typeof slide.bullets === 'string' ? slide.bullets.split('\n') : itemsOf(slide.bullets)
-  const bullets = given.map((bullet) => withoutBullet(singleLine(bullet, MAX_BULLET))).filter(Boolean)
+  const bullets = given
+    .flatMap(withoutTable)
+    .map((bullet) => withoutBullet(singleLine(bullet, MAX_BULLET)))
+    .filter(Boolean)
   insist(bullets.length <= MAX_BULLETS, `must have at most ${MAX_BULLETS} bullets.`)
 
   const wanted = slide.layout || (number === 1 ? 'title' : 'title-content')

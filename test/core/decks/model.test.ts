@@ -31,6 +31,11 @@ test.each([
     deck({ bullets: ['One', 'Two'] }),
   ],
   [
+    'Slide 1 title is required.',
+    deck({ bullets: ['Costs', '| Item | 2027 |\n|---|---:|\n| Seeds | 40 |', '| Water | 90 |'] }),
+    deck({ title: 'Slide 1', bullets: ['Costs', 'Item · 2027', 'Seeds · 40', 'Water · 90'] }),
+  ],
+  [
     'Slide 1 must have at most 8 bullets.',
     deck({ ...slide, bullets: [...'123456789'] }),
     deck({ bullets: [...'12345678'] }),
