@@ -39,6 +39,9 @@ const IS_USER = /^(?:user|nutzer|person|i|we|ich|wir)$/
 /** "A son named Jonas", "mein Sohn heißt Jonas", "my son's name is Jonas" */
 const IS_NAMED =
   /,? (?:is |who is |whose name is )?(?:named|called|namens|heißt|llamad[oa]|nommee?|chiamat[oa]) $/
+/** "Die Mutter des Nutzers" is his mother. */
+const OF_USER =
+  / (?:of the user|des nutzers|der nutzerin|del usuario|de la usuaria|de l'utilisat(?:eur|rice))(?!\p{L})/u
 /** "My dentist is Dr. Shah" */
 const IS_WHO = / (?:is|ist|es|est)(?: now| jetzt)? $/
 /** "Lena has a son" */
@@ -73,7 +76,7 @@ export function mayBecome(was: string, now: string): boolean {
 
 /** What a text says beside a name that somebody is, as in "my son Jonas"; empty where it says nothing. */
 export function relationBeside({ plain }: Written, at: number, end: number): string {
-  const start = plain.slice(Math.max(0, at - 60), at)
+  const start = plain.slice(Math.max(0, at - 60), at).replace(OF_USER, '')
   const said = start.replace(IS_NAMED, ' ').replace(IS_WHO, ' ')
   const [, owner = HAS_ONE.exec(said)?.[1], before = ''] = BEFORE_NAME.exec(said) ?? []
   // "私の娘の美亜" is my daughter Mia.
@@ -85,6 +88,16 @@ export function relationBeside({ plain }: Written, at: number, end: number): str
   if (FROM_WORK.test(after)) return 'colleague'
   const saidAfter = AFTER_NAME.exec(after)?.[1].split(' ') ?? []
   return saidAfter.map((word) => KINDS.get(word)).find(Boolean) ?? ''
+}
+
+const TO_US = new RegExp(`(?:^|[^\\p{L}])${OUR} (\\p{L}{4,}) $`, 'u')
+const SAYS_NOTHING =
+  /^(?:dear|little|older|younger|eldest|oldest|youngest|sweet|poor|late|good|best|lieber?|kleiner?|grosser?|alterer?|jungerer?|suss?er?|petite?|cher|chere|querid[oa]|pequen[oa])$/
+
+/** "My plumber Bill": what nobody in the lists of relationships is; empty for "my little Rose". */
+export function roleBeside({ plain }: Written, at: number): string {
+  const role = TO_US.exec(plain.slice(Math.max(0, at - 60), at))?.[1] ?? ''
+  return KINDS.has(role) || SAYS_NOTHING.test(role) ? '' : role
 }
 
 /** "Frau Weber" is nobody's wife. */

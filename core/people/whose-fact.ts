@@ -10,6 +10,7 @@ import {
   mayBecome,
   relationBeside,
   relationOf,
+  roleBeside,
   speaksOfFamily,
   withoutOur,
 } from '../../common/people/relationships.ts'
@@ -50,7 +51,7 @@ function theOneCalled(written: Written, named: PersonProfile[], others: PersonPr
   // "Rose" is the daughter who bears no other name, not Aunt Rose.
   const exact = named.filter((person) => nameIn(written, person) === person.name)
   const called = exact.length ? exact : named
-  const person = called.find((one) => !mayBeOfRelative(written, one))
+  const person = called.find((one) => !mayBeOfRelative(written, one) && !hasOtherRole(written, one))
   if (!person) return { choice: named }
   const nameOf = (one: PersonProfile) => plainName(nameIn(written, one) || firstName(one.name))
   const isUnclear = (other: PersonProfile) =>
@@ -63,6 +64,13 @@ function mayBeOfRelative(written: Written, person: PersonProfile): boolean {
   const kind = relationOf(relationshipOf(person))
   const isKnown = nameIn(written, person).includes(' ') || holdsRelation(written, kind)
   return !!kind && !isClose(kind) && !isKnown && speaksOfFamily(written)
+}
+
+/** "My plumber Bill is expensive" is hardly about a brother Bill. */
+function hasOtherRole(written: Written, person: PersonProfile): boolean {
+  const role = roleBeside(written, findName(written, nameIn(written, person)))
+  const known = plainName([...standingOf(person), person.notes].join(' '))
+  return !!role && !!relationshipOf(person) && !person.name.includes(' ') && !known.includes(role)
 }
 
 /** Whether two profiles of the same name are certainly those of two people. */

@@ -48,6 +48,10 @@ test.each<[string, PersonProfile[], number | null]>([
   ['Frau Anna Sommer ist krank', known(['Anna Sommer', 'Kollegin']), 0],
   ['My dog Max is ill', known(['Max', 'friend']), null],
   ["The user's boat is called Rose", known(['Rose', 'daughter']), null],
+  ['My plumber Bill is expensive', known(['Bill', 'brother']), null],
+  ['My plumber Bill is expensive', known(['Bill', 'plumber']), 0],
+  ['My little Rose is ill', known(['Rose', 'daughter']), 0],
+  ['Die Mutter des Nutzers heißt Heide', known(['Heide', 'Mutter']), 0],
   ['My boss is now Jonas', known(['Jonas', 'son']), null],
   ['Anna and Ben are ill', known(['Ben'], ['Anna']), 0],
 ])('%s: whose fact it is among %j', (fact, people, at) => {
