@@ -2,8 +2,8 @@
 
 const DELIMITERS = [',', ';', '\t', '|']
 const SNIFF_SAMPLE = 8192
-/** A whole field between other signs: the comma in it stands before the decimals. */
-const DECIMAL_COMMA = /(?<=[;\t|][-+]?[\d.]*\d),(?=\d+([;\t|\r]|$))/gm
+/** An amount between other signs: the comma in it stands before the decimals. */
+const DECIMAL_COMMA = /(?<=[;\t|]"?[-+]?[\d.]*\d),(?=\d+(?: ?(?:€|[A-Z]{3}))?"?(?:[;\t|\r]|$))/gm
 
 /**
  * The one by which most lines at the beginning have the same number of fields; of equals the one that makes

@@ -100,9 +100,9 @@ export class TableBuilder {
   /** `first` are the warnings of whoever read the rows. */
   finish(first: string[] = []): SheetTable {
     if (!this.#tail.length) return emptyTable([...first, 'The file has no rows.'])
-    const [total, ...notes] = this.#first
-      ? this.#takeFew([...this.#first, ...this.#tail])
-      : this.#takeLast(this.#tail)
+    const left = this.#first ? this.#takeFew([...this.#first, ...this.#tail]) : this.#takeLast(this.#tail)
+    const total = left[0] && this.#isTotal(left[0]) ? left[0] : undefined
+    const notes = left.slice(total ? 1 : 0)
 
     const count = this.#count
     const truncated = count > this.#cap
@@ -112,7 +112,8 @@ export class TableBuilder {
     const counting: string[] = []
     if (this.#header) counting.push(this.#header)
     if (total) counting.push(`Row ${total.number} sums up the others and is not counted: ${lineText(total)}.`)
-    if (notes.length) counting.push(`Nor is what stands below it: ${notes.map(lineText).join(' / ')}.`)
+    const notCounted = total ? 'Nor is what stands below it' : 'Not counted is what stands below the table'
+    if (notes.length) counting.push(`${notCounted}: ${notes.map(lineText).join(' / ')}.`)
     const { length: totals, 0: called } = this.#totals
     if (totals)
       counting.push(
@@ -148,11 +149,16 @@ export class TableBuilder {
     }
   }
 
-  /** All rows of a short table, up to a total. Gives that and the notes below it. */
+  /** All rows of a short table, up to a total or the notes below it. Gives those. */
   #takeFew(lines: Line[]): Line[] {
-    const { length } = lines[headerAt(lines.map(({ fields }) => fields))].fields
+    const at = headerAt(lines.map(({ fields }) => fields))
+    const { length } = lines[at].fields
     for (let i = Math.max(1, lines.length - TAIL); i < lines.length; i++) {
       if (!areNotes(lines.slice(i + 1), length)) continue
+      if (i > at + 1 && areApart(lines, i, length)) {
+        this.#begin(lines.slice(0, i))
+        return lines.slice(i)
+      }
       // The total has no say in the types.
       this.#begin(lines.slice(0, i))
       if (this.#count && this.#isTotal(lines[i])) return lines.slice(i)
@@ -161,10 +167,12 @@ export class TableBuilder {
     return []
   }
 
-  /** The last rows of a long table, up to a total. Gives that and the notes below it. */
+  /** The last rows of a long table, up to a total or the notes below it. Gives those. */
   #takeLast(lines: Line[]): Line[] {
+    const { length } = this.#columns
     for (const [i, line] of lines.entries()) {
-      if (areNotes(lines.slice(i + 1), this.#columns.length) && this.#isTotal(line)) return lines.slice(i)
+      if (areNotes(lines.slice(i + 1), length) && this.#isTotal(line)) return lines.slice(i)
+      if (areApart(lines, i, length)) return lines.slice(i)
       this.#take(line)
     }
     return []
@@ -258,5 +266,11 @@ export class TableBuilder {
 
 const areNotes = (lines: Line[], columns: number) =>
   lines.every(({ fields }) => textsIn(fields).length <= columns / 2)
+
+/** Some banks write the old balance below their table, behind an empty line and in fewer fields. */
+const areApart = (lines: Line[], at: number, columns: number) =>
+  at > 0 &&
+  lines[at].number > lines[at - 1].number + 1 &&
+  lines.slice(at).every(({ fields }) => fields.length <= columns / 2)
 
 const lineText = ({ fields }: Line) => cutEnd(oneLine(textsIn(fields).join(' ')), MAX_TITLE)

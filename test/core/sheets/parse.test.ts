@@ -132,6 +132,13 @@ test.each([
     { column: 4, sum: 2299.9 },
   ],
   [
+    'of a bank that puts all in quotes, and the old balance below',
+    ';\n"Neuer Kontostand";"1.234,56 EUR";\n\n"Tag";"Vorgang";"Text";"Umsatz";\n"03.03.2027";"Lastschrift";"Abo";"-10,99";\n' +
+      '"02.03.2027";"Gutschrift";"Oma";"50,00";\n\n"Alter Kontostand";"1.195,55 EUR";',
+    ['Tag', 'Vorgang', 'Text', 'Umsatz', 'Column 5'],
+    { column: 3, sum: 39.01 },
+  ],
+  [
     'of a bank that names no columns',
     '30.11.2026;REWE;-45,10;\n28.11.2026;Lohn;2.345,00;DE12\n27.11.2026;Strom;-89,00;DE99',
     ['Column 1', 'Column 2', 'Column 3', 'Column 4'],
