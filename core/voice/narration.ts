@@ -3,14 +3,13 @@ import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import type { MessagePart } from '../../common/chats/messages.ts'
 import type { FileMeta } from '../../common/files.ts'
-import { MEDIA_PC } from '../../common/recovery-rules.ts'
 import { oneLine } from '../../common/text.ts'
 import { saveMadeFile, slugOf } from '../media/made-files.ts'
 import { postWhenMade } from '../media/posting.ts'
 import { openChat, said } from '../media/replies.ts'
 import { uploadBytes } from '../uploads/uploads.ts'
 import { reference } from './profile.ts'
-import { layOver, speakAs } from './voice-service.ts'
+import { layOver, speakAs, voiceService } from './voice-service.ts'
 
 const ENGINE = 'Chatterbox'
 const TITLE_LENGTH = 30
@@ -56,20 +55,20 @@ async function narrate(app: App, narration: Narration): Promise<{ file: FileMeta
   const { chat, text, voice, videoId } = narration
   const { signal } = app.mediaRequests!
   const video = videoId && (await uploadBytes(app.store, videoId))
-  const speech = await speakAs(app, voice, text, signal)
+  const [{ pc }, speech] = await Promise.all([voiceService(app), speakAs(app, voice, text, signal)])
   const kind = video ? 'video' : 'audio'
   const { stem, extension, mime, where } = FORMS[kind]
   const file = await saveMadeFile(app, {
     name: `${stem} ${slugOf(text, TITLE_LENGTH, 'speech')} (${ENGINE}).${extension}`,
     mime,
     bytes: video ? await layOver(app, video, speech, signal) : speech,
-    ai: { model: ENGINE, voice: 'your voice profile (AI voice)', pc: MEDIA_PC },
+    ai: { model: ENGINE, voice: 'your voice profile (AI voice)', pc },
     owner: chat.owner,
     madeFor: chat,
   })
-  const caption = `Narrated by AI in your voice (${ENGINE} on ${MEDIA_PC})${where}. It's an AI voice, so keep the AI label on if you post it.`
+  const caption = `Narrated by AI in your voice (${ENGINE} on ${pc})${where}. It's an AI voice, so keep the AI label on if you post it.`
   return {
     file,
-    parts: [{ type: 'media', file, kind, engine: ENGINE, pc: MEDIA_PC, ai: true }, ...said(caption)],
+    parts: [{ type: 'media', file, kind, engine: ENGINE, pc, ai: true }, ...said(caption)],
   }
 }

@@ -135,8 +135,8 @@ test('a private chat leaves neither sound nor word on disk', async () => {
 })
 
 test('the voice is made where the photos are, on this PC when the other is off', async () => {
-  const { pc, narrate, service } = await booth()
+  const { pc, narrate, reply } = await booth()
   configure({ mediaRunner: 'http://127.0.0.2:9', localMediaRunner: pc.origin })
   await narrate({ text: 'Welcome' })
-  await expect.poll(() => service.spoken).toHaveLength(1)
+  await reply(/\(Chatterbox on this PC\)/)
 })
