@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { sha256hex } from '../system/hash.ts'
 
 /** Where all that reads a sheet stands. */
-const ROOMS = [import.meta.dirname, join(import.meta.dirname, '../documents')]
+const ROOMS = ['.', '../documents', '../../common/written'].map((room) => join(import.meta.dirname, room))
 
 const sources = ROOMS.flatMap((room) =>
   readdirSync(room, { recursive: true, encoding: 'utf8' })
