@@ -10,8 +10,8 @@ export const MORE_TOOLS = 'more_tools'
 const MOST_AT_ONCE = 1 / 2
 /** Characters: some servers take no longer description. */
 const LIST_LENGTH = 900
-/** Characters for each token that all tools may take. */
-const LIST_SHARE = 1 / 12
+/** Characters for each token that all tools may take. Our own names tell what they are for. */
+const LIST_SHARE = 1 / 20
 const MOST_LISTED = 80
 const LINE = 100
 
@@ -73,21 +73,25 @@ function described(left: ToolGroup[], offered: ToolGroup[], most: number): strin
   return [
     'Gives you more tools.',
     others.length &&
-      `Call it first when a request needs one of these: ${familiesIn(others, Math.min(LIST_LENGTH, most * LIST_SHARE) - rarer.length)}.`,
+      `Call it first when a request needs one of these: ${familiesIn(others, LIST_LENGTH - rarer.length, most)}.`,
     rarer && `It also has rarer tools for: ${rarer}.`,
   ]
     .filter(Boolean)
     .join(' ')
 }
 
-/** All families by name, what the person has connected first; as many as there is room for with what they do. */
-function familiesIn(left: ToolGroup[], length: number): string {
+/**
+ * All families by name, what the person has connected first: that has any name, and is described as long as there is
+ * room at all.
+ */
+function familiesIn(left: ToolGroup[], length: number, most: number): string {
   const ranked = left.toSorted((a, b) => Number(!!b.isConnector) - Number(!!a.isConnector))
-  let room = length - sum(ranked.map(({ name }) => name.length + 2))
+  const forOurs = Math.min(length, most * LIST_SHARE)
+  let taken = sum(ranked.map(({ name }) => name.length + 2))
   return ranked
-    .map(({ name, about }) => {
-      room -= about.length + 3
-      return room < 0 ? name : `${name} (${about})`
+    .map(({ name, about, isConnector }) => {
+      taken += about.length + 3
+      return taken > (isConnector ? length : forOurs) ? name : `${name} (${about})`
     })
     .join(', ')
 }

@@ -41,11 +41,6 @@ const FIRST: Brief[] = [
   ],
   ['schedule_update', 'id title? recurrence?', 'Change a reminder or event.'],
   ['make_media', 'kind description', 'Make a picture or a short video.'],
-  [
-    'create_artifact',
-    'name? content',
-    'Make a small app, game or tool to use at once: one complete HTML page.',
-  ],
   ['write_file', 'path content', 'Write a text file.'],
   ['screenshot_screen', '', "Look at the user's screen."],
   ['list_directory', 'path', 'List a folder.'],
@@ -54,6 +49,11 @@ const FIRST: Brief[] = [
 /** Others that come in when a talk needs them. */
 const FURTHER: Brief[] = [
   ['edit_file', 'path old_text new_text', 'Replace exact text in a text file.'],
+  [
+    'create_artifact',
+    'name? content',
+    'Make a small app, game or tool to use at once: one complete HTML page.',
+  ],
   ['recall_tool_result', 'id', 'Read a long result again.'],
   [
     'spawn_swarm',

@@ -25,7 +25,7 @@ test('a local model gets the few tools that it reads soon, and finds the others 
   expect((await next()).tools).toEqual(first.tools)
 
   const more = first.offered.at(-1)!
-  expect(more.description).toMatch(/libraries \(the user's own .*, agents, /)
+  expect(more.description).toMatch(/, libraries, .*, agents, /)
   // Nobody should ask for more before a reminder is set.
   expect(more.description).toMatch(/rarer tools for: .*\bschedules\b/)
   expect(await more.run({ name: 'sites' }, {} as any)).toContain('build_site')
@@ -42,8 +42,8 @@ test.each([
     4096,
     'web_search run_powershell read_file schedule_create remember add_task list_tasks search_everything',
   ],
-  [8192, 'make_document edit_document browser_open schedule_delete complete_task make_media create_artifact'],
-  [16_384, 'people_get write_file screenshot_screen list_directory'],
+  [8192, 'make_document edit_document browser_open schedule_delete complete_task make_media write_file'],
+  [16_384, 'people_get screenshot_screen list_directory'],
 ])(
   'in a window of %i tokens a local model has what people need every day at hand',
   async (size, everyday) => {
