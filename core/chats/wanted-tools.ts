@@ -90,7 +90,7 @@ export const WISHES: [RegExp, string][] = [
     'edit_image',
   ],
   [/\b(?:narrat\w+|voice-?over|audio ?book|in my (?:own )?voice)\b/i, 'narration'],
-  [wish('presentation|slides?|slide deck|pitch deck', MAKE), 'decks'],
+  [wish('presentation|slides?|slide deck|pitch deck', MAKE), 'presentations'],
   [wish('documents?|word file|letter|invoice|excel file|contract', MAKE), 'make_document'],
   [/\bspread ?sheets?\b/i, 'make_document'],
   [
@@ -109,8 +109,8 @@ export const WISHES: [RegExp, string][] = [
   [/\b(?:csv|xlsx?)\b/i, 'sheets'],
   [wish('app|game|calculator|simulation|widget', MAKE), 'create_artifact'],
   [germanWish('eine? (?:\\w+ )?(?:app|spiel)'), 'create_artifact'],
-  [wish('web ?site|web ?page|landing page', `${MAKE}|publish`), 'sites'],
-  [germanWish('web-?site|webseite|internetseite|homepage'), 'sites'],
+  [wish('web ?site|web ?page|landing page', `${MAKE}|publish`), 'websites'],
+  [germanWish('web-?site|webseite|internetseite|homepage'), 'websites'],
   [
     /\b(?:sign in(?:to| to)|log ?in(?:to| to)|fill (?:in|out)|online[ -]banking|(?:use|with|mit) (?:the|your|my|a|dem|deinem) browser)\b/i,
     'browser',

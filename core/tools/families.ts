@@ -33,7 +33,10 @@ import { webTools } from './web.ts'
 import { workflowTools } from './workflows.ts'
 
 export interface ToolFamily {
-  /** By `name` and `about` a model learns of a family that had no room in its request, and brings it in. */
+  /**
+   * By `name` and `about` a model learns of a family that had no room in its request, and brings it in. One that reads
+   * slowly gets the name alone.
+   */
   name: string
   about: string
   tools: ToolDefinition[]
@@ -87,19 +90,24 @@ export const FAMILIES: ToolFamily[] = [
     use: 'pc',
     organisations: 'never',
   },
-  { name: 'cloud', about: 'GitHub, Cloudflare', tools: cloudTools, use: 'other' },
+  { name: 'github_and_cloudflare', about: 'GitHub, Cloudflare', tools: cloudTools, use: 'other' },
   { name: 'memory', about: 'remember facts, people, playbooks; gallery', tools: memoryTools, use: 'memory' },
-  { name: 'libraries', about: "the user's own document libraries", tools: knowledgeTools, use: 'memory' },
   {
-    name: 'results',
+    name: 'document_libraries',
+    about: "the user's own document libraries",
+    tools: knowledgeTools,
+    use: 'memory',
+  },
+  {
+    name: 'earlier_results',
     about: 'long results of earlier steps',
     tools: compactionTools,
     use: 'web',
   },
-  { name: 'artifacts', about: 'live HTML apps, games, tools', tools: artifactTools, use: 'documents' },
+  { name: 'apps_and_games', about: 'live HTML apps, games, tools', tools: artifactTools, use: 'documents' },
   { name: 'sheets', about: 'calculate with CSV and Excel files', tools: sheetTools, use: 'documents' },
   { name: 'documents', about: 'make and edit Word, Excel, slides', tools: documentTools, use: 'documents' },
-  { name: 'templates', about: 'saved prompts', tools: promptLibraryTools, use: 'other' },
+  { name: 'saved_prompts', about: 'saved prompts', tools: promptLibraryTools, use: 'other' },
   { name: 'tasks', about: 'to-do list', tools: taskTools, use: 'everyday' },
   {
     name: 'pc',
@@ -108,7 +116,13 @@ export const FAMILIES: ToolFamily[] = [
     use: 'pc',
     organisations: 'only',
   },
-  { name: 'decks', about: 'design a presentation', tools: deckTools, use: 'documents', agents: 'always' },
+  {
+    name: 'presentations',
+    about: 'design a presentation',
+    tools: deckTools,
+    use: 'documents',
+    agents: 'always',
+  },
   {
     name: 'agents',
     about: 'background agents and swarms',
@@ -191,7 +205,7 @@ export const FAMILIES: ToolFamily[] = [
     organisations: 'never',
   },
   {
-    name: 'sites',
+    name: 'websites',
     about: 'build and publish websites',
     tools: siteTools,
     use: 'other',

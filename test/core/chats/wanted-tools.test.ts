@@ -58,7 +58,7 @@ const PLAIN_WAYS: Record<string, string[]> = {
   ],
   edit_image: ['Remove the background from this photo'],
   sheets: ['What did I spend in April? It is in Documents/bank.xlsx'],
-  decks: ['Make a presentation about whales'],
+  presentations: ['Make a presentation about whales'],
   make_document: [
     'Write an invoice as a Word document',
     'Schreib mir einen Brief an die Bank',
@@ -73,7 +73,7 @@ const PLAIN_WAYS: Record<string, string[]> = {
   schedule_update: ['Move the meeting with Tom to Thursday', 'Verschieb das Treffen auf Donnerstag'],
   people_get: ['What can I cook for my son?', 'Was schenke ich meiner Mutter?', '¿Qué come mi hija?'],
   narration: ['Make a voice-over of this text', 'Read this in my voice'],
-  sites: ['Build a website for my dog', 'Ich brauche eine Homepage für den Verein'],
+  websites: ['Build a website for my dog', 'Ich brauche eine Homepage für den Verein'],
   create_artifact: ['Build me a small game', 'Bau ein kleines Spiel'],
   browser: ['Log in to my bank and show the balance', 'Use your browser to find a flight'],
   browser_open: [

@@ -25,10 +25,10 @@ test('a local model gets the few tools that it reads soon, and finds the others 
   expect((await next()).tools).toEqual(first.tools)
 
   const more = first.offered.at(-1)!
-  expect(more.description).toMatch(/, libraries, .*, agents, /)
+  expect(more.description).toMatch(/, document_libraries, .*, agents, /)
   // Nobody should ask for more before a reminder is set.
   expect(more.description).toMatch(/rarer tools for: .*\bschedules\b/)
-  expect(await more.run({ name: 'sites' }, {} as any)).toContain('build_site')
+  expect(await more.run({ name: 'websites' }, {} as any)).toContain('build_site')
   expect(await more.run({ name: 'web_search' }, {} as any)).toMatch(/^You have .* already: web_search\./)
   await expect(async () => more.run({ name: 'magic' }, {} as any)).rejects.toThrow('Name one of these: ')
   const now = names((await next()).tools)
