@@ -90,7 +90,12 @@ export const FAMILIES: ToolFamily[] = [
     use: 'pc',
     organisations: 'never',
   },
-  { name: 'github_and_cloudflare', about: 'GitHub, Cloudflare', tools: cloudTools, use: 'other' },
+  {
+    name: 'github_and_cloudflare',
+    about: 'repositories, pull requests, domains',
+    tools: cloudTools,
+    use: 'other',
+  },
   { name: 'memory', about: 'remember facts, people, playbooks; gallery', tools: memoryTools, use: 'memory' },
   {
     name: 'document_libraries',
@@ -107,7 +112,7 @@ export const FAMILIES: ToolFamily[] = [
   { name: 'apps_and_games', about: 'live HTML apps, games, tools', tools: artifactTools, use: 'documents' },
   { name: 'sheets', about: 'calculate with CSV and Excel files', tools: sheetTools, use: 'documents' },
   { name: 'documents', about: 'make and edit Word, Excel, slides', tools: documentTools, use: 'documents' },
-  { name: 'saved_prompts', about: 'saved prompts', tools: promptLibraryTools, use: 'other' },
+  { name: 'saved_prompts', about: 'the prompt library', tools: promptLibraryTools, use: 'other' },
   { name: 'tasks', about: 'to-do list', tools: taskTools, use: 'everyday' },
   {
     name: 'pc',
