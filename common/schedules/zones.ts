@@ -1,5 +1,7 @@
 /** Leads from instants to what the clocks of a time zone show, and back. The platform's zone database does the work. */
 
+import { DAY } from '../time.ts'
+
 /** No date lies further from 1970. */
 const LAST_INSTANT = 8.64e15
 /** The number of rounds is even, which decides where a time lands that the clocks skip. */
@@ -94,10 +96,12 @@ export function wallToUtc(
   for (let round = 0; round < ROUNDS; round++) {
     const wall = tzParts(guess, zone)
     const off = desired - Date.UTC(wall.year, wall.month - 1, wall.day, wall.hour, wall.minute, wall.second)
-    if (!off) break
+    if (!off) return guess
     guess += off
   }
-  return guess
+  // Where the clocks skip midnight, a day begins at one o'clock, and not on the evening before.
+  const missing = desired - guess - offsetIn(zone, guess)
+  return dateIn(zone, guess).getTime() < Math.floor(desired / DAY) * DAY ? guess + missing : guess
 }
 
 /** By how many milliseconds the zone's clocks are ahead of UTC. */

@@ -25,6 +25,13 @@ test.each<[string, Recurrence, string, string, string]>([
     '10-02T00:00',
     '10-02T15:45 10-03T15:45 10-04T15:15',
   ],
+  [
+    'a skipped midnight',
+    daily('00:00'),
+    'America/Santiago',
+    '09-05T05:00',
+    '09-06T04:00 09-07T03:00 09-08T03:00',
+  ],
   ['a doubled hour, west', daily('01:30'), NEW_YORK, '10-31T00:00', '10-31T05:30 11-01T05:30 11-02T06:30'],
   ['a doubled hour, east', daily('02:30'), BERLIN, '10-24T00:00', '10-24T00:30 10-25T01:30 10-26T01:30'],
   [
