@@ -9,6 +9,9 @@ const QUOTED_WHOLE = 400
 
 /** Of fewer words some may stand in both by chance. */
 const FEWEST_REPEATED = 4
+/** Words that a text and another paragraph have in common, and their share of that one. */
+const FEWEST_SHARED = 3
+const LEAST_LIKENESS = 0.6
 /** What is shorter may end with the point of "Ltd." */
 const FEWEST_OF_SENTENCE = 6
 
@@ -21,6 +24,7 @@ export function replacedParagraph(op: Op, texts: string[]): { index: number; tex
   const index = place?.index ?? Number(op.index ?? op.paragraph ?? 0)
   const old = texts[index] ?? refuse(`no paragraph ${index}. This document has ${texts.length} paragraphs.`)
   const words = checkedText(op.text ?? op.value, 'paragraph')
+  if (!place) checkMeant(index, words, texts)
   const text = place ? exchanged(old, place.found, words) : tabsBefore(op, old) + words
   const was = `paragraph ${index} "${(place?.found ?? old).slice(0, QUOTED)}"`
   const left = place?.others.length
@@ -30,6 +34,24 @@ export function replacedParagraph(op: Op, texts: string[]): { index: number; tex
   // Only the whole of it shows whether the right words were exchanged.
   const now = place && text !== words ? `, now "${cutLine(text, QUOTED_WHOLE)}"` : ''
   return { index, text, change: `${was}->"${words.slice(0, QUOTED)}"${now}${left}` }
+}
+
+/** Models miscount: what is nearly another paragraph was meant for that one, and the old text would be lost. */
+function checkMeant(index: number, text: string, texts: string[]): void {
+  const own = new Set(wordsOf(text))
+  const likeness = (other: string) => {
+    const words = [...new Set(wordsOf(other))]
+    const shared = words.filter((word) => own.has(word)).length
+    return shared >= FEWEST_SHARED ? shared / words.length : 0
+  }
+  const least = Math.max(LEAST_LIKENESS, 2 * likeness(texts[index]))
+  const meant = texts.findIndex((other) => likeness(other) >= least)
+  // Whoever changes places gives the very same text.
+  if (meant < 0 || meant === index || texts.includes(text)) return
+  const [there, like] = [index, meant].map((at) => `"${texts[at].slice(0, QUOTED)}"`)
+  refuse(
+    `paragraph ${index} says ${there}, and your text is like paragraph ${meant}, ${like}. Name the one that you mean by some of its words, in find.`,
+  )
 }
 
 /** In front of a table's row they stand for empty cells. */

@@ -260,6 +260,22 @@ test('words are exchanged in their paragraph, also by a model that repeats all o
     })
 })
 
+test('a paragraph is not written over with what was meant for its neighbour', () => {
+  const paragraphs = ['It is due on the 1st.', 'The deposit is 1000.', 'Pets are allowed.']
+  const ir = validateSpec('docx', { sections: [{ paragraphs }] }, 'Rent')
+  const edit = (index: number, text: string) => applyOps(ir, [{ op: 'replace_paragraph', index, text }]).diff
+  expect(() => edit(0, 'The deposit is 1200.')).toThrow(
+    'paragraph 0 says "It is due on the 1st.", and your text is like paragraph 1, "The deposit is 1000.".',
+  )
+  for (const [index, text] of [
+    [1, 'The deposit is 1200.'],
+    [0, 'It is due on the last day of each month.'],
+    [2, 'No animals, please.'],
+    [2, paragraphs[1]],
+  ] as const)
+    expect(edit(index, text)).toContain(`paragraph ${index} `)
+})
+
 test('a clause is never left half old and half new', () => {
   const lines = [
     'Noise: Quiet hours begin at 22:00 and end at 6:00.',
