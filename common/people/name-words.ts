@@ -3,41 +3,52 @@
  * what stands beside it, tells.
  */
 import type { Written } from './names.ts'
+import { FUNCTION_WORDS, MONTHS, MOSTLY_NAMES, WORDS } from './names-that-are-words.ts'
 
-const setOf = (names: string) => new Set(names.split(' '))
+/** Such a word in its place, with the text around it in lower case. */
+interface Place {
+  name: string
+  before: string
+  after: string
+  /** Or in capitals throughout, which tell nothing either. */
+  isLowerCase: boolean
+  written: Written
+  at: number
+}
 
-const MONTHS = setOf('april august avril jan juin juli june juni mai maio marzo may')
-const WORDS = setOf(
-  'al alba amber an ange angel angelo april are art ash aster august aurora autumn avril bart ' +
-    'basil bay bear beau bella belle bent bianca bill bin birch blanca blanche blaze bliss brook ' +
-    'buck bud buddy can candy carol cash cat chance charity chase chiara chip christian claire clara ' +
-    'clay cliff clover colt constant consuelo coral cruz crystal daisy dale dawn dean des destiny ' +
-    'dick dolores don dot drew duke earl eden elke ella else engel ernst esperanza eve even ever ' +
-    'faith falk fern flora forest frank gay gene ginger glen gloria grace grant gray guy harmony ' +
-    'hazel he heath heather heaven heide herb holly honor hope hunter ida iris ivory ivy jack jade ' +
-    'jan jasmine jean jersey jesus jet jewel joy judge juin juli june juni justice kay king kit ' +
-    'lance lane lark laurel liberty lily linde link lola long love luck lucky luna luz mac mai maio ' +
-    'major mar margarita marina mark marlin marshal marzo mason max may melody mercedes mercy merit ' +
-    'mia miles misty modesta my myrtle nick noble noel norm nova oak ocean odd olive opal page pan ' +
-    'pansy pat patience paz pearl peg penny pepper per perla phoenix pierre pilar pink piper poppy ' +
-    'porter price prince prudence queen rain ram randy raven ray red reed reiner rex rich river rob ' +
-    'robin rock rocky rod rosa rose rosemary rowan ruby rusty sage sandy savannah scarlet serena ' +
-    'skip sky smith so sol soledad song star stella sterling stern stone storm sue summer sunny ' +
-    'tanner teal temple tiger trinity true verity victoria viola violet wade ward warren will willow ' +
-    'wolf woody wren zen ' +
-    // What pets are called.
-    'bar biscuit blume canela caramel caramelo chocolat cinnamon cloud coco cookie copper erdnuss estrella flecki galleta ' +
-    'ghost honey keks knopf krumel leon lowe marble mittens mocha muffin neige nieve noisette nube oreo patches peaches peanut prune ' +
-    'pickle pumpkin reina rey schatten schnee shadow simba smokey snow snowball socke socks sonne sparky spot stern ' +
-    'sugar toffee trufa whiskey wolke zimt ' +
-    'вера лев люба любовь майя марк мира надежда поля роза роман света слава тема',
-)
+/** The first of these signs that is there decides whether somebody is meant. */
+const SIGNS: [isThere: (place: Place) => boolean, isSomebody: boolean][] = [
+  // "Tell my sister that he's late" names no He.
+  [({ name, isLowerCase }) => isLowerCase && FUNCTION_WORDS.has(name), false],
+  // "ask rose", "what can rose not eat?"
+  [({ before }) => IS_SPOKEN_TO.test(before), true],
+  [({ before, after }) => ASKS_ABOUT_SOMEBODY.some((asked) => asked.test(`${before} _${after}`)), true],
+  // "the rose", "a rose"; but "Escribe a Rose", "eine Karte an Rose"
+  [({ before, isLowerCase }) => IS_THING.test(before) || (isLowerCase && IS_ANY.test(before)), false],
+  // "Rose's birthday"
+  [({ after }) => OWNS.test(after), true],
+  // "max. 5", "ein böser Wolf", "since May"
+  [({ after }) => IS_SHORT_FOR_A_WORD.test(after), false],
+  [
+    ({ written, at }) => IS_SUCH_A_THING.test(written.text.slice(Math.max(0, at - BESIDE), at).trimEnd()),
+    false,
+  ],
+  [({ name, before, after }) => MONTHS.has(name) && isDate(before, after), false],
+  // "dinner ideas for max"
+  [isMostlyName, true],
+  [({ isLowerCase }) => isLowerCase, false],
+  // "Does she like Rose?", "Rose plays the violin"; but "Rose petals will do"
+  [({ before, after }) => !BEGINS_SENTENCE.test(before) || SPEAKS_OF_SOMEBODY.test(after), true],
+]
+
+/** How many characters are looked at on either side. */
+const BESIDE = 40
+
 const OWNS = /^['’]s\b/
 const IS_SPOKEN_TO =
   /(?:^| )(?:ask|tell|invite|frag|frage|sag)$|(?:^(?:please |bitte )?|remind me to )(?:call|text|email|phone|message|ring|remind|thank|ruf|schreib)$/
 const IS_THING =
   /(?:^| )(?:the|my|your|his|her|our|their|this|that|some|any|no|der|die|das|dem|den|des|(?:[dms]?eine?|keine?)[mnrs]?|im|am|ins|vom|zum|zur|les?|la|el|una?|il|\d[\d.,]*)$/
-/** "A rose", but not "Escribe a Rose" or "eine Karte an Rose". */
 const IS_ANY = /(?:^| )an?$/
 /** "ein böser Wolf"; English has "my friend Will", too. */
 const IS_SUCH_A_THING = /(?:^| )(?:de[mnrs]|die|das|[dms]?eine?[mnrs]?) \p{Ll}+e[mnrs]?$/u
@@ -72,15 +83,6 @@ const SPEAKS_OF_SOMEBODY = new RegExp(
   'u',
 )
 
-/** Nobody without a capital, whatever stands beside them: "tell my sister that he's late" */
-const FUNCTION_WORDS = setOf('an are can des else even ever he mai my per so')
-/** Hardly ever a word in English or German: whoever writes all in lower case means somebody. */
-const MOSTLY_NAMES = setOf(
-  'angelo aurora avril bart beau bella bianca blanca carol chiara claire clara consuelo daisy dean dolores earl elke ella ' +
-    'flora frank glen gloria hazel heather holly ida ivy jack jan jean kay leon lola luna marina max mia nick noel pat peg ' +
-    'pierre pilar piper randy rex rob rosa rowan sandy scarlet serena stella verity victoria viola wade warren ' +
-    'woody wren люба майя марк',
-)
 /** "La mia casa bianca": many of them are words there. */
 const IS_ROMANCE =
   /(?:^|[ '’])(?:il|lo|la|le|les|gli|di|che|è|non|con|un|una|une|des|du|je|et|del|della|el|los|las|de|que|es|por|en|y|mi|tu|se|dove|cosa|sono|ho)(?= )/
@@ -112,23 +114,23 @@ const HAS_CAPITALS = /[\p{Ll}\d,'’] \p{Lu}(?!['’ ])/u
 export const isWord = (name: string): boolean => WORDS.has(name)
 
 /** Whether such a word names somebody in this place of a text. */
-export function meansSomebody({ text, words }: Written, at: number, end: number): boolean {
-  const name = words.slice(at, end)
-  const before = words.slice(Math.max(0, at - 40), at).trimEnd()
-  const after = words.slice(end, end + 30)
-  const isLowerCase = text[at] === words[at] || text === text.toUpperCase()
-  if (isLowerCase && FUNCTION_WORDS.has(name)) return false
-  if (IS_SPOKEN_TO.test(before) || ASKS_ABOUT_SOMEBODY.some((asked) => asked.test(`${before} _${after}`)))
-    return true
-  if (IS_THING.test(before) || (isLowerCase && IS_ANY.test(before))) return false
-  if (OWNS.test(after)) return true
-  if (IS_SHORT_FOR_A_WORD.test(after)) return false
-  if (IS_SUCH_A_THING.test(text.slice(Math.max(0, at - 40), at).trimEnd())) return false
-  if (MONTHS.has(name) && isDate(before, after)) return false
-  const isMostlyName =
-    MOSTLY_NAMES.has(name) && !IS_ROMANCE.test(words) && !(name === 'max' && IS_MAXIMUM.test(after))
-  if (isLowerCase) return isMostlyName && !HAS_CAPITALS.test(text)
-  return !BEGINS_SENTENCE.test(before) || isMostlyName || SPEAKS_OF_SOMEBODY.test(after)
+export function meansSomebody(written: Written, at: number, end: number): boolean {
+  const { text, words } = written
+  const place = {
+    name: words.slice(at, end),
+    before: words.slice(Math.max(0, at - BESIDE), at).trimEnd(),
+    after: words.slice(end, end + BESIDE),
+    isLowerCase: text[at] === words[at] || text === text.toUpperCase(),
+    written,
+    at,
+  }
+  return SIGNS.find(([isThere]) => isThere(place))?.[1] ?? false
+}
+
+function isMostlyName({ name, after, isLowerCase, written: { text, words } }: Place): boolean {
+  if (!MOSTLY_NAMES.has(name) || IS_ROMANCE.test(words)) return false
+  if (name === 'max' && IS_MAXIMUM.test(after)) return false
+  return !isLowerCase || !HAS_CAPITALS.test(text)
 }
 
 const isDate = (before: string, after: string) =>
