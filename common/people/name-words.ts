@@ -78,7 +78,7 @@ const SPEAKS_OF_SOMEBODY = new RegExp(
   `^(?:$|[,.?!:;)…]| (?:&|a(?= (?:\\d|\\p{L}+é))|from work|can not|can['’]t|doesn['’]t|isn['’]t|won['’]t|${anyOf(
     `${ONE_DOES} and or also now is was has had does did said wanted needed asked told called came went moved turned turns ` +
       'cannot und oder ist war hat hatte wohnt lebt arbeitet mag liebt braucht möchte kommt sagt sagte isst trinkt spricht ' +
-      'heißt spielt geht fährt lernt darf verträgt es está tiene vive come quiere est va vit mange aime habite veut',
+      'heißt spielt geht fährt lernt darf verträgt è es está tiene vive come quiere est va vit mange aime habite veut',
   )})(?!\\p{L}))`,
   'u',
 )

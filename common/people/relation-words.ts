@@ -31,7 +31,7 @@ const FAMILY = {
 const OTHERS = {
   partner:
     'partner partnerin wife husband spouse girlfriend boyfriend fiance fiancee frau mann ehefrau ehemann ' +
-    'esposa esposo marido mujer novia novio femme mari moglie marito 妻 夫 彼女 彼氏 жена жене жену жены муж мужа мужу',
+    'esposa esposo marido mujer novia novio femme mari moglie marito 妻 夫 老婆 老公 妻子 丈夫 彼女 彼氏 жена жене жену жены муж мужа мужу',
   friend:
     'friend buddy freund freundin kumpel amigo amiga ami amie amico amica 友達 友人 朋友 друг друга другу подруга подруге подругу',
   colleague:
@@ -70,18 +70,19 @@ export const NAMES_OF_RELATIVES = listed({
   mother: 'mom mum mommy mummy mama mami mutti maman mamma мама маме маму мамы annem annemin anneme annemi',
   father: 'dad daddy papa papi vati babbo папа папе папу папы babam babamin babama babami',
   grandmother:
-    'grandma granny nana oma omi abuela abuelita mamie nonna おばあちゃん бабушка бабушке бабушку ' +
+    'grandma granny nana oma omi abuela abuelita mamie nonna おばあちゃん бабушка бабушке бабушку бабушки ' +
     'babaannem babaannemin babaanneme anneannem anneannemin anneanneme',
   grandfather:
-    'grandpa granddad gramps opa opi abuelo abuelito papy nonno おじいちゃん дедушка дедушке дедушку dedem dedemin dedeme',
-  son: 'oglum oglumun ogluma oglumu',
-  daughter: 'kizim kizimin kizima kizimi',
+    'grandpa granddad gramps opa opi abuelo abuelito papy nonno おじいちゃん дедушка дедушке дедушку дедушки dedem dedemin dedeme',
+  son: 'сыну oglum oglumun ogluma oglumu',
+  daughter: 'дочке дочери kizim kizimin kizima kizimi',
   brother: 'abim abimin abime',
   sister: 'ablam ablamin ablama',
-  partner: 'esimin esime esimi kocam kocamin kocama',
+  partner: 'жене мужу esimin esime esimi kocam kocamin kocama',
 })
 const CHILDREN = 'kids children kinder hijos ninos enfants figli bambini дети детям детей'
 const PARENTS = 'parents eltern padres genitori 両親'
+const GRANDCHILDREN = 'grandchildren grandkids enkelkinder nietos petits-enfants'
 const GRANDPARENTS = 'grandparents großeltern abuelos grands-parents nonni'
 const SIBLINGS = 'siblings geschwister hermanos'
 const IN_LAWS = 'in-laws schwiegereltern suegros beaux-parents suoceri'
@@ -91,6 +92,8 @@ export const TOGETHER = listed({
   daughter: CHILDREN,
   stepson: CHILDREN,
   stepdaughter: CHILDREN,
+  grandson: GRANDCHILDREN,
+  granddaughter: GRANDCHILDREN,
   mother: PARENTS,
   father: PARENTS,
   grandmother: GRANDPARENTS,

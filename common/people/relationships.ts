@@ -127,7 +127,7 @@ const HAS_MANY = /^(?:friend|colleague|client)$/
 
 /** "Call the dentist" */
 const IS_THE_ONLY_ONE = /^(?:doctor|dentist|pediatrician|vet)$/
-const THE = 'the|der|den|dem|zum|zur|vom|beim|le|la|el|al|del'
+const THE = 'the|der|den|dem|zum|zur|vom|beim|le|la|el|al|del|il'
 
 /** "Oma Inge" is another than Oma Hilde; but "Hat Oma Geburtstag?", since German nouns have capitals, too. */
 const IS_NAME_BEHIND =

@@ -37,6 +37,7 @@ const QUESTIONS: [question: string, ...names: string[]][] = [
   ['a present for my mother in law', 'Linda Cole'],
   ['娘の誕生日はいつ？', 'Mia'],
   ['Что нельзя есть моей дочери?', 'Mia'],
+  ['Что подарить жене?', 'Elisabeth Berg'],
   ['友人の娘さんに何をあげる？'],
   ['What did Jonas say?', 'Jonas Berg', 'Jonas Weber'],
   ['Write to Jonas Weber', 'Jonas Weber'],
