@@ -1,5 +1,5 @@
 import type { Cell } from '../../common/documents.ts'
-import { isFilled } from './sheet-lists.ts'
+import { isFilled } from './rows/sheet-lists.ts'
 
 /** Of the cells of the fullest row, what a row must have that names the columns. */
 const MOST = 0.6

@@ -14,8 +14,8 @@ import { codeApart, codeIn } from '../../common/markdown.ts'
 import { withoutBullet } from '../../common/marked-text.ts'
 import { isRecord, itemsOf, recordOf } from '../../common/records.ts'
 import { asText, oneLine } from '../../common/text.ts'
-import { readFormula, soundFormula } from './formula-grammar.ts'
-import { MAKES_NAMES, renameSheets } from './formulas.ts'
+import { readFormula, soundFormula } from './formulas/formula-grammar.ts'
+import { MAKES_NAMES, renameSheets } from './formulas/formulas.ts'
 
 export const CAPS = {
   sheets: 10,

@@ -3,7 +3,7 @@ import { markedPieces } from '../../common/marked-text.ts'
 import { stemOf } from '../../common/stems.ts'
 import { pricingToCsv } from '../../core/bids/pricing.ts'
 import { withFiles } from '../../core/context/checkpoint-summary.ts'
-import { soundFormula } from '../../core/documents/formula-grammar.ts'
+import { soundFormula } from '../../core/documents/formulas/formula-grammar.ts'
 import { readable } from '../../core/studies/quotes.ts'
 import { worked } from '../work.ts'
 

@@ -1,8 +1,8 @@
 /** Writes cells into the XML of a worksheet. */
 import { type Cell, cellRef, colIndex } from '../../../common/documents.ts'
-import { writtenFormula } from '../formulas.ts'
+import { writtenFormula } from '../formulas/formulas.ts'
 import { refuse } from '../model.ts'
-import { LAST_ROW, type NewRow } from '../shift-rows.ts'
+import { LAST_ROW, type NewRow } from '../rows/shift-rows.ts'
 import { esc } from '../write/package.ts'
 import {
   attribute,

@@ -1,5 +1,5 @@
 /** Makes room for a row in a worksheet: whatever names cells below it, anywhere in the file, names them one row lower. */
-import { type NewRow, shiftFormula, shiftReference } from '../shift-rows.ts'
+import { type NewRow, shiftFormula, shiftReference } from '../rows/shift-rows.ts'
 import type { Workbook } from '../workbook.ts'
 import { esc } from '../write/package.ts'
 import { rangeOf, rowStart, withEmptyRow, withoutLastRow } from './cells.ts'

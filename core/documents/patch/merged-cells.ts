@@ -1,7 +1,7 @@
 /** Cells of a worksheet that are merged into one: only the first of them is seen. */
 import { type Cell, cellRef, cellText } from '../../../common/documents.ts'
 import { refuse } from '../model.ts'
-import type { NewRow } from '../shift-rows.ts'
+import type { NewRow } from '../rows/shift-rows.ts'
 import { type CellPlace, holds, type Range, rangeOf, rangeText } from './cells.ts'
 import { attribute, childrenOf, type Element, elementOf, withAttribute, withInside } from './markup.ts'
 

@@ -1,5 +1,5 @@
 /** Which cells of a sheet a formula reads, also by the names of cells and of tables. */
-import { areasIn, withoutTexts } from '../areas.ts'
+import { areasIn, withoutTexts } from '../formulas/areas.ts'
 import type { Workbook } from '../workbook.ts'
 import { workbookNames } from '../workbook-names.ts'
 import type { Parts } from '../zip.ts'

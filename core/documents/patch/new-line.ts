@@ -1,6 +1,6 @@
 /** A new paragraph among those of a Word document, or a new row of a table in it. */
 import { isTableRow, tableCells } from '../../../common/markdown.ts'
-import { HEADING_MARK, LONGEST_HEADING, numberingOf } from '../headings.ts'
+import { HEADING_MARK, LONGEST_HEADING, numberingOf } from '../edits/headings.ts'
 import { refuse } from '../model.ts'
 import { findLine, withLineText } from './lines.ts'
 import { type Element, elementOf, replaced } from './markup.ts'

@@ -1,7 +1,7 @@
 import type { DocumentIr } from '../../../common/documents.ts'
+import { type Operations, runOps } from '../edits/operations.ts'
 import { readOfficeParts } from '../import.ts'
 import { checkedTitle } from '../model.ts'
-import { type Operations, runOps } from '../operations.ts'
 import { calculateAnew } from './calculate-anew.ts'
 import { OfficePackage } from './package.ts'
 import { addSlide, removeSlide } from './slide-list.ts'

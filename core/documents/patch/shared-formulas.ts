@@ -1,6 +1,6 @@
 /** Formulas that stand in one cell for several. */
 import { cellRef } from '../../../common/documents.ts'
-import { moveFormula } from '../formulas.ts'
+import { moveFormula } from '../formulas/formulas.ts'
 import { refuse } from '../model.ts'
 import { esc } from '../write/package.ts'
 import { type CellPlace, findCell, holds, type Range, rangeOf, rangeText, rowMarkup } from './cells.ts'

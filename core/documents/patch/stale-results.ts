@@ -1,5 +1,5 @@
 /** Which formulas of a workbook give another result now that some cells have changed. */
-import { areasIn, withoutTexts } from '../areas.ts'
+import { areasIn, withoutTexts } from '../formulas/areas.ts'
 import type { Workbook } from '../workbook.ts'
 import type { CellPlace, Range } from './cells.ts'
 

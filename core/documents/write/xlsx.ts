@@ -1,12 +1,12 @@
 import { type Cell, cellRef, cellText, type DocumentIr } from '../../../common/documents.ts'
 import { breather } from '../../system/breather.ts'
-import { soundFormula } from '../formula-grammar.ts'
-import { writtenFormula } from '../formulas.ts'
+import { soundFormula } from '../formulas/formula-grammar.ts'
+import { writtenFormula } from '../formulas/formulas.ts'
+import { isSpilling } from '../formulas/later-functions.ts'
 import { headerRow } from '../header-row.ts'
-import { isSpilling } from '../later-functions.ts'
 import { freeSheetName } from '../model.ts'
 import { widthOf } from '../outline.ts'
-import { isFilled } from '../sheet-lists.ts'
+import { isFilled } from '../rows/sheet-lists.ts'
 import { type Column, columnOf, linesOf, STYLE_SHEET, styleNumber } from './cell-styles.ts'
 import {
   esc,

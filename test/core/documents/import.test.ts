@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { cellText } from '../../../common/documents.ts'
 import { isDateFormat } from '../../../core/documents/date-formats.ts'
-import { moveFormula } from '../../../core/documents/formulas.ts'
+import { moveFormula } from '../../../core/documents/formulas/formulas.ts'
 import { readOfficeBuffer } from '../../../core/documents/import.ts'
 import { wordFile, zip } from '../../fakes/office-files.ts'
 

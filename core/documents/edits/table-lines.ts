@@ -1,11 +1,11 @@
 /** Tables in the studio's own Word documents: lines with bars, in one paragraph or in a paragraph each. */
 
-import { isTableRow, tableCells } from '../../common/markdown.ts'
-import { asText } from '../../common/text.ts'
-import { refuse } from './model.ts'
+import { isTableRow, tableCells } from '../../../common/markdown.ts'
+import { asText } from '../../../common/text.ts'
+import { refuse } from '../model.ts'
+import { isTableRule } from '../write/word-table.ts'
 import type { Op } from './operations.ts'
 import { patternOf } from './paragraph-edits.ts'
-import { isTableRule } from './write/word-table.ts'
 
 /** The text as a row, where it is one: models also part the cells with tabs. */
 export function asTableRow(text: string): string | undefined {

@@ -1,12 +1,12 @@
 /** Which cell an edit means, and what stands in it afterwards. */
-import { type Cell, dayNumber, dayText } from '../../common/documents.ts'
-import { isRecord } from '../../common/records.ts'
-import { asText } from '../../common/text.ts'
-import { DAY } from '../../common/time.ts'
-import { readDay } from '../../common/written/days.ts'
-import { listOf, normCell, parseRef, refuse } from './model.ts'
+import { type Cell, dayNumber, dayText } from '../../../common/documents.ts'
+import { isRecord } from '../../../common/records.ts'
+import { asText } from '../../../common/text.ts'
+import { DAY } from '../../../common/time.ts'
+import { readDay } from '../../../common/written/days.ts'
+import { listOf, normCell, parseRef, refuse } from '../model.ts'
+import { readWrittenDays, writtenAmount } from '../written-cells.ts'
 import type { Op } from './operations.ts'
-import { readWrittenDays, writtenAmount } from './written-cells.ts'
 
 /** The sheet of that name, or of that place in the list. */
 export function findNamed<T extends { name: string }>(sheets: T[], ref: unknown): T {

@@ -1,7 +1,7 @@
 /** Which cells a formula reads. */
-import { colIndex } from '../../common/documents.ts'
+import { colIndex } from '../../../common/documents.ts'
+import type { Range } from '../patch/cells.ts'
 import { CELL } from './formula-grammar.ts'
-import type { Range } from './patch/cells.ts'
 
 /** A part of a sheet. Without a name it is the one that holds the formula; "jan:mar" are all from one to the other. */
 interface Area extends Range {

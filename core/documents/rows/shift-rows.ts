@@ -1,5 +1,5 @@
 /** What names cells once a sheet has one more row. */
-import { withAreas } from './areas.ts'
+import { withAreas } from '../formulas/areas.ts'
 
 /** Rows count from 0. */
 export interface NewRow {

@@ -1,10 +1,10 @@
 /** Edits as models write them, for the studio's own documents as for files that somebody else made. */
-import type { DocumentKind } from '../../common/documents.ts'
-import { safeJson } from '../../common/json.ts'
-import { isRecord } from '../../common/records.ts'
-import { asText, countNoun } from '../../common/text.ts'
+import type { DocumentKind } from '../../../common/documents.ts'
+import { safeJson } from '../../../common/json.ts'
+import { isRecord } from '../../../common/records.ts'
+import { asText, countNoun } from '../../../common/text.ts'
+import { LOOKS, refuse, someOf, TEXT_FIELDS } from '../model.ts'
 import { cellPlace } from './cell-edits.ts'
-import { LOOKS, refuse, someOf, TEXT_FIELDS } from './model.ts'
 
 export type Op = Record<string, unknown>
 

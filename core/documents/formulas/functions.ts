@@ -1,7 +1,7 @@
 /** What the signs and the functions of formulas make of values. */
-import { dayNumber, dayText } from '../../common/documents.ts'
-import { exactSum } from '../../common/exact-sum.ts'
-import { DAY } from '../../common/time.ts'
+import { dayNumber, dayText } from '../../../common/documents.ts'
+import { exactSum } from '../../../common/exact-sum.ts'
+import { DAY } from '../../../common/time.ts'
 
 /** Null is an empty cell. */
 export type Value = number | string | boolean | null

@@ -1,4 +1,4 @@
-import { colIndex, colName } from '../../common/documents.ts'
+import { colIndex, colName } from '../../../common/documents.ts'
 import { readFormula, SHEET, sheetOf } from './formula-grammar.ts'
 import { withMarks } from './later-functions.ts'
 

@@ -1,8 +1,8 @@
-import type { Cell } from '../../common/documents.ts'
-import { Calculator } from './calculator.ts'
-import type { CellPlace } from './patch/cells.ts'
+import type { Cell } from '../../../common/documents.ts'
+import { Calculator } from '../formulas/calculator.ts'
+import type { CellPlace } from '../patch/cells.ts'
+import type { StoredCell } from '../workbook.ts'
 import type { SheetRows } from './sheet-lists.ts'
-import type { StoredCell } from './workbook.ts'
 
 /** A given number is rounded to its own decimals, or to fewer. */
 const MAX_DECIMALS = 6

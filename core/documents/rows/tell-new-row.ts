@@ -1,5 +1,5 @@
 /** What an edit says of a new row: between what it stands, and which totals count it. */
-import { cellRef } from '../../common/documents.ts'
+import { cellRef } from '../../../common/documents.ts'
 import { labelOf, type RowPlace } from './new-row.ts'
 import { columnsOfList } from './row-cells.ts'
 import { isFilled, isNumber, isTypedTotal, type SheetRows, SUMMING } from './sheet-lists.ts'

@@ -1,7 +1,7 @@
 /** Whether a new row fits the columns of a sheet. */
-import { type Cell, cellText, colName } from '../../common/documents.ts'
-import { asText } from '../../common/text.ts'
-import { refuse } from './model.ts'
+import { type Cell, cellText, colName } from '../../../common/documents.ts'
+import { asText } from '../../../common/text.ts'
+import { refuse } from '../model.ts'
 import { isFilled, isNumber, type List, type SheetRows } from './sheet-lists.ts'
 
 /** What is to stand in the new row, and in which columns. */

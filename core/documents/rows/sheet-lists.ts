@@ -1,8 +1,8 @@
 /** The lists of a sheet: which rows its formulas and tables take together, and where each has room. */
-import type { Cell } from '../../common/documents.ts'
-import { hasTotalWord, isTotalLabel } from '../../common/written/totals.ts'
-import type { CellPlace, Range } from './patch/cells.ts'
-import type { WorkbookNames } from './workbook-names.ts'
+import type { Cell } from '../../../common/documents.ts'
+import { hasTotalWord, isTotalLabel } from '../../../common/written/totals.ts'
+import type { CellPlace, Range } from '../patch/cells.ts'
+import type { WorkbookNames } from '../workbook-names.ts'
 
 /** A sheet as it is looked through. Rows and columns count from 0. */
 export interface SheetRows {

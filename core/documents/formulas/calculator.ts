@@ -2,6 +2,11 @@
  * The results of formulas that no spreadsheet program has calculated yet, as in a workbook that was just made here:
  * arithmetic, days, and the functions that sum up. Of anything else the result stays unknown.
  */
+
+import { parseRef } from '../model.ts'
+import { type CellPlace, holds, type Range } from '../patch/cells.ts'
+import type { StoredCell, Workbook } from '../workbook.ts'
+import type { WorkbookNames } from '../workbook-names.ts'
 import { CELL } from './formula-grammar.ts'
 import {
   callFunction,
@@ -14,10 +19,6 @@ import {
   unknown,
   type Value,
 } from './functions.ts'
-import { parseRef } from './model.ts'
-import { type CellPlace, holds, type Range } from './patch/cells.ts'
-import type { StoredCell, Workbook } from './workbook.ts'
-import type { WorkbookNames } from './workbook-names.ts'
 
 type Result = Pick<StoredCell, 'type' | 'value'>
 type Cells = Map<number, Map<number, StoredCell>>

@@ -1,5 +1,5 @@
 /** Which slide an edit means, and what it says afterwards. */
-import { checkedText, refuse, slideBullets, TEXT_FIELDS } from './model.ts'
+import { checkedText, refuse, slideBullets, TEXT_FIELDS } from '../model.ts'
 import type { Op } from './operations.ts'
 
 /** From 0. */

@@ -1,7 +1,7 @@
 /** Where a new paragraph or slide goes, and how that is told. */
-import { asText, cutLine } from '../../common/text.ts'
+import { asText, cutLine } from '../../../common/text.ts'
+import { checkedText, refuse } from '../model.ts'
 import { asChapter } from './headings.ts'
-import { checkedText, refuse } from './model.ts'
 import type { Op } from './operations.ts'
 import { patternOf } from './paragraph-edits.ts'
 

@@ -1,6 +1,6 @@
 /** Which paragraph an edit means, and what it says afterwards. */
-import { asText, cutLine } from '../../common/text.ts'
-import { checkedText, refuse } from './model.ts'
+import { asText, cutLine } from '../../../common/text.ts'
+import { checkedText, refuse } from '../model.ts'
 import type { Op } from './operations.ts'
 
 /** Characters of a paragraph that a change quotes. */

@@ -1,11 +1,11 @@
 /** What stands in a new row: what was given for it, and the formulas that go down the whole list. */
-import type { Cell } from '../../common/documents.ts'
-import { areasIn, withoutTexts } from './areas.ts'
-import { givenRow, newRowCell } from './cell-edits.ts'
-import { moveFormula } from './formulas.ts'
+import type { Cell } from '../../../common/documents.ts'
+import { givenRow, newRowCell } from '../edits/cell-edits.ts'
+import type { Op } from '../edits/operations.ts'
+import { areasIn, withoutTexts } from '../formulas/areas.ts'
+import { moveFormula } from '../formulas/formulas.ts'
 import { isResultOf } from './given-results.ts'
 import type { RowPlace } from './new-row.ts'
-import type { Op } from './operations.ts'
 import { isFilled, type SheetRows } from './sheet-lists.ts'
 import { type NewRow, shiftFormula } from './shift-rows.ts'
 

@@ -1,8 +1,8 @@
 /** The headings and paragraphs of the studio's own Word documents, in the order in which edits count them. */
-import type { DocumentSection } from '../../common/documents.ts'
-import { asText } from '../../common/text.ts'
+import type { DocumentSection } from '../../../common/documents.ts'
+import { asText } from '../../../common/text.ts'
+import { refuse } from '../model.ts'
 import { HEADING_MARK, isShortLine, numberingOf } from './headings.ts'
-import { refuse } from './model.ts'
 
 /** Deeper ones part the text of a section. */
 const CHAPTER_MARK = /^##? /

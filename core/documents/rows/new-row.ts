@@ -1,8 +1,8 @@
 /** Where a new row of a sheet belongs: with the entries of its list, above their total. */
-import { type Cell, cellText, colName } from '../../common/documents.ts'
-import { asText, cutLine, oneLine } from '../../common/text.ts'
-import { headerRow } from './header-row.ts'
-import { refuse } from './model.ts'
+import { type Cell, cellText, colName } from '../../../common/documents.ts'
+import { asText, cutLine, oneLine } from '../../../common/text.ts'
+import { headerRow } from '../header-row.ts'
+import { refuse } from '../model.ts'
 import {
   checkColumns,
   goesOn,
