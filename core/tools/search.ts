@@ -82,22 +82,19 @@ function answerTo({ type, chatId, messageId }: SearchResult, { app }: ToolContex
   return answer?.role === 'assistant' && messageText(answer) ? answer : undefined
 }
 
-interface Days {
-  from?: number
-  to?: number
-}
-
 /** "What did I decide last month?" */
-function daysOf({ from, to }: ToolArgs, ctx: ToolContext): Days {
+function daysOf({ from, to }: ToolArgs, ctx: ToolContext): Pick<Wanted, 'from' | 'to'> {
   const zone = zoneOf(ctx)
   return { ...(from && { from: dayIn(zone, from).begins }), ...(to && { to: dayIn(zone, to).ends }) }
 }
 
-interface Whose extends Days {
+interface Wanted {
   owner: string | null | undefined
+  from?: number
+  to?: number
 }
 
-function newestChats({ app, chatId }: ToolContext, { owner, from = 0, to = Infinity }: Whose): string[] {
+function newestChats({ app, chatId }: ToolContext, { owner, from = 0, to = Infinity }: Wanted): string[] {
   const chats = app.store
     .listChats()
     .filter((chat) => chat.id !== chatId && !app.store.leavesNoTrace(chat.id) && maySee(chat, owner))
