@@ -54,11 +54,18 @@ const FURTHER: Brief[] = [
     'name? content',
     'Make a small app, game or tool to use at once: one complete HTML page.',
   ],
+  ['web_screenshot', 'url', 'Look at a web page.'],
+  ['http_request', 'url method? headers? body?', 'Send a request to an API.'],
   ['recall_tool_result', 'id', 'Read a long result again.'],
   [
     'spawn_swarm',
     'swarm_name goal count areas? context_paths? attachment_ids?',
     'Start count agents at once, each with a part of the goal, which holds all that they need to know. Their combined answer comes into this chat later: say that they work, and do not wait. context_paths: folders or files of this PC for all of them.',
+  ],
+  [
+    'spawn_agents',
+    'swarm_name agents',
+    'Start a few agents at once, and get their combined answer. agents: [{name,task}]. Each task holds all that is to be known.',
   ],
   [
     'spawn_agent',
