@@ -20,7 +20,7 @@ declare module '../../common/app.ts' {
 
 const INSTRUCTIONS = [
   'You extract concrete to-dos from a chat conversation.',
-  'Return ONLY a JSON object: {"items":[{"text":"imperative future action, 3 to 120 chars","dueHint":"today|tomorrow|a weekday or date, or empty","confidence":0.0-1.0}]}',
+  'Return ONLY a JSON object: {"items":[{"text":"imperative future action, 3 to 120 chars","dueHint":"today|tomorrow|a weekday or date in English, or empty","confidence":0.0-1.0}]}',
   'Only imperative future actions the user still needs to do (call, send, book, pay, check, follow up).',
   'Do not extract questions, facts, things already done, or vague wishes. If there are none, return {"items":[]}.',
 ].join('\n')
