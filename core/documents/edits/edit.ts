@@ -120,7 +120,8 @@ function addParagraph({ doc }: DocumentIr, op: Op) {
   const isInTable = before.slice(Math.max(0, at - 1), at + 1).some(isTableRow)
   const text = (isInTable && asTableRow(placed.text)) || placed.text
   putText(sections, at, text)
-  return { change: `paragraph added${tellPlace(before.toSpliced(at, 0, text), at)}`, from: at }
+  const change = `paragraph added${tellPlace(before.toSpliced(at, 0, text), at)}`
+  return { change, from: at, last: at + textsOf(sections).length - before.length - 1 }
 }
 
 function setSlideTitle({ slides }: DocumentIr, op: Op): string {
@@ -136,12 +137,12 @@ function setSlideBullets({ slides }: DocumentIr, op: Op): string {
   return `slide ${index + 1} has ${countNoun(slides[index].bullets.length, 'bullet')}`
 }
 
-function addSlide({ slides }: DocumentIr, op: Op): string {
+function addSlide({ slides }: DocumentIr, op: Op) {
   const titles = slides.map(({ title }) => title)
   const at = wantedPlace(op, titles, 'slide') ?? slides.length
   const title = checkedText(op.title ?? 'New slide', 'slide title')
   slides.splice(at, 0, { title, bullets: newBullets(op), notes: checkedText(op.notes, 'notes') })
-  return `slide ${at + 1} added${tellPlace(titles.toSpliced(at, 0, title), at)}`
+  return { change: `slide ${at + 1} added${tellPlace(titles.toSpliced(at, 0, title), at)}`, last: at }
 }
 
 function removeSlide({ slides }: DocumentIr, op: Op): string {

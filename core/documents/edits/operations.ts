@@ -48,10 +48,12 @@ const FIELDS: Record<OpName, { needs?: string[][]; knows: string[] }> = {
   set_title: { knows: ['title', 'value'] },
 }
 
-/** A change that gave another number to what stood at `from`, counted from 0, and to all behind it. */
 interface Insertion {
   change: string
-  from: number
+  /** What stood there, counted from 0, and all behind it has another number now. */
+  from?: number
+  /** The number by which `after` names what is new, or the last of it. */
+  last: number
 }
 
 /** What each edit does to a document, and how it tells the change. */
@@ -70,11 +72,17 @@ export function runOps<Target>(
   const edits = isRecord(given) ? [given] : given
   const ops = someOf(edits, 'ops must be a non-empty array of edits.').map((op) => checkedOp(kind, op))
   const moved: Place[] = []
+  let before: { anchor: string; last: number } | undefined
   const changes = ops.map(({ name, op }) => {
     checkMoved(name, op, moved)
-    const told = operations[name](target, op)
+    const sheet = op.sheet ?? op.sheetName
+    const anchor = op.after ? JSON.stringify([name, sheet, op.after]) : ''
+    // A heading and its text, both "after" the same words, stand in the order in which they were given.
+    const after = anchor && anchor === before?.anchor ? before.last : op.after
+    const told = operations[name](target, { ...op, after })
+    before = typeof told === 'string' ? undefined : { anchor, last: told.last }
     if (typeof told === 'string') return told
-    moved.push({ sheet: op.sheet ?? op.sheetName, number: told.from })
+    if (told.from !== undefined) moved.push({ sheet, number: told.from })
     return told.change
   })
   return `${countNoun(changes.length, 'change')}: ${changes.join('; ')}`

@@ -14,7 +14,7 @@ import type { OfficePackage } from './package.ts'
 import { BODIES, findSlide } from './slides.ts'
 
 /** Behind the last slide unless a place is named, in the layout of the last one that has a title and, if there is one, a single text below it. */
-export function addSlide(file: OfficePackage, op: Op): string {
+export function addSlide(file: OfficePackage, op: Op) {
   const title = newSlideTitle({ title: op.title ?? 'New slide' })
   const bullets = newBullets(op).filter(Boolean)
   if (op.notes) refuse('a new slide of this file cannot have notes: leave them out.')
@@ -37,7 +37,7 @@ export function addSlide(file: OfficePackage, op: Op): string {
   file.addType(part, officeType('presentationml.slide'))
   file.refer(part, 'slideLayout', layout)
   listSlide(file, main, file.refer(main, 'slide', part), at)
-  return `slide ${at + 1} added${tellPlace(titles.toSpliced(at, 0, title), at)}`
+  return { change: `slide ${at + 1} added${tellPlace(titles.toSpliced(at, 0, title), at)}`, last: at }
 }
 
 /** Layouts for a cover or a section show their text small, or beside something else. */

@@ -125,9 +125,10 @@ export function addParagraph(doc: WordText, op: Op) {
   const { at, text: given } = placedParagraph(place, texts.map(withoutMarks) as string[], {
     isHeading: (index) => owners[index].texts.length === 1 && isHeading(owners[index]),
   })
-  for (const [i, text] of paragraphsIn(given).entries())
-    putParagraph(doc, text, at + i, i > 0 || isWish(op.after))
-  return { change: `paragraph added${tellPlace(texts.toSpliced(at, 0, given), at)}`, from: at }
+  const paragraphs = paragraphsIn(given)
+  for (const [i, text] of paragraphs.entries()) putParagraph(doc, text, at + i, i > 0 || isWish(op.after))
+  const change = `paragraph added${tellPlace(texts.toSpliced(at, 0, given), at)}`
+  return { change, from: at, last: at + paragraphs.length - 1 }
 }
 
 /** `at` counts the texts of the document. Between two of them, the new one goes with that above it or below it. */

@@ -9,6 +9,9 @@ import type { RowPlace } from './new-row.ts'
 import { isFilled, type SheetRows } from './sheet-lists.ts'
 import { type NewRow, shiftFormula } from './shift-rows.ts'
 
+/** The nearest row alone may have empty cells. */
+const AROUND = 2
+
 /** Adds the row to a sheet. Gives its cells, and the formulas below it that go on from another cell now. */
 export function addToRows(sheet: SheetRows, op: Op, place: RowPlace) {
   const { name, rows } = sheet
@@ -44,7 +47,7 @@ function cellsForRow(sheet: SheetRows, op: Op, place: RowPlace): Cell[] {
   const beside = joins === 'above' && rows[at - 1]?.some(isFilled) ? at - 1 : at + 1
   const like = rows[beside] ?? []
   const prepared = rows[at] ?? []
-  const columns = columnsOfList(place.columns, like)
+  const columns = columnsOfList(rows, place)
   const formulas = Array.from(like, (_, col) =>
     col >= columns.first && col <= columns.last ? formulaGoingDown(rows, beside, col, place) : undefined,
   )
@@ -68,11 +71,13 @@ function cellsForRow(sheet: SheetRows, op: Op, place: RowPlace): Cell[] {
   })
 }
 
-/** From the given cells as far as their neighbour is filled: behind an empty column another list may lie. */
-export function columnsOfList(given: number[], like: (Cell | undefined)[]): { first: number; last: number } {
-  let [first, last] = [given[0] ?? 0, given.at(-1) ?? 0]
-  while (isFilled(like[first - 1])) first--
-  while (isFilled(like[last + 1])) last++
+/** From the given cells as far as the rows around are filled: behind an empty column another list may lie. */
+export function columnsOfList(rows: Cell[][], { at, columns }: RowPlace): { first: number; last: number } {
+  const near = rows.slice(Math.max(0, at - AROUND), at + AROUND)
+  const isUsed = (col: number) => near.some((cells) => isFilled(cells?.[col]))
+  let [first, last] = [columns[0] ?? 0, columns.at(-1) ?? 0]
+  while (isUsed(first - 1)) first--
+  while (isUsed(last + 1)) last++
   return { first, last }
 }
 

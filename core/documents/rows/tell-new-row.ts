@@ -11,23 +11,21 @@ const SEVERAL = /\+/
 const NAMED = /^\D+$/
 
 /** `sheet` has the row already. */
-export function tellNewRow(sheet: SheetRows, { at, isPrepared, columns: given }: RowPlace) {
+export function tellNewRow(sheet: SheetRows, place: RowPlace) {
+  const { at, isPrepared } = place
   const cells = sheet.rows[at]
-  // The list reaches as far as its neighbouring rows do: the new one may have empty cells.
-  const near = [at, at - 1, at + 1].map((row) => sheet.rows[row] ?? [])
-  const width = Math.max(...near.map(({ length }) => length))
-  const list = Array.from({ length: width }, (_, col) => near.map((row) => row[col]).find(isFilled))
-  const { first, last } = columnsOfList(given, list)
+  const { first, last } = columnsOfList(sheet.rows, place)
   const columns = [...cells.keys()].filter((col) => col >= first && col <= last && isFilled(cells[col]))
   const [above, below] = [at - 1, at + 1].map((row) => {
     // Another list may lie beside this one.
     const own = sheet.rows[row]?.slice(columns[0], (columns.at(-1) ?? 0) + 1) ?? []
     return own.some((cell) => isFilled(cell) && !cell.f) ? labelOf(own) : ''
   })
-  const place = above && below ? `between ${above} and ${below}` : above ? `below ${above}` : `above ${below}`
+  const between =
+    above && below ? `between ${above} and ${below}` : above ? `below ${above}` : `above ${below}`
   const { counting, missing } = totalsOf(sheet, at, columns)
   const change = [
-    `row ${at + 1} added to ${sheet.name}${above || below ? `, ${place}` : ''}`,
+    `row ${at + 1} added to ${sheet.name}${above || below ? `, ${between}` : ''}`,
     ...told(counting, 'counts it', 'count it'),
     ...told(
       missing,
@@ -36,7 +34,7 @@ export function tellNewRow(sheet: SheetRows, { at, isPrepared, columns: given }:
     ),
   ].join('; ')
   const isLast = !sheet.rows.slice(at + 1).some((row) => row?.some(isFilled))
-  return isPrepared || isLast ? change : { change, from: at }
+  return { change, from: isPrepared || isLast ? undefined : at, last: at + 1 }
 }
 
 const told = (cells: string[], one: string, several: string): string[] =>

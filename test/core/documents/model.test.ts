@@ -166,6 +166,15 @@ test('a new chapter follows the text of the one before it, and nothing goes belo
     expect(() => add(op)).toThrow('ends with a signature ("____________ Landlord"). Say where')
 })
 
+test('what is to follow the same words stands in the order in which it was given', () => {
+  const add = (text: string) => ({ op: 'add_paragraph', text, after: 'Costs' })
+  const { doc } = applyOps(TEXT, [add('### Home'), add('It is paid monthly.')]).ir
+  expect(doc.sections[1].paragraphs.slice(0, 2)).toEqual(['### Home', 'It is paid monthly.'])
+  const rows = ['Gym', 'Phone', 'Zoo'].map((name) => ({ op: 'add_row', row: [name, 5], after: 'a' }))
+  const { sheets } = applyOps(WORKBOOK, rows).ir
+  expect(sheets[0].rows.slice(1, 4).map(([{ v }]) => v)).toEqual(['Gym', 'Phone', 'Zoo'])
+})
+
 test('a paragraph named by its number is not taken for another that a new one has moved', () => {
   const add = { op: 'add_paragraph', text: 'New', after: 'Costs' }
   const replace = (place: object) => ({ op: 'replace_paragraph', text: 'Old', ...place })
