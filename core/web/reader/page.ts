@@ -53,7 +53,8 @@ export default function htmlToMarkdown({ html, type, url }: ForeignPage) {
   if (article?.content) putCodeBack(document, article.content)
   const written = writtenWhen(document, article, url)
   const recipe = recipeOf(document)
-  for (const element of [...document.querySelectorAll(UNREAD.join())]) element.remove()
+  for (const root of [document, article?.content])
+    for (const element of [...(root?.querySelectorAll(UNREAD.join()) ?? [])]) element.remove()
   const content = mainText(document, article)
   const text = markdownConverter().turndown(content).trim()
   return {

@@ -35,6 +35,13 @@ test('a thread that scripts draw is read as it is written for readers without sc
   expect(read(shell('Please turn scripts on.')).text).toBe('Loading')
 })
 
+test('a short post is read although the form below it is longer', () => {
+  const form = `<form><p>${'Write what you think of it, and please be kind. '.repeat(8)}</p></form>`
+  const post = '<div class=post><h2>Rain</h2><p>It rained all day.</p></div>'
+  const script = `<script>${'x'.repeat(999)}</script>`
+  expect(read(`<body>${post}<div>${form}</div>${script}</body>`).text).toContain('It rained all day.')
+})
+
 test.each([
   [
     'links count from the page',
