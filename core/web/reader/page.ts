@@ -42,6 +42,7 @@ export default function htmlToMarkdown({ html, type, url }: ForeignPage) {
   const title = oneLine(document.querySelector('title')?.textContent ?? '')
   for (const element of document.querySelectorAll('body title')) element.remove()
   openNoscripts(document.body)
+  openPosts(document.body)
   flatten(document.body)
   completeLinks(document, url)
   openForms(document.body)
@@ -73,6 +74,12 @@ function openNoscripts(body: PageElement): void {
   for (const element of unseen)
     if (element.nodeName === 'NOSCRIPT' && element.textContent.length > most)
       element.replaceWith(...element.childNodes)
+}
+
+/** Some blogs keep a post as a text that a script puts in its place. */
+function openPosts(body: PageElement): void {
+  for (const script of [...body.querySelectorAll('[itemprop="articleBody"] > script[type="text/template"]')])
+    script.replaceWith(...parsePage(script.textContent).body.childNodes)
 }
 
 /** Leaves of whatever lies too deep only its text. */

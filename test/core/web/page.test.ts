@@ -42,6 +42,13 @@ test('a short post is read although the form below it is longer', () => {
   expect(read(`<body>${post}<div>${form}</div>${script}</body>`).text).toContain('It rained all day.')
 })
 
+test('a post that waits in its place for a script is read', () => {
+  const post = `<p>${'Phishing sites change their names every few minutes. '.repeat(9)}</p>`
+  const html = `<body><div>${'<a href=/x>An older post about something else</a>'.repeat(20)}</div>
+    <div itemprop=articleBody><script type="text/template">${post}</script></div></body>`
+  expect(read(html).text).toContain('Phishing sites change')
+})
+
 test.each([
   [
     'links count from the page',
