@@ -17,7 +17,7 @@ import {
 
 /** "My", as families say it. */
 export const OUR = String.raw`(?:my|our|(?:the )?user['’]s|mein\p{L}*|unse?re?\p{L}*|mis?|nuestr[oa]s?|mon|ma|mes|notre|nos|mi[ao]|miei|mie|meus?|minhas?|мо(?:[йяюи]|е[йм]у?|его|их)|наш\p{L}*)`
-const IS_OURS = new RegExp(`^${OUR} `, 'iu')
+const IS_OURS = new RegExp(`^(?:${OUR}|the|der|die|el|la|le|il) `, 'iu')
 /** "Lena's teacher", "the mother of Mia", but not "friend of the family" */
 const IS_SOMEBODY_ELSES = /\p{L}['’]s? \p{L}| (?:of|von|de|di) \p{Lu}/u
 /** "Friend from work", "son, 8 years old" */

@@ -13,11 +13,14 @@ import {
 import { comparable } from '../../common/text.ts'
 import { isNamesake, mayBe } from './whose-fact.ts'
 
+const IS_OVER = /^(?:ex|former)\b/i
+
 /** "mother", "my mother" and "Mom", but not "my mother's doctor". */
 function isCalledBy(relationship: string, key: string): boolean {
   if (!relationship || IS_FIRST_NAME.test(comparable(key))) return false
   const who = withoutOur(comparable(key))
-  const isSame = isRelation(who) && relationOf(who) === relationOf(relationship)
+  const isSame =
+    isRelation(who) && relationOf(who) === relationOf(relationship) && !IS_OVER.test(relationship)
   return who === comparable(relationship) || isSame
 }
 

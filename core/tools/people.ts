@@ -10,6 +10,7 @@ import { saveDraft, tellProfile, withDraft } from './memory-drafts.ts'
 
 const PERSON = is.record(PERSON_FIELDS)
 const DETAILS = ['role', 'phone', 'email', 'website', 'notes']
+const IS_USER = /^\s*(?:(?:the )?user|me|myself|self)\s*$/i
 const FIELDS = ['relationship', 'org', ...DETAILS]
 
 export const peopleTools: ToolDefinition[] = [
@@ -66,6 +67,7 @@ export const peopleTools: ToolDefinition[] = [
     async run(args, ctx) {
       const { app, owner } = ctx
       refuseInPrivate(ctx)
+      if (IS_USER.test(asText(args.name))) throw new Error('For a fact about the user, call remember.')
       if (app.tenant && !owner) throw new Error('This chat has no signed-in owner, so it cannot save people.')
       // Some models write 0 for every number that they do not mean to give.
       const input = checked(PERSON, { ...args, confidence: args.confidence || undefined })

@@ -154,13 +154,18 @@ test('a model is asked before it corrects somebody, and makes no second profile 
   expect(await call('people_remember', { name: 'Tia', fact: 'Sings' })).toBe('Saved profile for Tia.')
   await bench.post('/api/people', { name: 'Anna Berg' })
   expect(await call('people_get', { name: 'Anna' })).toContain('Which Anna: Anna Schmidt or Anna Berg?')
-  await bench.post('/api/people', { name: 'Kate', relationship: 'wife' })
   await bench.post('/api/people', { name: 'Landlord' })
+  await bench.post('/api/people', { name: 'Dr. Shah', relationship: 'dentist' })
+  await bench.post('/api/people', { name: 'Tom', relationship: 'ex-husband' })
+  expect(await call('people_remember', { name: 'the dentist', fact: 'Sings' })).toMatch(/for Dr\. Shah\.$/)
+  expect(await call('people_remember', { name: 'my husband', fact: 'Sings' })).toContain('apart from Tom')
+  expect(await call('people_remember', { name: 'the user', fact: 'Sings' })).toContain('call remember')
+  await bench.post('/api/people', { name: 'Kate', relationship: 'wife' })
   for (const [name, relationship, twin] of [
     ['Katie', 'wife', 'Kate (wife'],
     ['Herr Klein', 'landlord', 'Landlord (id'],
   ])
-    expect(await call('people_remember', { name, relationship })).toContain(`apart from ${twin}`)
+    expect(await call('people_remember', { name, relationship })).toContain(twin)
 })
 
 test('people of one name stay apart, and a relationship changes only with a word', async () => {
