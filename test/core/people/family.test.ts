@@ -93,6 +93,9 @@ const NICKNAMED = [
   'le decimos Milo en casa',
   'On l’appelle Milo',
   'Milo for short, plays chess',
+  'Called Milo by his friends',
+  'Wird von allen nur Milo genannt',
+  'Tutti lo chiamano Milo',
 ]
 const OF_OTHERS = [
   'Has a daughter called Milo',
