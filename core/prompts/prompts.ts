@@ -27,6 +27,8 @@ const PRIVATE_PLAYBOOK_GUIDE =
 
 const PROMPT_LIBRARY_GUIDE =
   'Templates are in prompt_library. Call prompt_library to search, prompt_template_use to render {{variables}} with values, and prompt_template_save to save the current chat text as a template.'
+const PRIVATE_PROMPT_LIBRARY_GUIDE =
+  'Templates are in prompt_library. Call prompt_library to search, and prompt_template_use to render {{variables}} with values.'
 
 type Tools = Pick<ToolDefinition, 'name'>[]
 
@@ -89,7 +91,7 @@ const MAIN_BLOCKS: Block<PromptContext>[] = [
   memories,
   playbookGuide,
   replyLanguage,
-  (_, { tools }) => (has(tools, 'prompt_library') ? `\n\n## Prompt library\n${PROMPT_LIBRARY_GUIDE}` : ''),
+  promptLibraryGuide,
   (app, { chatId }) => (chatId && app.canvas.promptBlock(chatId)) || '',
 ]
 
@@ -247,6 +249,11 @@ function tutorMastery({ store, tutor }: App, { chatId, talkBegan }: QuestionCont
 function playbookGuide({ store }: App, { tools, chatId }: PromptContext): string {
   if (!has(tools, 'save_playbook')) return ''
   return `\n\n## Playbooks\n${store.leavesNoTrace(chatId) ? PRIVATE_PLAYBOOK_GUIDE : PLAYBOOK_GUIDE}`
+}
+
+function promptLibraryGuide({ store }: App, { tools, chatId }: PromptContext): string {
+  if (!has(tools, 'prompt_library')) return ''
+  return `\n\n## Prompt library\n${store.leavesNoTrace(chatId) ? PRIVATE_PROMPT_LIBRARY_GUIDE : PROMPT_LIBRARY_GUIDE}`
 }
 
 type Request = Pick<PromptContext, 'tools' | 'owner' | 'chatId'> & { userText: string }

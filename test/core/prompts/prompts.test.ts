@@ -133,11 +133,11 @@ test('who is to read aloud writes an answer, which has a button for it', () => {
     expect([text, about(text)]).toEqual([text, expect.not.stringContaining('aloud')])
 })
 
-test('a private chat counts no memory as used, and is not told to save playbooks', () => {
+test('a private chat counts no memory as used, and is not told to save playbooks or templates', () => {
   const chat = app.store.createChat(app.store.settings.chatModel, null, null, { private: true })
-  const prompt = chatSystemPrompt(app, chat, { tools: tools('save_playbook') })
+  const prompt = chatSystemPrompt(app, chat, { tools: tools('save_playbook', 'prompt_library') })
   expect(prompt).toContain(': Likes tea')
-  expect(prompt).not.toContain('save_playbook')
+  expect(prompt).not.toMatch(/save_playbook|prompt_template_save/)
   expect(prompt).toContain('Reminders, to-dos, memories, people and playbooks cannot be saved from here')
   expect(app.store.settings.memory[0].useCount).toBe(0)
 })
