@@ -25,7 +25,12 @@ const inInterface = async (expression: string) => {
 /** A point of the screen that lies just inside the corner of an element of the interface. */
 async function cornerOf(
   selector: string,
-  corner: 'left, top' | 'right - 6, bottom - 6' | 'right - 20, top + 20' | '(left + right) / 2, top + 20',
+  corner:
+    | 'left, top'
+    | 'left - 2, bottom - 4'
+    | 'right - 6, bottom - 6'
+    | 'right - 20, top + 20'
+    | '(left + right) / 2, top + 20',
 ) {
   const find = `(({ left, top, right, bottom }) => [${corner}])(document.querySelector('${selector}').getBoundingClientRect())`
   const [x, y] = await vi.waitUntil(() => inInterface(find))
@@ -153,6 +158,20 @@ test('where a site asks for a password, the person can sign in', async () => {
     .toBe('Welcome')
   browser!.closeTab()
   await expect.poll(pageIsSeen).toBe(true)
+})
+
+test("after a change of the display's scale the page fills its place in the panel, too", async () => {
+  const lowerLeft = async (scale: number) => [
+    await inInterface('devicePixelRatio'),
+    await showsPage(
+      cornerOf('.browser-page', 'left - 2, bottom - 4').then(([x, y]) => [x * scale, y * scale]),
+    ),
+  ]
+  await shell.window!.place({ x: 0, y: 0, width: 1200, height: 800 })
+  for (const scale of [2, 1]) {
+    await screen.setScale(scale)
+    await expect.poll(() => lowerLeft(scale)).toEqual([scale, true])
+  }
 })
 
 test('nothing of the interface is hidden behind the page', async () => {

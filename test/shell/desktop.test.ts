@@ -201,7 +201,7 @@ test("after a change of the display's scale the engine's menu stays covered, and
   // Another window that opened just then has told the new scale.
   server.scale = 2
   await frame.coverMenu!({ ...buttons, pixelRatio: 2 }, 2)
-  await expect.poll(cover).toBe('116x56+1222+0')
-  expect((await frame.look()).bounds).toMatchObject({ width: 701, height: 401 })
+  await expect.poll(cover).toBe('116x56+1220+0')
+  expect((await frame.look()).bounds).toMatchObject({ width: 700, height: 400 })
   expect(await server.read(id, '_NET_WM_OPAQUE_REGION')).toEqual([0, 0, 0, 0])
 })

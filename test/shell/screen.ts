@@ -2,10 +2,12 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { vi } from 'vitest'
 import { sleep } from '../../common/time.ts'
-import { XServer } from '../../shell/desktop/x11/server.ts'
+import { eventMask, XServer } from '../../shell/desktop/x11/server.ts'
 
 export const OTHER = 'Other program'
 const LOOK_EVERY = 20
+/** In 1024ths. */
+const DPI = 96 * 1024
 
 /** A screen of its own with a window manager; `process.env.DISPLAY` names it. */
 export async function startScreen(size = '1600x1000') {
@@ -76,6 +78,23 @@ export async function startScreen(size = '1600x1000') {
       manager.kill('SIGSTOP')
       return () => void manager.kill('SIGCONT')
     },
+    /** The person chooses another scale for the display. The desktop's settings tell it to every program. */
+    async setScale(scale: number): Promise<void> {
+      const [selection, property] = await server.atoms(['_XSETTINGS_S0', '_XSETTINGS_SETTINGS'])
+      const id = server.X.AllocID()
+      server.X.CreateWindow(id, root, 0, 0, 1, 1, 0, 0, 0, 0, {})
+      const values = { 'Gdk/WindowScalingFactor': scale, 'Gdk/UnscaledDPI': DPI, 'Xft/DPI': DPI * scale }
+      server.X.ChangeProperty(0, id, property, property, 8, desktopSettings(values))
+      server.X.SetSelectionOwner(id, selection, 0)
+      server.X.SendClientMessage(
+        root,
+        root,
+        await server.atom('MANAGER'),
+        32,
+        [0, selection, id],
+        eventMask.StructureNotify,
+      )
+    },
     /** How many windows the taskbar would show. */
     windows: async () => (await server.read(root, '_NET_CLIENT_LIST')).length,
     async [Symbol.asyncDispose]() {
@@ -84,6 +103,18 @@ export async function startScreen(size = '1600x1000') {
       await end(screen)
     },
   }
+}
+
+/** Numbers in the form in which desktops tell them: little-endian, names filled up to whole words. */
+function desktopSettings(values: Record<string, number>): Buffer {
+  const word = (number: number) => Buffer.from(Uint32Array.of(number).buffer)
+  const entries = Object.entries(values).flatMap(([name, value]) => [
+    word(name.length << 16),
+    Buffer.from(name.padEnd(Math.ceil(name.length / 4) * 4, '\0')),
+    word(0),
+    word(value),
+  ])
+  return Buffer.concat([word(0), word(0), word(Object.keys(values).length), ...entries])
 }
 
 async function end(child: ChildProcess): Promise<void> {

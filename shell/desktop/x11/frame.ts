@@ -68,6 +68,13 @@ export async function shadowOf(server: XServer, id: number) {
   return { left, right, top, bottom }
 }
 
+/** After a change of the display's scale the engine draws another shadow, and does not tell its new size. */
+export async function scaleShadow(server: XServer, id: number, factor: number): Promise<void> {
+  const { left, right, top, bottom } = await shadowOf(server, id)
+  const told = [left, right, top, bottom].map((pixels) => Math.round(pixels * factor))
+  await server.write(id, SHADOW, 'CARDINAL', told)
+}
+
 /**
  * Handles a window of the engine that the window manager has not seen yet, so that it has its place and
  * state before it is on the screen.
@@ -266,23 +273,28 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
     await placeCover(buttons)
   }
 
-  /** The display's scale has changed. The engine draws another shadow then, and tells nobody before the next resize. */
+  /** The display's scale has changed. */
   async function rescale(scale: number): Promise<void> {
-    const { left, right, top, bottom } = await shadow()
-    const told = [left, right, top, bottom].map((pixels) => Math.round((pixels * scale) / shadowScale))
-    server.scale = shadowScale = scale
-    if (top === coverTop) {
-      await server.write(id, SHADOW, 'CARDINAL', told)
-      // A larger shadow would be white where the window was. Nothing of it is taken for solid until the engine tells.
+    // Else the engine has drawn the whole window anew, as after a change of its state, and told all of it.
+    if ((await shadow()).top === coverTop) {
+      await scaleShadow(server, id, scale / shadowScale)
+      // A larger shadow would be white where the window was. Nothing is taken for solid until the next resize.
       await server.write(id, OPAQUE, 'CARDINAL', [0, 0, 0, 0])
     }
+    server.scale = shadowScale = scale
     const { width, height } = await setMinimum()
     const { bounds, maximized, hidden } = await look()
+    if (maximized || hidden) return
     // Window managers leave it its pixels, and on a doubled display those are half a window.
-    if (maximized || hidden || (bounds.width >= width && bounds.height >= height)) return
-    // One more than needed: GNOME does nothing for a window that had this very size before the change.
-    const [wider, higher] = [Math.max(width, bounds.width) + 1, Math.max(height, bounds.height) + 1]
-    await place({ ...bounds, width: wider, height: higher })
+    const wanted = {
+      ...bounds,
+      width: Math.max(width, bounds.width),
+      height: Math.max(height, bounds.height),
+    }
+    // GNOME believes that the window has grown or shrunk with all others, and does nothing for a size that it takes for
+    // the present one.
+    await place({ ...wanted, height: wanted.height + 1 })
+    await place(wanted)
   }
 
   /** A patch in the title bar's colour: the menu could turn the window into a browser's, or uninstall it. */

@@ -1,7 +1,7 @@
 import { sleep } from '../../../common/time.ts'
 import type { Stage, StagedWindow, WindowOwner } from '../chromium/tabs/stage.ts'
 import type { Size } from '../desktop.ts'
-import { shadowOf } from './frame.ts'
+import { scaleShadow, shadowOf } from './frame.ts'
 import { onNewWindow } from './new-windows.ts'
 import { panelHolder } from './panel.ts'
 import { answer, eventMask, type XServer } from './server.ts'
@@ -61,6 +61,8 @@ export function xStage(server: XServer): Stage {
     const id = await find(title)
     /** What lies around the page: the window's shadow, and above it the engine's bars. */
     let around = await shadowOf(server, id)
+    /** The display's, as it was when the page was measured last. */
+    let measuredAt: number | undefined
     let page: Size | undefined
     let holder = backstage
     let released = false
@@ -96,7 +98,10 @@ export function xStage(server: XServer): Stage {
           height: Math.round(height * server.scale),
         })
       },
-      async measure(pageHeight) {
+      async measure(pageHeight, scale) {
+        const factor = scale / (measuredAt ?? scale)
+        measuredAt = scale
+        if (factor !== 1) await scaleShadow(server, id, factor)
         const [shadow, { height }] = await Promise.all([
           shadowOf(server, id),
           answer<Size>((done) => X.GetGeometry(id, done)),

@@ -5,8 +5,11 @@ import type { DesktopWindow, Size } from '../../desktop.ts'
 export interface StagedWindow {
   show(window: DesktopWindow, bounds: BrowserBounds): void
   hide(size: Size): void
-  /** Learns how high the engine's own bars are from the height of the page, in pixels of the screen. */
-  measure(pageHeight: number): Promise<void>
+  /**
+   * Learns how high the engine's own bars are from the height of the page, in pixels of the screen. `scale` is the
+   * display's, which may have changed.
+   */
+  measure(pageHeight: number, scale: number): Promise<void>
   hasKeyboard(): boolean
   setKeyboard(toPage: boolean): void
   release(): void

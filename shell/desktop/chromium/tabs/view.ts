@@ -162,7 +162,13 @@ export class ChromiumView extends EventEmitter<WebViewEvents> implements WebView
   /** Gives what measures the bars around the page, which come and go: in full screen, or when the engine tells something. */
   #follow(window: StagedWindow): () => Promise<void> {
     this.#window = window
-    const measure = async () => window.measure(await this.runApart('innerHeight * devicePixelRatio'))
+    const measure = async () => {
+      const [[height, pixelRatio], { cssVisualViewport }] = await Promise.all([
+        this.runApart<number[]>('[innerHeight, devicePixelRatio]'),
+        this.session.send('Page.getLayoutMetrics'),
+      ])
+      await window.measure(height * pixelRatio, pixelRatio / (cssVisualViewport.zoom ?? 1))
+    }
     let settling: NodeJS.Timeout | undefined
     this.session.on('Page.frameResized', () => {
       clearTimeout(settling)
