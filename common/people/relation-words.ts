@@ -88,8 +88,8 @@ const SIBLINGS = 'siblings geschwister hermanos'
 const IN_LAWS = 'in-laws schwiegereltern suegros beaux-parents suoceri'
 /** "What can my kids not eat?" means each of them. */
 export const TOGETHER = listed({
-  son: CHILDREN,
-  daughter: CHILDREN,
+  son: `${CHILDREN} boys`,
+  daughter: `${CHILDREN} girls`,
   stepson: CHILDREN,
   stepdaughter: CHILDREN,
   grandson: GRANDCHILDREN,

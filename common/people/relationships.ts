@@ -150,7 +150,12 @@ export function speaksOf({ text, plain }: Written, relationship: string): boolea
   if (isClose(kind) && said.some((word) => IS_JAPANESE.test(word) && speaksJapaneseOf(plain, word)))
     return true
   return names.some((name) => {
-    const at = plain.search(new RegExp(`(?<!\\p{L})${name}(?!\\p{L}| (?:of|von|de|jokes?)(?!\\p{L}))`, 'u'))
+    const at = plain.search(
+      new RegExp(
+        `(?<!\\p{L})${name}(?:s(?= (?:birthday|number|phone|address|email|pills|house|car)))?(?!\\p{L}| (?:of|von|de|jokes?)(?!\\p{L}))`,
+        'u',
+      ),
+    )
     const isOther =
       IS_OTHERS.test(plain.slice(0, at).trimEnd()) || IS_NAME_BEHIND.test(text.slice(at + name.length))
     return at >= 0 && !isOther

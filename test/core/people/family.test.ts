@@ -47,6 +47,8 @@ const QUESTIONS: [question: string, ...names: string[]][] = [
   ['Oma Inge kommt'],
   ['Is Bob coming on Sunday?', 'Uncle Bob'],
   ["What's mom's number?", 'Karin Berg'],
+  ['moms birthday', 'Karin Berg'],
+  ['my boys need shoes', 'Jonas Berg'],
   ['Was wünscht sich Mama?', 'Karin Berg'],
   ['Wann hat Mutti Geburtstag?', 'Karin Berg'],
   ["My friend's mom has a son. What can he eat?"],
