@@ -30,8 +30,9 @@ export interface KeptTalk extends TalkMemory {
    */
   said: Map<string, { built: ModelMessage[]; as: ModelMessage[] }>
   sources: CitationSource[]
-  /** When a local server began to read the talk. */
+  /** When a local server began to read it, and what was remembered since, which stands with its questions. */
   began?: number
+  remembered?: string[]
   /** How full the model's window was, as long as what that follows from is the same. */
   figures?: { of: string; context: ContextFigures }
 }
@@ -57,8 +58,7 @@ export async function talkOf(app: App, chat: Chat, about: About): Promise<ChatTa
   const helper = toolsOn ? helperOf(agents) : undefined
   const history = await historyToMessages(app, withTimes(messages, now), info, chat, helper)
   const tools = toolsOn && ref.provider !== 'hermes' ? app.tools.forMain() : []
-  kept.began = info.provider === 'local' ? ((kept.sent && kept.began) ?? Date.now()) : undefined
-  const { began: talkBegan } = kept
+  const talkBegan = info.provider === 'local' ? whenBegan(app, kept) : undefined
   return {
     app,
     ref,
@@ -74,6 +74,20 @@ export async function talkOf(app: App, chat: Chat, about: About): Promise<ChatTa
     signal,
   }
 }
+
+function whenBegan(app: App, kept: KeptTalk): number {
+  const remembered = new Set(rememberedSince(app, kept.began))
+  // What the person has forgotten or corrected leaves the earlier questions, too.
+  if (kept.remembered?.some((text) => !remembered.has(text))) forget(kept)
+  const began = (kept.sent && kept.began) ?? Date.now()
+  Object.assign(kept, { began, remembered: rememberedSince(app, began) })
+  return began
+}
+
+const rememberedSince = ({ store }: App, began = Infinity): string[] =>
+  store.settings.memory.flatMap(({ status, updatedAt, text }) =>
+    status === 'active' && updatedAt > began ? text : [],
+  )
 
 function keptTalk({ chats: { talks, sentAhead } }: App, { id, messages }: Chat): KeptTalk {
   const isNew = messages.length <= 2
@@ -96,8 +110,9 @@ function keepTalk(talks: Map<string, KeptTalk>, chatId: string, kept: KeptTalk):
 export function branchTalk({ talks }: ChatManager, chatId: string, branch: Chat): void {
   const kept = talks.get(chatId)
   if (!kept?.talk) return
-  const { said, sources, chosen, brought, sent, began, talk } = kept
-  const branched: KeptTalk = { said: new Map(said), sources: [...sources], chosen, brought, sent, began }
+  const { said, talk, sources, chosen, brought, sent, began, remembered } = kept
+  const same = { chosen, brought, sent, began, remembered }
+  const branched: KeptTalk = { said: new Map(said), sources: [...sources], ...same }
   for (const message of branch.messages) {
     const as = said.get(message.id)?.as
     // The branch has long results under names of its own.

@@ -78,7 +78,11 @@ function addLookedUp(talk: ChatTalk, chat: Chat, userText: string, library: stri
   const question = messages.findLast(beginsTurn)
   // Tools that are left out of the request are in reach too.
   const tools = info.tools === false ? [] : talk.tools
-  const about = { chatId: chat.id, owner: chat.owner, talkBegan: talk.memory.began }
+  const about = {
+    chatId: chat.id,
+    owner: chat.owner,
+    talkBegan: info.provider === 'local' ? talk.memory.began : undefined,
+  }
   const context = questionContext(app, { ...about, tools, userText, library })
   if (question && context) sayAs(talk, question, withContext(question.content, context))
 }

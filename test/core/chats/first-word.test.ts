@@ -69,6 +69,7 @@ test('a branch goes on where its chat was read to', async () => {
 test('what is remembered meanwhile costs a talk no new reading', async () => {
   await using bench = await start({ ...alone, server: { kind: 'llama-server', slots: 1 } })
   const { model } = bench
+  model.answer = 'Fine.'
   const { id } = await bench.post('/api/chats', { model: LOCAL })
   await bench.post('/api/memory', { text: 'Drinks tea' })
   await bench.ask(id, `Hi. ${'What a day! '.repeat(200)}`)
@@ -81,11 +82,11 @@ test('what is remembered meanwhile costs a talk no new reading', async () => {
     expect(messages.at(-1).content).toContain(': Eats no meat')
   }
   expect(Math.max(...model.readings.slice(before).map(({ anew }) => anew))).toBeLessThan(ONE_MORE)
-  // What was forgotten must leave the prompt.
+  // What was forgotten must leave the request, also where it stood with a question.
   const { memories } = await bench.get('/api/memory')
   for (const memory of memories) await bench.post(`/api/memory/${memory.id}`, { action: 'delete' })
   await bench.ask(id, 'Thanks')
-  expect(model.calls.at(-1)!.body.messages[0].content).not.toContain('Drinks tea')
+  expect(JSON.stringify(model.calls.at(-1)!.body.messages)).not.toMatch(/Drinks tea|Eats no meat/)
 })
 
 test('an answer that a tutor grades costs the lesson no new reading', async () => {
