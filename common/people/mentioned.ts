@@ -5,7 +5,7 @@
  *   "Will" and "Rose" are words as well: what stands beside them decides (`name-words.ts`).
  * - their first name, but "Anna Schmidt" names no other Anna.
  * - a title and the surname: "Frau Schmidt".
- * - what they are to the person: "my brother" (`relationships.ts`, `relation-words.ts`).
+ * - what they are to the person: "my brother" (`speaks-of.ts`, `relation-words.ts`).
  *
  * Many may be meant, and nothing is lost by telling of all. Where a fact is to be saved it must be one:
  * see `core/people/whose-fact.ts`.
@@ -13,7 +13,7 @@
 import { callNames, firstName, isPolitelyNamed, relationshipOf } from './called-names.ts'
 import { asWritten, findName, plainName, titledNames, type Written } from './names.ts'
 import type { PersonProfile } from './person.ts'
-import { speaksOf } from './relationships.ts'
+import { speaksOf } from './speaks-of.ts'
 
 /** The people whom a text names: by any name they go by, as "Frau Schmidt" or as "my brother". */
 export function mentionedPeople(people: PersonProfile[], text: string): PersonProfile[] {

@@ -1,19 +1,13 @@
 /** Many bear the same first name: whom a fact is about, and whom it cannot be about. */
+
+import { relationBeside, roleBeside } from '../../common/people/beside-name.ts'
 import { firstName, relationshipOf } from '../../common/people/called-names.ts'
 import { calledByTitle, namedIn, nameIn } from '../../common/people/mentioned.ts'
 import { asWritten, findName, plainName, type Written } from '../../common/people/names.ts'
 import { type PersonProfile, standingOf } from '../../common/people/person.ts'
 import { isClose, isRelation } from '../../common/people/relation-words.ts'
-import {
-  holdsRelation,
-  isSameRelation,
-  mayBecome,
-  relationBeside,
-  relationOf,
-  roleBeside,
-  speaksOfFamily,
-  withoutOur,
-} from '../../common/people/relationships.ts'
+import { isSameRelation, mayBecome, relationOf, withoutOur } from '../../common/people/relationships.ts'
+import { holdsRelation, speaksOfFamily } from '../../common/people/speaks-of.ts'
 
 /** Whether somebody who is said to be the person's `relationship` can be the one whose name is the same. */
 export function mayBe(person: PersonProfile, relationship: string): boolean {

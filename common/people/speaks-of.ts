@@ -1,0 +1,84 @@
+/** Whether a text speaks of somebody by what they are to the person: "my brother", "our kids", "Grandma". */
+import { comparable } from '../text.ts'
+import { foldedInPlace } from '../words.ts'
+import type { Written } from './names.ts'
+import { GROUPS, isClose, KINDS, NAMES_OF_RELATIVES, RELATION_WORDS, TOGETHER } from './relation-words.ts'
+import { OUR, relationOf } from './relationships.ts'
+
+/** "Your mom", "Tom's dad", but "What's Dad's number?" */
+const IS_OTHERS =
+  /(?:^| )(?:an?|the|his|her|your|their|eine?|deine?|ihre?|seine?|una?|tu|su|(?!(?:what|when|where|who|how|it|let)['’])\S+['’]s?)$/
+/** Nobody says so of the children of others, unless they say whose. */
+const OUR_KIDS =
+  /(?<!\p{L})(?:the kids|d(?:ie|en) kindern?|les enfants|los ninos|i bambini)(?!\p{L}| (?:who|that|of|in|from|at|von|aus|im|der|des?|du|del?|qui|che|que) )/u
+
+/** "My friend" may be any of them, and mostly is none who is known. */
+const HAS_MANY = /^(?:friend|colleague|client)$/
+
+/** "Call the dentist" */
+const IS_THE_ONLY_ONE = /^(?:doctor|dentist|pediatrician|vet)$/
+const THE = 'the|der|den|dem|zum|zur|vom|beim|le|la|el|al|del|il'
+
+/** "Oma Inge" is another than Oma Hilde; but "Hat Oma Geburtstag?", since German nouns have capitals, too. */
+const IS_NAME_BEHIND =
+  /^ (?!(?:Angst|Ärger|Bescheid|Besuch|Blumen|Fieber|Geburtstag|Geld|Hilfe|Hunger|Kaffee|Kuchen|Lust|Medikamente|Schmerzen|Schokolade|Tabletten|Urlaub|Zeit)(?!\p{L}))\p{Lu}/u
+
+/** Whether a text speaks of "my brother", "das Zimmer meines Sohnes", "our kids" or "Grandma". */
+export function speaksOf(written: Written, relationship: string): boolean {
+  const { plain } = written
+  const who = foldedInPlace(comparable(relationship))
+  if (!who) return false
+  const kind = relationOf(relationship)
+  const names = NAMES_OF_RELATIVES.get(kind) ?? []
+  const others = HAS_MANY.test(kind) ? [] : (RELATION_WORDS.get(kind) ?? [])
+  const words = [who, ...others, ...names, ...(TOGETHER.get(kind) ?? [])]
+  const said = words.filter((word) => plain.includes(word))
+  if (!said.length) return false
+  const ours = IS_THE_ONLY_ONE.test(kind) ? `(?:${OUR}|${THE})` : OUR
+  const anyOfThem = said.map(RegExp.escape).join('|')
+  return (
+    new RegExp(`(?<!\\p{L})${ours} (?:${anyOfThem})(?:e?s|en?)?(?![\\p{L}-])`, 'u').test(plain) ||
+    (!!TOGETHER.get(kind)?.includes('kids') && OUR_KIDS.test(plain)) ||
+    (isClose(kind) && said.some((word) => IS_JAPANESE.test(word) && speaksJapaneseOf(plain, word))) ||
+    names.some((name) => said.includes(name) && speaksOfOwn(written, name))
+  )
+}
+
+/** "Moms birthday" lacks its apostrophe. */
+const OWNS = 's(?= (?:birthday|number|phone|address|email|pills|house|car))'
+
+/** "What does Grandma like?" */
+function speaksOfOwn({ text, plain }: Written, name: string): boolean {
+  const said = `(?<!\\p{L})${name}(?:${OWNS})?(?!\\p{L}| (?:of|von|de|jokes?)(?!\\p{L}))`
+  const at = plain.search(new RegExp(said, 'u'))
+  if (at < 0 || IS_OTHERS.test(plain.slice(0, at).trimEnd())) return false
+  return !IS_NAME_BEHIND.test(text.slice(at + name.length))
+}
+
+const IS_JAPANESE = /^[\p{sc=Han}\p{sc=Hira}]+$/u
+
+/** One's own daughter is 娘, without "my"; 娘さん is somebody else's. */
+function speaksJapaneseOf(text: string, word: string): boolean {
+  const isOther = word.length > 1 ? 'さん' : 'さん|\\p{sc=Han}'
+  return new RegExp(`(?:^|[^\\p{sc=Han}の]|(?:私|うち|僕|俺|我|我的)の?)${word}(?!${isOther})`, 'u').test(
+    text,
+  )
+}
+
+/** "Frau Weber" is nobody's wife. */
+const IS_TITLE = /^(?:frau|mann)$/
+const OTHER_RELATIVES =
+  /(?<!\p{L})(?:child|kid|boy|girl|baby|little one|eldest|youngest|\p{L}+-year-old|(?:mein|unser) kind|nin[oa]|enfant|bebe)(?!\p{L})/u
+
+const wordsOf = ({ plain }: Written) => plain.split(/[^\p{L}-]+/u)
+
+export const holdsRelation = (written: Written, kind: string): boolean =>
+  wordsOf(written).some((word) => KINDS.get(word) === kind)
+
+/** Whether a text speaks of any relative, in whatever words. */
+export const speaksOfFamily = (written: Written): boolean =>
+  OTHER_RELATIVES.test(written.plain) ||
+  wordsOf(written).some((word) => {
+    const kind = KINDS.get(word) ?? KINDS.get(word.replace(/s$/, '')) ?? ''
+    return (isClose(kind) && !IS_TITLE.test(word)) || GROUPS.has(word)
+  })
