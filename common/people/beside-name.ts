@@ -1,6 +1,6 @@
 /** What a text says beside a name of who that is: "my son Jonas", "Jonas from work". */
 import type { Written } from './names.ts'
-import { KINDS } from './relation-words.ts'
+import { isRelation, KINDS } from './relation-words.ts'
 import { OUR } from './relationships.ts'
 
 /** How many characters are read on either side of the name. */
@@ -51,5 +51,5 @@ const SAYS_NOTHING =
 /** "My plumber Bill": what nobody in the lists of relationships is; empty for "my little Rose". */
 export function roleBeside({ plain }: Written, at: number): string {
   const role = TO_US.exec(plain.slice(Math.max(0, at - BESIDE), at))?.[1] ?? ''
-  return KINDS.has(role) || SAYS_NOTHING.test(role) ? '' : role
+  return isRelation(role) || SAYS_NOTHING.test(role) ? '' : role
 }

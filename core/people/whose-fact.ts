@@ -19,10 +19,16 @@ export function mayBe(person: PersonProfile, relationship: string): boolean {
 
 /** Whom a fact is about: nobody where somebody else may be meant as well. */
 export const personMeant = (people: PersonProfile[], fact: string): PersonProfile | undefined =>
-  whoseFact(people, fact).person
+  whoseFact(people, fact).surely[0]
 
-/** Whom a fact is about, or all whom it may be about. */
-export function whoseFact(people: PersonProfile[], fact: string) {
+interface Whose {
+  /** "Will and Rose are ill" is about both. */
+  surely: PersonProfile[]
+  /** Where nobody is surely meant, all who may be. */
+  perhaps: PersonProfile[]
+}
+
+export function whoseFact(people: PersonProfile[], fact: string): Whose {
   const { whole, first, rest } = namedIn(people, fact)
   const written = asWritten(fact)
   const named = whole.filter((person) => {
@@ -30,27 +36,38 @@ export function whoseFact(people: PersonProfile[], fact: string) {
     return !isOther && mayBe(person, relation)
   })
   const besideFirstName = (person: PersonProfile) => saidBeside(rest, firstName(person.name))
-  const choice = first.filter((person) => {
+  const byFirstName = first.filter((person) => {
     const { relation, isOther } = besideFirstName(person)
     return !isOther && (!relation || isSameRelation(relation, relationshipOf(person)))
   })
-  if (named.length) return theOneCalled(written, named, choice)
-  const [one, other] = choice
+  if (named.length)
+    return { surely: surelyCalled(written, named, byFirstName), perhaps: [...named, ...byFirstName] }
+  const [one, other] = byFirstName
   const isSure = one && !other && besideFirstName(one).relation
-  return isSure ? { person: one } : { choice: [...choice, ...calledByTitle(people, rest)] }
+  return { surely: isSure ? [one] : [], perhaps: [...byFirstName, ...calledByTitle(people, rest)] }
 }
 
-/** Of `others`, the text gives the first name alone. */
-function theOneCalled(written: Written, named: PersonProfile[], others: PersonProfile[]) {
+/** Of those whom the text names, and of `others` by a first name alone, the ones who can be nobody else. */
+function surelyCalled(written: Written, named: PersonProfile[], others: PersonProfile[]): PersonProfile[] {
   // "Rose" is the daughter who bears no other name, not Aunt Rose.
   const exact = named.filter((person) => nameIn(written, person) === person.name)
   const called = exact.length ? exact : named
-  const person = called.find((one) => !mayBeOfRelative(written, one) && !hasOtherRole(written, one))
-  if (!person) return { choice: named }
   const nameOf = (one: PersonProfile) => plainName(nameIn(written, one) || firstName(one.name))
-  const isUnclear = (other: PersonProfile) =>
-    isNamesake(person, other) || (other !== person && !exact.length && nameOf(person) === nameOf(other))
-  return [...called, ...others].some(isUnclear) ? { choice: [...named, ...others] } : { person }
+  const isAlone = (person: PersonProfile) =>
+    ![...called, ...others].some(
+      (other) =>
+        isNamesake(person, other) || (other !== person && !exact.length && nameOf(person) === nameOf(other)),
+    )
+  // Of several profiles that nothing tells apart, the first.
+  const isFirst = (person: PersonProfile) =>
+    called.find((other) => nameOf(other) === nameOf(person)) === person
+  return called.filter(
+    (person) =>
+      isFirst(person) &&
+      isAlone(person) &&
+      !mayBeOfRelative(written, person) &&
+      !hasOtherRole(written, person),
+  )
 }
 
 /** "Jonas (the user's youngest) is ill" is hardly about a colleague who is known as Jonas. */

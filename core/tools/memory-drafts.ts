@@ -34,12 +34,15 @@ export function withDraft(text: string, entry: MemoryEntry): ToolResult {
 /** A fact that is surely about somebody known also goes onto their profile. Gives the sentence that says so. */
 export function tellProfile(fact: string, { app, owner }: ToolContext): string {
   try {
-    const { person, choice = [] } = whoseFact(app.people.list({ owner }), fact)
-    if (!person) return askWho(choice)
-    // By id, since somebody else may bear the same name.
-    app.people.remember({ name: person.id, fact, source: REMEMBERED }, { owner })
-    app.events.emit('people.updated', { id: person.id })
-    return ` Also saved as a fact on ${person.displayName}'s profile.`
+    const { surely, perhaps } = whoseFact(app.people.list({ owner }), fact)
+    if (!surely.length) return askWho(perhaps)
+    for (const { id } of surely) {
+      // By id, since somebody else may bear the same name.
+      app.people.remember({ name: id, fact, source: REMEMBERED }, { owner })
+      app.events.emit('people.updated', { id })
+    }
+    const whose = surely.map(({ displayName }) => `${displayName}'s`).join(' and ')
+    return ` Also saved as a fact on ${whose} profile${surely.length > 1 ? 's' : ''}.`
   } catch (error) {
     console.error('A remembered fact did not reach its profile.', error)
     return ''

@@ -88,6 +88,23 @@ test('a remembered fact goes at once to the last seen person whom it names, and 
   expect(told(await nextRequest(bench))[0]).toBe('- Anna — facts: Anna prefers tea')
 })
 
+test('a fact that names several stands on the profile of each, until it is rejected', async () => {
+  await using bench = await start()
+  for (const [name, relationship] of [
+    ['Will', 'son'],
+    ['Rose', 'daughter'],
+    ['Tom', 'brother'],
+  ])
+    await bench.post('/api/people', { name, relationship })
+  const fact = "The user's kids Will and Rose are allergic to nuts"
+  const step = await callTool(bench, 'remember', { fact })
+  expect(step.result).toMatch(/Also saved as a fact on Rose's and Will's profiles\.$/)
+  const known = () => bench.app.people.list({}).map((person) => facts(person).length)
+  expect(known().sort()).toEqual([0, 1, 1])
+  await bench.post(`/api/memory/${step.meta!.memoryDraft!.memoryId}`, { action: 'reject' })
+  expect(known()).toEqual([0, 0, 0])
+})
+
 test('what is rejected, corrected or forgotten in one place is so in the other', async () => {
   await using bench = await start()
   const carla = await bench.post('/api/people', { name: 'Carla', fact: 'Likes tea' })
