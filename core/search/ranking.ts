@@ -40,6 +40,12 @@ interface Hit {
   score: number
 }
 
+/** The words of a query as the index knows them. */
+export function termsOf(text: string, { isNear = false }: RankOptions = {}): string[] {
+  const whole = folded(oneLine(text)).slice(0, MAX_QUERY)
+  return [...new Set(isNear ? beginningsOfWords(whole) : tokenize(whole))]
+}
+
 /** The best `limit` entries among those that hold every term, or nearly, and that `accepts` lets through. */
 export function rank(
   index: TermIndex,
@@ -49,8 +55,7 @@ export function rank(
   { isNear = false }: RankOptions = {},
 ): SearchResult[] {
   const whole = folded(oneLine(text)).slice(0, MAX_QUERY)
-  const terms = isNear ? beginningsOfWords(whole) : tokenize(whole)
-  const query = { whole, terms: [...new Set(terms)] }
+  const query = { whole, terms: termsOf(text, { isNear }) }
   if (!query.terms.length) return []
   const least = isNear ? Math.max(1, Math.floor(query.terms.length / 2)) : query.terms.length
   const groups = isNear ? chatOfEach(index) : index.chunks.map((chunk) => chunk?.first)

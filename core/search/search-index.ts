@@ -7,7 +7,7 @@ import { DAY, MINUTE } from '../../common/time.ts'
 import { config } from '../config.ts'
 import type { SearchEntry } from './entries.ts'
 import { type IndexedSource, indexSavedAt, noteDeletion, writeIndex } from './index-file.ts'
-import { rank } from './ranking.ts'
+import { rank, termsOf } from './ranking.ts'
 import { isKept, SOURCES } from './sources.ts'
 import { TermIndex } from './term-index.ts'
 import { build, catchUp, pack } from './updates.ts'
@@ -25,6 +25,8 @@ const UPDATE_DELAY = 300
 /** The file is large, and nothing is lost while it lacks few of the sources: the next start reads those. */
 const MISSING_SHARE = 0.01
 const SAVE_EVERY = 10 * MINUTE
+/** Milliseconds for which a search may have to wait while new texts are split into their terms. */
+const SPLIT_TURN = 100
 /** An older file lacks so much that the first search would have to wait. */
 const OLD = 7 * DAY
 
@@ -69,6 +71,7 @@ export class SearchIndex {
   #saveTimer: NodeJS.Timeout | undefined
   #prepareTimer: NodeJS.Timeout | undefined
   #isAsked = false
+  #splitting: Promise<void> | undefined
 
   constructor(app: App) {
     this.app = app
@@ -88,6 +91,7 @@ export class SearchIndex {
     this.#isAsked = true
     return this.#turns.run(async () => {
       await this.#update()
+      await this.terms.scan(termsOf(query, { isNear }))
       // A chat may go while the index catches up.
       return rank(this.terms, query, count, accepts, { isNear }).filter(
         (result) => result.type !== 'chat' || !deletedChats.has(result.chatId!),
@@ -140,6 +144,8 @@ export class SearchIndex {
       this.#state = 'built'
     }
     await catchUp(this)
+    await this.terms.split(SPLIT_TURN)
+    if (!this.terms.isSplit) void this.#inBackground('completed', () => this.#splitAll())
     const sources = sum(SEARCH_TYPES.map((type) => this.sources[type].size))
     if (this.hasDeleted || this.unsaved.size > sources * MISSING_SHARE)
       this.#saveTimer ??= setTimeout(() => this.#saveNow(), isFirst ? 0 : SAVE_EVERY).unref()
@@ -167,10 +173,24 @@ export class SearchIndex {
     })
   }
 
+  /** In short turns, so that searches go between them. */
+  #splitAll(): Promise<void> {
+    const work = async () => {
+      while (!this.terms.isSplit) {
+        this.stopped.signal.throwIfAborted()
+        await this.#turns.run(() => this.terms.split(SPLIT_TURN))
+      }
+    }
+    return (this.#splitting ??= work().finally(() => {
+      this.#splitting = undefined
+    }))
+  }
+
   async #saveNow(): Promise<void> {
     clearTimeout(this.#saveTimer)
     this.#saveTimer = undefined
     await this.#inBackground('saved', async () => {
+      await this.#splitAll()
       const { sources, terms } = await this.#turns.run(() => {
         this.unsaved.clear()
         this.hasDeleted = false

@@ -1,4 +1,4 @@
-import { tokenizer } from '../../common/words.ts'
+import { holding, tokenizer } from '../../common/words.ts'
 import { breather } from '../system/breather.ts'
 import type { SearchEntry } from './entries.ts'
 import { PackedTerms, termPacker } from './packed-terms.ts'
@@ -10,6 +10,8 @@ const GAP = '\n'
 const IS_BEFORE_WORD = /[\n_-]/
 /** Letters that may stand anywhere in a word: fewer stand in too many. */
 const SHORTEST_INSIDE = 4
+/** So few letters count only at the beginning of a word. */
+const IS_SHORT = /^[a-z\d]{1,3}$/
 /** Fewer removed chunks than this are not worth a sweep. */
 const MIN_LITTER = 1000
 
@@ -28,6 +30,13 @@ export interface Chunk {
   text: string
 }
 
+interface ChunkPlace {
+  number: number
+  /** Where it stands in the text of its entry. */
+  start: number
+  end: number
+}
+
 /** Which chunks hold which term. */
 export class TermIndex {
   /** By their numbers. A removed one leaves a gap, and its number stays under its terms until they are packed. */
@@ -42,6 +51,10 @@ export class TermIndex {
   /** All terms in one text, in which a piece of one is found far quicker than in a list. */
   #vocabulary = GAP
   #newTerms: string[]
+  /** Chunks that were added but not split into terms yet, which takes far longer than reading them. */
+  #unsplit: ChunkPlace[] = []
+  /** Which of those hold the terms of the latest search. */
+  #scanned = new Map<string, number[]>()
 
   constructor(packed = new PackedTerms()) {
     this.#packed = packed
@@ -53,12 +66,47 @@ export class TermIndex {
     return this.#litter >= Math.max(MIN_LITTER, this.size)
   }
 
+  get isSplit(): boolean {
+    return !this.#unsplit.length
+  }
+
+  /** Until `split` has reached it, only `scan` finds it. */
   addEntry(entry: SearchEntry): void {
-    const heading = tokenize(`${entry.title} ${entry.subtitle}`)
-    for (const { number, start, end } of this.addChunks(entry)) {
-      for (const term of heading) this.#note(term, number)
-      // Where a text without spaces was cut, the pair of signs across the cut belongs here.
-      for (const term of tokenize(entry.text.slice(start, end + 1))) this.#note(term, number)
+    this.#unsplit.push(...this.addChunks(entry))
+  }
+
+  /** Splits what was added into its terms, for about so many milliseconds. */
+  async split(time = Infinity): Promise<void> {
+    const breathe = breather()
+    const end = performance.now() + time
+    let done = 0
+    for (const place of this.#unsplit) {
+      if (performance.now() > end) break
+      this.#split(place)
+      done++
+      await breathe()
+    }
+    this.#unsplit.splice(0, done)
+    this.#scanned.clear()
+  }
+
+  /** Looks for these terms in what is not split yet, so that `holders` knows it, too. */
+  async scan(terms: string[]): Promise<void> {
+    const breathe = breather()
+    this.#scanned = new Map()
+    if (this.isSplit) return
+    const tests = terms.map((term) => {
+      const numbers: number[] = []
+      this.#scanned.set(term, numbers)
+      return { numbers, holds: holdingTerm(term) }
+    })
+    for (const { number } of this.#unsplit) {
+      const chunk = this.chunks[number]
+      if (!chunk) continue
+      const { title, subtitle } = chunk.entry
+      for (const { holds, numbers } of tests)
+        if (holds(chunk.text) || holds(title) || holds(subtitle)) numbers.push(number)
+      await breathe()
     }
   }
 
@@ -93,8 +141,8 @@ export class TermIndex {
   /** The numbers of the chunks that hold the term. */
   holders(term: string): number[] {
     const numbers = this.#packed.numbersOf(term)
-    const added = this.#terms.get(term.charCodeAt(0))?.get(term)
-    return added ? numbers.concat(added) : numbers
+    const added = this.#terms.get(term.charCodeAt(0))?.get(term) ?? []
+    return numbers.concat(added, this.#scanned.get(term) ?? [])
   }
 
   /** Who holds a longer term that the piece begins, or stands in: "kuchen" in "apfelkuchen". */
@@ -111,9 +159,9 @@ export class TermIndex {
     }
   }
 
-  addChunks(entry: SearchEntry): { number: number; start: number; end: number }[] {
+  addChunks(entry: SearchEntry): ChunkPlace[] {
     const first = this.chunks.length
-    const added: { number: number; start: number; end: number }[] = []
+    const added: ChunkPlace[] = []
     this.#firsts.set(entry, first)
     let start = 0
     do {
@@ -132,6 +180,14 @@ export class TermIndex {
       for (const term of terms.keys()) if (!this.#packed.has(term)) yield term
   }
 
+  #split({ number, start, end }: ChunkPlace): void {
+    const entry = this.chunks[number]?.entry
+    if (!entry) return
+    // Where a text without spaces was cut, the pair of signs across the cut belongs here.
+    for (const text of [`${entry.title} ${entry.subtitle}`, entry.text.slice(start, end + 1)])
+      for (const term of tokenize(text)) this.#note(term, number)
+  }
+
   #note(term: string, number: number): void {
     let terms = this.#terms.get(term.charCodeAt(0))
     if (!terms) {
@@ -146,15 +202,22 @@ export class TermIndex {
   }
 }
 
-/** An index of entries whose terms `pack` has given. */
-export async function restored(entries: SearchEntry[], packed: PackedTerms): Promise<TermIndex> {
+/** An index of entries whose terms `pack` has given, or which are still to be split. */
+export async function restored(entries: SearchEntry[], packed?: PackedTerms): Promise<TermIndex> {
   const index = new TermIndex(packed)
   const breathe = breather()
   for (const entry of entries) {
-    index.addChunks(entry)
+    if (packed) index.addChunks(entry)
+    else index.addEntry(entry)
     await breathe()
   }
   return index
+}
+
+function holdingTerm(term: string): (text: string) => boolean {
+  if (!IS_SHORT.test(term)) return holding(term)
+  const atBeginning = new RegExp(`\\b${term}`, 'i')
+  return (text) => atBeginning.test(text)
 }
 
 /** Before a space where there is one: half a word is never found. */

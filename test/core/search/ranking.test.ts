@@ -1,15 +1,16 @@
 import { expect, test } from 'vitest'
 import type { SearchEntry } from '../../../core/search/entries.ts'
-import { rank } from '../../../core/search/ranking.ts'
+import { rank, termsOf } from '../../../core/search/ranking.ts'
 import { restored, TermIndex } from '../../../core/search/term-index.ts'
 
-function indexOf(texts: (string | Partial<SearchEntry>)[]) {
+async function indexOf(texts: (string | Partial<SearchEntry>)[]) {
   const index = new TermIndex()
   const entries = texts.map((text, at): SearchEntry => {
     const fields = typeof text === 'string' ? { text } : text
     return { id: `${at}`, type: 'chat', title: 'Chat', subtitle: 'You', ts: at, text: '', ...fields }
   })
   for (const entry of entries) index.addEntry(entry)
+  await index.split()
   return { index, entries, find: (query: string, limit = 30) => rank(index, query, limit, () => true) }
 }
 
@@ -41,16 +42,13 @@ test.each<[string, string, (string | Partial<SearchEntry>)[], string[]]>([
   ['a sign inside a text without spaces', '猫 food', ['私の猫は food'], ['0 1.5']],
   ['a Korean word with its ending', '서울', ['내일 서울에서 만나요'], ['0 11.5']],
   ['nothing for stop words', 'the of', ['the of'], []],
-])('%s', (_, query, texts, hits) => {
-  expect(
-    indexOf(texts)
-      .find(query)
-      .map(({ id, score }) => `${id} ${score}`),
-  ).toEqual(hits)
+])('%s', async (_, query, texts, hits) => {
+  const { find } = await indexOf(texts)
+  expect(find(query).map(({ id, score }) => `${id} ${score}`)).toEqual(hits)
 })
 
-test('the best ones win wherever they stand, and the snippet shows the hit', () => {
-  const { find } = indexOf([
+test('the best ones win wherever they stand, and the snippet shows the hit', async () => {
+  const { find } = await indexOf([
     `${FILLER}${'lorem '.repeat(30)}red wine ${FILLER}`,
     'wine, red',
     'wine, red',
@@ -62,9 +60,9 @@ test('the best ones win wherever they stand, and the snippet shows the hit', () 
   ])
 })
 
-test('where no message holds all the words, the chat that does comes first', () => {
+test('where no message holds all the words, the chat that does comes first', async () => {
   const inChat = (chatId: string, text: string) => ({ chatId, text })
-  const { index } = indexOf([
+  const { index } = await indexOf([
     inChat('office', 'Can I deduct my homeoffice?'),
     inChat('office', 'Yes, from your Steuer, for each day.'),
     inChat('car', 'Steuer, Steuer, and the Steuer for the car'),
@@ -76,8 +74,35 @@ test('where no message holds all the words, the chat that does comes first', () 
   expect(nearest('birthday cake ideas')).toEqual(['3'])
 })
 
+test('what is not split into terms yet is found all the same', async () => {
+  const { entries } = await indexOf([
+    'Apfelkuchen with education',
+    { title: 'Café Muller' },
+    '私の猫は food',
+    'a word before the end',
+  ])
+  const index = await restored(entries)
+  index.removeEntry(entries[3])
+  const find = async (query: string) => {
+    await index.scan(termsOf(query))
+    return rank(index, query, 9, () => true).map(({ id }) => id)
+  }
+  const hits = {
+    kuchen: ['0'],
+    'edu apfel': ['0'],
+    cat: [],
+    'cafe müller': ['1'],
+    '猫 food': ['2'],
+    word: [],
+  }
+  for (const isSplit of [false, true]) {
+    if (isSplit) await index.split()
+    for (const [query, ids] of Object.entries(hits)) expect(await find(query), query).toEqual(ids)
+  }
+})
+
 test('terms that were packed find what they found before, and nothing that was removed', async () => {
-  const { index, entries, find } = indexOf(
+  const { index, entries, find } = await indexOf(
     Array.from({ length: 700 }, (_, at) => `shared${at % 300 ? '' : ' rare'} own${at} ${FILLER}${FILLER}`),
   )
   const removed = entries.splice(200, 250)
@@ -95,6 +120,7 @@ test('terms that were packed find what they found before, and nothing that was r
 
   packed.addEntry({ ...entries[0], id: 'new', text: 'rare and newer', ts: 1000 })
   packed.removeEntry(entries.at(-1)!)
+  await packed.split()
   expect(after('rare').map(({ id }) => id)).toEqual(['new', '600'])
   const again = await packed.pack(entries.slice(0, -1))
   expect([again.numbersOf('own698'), again.has('own0'), again.has('newer')]).toEqual([[2], false, false])

@@ -86,7 +86,14 @@ test('an index that a kill left behind, or a damaged one, is caught up with', as
   expect(JSON.parse(stale).version).toBe(1)
   expect(stale).toContain('Rotten')
 
-  for (const text of [stale, stale.slice(0, -40), stale.replace('"version":1', '"version":2')]) {
+  const texts = [
+    stale,
+    // Of an earlier version, cut short, and of a later one.
+    stale.replace('"hasTerms":true,', ''),
+    stale.slice(0, -40),
+    stale.replace('"version":1', '"version":2'),
+  ]
+  for (const text of texts) {
     await writeFile(indexFile(bench), text)
     await bench.launch()
     expect(await snippets(bench, 'pears')).toEqual(['Buy pears', 'New pears', 'Old pears and more'])
