@@ -161,9 +161,10 @@ async function streamAnswer({ app, ctx, sink, signal, tools }: LoopOptions, call
     const answer = await app.models.complete({ ...call, callbacks: all })
     const written = endText()
     close({ status: 'done' })
+    if (!written.calls.length) return answer
     // Some servers read the calls out of a text, and send it all the same.
-    const toolCalls = answer.toolCalls.length ? answer.toolCalls : written
-    return written.length ? { ...answer, content: '', toolCalls } : answer
+    const toolCalls = answer.toolCalls.length ? answer.toolCalls : written.calls
+    return { ...answer, content: written.words, toolCalls }
   } catch (error) {
     close({ status: 'error', result: signal.aborted ? STOPPED : BROKEN_OFF })
     throw error

@@ -13,7 +13,7 @@ const ENDINGS = new Map<string | undefined, ToolStatus>([
 ])
 
 interface PartStream extends Required<AnswerCallbacks> {
-  /** Gives the tool calls that the model wrote in place of a text; they are not shown. */
+  /** Gives the tool calls that the model wrote as text, which are not shown, and the words before them. */
   endText(): ReturnType<CallFilter['end']>
   /** Ends the steps of which the server has not reported the end: after its answer, nobody will. No text is held on. */
   close(ending: Pick<ToolPart, 'status' | 'result'>): void

@@ -26,9 +26,12 @@ function mayBeCalls(text: string, names: string[]): boolean {
   return (
     beginsLike('{"type":"function",') ||
     names.some((name) =>
-      [`{"name":"${name}","arguments":`, `{"name":"${name}","parameters":`, `<function=${name}>`].some(
-        beginsLike,
-      ),
+      [
+        `{"name":"${name}","arguments":`,
+        `{"name":"${name}","parameters":`,
+        `{"name":"${name}"}`,
+        `<function=${name}>`,
+      ].some(beginsLike),
     )
   )
 }
@@ -65,7 +68,7 @@ function readRecords(text: string): WrittenCall[] {
 
 function readCall(written: unknown): WrittenCall {
   if (!isRecord(written)) return
-  const { type, id, name, arguments: given, parameters = given, ...rest } = written
+  const { type, id, name, arguments: given = {}, parameters = given, ...rest } = written
   if (isRecord(rest.function)) return readCall(rest.function)
   if (Object.keys(rest).length || typeof name !== 'string') return
   if (typeof parameters === 'string') return { name, args: parameters }
@@ -77,12 +80,31 @@ function markedArguments(text: string): string {
   return marked.length ? JSON.stringify(Object.fromEntries(marked)) : text.trim()
 }
 
+/** Behind words, only these tell a call from one that is talked about. */
+const TAGS = ['<tool_call>', '<function=']
+
+const isInCode = (said: string) => said.split('```').length % 2 === 0
+
+/** Where a text that is still being written may go over into calls, and nothing but calls: at its end when nowhere. */
+function callsBegin(said: string, text: string, names: string[]): number {
+  if (!said && mayBeCalls(text, names)) return 0
+  const beginsTagged = (line: string) => TAGS.some((tag) => line.startsWith(tag) || tag.startsWith(line))
+  for (const { index } of text.matchAll(/^(?=<)/gm)) {
+    const rest = text.slice(index)
+    if (!beginsTagged(rest) || !mayBeCalls(rest, names)) continue
+    const before = said + text.slice(0, index)
+    if (before.endsWith('\n') && !isInCode(before)) return index
+  }
+  return text.length
+}
+
 /** Holds a text back for as long as it may turn out to be a call, and lets every other one through at once. */
 export class CallFilter {
   #names: string[]
   #say: (text: string) => void
   #held = ''
-  #isOpen = false
+  /** What was let through. */
+  #said = ''
 
   constructor(names: string[], say: (text: string) => void) {
     this.#names = names
@@ -91,33 +113,33 @@ export class CallFilter {
 
   hear(piece: string): void {
     this.#held += piece
-    if (this.#isOpen || !mayBeCalls(this.#held, this.#names)) this.open()
+    this.#let(callsBegin(this.#said, this.#held, this.#names))
   }
 
-  /** Says what is held, and holds nothing more. */
+  /** Says what is held. */
   open(): void {
-    this.#isOpen = true
-    const text = this.#take()
-    if (text) this.#say(text)
+    this.#let(this.#held.length)
   }
 
   /** Begins anew with the next text. Gives what was held. */
   restart(): string {
-    this.#isOpen = false
-    return this.#take()
+    const text = this.#held
+    this.#held = this.#said = ''
+    return text
   }
 
-  /** Ends the text: the calls that it was, or none, and then it is said. */
-  end(): Call[] {
-    const calls = this.#held ? writtenCalls(this.#held, this.#names) : []
-    if (calls.length) this.#take()
+  /** Ends the text: its words, and the calls behind them. Without any, all of it is said. */
+  end(): { words: string; calls: Call[] } {
+    const calls = writtenCalls(this.#held, this.#names)
+    if (calls.length) this.#held = ''
     else this.open()
-    return calls
+    return { words: this.#said.trim(), calls }
   }
 
-  #take(): string {
-    const held = this.#held
-    this.#held = ''
-    return held
+  #let(length: number): void {
+    const text = this.#held.slice(0, length)
+    this.#held = this.#held.slice(length)
+    this.#said += text
+    if (text) this.#say(text)
   }
 }

@@ -21,7 +21,8 @@ function hear(text: string, tools = TOOLS) {
     heard++
     filter.hear(letter)
   }
-  return { firstSaidAt, saidBeforeEnd: said, calls: filter.end(), said }
+  const saidBeforeEnd = said
+  return { firstSaidAt, saidBeforeEnd, ...filter.end(), said }
 }
 
 test.each(Object.entries(WRITTEN_CALLS))('calls written as text are calls (%s)', (_, write) => {
@@ -50,17 +51,35 @@ test.each<[text: string, letters: number]>([
 })
 
 const ONE = WRITTEN_CALLS.bare(CALLS.slice(1))
+const TAGGED = WRITTEN_CALLS.tagged(CALLS)
+
+test.each([TAGGED, WRITTEN_CALLS.marked(CALLS)])(
+  'words may stand before calls with a tag (%#)',
+  (written) => {
+    const { said, words, calls } = hear(`I'll look.\n<b>Soon.</b>\n\n${written}`)
+    expect(said.trim()).toBe("I'll look.\n<b>Soon.</b>")
+    expect(words).toBe(said.trim())
+    expect(calls.map(({ name }) => name)).toEqual(CALLS.map(({ name }) => name))
+  },
+)
+
+test('a call without arguments is one', () => {
+  expect(hear('{"name": "search"}').calls).toMatchObject([{ name: 'search', args: '{}' }])
+})
 
 test.each([
   ['a call that is talked about', `${ONE}\n\nSo does a call look.`],
   ['a call behind words', `A call looks like this:\n\n${ONE}`],
+  ['a call with a tag in a code block', `It looks like this:\n\n\`\`\`xml\n${TAGGED}\n\`\`\``],
+  ['a call with a tag within a line', `Models write ${WRITTEN_CALLS.tagged(CALLS.slice(1))}`],
+  ['a call with a tag that is talked about', `So:\n${TAGGED}\n\nThat is all.`],
   ['a tool that is not there', '{"name": "format_disk", "arguments": {}}'],
   ['a call beside one that is none', `${ONE}\n{"name": "Anna", "arguments": {}}`],
   ['a call that was cut off', ONE.slice(0, -4)],
   ['a record with more in it', '{"name": "search", "arguments": {}, "description": "Finds things"}'],
 ])('%s stays a reply', (_, text) => {
   expect(writtenCalls(text, TOOLS)).toEqual([])
-  expect(hear(text).calls).toEqual([])
+  expect(hear(text)).toMatchObject({ calls: [], said: text })
 })
 
 test('without tools every text streams as it comes', () => {
