@@ -128,7 +128,10 @@ export function isTypedTotal(rows: Cell[][], { row, col }: CellPlace): boolean {
   while (isNumber(cellAt(first - 1))) first--
   let above: Numbers | undefined
   for (let at = first; at <= last; at++) above = withCell(above, cellAt(at)!, at)
-  return !!above && isTotalOf(above, Number(total.v), textOf(rows[row]))
+  const label = textOf(rows[row])
+  // Of entries that are numbered, the third has the sum of the first two.
+  const isNext = !label && total.v === Number(cellAt(last)?.v) + 1
+  return !!above && !isNext && isTotalOf(above, Number(total.v), label)
 }
 
 /** What is called a total may be the sum of what stood there before a row was added. */

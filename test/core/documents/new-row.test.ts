@@ -196,6 +196,18 @@ test.each([
     'Bob|none',
   ],
   [
+    'below entries that are only numbered',
+    [
+      ['No', 'Kilos'],
+      [1, 80.5],
+      [2, 80.1],
+      [3, 79.8],
+    ],
+    { row: [4, 79.6] },
+    '5, below "3"',
+    '4|79.6',
+  ],
+  [
     'above a note, also with a name alone',
     [['Name', 'Persons'], ['Anna', 2], [], ['Please answer by May']],
     { row: ['Dora'] },
