@@ -77,8 +77,10 @@ const ONE_DOES = VERBS.replace(/(?<=[^aeiou])y\b/g, 'ie')
 const SPEAKS_OF_SOMEBODY = new RegExp(
   `^(?:$|[,.?!:;)…]| (?:&|a(?= (?:\\d|\\p{L}+é))|from work|can not|can['’]t|doesn['’]t|isn['’]t|won['’]t|${anyOf(
     `${ONE_DOES} and or also now is was has had does did said wanted needed asked told called came went moved turned turns ` +
-      'cannot und oder ist war hat hatte wohnt lebt arbeitet mag liebt braucht möchte kommt sagt sagte isst trinkt spricht ' +
-      'heißt spielt geht fährt lernt darf verträgt è es está tiene vive come quiere est va vit mange aime habite veut',
+      'cannot und oder ist war hat hatte wohnt lebt arbeitet mag liebt hasst braucht bekommt nimmt möchte kann kommt sagt ' +
+      'sagte isst frisst trinkt spricht heißt spielt geht fährt lernt studiert schläft schwimmt darf verträgt ' +
+      'è es está no tiene vive come bebe quiere odia adora prefiere juega trabaja estudia habla viene ' +
+      'ne est va vit mange boit aime adore déteste préfère habite joue travaille étudie parle vient veut',
   )})(?!\\p{L}))`,
   'u',
 )
@@ -105,6 +107,7 @@ const ASKS_ABOUT_SOMEBODY = [
   `${ASKS} ${SOMEBODY} (?:(?:not|nicht|no|keine?n?) )?${OF_PEOPLE}`,
   `(?:how old is|wie alt ist|wo wohnt|was isst|was mag|puede comer|le gusta a|le regalo a|schenke ich|pick up) ${SOMEBODY}${GOES_ON}`,
   `(?:gift|present|idea|card|cook|dinner|lunch|coffee|meeting|appointment|party|geschenk|geschenkidee|koche ich|essen|treffen|termin)s? (?:for|with|für|mit) ${SOMEBODY}${GOES_ON}`,
+  `(?:for|für|pour|para) ${SOMEBODY} (?:kochen|backen|kaufen|mitbringen|cuisiner)`,
   `(?:get|buy|give) ${SOMEBODY} for (?:christmas|(?:his|her|their) birthday)`,
   '_ (?:birthday|geburtstag|allerg(?:y|ies|ien?))',
 ].map((pattern) => new RegExp(`(?:^| )${pattern}(?!\\p{L})`, 'u'))

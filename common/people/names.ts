@@ -27,9 +27,9 @@ const ENDING = new RegExp(
 
 export const TITLES =
   '(?:(?:herrn?|frau|mrs?|ms|miss|mister|madame|mme|mlle|monsieur|senora?|dra?|doctora?|docteur|doktor|prof|professor)\\.? ){1,3}'
-/** "Frau Schmidt", "Herr Dr. Weber", "Mrs. van Dijk's" */
+/** "Frau Schmidt", "Herr Dr. Weber", "Mrs. van Dijk's"; not "meine Frau Anna" */
 const TITLED = new RegExp(
-  `(?<!\\p{L})${TITLES}((?:(?:v[ao]n|de[nr]?|di|la|zu) )*[\\p{L}\\p{M}][\\p{L}\\p{M}'’-]*)`,
+  `(?<!\\p{L}|(?:eine|unsere)[rn]? )${TITLES}((?:(?:v[ao]n|de[nr]?|di|la|zu) )*[\\p{L}\\p{M}][\\p{L}\\p{M}'’-]*)`,
   'gu',
 )
 const OWNERS_S = /['’]?s$|['’]$/

@@ -44,7 +44,10 @@ export function whoseFact(people: PersonProfile[], fact: string): Whose {
     return { surely: surelyCalled(written, named, byFirstName), perhaps: [...named, ...byFirstName] }
   const [one, other] = byFirstName
   const isSure = one && !other && besideFirstName(one).relation
-  return { surely: isSure ? [one] : [], perhaps: [...byFirstName, ...calledByTitle(people, rest)] }
+  return {
+    surely: isSure ? [one] : [],
+    perhaps: [...new Set([...byFirstName, ...calledByTitle(people, rest)])],
+  }
 }
 
 /** Of those whom the text names, and of `others` by a first name alone, the ones who can be nobody else. */

@@ -93,6 +93,8 @@ test.each([
   ['qué le gusta a rose?', ['Rose']],
   ['Rose plays the violin. Mark now works in Leeds.', ['Mark', 'Rose']],
   ['Rose est-elle allergique ?', ['Rose']],
+  ['Rose déteste le fromage', ['Rose']],
+  ['was kann ich für rose kochen?', ['Rose']],
   ['Schreib eine Karte an Rose', ['Rose']],
   ['present ideas for will, rose and kate', ['Will', 'Rose']],
   ['where does will go to school', ['Will']],
