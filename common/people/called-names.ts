@@ -10,7 +10,7 @@ import { OUR, relationNamed, relationOf } from './relationships.ts'
 
 /** "Oma Hilde", "my sister Lena" */
 const BEGINS_WITH_KIN = new RegExp(
-  `^(?:${OUR} ([\\p{L}-]+)|(aunt|auntie|uncle|cousin|grandma|grandpa|granny|grandmother|grandfather|tante|onkel|oma|opa|omi|tía|tío|abuela|abuelo|tonton|mamie|papy|zia|zio|nonna|nonno|babaanne|anneanne|бабушка|дедушка|т[её]тя|дядя|(?:stief|schwieger|groß)\\p{L}+|step(?:son|daughter|mother|father|mom|dad|brother|sister))) (?=.)`,
+  `^(?:${OUR} ([\\p{L}-]+)|(aunt|auntie|uncle|cousin|grandma|grandpa|granny|grandmother|grandfather|tante|onkel|oma|opa|omi|tía|tío|abuela|abuelo|tonton|mamie|papy|zia|zio|nonna|nonno|babaanne|anneanne|бабушка|дедушка|т[её]тя|дядя|groß(?:mutter|vater)|(?:stief|schwieger)\\p{L}+|step(?:son|daughter|mother|father|mom|dad|brother|sister))) (?=.)`,
   'u',
 )
 /** "Jonas (son, Berlin)", as models tell two apart */

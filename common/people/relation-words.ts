@@ -18,6 +18,10 @@ const FAMILY = {
   cousin: 'cousin cousine primo prima cugino cugina いとこ',
   grandson: 'grandson enkel nieto petit-fils 孫',
   granddaughter: 'granddaughter enkelin nieta petite-fille 孫娘',
+  child: 'child kid baby eldest youngest enfant nino nina bebe',
+  sibling: 'sibling geschwisterteil',
+  parent: 'parent elternteil',
+  grandchild: 'grandchild enkelkind',
   stepson: 'stepson stiefsohn hijastro figliastro enteado',
   stepdaughter: 'stepdaughter stieftochter hijastra figliastra enteada',
   stepmother: 'stepmother stepmom stepmum stiefmutter madrastra matrigna madrasta',
@@ -35,19 +39,21 @@ const OTHERS = {
   friend:
     'friend buddy freund freundin kumpel amigo amiga ami amie amico amica 友達 友人 朋友 друг друга другу подруга подруге подругу',
   colleague:
-    'colleague coworker co-worker kollege kollegin colega collegue collega 同僚 同事 коллега коллеге коллегу',
+    'colleague coworker co-worker teammate kollege kollegin colega collegue collega 同僚 同事 коллега коллеге коллегу',
   boss: 'boss manager chef chefin jefe jefa capo 上司 老板 начальник начальница',
   neighbour:
     'neighbour neighbor nachbar nachbarin vecino vecina voisin voisine vicino vicina 隣人 邻居 сосед соседка',
   teacher:
     'teacher lehrer lehrerin maestro maestra profesor profesora professeur 先生 老师 учитель учительница',
-  doctor: 'doctor physician arzt arztin hausarzt hausarztin medico medica medecin 医者 医生 врач врача врачу',
+  doctor:
+    'doctor gp physician arzt arztin hausarzt hausarztin medico medica medecin 医者 医生 врач врача врачу',
   dentist: 'dentist zahnarzt zahnarztin dentista dentiste 歯医者 牙医',
   pediatrician: 'pediatrician paediatrician kinderarzt kinderarztin pediatra pediatre',
   vet: 'vet veterinarian tierarzt tierarztin veterinario veterinaria',
   landlord: 'landlord landlady vermieter vermieterin casero casera',
   roommate: 'roommate flatmate housemate mitbewohner mitbewohnerin',
   client: 'client customer kunde kundin cliente',
+  pet: 'pet haustier mascota',
   dog: 'dog puppy hund hundin perro perra chien chienne cane собака собаку 犬 狗',
   cat: 'cat kitten katze kater gato gata chatte gatto gatta кошка кошку кот 猫',
   nanny: 'nanny babysitter babysitterin kindermadchen tagesmutter ninera nounou',
@@ -80,7 +86,7 @@ export const NAMES_OF_RELATIVES = listed({
   sister: 'ablam ablamin ablama',
   partner: 'жене мужу esimin esime esimi kocam kocamin kocama',
 })
-const CHILDREN = 'kids children kinder hijos ninos enfants figli bambini дети детям детей'
+const CHILDREN = 'kids kid child children kinder hijos ninos enfants figli bambini дети детям детей'
 const PARENTS = 'parents eltern padres genitori 両親'
 const GRANDCHILDREN = 'grandchildren grandkids enkelkinder nietos petits-enfants'
 const GRANDPARENTS = 'grandparents großeltern abuelos grands-parents nonni'
@@ -110,6 +116,15 @@ export const KINDS = new Map(
 export const CALLED_SO = new Set([...NAMES_OF_RELATIVES.values()].flat())
 export const GROUPS = new Set([...TOGETHER.values()].flat())
 
+/** What a word that says less may stand for. */
+export const IN_GENERAL = listed({
+  child: 'son daughter stepson stepdaughter',
+  sibling: 'brother sister',
+  parent: 'mother father',
+  grandchild: 'grandson granddaughter',
+  pet: 'dog cat',
+})
+
 export const isFamily = (kind: string): boolean => Object.hasOwn(FAMILY, kind)
 /** Of whom nobody has two with the same first name. */
 export const isClose = (kind: string): boolean => isFamily(kind) || kind === 'partner'
@@ -119,6 +134,6 @@ export const ROLES = new Set('neighbour teacher doctor dentist vet landlord room
 export const isRelation = (word: string): boolean =>
   KINDS.has(foldedInPlace(word)) || GROUPS.has(foldedInPlace(word))
 
-const PETS = new Set(['dog', 'cat'].flatMap((kind) => RELATION_WORDS.get(kind)!))
+const PETS = new Set(['pet', 'dog', 'cat'].flatMap((kind) => RELATION_WORDS.get(kind)!))
 /** Whether a word speaks of somebody whom the person knows, and not of any dog. */
 export const isSomebody = (word: string): boolean => isRelation(word) && !PETS.has(word)

@@ -1,7 +1,7 @@
 /** What somebody is to the person: "my son" and "mein älterer Sohn" say the same, "son" and "colleague" do not. */
 import { comparable, oneLine } from '../text.ts'
 import { foldedInPlace } from '../words.ts'
-import { CALLED_SO, isFamily, KINDS, ROLES } from './relation-words.ts'
+import { CALLED_SO, IN_GENERAL, isFamily, KINDS, ROLES } from './relation-words.ts'
 
 /** "My", as families say it. */
 export const OUR = String.raw`(?:my|our|(?:the )?user['’]s|mein\p{L}*|unse?re?\p{L}*|mis?|nuestr[oa]s?|mon|ma|mes|notre|nos|mi[ao]|miei|mie|meus?|minhas?|мо(?:[йяюи]|е[йм]у?|его|их)|наш\p{L}*)`
@@ -28,9 +28,11 @@ export function relationOf(relationship: string): string {
   return KINDS.get(word) ?? word
 }
 
-/** Whether both say the same, as far as people are exact: a stepson is called a son as well. */
-export const isSameRelation = (a: string, b: string): boolean =>
-  relationOf(a).replace(/^step/, '') === relationOf(b).replace(/^step/, '')
+/** Whether both may say the same: people also call a stepson a son, and a son a child. */
+export function isSameRelation(one: string, other: string): boolean {
+  const [a, b] = [one, other].map((relationship) => relationOf(relationship).replace(/^step/, ''))
+  return a === b || !!IN_GENERAL.get(a)?.includes(b) || !!IN_GENERAL.get(b)?.includes(a)
+}
 
 /** A colleague may become a friend, but never a son. */
 export function mayBecome(was: string, now: string): boolean {

@@ -205,7 +205,7 @@ test('people of one name stay apart, and a relationship changes only with a word
   expect(await call('people_remember', { ...son, fact: 'Allergic to nuts' })).toMatch(
     /^Saved a new profile for Jonas \(son, id .+\), apart from Jonas Weber \(colleague, id .+call people_merge\.$/,
   )
-  for (const relationship of ['Sohn', "the user's son", 'son, 8 years old', 'my older son'])
+  for (const relationship of ['Sohn', 'child', "the user's son", 'son, 8 years old', 'my older son'])
     await call('people_remember', { name: 'jonas', relationship, fact: `Known as ${relationship}` })
   expect(await call('people_remember', { name: 'Jonas Weber', relationship: 'boss' })).toBe(
     'Saved profile for Jonas Weber. The relationship was "colleague" and is now "boss".',
@@ -215,6 +215,7 @@ test('people of one name stay apart, and a relationship changes only with a word
     'my older son': [
       'Allergic to nuts',
       'Known as Sohn',
+      'Known as child',
       "Known as the user's son",
       'Known as son, 8 years old',
       'Known as my older son',
