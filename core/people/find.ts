@@ -54,6 +54,14 @@ export function findPerson(people: PersonProfile[], key: string): PersonProfile 
   return theOne(key, same.length ? same : found)
 }
 
+/** Also by the family name, as "Mr Evans". Nobody is deleted by that. */
+export const findToRead = (people: PersonProfile[], key: string): PersonProfile | undefined =>
+  findPerson(people, key) ??
+  theOne(
+    key,
+    people.filter(({ name }) => isAlike(key, name)),
+  )
+
 const isSameTo = (relationship: string) => (person: PersonProfile) =>
   !!relationship && isSameRelation(relationshipOf(person), relationship)
 

@@ -4,7 +4,7 @@ import type { PersonProfile } from '../../common/people/person.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import { comparable } from '../../common/text.ts'
 import { type DataFile, noteUse } from '../store/data-file.ts'
-import { begins, findForSaving, findPerson, shownPerson } from './find.ts'
+import { begins, findForSaving, findPerson, findToRead, shownPerson } from './find.ts'
 import { cleanFact, cleanFacts, cleanText, isLowConfidence, LIMITS, type PersonInput } from './input.ts'
 import { approvedOnly, correctFact, isRemembered } from './memories.ts'
 import { peopleFile } from './people-file.ts'
@@ -48,7 +48,7 @@ export class PeopleStore {
   }
 
   get(key: string, caller: Caller): PersonProfile | undefined {
-    return findPerson(this.#open(caller).own, key)
+    return findToRead(this.#open(caller).own, key)
   }
 
   /** Always a new profile, also for a name that is known. */
@@ -92,7 +92,7 @@ export class PeopleStore {
 
   update(key: string, patch: PersonInput, caller: Caller): PersonProfile | undefined {
     const { all, own } = this.#open(caller)
-    const person = findPerson(own, key)
+    const person = findToRead(own, key)
     if (!person) return
     const before = structuredClone(person)
     applyPatch(person, patch)

@@ -173,6 +173,7 @@ test('a model is asked before it corrects somebody, and makes no second profile 
   expect(await call('people_get', { name: 'Anna' })).toContain('Which Anna: Anna Schmidt or Anna Berg?')
   await bench.post('/api/people', { name: 'Landlord' })
   await bench.post('/api/people', { name: 'Dr. Shah', relationship: 'dentist' })
+  expect(await call('people_get', { name: 'Mr Ruiz' })).toContain('José Ruiz')
   await bench.post('/api/people', { name: 'Tom', relationship: 'ex-husband' })
   expect(await call('people_remember', { name: 'the dentist', fact: 'Sings' })).toMatch(/for Dr\. Shah\.$/)
   expect(await call('people_remember', { name: 'my husband', fact: 'Sings' })).toContain('apart from Tom')
