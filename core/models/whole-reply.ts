@@ -11,9 +11,12 @@ const REASONS: Record<Shortfall, string> = {
 /** An excuse is short, and begins with what it is. */
 const LONGEST_EXCUSE = 600
 const EXCUSES = [
-  /^(?=(?:i['’]m|i am) (?:very |so |really )?sorry|sorry|i apologi[sz]e|as an ai|i (?:can['’]?t|cannot|won['’]t)|i['’]m (?:unable|not able)|i am (?:unable|not able))[\s\S]*\b(?:can['’]?t|cannot|won['’]t|unable to|not able to) (?:\w+ ){0,2}?(?:help|assist|comply|fulfil|do|provide|create|write|produce|generate|continue|support|answer|discuss|share|complete)/i,
-  /^(?:unfortunately,? )?i (?:(?:can['’]?t|cannot|won['’]t be able to|am unable to) (?:help|assist|comply|fulfil)|(?:must |have to |respectfully )*(?:decline|refuse)\b)/i,
-  /^(?:leider kann ich|ich kann) (?:\S+ ){0,4}nicht (?:weiter)?helfen/i,
+  // What somebody else can't do may well be the answer.
+  /^(?=(?:i['’]m|i am) (?:very |so |really )?sorry|sorry|(?:my )?apologies|i apologi[sz]e|as an ai|i (?:can['’]?t|cannot|won['’]t)|i['’]m (?:unable|not able)|i am (?:unable|not able))[\s\S]*\b(?<!\b(?:you|we|they|it) )(?:can['’]?t|cannot|won['’]t|unable to|not able to) (?:\w+ ){0,2}?(?:help|assist|comply|fulfil|do|provide|create|write|produce|generate|continue|support|answer|discuss|share|complete)/i,
+  /^(?:(?:unfortunately|no),? |i['’]m afraid (?:that )?)?i (?:(?:can['’]?t|cannot|won['’]t be able to|am unable to) (?:help|assist|comply|fulfil|do (?:that|this|it)\b)|(?:must |have to |respectfully )*(?:decline|refuse)\b)/i,
+  /^(?:i do not feel|i don['’]t feel|i['’]m not|i am not) comfortable/i,
+  /^(?:leider kann ich|ich kann|dabei kann ich) (?:\S+ ){0,4}nicht (?:weiter)?(?:helfen|erfüllen|beantworten)/i,
+  /^(?:je ne peux pas (?:vous |t['’])?aider|no puedo ayudar|non posso aiutar|não posso ajudar)/i,
   /^(?:es )?tut mir leid|^lo siento|^(?:je suis )?désolée?|^mi dispiace|^desculpe|^(?:很)?抱歉|^对不起|^申し訳|^죄송/i,
 ]
 const QUOTE = 160
