@@ -42,12 +42,14 @@ const LIST_MARK = /^(?:[-*•]|\d{1,3}[.)])\s+/
 export const withoutListMark = (text: string, like = ''): string =>
   LISTED.test(like) ? text.replace(LIST_MARK, '') : text
 
+export const isParagraph = ({ xml, texts }: Block): boolean =>
+  texts.length === 1 && elementOf(xml)?.name === 'p'
+
 /**
  * The paragraph whose look a new one takes: clauses look like clauses, and a text below a heading is none. `given` is
  * the text as a model wrote it.
  */
 export function paragraphFor(blocks: Block[], place: number, given: string): string | undefined {
-  const isParagraph = ({ xml, texts }: Block) => texts.length === 1 && elementOf(xml)?.name === 'p'
   const near = [blocks[place], ...blocks.slice(0, place).reverse(), ...blocks.slice(place + 1)].filter(
     isParagraph,
   )
@@ -121,14 +123,32 @@ function withNewRow(
   const text = isTableRow(given) ? tableCells(given).join('\t') : given
   const isLast = !isBefore && index === texts.length - 1
   if (isLast && !text.includes('\t')) return xml + paragraphLike(xml, elementOf(xml)!, text)
-  // The first row names the columns: the next one shows how an entry looks.
-  const next =
-    index === 0 && !isBefore && texts.length > 1 ? findLine(xml, texts, 1)?.cells?.find(Boolean) : undefined
-  const model = (next && rowAround(xml, next)) ?? row
+  const { number, model } = rowLike(xml, texts, index, { isBefore, width: text.split('\t').length }) ?? {
+    number: index,
+    model: row,
+  }
   const copy = xml.slice(model.start, model.end).replace(UNIQUE, '')
   const at = isBefore ? row.start : row.end
   const own = index + (isBefore ? 0 : 1)
   const grown = replaced(xml, at, at, copy)
-  const lines = texts.toSpliced(own, 0, texts[model === row ? index : 1])
+  const lines = texts.toSpliced(own, 0, texts[number])
   return withLineText(grown, findLine(grown, lines, own)!, text)
+}
+
+/**
+ * The row that shows how a new one looks. The first row of a table names the columns, and another may have a text over all
+ * of them.
+ */
+function rowLike(
+  xml: string,
+  texts: string[],
+  index: number,
+  { isBefore, width }: { isBefore: boolean; width: number },
+) {
+  const beside = isBefore ? index - 1 : index + 1
+  return (index === 0 && !isBefore ? [beside, index] : [index, beside])
+    .filter((number) => number in texts)
+    .map((number) => ({ number, cells: findLine(xml, texts, number)?.cells?.filter((cell) => !!cell) ?? [] }))
+    .filter(({ cells }) => cells.length >= width)
+    .map(({ number, cells }) => ({ number, model: rowAround(xml, cells[0])! }))[0]
 }
