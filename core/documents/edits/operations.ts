@@ -52,8 +52,8 @@ interface Insertion {
   change: string
   /** What stood there, counted from 0, and all behind it has another number now. */
   from?: number
-  /** The number by which `after` names what is new, or the last of it. */
-  last: number
+  /** By what `after` names what is new, or the last of it: its number, or its words. */
+  last: number | string
 }
 
 /** What each edit does to a document, and how it tells the change. */
@@ -72,7 +72,7 @@ export function runOps<Target>(
   const edits = isRecord(given) ? [given] : given
   const ops = someOf(edits, 'ops must be a non-empty array of edits.').map((op) => checkedOp(kind, op))
   const moved: Place[] = []
-  let before: { anchor: string; last: number } | undefined
+  let before: ({ anchor: string } & Pick<Insertion, 'last'>) | undefined
   const changes = ops.map(({ name, op }) => {
     checkMoved(name, op, moved)
     const sheet = op.sheet ?? op.sheetName

@@ -2,7 +2,7 @@
 import { oneLine } from '../../../common/text.ts'
 import { refuse } from '../model.ts'
 import { MARGINS, TITLES } from '../paragraphs.ts'
-import { attribute, childOf, childrenOf, type Element, elementsIn } from './markup.ts'
+import { attribute, childOf, childrenOf, type Element, elementsIn, replaced } from './markup.ts'
 import { paragraphText, withParagraphText } from './paragraph.ts'
 
 /** A paragraph, or a table's row with a tab between its cells. */
@@ -98,8 +98,19 @@ function withCellText(xml: string, cell: Element, text: string): string {
       lines.map((line) => oneLine(line.text)),
       text,
     ),
-  ].reduceRight((changed, [i, words]) => withLineText(changed, lines[i], words), xml)
+  ].reduceRight((changed, [i, words]) => {
+    const { paragraph } = lines[i]
+    // Without its words it would be an empty point of a list.
+    const isGone = !words && lines.length > 1 && paragraph && !hasMore(changed, paragraph)
+    return isGone
+      ? replaced(changed, paragraph.start, paragraph.end, '')
+      : withLineText(changed, lines[i], words)
+  }, xml)
 }
+
+/** Whether a paragraph holds more than words. */
+const hasMore = (xml: string, { start, end }: Element) =>
+  /<(?:\w+:)?(?:drawing|pict|object)\b/.test(xml.slice(start, end))
 
 /** Which lines of a cell say something else, given all words of the cell. The others stay lines of their own. */
 function changedLines(old: string[], text: string): Map<number, string> {

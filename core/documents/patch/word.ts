@@ -8,10 +8,18 @@ import { refuse } from '../model.ts'
 import { wordMainPart } from '../paragraphs.ts'
 import { findLine, withLineText } from './lines.ts'
 import { childrenOf, type Element, elementOf, replaced, withInside } from './markup.ts'
-import { gapFor, isHeading, paragraphFor, paragraphsIn, withNewLine, withoutListMark } from './new-line.ts'
+import {
+  gapFor,
+  isHeading,
+  isParagraph,
+  paragraphFor,
+  paragraphsIn,
+  withNewLine,
+  withoutListMark,
+} from './new-line.ts'
 import type { OfficePackage } from './package.ts'
 import { paragraphLike } from './paragraph.ts'
-import { withoutGoneRows, withoutRow } from './table-rows.ts'
+import { withoutGoneRows, withoutRow, withTextInCell } from './table-rows.ts'
 
 /** Whoever reads the document gets these where a note hangs and where Word counts a number. The file keeps both. */
 const MARKS = /\[(footnote|endnote|comment) \d+\]|\[no\. [^\]]+\] ?/g
@@ -68,8 +76,7 @@ export function replaceParagraph(file: OfficePackage, { blocks }: WordText, op: 
   const isBeside = find != null && !hasWords(find, texts) && replaceBeside(file, wish)
   if (isBeside) return isBeside
   const { index, text, change } = replacedParagraph(wish, texts)
-  let [place, own] = [0, index]
-  while (own >= blocks[place].texts.length) own -= blocks[place++].texts.length
+  const { place, own } = blockAt(blocks, index)
   blocks[place] = text.trim()
     ? blockOf(withLine(blocks[place].xml, blocks[place].texts, own, text))
     : withoutText(blocks[place], own)
@@ -123,12 +130,32 @@ export function addParagraph(doc: WordText, op: Op) {
   const place = { ...op, after: withoutMarks(op.after), before: withoutMarks(op.before) }
   const owners = doc.blocks.flatMap((block) => block.texts.map(() => block))
   const { at, text: given } = placedParagraph(place, texts.map(withoutMarks) as string[], {
-    isHeading: (index) => owners[index].texts.length === 1 && isHeading(owners[index]),
+    isHeading: (index) => isParagraph(owners[index]) && isHeading(owners[index]),
   })
   const paragraphs = paragraphsIn(given)
+  const inCell = given.includes('\t') ? undefined : addInCell(doc, paragraphs, place, at)
+  if (inCell) return inCell
   for (const [i, text] of paragraphs.entries()) putParagraph(doc, text, at + i, i > 0 || isWish(op.after))
   const change = `paragraph added${tellPlace(texts.toSpliced(at, 0, given), at)}`
   return { change, from: at, last: at + paragraphs.length - 1 }
+}
+
+function addInCell({ blocks }: WordText, added: string[], { after, before }: Op, at: number) {
+  const words = asText(after || before)
+  if (!words) return
+  const { place, own } = blockAt(blocks, after ? at - 1 : at)
+  const xml = withTextInCell(blocks[place], own, added, { words, isBefore: !after })
+  if (!xml) return
+  blocks[place] = blockOf(xml)
+  const change = `paragraph added ${after ? 'after' : 'before'} "${words}", in a cell of a table`
+  return { change, last: added.at(-1)! }
+}
+
+/** The block that has a text, and which of its own texts that is. */
+function blockAt(blocks: Block[], index: number): { place: number; own: number } {
+  let [place, own] = [0, index]
+  while (own >= blocks[place].texts.length) own -= blocks[place++].texts.length
+  return { place, own }
 }
 
 /** `at` counts the texts of the document. Between two of them, the new one goes with that above it or below it. */
@@ -136,8 +163,7 @@ function putParagraph({ xml, body, blocks }: WordText, given: string, at: number
   const text = asText(withoutMarks(given)).replace(HEADING_MARK, '')
   const count = blocks.reduce((sum, { texts }) => sum + texts.length, 0)
   if (at < count || isAfter) {
-    let [place, own] = [0, isAfter ? at - 1 : at]
-    while (own >= blocks[place].texts.length) own -= blocks[place++].texts.length
+    const { place, own } = blockAt(blocks, isAfter ? at - 1 : at)
     const like = paragraphFor(blocks, place, given)
     const gap = gapFor(blocks, like)
     const line = withNewLine(blocks[place], own, withoutListMark(text, like), {

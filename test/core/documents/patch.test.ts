@@ -283,6 +283,15 @@ test('a new clause looks like a clause, and a new line of a table is one', () =>
   expect(diff).toContain('paragraph added between "5 metres from each door." and "5. Keys"')
 })
 
+test('a new row looks like the entries, also above a row that is one text', () => {
+  const line = (...cells: string[]) => `<w:tr>${cells.map(cell).join('')}</w:tr>`
+  const list = (...rows: string[]) =>
+    `<w:document xmlns:w="w"><w:body><w:tbl>${[line('Thing', 'Who'), line('Tent', 'Tom'), ...rows, line('Bring coats!')].join('')}</w:tbl></w:body></w:document>`
+  const lamp = { op: 'add_paragraph', text: 'Lamp\tIda', before: 'Bring coats' }
+  const { part } = edit(zip({ 'word/document.xml': list() }), 'docx', lamp)
+  expect(part('word/document.xml')).toBe(list(line('Lamp', 'Ida')))
+})
+
 test('a row of a table is named by one of its cells, and the new one may begin with empty cells', () => {
   const line = (...cells: string[]) => `<w:tr>${cells.map(cell).join('')}</w:tr>`
   const bill = (...tax: string[]) =>
@@ -290,6 +299,22 @@ test('a row of a table is named by one of its cells, and the new one may begin w
   const tax = { op: 'add_paragraph', text: '\tTax\t5', before: 'total' }
   const { part } = edit(zip({ 'word/document.xml': bill() }), 'docx', tax)
   expect(part('word/document.xml')).toBe(bill(line('', 'Tax', '5')))
+})
+
+test('where a table lays out the page, points come and go within its cells', () => {
+  const point = (words: string) => `<w:p><w:pPr><w:numPr/></w:pPr>${run(words)}</w:p>`
+  const cv = (...skills: string[]) =>
+    `<w:document xmlns:w="w"><w:body><w:tbl><w:tr><w:tc><w:p>${run('SKILLS', BOLD)}</w:p>${skills.map(point).join('')}</w:tc>${cell('Ann')}</w:tr></w:tbl></w:body></w:document>`
+  const { part, diff } = edit(
+    zip({ 'word/document.xml': cv('First aid', 'Driving') }),
+    'docx',
+    { op: 'add_paragraph', text: 'Spanish', after: 'First aid' },
+    { op: 'add_paragraph', text: 'French', after: 'First aid' },
+    { op: 'add_paragraph', text: 'Python', after: 'Skills' },
+    { op: 'replace_paragraph', find: 'Driving', text: '' },
+  )
+  expect(part('word/document.xml')).toBe(cv('Python', 'First aid', 'Spanish', 'French'))
+  expect(diff).toContain('paragraph added after "First aid", in a cell of a table')
 })
 
 test('a row of a table can be taken out, and the others keep their numbers until then', () => {
