@@ -92,19 +92,24 @@ export function loadAgents<T extends AgentRecord>(
   { swarmIds, archiveAfter = Math.max(limit * 5, 2000), archiveDays = 7 }: LoadOptions = {},
 ): T[] {
   const cutoff = Date.now() - archiveDays * DAY
-  const needed = (text: string) =>
-    UNFINISHED.test(text) || swarmIds?.has(SWARM.exec(text)?.[1] ?? '') === true
+  // A swarm that is cut through would look smaller than it was.
+  const newSwarms = new Set<string>()
+  const isOfNewSwarm = ({ swarmId }: T) => !!swarmId && newSwarms.has(swarmId)
+  const needed = (text: string) => {
+    const swarmId = SWARM.exec(text)?.[1] ?? ''
+    return UNFINISHED.test(text) || newSwarms.has(swarmId) || !!swarmIds?.has(swarmId)
+  }
   const agents: T[] = []
   for (const [place, { file, changedAt }] of newestFiles(store.agentsDir).entries()) {
     const text = readText(file)
     if (text === undefined) continue
     const isNew = place < 2 * limit
     const agent = isNew || needed(text) ? agentIn<T>(store, file, text) : undefined
-    if (agent && (isNew || !keep || keep(agent))) agents.push(agent)
+    if (isNew && agent?.swarmId) newSwarms.add(agent.swarmId)
+    if (agent && (isNew || isOfNewSwarm(agent) || !keep || keep(agent))) agents.push(agent)
     else if (place >= archiveAfter && changedAt < cutoff) archive(store, file, new Date(changedAt))
   }
   agents.sort((a, b) => b.createdAt - a.createdAt)
-  // A swarm that the limit cuts through would look smaller than it was.
   const swarms = new Set(agents.slice(0, limit).flatMap(({ swarmId }) => swarmId ?? []))
   return agents.filter((agent, at) => at < limit || swarms.has(agent.swarmId ?? '') || keep?.(agent))
 }

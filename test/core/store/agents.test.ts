@@ -23,7 +23,7 @@ test('the newest agents come back with the rest of their swarm, and every older 
   const store = storeWith({
     a_new: [1, { swarmId: 's_new' }],
     a_second: [2, { swarmId: 's_new' }],
-    a_third: [3],
+    a_third: [3, { swarmId: 's_new' }],
     a_running: [20, { status: 'running' }],
     a_merging: [21, { swarmId: 's_due' }],
     a_recent: [4],
@@ -32,7 +32,7 @@ test('the newest agents come back with the rest of their swarm, and every older 
   })
   const keep = (agent: AgentRecord) => agent.status === 'running' || agent.swarmId === 's_due'
   const loaded = store.loadAgents(1, keep, { swarmIds: new Set(['s_due']), archiveAfter: 3 })
-  expect(ids(loaded)).toEqual(['a_new', 'a_second', 'a_running', 'a_merging'])
+  expect(ids(loaded)).toEqual(['a_new', 'a_second', 'a_third', 'a_running', 'a_merging'])
 
   const month = new Date(Date.now() - 22 * DAY)
   const folder = `agents-archive/${month.getFullYear()}-${String(month.getMonth() + 1).padStart(2, '0')}`
