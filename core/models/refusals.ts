@@ -40,8 +40,10 @@ const LESSONS: [RegExp, ...Partial<ModelInfo>[]][] = [
 const TOO_LARGE = /error 413\b|(request|payload)( size)? (exceeds|too large)/i
 /** It holds too many pictures. */
 const TOO_MUCH =
-  /too many (images|pictures)|(number|count) of images|image count|(at most|up to|max\w*|limit|only)( \w+)? (\d+|one|a single) image|too much media/i
-const ONE_TOO_LARGE = /image (exceeds|is too large)|image dimensions/i
+  /too many (images|pictures)|(number|count) of images|image count|(at most|up to|max\w*|limit|only)( \w+)? (\d+|one|a single) image|\d+ images\b.*\bmax|too much media/i
+/** One of them is too large or damaged, which says nothing of the model. */
+const ONE_BAD =
+  /image (exceeds|is too large|dimensions|size)|(invalid|corrupt(ed)?|damaged|unsupported|(process|load|decode|identify|open)( the)?( input)?) image(?! input)/i
 const MOST_PICTURES =
   /(?:at most|up to|max\w*|limit)(?: of)? (\d+) image|images > (\d+)|image.*(?:max|limit)\D*(\d+)/i
 /** A PDF has too many pages, or cannot be opened. */
@@ -69,7 +71,7 @@ export function picturesLeft(
   const count = countPictures(messages)
   const isTooMuch = TOO_MUCH.test(words) || TOO_LARGE.test(words)
   const isOneBad =
-    ONE_TOO_LARGE.test(words) || (SPEAKS_OF_PICTURES.test(words) && models.sighted.has(modelKey(info)))
+    ONE_BAD.test(words) || (SPEAKS_OF_PICTURES.test(words) && models.sighted.has(modelKey(info)))
   if (!count || TOO_LONG.test(words) || !(isTooMuch || isOneBad)) return
   const most = isTooMuch ? figureIn(words, MOST_PICTURES) : undefined
   const left = Math.min(most ?? Math.max(1, Math.floor(count * FEWER)), count - 1)

@@ -155,6 +155,7 @@ test.each<[words: string, sent: number, left: number, status?: number]>([
   ['Too many images provided. This model supports up to 5 images', 6, 5],
   ['image count 4 exceeds maximum of 2', 4, 2],
   ['The number of images exceeds the limit', 2, 1],
+  ['Request has 12 images, but the maximum is 10.', 12, 10],
   ['vision model only supports a single image per message', 2, 1],
   ['Request exceeds the maximum size', 9, 3, 413],
   ['Request payload size exceeds the limit: 20971520 bytes.', 9, 3],
@@ -172,13 +173,18 @@ test.each<[words: string, sent: number, left: number, status?: number]>([
   },
 )
 
-test('a damaged picture costs its own request the pictures, where the model has seen others', async () => {
+test.each([
+  'Could not process image',
+  'You uploaded an unsupported image. Please make sure your image is valid.',
+  'cannot identify image file',
+  'Total image size exceeds 20MB',
+])('a damaged picture costs its own request the pictures, also the first one: %s', async (message) => {
   await using it = await modelApp()
   const ref = { provider: 'openrouter', id: 'stealth/crouton-alpha' } as const
-  const bad = { status: 400, message: 'Could not process image' }
-  it.model.reply('A cat.', bad, bad, 'A dog.')
-  for (const count of [1, 4, 4]) await it.app.models.complete({ ref, messages: pictures(count) })
-  expect(it.model.calls.map(({ body }) => seenIn(body))).toEqual([1, 4, 1, 0, 4])
+  const bad = { status: 400, message }
+  it.model.reply(bad, 'None.', 'A cat.', bad, bad, 'A dog.')
+  for (const count of [1, 1, 4, 4]) await it.app.models.complete({ ref, messages: pictures(count) })
+  expect(it.model.calls.map(({ body }) => seenIn(body))).toEqual([1, 0, 1, 4, 1, 0, 4])
 })
 
 test.each([
