@@ -9,9 +9,11 @@ export const ROOT = dirname(dirname(fileURLToPath(import.meta.url)))
 const SIGNALS = /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])
 
 /**
- * @typedef {{ shell?: boolean, env?: NodeJS.ProcessEnv, quiet?: boolean, writes?: boolean }} Options
+ * @typedef {{
+ *   shell?: boolean, env?: NodeJS.ProcessEnv, quiet?: boolean, writes?: boolean, hopeless?: RegExp
+ * }} Options
  * `quiet`: its output is shown only when it fails. `writes`: it writes files that a next start writes too, and so
- * never outlives this process.
+ * never outlives this process. `hopeless`: once it prints this, it is ended.
  */
 
 /**
@@ -21,14 +23,19 @@ const SIGNALS = /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])
  * @param {Options} [options]
  * @returns {Promise<{ hasWorked: boolean, output: string }>}
  */
-export function tryToRun(command, args, { quiet = false, writes = false, ...options } = {}) {
+export function tryToRun(command, args, { quiet = false, writes = false, hopeless, ...options } = {}) {
   const child = spawn(command, args, {
     cwd: ROOT,
     stdio: quiet ? ['ignore', 'pipe', 'pipe'] : 'inherit',
     ...options,
   })
   let output = ''
-  for (const stream of [child.stdout, child.stderr]) stream?.on('data', (text) => (output += text))
+  for (const stream of [child.stdout, child.stderr]) {
+    stream?.on('data', (text) => {
+      output += text
+      if (hopeless?.test(output)) child.kill('SIGKILL')
+    })
+  }
 
   let isStopped = false
   const stop = (/** @type {NodeJS.Signals} */ signal) => {

@@ -47,7 +47,7 @@ const CARRIED_NODE = `#!/bin/sh
   IS_CARRIED=1 exec ${process.execPath} "$@"`
 
 /** A fresh clone, and a PC whose npm runs this script. */
-async function clone(npm: string) {
+async function clone(npm: string, system: string = process.arch) {
   const [folder, pc] = [await freshFolder(), await freshFolder()]
   cpSync(join(ROOT, 'scripts'), join(folder, 'scripts'), { recursive: true })
   putFiles(folder, { 'package-lock.json': WANTED, 'carried-node': CARRIED_NODE })
@@ -58,6 +58,7 @@ async function clone(npm: string) {
   symlinkSync('../npm/bin/npm-cli.js', join(pc, 'bin', 'npm'))
   const setUp = `
     Object.defineProperty(process, 'versions', { value: { ...process.versions, node: '18.20.4' } })
+    Object.defineProperty(process, 'arch', { value: '${system}' })
     import('./scripts/packages.mjs').then((packages) => packages.installPackages())`
   return {
     file: (name: string) => join(folder, name),
@@ -94,6 +95,14 @@ test('what npm leaves out under an old Node, it installs under the one that the 
   expect(read('npm.log')).toBe('old ci\ncarried ci\ncarried ci\n')
 })
 
+test('a system for which there is no carried Node hears before anything is fetched which one it needs', async () => {
+  const { start, file } = await clone(NPM, 'ppc64')
+  expect((await endOf(start())).said).toMatch(
+    /^This system has no built-in runtime. Install Node 26 or newer/,
+  )
+  expect(existsSync(file('npm.log'))).toBe(false)
+})
+
 test('a library that the carried Node lacks is named, and once it is there the start goes on', async () => {
   const { start, read, file } = await clone(NPM)
   writeFileSync(file('lacks-library'), '')
@@ -108,13 +117,37 @@ test.each([
   ['npm error Exit handler never called!', 0, 'The packages could not be fetched. Check the network'],
   ['npm error code EAI_AGAIN', 1, 'The packages could not be fetched. Check the network'],
   ['npm error code ENOSPC', 1, 'The disk is full'],
+  ['npm http fetch GET tea attempt 3 failed with EAI_AGAIN', undefined, 'The packages could not be fetched'],
   ['npm error Something else', 1, 'npm error Something else\nnpm could not install the packages.'],
 ])('a failure is told in words: %s', async (words, code, told) => {
-  const { start, file } = await clone(`console.error(${JSON.stringify(words)}); process.exitCode = ${code}`)
+  const end = code === undefined ? 'setInterval(() => {}, 1000)' : `process.exitCode = ${code}`
+  const { start, file } = await clone(`console.error(${JSON.stringify(words)}); ${end}`)
   const { code: result, said } = await endOf(start())
   expect(result).toBe(1)
   expect(said).toContain(told)
   expect(existsSync(file('.setup'))).toBe(false)
+})
+
+const ANEW = 'old ci\ncarried ci\n'
+
+test.each([
+  ['a part that broke off on its way, of which npm says nothing', 'native', '', 'could not be fetched', ANEW],
+  ['a part that the registry refuses', 'native', 'npm http fetch GET 403 https://npm.example/native', '', ''],
+  ['files that a full disk has emptied', '', 'npm warn tar ENOSPC', 'The disk is full', ANEW],
+])('what npm takes for complete: %s', async (_, lost, words, told, again) => {
+  const { start, read, file } = await clone(`${NPM}
+    if (fs.existsSync('trouble')) {
+      delete lock.packages['node_modules/${lost}']
+      fs.writeFileSync('node_modules/.package-lock.json', JSON.stringify(lock))
+      console.error('${words}')
+    }`)
+  writeFileSync(file('trouble'), '')
+  const { code, said } = await endOf(start())
+  expect([code, said]).toEqual([told ? 1 : 0, expect.stringContaining(told)])
+  rmSync(file('trouble'))
+  writeFileSync(file('npm.log'), '')
+  expect(await endOf(start())).toMatchObject({ code: 0 })
+  expect(read('npm.log')).toBe(again)
 })
 
 test('a Node of which an earlier set-up has left only a part is installed anew', async () => {
