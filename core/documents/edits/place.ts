@@ -35,12 +35,24 @@ export function placedParagraph(
   const words = checkedText(op.text, 'paragraph')
   // In a table's row they stand for empty cells.
   const text = words.includes('\t') ? /^\t*/.exec(asText(op.text))![0] + words : words
-  const at = wantedPlace(op, texts, 'paragraph')
+  const wanted = wantedPlace(op, texts, 'paragraph')
+  const at = wanted ?? (isWish(op.section) ? undefined : behindNumber(text, texts))
   if (at === undefined) return { at: SIGNED.test(text) ? end : unsigned(texts, end), text }
-  const chapter = isWish(op.after) && isHeading(at - 1) && asChapter(text, texts[at - 1])
+  const isBehind = isWish(op.after) || wanted === undefined
+  const chapter = isBehind && isHeading(at - 1) && asChapter(text, texts[at - 1])
   if (!chapter) return { at, text }
   const next = texts.findIndex((_, index) => index >= at && isHeading(index))
   return { at: unsigned(texts, next < 0 ? texts.length : next, at), text: chapter }
+}
+
+const NUMBER = /^(\D{0,12}?)(\d+)(?=[.): ])/
+
+/** The index behind the one text that has the number before: "4. Water the plants." follows "3. Sort the rubbish." */
+function behindNumber(text: string, texts: string[]): number | undefined {
+  const [, sign, number] = NUMBER.exec(text) ?? []
+  const before = number && sign + (Number(number) - 1)
+  const found = [...texts.keys()].filter((index) => before && NUMBER.exec(texts[index])?.[0] === before)
+  return found.length === 1 ? found[0] + 1 : undefined
 }
 
 /** Nobody wants a clause below the signatures, and where they begin is not known for sure. */

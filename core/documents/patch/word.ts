@@ -1,4 +1,6 @@
+import { isTableRow, tableCells } from '../../../common/markdown.ts'
 import { asText } from '../../../common/text.ts'
+import { hasTotalWord } from '../../../common/written/totals.ts'
 import { HEADING_MARK } from '../edits/headings.ts'
 import type { Op } from '../edits/operations.ts'
 import { hasWords, replacedParagraph } from '../edits/paragraph-edits.ts'
@@ -127,7 +129,9 @@ const PICTURE_OR_TABLE = /<(?:\w+:)?(?:drawing|pict|object|tbl)\b/
 export function addParagraph(doc: WordText, op: Op) {
   const texts = doc.blocks.flatMap(({ texts }) => texts)
   if (isWish(op.section)) refuse('add_paragraph knows no sections in this file: say where with "after".')
-  const place = { ...op, after: withoutMarks(op.after), before: withoutMarks(op.before) }
+  const hasPlace = [op.after, op.before, op.index].some(isWish)
+  const after = hasPlace ? withoutMarks(op.after) : lastRowFor(doc.blocks, asText(op.text))
+  const place = { ...op, after, before: withoutMarks(op.before) }
   const owners = doc.blocks.flatMap((block) => block.texts.map(() => block))
   const { at, text: given } = placedParagraph(place, texts.map(withoutMarks) as string[], {
     isHeading: (index) => isParagraph(owners[index]) && isHeading(owners[index]),
@@ -135,9 +139,27 @@ export function addParagraph(doc: WordText, op: Op) {
   const paragraphs = paragraphsIn(given)
   const inCell = given.includes('\t') ? undefined : addInCell(doc, paragraphs, place, at)
   if (inCell) return inCell
-  for (const [i, text] of paragraphs.entries()) putParagraph(doc, text, at + i, i > 0 || isWish(op.after))
+  for (const [i, text] of paragraphs.entries()) putParagraph(doc, text, at + i, i > 0 || isWish(after))
   const change = `paragraph added${tellPlace(texts.toSpliced(at, 0, given), at)}`
   return { change, from: at, last: at + paragraphs.length - 1 }
+}
+
+/** The index of the last entry in the only table that has as many columns as a new row; nothing for any other text. */
+function lastRowFor(blocks: Block[], text: string): number | undefined {
+  const width = (isTableRow(text) ? tableCells(text) : text.split('\t')).length
+  if (width < 2) return
+  const isEntry = (row: string) => {
+    const cells = row.split('\t')
+    const filled = cells.filter(Boolean)
+    return cells.length === width && filled.length * 2 > width && !hasTotalWord(filled[0])
+  }
+  let index = 0
+  const found = blocks.flatMap(({ xml, texts }) => {
+    const last = elementOf(xml)?.name === 'tbl' ? texts.findLastIndex(isEntry) : -1
+    index += texts.length
+    return last < 0 ? [] : index - texts.length + last
+  })
+  return found.length === 1 ? found[0] : undefined
 }
 
 function addInCell({ blocks }: WordText, added: string[], { after, before }: Op, at: number) {

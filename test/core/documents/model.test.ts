@@ -166,6 +166,14 @@ test('a new chapter follows the text of the one before it, and nothing goes belo
     expect(() => add(op)).toThrow('ends with a signature ("____________ Landlord"). Say where')
 })
 
+test('without a place, a text follows the one that has the number before', () => {
+  const paragraphs = ['1. No shoes.', '2. Quiet after 22:00.', 'Thank you!']
+  const ir = validateSpec('docx', { sections: [{ heading: 'Rules', paragraphs }] }, 'House')
+  const add = (text: string) => applyOps(ir, [{ op: 'add_paragraph', text }]).diff
+  expect(add('3. No smoking.')).toContain('between "2. Quiet after 22:00." and "Thank you!"')
+  expect(add('4. No smoking.')).toContain('at the end')
+})
+
 test('what is to follow the same words stands in the order in which it was given', () => {
   const add = (text: string) => ({ op: 'add_paragraph', text, after: 'Costs' })
   const { doc } = applyOps(TEXT, [add('### Home'), add('It is paid monthly.')]).ir

@@ -287,9 +287,12 @@ test('a new row looks like the entries, also above a row that is one text', () =
   const line = (...cells: string[]) => `<w:tr>${cells.map(cell).join('')}</w:tr>`
   const list = (...rows: string[]) =>
     `<w:document xmlns:w="w"><w:body><w:tbl>${[line('Thing', 'Who'), line('Tent', 'Tom'), ...rows, line('Bring coats!')].join('')}</w:tbl></w:body></w:document>`
-  const lamp = { op: 'add_paragraph', text: 'Lamp\tIda', before: 'Bring coats' }
-  const { part } = edit(zip({ 'word/document.xml': list() }), 'docx', lamp)
-  expect(part('word/document.xml')).toBe(list(line('Lamp', 'Ida')))
+  // Of the only table that has as many columns, it is known without a place.
+  for (const place of [{ before: 'Bring coats' }, {}]) {
+    const lamp = { op: 'add_paragraph', text: 'Lamp\tIda', ...place }
+    const { part } = edit(zip({ 'word/document.xml': list() }), 'docx', lamp)
+    expect(part('word/document.xml')).toBe(list(line('Lamp', 'Ida')))
+  }
 })
 
 test('a row of a table is named by one of its cells, and the new one may begin with empty cells', () => {
