@@ -12,10 +12,15 @@ const LISTING = { category: 'browser', risk: 'read', parameters: { type: 'object
 const groupsOf = (ctx: ToolContext) =>
   ctx.app.credentials?.list({ owner: ctx.app.approvals.ownerOf(ctx) }) ?? []
 
+function passwordMark({ hasPassword, isPasswordLost }: CredentialEntry): string {
+  if (isPasswordLost) return 'its password cannot be read on this PC'
+  return hasPassword ? 'password saved' : 'no password saved'
+}
+
 function lineOf(title: string, service: string, entry: CredentialEntry): string {
   const marks = [
     entry.isDefault && 'default',
-    entry.hasPassword ? 'password saved' : 'no password saved',
+    passwordMark(entry),
     entry.username && 'username saved',
     entry.identity && `sign in as ${entry.identity}`,
     entry.url,

@@ -17,8 +17,12 @@ export async function loginSecret(app: App, ordered: StoredLogin[], reference: s
   const name = login[`${wanted}Key`]
   // Old files hold the value in the place of its name.
   const value = (await vaultGet(app, name)) || (isVaultName(name) ? '' : name)
-  if (!value) throw new Error(`No ${wanted} saved for "${login.label}".`)
-  return value
+  if (value) return value
+  throw new Error(
+    wanted === 'password' && name
+      ? `The password of "${login.label}" is saved, but cannot be read on this PC. The person can enter it anew under Apps & logins.`
+      : `No ${wanted} saved for "${login.label}".`,
+  )
 }
 
 /** By id, by "service/label", or the default of a service. */

@@ -98,6 +98,7 @@ test('after a move to another PC lost keys and passwords are told of, once, and 
   await expect.poll(told).toBe(1)
   const login = async () => (await bench.get('/api/vault')).groups[0].entries[0]
   expect(await login()).toMatchObject({ hasPassword: false, isPasswordLost: true })
+  await expect(bench.app.resolveVaultSecret!('bank')).rejects.toThrow('saved, but cannot be read on this PC')
   await bench.restart()
   await bench.post(`/api/vault/${(await login()).id}`, { password: 'p4ss' })
   expect(await login()).toMatchObject({ hasPassword: true })
