@@ -28,6 +28,8 @@ export async function createWindow(shell: Shell): Promise<void> {
     bridge: pageBridge(shell),
   })
 
+  // One that fails reports itself by the event.
+  const load = () => window.load(pageUrl(shell))
   window.on('closing', () => void close(shell))
   window.on('closed', () => {
     shell.window = undefined
@@ -39,7 +41,7 @@ export async function createWindow(shell: Shell): Promise<void> {
   window.on('download', (name, isSaved) => window.send('onDownload', { name, isSaved }))
   window.on('key', (key) => {
     if (key === 'quit') void quit(shell)
-    else void window.load(pageUrl(shell))
+    else load().catch(() => {})
   })
 
   const displays = await desktop.displays()
@@ -51,7 +53,7 @@ export async function createWindow(shell: Shell): Promise<void> {
     // The page comes back by itself; meanwhile the person sees why it is not there.
     window.once('failed', resolve)
   })
-  keepLoaded(window, () => window.load(pageUrl(shell)), launch.dataDir)
+  keepLoaded(window, load, launch.dataDir)
   await ready
   shell.window = window
   for (const use of shell.waitingForWindow?.splice(0) ?? []) use(window)

@@ -281,6 +281,11 @@ test('a core that does not answer is tried again, and no token reaches the log',
 test('a web engine that ends and does not start again at once brings the window back later', async () => {
   const window = shell.window as any
   using _ = vi.spyOn(window, 'openPage').mockRejectedValueOnce(new Error('There is no memory left.'))
+  // It ends in the middle of a reload.
+  const asked = Promise.withResolvers<void>()
+  using __ = vi.spyOn(bench.app, 'handle').mockImplementationOnce(async () => asked.resolve())
+  await press('F5')
+  await asked.promise
   const { processInfo } = await window.page.connection.send('SystemInfo.getProcessInfo')
   process.kill(processInfo.find(({ type }: { type: string }) => type === 'browser').id, 'SIGKILL')
   const log = join(bench.dir, 'logs', 'window.log')

@@ -62,6 +62,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   #unsent?: Message[] = []
   /** The page may go: the program itself loads another, or closes the window. */
   #leaving = false
+  #closing = false
   /** Where the engine itself wants to take the page, as it does for a link in a PDF. */
   #destination?: string
   /** A window back from hiding, or with a new page process, has the keyboard but does not pass it on to its page. */
@@ -133,7 +134,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     session.once('closed', () => {
       connection.off('Target.targetCrashed', hearCrash)
       frame.release()
-      if (connection.closed && !this.#leaving) this.emit('failed', 'page process ended: engine gone')
+      if (connection.closed && !this.#closing) this.emit('failed', 'page process ended: engine gone')
       else this.emit('closed')
     })
 
@@ -232,8 +233,9 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
       session.on('Page.frameNavigated', arrive)
     })
     this.#leaving = true
-    const { errorText } = await session.send('Page.navigate', { url })
-    this.#leaving = false
+    const { errorText } = await session
+      .send('Page.navigate', { url })
+      .finally(() => (this.#leaving = this.#closing))
     if (!errorText) return loaded.then(() => true)
     // The rest of the text may hold the address, and with it the launch token.
     const [reason] = errorText.replace(/^net::/, '').split(' ')
@@ -266,7 +268,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   }
 
   async close(): Promise<void> {
-    this.#leaving = true
+    this.#leaving = this.#closing = true
     const { connection, targetId } = this.page
     await connection.send('Target.closeTarget', { targetId }).catch(() => {})
   }
