@@ -93,9 +93,9 @@ export function validateSchedule(data: ScheduleInput, { tenant = false } = {}): 
   }
 }
 
-function oneOf<Kind extends string>(kinds: readonly Kind[], given: unknown, name: string): Kind {
+function oneOf<Kind extends string>(kinds: readonly Kind[], given: unknown, name: string, advice = ''): Kind {
   const kind = kinds.find((kind) => kind === given)
-  if (!kind) throw new Error(`${name} must be one of ${kinds.join(', ')}.`)
+  if (!kind) throw new Error(`${name} must be one of ${kinds.join(', ')}. ${advice}`.trim())
   return kind
 }
 
@@ -115,9 +115,12 @@ function momentOf(value: unknown, zone: string): number | null {
   return at && !offset ? instantOn(new Date(at), text.slice(11, 16), zone) : at
 }
 
+const IS_TOO_RARE =
+  'No schedule runs less often than each month. Make one for each time, with the recurrence {kind: "once", at}.'
+
 function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
   const given = data.recurrence ?? data.when ?? {}
-  const named = oneOf(RECURRENCE_KINDS, given.kind || 'once', 'recurrence')
+  const named = oneOf(RECURRENCE_KINDS, given.kind || 'once', 'recurrence', IS_TOO_RARE)
   const step = stepOf(named, given)
   const kind = step ? 'interval' : named
   const end = given.endAt ? { endAt: momentOf(given.endAt, zone) } : {}
@@ -147,8 +150,7 @@ function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
 /** The minutes from one time to the next of what is "weekly" with an interval of 2, or of 20160 minutes. */
 function stepOf(kind: RecurrenceKind, given: RecurrenceInput): number | undefined {
   const count = Number(given.interval ?? given.intervalMinutes)
-  if (kind === 'monthly' && count > 1 && count <= 12)
-    throw new Error(`A schedule can run each month, but not every ${count} months. Make one for each time.`)
+  if (kind === 'monthly' && count > 1 && count <= 12) throw new Error(IS_TOO_RARE)
   const usual = (kind === 'daily' ? DAY : kind === 'weekly' ? 7 * DAY : Number.NaN) / MINUTE
   const step = count < SHORTEST_INTERVAL ? count * usual : count
   return step > usual && step % usual === 0 ? step : undefined

@@ -88,7 +88,8 @@ test('an interval begins when it was asked for, and every other Tuesday keeps it
       '11-03T18:00',
     ])
   await expect(create({ intervalMinutes: 20_160, weekdays: [2, 4] })).rejects.toThrow('for each of the days')
-  await expect(create({ kind: 'monthly', interval: 3 })).rejects.toThrow('not every 3 months')
+  for (const rare of [{ kind: 'monthly', interval: 3 }, { kind: 'yearly' }])
+    await expect(create(rare)).rejects.toThrow('Make one for each time')
   const change = (recurrence: object) => bench.post(`/api/schedules/${book.id}`, { recurrence })
   expect(runs(await change({ time: '8 pm' }))).toEqual(['10-13T18:00', '10-27T19:00', '11-10T19:00'])
   expect(runs(await change({ kind: 'weekly', weekdays: [3] })).slice(1)).toEqual([
