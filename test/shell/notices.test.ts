@@ -33,10 +33,15 @@ test('after the panel has crashed, a click counts once', async () => {
   for (const title of ['First', 'Second']) {
     await expect.poll(() => notify('Nobody shows this', '', () => {})).toBe(false)
     await using panel = await startPanel()
-    await expect.poll(() => notify(title, '', () => heard.push(title))).toBe(true)
+    await expect.poll(() => notify('Are you there?', '', () => {})).toBe(true)
+    notify(title, '', () => heard.push(title))
     await expect.poll(() => panel.notices.at(-1)).toMatchObject({ title })
-    panel.clickNewestNotice()
-    await expect.poll(() => heard).toContain(title)
+    await expect
+      .poll(() => {
+        panel.clickNewestNotice()
+        return heard
+      })
+      .toContain(title)
   }
   expect(heard).toEqual(['First', 'Second'])
 })

@@ -105,7 +105,12 @@ export async function startPanel() {
       // A program that quits does not answer.
       call(MENU, 'Event', 'isvu', id, 'clicked', new dbus.Variant('i', 0), 0).catch(() => {})
     },
-    clickNewestNotice: () => service.emit.ActionInvoked(notices.length, 'default'),
+    clickNewestNotice() {
+      const id = notices.length
+      // GNOME tells of each click twice.
+      service.emit.ActionInvoked(id, 'default')
+      service.emit.ActionInvoked(id, 'default')
+    },
     [Symbol.asyncDispose]: () => bus.close(),
   }
 }

@@ -26,7 +26,12 @@ export function linuxNotices(appName: string, icon: string): Notify {
   /** Only once, however often the service goes and comes: else each click would count several times. */
   const listen = (found: MessageBus) =>
     Promise.all([
-      onSignal(found, PATH, NAME, 'ActionInvoked', (id: number) => clicks.get(id)?.()),
+      onSignal(found, PATH, NAME, 'ActionInvoked', (id: number) => {
+        const clicked = clicks.get(id)
+        // GNOME tells of each click twice.
+        clicks.delete(id)
+        clicked?.()
+      }),
       onSignal(found, PATH, NAME, 'NotificationClosed', (id: number) => clicks.delete(id)),
     ])
 
@@ -39,6 +44,8 @@ export function linuxNotices(appName: string, icon: string): Notify {
       if (!found) return
       bus = found
       await call('GetServerInformation')
+      // A panel that starts anew has lost its notices, and numbers others the same.
+      clicks.clear()
       await (listening ??= listen(found))
     } catch {
       bus = null
