@@ -163,14 +163,33 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
     })
   }
 
+  /** GNOME does nothing for a size that it takes for the present one, which may be a mistake. */
+  async function placeAnew(bounds: Rect): Promise<void> {
+    await place({ ...bounds, height: bounds.height + 1 })
+    await place(bounds)
+  }
+
   async function show(options: ShowOptions): Promise<void> {
     await bringUp(options)
-    const { minimized } = await look()
+    const { minimized, maximized, bounds } = await look()
     if (!options.focus || !minimized) return
     // GNOME brings back no minimised window after a click in its list of notices, but it shows a new one.
     await hide()
     await bringUp(options)
+    if (!maximized) await regainSize(bounds)
     await look()
+  }
+
+  /** The engine takes the shadow off a minimised window, and sometimes puts it back at the cost of the page. */
+  async function regainSize(wanted: Rect): Promise<void> {
+    const hasIt = async () => {
+      const { bounds } = await look()
+      return bounds.width === wanted.width && bounds.height === wanted.height
+    }
+    for (let tries = 0; tries < TRIES && !(await hasIt()); tries++) {
+      await placeAnew(wanted)
+      await until(hasIt)
+    }
   }
 
   async function bringUp({ focus, maximized = state.maximized, minimized }: ShowOptions): Promise<void> {
@@ -291,10 +310,7 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
       width: Math.max(width, bounds.width),
       height: Math.max(height, bounds.height),
     }
-    // GNOME believes that the window has grown or shrunk with all others, and does nothing for a size that it takes for
-    // the present one.
-    await place({ ...wanted, height: wanted.height + 1 })
-    await place(wanted)
+    await placeAnew(wanted)
   }
 
   /** A patch in the title bar's colour: the menu could turn the window into a browser's, or uninstall it. */
