@@ -102,7 +102,8 @@ export const profilesOf = (program: string, folder: string): string =>
 
 /** How windows come onto this computer's screen; none without one. */
 async function findScreen() {
-  if (process.env.DISPLAY) {
+  // Elsewhere it names the screen of another program, such as XQuartz, in which the web engine shows no window.
+  if (IS_LINUX && process.env.DISPLAY) {
     try {
       const server = await XServer.connect()
       return {
