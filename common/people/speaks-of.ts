@@ -23,9 +23,12 @@ const THE = 'the|der|den|dem|zum|zur|vom|beim|le|la|el|al|del|il'
 const IS_NAME_BEHIND =
   /^ (?!(?:Angst|Ärger|Bescheid|Besuch|Blumen|Fieber|Geburtstag|Geld|Hilfe|Hunger|Kaffee|Kuchen|Lust|Medikamente|Schmerzen|Schokolade|Tabletten|Urlaub|Zeit)(?!\p{L}))\p{Lu}/u
 
+/** There, a capital behind "my son" begins a name: "my son Will" is no other son. */
+const IS_ENGLISH = /^(?:my|our) /
+
 /** Whether a text speaks of "my brother", "das Zimmer meines Sohnes", "our kids" or "Grandma". */
 export function speaksOf(written: Written, relationship: string): boolean {
-  const { plain } = written
+  const { text, plain } = written
   const who = foldedInPlace(comparable(relationship))
   if (!who) return false
   const kind = relationOf(relationship)
@@ -35,9 +38,13 @@ export function speaksOf(written: Written, relationship: string): boolean {
   const said = words.filter((word) => plain.includes(word))
   if (!said.length) return false
   const ours = IS_THE_ONLY_ONE.test(kind) ? `(?:${OUR}|${THE})` : OUR
+  const ending = HAS_MANY.test(kind) ? '' : '(?:e?s|en?)?'
   const anyOfThem = said.map(RegExp.escape).join('|')
+  const places = plain.matchAll(new RegExp(`(?<!\\p{L})${ours} (?:${anyOfThem})${ending}(?![\\p{L}-])`, 'gu'))
   return (
-    new RegExp(`(?<!\\p{L})${ours} (?:${anyOfThem})(?:e?s|en?)?(?![\\p{L}-])`, 'u').test(plain) ||
+    places.some(
+      ({ 0: found, index }) => !IS_ENGLISH.test(found) || !/^ \p{Lu}/u.test(text.slice(index + found.length)),
+    ) ||
     (!!TOGETHER.get(kind)?.includes('kids') && OUR_KIDS.test(plain)) ||
     (isClose(kind) && said.some((word) => IS_JAPANESE.test(word) && speaksJapaneseOf(plain, word))) ||
     names.some((name) => said.includes(name) && speaksOfOwn(written, name))

@@ -47,6 +47,7 @@ const QUESTIONS: [question: string, ...names: string[]][] = [
   ['Oma Inge kommt'],
   ['Is Bob coming on Sunday?', 'Uncle Bob'],
   ["What's mom's number?", 'Karin Berg'],
+  ['What can my son Ben eat?', 'Ben Cole'],
   ['moms birthday', 'Karin Berg'],
   ['my boys need shoes', 'Jonas Berg'],
   ['Was wünscht sich Mama?', 'Karin Berg'],
