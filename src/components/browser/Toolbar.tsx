@@ -1,5 +1,5 @@
 import { ArrowLeft, ArrowRight, Bot, RotateCw } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { BLANK_PAGE, type TabState } from '../../../common/browser.ts'
 import { useAppStore } from '../../store/store.ts'
 import { IconButton } from '../widgets/buttons.tsx'
@@ -38,7 +38,7 @@ export function Toolbar({ tab }: { tab?: TabState }) {
         onClick={go('forward')}
       />
       <IconButton icon={RotateCw} label="Reload page" disabled={!tab} onClick={go('reload')} />
-      <AddressBar address={!tab || tab.url === BLANK_PAGE ? '' : tab.url} />
+      <AddressBar tabId={tab?.id} address={!tab || tab.url === BLANK_PAGE ? '' : tab.url} />
       {driver && (
         <Badge tone="accent">
           <Bot /> <span>{driver}</span>
@@ -48,19 +48,26 @@ export function Toolbar({ tab }: { tab?: TabState }) {
   )
 }
 
-function AddressBar({ address }: { address: string }) {
-  /** What the person types as an address; the field does not follow the tab meanwhile. */
-  const [typed, setTyped] = useState<string | null>(null)
+function AddressBar({ tabId, address }: { tabId?: string; address: string }) {
+  const field = useRef<HTMLInputElement>(null)
+  /** What the person types as an address, or has selected of this tab; the field does not follow the tab meanwhile. */
+  const [held, setHeld] = useState<{ text: string; selectedOf?: string }>()
+  const isHeld = held && (!held.selectedOf || held.selectedOf === tabId)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab's address is typed over like the one before
+  useEffect(() => {
+    if (document.activeElement === field.current && !isHeld) field.current!.select()
+  }, [tabId])
 
   function press({ key, nativeEvent, currentTarget: { value } }: KeyboardEvent<HTMLInputElement>) {
-    if (key === 'Escape') setTyped(null)
+    if (key === 'Escape') setHeld(undefined)
     if (key !== 'Enter' || nativeEvent.isComposing || !value.trim()) return
     useAppStore.getState().navigateBrowser(value)
-    setTyped(null)
+    setHeld(undefined)
   }
 
   return (
     <input
+      ref={field}
       id={ADDRESS_BAR}
       className={inputClass}
       aria-label="Address bar"
@@ -68,14 +75,14 @@ function AddressBar({ address }: { address: string }) {
       dir="ltr"
       spellCheck={false}
       autoComplete="off"
-      value={typed ?? address}
-      onChange={({ target }) => setTyped(target.value)}
+      value={isHeld ? held.text : address}
+      onChange={({ target }) => setHeld({ text: target.value })}
       onFocus={({ target }) => {
         // An empty field still takes the address that the tab gets.
-        setTyped(target.value || null)
+        setHeld(target.value ? { text: target.value, selectedOf: tabId } : undefined)
         target.select()
       }}
-      onBlur={() => setTyped(null)}
+      onBlur={() => setHeld(undefined)}
       onKeyDown={press}
     />
   )

@@ -64,6 +64,14 @@ test('the person watches a chat browse, steps in, and opens tabs of their own', 
   await press(page, 'Browser back')
   await expect.poll(address).toBe(other)
 
+  // Nothing is typed yet: the address is that of the page that is shown.
+  await page.click(named('Address bar'))
+  browser.newTab(url)
+  await expect.poll(address).toBe(url)
+  await page.keyboard.type('x')
+  expect(await address()).toBe('x')
+  browser.closeTab()
+
   await press(page, 'Show browser start view')
   await press(page, 'End session Other')
   await see(page, 'No open sessions yet.')
