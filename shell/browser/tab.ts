@@ -7,6 +7,7 @@ import type { PageFrame, WebView } from '../desktop/web-view.ts'
 import { gateOf, normalizeUrl } from './address.ts'
 import type { DaduvBrowser } from './browser.ts'
 import { Numbers } from './numbers.ts'
+import { pageNames } from './page/names.js'
 import { pageText } from './page/text.js'
 import { pageWorld } from './page/world.js'
 import { answerDialog, answerPage } from './page-wishes.ts'
@@ -21,7 +22,7 @@ const FROZEN =
   '(it is frozen or still loading). Try browser_navigate with reload, or browser_open the page again.'
 
 /** What every script in a page needs. */
-export const PAGE_WORLD = `(${pageWorld})(); (${pageText})()`
+export const PAGE_WORLD = `(${pageWorld})(); (${pageNames})(); (${pageText})()`
 
 /** The longest that a script in a frame of the page may take. */
 const FRAME_TIME = 3000

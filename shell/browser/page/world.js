@@ -70,17 +70,6 @@ export function pageWorld() {
     return getComputedStyle(shown).opacity !== '0' || element.localName === 'input'
   }
 
-  /** The words in a label or a button, seen or not, without those of a field inside it. */
-  function wordsAround(label) {
-    const texts = document.createTreeWalker(label, NodeFilter.SHOW_TEXT)
-    let words = ''
-    while (texts.nextNode()) {
-      const { parentElement, data } = texts.currentNode
-      if (!parentElement.closest('select, textarea, script, style, noscript')) words += data
-    }
-    return words
-  }
-
   /** What a drawn control is made of lies within a frame that is hardly larger than the control itself. */
   const AROUND = 60
   function isFrameOf(around, element) {
@@ -88,162 +77,11 @@ export function pageWorld() {
     return outer.width - inner.width < AROUND && outer.height - inner.height < AROUND
   }
 
-  /** What a drawn list shows in its field's place. */
-  function wordsBeside(element) {
-    let around = element.parentElement
-    while (around && isFrameOf(around, element) && !around.innerText.trim()) around = around.parentElement
-    // Around a large text stands its whole form, with buttons of its own.
-    const isShared = around?.querySelectorAll('button, input, select, textarea').length > 1
-    return around && !isShared && isFrameOf(around, element) ? around.innerText : ''
-  }
-
-  /** Many a code editor stands after the field in whose place it has come. */
-  function nameOfReplaced(element) {
-    const shown = shownBy(element)
-    if (shown === element) return ''
-    // Some have a bar of buttons of their own, and stand in a box with it.
-    const before = [shown, shown.parentElement].map((one) => one?.previousElementSibling)
-    const replaced = before.find((one) => one?.matches('textarea') && !one.checkVisibility())
-    return replaced ? nameOf(replaced) : ''
-  }
-
-  /** Many a list is drawn behind the real field, which stands out of sight and has the label. */
-  function labelOfHidden(element) {
-    const around = [element, element.parentElement, element.parentElement?.parentElement]
-    const real = around
-      .map((one) => one?.previousElementSibling)
-      .find((one) => one?.matches('input, textarea, select') && one.labels?.length && !isVisible(one))
-    return real ? wordsAround(real.labels[0]) : ''
-  }
-
-  /** Characters. Whole articles stand in tables, too. */
-  const LONG_LABEL = 80
-  /** Many a form is a table, with the words for a field in a cell before it, or at the head of its column. */
-  function wordsInTable(element) {
-    const cell = element.closest('td, th')
-    const row = cell?.parentElement
-    if (!row?.cells) return ''
-    const CONTROLS = 'a, button, select, textarea, input:not([type=hidden])'
-    const isLabel = (one) => {
-      const words = one.innerText.trim()
-      return /[\p{L}\p{N}]/u.test(words) && words.length < LONG_LABEL && !one.querySelector(CONTROLS)
-    }
-    const words = [...row.cells].filter(isLabel)
-    // It stands for its whole row.
-    if (element.matches('[type=checkbox], [type=radio]'))
-      return words.map(({ innerText }) => innerText).join(' ')
-    const startOf = (one) =>
-      [...one.parentElement.cells].slice(0, one.cellIndex).reduce((sum, { colSpan }) => sum + colSpan, 0)
-    const heads = [...(row.closest('table').tHead?.rows[0]?.cells ?? [])]
-    const head =
-      row.parentElement.localName !== 'thead' && heads.findLast((one) => startOf(one) <= startOf(cell))
-    if (head)
-      return [words[0], head]
-        .map((one) => one?.innerText.trim())
-        .filter(Boolean)
-        .join(', ')
-    return words.findLast(({ cellIndex }) => cellIndex < cell.cellIndex)?.innerText
-  }
-
-  /** The texts before an element or behind it, up to the next control, each with its place. */
-  function* textsFrom(element, isForward) {
-    const controls = 'button, [role=button], input, select, textarea, h1, h2'
-    // "I agree to the terms" may hold a link. Before a field there may be a menu.
-    const end = isForward ? controls : `a, ${controls}`
-    const nodes = document.createTreeWalker(document.body)
-    const range = new Range()
-    nodes.currentNode = element
-    while (isForward ? nodes.nextNode() : nodes.previousNode()) {
-      const { currentNode: node } = nodes
-      const isText = node.nodeType === Node.TEXT_NODE
-      // Backwards, what is in an element comes before it.
-      const inner = isText ? node.parentElement : node
-      if (inner.closest?.(end)) return
-      if (!isText || !/[\p{L}\p{N}]/u.test(node.data)) continue
-      range.selectNodeContents(node)
-      const place = range.getBoundingClientRect()
-      if (place.width) yield { words: node.data, place }
-    }
-  }
-
-  /** Pixels between a field and the words for it. */
-  const GAP = { before: 200, above: 24 }
-  /** Many a page ties no words to its fields. They stand behind a box to tick, and before or above any other field. */
-  function wordsNear(element) {
-    const field = element.getBoundingClientRect()
-    const isInLine = ({ top, bottom }) => top < field.bottom && bottom > field.top
-    let within = ''
-    if (element.matches('[type=checkbox], [type=radio]')) {
-      for (const { words, place } of textsFrom(element, true)) {
-        if (!isInLine(place)) break
-        within += words
-      }
-      return within
-    }
-    for (const { words, place } of textsFrom(element, false)) {
-      const [gap, most] = isInLine(place)
-        ? [field.left - place.right, GAP.before]
-        : [field.top - place.bottom, GAP.above]
-      if (!isInLine(place) || gap >= 0)
-        return gap >= 0 && gap < most && words.length < LONG_LABEL ? words : within
-      // A drawn list shows a hint in the field itself.
-      within ||= words
-    }
-    return within
-  }
-
   /** The editor alone, not what stands in it, such as a link. */
   const isEditor = (element) => element.isContentEditable && element.hasAttribute('contenteditable')
-  const isField = (element) => element.matches('input, textarea, select') || isEditor(element)
   const takesText = (element) =>
     element.matches(':read-write, input[type=range]:enabled, input[type=color]:enabled') ||
     !!element.editContext
-
-  function nameOf(element) {
-    const attribute = (name) => element.getAttribute(name)
-    const byId = (id) => element.getRootNode().getElementById?.(id)?.innerText ?? ''
-    const named = [
-      () => attribute('aria-labelledby')?.split(/\s+/).map(byId).join(' '),
-      () => attribute('aria-label'),
-      // A calendar shows days of two months, and says in the title which is which.
-      () => /^\s*\d{1,2}\s*$/.test(element.innerText) && attribute('title'),
-      () => !isField(element) && element.innerText,
-      () => element.matches('input[type=submit], input[type=button], input[type=reset]') && element.value,
-      () => element.labels?.[0] && wordsAround(element.labels[0]),
-      () => attribute('title'),
-      ...['placeholder', 'aria-placeholder', 'data-placeholder', 'alt'].map((name) => () => attribute(name)),
-      () => element.querySelector('img[alt]')?.alt,
-      () => nameOfReplaced(element),
-      () => element.matches('input, textarea') && labelOfHidden(element),
-      // Many a button shows a picture, and has its words where only a screen reader finds them.
-      () => !isField(element) && wordsAround(element),
-      () => element.matches('input, textarea') && wordsBeside(element),
-      () => element.matches('input, textarea, select') && wordsInTable(element),
-      () => element.matches('input, textarea, select') && wordsNear(element),
-      () => attribute('name'),
-      () => element.localName === 'a' && attribute('href')?.replace(/^#$/, ''),
-      // Many a button is only a picture, but its makers have named it for themselves.
-      () => /[a-z]{4}/i.test(element.id) && element.id,
-      () => !isField(element) && nameOfIcon(element),
-    ]
-    for (const name of named) {
-      const text = name()
-      const words = typeof text === 'string' ? text.replace(/[\s\u200b\ufeff]+/g, ' ').trim() : ''
-      if (words) return words
-    }
-    return ''
-  }
-
-  /** A picture out of a font bears its name in a class, as in "fa-solid fa-xmark". */
-  function nameOfIcon(element) {
-    const names = element.querySelector('i, span, svg')?.getAttribute('class') ?? ''
-    const icons = names.matchAll(
-      /(?:^|\s)(?:fa|bi|mdi|pi|ti|la|icon|glyphicon|dashicons|codicon|octicon|lucide)-([a-z][a-z-]+)/g,
-    )
-    return icons
-      .map(([, name]) => name.replaceAll('-', ' '))
-      .find((name) => !/^(solid|regular|light|thin|brands|fw|lg|sm|xs|xl)$/.test(name))
-  }
 
   const parentOf = (node) => node.assignedSlot ?? node.parentNode ?? node.host
   const holds = (outer, inner) => {
@@ -292,8 +130,9 @@ export function pageWorld() {
   /** Names a piece of the page by its words, else by those around it. */
   function describe(top) {
     let place = top
-    while (place.parentElement && !place.matches('body > *') && !nameOf(place)) place = place.parentElement
-    const name = nameOf(place).slice(0, 120)
+    while (place.parentElement && !place.matches('body > *') && !globalThis.page.nameOf(place))
+      place = place.parentElement
+    const name = globalThis.page.nameOf(place).slice(0, 120)
     if (name) return `"${name}"`
     const { width, height } = top.getBoundingClientRect()
     const isShade = width > 0.9 * innerWidth && height > 0.9 * innerHeight
@@ -318,7 +157,6 @@ export function pageWorld() {
     isFrameOf,
     isEditor,
     takesText,
-    nameOf,
     readings,
     elementAt,
     scroller,
