@@ -5,6 +5,8 @@ export function pageNames() {
   const { page } = globalThis
   if (page.nameOf) return
 
+  const TICK = '[type=checkbox], [type=radio]'
+
   /** The words in a label or a button, seen or not, without those of a field inside it. */
   function wordsAround(label) {
     const texts = document.createTreeWalker(label, NodeFilter.SHOW_TEXT)
@@ -59,8 +61,7 @@ export function pageNames() {
     }
     const words = [...row.cells].filter(isLabel)
     // It stands for its whole row.
-    if (element.matches('[type=checkbox], [type=radio]'))
-      return words.map(({ innerText }) => innerText).join(' ')
+    if (element.matches(TICK)) return words.map(({ innerText }) => innerText).join(' ')
     const startOf = (one) =>
       [...one.parentElement.cells].slice(0, one.cellIndex).reduce((sum, { colSpan }) => sum + colSpan, 0)
     const heads = [...(row.closest('table').tHead?.rows[0]?.cells ?? [])]
@@ -74,7 +75,7 @@ export function pageNames() {
     return words.findLast(({ cellIndex }) => cellIndex < cell.cellIndex)?.innerText
   }
 
-  /** The texts before an element or behind it, up to the next control, each with its place. */
+  /** The texts before an element or behind it, up to the next control, each with its place and what holds it. */
   function* textsFrom(element, isForward) {
     const controls = 'button, [role=button], input, select, textarea, h1, h2'
     // "I agree to the terms" may hold a link. Before a field there may be a menu.
@@ -91,34 +92,45 @@ export function pageNames() {
       if (!isText || !/[\p{L}\p{N}]/u.test(node.data)) continue
       range.selectNodeContents(node)
       const place = range.getBoundingClientRect()
-      if (place.width) yield { words: node.data, place }
+      if (place.width) yield { words: node.data, place, around: inner }
     }
   }
+
+  const isInLine = (one, other) => one.top < other.bottom && one.bottom > other.top
 
   /** Pixels between a field and the words for it. */
   const GAP = { before: 200, above: 24 }
   /** Many a page ties no words to its fields. They stand behind a box to tick, and before or above any other field. */
   function wordsNear(element) {
     const field = element.getBoundingClientRect()
-    const isInLine = ({ top, bottom }) => top < field.bottom && bottom > field.top
     let within = ''
-    if (element.matches('[type=checkbox], [type=radio]')) {
+    if (element.matches(TICK)) {
       for (const { words, place } of textsFrom(element, true)) {
-        if (!isInLine(place)) break
+        if (!isInLine(place, field)) break
         within += words
       }
       return within
     }
-    for (const { words, place } of textsFrom(element, false)) {
-      const [gap, most] = isInLine(place)
-        ? [field.left - place.right, GAP.before]
-        : [field.top - place.bottom, GAP.above]
-      if (!isInLine(place) || gap >= 0)
-        return gap >= 0 && gap < most && words.length < LONG_LABEL ? words : within
-      // A drawn list shows a hint in the field itself.
-      within ||= words
+    for (const { words, place, around } of textsFrom(element, false)) {
+      const inLine = isInLine(place, field)
+      const gap = inLine ? field.left - place.right : field.top - place.bottom
+      if (inLine && gap < 0) {
+        // A drawn list shows a hint in the field itself.
+        within ||= words
+        continue
+      }
+      const isNear = gap >= 0 && gap < (inLine ? GAP.before : GAP.above) && words.length < LONG_LABEL
+      return isNear && !isOfTick(place, around) ? words : within
     }
     return within
+  }
+
+  /** Whether a text stands behind a box to tick, and so belongs to that. */
+  function isOfTick(place, around) {
+    const boxes = around.closest('form, fieldset, table, ul, ol, div, p')?.querySelectorAll(TICK) ?? []
+    return Array.from(boxes, (box) => box.getBoundingClientRect()).some(
+      (box) => isInLine(box, place) && box.left < place.left,
+    )
   }
 
   const isField = (element) => element.matches('input, textarea, select') || page.isEditor(element)
