@@ -19,7 +19,7 @@ export const PC_SKIP_DIRS: ReadonlySet<string> = new Set([
   ...(IS_MAC ? ['Library', '.Trash', '.cache'] : IS_WIN ? [] : ['.cache', 'snap']),
 ])
 
-export const expandHome = (path: string) => path.replace(/^~(?=$|[\\/])/, () => homedir())
+export const expandHome = (path: string) => path.replace(/^(?:~|\$HOME)(?=$|[\\/])/, () => homedir())
 
 /**
  * The absolute path that a model means. Variables that are not set stay as they are written. A relative path begins
@@ -27,7 +27,10 @@ export const expandHome = (path: string) => path.replace(/^~(?=$|[\\/])/, () => 
  */
 export function resolvePath(text?: string | null): string {
   if (!text) return homedir()
-  let path = expandHome(String(text)).replace(/%([^%\\/]+)%/g, variable)
+  let path = expandHome(String(text))
+    .replace(/%([^%\\/]+)%/g, variable)
+    // As PowerShell writes them.
+    .replace(/\$\{?env:([\w()]+)\}?/gi, variable)
   if (!IS_WIN)
     path = path.replace(/\$(\w+)|\$\{(\w+)\}/g, (whole, bare, braced) => variable(whole, bare ?? braced))
   return inPersonalFolder(resolve(homedir(), path))

@@ -16,6 +16,9 @@ test('a path of a model means what a person at a terminal would mean', () => {
     ['notes/a.txt', join(homedir(), 'notes', 'a.txt')],
     ['~ann/x', join(homedir(), '~ann/x')],
     ['%PLACE%/x/', join(homedir(), 'x')],
+    ['$HOME/x', join(homedir(), 'x')],
+    ['$env:PLACE/x', join(homedir(), 'x')],
+    [`\${env:PLACE}/x`, join(homedir(), 'x')],
     ['%NOPE%/%toString%', join(homedir(), '%NOPE%/%toString%')],
   ]
   const posix: typeof cases = [
