@@ -128,6 +128,7 @@ async function announce(
 ) {
   const { store, chats, events, tenant } = manager.app
   const { name, parentChatId, owner } = job
+  const isAnyDone = manager.swarm(swarmId).workers.some(isDone)
   const chat = job.notify !== false && parentChatId ? store.getChat(parentChatId) : undefined
   if (chat) {
     // A kill may have come between the note and the end of the job.
@@ -137,9 +138,10 @@ async function announce(
     if (isTold) return
     const { model } = outcome.reconciler ?? manager.members(swarmId)[0] ?? {}
     const text = await swarmSummary(manager, swarmId, job, outcome)
-    await chats.postNote(chat.id, text, { model, source: 'swarm', meta: { swarmId }, signal })
+    const meta = { swarmId, ...(outcome.error && !isAnyDone && { failed: true }) }
+    await chats.postNote(chat.id, text, { model, source: 'swarm', meta, signal })
   } else if (outcome.error) {
-    const what = manager.swarm(swarmId).workers.some(isDone) ? 'could not be combined' : 'did not finish'
+    const what = isAnyDone ? 'could not be combined' : 'did not finish'
     events.emit('toast', { kind: 'bad', text: `Swarm "${name}" ${what}: ${outcome.error}`, owner })
   } else {
     const saved = outcome.saved && !tenant ? '; saved to Downloads' : ''

@@ -122,6 +122,7 @@ async function reported({ app, ending }: ScheduleManager, { title }: ScheduleRec
     REPORT_LENGTH,
   )
   const text = `Scheduled agent "${title}" (${agent?.status ?? 'finished'}):\n\n${report}`
-  await app.chats.postNote(run.chatId, text, { source, signal, meta: { agentId: run.agentId } })
+  const meta = { agentId: run.agentId, ...(agent?.status === 'error' && { failed: true }) }
+  await app.chats.postNote(run.chatId, text, { source, signal, meta })
   if (agent && agent.status !== 'done') throw new Error(agent.error || 'The agent was stopped.')
 }

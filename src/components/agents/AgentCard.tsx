@@ -1,6 +1,7 @@
 import { Cloud, Monitor } from 'lucide-react'
 import { memo } from 'react'
 import { type Agent, isActive } from '../../../common/agents/agent.ts'
+import { isOfStudy } from '../../../common/agents/swarm.ts'
 import { plainLine } from '../../../common/markdown.ts'
 import { countNoun, factsLine } from '../../../common/text.ts'
 import { formatTokens } from '../../../common/tokens.ts'
@@ -100,6 +101,8 @@ export function AgentFailure({ agent, compact }: { agent: Agent; compact?: boole
       recovery={recovery}
       agentId={id}
       message={failure}
+      // Nobody would take what it brings: the study itself tries again, or is continued.
+      onRetry={isOfStudy([agent]) ? null : undefined}
     />
   )
 }

@@ -55,7 +55,9 @@ export function MessagePresenceOrb({ message }: AnswerProps) {
   const isBeingMade = useAppStore(({ mediaJobs }) =>
     mediaJobs.jobs.some((job) => job.messageId === message.id && isUnderWay(job)),
   )
-  return <WorkOrb work={isBeingMade ? { ...message, status: 'streaming' } : message} />
+  // A note is `done` as well, whatever it tells of.
+  const status = isBeingMade ? 'streaming' : message.failed ? 'error' : message.status
+  return <WorkOrb work={{ ...message, status }} />
 }
 
 export const AgentPresenceOrb = ({ agent }: { agent: Agent }) => <WorkOrb work={agent} />

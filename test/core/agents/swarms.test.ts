@@ -356,6 +356,8 @@ test.each([true, false])('a swarm of which nobody finished says so (merged: %s)'
   expect(await swarmNote(bench)).toMatch(
     /^\*\*Swarm "Crew" did not finish\.\*\* 0 of 2 agents.*\n\nNo agent came to a result: The model refused/s,
   )
+  // So no window tells of finished work.
+  expect((await bench.get(`/api/chats/${chatId}`)).messages).toMatchObject([{ failed: true }])
   await startSwarm(bench, numbered(2), { reconcile })
   expect(await bench.event('toast')).toMatchObject({
     kind: 'bad',

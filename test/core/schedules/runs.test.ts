@@ -284,6 +284,9 @@ test('a scheduled agent reports to its chat once, also after a restart', async (
       { agentId: expect.any(String), parts: [{ text: 'Scheduled agent "Water" (done):\n\nAll watered.' }] },
     ],
   })
+  bench.model.answer = { status: 400, message: 'No.' }
+  await run(bench, await create(bench, { kind: 'agent', chatId }))
+  expect(bench.app.store.getChat(chatId)?.messages).toMatchObject([{}, { failed: true }])
 })
 
 test('the file keeps a hundred runs, and a reply twenty', async () => {

@@ -41,6 +41,7 @@ test('one that has failed goes on from its note in the chat, and from its line',
   play({ pricer: refuse })
   bench.model.reply({ tools: [{ name: 'bid_pack', args: await bidArguments(bench) }] })
   await bench.ask(chatId, 'Start it')
+  await page.waitForSelector(`.chat-answer ${named('Assistant status: Assistant hit an error')}`)
   await page.locator('.chat-answer button::-p-text(Continue)').click()
   await see(page, 'It goes on from its last finished step.')
   await expect.poll(async () => (await bench.get(`/api/chats/${chatId}`)).messages).toHaveLength(4)
