@@ -34,6 +34,12 @@ export function isSameRelation(one: string, other: string): boolean {
   return a === b || !!IN_GENERAL.get(a)?.includes(b) || !!IN_GENERAL.get(b)?.includes(a)
 }
 
+/** "Child" says less than "daughter", and "son" than "stepson". */
+export function saysLess(now: string, was: string): boolean {
+  const [less, more] = [relationOf(now), relationOf(was)]
+  return more === `step${less}` || !!IN_GENERAL.get(less)?.includes(more)
+}
+
 /** A colleague may become a friend, but never a son. */
 export function mayBecome(was: string, now: string): boolean {
   const kinds = [relationOf(was), relationOf(now)]

@@ -3,6 +3,7 @@
 import { StatusError } from '../../common/errors.ts'
 import { uid } from '../../common/ids.ts'
 import type { PersonFact, PersonProfile } from '../../common/people/person.ts'
+import { saysLess } from '../../common/people/relationships.ts'
 import { comparable } from '../../common/text.ts'
 import {
   cleanContact,
@@ -79,7 +80,9 @@ function withoutFact({ displayName, facts }: PersonProfile, key: string): Person
 
 /** Takes what is new; what the input leaves empty stays as it is. */
 export function learn(person: PersonProfile, input: PersonInput): void {
+  const was = person.relationship
   for (const field of TEXT_FIELDS) person[field] = givenText(input, field) || person[field]
+  if (saysLess(person.relationship, was)) person.relationship = was
   person.contact = cleanContact((part) => input[part] || input.contact?.[part] || person.contact[part])
   person.confidence = Math.max(person.confidence, confidenceToNumber(input.confidence))
   person.lastSeenAt = person.updatedAt = Date.now()

@@ -211,6 +211,7 @@ test('people of one name stay apart, and a relationship changes only with a word
   expect(await call('people_remember', { name: 'Jonas Weber', relationship: 'boss' })).toBe(
     'Saved profile for Jonas Weber. The relationship was "colleague" and is now "boss".',
   )
+  await call('people_remember', { name: 'jonas', relationship: 'child' })
   expect(await known()).toEqual({
     boss: [],
     'my older son': [
