@@ -22,10 +22,11 @@ const SETUP =
 /** A script file reports 0 when only its last command failed; an encoded one does not. */
 const EXIT_CODE = 'exit [int](-not $?)'
 /**
- * So PowerShell ends before it has run anything, where a company forbids scripts. One in a script is told otherwise.
- * The kind of the error, which comes before this, is in the language of the system.
+ * So PowerShell refuses our file before anything has run, where a company forbids scripts. It says so in the language of
+ * the system, and version 7 in fewer words. A script that ours starts may be refused, too: then ours has a line number.
  */
-const SCRIPTS_FORBIDDEN = /: \(:\) \[\], ParentContains.*UnauthorizedAccess/s
+const SCRIPTS_FORBIDDEN =
+  /brennic_[\w-]+\.ps1(?!:\d).*(about_Execution_Policies|UnauthorizedAccess(?!Exception))/
 const BYTE_ORDER_MARK = '\uFEFF'
 
 /** The shell behind the tool `run_powershell` on this system. */
@@ -34,7 +35,8 @@ export const runShell = IS_WIN ? runPowerShell : runPosixShell
 /** Runs a PowerShell script on Windows. Never fails: the result tells what went wrong. */
 export async function runPowerShell(command: string, options: ShellOptions = {}): Promise<ShellResult> {
   const result = await runPowerShellFile(command, options)
-  if (!SCRIPTS_FORBIDDEN.test(result.err)) return result
+  // It breaks its lines anywhere.
+  if (!SCRIPTS_FORBIDDEN.test(result.err.replace(/\r?\n/g, ''))) return result
   // Commands are allowed everywhere. Of these PowerShell tells the errors as XML.
   const encoded = Buffer.from(`${SETUP}\n${command}`, 'utf16le').toString('base64')
   if (encoded.length > MAX_ENCODED) return result
