@@ -10,11 +10,11 @@ import { OUR, relationNamed, relationOf } from './relationships.ts'
 
 /** "Oma Hilde", "my sister Lena" */
 const BEGINS_WITH_KIN = new RegExp(
-  `^(?:${OUR} ([\\p{L}-]+)|(aunt|auntie|uncle|cousin|grandma|grandpa|granny|grandmother|grandfather|tante|onkel|oma|opa|omi|tía|tío|abuela|abuelo|tonton|mamie|papy|zia|zio|nonna|nonno|babaanne|anneanne|бабушка|дедушка|т[её]тя|дядя|groß(?:mutter|vater)|(?:stief|schwieger)\\p{L}+|step(?:son|daughter|mother|father|mom|dad|brother|sister))) (?=.)`,
+  `^(?:${OUR} ([\\p{L}-]+)|(aunt|auntie|uncle|cousin|grandma|grandpa|granny|grandmother|grandfather|tante|onkel|oma|opa|omi|tía|tío|abuela|abuelo|tonton|mamie|papy|zia|zio|nonna|nonno|babaanne|anneanne|бабушка|дедушка|т[её]тя|дядя|groß(?:mutter|vater)|(?:stief|schwieger)\\p{L}+|step(?:son|daughter|mother|father|mom|dad|brother|sister))),? (?=.)`,
   'u',
 )
-/** "Jonas (son, Berlin)", as models tell two apart */
-const ENDS_IN_RELATION = / \((\p{L}+)[^()]*\)$/u
+/** "Jonas (son, Berlin)", "Jonas (my son)", as models tell two apart */
+const ENDS_IN_RELATION = new RegExp(` \\((?:${OUR} )?([\\p{L}-]+)[^()]*\\)$`, 'u')
 const TITLE = new RegExp(`^${TITLES}(?=.)`)
 const HONORIFIC = '(?:さん|ちゃん|くん|君|様|さま|先生)'
 /** 美亜さん, "Ayşe Teyze" */

@@ -8,8 +8,8 @@ export const OUR = String.raw`(?:my|our|(?:the )?user['’]s|mein\p{L}*|unse?re?
 const IS_OURS = new RegExp(`^(?:${OUR}|the|der|die|el|la|le|il) `, 'iu')
 /** "Lena's teacher", "the mother of Mia", but not "friend of the family" */
 const IS_SOMEBODY_ELSES = /\p{L}['’]s? \p{L}| (?:of|von|de|di) \p{Lu}/u
-/** "Friend from work", "son, 8 years old" */
-const DETAILS = / ?(?:[,;(（]| (?:at|from|in|of|who|with|aus|bei|im|vom|von|de|del|di) ).*/
+/** "Friend from work", "son, 8 years old", "friend and neighbour" */
+const DETAILS = / ?(?:[,;/(（]| (?:and|und|y|et|at|from|in|of|who|with|aus|bei|im|vom|von|de|del|di) ).*/
 
 export const withoutOur = (relationship: string): string => relationship.replace(IS_OURS, '')
 

@@ -125,6 +125,7 @@ test.each([
   ['Oma Hilde', 'Hilde', 1],
   ['Oma Hilde', 'Tante Hilde', 2],
   ['Lena', 'my sister Lena', 1],
+  ['Lena', "Lena (the user's sister)", 1],
   ['Mom', 'my mother', 1],
   ['Grandma', 'Oma', 1],
   ['José Luis Fernández', 'Jose Luis', 1],

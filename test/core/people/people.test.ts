@@ -206,7 +206,14 @@ test('people of one name stay apart, and a relationship changes only with a word
   expect(await call('people_remember', { ...son, fact: 'Allergic to nuts' })).toMatch(
     /^Saved a new profile for Jonas \(son, id .+\), apart from Jonas Weber \(colleague, id .+call people_merge\.$/,
   )
-  for (const relationship of ['Sohn', 'child', "the user's son", 'son, 8 years old', 'my older son'])
+  for (const relationship of [
+    'Sohn',
+    'child',
+    'son and heir',
+    "the user's son",
+    'son, 8 years old',
+    'my older son',
+  ])
     await call('people_remember', { name: 'jonas', relationship, fact: `Known as ${relationship}` })
   expect(await call('people_remember', { name: 'Jonas Weber', relationship: 'boss' })).toBe(
     'Saved profile for Jonas Weber. The relationship was "colleague" and is now "boss".',
@@ -218,6 +225,7 @@ test('people of one name stay apart, and a relationship changes only with a word
       'Allergic to nuts',
       'Known as Sohn',
       'Known as child',
+      'Known as son and heir',
       "Known as the user's son",
       'Known as son, 8 years old',
       'Known as my older son',
