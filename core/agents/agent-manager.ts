@@ -64,8 +64,6 @@ export class AgentManager {
   swarmStops = new Map<string, AbortController>()
   /** Swarms stopped as a whole since the start, for whoever waits for one and was not there to hear of it. */
   stoppedSwarms = new Set<string>()
-  /** Swarms of which older members may still lie on the disk only. */
-  partlyLoaded = new Set<string>()
   restartTimer: NodeJS.Timeout | undefined
 
   constructor(app: App) {

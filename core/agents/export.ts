@@ -1,11 +1,10 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Agent } from '../../common/agents/agent.ts'
-import { byRole, finalReconciler } from '../../common/agents/swarm.ts'
+import { finalReconciler } from '../../common/agents/swarm.ts'
 import { fileNameOf } from '../../common/files.ts'
 import { downloadsFolder, newDownloadsFolder } from '../export/downloads.ts'
 import type { AgentManager } from './agent-manager.ts'
-import { wholeSwarm } from './load.ts'
 import { answerOf } from './report.ts'
 import { swarmNameOf } from './spawn.ts'
 
@@ -17,7 +16,7 @@ export async function exportSwarm(
   swarmId: string,
   dir = downloadsFolder(manager.app),
 ): Promise<string> {
-  const { workers, reconcilers } = byRole(await wholeSwarm(manager, swarmId))
+  const { workers, reconcilers } = manager.swarm(swarmId)
   if (!workers.length) throw new Error('No such swarm.')
   const name = swarmNameOf(workers[0].swarmName)
   const folderName = `${fileNameOf(name, 'Swarm')} (${new Date().toISOString().slice(0, 10)})`

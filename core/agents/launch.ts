@@ -117,7 +117,7 @@ export async function launchSwarm(manager: AgentManager, options: LaunchOptions)
   const outcome = await finishSwarm(manager, swarmId, job, signal, progress)
   manager.jobs.end(swarmId, job)
   const reconcilerId = outcome.reconciler?.id
-  const text = await swarmSummary(manager, swarmId, job, outcome)
+  const text = swarmSummary(manager, swarmId, job, outcome)
   return { ...swarm, meta: { ...meta, ...(reconcilerId && { reconcilerId }) }, text }
 }
 

@@ -6,7 +6,7 @@ import { interrupt } from './restart.ts'
 /** Of finished agents, so many are loaded: a data folder may hold tens of thousands. */
 const NEWEST = 400
 
-/** Loads the newest agents, and whole every swarm that has work left. None of them starts. */
+/** Loads the newest agents and those with work left, each with its whole swarm. None of them starts. */
 export function loadAgents(manager: AgentManager): void {
   const swarmIds = new Set(manager.jobs.ids())
   const keep = (agent: Agent) => isWorking(agent) || swarmIds.has(agent.swarmId ?? '')
@@ -16,8 +16,7 @@ export function loadAgents(manager: AgentManager): void {
   // Only the records tell of unfinished swarms that have no job, such as the stages of a study.
   const withJobs = swarmIds.size
   for (const agent of agents) if (agent.swarmId && isWorking(agent)) swarmIds.add(agent.swarmId)
-  const hasAll = agents.length < NEWEST
-  if (!hasAll && swarmIds.size > withJobs) agents = load()
+  if (agents.length >= NEWEST && swarmIds.size > withJobs) agents = load()
 
   for (const agent of agents.sort(oldestFirst)) {
     register(manager, agent)
@@ -25,17 +24,8 @@ export function loadAgents(manager: AgentManager): void {
       interrupt(agent)
       if (agent.noResume) manager.saver.soon(agent)
     }
-    if (!hasAll && agent.swarmId && !swarmIds.has(agent.swarmId)) manager.partlyLoaded.add(agent.swarmId)
   }
 }
 
 const isSound = ({ task, model, tools, allow }: Agent) =>
   typeof task === 'string' && !!model?.provider && Array.isArray(tools) && Array.isArray(allow ?? [])
-
-/** Every member of a swarm in order, also those that were too old to be loaded. */
-export async function wholeSwarm(manager: AgentManager, swarmId: string): Promise<Agent[]> {
-  if (!manager.partlyLoaded.has(swarmId)) return manager.members(swarmId)
-  const saved = await manager.app.store.loadSwarm<Agent>(swarmId)
-  const older = saved.filter((agent) => isSound(agent) && !manager.get(agent.id))
-  return [...older, ...manager.members(swarmId)].sort(oldestFirst)
-}

@@ -1,12 +1,10 @@
 import { type Agent, isActive, isWorking } from '../../common/agents/agent.ts'
-import { byRole } from '../../common/agents/swarm.ts'
 import { uid } from '../../common/ids.ts'
 import { toModelRef } from '../../common/models/model-ref.ts'
 import type { ModelRef } from '../../common/models/models.ts'
 import { modelLadder } from '../models/ladder.ts'
 import { Window } from '../models/window.ts'
 import type { AgentManager } from './agent-manager.ts'
-import { wholeSwarm } from './load.ts'
 import { inGroups, mergeTask, roomForReports } from './merge-task.ts'
 import { type LiveAgent, markRetried, register } from './record.ts'
 import { type AgentMarks, type SpawnOptions, swarmNameOf, swarmStop } from './spawn.ts'
@@ -59,7 +57,7 @@ export async function mergeSwarm(manager: AgentManager, swarmId: string, options
   if (!manager.swarms.has(swarmId)) throw new Error('No agents to reconcile.')
   const signal = stopOf(manager, swarmId, options)
   await waitForWorkers(manager, swarmId, signal, options.progress)
-  const { workers } = byRole(await wholeSwarm(manager, swarmId))
+  const { workers } = manager.swarm(swarmId)
   return { workers, reconciler: await mergeReports(manager, workers, { ...options, swarmId, signal }) }
 }
 

@@ -1,11 +1,10 @@
 import type { Agent } from '../../common/agents/agent.ts'
-import { byRole, type SwarmJob, tokensOf } from '../../common/agents/swarm.ts'
+import { type SwarmJob, tokensOf } from '../../common/agents/swarm.ts'
 import { errorText } from '../../common/errors.ts'
 import { MINUTE } from '../../common/time.ts'
 import { formatTokens } from '../../common/tokens.ts'
 import type { AgentManager } from './agent-manager.ts'
 import { exportSwarm } from './export.ts'
-import { wholeSwarm } from './load.ts'
 import { assertAnyResult, mergeSwarm, waitForWorkers } from './merge.ts'
 import { answerOf } from './report.ts'
 import { swarmNameOf, swarmStop } from './spawn.ts'
@@ -137,7 +136,7 @@ async function announce(
     )
     if (isTold) return
     const { model } = outcome.reconciler ?? manager.members(swarmId)[0] ?? {}
-    const text = await swarmSummary(manager, swarmId, job, outcome)
+    const text = swarmSummary(manager, swarmId, job, outcome)
     const meta = { swarmId, ...(outcome.error && !isAnyDone && { failed: true }) }
     await chats.postNote(chat.id, text, { model, source: 'swarm', meta, signal })
   } else if (outcome.error) {
@@ -151,14 +150,14 @@ async function announce(
 
 const isDone = ({ status }: Agent) => status === 'done'
 
-export async function swarmSummary(
+export function swarmSummary(
   manager: AgentManager,
   swarmId: string,
   job: SwarmJob,
   outcome: Outcome,
-): Promise<string> {
+): string {
   const { reconciler, error, saved } = outcome
-  const { workers } = byRole(await wholeSwarm(manager, swarmId))
+  const { workers } = manager.swarm(swarmId)
   const name = swarmNameOf(job.name || workers[0]?.swarmName)
   const done = workers.filter(isDone).length
   const failed = done < workers.length ? ` (${workers.length - done} did not)` : ''

@@ -208,7 +208,7 @@ test('an export replaces only a folder of which it has every report', async () =
   expect(await exported(first)).toBe('Crew (3)')
 
   await bench.restart()
-  expect(await allAgents(bench)).toHaveLength(800)
+  expect(await allAgents(bench)).toHaveLength(820)
   expect(await exported(second)).toBe('Crew (2)')
   const reports = JSON.parse(read(downloads, readdirSync(downloads).sort()[1], 'reports.json'))
   expect(reports.map(({ name }: { name: string }) => name)).toEqual(numbered(820))
