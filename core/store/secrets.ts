@@ -22,9 +22,9 @@ const ENCRYPTED_ONLY = ['webLinkToken']
 /** Slots that the interface always hears of. */
 const SHOWN = [...SETTINGS_SECRETS, 'hermesKey']
 const SERVER_KEY = 'serverKey:'
-/** Beside those the person's own: keys of servers and connectors, and passwords. The others the program makes anew. */
+/** The person's own, beside those of the settings: keys of servers and connectors, and passwords. Others are made anew. */
 const PERSONAL = /^(serverKey|mcp|vault):/
-const isPersonal = (name: string) => SHOWN.includes(name) || PERSONAL.test(name)
+const isPersonal = (name: string) => SETTINGS_SECRETS.includes(name) || PERSONAL.test(name)
 
 const OWNER_ONLY = 0o600
 

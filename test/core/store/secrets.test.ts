@@ -84,9 +84,10 @@ test('what the secure storage cannot decrypt is given up on Windows only', () =>
     [keyring('new'), false, true],
   ] as const) {
     const store = new Store(dataFolder(), crypt)
-    const file = dataFolder({ 'secrets.json': { braveKey: entry } })
+    const file = dataFolder({ 'secrets.json': { braveKey: entry, hermesKey: entry } })
     store.dir = file
     loadSecrets(store, onWindows)
+    expect([...store.lostSecrets], 'the program makes the other one anew').toEqual(['braveKey'])
     store.setSecret('hermesKey', 'x')
     expect('braveKey' in readBack(file, 'secrets.json')).toBe(kept)
   }
