@@ -1,7 +1,7 @@
-import { safeJson } from '../../common/json.ts'
 import { isRecord, itemsOf } from '../../common/records.ts'
 import { oneLine, paragraphs } from '../../common/text.ts'
-import { lettersOf, type PageDocument, parsePage } from './dom.ts'
+import { lettersOf, type PageDocument } from './dom.ts'
+import { linkedData, withoutHtml } from './linked-data.ts'
 
 interface Recipe {
   ingredients: string[]
@@ -21,8 +21,6 @@ const MIN_SHOWN = 3
 const MAX_DEPTH = 5
 /** Each one is looked up in the whole text. */
 const MAX_LINES = 500
-const LINE_END = /<(br|\/p|\/li|\/div)\b[^>]*>/gi
-const CONTROLS = /[\0-\x1f]+/g
 /** Letters by which a line is known again: behind them, pages word it anew. */
 const KNOWN_BY = 40
 /** A list of which the text lacks more than this is missing, or one of its parts is. */
@@ -30,17 +28,10 @@ const LOST = 1 / 5
 
 /** The recipe that a page describes in full for search engines, or else the ingredients that it marks as such. */
 export function recipeOf(document: PageDocument): Recipe | undefined {
-  for (const { textContent } of document.querySelectorAll('script[type="application/ld+json"]')) {
-    // It grows while it is walked.
-    const found: unknown[] = [safeJson(textContent.replace(CONTROLS, ' '), null)]
-    for (const value of found) {
-      if (typeof value !== 'object' || !value) continue
-      const { recipeIngredient, recipeInstructions } = value as Record<string, unknown>
-      const ingredients = itemsOf(recipeIngredient)
-      if (ingredients.length)
-        return { ingredients: plainLines(ingredients), steps: plainLines(stepsIn(recipeInstructions)) }
-      for (const inner of Object.values(value)) found.push(inner)
-    }
+  for (const { recipeIngredient, recipeInstructions } of linkedData(document)) {
+    const ingredients = itemsOf(recipeIngredient)
+    if (ingredients.length)
+      return { ingredients: plainLines(ingredients), steps: plainLines(stepsIn(recipeInstructions)) }
   }
   const items = [...document.querySelectorAll(SHOWN)].filter((item) => !item.closest(MENU))
   const shown = new Set(items.map(({ textContent }) => oneLine(textContent)))
@@ -56,12 +47,9 @@ function stepsIn(value: unknown, depth = 0): unknown[] {
   return value.itemListElement ? stepsIn(value.itemListElement, depth + 1) : [value.text]
 }
 
-/** The texts may hold HTML. */
 function plainLines(texts: unknown[]): string[] {
   const lines = texts.flatMap((text) => (typeof text === 'string' ? oneLine(text) : []))
-  const html = lines.join('\n').replace(LINE_END, '\n')
-  const text = parsePage(html).body.textContent
-  return text.split('\n').map(oneLine).filter(Boolean).slice(0, MAX_LINES)
+  return withoutHtml(lines.join('\n')).split('\n').map(oneLine).filter(Boolean).slice(0, MAX_LINES)
 }
 
 /**

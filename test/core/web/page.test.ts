@@ -35,6 +35,16 @@ test('a thread that scripts draw is read as it is written for readers without sc
   expect(read(shell('Please turn scripts on.')).text).toBe('Loading')
 })
 
+test('an article that only search engines are given as a whole is read, and no summary is', () => {
+  const told = (articleBody: string) =>
+    `<script type="application/ld+json">${JSON.stringify({ '@graph': [{ articleBody }] })}</script>`
+  const story = `<p>The lorries stand still since Monday morning.</p><p>${TEXT.repeat(4)}</p>`
+  const page = `<p>${'Subscribe to read on and to support our newsroom. '.repeat(9)}</p>`
+  expect(read(told(story) + page).text).toMatch(/^The lorries stand still.*morning\.\n[\s\S]*Subscribe/)
+  expect(read(told('The lorries stand still since Monday morning.') + page).text).not.toContain('lorries')
+  expect(read(told(story) + story).text.match(/lorries/g)).toHaveLength(1)
+})
+
 test('a short post is read although the form below it is longer', () => {
   const form = `<form><p>${'Write what you think of it, and please be kind. '.repeat(8)}</p></form>`
   const post = '<div class=post><h2>Rain</h2><p>It rained all day.</p></div>'

@@ -1,0 +1,22 @@
+import { safeJson } from '../../common/json.ts'
+import { isRecord } from '../../common/records.ts'
+import { type PageDocument, parsePage } from './dom.ts'
+
+const CONTROLS = /[\0-\x1f]+/g
+const LINE_END = /<(br|\/p|\/li|\/div)\b[^>]*>/gi
+
+/** The records in which a page describes itself for search engines, each before those within it. */
+export function* linkedData(document: PageDocument): Generator<Record<string, unknown>> {
+  for (const { textContent } of document.querySelectorAll('script[type="application/ld+json"]')) {
+    // It grows while it is walked.
+    const found: unknown[] = [safeJson(textContent.replace(CONTROLS, ' '), null)]
+    for (const value of found) {
+      if (typeof value !== 'object' || !value) continue
+      if (isRecord(value)) yield value
+      for (const inner of Object.values(value)) found.push(inner)
+    }
+  }
+}
+
+/** Such texts may hold HTML. */
+export const withoutHtml = (text: string): string => parsePage(text.replace(LINE_END, '\n')).body.textContent
