@@ -168,17 +168,24 @@ function belowEntries(sheet: SheetRows, newEntry: NewEntry) {
   // Below a list may stand a note, which is a single text like a name.
   const full = rows.findLastIndex((cells, row) => isEntry(row) && cells.filter(isFilled).length > 1)
   const entry = full < 0 ? rows.findLastIndex((_, row) => isEntry(row)) : full
-  let above = entry < 0 ? rows.findLastIndex((cells) => isHeaderOf(cells, columns)) : entry
+  const above = entry < 0 ? rows.findLastIndex((cells) => isHeaderOf(cells, columns)) : entry
   const names = headerRow(rows)
   if (above < 0) {
     if (columns.length) checkColumns(sheet, { first: names + 1, last }, newEntry)
     return { at: last + 1 }
   }
-  // A value may be missing there, or be a text among numbers.
-  const first = (entry < 0 ? above : names) + 1
-  const entries = () => rows.slice(Math.max(first, above - COMPARED), above + 1)
-  while (!isSum(rows, above + 1) && goesOn(entries(), rows[above + 1])) above++
+  const end = endOfEntries(rows, above, (entry < 0 ? above : names) + 1)
   // The lines of a form are there already.
-  const isPrepared = [1, 2].every((step) => above + step < last && isFree(rows, above + step, columns))
-  return { at: above + 1, isPrepared }
+  const isPrepared = [1, 2].every((step) => end + step < last && isFree(rows, end + step, columns))
+  return { at: end + 1, isPrepared }
+}
+
+/** The last entry of the list that `row` is in. Below it a value may be missing, or be a text among numbers. */
+function endOfEntries(rows: Cell[][], row: number, first: number): number {
+  let end = row
+  while (rows[end + 1]?.some(isFilled)) end++
+  const isEntry = () =>
+    !isSum(rows, end) && goesOn(rows.slice(Math.max(first, end - COMPARED), end), rows[end])
+  while (end > row && !isEntry()) end--
+  return end
 }
