@@ -1,4 +1,4 @@
-import { DEFAULT_AGENT_MODEL, isDefaultModel } from '../../common/models/default-model.ts'
+import { DEFAULT_AGENT_MODEL, FREE_FALLBACKS, isDefaultModel } from '../../common/models/default-model.ts'
 import { nameOfLocal } from '../../common/models/local-models.ts'
 import type { ModelInfo, ModelRef } from '../../common/models/models.ts'
 import { is } from '../../common/shape.ts'
@@ -12,8 +12,6 @@ export interface LadderRung {
   ref: ModelRef
   label: string
 }
-
-const FREE_FALLBACKS = ['nvidia/nemotron-3-ultra-550b-a55b:free', 'openrouter/free']
 
 /** What there is besides the default model, best first, and the one that stands in while it is out of reach. */
 export async function fallbacks(

@@ -1,5 +1,5 @@
 /** Which models can answer now, as far as the window knows: no screen should begin with one that cannot. */
-import { DEFAULT_MODEL, isDefaultModel } from '../../common/models/default-model.ts'
+import { DEFAULT_MODEL, FREE_FALLBACKS, isDefaultModel } from '../../common/models/default-model.ts'
 import type { ModelInfo, ModelRef } from '../../common/models/models.ts'
 import type { AppState } from './state.ts'
 
@@ -19,13 +19,22 @@ export function lacksDefaultModel(state: AppState): boolean {
   return !hasRouterKey(state) || !listed || !(listed.free || mayPay(state))
 }
 
-/** Without an account a model of this PC stands in for the default one: the chats' own, else the one that the core names. */
+const FREE_MODELS = FREE_FALLBACKS.map((id): ModelRef => ({ provider: 'openrouter', id }))
+
+/**
+ * The model that the core asks in the place of the default one while that is out of reach: a free one of the router,
+ * else one of this PC, the chats' own or the one that the core names.
+ */
 function standInFor(state: AppState, model: ModelRef): ModelRef {
-  const { settings, status } = state
-  if (!isDefaultModel(model) || !settings || !status || hasRouterKey(state)) return model
+  const { settings, status, models } = state
+  if (!isDefaultModel(model) || !settings || !status || !lacksDefaultModel(state)) return model
   const { chatModel } = settings
-  if (chatModel.provider === 'local') return chatModel
-  return (isDefaultModel(chatModel) && status.local.standIn) || model
+  const own = chatModel.provider === 'local' ? chatModel : undefined
+  if (!hasRouterKey(state)) return own ?? ((isDefaultModel(chatModel) && status.local.standIn) || model)
+  // The list is still on its way.
+  if (!models.openrouter.length) return model
+  const isOffered = ({ id }: ModelRef) => models.openrouter.some((listed) => listed.free && listed.id === id)
+  return FREE_MODELS.find(isOffered) ?? own ?? model
 }
 
 /** The model that will answer in a chat. */

@@ -1,5 +1,7 @@
-import { test } from 'vitest'
+import { expect, test } from 'vitest'
+import { DEFAULT_MODEL, FREE_FALLBACKS } from '../../../common/models/default-model.ts'
 import { playRouter } from '../../fakes/model-router.ts'
+import { describeModel } from '../../fakes/model-server.ts'
 import { start } from '../../start.ts'
 import { openPage } from '../page.ts'
 
@@ -12,4 +14,18 @@ test('Quick Ask names the model that answers, also when a key was saved since it
   await bench.put('/api/secrets', { openrouterKey: 'test-key' })
   await page.state.loadQuickAsk()
   await page.until((state) => quickModel(state).provider === 'openrouter')
+})
+
+test('once the router has withdrawn the default model, the one that is asked in its place is named', async () => {
+  await using bench = await start()
+  playRouter(bench.model).key = 'test-key'
+  for (const offered of [FREE_FALLBACKS, FREE_FALLBACKS.slice(1), []]) {
+    const list = [...offered, 'some/other'].map((id) => describeModel(id, id))
+    bench.model.on('GET /models', () => ({ data: list }))
+    await bench.app.models.listOpenRouter(true)
+    using page = await openPage(bench, { query: `?t=${bench.token}&quickask=1` })
+    const { quickModel } = await import('../../../src/store/model-reach.ts')
+    await page.until((state) => !!state.status && state.models.openrouter.length === list.length)
+    expect(quickModel(page.state)).toEqual(await bench.app.models.resolve(DEFAULT_MODEL))
+  }
 })

@@ -1,6 +1,6 @@
 import type { ModelRef, ReasoningEffort } from '../../../../common/models/models.ts'
 import type { Settings } from '../../../../common/settings.ts'
-import { agentModelIn, newChatModel } from '../../../store/model-reach.ts'
+import { agentModelIn, hasRouterKey, newChatModel } from '../../../store/model-reach.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { EFFORTS } from '../../models/efforts.ts'
 import { ModelPicker } from '../../models/ModelPicker.tsx'
@@ -60,9 +60,15 @@ export function Defaults({ settings }: { settings: Settings }) {
   )
 }
 
-/** Without an account a model of this PC stands in for the chosen one. */
+/** While the chosen model is out of reach, another one stands in for it. */
 function StandIn({ model, of: chosen }: { model: ModelRef; of: ModelRef }) {
   const models = useAppStore((state) => state.models)
+  const isConnected = useAppStore(hasRouterKey)
   if (model === chosen) return null
-  return <small>OpenRouter is not connected, so {modelLabel(model, models)} answers for now.</small>
+  const reason = isConnected ? 'OpenRouter does not offer it for free now' : 'OpenRouter is not connected'
+  return (
+    <small>
+      {reason}, so {modelLabel(model, models)} answers for now.
+    </small>
+  )
 }
