@@ -22,7 +22,12 @@ const views: Components = {
   li: ({ children }) => <li>{children}</li>,
   table: ({ children }) => <table cellPadding={CELL_PADDING}>{children}</table>,
   input: ({ checked }) => (checked ? '☑' : '☐'),
-  code: ({ className, children }) => (className?.startsWith('math') ? children : <code>{children}</code>),
+  // Writer shows the words in a <del> as if they still held.
+  del: 's',
+  code({ className, children }) {
+    if (className === 'math-display') return <p>{children}</p>
+    return className === 'math-inline' ? children : <code>{children}</code>
+  },
 }
 
 /** A Markdown text as a bare document, for the world outside the window: without colours, buttons and classes. */

@@ -50,7 +50,7 @@ function copyWithSurroundings(range: Range): Node[] {
 function copyOf(node: Node, range: Range): Node[] {
   if (node instanceof Text) return linesOf(node, selectedOf(node, range))
   if (!(node instanceof HTMLElement) || node.matches(LEFT_OUT)) return []
-  if (node.matches('.katex')) return [new Text(node.querySelector('annotation')?.textContent ?? '')]
+  if (node.matches('.katex')) return formulaOf(node)
   if (node.matches('.reply-cite')) return [new Text(`[${node.textContent}]`)]
   if (node instanceof HTMLImageElement) return pictureOf(node)
   if (node.matches('[type=checkbox]')) return [new Text((node as HTMLInputElement).checked ? '☑' : '☐')]
@@ -77,7 +77,8 @@ const isBlock = (node: Node) => node instanceof Element && node.matches(`${BLOCK
 /** Puts a bare element like this one around the copies, unless it would be empty. */
 function wrap(element: Element, copies: Node[], range: Range): Node[] {
   if (element instanceof HTMLAnchorElement && isOwnAddress(element.href)) return copies
-  const bare = document.createElement(element.localName)
+  // Writer does not know the other name of struck words, and a price that is gone would look valid.
+  const bare = document.createElement(element.localName === 'del' ? 's' : element.localName)
   bare.append(...copies)
   if (element instanceof HTMLAnchorElement) bare.setAttribute('href', element.href)
   if (bare instanceof HTMLTableElement) bare.cellPadding = String(CELL_PADDING)
@@ -86,6 +87,12 @@ function wrap(element: Element, copies: Node[], range: Range): Node[] {
     bare.setAttribute('start', String(element.start + first))
   }
   return bare.textContent!.trim() || bare.matches('br, hr, td, th, :has(img)') ? [bare] : []
+}
+
+function formulaOf(formula: Element): Node[] {
+  const source = formula.querySelector('annotation')?.textContent ?? ''
+  if (!formula.closest('.katex-display')) return [new Text(source)]
+  return [Object.assign(document.createElement('p'), { textContent: source })]
 }
 
 /** Line ends and blanks that the window shows, as in the person's own messages, show everywhere. */

@@ -159,7 +159,9 @@ const LOOSE = `1. First
 
 | Day | Plan |
 |--|--|
-| Monday | Train<br>Bus |
+| Monday | ~~Train~~<br>Bus |
+
+$$x^2$$
 
 \`\`\`c
 #include <stdio.h>
@@ -173,12 +175,15 @@ test('lists with room, lines within cells and files of this PC are copied sensib
   await page.browserContext().overridePermissions(bench.url, ['clipboard-read', 'clipboard-sanitized-write'])
   await page.waitForSelector('.reply:has([class^=hljs])')
   await press(page, 'Copy reply')
-  await expect.poll(() => clipboard(page, 'text/html')).toMatch(/<li>see my list<.+Train<br>Bus/s)
+  await expect
+    .poll(() => clipboard(page, 'text/html'))
+    .toMatch(/<li>see my list<.+<s>Train<\/s><br>Bus.+<p>x\^2<\/p>\s<pre>/s)
   await select(page, 'First', ' a;')
   await copyByKeys(page)
   expect(await clipboard(page, 'text/plain')).toBe(
-    '1. First\n\n   - see my list\n2. Second\n\nDay\tPlan\nMonday\tTrain Bus\n\n#include <stdio.h>\n\nint a;',
+    '1. First\n\n   - see my list\n2. Second\n\nDay\tPlan\nMonday\tTrain Bus\n\nx^2\n\n#include <stdio.h>\n\nint a;',
   )
+  expect(await clipboard(page, 'text/html')).toMatch(/<s>Train<\/s><br>Bus.+<p>x\^2<\/p><pre>/s)
 })
 
 async function copyByKeys(page: Page): Promise<void> {
