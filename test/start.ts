@@ -9,7 +9,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Browser, Frame, Page } from 'puppeteer-core'
+import type { Browser, ElementHandle, Frame, Locator, Page } from 'puppeteer-core'
 import { inject, onTestFinished } from 'vitest'
 import type { App } from '../common/app.ts'
 import type { Settings } from '../common/settings.ts'
@@ -159,6 +159,7 @@ export class Bench extends Client {
       Object.defineProperty(Navigator.prototype, 'onLine', { get: () => true })
     })
     lookOften(page.mainFrame())
+    typeOver(page)
     this.#pages.push(page)
     await page.goto(new URL(path, this.url).href)
     return page
@@ -192,6 +193,31 @@ export function lookOften(frame: Frame): void {
   }
   frame.waitForFunction = (condition: any, options, ...args: any[]) =>
     waitForFunction.call(frame, condition, { polling: LOOK_EVERY, ...options }, ...args) as never
+}
+
+const WRITTEN = 'textarea:enabled, input:is([type=text], [type=search], [type=number], :not([type])):enabled'
+
+/**
+ * By itself `fill` empties a field without telling the page, which then may still bring the old text back when it
+ * draws. A person selects it, and types over it.
+ */
+function typeOver(page: Page): void {
+  const { locator } = page
+  page.locator = (selector: any) => {
+    const place = locator.call(page, selector) as Locator<any>
+    const { fill } = place
+    place.fill = async (text, options) => {
+      const field = (await place.waitHandle()) as ElementHandle<HTMLInputElement>
+      const isSelected = await field.evaluate((field, written) => {
+        if (!field.matches(written) || !field.value) return false
+        field.select()
+        return true
+      }, WRITTEN)
+      if (!isSelected) return fill.call(place, text, options)
+      await (text ? field.type(`${text}`) : field.press('Backspace'))
+    }
+    return place as never
+  }
 }
 
 /** The error of a wait in vain comes much later, and does not say what was there instead. */
