@@ -164,7 +164,8 @@ function lastRowFor(blocks: Block[], text: string): number | undefined {
 
 function addInCell({ blocks }: WordText, added: string[], { after, before }: Op, at: number) {
   const words = asText(after || before)
-  if (!words) return
+  // A number names the whole row.
+  if (!words || /^\d+$/.test(words)) return
   const { place, own } = blockAt(blocks, after ? at - 1 : at)
   const xml = withTextInCell(blocks[place], own, added, { words, isBefore: !after })
   if (!xml) return
