@@ -69,8 +69,8 @@ test('a connection that died without an end is made anew', async () => {
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => now)
   onTestFinished(() => void clock.mockRestore())
   await vi.waitUntil(() => {
-    if (front.handshakes.length === 2) return true
-    // An answer from before the pause may still arrive after the first of these jumps.
+    if (front.handshakes.length > 1) return true
+    // An answer from before the pause may still arrive after a jump; one during a handshake costs that one, too.
     now += 100_000
   })
   await becomes(pc, { linked: true })
