@@ -3,6 +3,7 @@ import { type CSSProperties, type FocusEvent, memo, type PointerEvent, useRef, u
 import type { ChatMeta } from '../../../common/chats/chats.ts'
 import { formatTokens } from '../../../common/tokens.ts'
 import { useAppStore } from '../../store/store.ts'
+import { focusMessageBox } from '../widgets/focus-message-box.ts'
 import { withCommas } from '../widgets/format.ts'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { Badge, StatusDot } from '../widgets/marks.tsx'
@@ -98,7 +99,10 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
         tabIndex={isTabStop ? 0 : -1}
         onFocus={() => onReach(id)}
         onClick={() => {
-          if (isOpen) leaveDrawer()
+          if (isOpen) {
+            leaveDrawer()
+            focusMessageBox()
+          }
           toastFailure(useAppStore.getState().openChat(id))
         }}
       >

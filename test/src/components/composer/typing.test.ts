@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { start } from '../../../start.ts'
 import { draftIn, gone, named, openChat, press, pressNamed, pressText, say } from '../../window.ts'
 
-test('typing goes on in the box after a switch was flipped, and while the canvas board comes with a chat', async () => {
+test('typing goes on in the box after a switch or the open chat was clicked, and while the canvas board comes with a chat', async () => {
   await using bench = await start()
   const page = await openChat(bench, await bench.post('/api/chats'))
   await press(page, 'Verify answers')
@@ -11,7 +11,10 @@ test('typing goes on in the box after a switch was flipped, and while the canvas
   await page.locator('label::-p-text(Direct to media)').click()
   await page.keyboard.type('it ')
   await pressNamed(page, 'Tools on')
-  await page.keyboard.type('is.')
+  await page.keyboard.type('is')
+  await press(page, 'Open chat New chat')
+  await page.waitForSelector('#composer:focus')
+  await page.keyboard.type('.')
   expect(await draftIn(page)).toBe('So it is.')
   expect(await page.$$eval('.composer :checked[type=checkbox]', (ticked) => ticked.length)).toBe(2)
   // The fields of a panel keep what is typed there.
