@@ -126,6 +126,8 @@ export const inline: Slice<InlineSlice> = (set, get) => {
 
     openInline({ text, mayBePassword }) {
       stopRun()
+      // Its own window waited hidden, and names the model that answers now.
+      void get().refreshStatus()
       const selected = text.trim()
       const [selection, covered] = mayBePassword ? ['', selected] : [selected, '']
       const { chat, inline } = get()

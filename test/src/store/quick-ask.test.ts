@@ -1,18 +1,22 @@
 import { expect, test } from 'vitest'
 import { DEFAULT_MODEL, FREE_FALLBACKS } from '../../../common/models/default-model.ts'
+import type { AppState } from '../../../src/store/state.ts'
 import { playRouter } from '../../fakes/model-router.ts'
 import { describeModel } from '../../fakes/model-server.ts'
 import { start } from '../../start.ts'
 import { openPage } from '../page.ts'
 
-test('Quick Ask names the model that answers, also when a key was saved since its last opening', async () => {
+test.each<[string, (state: AppState) => unknown]>([
+  ['quickask', (state) => state.loadQuickAsk()],
+  ['inline', (state) => state.openInline({ text: 'heron', mayBePassword: false })],
+])('%s names the model that answers, also after a key was saved', async (name, open) => {
   await using bench = await start({ signedIn: false })
   playRouter(bench.model).key = 'test-key'
-  using page = await openPage(bench, { query: `?t=${bench.token}&quickask=1` })
+  using page = await openPage(bench, { query: `?t=${bench.token}&${name}=1` })
   const { quickModel } = await import('../../../src/store/model-reach.ts')
   await page.until((state) => quickModel(state).provider === 'local')
   await bench.put('/api/secrets', { openrouterKey: 'test-key' })
-  await page.state.loadQuickAsk()
+  open(page.state)
   await page.until((state) => quickModel(state).provider === 'openrouter')
 })
 
