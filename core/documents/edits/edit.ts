@@ -11,10 +11,10 @@ import { tellNewRow } from '../rows/tell-new-row.ts'
 import { cellPlace, findNamed, givenRow, newCell } from './cell-edits.ts'
 import { type Op, type Operations, runOps } from './operations.ts'
 import { replacedParagraph } from './paragraph-edits.ts'
-import { placedParagraph, tellPlace, wantedPlace } from './place.ts'
+import { isWish, placedParagraph, tellPlace, wantedPlace } from './place.ts'
 import { endOfSection, headingsOf, putText, textsOf } from './sections.ts'
 import { newBullets, newSlideTitle, slideIndex } from './slide-edits.ts'
-import { asTableRow, belowHeader, withTableRow } from './table-lines.ts'
+import { asTableRow, belowHeader, hasTable, withTableRow } from './table-lines.ts'
 
 const OPERATIONS: Operations<DocumentIr> = {
   set_cell: setCell,
@@ -102,7 +102,10 @@ function replaceParagraph({ doc }: DocumentIr, op: Op): string {
 function addParagraph({ doc }: DocumentIr, op: Op) {
   const { sections } = doc
   const given = checkedText(op.text, 'paragraph')
-  for (const { paragraphs } of sections) {
+  const isNamed = isWish(op.after) || isWish(op.before)
+  const isOnlyTable = sections.flatMap(({ paragraphs }) => paragraphs).filter(hasTable).length === 1
+  const mayBeRow = isNamed || (isOnlyTable && !isWish(op.index) && !isWish(op.section))
+  for (const { paragraphs } of mayBeRow ? sections : []) {
     for (const [i, paragraph] of paragraphs.entries()) {
       const grown = withTableRow(paragraph, op, given)
       if (!grown) continue

@@ -34,7 +34,7 @@ export function putText(sections: DocumentSection[], at: number, text: string): 
   const heading = headingLike(sections, text)
   const own = heading ? text.replace(/^.*\n*/, '') : text
   const paragraphs = own ? [own] : []
-  if (at === 0) {
+  if (at === 0 && (heading || sections[0].heading)) {
     sections.unshift({ heading, paragraphs })
     return
   }

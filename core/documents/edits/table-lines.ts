@@ -2,6 +2,7 @@
 
 import { isTableRow, tableCells } from '../../../common/markdown.ts'
 import { asText } from '../../../common/text.ts'
+import { hasTotalWord } from '../../../common/written/totals.ts'
 import { refuse } from '../model.ts'
 import { isTableRule } from '../write/word-table.ts'
 import type { Op } from './operations.ts'
@@ -13,12 +14,22 @@ export function asTableRow(text: string): string | undefined {
   return text.includes('\t') ? `| ${text.split('\t').join(' | ')} |` : undefined
 }
 
-/** The lines of a paragraph with another row in its table, at `at`; nothing where the place that an edit names is in none. */
+export const hasTable = (paragraph: string): boolean => paragraph.split('\n').some(isTableRule)
+
+/**
+ * The lines of a paragraph with another row in its table, at `at`; nothing where the place that an edit names is in none.
+ * Without a place, it goes behind the last entry.
+ */
 export function withTableRow(paragraph: string, { after, before }: Op, text: string) {
   const row = asTableRow(text)
   const wish = asText(after || before).trim()
   const lines = paragraph.split('\n')
-  if (!row || !wish || !lines.some(isTableRule)) return
+  if (!row || !hasTable(paragraph)) return
+  if (!wish) {
+    const isEntry = (line: string) => isTableRow(line) && !hasTotalWord(tableCells(line).find(Boolean) ?? '')
+    const at = lines.findLastIndex(isEntry) + 1
+    return { lines: lines.toSpliced(at, 0, row), at }
+  }
   const pattern = patternOf(wish, 'i')
   const rows = [...lines.keys()].filter((i) => isTableRow(lines[i]) && pattern.test(lines[i]))
   const named = rows.filter((i) =>

@@ -203,6 +203,10 @@ test('a new line of a table is a row of it, in whichever form a model wrote the 
     expect(add(paragraphs, { after: 'Item' })).toBe(table.toSpliced(2, 0, '| Lamp | 30 |').join('\n'))
     expect(() => add(paragraphs, { after: '200' })).toThrow('Give more of')
     expect(add(paragraphs, { text: 'Thank you' })).toBe([...table, 'Thank you'].join('\n'))
+    if (paragraphs.length === 1)
+      expect(add([...paragraphs, 'Thanks'], {})).toBe(
+        [...table.toSpliced(3, 0, '| Lamp | 30 |'), 'Thanks'].join('\n'),
+      )
   }
 })
 
