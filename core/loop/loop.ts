@@ -155,8 +155,8 @@ async function streamAnswer({ app, ctx, sink, signal, tools }: LoopOptions, call
   // A model that was given no tools writes about them at most. To sum up it gets none, and may call on all the same.
   const callable = call.tools?.length === 0 ? [] : [...new Set(names)]
   const { close, endText, onRestart, ...callbacks } = streamInto(sink, callable)
-  // Nobody reads along with an agent, and it outlasts a connection that is lost.
-  const all = ctx.isAgent ? { ...callbacks, onRestart } : callbacks
+  // Nobody reads along with an agent, and it outlasts a connection that is lost. The person loses no answer to agents.
+  const all = { ...callbacks, [ctx.isAgent ? 'onRestart' : 'onOutOfRoom']: onRestart }
   try {
     const answer = await app.models.complete({ ...call, callbacks: all })
     const written = endText()

@@ -12,7 +12,7 @@ const ENDINGS = new Map<string | undefined, ToolStatus>([
   ['denied', 'denied'],
 ])
 
-interface PartStream extends Required<AnswerCallbacks> {
+interface PartStream extends Required<Omit<AnswerCallbacks, 'onOutOfRoom'>> {
   /** Gives the tool calls that the model wrote as text, which are not shown, and the words before them. */
   endText(): ReturnType<CallFilter['end']>
   /** Ends the steps of which the server has not reported the end: after its answer, nobody will. No text is held on. */

@@ -15,7 +15,7 @@ import type { CallMeta } from '../usage/ledger.ts'
 import { ATTEMPTS, Attempts, canWait } from './attempts.ts'
 import { putAsText, refuseFiles } from './files-as-text.ts'
 import { type FittedRequest, fitRequest } from './fit-request.ts'
-import { GivenUp } from './local-line.ts'
+import { GaveWay, GivenUp, OutOfRoom } from './local-line.ts'
 import { lookAgain } from './local-list.ts'
 import { ModelError } from './model-error.ts'
 import type { Models } from './models.ts'
@@ -49,6 +49,8 @@ export interface AnswerCallbacks {
   onTextWasThought?(): void
   /** The answer broke off and begins anew: what was heard of it is void. Without this, it fails then. */
   onRestart?(): void
+  /** The same, where only a server without room for several answers breaks one off. */
+  onOutOfRoom?(): void
 }
 
 export interface CompleteOptions {
@@ -132,7 +134,13 @@ export async function complete(models: Models, asked: CompleteOptions): Promise<
       }
       if (status === KEY_REFUSED && ref.provider === 'openrouter') void models.app.openrouter.recheck()
 
-      const { onRestart } = options.callbacks ?? {}
+      const { onRestart, onOutOfRoom = onRestart } = options.callbacks ?? {}
+      const isCutOff =
+        error instanceof GaveWay || (error instanceof OutOfRoom && !asked.once && forms++ < FORMS)
+      if (isCutOff && !signal?.aborted && (!watch.heard || onOutOfRoom)) {
+        if (watch.heard) onOutOfRoom?.()
+        continue
+      }
       const isOver = signal?.aborted || (watch.heard && !onRestart)
       const remade = !isOver && forms < FORMS && (await remake(models, options, { info, fitted, error }))
       if (remade) {

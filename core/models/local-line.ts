@@ -1,7 +1,9 @@
 import { isDeepStrictEqual } from 'node:util'
+import { errorText } from '../../common/errors.ts'
 import { MINUTE, sleep, unlessStopped } from '../../common/time.ts'
 import { isUrgent } from '../system/background.ts'
 import type { FittedRequest } from './fit-request.ts'
+import { ModelError } from './model-error.ts'
 
 /** Agents' requests that may wait at the server for their first word. What it works on does not count. */
 const MOST_WAITING = 8
@@ -15,6 +17,19 @@ const LONGEST_READING = 2 * MINUTE
 /** How a request ends that nobody misses, when the person asks something. */
 export class GivenUp extends Error {
   override message = 'Given up, since the person asks something.'
+}
+
+const OUT_OF_ROOM = /context size has been exceeded/i
+
+/** How an answer ends that shared its server's room with others. It may be asked for again. */
+export class OutOfRoom extends Error {
+  override message =
+    'The model server had no room for several answers at once, and cut this one off. Ask again: the work of agents now waits for yours.'
+}
+
+/** How an agent's answer ends that gives way to the person's. It is asked for again. */
+export class GaveWay extends Error {
+  override message = 'Given up for the person, who asks something.'
 }
 
 /** Sends a request that the signal takes back, and calls `onPiece` with each piece of its answer. */
@@ -47,6 +62,11 @@ function beginAlike(one?: Content, next?: Content): boolean {
   return !!next && isDeepStrictEqual(begin(one!), begin(next))
 }
 
+/** A request at the server, until its end. */
+interface AtWork {
+  hasCompany: boolean
+}
+
 /** An agent's request until its answer begins. */
 interface Waiting {
   /** Takes the request back from the server, if it is there. */
@@ -74,6 +94,15 @@ export class LocalLine {
   #asidesEnd: Promise<unknown> = Promise.resolve()
   /** When the server last sent a piece of any answer. */
   #heardAt = 0
+  /** What the server works on. */
+  #atWork = new Set<AtWork>()
+  /**
+   * By itself a llama-server answers four at once in the room of one, and ends them all when that is full. Once it has
+   * done so, it gets one request of an agent at a time, and none beside the person's.
+   */
+  #sharesRoom = false
+  /** Takes agents' requests back from the server, also while it writes the answer. */
+  #ofAgents = new Set<AbortController>()
 
   /** Nobody waits at the server for anything. */
   get isFree(): boolean {
@@ -81,11 +110,26 @@ export class LocalLine {
   }
 
   run<T>(request: Send<T>, place: Place = {}): Promise<T> {
-    const send: Send<T> = (signal, onPiece) =>
-      request(signal, () => {
-        this.#heardAt = Date.now()
-        onPiece()
-      })
+    const send: Send<T> = async (signal, onPiece) => {
+      const own: AtWork = { hasCompany: this.#atWork.size > 0 }
+      for (const other of this.#atWork) other.hasCompany = true
+      this.#atWork.add(own)
+      try {
+        return await request(signal, () => {
+          this.#heardAt = Date.now()
+          onPiece()
+        })
+      } catch (error) {
+        // It may come back with other settings.
+        if (error instanceof ModelError && error.isOffline) this.#sharesRoom = false
+        if (!own.hasCompany || !OUT_OF_ROOM.test(errorText(error))) throw error
+        this.#sharesRoom = true
+        throw new OutOfRoom()
+      } finally {
+        this.#atWork.delete(own)
+        this.#letGo()
+      }
+    }
     if (place.isAside) return this.#aside(send, place)
     return isUrgent() ? this.#first(send, place) : this.#behind(send, place)
   }
@@ -122,6 +166,7 @@ export class LocalLine {
     }
     this.#awaited++
     for (const { sent } of this.#line) sent?.abort()
+    if (this.#sharesRoom) for (const sent of this.#ofAgents) sent.abort()
     try {
       await unlessStopped(Promise.all([...this.#asides].map((aside) => this.#drop(aside, content))), signal)
       return await send(signal, begun)
@@ -153,13 +198,17 @@ export class LocalLine {
       for (;;) {
         const sent = await unlessStopped(this.#turnOf(waiting), signal)
         const sentAt = Date.now()
+        this.#ofAgents.add(sent)
         // A server that answers others is merely busy.
         timer = setTimeout(() => this.#heardAt > sentAt && sent.abort(), SENT_ANEW_AFTER).unref()
         try {
           return await send(AbortSignal.any([sent.signal, ...(signal ? [signal] : [])]), begun)
         } catch (error) {
           if (!sent.signal.aborted || signal?.aborted) throw error
+          if (!this.#line.has(waiting)) throw new GaveWay()
           clearTimeout(timer)
+        } finally {
+          this.#ofAgents.delete(sent)
         }
       }
     } finally {
@@ -175,8 +224,8 @@ export class LocalLine {
   }
 
   #letGo(): void {
-    if (this.#awaited) return
-    for (const waiting of this.#line.values().take(MOST_WAITING)) {
+    if (this.#awaited || (this.#sharesRoom && this.#atWork.size)) return
+    for (const waiting of this.#line.values().take(this.#sharesRoom ? 1 : MOST_WAITING)) {
       if (!waiting.sent) waiting.go((waiting.sent = new AbortController()))
     }
   }

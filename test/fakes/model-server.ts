@@ -192,6 +192,7 @@ export class ModelServer extends FakeServer {
     if (strict && !(await strict.slotFor(res))) return
     const reading = strict?.judge(call)
     if (reading && 'status' in reading) return refuse(res, reading)
+    if (strict && reading && !strict.hasRoom(res, reading)) return
     const script = this.#aside(call) ?? this.#queue.shift() ?? this.answer
     const reply = typeof script === 'function' ? await script(call) : script
     let answer = typeof reply === 'string' ? { text: reply } : reply

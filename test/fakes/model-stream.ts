@@ -115,7 +115,7 @@ export async function streamAnswer(
 ): Promise<void> {
   const { pace = 0, ends } = answer
   const send = async (data: string | Uint8Array) => {
-    if (res.destroyed) return
+    if (res.destroyed || res.writableEnded) return
     await new Promise((sent) => res.write(data, sent))
     if (pace) await new Promise((go) => setTimeout(go, pace))
   }
@@ -124,6 +124,7 @@ export async function streamAnswer(
       await (typeof piece === 'string' ? send(wire.piece(delta(piece))) : piece)
   }
 
+  if (res.writableEnded) return
   res.writeHead(200, { 'content-type': wire.type })
   res.flushHeaders()
   for (const extra of answer.frames ?? []) await send(extra)

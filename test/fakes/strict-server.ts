@@ -30,6 +30,8 @@ export interface Traits extends ModelTraits {
   slots?: number
   /** The router takes so many requests to free models, and counts anew after some milliseconds. */
   limit?: { requests: number; every: number }
+  /** All conversations share the window, as in a llama-server by itself: once that is full, all of them end. */
+  sharesRoom?: boolean
   /** How many tokens the server says that it reads in a second; nothing waits for that. */
   speed?: number
   /** The server still loads its model. */
@@ -70,6 +72,8 @@ export class StrictServer {
   loaded = new Map<string, number>()
   #readers = new Map<string, PromptReader>()
   #atWork = 0
+  /** The tokens of what is at work. */
+  #inRoom = new Map<ServerResponse, number>()
   #line: (() => void)[] = []
   #counted = { requests: 0, until: 0 }
   #listed: (model: string) => ModelTraits | undefined
@@ -106,6 +110,20 @@ export class StrictServer {
     if (res.destroyed) leave()
     else res.once('close', leave)
     return !res.destroyed
+  }
+
+  /** Ends all that is at work when a request finds no room beside it. */
+  hasRoom(res: ServerResponse, { model, tokens }: Reading): boolean {
+    if (!this.traits.sharesRoom) return true
+    this.#inRoom.set(res, tokens)
+    res.once('close', () => this.#inRoom.delete(res))
+    if (this.#inRoom.values().reduce((sum, each) => sum + each) <= this.of(model).window) return true
+    const error = '{"error":{"code":500,"message":"Context size has been exceeded.","type":"server_error"}}'
+    for (const each of this.#inRoom.keys()) {
+      if (each.headersSent) each.end(`data: ${error}\n\n`)
+      else each.writeHead(500, { 'content-type': 'application/json' }).end(error)
+    }
+    return false
   }
 
   /** What the model reads, or why it reads nothing. */

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { GivenUp, LocalLine } from '../../../core/models/local-line.ts'
+import { GaveWay, GivenUp, LocalLine, OutOfRoom } from '../../../core/models/local-line.ts'
 import { inBackground } from '../../../core/system/background.ts'
 
 const MINUTES = 60_000
@@ -137,4 +137,45 @@ test('what a server reads for the next request of a talk is read to its end, any
   resolve()
   await asked
   expect(events).toEqual(['dropped', 'asked', 'read', 'asked'])
+})
+
+test('agents of a server whose room was full go one by one, and give way to the person', async () => {
+  const line = new LocalLine()
+  const atWork = new Map<string, { begin(): void; end(error?: Error): void }>()
+  const ask = (name: string) =>
+    line.run<string>((signal, begin) => {
+      const { promise, resolve, reject } = Promise.withResolvers<string>()
+      signal?.addEventListener('abort', () => reject(new Error('aborted')))
+      atWork.set(name, { begin, end: (error) => (error ? reject(error) : resolve(name)) })
+      return promise.finally(() => atWork.delete(name))
+    })
+  const ofAgent = (name: string) => inBackground(() => ask(name))
+  const names = () => [...atWork.keys()]
+  const full = new Error('local: Context size has been exceeded.')
+
+  const alone = ofAgent('alone')
+  await expect.poll(names).toEqual(['alone'])
+  atWork.get('alone')!.end(full)
+  await expect(alone).rejects.toBe(full)
+
+  const both = Promise.allSettled([ofAgent('a'), ofAgent('b')])
+  await expect.poll(names).toEqual(['a', 'b'])
+  for (const { end } of atWork.values()) end(full)
+  expect(await both).toMatchObject(Array(2).fill({ reason: expect.any(OutOfRoom) }))
+
+  const first = ofAgent('first')
+  const second = ofAgent('second')
+  await expect.poll(names).toEqual(['first'])
+  atWork.get('first')!.begin()
+  const person = ask('person')
+  await expect(first).rejects.toBeInstanceOf(GaveWay)
+  await expect.poll(names).toEqual(['person'])
+  atWork.get('person')!.begin()
+  await new Promise(setImmediate)
+  expect(names()).toEqual(['person'])
+  atWork.get('person')!.end()
+  await person
+  await expect.poll(names).toEqual(['second'])
+  atWork.get('second')!.end()
+  await second
 })

@@ -1,9 +1,11 @@
 /** What people do, with the local model that most of them have: an Ollama on its small window, and without thinking. */
 import { expect, test } from 'vitest'
+import type { Agent } from '../../../common/agents/agent.ts'
 import type { ModelRef } from '../../../common/models/models.ts'
 import { planSwarm } from '../../../core/agents/plan.ts'
 import { lastUserText } from '../../fakes/model-server.ts'
 import { start } from '../../start.ts'
+import { ownDownloads } from '../agents/crew.ts'
 
 const SMALL: ModelRef = { provider: 'local', id: 'llama3.2:3b', server: 'fake' }
 
@@ -53,4 +55,27 @@ test('chats with tools and pictures, titles, decks and swarm plans pass without 
   await expect.poll(() => bench.app.events.clients.size).toBe(0)
   await bench.app.models.quick(SMALL, 'Hi')
   expect(times().at(-1)).toBeUndefined()
+})
+
+test('who asks a server that works on several in the room of one gets an answer, and so do all agents', async () => {
+  await ownDownloads()
+  const own: ModelRef = { provider: 'local', id: 'fake/small-free', server: 'fake' }
+  await using bench = await start({
+    signedIn: false,
+    localWindow: 8192,
+    settings: { chatModel: own, agentModel: own },
+    server: { kind: 'llama-server', window: 8192, sharesRoom: true },
+  })
+  const { id } = await bench.post('/api/chats')
+  bench.model.reply({ text: ['Half of ', new Promise(() => {})] })
+  bench.model.answer = 'All of it.'
+  const text = 'Read this. '.repeat(1000)
+  const answer = bench.ask(id, text)
+  await bench.event('msg.delta')
+
+  const agents = Array.from({ length: 3 }, (_, n) => ({ task: `${n}: ${text}${text}` }))
+  await bench.post('/api/swarms', { name: 'Crew', agents, reconcile: false })
+  expect((await answer).parts).toEqual([{ type: 'text', text: 'All of it.' }])
+  expect(await bench.event('toast')).toMatchObject({ kind: 'ok' })
+  expect((await bench.get('/api/agents')).map(({ status }: Agent) => status)).toEqual(Array(3).fill('done'))
 })
