@@ -5,6 +5,7 @@ import {
 } from '../../common/models/default-model.ts'
 import type { LocalServer, ModelRef } from '../../common/models/models.ts'
 import { config } from '../config.ts'
+import { DEFAULT_SERVERS } from '../store/default-servers.ts'
 import type { Models } from './models.ts'
 
 const NOT_CONNECTED =
@@ -15,6 +16,18 @@ const CHECK_NETWORK = `${NO_LIST} Check the network and try again, or pick a loc
 /** Members have neither the host's network nor local models. */
 const TRY_LATER = `${NO_LIST} Try again in a few minutes.`
 const NOT_OFFERED = `OpenRouter no longer offers ${DEFAULT_MODEL_LABEL} (${DEFAULT_AGENT_MODEL}) for free. Pick another model, and make it the default in Settings > Models.`
+
+/** A server that the person has entered may be meant to answer: then it is told why it does not. */
+function notConnected({ app, localErrors }: Models): string {
+  const isStandard = ({ id, url }: LocalServer) =>
+    DEFAULT_SERVERS.some((server) => server.id === id && server.url === url)
+  const off = app.store.settings.localServers.find(
+    (server) => server.id in localErrors && !isStandard(server),
+  )
+  return off
+    ? `${NOT_CONNECTED} Or see to the model server "${off.name}": ${localErrors[off.id]}`
+    : NOT_CONNECTED
+}
 
 /** A server's address without a trailing slash; empty for the organisation's gateway while there is none. */
 export function serverUrl(server: LocalServer): string {
@@ -51,7 +64,7 @@ export function headersFor(models: Models, provider: string, ref: ModelRef): Rec
   const { store } = models.app
   if (provider === 'openrouter') {
     const { key } = models.orKey()
-    if (!key) throw new Error(NOT_CONNECTED)
+    if (!key) throw new Error(notConnected(models))
     return routerHeaders(key)
   }
   const slot = provider === 'hermes' ? 'hermesKey' : `serverKey:${localServer(models, ref)?.id}`
@@ -89,7 +102,7 @@ export async function assertAllowed(models: Models, ref: ModelRef): Promise<void
     return
   }
   const { key, shared } = models.orKey()
-  if (!key && isDefaultModel(ref)) throw new Error(NOT_CONNECTED)
+  if (!key && isDefaultModel(ref)) throw new Error(notConnected(models))
   if (mayPay(models) || (await models.info(ref)).free) return
   if (isDefaultModel(ref))
     throw new Error(models.catalog.list.length ? NOT_OFFERED : app.tenant ? TRY_LATER : CHECK_NETWORK)

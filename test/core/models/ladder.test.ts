@@ -102,6 +102,8 @@ test('it goes on standing in when another model is downloaded, and over a restar
   await comeBack()
 })
 
+const OFF = { id: 'mine', name: 'Mine', url: 'http://127.0.0.1:1/v1', context: 8192 }
+
 test('while the server of that model is down, a call says so', async () => {
   await using made = await world({ lists: [FIRST], key: false })
   const { models, store } = made.app
@@ -129,6 +131,7 @@ test('a chat on a default model that is gone is answered by the stand-in, under 
 
 test.for<[string, World, { ref?: ModelRef; exact?: boolean }, string | RegExp]>([
   ['no key', { key: false, localServers: [] }, {}, 'OpenRouter is not connected'],
+  ['no key, own server off', { key: false, localServers: [OFF] }, {}, /^OpenRouter is .*"Mine": The number/],
   ['no list', {}, {}, 'list of models is unavailable'],
   ['no such model', { lists: [priced(SECOND)] }, {}, 'no longer offers Crouton'],
   ['that very model meant', { lists: [SECOND] }, { exact: true }, 'no longer offers Crouton'],
