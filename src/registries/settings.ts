@@ -27,14 +27,14 @@ settingsTabs.add(200, {
 settingsTabs.add(220, {
   id: 'usage',
   label: 'Usage',
-  keywords: 'budget cost spending money tokens statistics feedback',
+  keywords: 'budget cost price spending money tokens statistics feedback',
   icon: ChartNoAxesColumn,
   view: later(() => import('../components/settings/usage/UsageSettings.tsx'), 'UsageSettings'),
 })
 settingsTabs.add(300, {
   id: 'approvals',
   label: 'Approvals',
-  keywords: 'ask first approve permission allow trusted rules',
+  keywords: 'ask first approve permissions allow trusted rules',
   icon: ShieldCheck,
   view: later(() => import('../components/settings/rules/ApprovalsSettings.tsx'), 'ApprovalsSettings'),
 })
@@ -56,14 +56,14 @@ settingsTabs.add(500, {
 settingsTabs.add(600, {
   id: 'personal',
   label: 'Personalize',
-  keywords: 'custom instructions system prompt tray startup autostart dictation microphone speech',
+  keywords: 'custom instructions system prompt tray startup autostart dictation microphone speech voice',
   sections: {
     Language: 'translation',
     'Quick Ask': 'small window shortcut',
     'Brennic Inline': 'popup selected text',
     Notifications: 'sounds quiet',
     Accessibility: 'contrast motion',
-    'Look and feel': 'theme dark light mode text size',
+    'Look and feel': 'theme dark light night mode text size zoom read aloud',
     'Appearance Studio': 'colour color accent font density',
   },
   icon: Palette,

@@ -15,6 +15,8 @@ test('the command palette finds a setting by the word for it, and commands as be
     language: 'Open Settings: Language',
     notifications: 'Open Settings: Notifications',
     budget: 'Open Settings: Usage',
+    zoom: 'Open Settings: Look and feel',
+    permissions: 'Open Settings: Approvals',
     microphone: 'Open Settings: Personalize',
     ollama: 'Open Settings: Models',
     'quick ask': 'Open Settings: Quick Ask',
