@@ -26,6 +26,8 @@ const CODE_AFTER = /[{(_"]/
 const WORD_AFTER = /[a-z']/i
 /** How no variable begins: "m$^2$", "10$\times$10", "CO$_2$", "x$_{max}$", "k$_B$T" */
 const SURE_START = /^(\^|\\|_[{\d]|_[a-z]\$)/i
+/** A variable with its index or power, which no code puts between two dollar signs: "p$K_a$", "2$x^2$" */
+const INDEXED = /^[a-z][_^][a-z\d]\$/i
 /** "$i$th", "$G$'s" */
 const ENDINGS = ['th', 'st', 'nd', 'rd', 's', "'s"]
 
@@ -80,14 +82,14 @@ const inLine: Construct = {
         return nok(code)
       }
       taker.take(code)
-      if (beginning.length < 3) beginning += charOf(code)
+      if (beginning.length < 4) beginning += charOf(code)
       return isClosed(charOf(code)) ? end : read
     }
     const end: State = (code) => {
       const next = charOf(code)
       // What lies between "c$\films" and "d$\photos" is none.
       const isSure = SURE_START.test(beginning) && !/[\\^_]/.test(next)
-      if (opening === '$' && isInCode && !isSure) return nok(code)
+      if (opening === '$' && isInCode && !isSure && !INDEXED.test(beginning)) return nok(code)
       const isMoney = opening === '$' && (!isClosed.last.trim() || (!isSure && /\d/.test(next)))
       if (isMoney || isClosed.isNumber) return nok(code)
       taker.endLine()

@@ -24,6 +24,7 @@ test.each<[text: string, ...formulas: string[]]>([
   ['df$column1, df$column2, echo "$HOME" and "$PATH", $total{x} or $total(y)'],
   ['the $i$th one, 面积$a^2$是', 'i', 'a^2'],
   ["k$_B$T, T$_c$ and E$_a$'s share", '_B', '_c', '_a'],
+  ['p$K_a$ is 4.7, 2$x^2$ is not df$a_b$c', 'K_a', 'x^2'],
   ["H$_2$O in m$^2$, 5$\\mu$m, x$_{max}$ and $^{14}$C in $G$'s", '_2', '^2', '\\mu', '_{max}', '^{14}', 'G'],
   ['\\\\pc\\c$\\films and \\\\pc\\d$\\photos, $_GET["a"] or $_POST["b"], gcc $^ -o $@, var$_1 and var$_2'],
   ["echo '$HOME' or '$USER's, awk '{print $1}' or $x$(y)"],
