@@ -131,6 +131,20 @@ test("a popup of the person's tab stays in touch with its page, and is shown in 
   await expect.poll(pageIsSeen).toBe(true)
 })
 
+test('a tab is seen although the window manager was quicker, and had its window for a moment', async () => {
+  const letGo = screen.letManagerWin()
+  const tab = shell.browser!.newTab(url)
+  await shell.browser!.tab(tab).ready(60_000)
+  letGo()
+  // The manager does one thing after the other: by then it has let go of the tab's window.
+  const { bounds } = await shell.window!.readState()
+  await shell.window!.place({ ...bounds, x: bounds.x + 10 })
+  await expect.poll(async () => (await shell.window!.readState()).bounds.x).toBe(bounds.x + 10)
+  await expect.poll(pageIsSeen).toBe(true)
+  shell.browser!.closeTab()
+  await expect.poll(pageIsSeen).toBe(true)
+})
+
 test('where a site asks for a password, the person can sign in', async () => {
   const { browser } = shell
   site.on('GET /members', ({ headers }, res) => {

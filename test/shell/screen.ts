@@ -6,6 +6,9 @@ import { eventMask, XServer } from '../../shell/desktop/x11/server.ts'
 
 export const OTHER = 'Other program'
 const LOOK_EVERY = 20
+/** Milliseconds in which the window manager has long taken a new window. */
+const LATE = 300
+const STILL = new Int32Array(new SharedArrayBuffer(4))
 /** In 1024ths. */
 const DPI = 96 * 1024
 
@@ -94,6 +97,19 @@ export async function startScreen(size = '1600x1000') {
         [0, selection, id],
         eventMask.StructureNotify,
       )
+    },
+    /**
+     * The next window goes to the window manager, for this process is late. Then the manager is late itself, until
+     * what this returns is called.
+     */
+    letManagerWin() {
+      const stop = server.watch(({ name }) => {
+        if (name !== 'CreateNotify') return
+        stop()
+        Atomics.wait(STILL, 0, 0, LATE)
+        manager.kill('SIGSTOP')
+      })
+      return () => void manager.kill('SIGCONT')
     },
     /** How many windows the taskbar would show. */
     windows: async () => (await server.read(root, '_NET_CLIENT_LIST')).length,

@@ -12,6 +12,7 @@ const TAB_CLASS = 'brennic-ai-tabs'
 const POPUP = 'pop-up'
 const PAGE_ROLES = ['browser', POPUP]
 
+const UNMAPPED = 0
 const PATIENCE = 30_000
 const STEP = 10
 
@@ -30,10 +31,18 @@ export function xStage(server: XServer): Stage {
   server.watch(({ name, wid, parent }) => {
     // On a busy machine the window manager may have been quicker, and lets go of it only now.
     if (name === 'ReparentNotify' && parent !== backstage && !panel.is(parent)) taken.get(wid)?.putBack()
+    // Last of all it takes such a window off the screen.
+    if (name === 'UnmapNotify' && taken.has(wid)) void keepMapped(wid).catch(() => {})
     if (name !== 'DestroyNotify') return
     taken.get(wid)?.owner?.lost()
     taken.delete(wid)
   })
+
+  /** A window that only moves from one holder to another is unmapped, too, but not for longer than that. */
+  async function keepMapped(id: number): Promise<void> {
+    const { mapState } = await answer<{ mapState: number }>((done) => X.GetWindowAttributes(id, done))
+    if (mapState === UNMAPPED) taken.get(id)?.putBack()
+  }
 
   onNewWindow(server, TAB_CLASS, (id, role) => {
     if (!PAGE_ROLES.includes(role)) return

@@ -130,6 +130,7 @@ declare module 'x11' {
       time: number,
     ): void
     QueryPointer(id: number, done: Callback<{ rootX: number; rootY: number; keyMask: number }>): void
+    GetWindowAttributes(id: number, done: Callback<any>): void
     GetGeometry(id: number, done: Callback<{ width: number; height: number }>): void
     TranslateCoordinates(
       from: number,
