@@ -8,7 +8,7 @@ import { patternOf } from './paragraph-edits.ts'
 const MAX_LABEL = 40
 /** A line to sign on, the end of a letter, and what may follow it. */
 const SIGNED =
-  /_{5,}|\.{10,}|…{4,}|\b(?:signature|unterschrift)\b|^(?:yours |(?:kind|best|warm) regards|mit (?:freundlichen|besten|herzlichen) grüßen|(?:viele|liebe|beste|herzliche) grüße|hochachtungsvoll|cordialement|atentamente|(?:un )?(?:cordial )?saludos?|(?:cordiali|distinti) saluti|met vriendelijke groet|\W*p\. ?s\.)/imu
+  /_{5,}|\.{10,}|…{4,}|^.{0,20}\b(?:signature|unterschrift)\b.{0,20}$|^(?:yours |(?:kind|best|warm) regards|mit (?:freundlichen|besten|herzlichen) grüßen|(?:viele|liebe|beste|herzliche) grüße|hochachtungsvoll|cordialement|atentamente|(?:un )?(?:cordial )?saludos?|(?:cordiali|distinti) saluti|met vriendelijke groet|\W*p\. ?s\.)/imu
 /** So many paragraphs may take names, places and days beside the signatures. */
 const MAX_SIGNED = 8
 
