@@ -27,7 +27,7 @@ const SERVICES: { name: string; tab: string; stateIn(status: AppStatus): State }
 /** How this PC is doing, which members of an organisation are never shown. */
 export function SystemWidget() {
   const status = useAppStore((state) => state.status)
-  if (!status) return <p>Not on this PC right now: status is unavailable.</p>
+  if (!status) return <p>Checking…</p>
   return (
     <div className="dashboard-rows">
       {SERVICES.map(({ name, tab, stateIn }) => (
