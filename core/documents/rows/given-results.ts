@@ -7,10 +7,9 @@ import type { SheetRows } from './sheet-lists.ts'
 /** A given number is rounded to its own decimals, or to fewer. */
 const MAX_DECIMALS = 6
 
-/** Whether a number that was given for a cell is what this formula gives there. */
+/** Whether what was given for a cell is what this formula gives there. */
 export function isResultOf(formula: string, { name, rows, names }: SheetRows, { row, col }: CellPlace) {
   const given = rows[row][col].v
-  if (typeof given !== 'number') return false
   const sheet = {
     sheets: [{ name, part: name }],
     hidesRows: false,
@@ -24,6 +23,7 @@ export function isResultOf(formula: string, { name, rows, names }: SheetRows, { 
   }
   const calculator = new Calculator(sheet, () => names ?? { formulas: new Map(), tables: new Map() })
   const result = calculator.result(name, row, { column: col, type: 'number' })
+  if (typeof given !== 'number') return result?.type === 'text' && result.value === given
   const decimals = Math.min(MAX_DECIMALS, /\.(\d+)/.exec(String(given))?.[1].length ?? 0)
   return !!result && Number(result.value).toFixed(decimals) === given.toFixed(decimals)
 }

@@ -102,6 +102,13 @@ test.each([
     'Chair|4|12.5|=B4*C4',
   ],
   [
+    'with that formula also where it gives a text',
+    [['Item', 'Stock', 'Order'], ...[2, 3].map((n) => ['Bolt', 5, `=IF(B${n}<9,"yes","no")`])],
+    { row: ['Nut', 50, 'no'] },
+    '4, below "Bolt"',
+    'Nut|50|=IF(B4<9,"yes","no")',
+  ],
+  [
     'with a price of its own',
     INVOICE,
     { row: ['Chair', 4, 50, 180] },
