@@ -24,7 +24,7 @@ const OUT_OF_ROOM = /context size has been exceeded/i
 /** How an answer ends that shared its server's room with others. It may be asked for again. */
 export class OutOfRoom extends Error {
   override message =
-    'The model server had no room for several answers at once, and cut this one off. Ask again: the work of agents now waits for yours.'
+    'The model server had no room for several answers at once, and cut this one off. Ask again: now it gets one at a time.'
 }
 
 /** How an agent's answer ends that gives way to the person's. It is asked for again. */
@@ -98,9 +98,11 @@ export class LocalLine {
   #atWork = new Set<AtWork>()
   /**
    * By itself a llama-server answers four at once in the room of one, and ends them all when that is full. Once it has
-   * done so, it gets one request of an agent at a time, and none beside the person's.
+   * done so, it gets one request at a time, and those of agents give way to the person's.
    */
   #sharesRoom = false
+  /** The end of all that the person has asked for. */
+  #personsEnd: Promise<unknown> = Promise.resolve()
   /** Takes agents' requests back from the server, also while it writes the answer. */
   #ofAgents = new Set<AbortController>()
 
@@ -167,11 +169,16 @@ export class LocalLine {
     this.#awaited++
     for (const { sent } of this.#line) sent?.abort()
     if (this.#sharesRoom) for (const sent of this.#ofAgents) sent.abort()
+    const before = this.#personsEnd
+    const { promise, resolve: end } = Promise.withResolvers<void>()
+    this.#personsEnd = Promise.all([before, promise]).then(() => {})
     try {
+      if (this.#sharesRoom) await unlessStopped(before, signal)
       await unlessStopped(Promise.all([...this.#asides].map((aside) => this.#drop(aside, content))), signal)
       return await send(signal, begun)
     } finally {
       begun()
+      end()
     }
   }
 

@@ -139,7 +139,7 @@ test('what a server reads for the next request of a talk is read to its end, any
   expect(events).toEqual(['dropped', 'asked', 'read', 'asked'])
 })
 
-test('agents of a server whose room was full go one by one, and give way to the person', async () => {
+test('a server whose room was full gets one request after the other, and agents give way to the person', async () => {
   const line = new LocalLine()
   const atWork = new Map<string, { begin(): void; end(error?: Error): void }>()
   const ask = (name: string) =>
@@ -170,11 +170,15 @@ test('agents of a server whose room was full go one by one, and give way to the 
   const person = ask('person')
   await expect(first).rejects.toBeInstanceOf(GaveWay)
   await expect.poll(names).toEqual(['person'])
+  const otherChat = ask('other chat')
   atWork.get('person')!.begin()
   await new Promise(setImmediate)
   expect(names()).toEqual(['person'])
   atWork.get('person')!.end()
   await person
+  await expect.poll(names).toEqual(['other chat'])
+  atWork.get('other chat')!.end()
+  await otherChat
   await expect.poll(names).toEqual(['second'])
   atWork.get('second')!.end()
   await second
