@@ -58,6 +58,8 @@ export function ownNode() {
   const test = carried ? spawnSync(carried, ['--version'], { encoding: 'utf8' }) : undefined
   // An empty file ends with 0, too.
   if (carried && test?.stdout?.startsWith('v')) return carried
+  // By this name npm's scripts would start it all the same, and say nothing of what follows.
+  for (const ending of ['', '.cmd', '.ps1']) tryToRemove(join(PACKAGES, '.bin', `node${ending}`))
   if (Number.parseInt(process.versions.node, 10) >= OLDEST_NODE) return process.execPath
   if (!test)
     fail(`This system has no built-in runtime. Install Node ${OLDEST_NODE} or newer and start again.`)
@@ -157,11 +159,11 @@ function spareNode() {
   if (!carried || !isWhole || ownNode() !== carried) return [process.execPath, () => {}]
   const folder = join(ROOT, '.cache', 'npm')
   fs.mkdirSync(folder, { recursive: true })
-  for (const name of fs.readdirSync(folder)) removeUnlessRunning(join(folder, name))
+  for (const name of fs.readdirSync(folder)) tryToRemove(join(folder, name))
   const spare = join(folder, `node-${process.pid}${extname(carried)}`)
   fs.renameSync(carried, spare)
   const bringBack = () => {
-    if (fs.existsSync(carried) && fs.existsSync(INSTALLED)) return removeUnlessRunning(spare)
+    if (fs.existsSync(carried) && fs.existsSync(INSTALLED)) return tryToRemove(spare)
     // Without it the desktop's icon could start nothing, not even the next try.
     fs.mkdirSync(dirname(carried), { recursive: true })
     fs.renameSync(spare, carried)
@@ -169,8 +171,11 @@ function spareNode() {
   return [spare, bringBack]
 }
 
-/** @param {string} file */
-function removeUnlessRunning(file) {
+/**
+ * Windows keeps a program that runs.
+ * @param {string} file
+ */
+function tryToRemove(file) {
   try {
     fs.rmSync(file, { force: true })
   } catch {}

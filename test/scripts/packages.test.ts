@@ -40,6 +40,8 @@ const NPM = `
   if (!process.env.IS_CARRIED) delete lock.packages['node_modules/native']
   fs.mkdirSync('${CARRIED}/bin', { recursive: true })
   fs.copyFileSync('carried-node', '${CARRIED}/bin/node')
+  fs.mkdirSync('node_modules/.bin')
+  fs.linkSync('${CARRIED}/bin/node', 'node_modules/.bin/node')
   fs.writeFileSync('node_modules/.package-lock.json', JSON.stringify(lock))`
 
 const CARRIED_NODE = `#!/bin/sh
@@ -106,8 +108,11 @@ test('a system for which there is no carried Node hears before anything is fetch
 test('a library that the carried Node lacks is named, and once it is there the start goes on', async () => {
   const { start, read, file } = await clone(NPM)
   writeFileSync(file('lacks-library'), '')
-  for (let tries = 0; tries < 2; tries++)
+  for (let tries = 0; tries < 2; tries++) {
     expect((await endOf(start())).said).toContain('libatomic1 on Debian')
+    // What `npm start` would run at the next try.
+    expect(existsSync(file('node_modules/.bin/node'))).toBe(false)
+  }
   rmSync(file('lacks-library'))
   expect(await endOf(start())).toMatchObject({ code: 0 })
   expect(read('npm.log')).toBe('old ci\ncarried ci\n')
