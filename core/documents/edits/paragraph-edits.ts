@@ -106,7 +106,7 @@ function placeOf({ find, index: wanted }: Op, texts: string[]): FoundWords {
   if (!place) refuse(`no paragraph says "${words}". Copy some words as they stand there.`)
   const indexes = [...new Set(places.map(({ index }) => index))]
   if (another) {
-    const more = indexes.length > 1 ? ', or its index too' : ''
+    const more = indexes.length > 1 ? ', or its index too: to change all, one edit for each' : ''
     refuse(
       `"${words}" stands more than once, in paragraph ${indexes.join(', ')}. Give more of the words around it${more}.`,
     )

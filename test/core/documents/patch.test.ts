@@ -444,7 +444,7 @@ test('a changed paragraph exchanges its words, and keeps their look, notes, pict
   const second = { op: 'replace_paragraph', find: 'n', index: 2, text: 'N' }
   expect(edit(file, 'docx', second).diff).toContain('paragraph 2 "n"->"N"')
   expect(() => edit(file, 'docx', { op: 'replace_paragraph', find: 'a', text: '' })).toThrow(
-    '"a" stands more than once, in paragraph 0, 1. Give more of the words around it, or its index too.',
+    '"a" stands more than once, in paragraph 0, 1. Give more of the words around it, or its index too: to change all, one edit for each.',
   )
 })
 
