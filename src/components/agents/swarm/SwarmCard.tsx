@@ -154,8 +154,14 @@ function StopOrReconcile({ swarmId, swarm }: { swarmId: string; swarm: Swarm }) 
     await toastFailure(stopped.then(({ merging }) => (isMerging = merging)))
     if (isMerging) useAppStore.getState().toast('Stopped. What has been found is being combined…')
   }
+  // One takes the place of the other: a double click must not undo what it has begun.
   return isLive ? (
-    <ActionButton size="sm" variant="danger" aria-label={`Stop all agents in ${name}`} onClick={stop}>
+    <ActionButton
+      size="sm"
+      variant="danger"
+      aria-label={`Stop all agents in ${name}`}
+      onClick={onFirstClick(stop)}
+    >
       Stop all
     </ActionButton>
   ) : (
@@ -164,7 +170,6 @@ function StopOrReconcile({ swarmId, swarm }: { swarmId: string; swarm: Swarm }) 
       // A study combines the reports of its agents itself.
       variant={final || workers[0]?.staged ? 'default' : 'primary'}
       aria-label={`Reconcile ${name}`}
-      // A double click may have begun on "Stop all".
       onClick={onFirstClick(reconcile)}
     >
       {final ? 'Reconcile again' : 'Reconcile'}

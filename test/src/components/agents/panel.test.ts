@@ -176,7 +176,13 @@ test('a swarm is steered, its straggler retried, and its answer opened and saved
   await press(page, 'Retry 1 stragglers')
   await page.waitForSelector(named('Open A, Done'))
 
-  await doubleClick(page, named('Reconcile Crew'))
+  const merged = Promise.withResolvers()
+  bench.model.answer = { text: ['Merged ', merged.promise, 'and ready.'] }
+  // By the second click another button lies there.
+  await doubleClick(page, named('Reconcile Crew'), () =>
+    page.waitForSelector(named('Stop all agents in Crew')),
+  )
+  merged.resolve(undefined)
   await page.waitForSelector(`${named('Open the combined answer')} ::-p-text(Merged and ready.)`)
   expect((await allAgents(bench)).filter(({ role }) => role === 'reconciler')).toHaveLength(1)
   await pressText(page, 'Save to Downloads')
