@@ -115,13 +115,26 @@ function columnsOf(rows: Cell[][]): Column[] {
 
 /** In narrow columns texts nearly touch: they are cells if they stand in columns of their own. A heading may be all that is in one. */
 function apart(cell: Cell, columns: Column[]): Cell[] {
-  const own = cell.pieces.map((piece) => columns.filter((column) => touch(column, piece)))
+  const isNames = isHeading(cell)
+  const [pieces, least] =
+    isNames && cell.pieces.length === 1
+      ? [wordsOf(cell.pieces[0]), FEWEST_COLUMNS]
+      : [cell.pieces, isNames ? 2 : cell.pieces.length]
+  const own = pieces.map((piece) => columns.filter((column) => touch(column, piece)))
   const touched = own.flat()
-  const least = isHeading(cell) ? Math.max(2, own.length / 2) : own.length
   const areAlone = own.every(({ length }) => length < 2) && new Set(touched).size === touched.length
-  return areAlone && touched.length >= least
-    ? cell.pieces.map((piece) => ({ start: piece.start, end: piece.end, pieces: [piece] }))
+  return areAlone && touched.length >= Math.max(least, own.length / 2)
+    ? pieces.map((piece) => ({ start: piece.start, end: piece.end, pieces: [piece] }))
     : [cell]
+}
+
+/** Some files have a whole line of headings in one piece. Where its words stand is an estimate. */
+function wordsOf(piece: Piece): Piece[] {
+  const width = (piece.end - piece.start) / piece.text.length
+  return Array.from(piece.text.matchAll(/\S+/g), ({ 0: text, index }) => {
+    const start = piece.start + index * width
+    return { ...piece, text, start, end: start + text.length * width }
+  })
 }
 
 /** A heading on the left of its column stands beside numbers on the right of it, not above them. */

@@ -119,6 +119,21 @@ test.each([
   expect(textOf(linesOf(pieces)).split('\n')).toEqual(rows.map((row) => row.join('\t')))
 })
 
+test('a line of headings in one piece is taken apart above its columns', () => {
+  const at = (down: number, ...cells: [number, string][]) =>
+    line(...cells).map((piece) => ({ ...piece, line: 700 - 15 * down }))
+  const pieces = [
+    at(0, [0, 'Tablet'], [60, 'Morning Noon Evening Note']),
+    at(1, [0, 'Ramipril'], [60, '1'], [125, '1'], [165, 'daily']),
+    at(2, [0, 'Statin'], [125, '2']),
+  ]
+  expect(textOf(linesOf(pieces.flat())).split('\n')).toEqual([
+    'Tablet\tMorning\tNoon\tEvening\tNote',
+    'Ramipril\t1\t\t1\tdaily',
+    'Statin\t\t\t2',
+  ])
+})
+
 test('a table that was drawn cell by cell keeps its rows, and the columns of a page stay apart', () => {
   const read = (...pieces: [line: number, at: number, text: string][]) =>
     textOf(linesOf(pieces.map(([down, at, text]) => ({ ...line([at, text])[0], line: 700 - 15 * down }))))
