@@ -413,7 +413,8 @@ test('half-written words about a message outlast Escape, and one note does not r
   await page.keyboard.type(' there')
   await page.keyboard.press('Escape')
   await press(page, 'Branch from here')
-  await see(page, '(branch)')
+  // The list of chats names it earlier.
+  await page.waitForSelector('.frame-titlebar ::-p-text((branch))')
   expect(await typedAfter('Edit message', `textarea${named('Edit message')}`)).toBe('Hello')
 })
 

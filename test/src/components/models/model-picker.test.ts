@@ -8,7 +8,8 @@ const focused = (page: Page) => page.evaluate(() => document.activeElement?.getA
 test('a model is found and chosen with the keys alone; Escape closes only the list', async () => {
   await using bench = await start()
   const page = await openWindow(bench)
-  await page.focus('[aria-label="Chat model: Crouton Alpha. Change model"]')
+  // Its name comes with the list of models.
+  await (await page.waitForSelector('[aria-label="Chat model: Crouton Alpha. Change model"]'))!.focus()
   await page.keyboard.press('Enter')
   await page.waitForSelector('[aria-label="Search models"]:focus')
   await page.waitForSelector('::-p-aria([name="Use Small Free"])')
