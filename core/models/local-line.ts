@@ -14,9 +14,9 @@ const LETTING_GO = 100
 /** So long a server may read what the next request begins with. */
 const LONGEST_READING = 2 * MINUTE
 
-/** How a request ends that nobody misses, when the person asks something. */
+/** How a request ends that nobody misses, when the person asks something, or agents fill the server's room. */
 export class GivenUp extends Error {
-  override message = 'Given up, since the person asks something.'
+  override message = 'Given up, since others need the server.'
 }
 
 const OUT_OF_ROOM = /context size has been exceeded/i
@@ -143,6 +143,7 @@ export class LocalLine {
     const stop = AbortSignal.any([aside.drop.signal, ...(signal ? [signal] : [])])
     const before = this.#asidesEnd
     const answer = unlessStopped(before, stop).then(() => {
+      if (this.#sharesRoom && this.#atWork.size) throw new GivenUp()
       aside.isSent = true
       return send(stop, begun.resolve)
     })

@@ -167,6 +167,8 @@ test('a server whose room was full gets one request after the other, and agents 
   const second = ofAgent('second')
   await expect.poll(names).toEqual(['first'])
   atWork.get('first')!.begin()
+  const aside = line.run(async () => 'read ahead', { isAside: true })
+  await expect(aside).rejects.toBeInstanceOf(GivenUp)
   const person = ask('person')
   await expect(first).rejects.toBeInstanceOf(GaveWay)
   await expect.poll(names).toEqual(['person'])
