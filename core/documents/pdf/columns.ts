@@ -29,6 +29,8 @@ const MOST_COLUMNS = 1.5
 const ROW_GAP = 3
 const SAME_PITCH = 1.5
 
+/** With decimals. */
+const AMOUNT = /^[-+]?\d[\d.,']*[.,]\d\d$/
 const DIGIT = /\p{Nd}/u
 const YEAR = /^(19|20)\d\d$/
 /** The dots that lead from a chapter to its page. */
@@ -115,11 +117,7 @@ function columnsOf(rows: Cell[][]): Column[] {
 
 /** In narrow columns texts nearly touch: they are cells if they stand in columns of their own. A heading may be all that is in one. */
 function apart(cell: Cell, columns: Column[]): Cell[] {
-  const isNames = isHeading(cell)
-  const [pieces, least] =
-    isNames && cell.pieces.length === 1
-      ? [wordsOf(cell.pieces[0]), FEWEST_COLUMNS]
-      : [cell.pieces, isNames ? 2 : cell.pieces.length]
+  const { pieces, least } = partsOf(cell)
   const own = pieces.map((piece) => columns.filter((column) => touch(column, piece)))
   const touched = own.flat()
   const areAlone = own.every(({ length }) => length < 2) && new Set(touched).size === touched.length
@@ -128,7 +126,15 @@ function apart(cell: Cell, columns: Column[]): Cell[] {
     : [cell]
 }
 
-/** Some files have a whole line of headings in one piece. Where its words stand is an estimate. */
+/** What may be cells of their own, and how many of them must stand in a column. */
+function partsOf(cell: Cell): { pieces: Piece[]; least: number } {
+  const words = cell.pieces.flatMap(wordsOf)
+  if (words.every(({ text }) => AMOUNT.test(text))) return { pieces: words, least: words.length }
+  if (!isHeading(cell)) return { pieces: cell.pieces, least: cell.pieces.length }
+  return cell.pieces.length > 1 ? { pieces: cell.pieces, least: 2 } : { pieces: words, least: FEWEST_COLUMNS }
+}
+
+/** Some files have several cells in one piece. Where its words stand is an estimate. */
 function wordsOf(piece: Piece): Piece[] {
   const width = (piece.end - piece.start) / piece.text.length
   return Array.from(piece.text.matchAll(/\S+/g), ({ 0: text, index }) => {

@@ -119,18 +119,24 @@ test.each([
   expect(textOf(linesOf(pieces)).split('\n')).toEqual(rows.map((row) => row.join('\t')))
 })
 
-test('a line of headings in one piece is taken apart above its columns', () => {
+test('headings or amounts in one piece are taken apart where their columns are', () => {
   const at = (down: number, ...cells: [number, string][]) =>
     line(...cells).map((piece) => ({ ...piece, line: 700 - 15 * down }))
   const pieces = [
     at(0, [0, 'Tablet'], [60, 'Morning Noon Evening Note']),
     at(1, [0, 'Ramipril'], [60, '1'], [125, '1'], [165, 'daily']),
     at(2, [0, 'Statin'], [125, '2']),
+    at(5, [0, 'Day'], [60, 'Out'], [100, 'In'], [130, 'Balance']),
+    at(6, [0, '02.03.'], [60, '19.90'], [130, '480.10']),
+    at(7, [0, '05.03.'], [100, '50.00 530.10']),
   ]
   expect(textOf(linesOf(pieces.flat())).split('\n')).toEqual([
     'Tablet\tMorning\tNoon\tEvening\tNote',
     'Ramipril\t1\t\t1\tdaily',
     'Statin\t\t\t2',
+    'Day\tOut\tIn\tBalance',
+    '02.03.\t19.90\t\t480.10',
+    '05.03.\t\t50.00\t530.10',
   ])
 })
 
