@@ -5,7 +5,7 @@ import { comparable, upperFirst } from '../text.ts'
 import { MINUTE } from '../time.ts'
 import { LAST_DAY, MONDAY_TO_FRIDAY, normalizeWeekdays, SHORTEST_INTERVAL } from './recurrence.ts'
 import type { Recurrence } from './schedule.ts'
-import { PART_OF_DAY, spokenTime, timesInFigures, USUAL_TIME, withoutTime } from './time-of-day.ts'
+import { NUMBERS, PART_OF_DAY, spokenTime, timesInFigures, USUAL_TIME, withoutTime } from './time-of-day.ts'
 import { dateIn, defaultTimezone, instantOn } from './zones.ts'
 
 interface SchedulePhrase {
@@ -21,6 +21,7 @@ const DAY = `${NAME}(?:days?)?`
 const DAYS = `${DAY}(?:(?: ?, ?| )?(?:and |or |& ?|to |through |- ?|– ?)?(?:every |on )?${DAY})*\\b`
 const UNITS: Record<string, number> = { minute: 1, hour: 60, day: 1440, week: 10_080 }
 const WEEKEND = [0, 6]
+const COUNT_IN_WORDS = new RegExp(`\\bevery (${NUMBERS.join('|')})\\b`)
 
 interface Reading {
   phrase: string
@@ -40,20 +41,14 @@ type Found = [title: string, recurrence: Recurrence]
 /** What phrases mean; the first pattern that matches decides. */
 const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefined][] = [
   [
-    new RegExp(
-      `(?:every (?:other|second|2nd|2|two)(?: weeks?)?|biweekly|fortnightly|every fortnight)(?: on)? (${NAME}day)(?! of)`,
-    ),
+    new RegExp(`every 2(?: weeks?)?(?: on)? (${NAME}day)(?! of)`),
     ([, day], { time, onceIn, daysUntil }) => [
       `Every other ${upperFirst(day)} at ${time}`,
       { ...every(2, 'week'), at: onceIn(daysUntil(normalizeWeekdays([day])[0])).at },
     ],
   ],
-  [/every other day/, (_, reading) => steps(2, 'days', 'day', reading)],
-  [
-    /every (\d+) ?((minute|hour|day|week)s?)/,
-    ([, count, units, unit], reading) => steps(Number(count), units, unit, reading),
-  ],
-  [/every ((minute|hour))\b/, ([, units, unit], reading) => steps(1, units, unit, reading)],
+  [/every (\d+) ?(minute|hour|day|week)/, ([, count, unit], reading) => steps(Number(count), unit, reading)],
+  [/every (minute|hour)\b/, ([, unit], reading) => steps(1, unit, reading)],
   [
     /(?:^|every |each |on |all )(?:week|working|work) ?days?\b/,
     (_, { time }) => [`Weekdays at ${time}`, { kind: 'weekdays', time, weekdays: MONDAY_TO_FRIDAY }],
@@ -117,8 +112,8 @@ const every = (count: number, unit: string): Recurrence => ({
   intervalMinutes: Math.max(SHORTEST_INTERVAL, count * UNITS[unit]),
 })
 
-function steps(count: number, units: string, unit: string, reading: Reading): Found {
-  const title = count === 1 ? `Every ${unit}` : `Every ${count} ${units}`
+function steps(count: number, unit: string, reading: Reading): Found {
+  const title = count === 1 ? `Every ${unit}` : `Every ${count} ${unit}s`
   const hasTime = reading.isTimed && UNITS[unit] >= UNITS.day
   return hasTime
     ? [`${title} at ${reading.time}`, { ...every(count, unit), at: nextTime(reading).at }]
@@ -145,6 +140,13 @@ function monthly(phrase: string, time: string): Found {
   return [`Monthly on ${name} at ${time}`, { kind: 'monthly', time, monthDay }]
 }
 
+/** "Every other Tuesday", "fortnightly" and "every three days", as "every 2 tuesday", "every 2 weeks", "every 3 days". */
+const stepsInFigures = (text: string) =>
+  text
+    .replace(/\b(?:bi-?weekly|(?:every )?fortnight(?:ly)?)\b/, 'every 2 weeks')
+    .replace(/\bevery (?:other|second|2nd)\b/, 'every 2')
+    .replace(COUNT_IN_WORDS, (_, name: string) => `every ${NUMBERS.indexOf(name) + 1}`)
+
 /** Gives nothing where no time is named. A text may be a whole message: "every monday send me the 5 best links". */
 export function parseSchedulePhrase(text: string, fromMs = Date.now()): SchedulePhrase | null {
   const phrase = timesInFigures(comparable(text))
@@ -164,7 +166,7 @@ export function parseSchedulePhrase(text: string, fromMs = Date.now()): Schedule
     daysUntil: (weekday) => (weekday - today + 7) % 7 || (at(0) > fromMs ? 0 : 7),
   }
   // The time goes first: it would pass for the day of the month.
-  const rest = withoutTime(phrase)
+  const rest = stepsInFigures(withoutTime(phrase))
   for (const [pattern, read] of PATTERNS) {
     const match = pattern.exec(rest)
     const found = match && read(match, reading)

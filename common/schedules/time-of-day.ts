@@ -48,7 +48,7 @@ export function spokenTime(text: string): string | undefined {
   return time && isOpen && hour > 0 && hour < EARLIEST ? clockTime(hour + 12, Number(time.slice(3))) : time
 }
 
-const HOURS = [
+export const NUMBERS = [
   'one',
   'two',
   'three',
@@ -62,19 +62,19 @@ const HOURS = [
   'eleven',
   'twelve',
 ]
-const IN_WORDS = new RegExp(`\\b(half|quarter) (past|to) (\\d{1,2}|${HOURS.join('|')})\\b`, 'g')
-const HOUR_IN_WORDS = new RegExp(`\\bat (${HOURS.join('|')})\\b`, 'g')
+const IN_WORDS = new RegExp(`\\b(half|quarter) (past|to) (\\d{1,2}|${NUMBERS.join('|')})\\b`, 'g')
+const HOUR_IN_WORDS = new RegExp(`\\bat (${NUMBERS.join('|')})\\b`, 'g')
 
 /** "at half past eight", "at 8.30" and "at 8h30" become "at 8:30". */
 export const timesInFigures = (text: string): string =>
   text
     .replace(/\bat (\d{1,2})[.h]([0-5]\d)\b(?![.%])/g, 'at $1:$2')
     .replace(IN_WORDS, (_, part: string, side: string, name: string) => {
-      const hour = HOURS.indexOf(name) + 1 || Number(name)
+      const hour = NUMBERS.indexOf(name) + 1 || Number(name)
       const minutes = part === 'half' ? 30 : 15
       return side === 'past' ? `${hour}:${minutes}` : `${hour - 1 || 12}:${60 - minutes}`
     })
-    .replace(HOUR_IN_WORDS, (_, name: string) => `at ${HOURS.indexOf(name) + 1}`)
+    .replace(HOUR_IN_WORDS, (_, name: string) => `at ${NUMBERS.indexOf(name) + 1}`)
 
 export function withoutTime(text: string): string {
   const form = FORMS.find((form) => form.test(text))

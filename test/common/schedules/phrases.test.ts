@@ -20,6 +20,9 @@ test.each([
     ['Every  010 minutes', 'Every 10 minutes', interval(15)],
     ['every 2 hours until tomorrow', 'Every 2 hours', interval(120)],
     ['every other day', 'Every 2 days', interval(2880)],
+    ['Water the ficus every other week', 'Every 2 weeks', interval(20_160)],
+    ['Fortnightly: water the ficus', 'Every 2 weeks', interval(20_160)],
+    ['every three hours', 'Every 3 hours', interval(180)],
     ['every 3 days at 7:15', 'Every 3 days at 07:15', { ...interval(4320), at: at('22T07:15') }],
     [
       'Book club every other Tuesday at 19:00',
