@@ -1,6 +1,6 @@
-import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { EVERY_CATEGORY, type McpCatalogEntry } from '../../common/connectors.ts'
+import { resolvePath } from '../pc/paths.ts'
 
 /** The day on which the entries were last reviewed. */
 export const MCP_CATALOG_VERSION = '2026-11-06'
@@ -10,7 +10,7 @@ const REFERENCE = 'https://github.com/modelcontextprotocol/servers/tree/main/src
 const ARCHIVED = 'https://github.com/modelcontextprotocol/servers-archived/tree/main/src'
 
 /** Written out, since no shell expands "~" here; and the program's own folder may be "/". */
-export const documentsFolder = () => join(homedir(), 'Documents')
+export const documentsFolder = () => resolvePath('Documents')
 
 const remote = (url: string) => ({ transport: 'http' as const, url })
 const local = (command: string, args: string[], runtime: string) => ({

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import { statfs } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
 import type { App } from '../../common/app.ts'
 import { errorText } from '../../common/errors.ts'
 import type {
@@ -317,7 +316,4 @@ function cleanRoots(list: string[]): string[] {
   return [...new Set(given.map(resolvePath))].slice(0, MAX_ROOTS)
 }
 
-const defaultRoots = () => [
-  homedir(),
-  ...HOME_FOLDERS.map((name) => join(homedir(), name)).filter(existsSync),
-]
+const defaultRoots = () => [homedir(), ...HOME_FOLDERS.map(resolvePath).filter(existsSync)]

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { App } from '../../../common/app.ts'
 import { readRegistryFile } from '../../../core/system/personal-folders.ts'
 import { freshFolder } from '../../start.ts'
 
@@ -16,11 +17,11 @@ test.runIf(process.platform === 'linux')(
     vi.stubEnv('XDG_CONFIG_HOME', home)
     writeFileSync(
       join(home, 'user-dirs.dirs'),
-      '# made by the system\nXDG_DESKTOP_DIR="$HOME/Schreibtisch"\nXDG_MUSIC_DIR="$HOME/"\nXDG_VIDEOS_DIR="$HOME/Videos"\n',
+      '# made by the system\nXDG_DESKTOP_DIR="$HOME/Schreibtisch"\nXDG_MUSIC_DIR="$HOME/"\nXDG_VIDEOS_DIR="$HOME/Videos"\nXDG_DOCUMENTS_DIR="$HOME/cloud/Akten"\n',
     )
     mkdirSync(join(home, 'Desktop'))
     writeFileSync(join(home, 'Desktop', 'old.txt'), '')
-    for (const folder of ['Desktop/kept', 'Schreibtisch/kept'])
+    for (const folder of ['Desktop/kept', 'Schreibtisch/kept', 'cloud/Akten'])
       mkdirSync(join(home, folder), { recursive: true })
     writeFileSync(join(home, 'Schreibtisch/kept/seen.txt'), '')
     vi.resetModules()
@@ -39,7 +40,13 @@ test.runIf(process.platform === 'linux')(
     }
     for (const [given, place] of Object.entries(places))
       expect(resolvePath(given), given).toBe(join(home, place))
-    expect(platform.shell.at(-1)).toBe(`The user's Desktop folder is \`${join(home, 'Schreibtisch')}\`.`)
+    expect(platform.shell).toContain(`The user's Desktop folder is \`${join(home, 'Schreibtisch')}\`.`)
+
+    const { FileIndex } = await import('../../../core/file-index/file-index.ts')
+    const { documentsFolder } = await import('../../../core/connectors/catalog.ts')
+    const index = new FileIndex({ store: { settings: {} } } as App)
+    expect(index.roots).toContain(documentsFolder())
+    expect(documentsFolder()).toBe(join(home, 'cloud/Akten'))
   },
 )
 
