@@ -53,7 +53,8 @@ async function runStart(start: string): Promise<string | undefined> {
   if (manager === 'launchd')
     return runService('launchctl', ['kickstart', `gui/${process.getuid?.()}/${service}`])
   if (!existsSync(start)) return `there is no script ${start}.`
-  if (IS_WIN) launch('cmd.exe', ['/c', `"${start}"`])
+  // It takes the outer quotes off, and then the path may hold anything, as in "Tom & Anna (old)".
+  if (IS_WIN) launch('cmd.exe', ['/s', '/c', `""${start}""`])
   else launch(start, [])
 }
 
