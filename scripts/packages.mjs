@@ -82,6 +82,8 @@ export async function installPackages({ tools = fs.existsSync(join(PACKAGES, 'vi
 async function install(tools) {
   if (!missing(tools).length) return
   if (!RUNTIME) ownNode()
+  if (!npmFolder())
+    fail('npm is missing. Install it and start again: on Debian and Ubuntu it is a package of its own.')
   assertRoom()
   say('Installing packages (once, about a minute)…')
   const slow = setTimeout(
@@ -181,14 +183,16 @@ function tryToRemove(file) {
   } catch {}
 }
 
+const NPM = IS_WIN ? 'npm.cmd' : 'npm'
+const npmFolder = () =>
+  (process.env.PATH ?? '').split(delimiter).find((folder) => fs.existsSync(join(folder, NPM)))
+
 /** npm's program itself, for the right Node to run; none where something else stands in its place. */
 function npmProgram() {
-  const name = IS_WIN ? 'npm.cmd' : 'npm'
-  const folder = (process.env.PATH ?? '').split(delimiter).find((folder) => fs.existsSync(join(folder, name)))
-  if (!folder) return undefined
+  const folder = npmFolder() ?? ''
   const program = IS_WIN
     ? join(folder, 'node_modules', 'npm', 'bin', 'npm-cli.js')
-    : fs.realpathSync(join(folder, name))
+    : fs.realpathSync(join(folder, NPM))
   return basename(program) === 'npm-cli.js' && fs.existsSync(program) ? program : undefined
 }
 

@@ -57,7 +57,7 @@ async function clone(npm: string, system: string = process.arch) {
   putFiles(pc, { 'npm/bin/npm-cli.js': `#!${process.execPath}\n${npm}` })
   chmodSync(join(pc, 'npm/bin/npm-cli.js'), 0o755)
   mkdirSync(join(pc, 'bin'))
-  symlinkSync('../npm/bin/npm-cli.js', join(pc, 'bin', 'npm'))
+  if (npm) symlinkSync('../npm/bin/npm-cli.js', join(pc, 'bin', 'npm'))
   const setUp = `
     Object.defineProperty(process, 'versions', { value: { ...process.versions, node: '18.20.4' } })
     Object.defineProperty(process, 'arch', { value: '${system}' })
@@ -66,7 +66,7 @@ async function clone(npm: string, system: string = process.arch) {
     file: (name: string) => join(folder, name),
     read: (name: string) => readFileSync(join(folder, name), 'utf8'),
     start: () => {
-      const env = { ...process.env, PATH: `${join(pc, 'bin')}:/usr/bin:/bin` }
+      const env = { ...process.env, PATH: join(pc, 'bin') }
       const child = spawn(process.execPath, ['--eval', setUp], { cwd: folder, env, stdio: 'pipe' })
       onTestFinished(() => void child.kill('SIGKILL'))
       return child
@@ -103,6 +103,11 @@ test('a system for which there is no carried Node hears before anything is fetch
     /^This system has no built-in runtime. Install Node 26 or newer/,
   )
   expect(existsSync(file('npm.log'))).toBe(false)
+})
+
+test('a PC without npm hears so', async () => {
+  const { start } = await clone('')
+  expect((await endOf(start())).said).toMatch(/^npm is missing/)
 })
 
 test('a library that the carried Node lacks is named, and once it is there the start goes on', async () => {
