@@ -37,8 +37,12 @@ const SIGNS: [isThere: (place: Place) => boolean, isSomebody: boolean][] = [
   // "dinner ideas for max"
   [isMostlyName, true],
   [({ isLowerCase }) => isLowerCase, false],
-  // "Does she like Rose?", "Rose plays the violin"; but "Rose petals will do"
-  [({ before, after }) => !BEGINS_SENTENCE.test(before) || SPEAKS_OF_SOMEBODY.test(after), true],
+  // "Does she like Rose?", "Rose plays the violin"; but "Rose petals will do", "Will Fred come?"
+  [
+    ({ before, name, written, at }) =>
+      !BEGINS_SENTENCE.test(before) || SPEAKS_OF_SOMEBODY.test(written.text.slice(at + name.length)),
+    true,
+  ],
 ]
 
 /** How many characters are looked at on either side. */
@@ -69,15 +73,24 @@ const VERBS =
   'arrive believe call come cook dance drink drive eat enjoy feel go hate hear know learn like live love need play ' +
   'prefer read ride say sing sleep speak study swim teach think travel visit want wear work write'
 const anyOf = (words: string) => words.replaceAll(' ', '|')
+const OTHER_VERBS =
+  'ask become bring buy collect dislike finish get give grow help keep leave lose make marry meet move own run see sell ' +
+  'start stay support take talk tell turn use watch weigh win'
 /** "Plays", "goes", "studies" */
-const ONE_DOES = VERBS.replace(/(?<=[^aeiou])y\b/g, 'ie')
-  .replace(/(?:o|ch)\b/g, '$&e')
+const ONE_DOES = `${VERBS} ${OTHER_VERBS}`
+  .replace(/(?<=[^aeiou])y\b/g, 'ie')
+  .replace(/(?:o|ch|sh)\b/g, '$&e')
   .replace(/\b(?= |$)/g, 's')
+/** "Started" and "moved", but not "need" */
+const ONE_DID = `\\p{Ll}+[^\\P{L}e]ed|${anyOf(
+  'became began bought broke brought built came caught did fell felt forgot found gave got grew had kept knew left lost ' +
+    'made met ran said sang sat saw sent slept sold spent spoke swam taught thought told took was went won wore wrote',
+)}`
 /** What stands after a name that begins a sentence, and seldom after a verb or a thing. */
 const SPEAKS_OF_SOMEBODY = new RegExp(
-  `^(?:$|[,.?!:;)…]| (?:&|a(?= (?:\\d|\\p{L}+é))|from work|can not|can['’]t|doesn['’]t|isn['’]t|won['’]t|${anyOf(
-    `${ONE_DOES} and or also now is was has had does did said wanted needed asked told called came went moved turned turns ` +
-      'cannot und oder ist war hat hatte wohnt lebt arbeitet mag liebt hasst braucht bekommt nimmt möchte kann kommt sagt ' +
+  `^(?:$|[,.?!:;)…]| (?:&|a(?= (?:\\d|\\p{L}+é))|from work|can not|can['’]t|doesn['’]t|isn['’]t|won['’]t|${ONE_DID}|${anyOf(
+    `${ONE_DOES} and or also now is has does can cannot could may might must should will would ` +
+      'und oder ist war hat hatte wohnt lebt arbeitet mag liebt hasst braucht bekommt nimmt möchte kann kommt sagt ' +
       'sagte isst frisst trinkt spricht heißt spielt geht fährt lernt studiert schläft schwimmt darf verträgt ' +
       'è es está no tiene vive come bebe quiere odia adora prefiere juega trabaja estudia habla viene ' +
       'ne est va vit mange boit aime adore déteste préfère habite joue travaille étudie parle vient veut',

@@ -72,6 +72,7 @@ test.each([
   'dove posso portare mia madre?',
   'Wann scheint die Sonne? where can i buy a rose?',
   'can i sue my landlord?',
+  'Rose bushes need sun. Mark these done. Will need help tomorrow.',
 ])('a name that is a word, in %j, names nobody', (text) => {
   expect(namesOf(mentionedPeople(WORD_NAMES, text))).toEqual([])
 })
@@ -92,6 +93,8 @@ test.each([
   ['is will vegan? dinner with mark on friday', ['Will', 'Mark']],
   ['qué le gusta a rose?', ['Rose']],
   ['Rose plays the violin. Mark now works in Leeds.', ['Mark', 'Rose']],
+  ['Rose broke her arm. Will started school. Mark can swim.', ['Will', 'Mark', 'Rose']],
+  ['Rose takes ballet lessons. Will watches football.', ['Will', 'Rose']],
   ['Rose est-elle allergique ?', ['Rose']],
   ['Rose déteste le fromage', ['Rose']],
   ['was kann ich für rose kochen?', ['Rose']],
