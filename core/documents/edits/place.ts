@@ -45,12 +45,13 @@ export function placedParagraph(
   return { at: unsigned(texts, next < 0 ? texts.length : next, at), text: chapter }
 }
 
-const NUMBER = /^(\D{0,12}?)(\d+)(?=[.): ])/
+/** "4. ", "§ 4 " or "Step 4: ", but not "4 eggs". */
+const NUMBER = /^(\D{0,12}?)(\d+)(?:([.):])|(?<=\D\d+) )/
 
 /** The index behind the one text that has the number before: "4. Water the plants." follows "3. Sort the rubbish." */
 function behindNumber(text: string, texts: string[]): number | undefined {
-  const [, sign, number] = NUMBER.exec(text) ?? []
-  const before = number && sign + (Number(number) - 1)
+  const [, sign, number, end = ' '] = NUMBER.exec(text) ?? []
+  const before = number && sign + (Number(number) - 1) + end
   const found = [...texts.keys()].filter((index) => before && NUMBER.exec(texts[index])?.[0] === before)
   return found.length === 1 ? found[0] + 1 : undefined
 }

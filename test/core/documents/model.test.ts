@@ -172,6 +172,10 @@ test('without a place, a text follows the one that has the number before', () =>
   const add = (text: string) => applyOps(ir, [{ op: 'add_paragraph', text }]).diff
   expect(add('3. No smoking.')).toContain('between "2. Quiet after 22:00." and "Thank you!"')
   expect(add('4. No smoking.')).toContain('at the end')
+  const recipe = { sections: [{ heading: 'Cake', paragraphs: ['3 eggs', '1 kg flour', 'Mix and bake.'] }] }
+  const cake = validateSpec('docx', recipe, 'Cake')
+  for (const text of ['4. Serve warm.', '4 hours later it is cold.'])
+    expect(applyOps(cake, [{ op: 'add_paragraph', text }]).diff).toContain('at the end')
 })
 
 test('what is to follow the same words stands in the order in which it was given', () => {
