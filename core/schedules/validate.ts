@@ -115,6 +115,7 @@ function momentOf(value: unknown, zone: string): number | null {
   return at && !offset ? instantOn(new Date(at), text.slice(11, 16), zone) : at
 }
 
+const SECOND = 1000
 const IS_TOO_RARE =
   'No schedule runs less often than each month. Make one for each time, with the recurrence {kind: "once", at}.'
 
@@ -152,8 +153,10 @@ function stepOf(kind: RecurrenceKind, given: RecurrenceInput): number | undefine
   const count = Number(given.interval ?? given.intervalMinutes)
   if (kind === 'monthly' && count > 1 && count <= 12) throw new Error(IS_TOO_RARE)
   const usual = (kind === 'daily' ? DAY : kind === 'weekly' ? 7 * DAY : Number.NaN) / MINUTE
+  // Every 7 days is weekly, and 86,400 seconds are a day.
+  const isUsual = [DAY, SECOND].some((unit) => count * unit === usual * MINUTE)
   const step = count < SHORTEST_INTERVAL ? count * usual : count
-  return step > usual && step % usual === 0 ? step : undefined
+  return step > usual && step % usual === 0 && !isUsual ? step : undefined
 }
 
 /** "Every other Tuesday at 19:00", where the day and the time of day are given instead of a first time. */

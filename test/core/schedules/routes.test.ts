@@ -87,6 +87,11 @@ test('an interval begins when it was asked for, and every other Tuesday keeps it
       '10-20T17:00',
       '11-03T18:00',
     ])
+  for (const usual of [
+    { kind: 'weekly', interval: 7 },
+    { kind: 'daily', interval: 86_400 },
+  ])
+    expect(await create({ ...usual, weekdays: [2] })).toMatchObject({ recurrence: { kind: usual.kind } })
   await expect(create({ intervalMinutes: 20_160, weekdays: [2, 4] })).rejects.toThrow('for each of the days')
   for (const rare of [{ kind: 'monthly', interval: 3 }, { kind: 'yearly' }])
     await expect(create(rare)).rejects.toThrow('Make one for each time')
