@@ -4,11 +4,9 @@ import { checkedText, refuse } from '../model.ts'
 import { asChapter } from './headings.ts'
 import type { Op } from './operations.ts'
 import { patternOf } from './paragraph-edits.ts'
+import { isSignature } from './signatures.ts'
 
 const MAX_LABEL = 40
-/** A line to sign on, the end of a letter, and what may follow it. */
-const SIGNED =
-  /_{5,}|\.{10,}|…{4,}|^.{0,20}\b(?:signature|unterschrift)\b.{0,20}$|^(?:yours |(?:kind|best|warm) regards|mit (?:freundlichen|besten|herzlichen) grüßen|(?:viele|liebe|beste|herzliche) grüße|hochachtungsvoll|cordialement|atentamente|(?:un )?(?:cordial )?saludos?|(?:cordiali|distinti) saluti|met vriendelijke groet|\W*p\. ?s\.)/imu
 /** So many paragraphs may take names, places and days beside the signatures. */
 const MAX_SIGNED = 8
 
@@ -37,7 +35,7 @@ export function placedParagraph(
   const text = words.includes('\t') ? /^\t*/.exec(asText(op.text))![0] + words : words
   const wanted = wantedPlace(op, texts, 'paragraph')
   const at = wanted ?? (isWish(op.section) ? undefined : behindNumber(text, texts))
-  if (at === undefined) return { at: SIGNED.test(text) ? end : unsigned(texts, end), text }
+  if (at === undefined) return { at: isSignature(text) ? end : unsigned(texts, end), text }
   const isBehind = isWish(op.after) || wanted === undefined
   const chapter = isBehind && isHeading(at - 1) && asChapter(text, texts[at - 1])
   if (!chapter) return { at, text }
@@ -58,7 +56,7 @@ function behindNumber(text: string, texts: string[]): number | undefined {
 
 /** Nobody wants a clause below the signatures, and where they begin is not known for sure. */
 function unsigned(texts: string[], end: number, start = 0): number {
-  const signature = texts.slice(Math.max(start, end - MAX_SIGNED), end).find((text) => SIGNED.test(text))
+  const signature = texts.slice(Math.max(start, end - MAX_SIGNED), end).find(isSignature)
   if (signature)
     refuse(
       `the text ends with a signature ("${cutLine(signature, MAX_LABEL)}"). Say where the new paragraph goes: "after" takes the last words of the paragraph before it.`,
