@@ -129,6 +129,8 @@ test('who is to read aloud writes an answer, which has a button for it', () => {
     'Read it out of the file',
     'Lies den Brief und antworte',
     'Lies den Vertrag vor Freitag',
+    'Read the contract and explain it to me',
+    'Lies die Rechnung und schlag mir etwas vor',
   ])
     expect([text, about(text)]).toEqual([text, expect.not.stringContaining('aloud')])
 })
