@@ -51,6 +51,11 @@ export class PeopleStore {
     return findToRead(this.#open(caller).own, key)
   }
 
+  /** Whom `forget` and `merge` mean: a family name alone is not enough for these. */
+  getToRemove(key: string, caller: Caller): PersonProfile | undefined {
+    return findPerson(this.#open(caller).own, key)
+  }
+
   /** Always a new profile, also for a name that is known. */
   create(input: PersonInput, caller: Caller): PersonProfile {
     if (!inputName(input)) throw new StatusError(400, 'Give this person a name.')
@@ -101,15 +106,15 @@ export class PeopleStore {
     return person
   }
 
-  /** Whether there was such a profile. */
-  forget(key: string, caller: Caller): boolean {
+  /** Gives the profile that is gone. */
+  forget(key: string, caller: Caller): PersonProfile | undefined {
     const { all, own } = this.#open(caller)
     const person = findPerson(own, key)
-    if (!person) return false
+    if (!person) return
     const others = all.filter((other) => other !== person)
     this.#file.write(others)
     this.#forgetMemories(person, others)
-    return true
+    return person
   }
 
   /** The Memory Center is about to put `before` in other words, or to drop it. */

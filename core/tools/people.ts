@@ -109,9 +109,10 @@ export const peopleTools: ToolDefinition[] = [
     label: (args) => `Forget person: ${shownKey(args)}`,
     summary: (args, ctx) => `Forget ${nameOf(keyOf(args), ctx)} and all facts about them`,
     async run(args, { app, owner }) {
-      if (!app.people.forget(keyOf(args), { owner })) throw noProfile(args)
+      const person = app.people.forget(keyOf(args), { owner })
+      if (!person) throw noProfile(args)
       app.events.emit('people.updated', { id: null })
-      return `Forgot ${shownKey(args)} and all facts about them.`
+      return `Forgot ${person.displayName} and all facts about them.`
     },
   },
   {
@@ -161,7 +162,7 @@ const shownKey = (args: ToolArgs) => String(args.name || args.id || '')
 
 /** An id tells the person nothing. */
 const nameOf = (key: unknown, ctx?: CallerContext & { app: App }) =>
-  ctx?.app.people.get(asText(key), ctx)?.displayName ?? asText(key)
+  ctx?.app.people.getToRemove(asText(key), ctx)?.displayName ?? asText(key)
 
 const noProfile = (args: ToolArgs) => new Error(`No people profile found for "${keyOf(args)}".`)
 

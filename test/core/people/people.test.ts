@@ -331,9 +331,9 @@ test('a model adds to a profile, corrects it, merges and forgets it', async () =
   })
   expect(facts(merged)).toEqual(['Has a cat', 'Rides'])
 
-  expect(await call('people_forget', { name: 'Anna Berg' })).toBe(
-    'Forgot Anna Berg and all facts about them.',
-  )
+  expect(await call('people_get', { name: 'Mrs Berg' })).toContain('Anna Berg')
+  expect(await call('people_forget', { name: 'Mrs Berg' })).toContain('No people profile found')
+  expect(await call('people_forget', { id })).toBe('Forgot Anna Berg and all facts about them.')
   expect(await call('people_get', { id })).toContain(`No people profile found for "${id}".`)
   expect(await call('people_list', {})).toBe('No people profiles found.')
 })
