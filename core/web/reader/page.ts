@@ -11,6 +11,7 @@ import { numberElements, putCodeBack } from '../lost-code.ts'
 import { markdownConverter, UNREAD } from '../markdown.ts'
 import { lostOf, recipeOf } from '../recipe.ts'
 import { findFullText } from '../running-text.ts'
+import { findShortPosts } from '../short-posts.ts'
 import { type Article, writtenWhen } from '../written.ts'
 
 /** Beyond this depth the search for the article takes minutes; no page needs as much. */
@@ -184,7 +185,10 @@ function mainText(document: PageDocument, article: Article | undefined): PageEle
   const length = lengthOf(article?.content)
   const isNotice = length < SURE_ARTICLE && main?.length > length * MUCH_MORE
   const found = length > MIN_TEXT && !isNotice && article?.content
-  const text = (found && (findThread(document, found) ?? found)) || main?.element || document.body
+  const text =
+    (found && (findThread(document, found) ?? findShortPosts(document, found) ?? found)) ||
+    main?.element ||
+    document.body
   return findFullText(document, text) ?? text
 }
 

@@ -27,6 +27,16 @@ test('of a thread every post is read, not only the longest', () => {
   expect(text).not.toContain('Menu')
 })
 
+test('the short posts of a thread are read, too', () => {
+  const texts = [TEXT.repeat(9), 'Same here.', TEXT.repeat(9), 'Solved by an update.', TEXT.repeat(9)]
+  const posts = texts.map(
+    (text, index) =>
+      `<div class="post bg${index % 2}"><div><a href="/u${index}">Writer number ${index} of this forum</a><div class=content>${text}</div></div></div>`,
+  )
+  const { text } = read(`<body><div id=page><h2>No network</h2>${posts.join('')}</div></body>`)
+  for (const said of ['Same here', 'Solved by an update']) expect(text).toContain(said)
+})
+
 test('a thread that scripts draw is read as it is written for readers without scripts', () => {
   const posts = `<div class="post"><p>${TEXT.repeat(9)}</p></div>`.repeat(3)
   const shell = (text: string) =>
