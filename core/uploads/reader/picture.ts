@@ -8,12 +8,14 @@ const LONGEST = 2000
 const LONG = { ratio: 3, width: 1000, pieces: 8, overlap: 60 }
 /** With all colours: thin red marks and coloured letters would fade. */
 const AS_JPEG = { quality: 85, chromaSubsampling: '4:4:4' }
-/** Behind a picture that nobody would see on white. */
-const BEHIND_WHITE = '#444'
+/** Behind a picture of which something would be lost on white. Black and white are both seen on it. */
+const BEHIND_WHITE = '#777'
 /** Pixels, and parts of 255. */
 const SAMPLE = 100
 const FAINT = 64
 const NEARLY_WHITE = 225
+/** Where less of the outline is white, it is only the trace of a careless export. */
+const LOST_SHARE = 0.1
 /** Bytes of a picture of that size, at most. */
 const USUAL_SIZE = 1_500_000
 
@@ -37,8 +39,8 @@ interface Size {
 }
 
 /**
- * A picture, given as its path or its bytes, as a person sees it: upright, on white unless it is white itself, and nothing but the picture. What
- * a phone writes beside it says where it was taken.
+ * A picture, given as its path or its bytes, as a person sees it: upright, on a ground on which all of it shows,
+ * and nothing but the picture. What a phone writes beside it says where it was taken.
  */
 export default async function picture(source: string | Uint8Array): Promise<PictureCopy> {
   const bytes = typeof source === 'string' ? await readFile(source) : Buffer.from(source)
@@ -55,7 +57,7 @@ async function copyOf(open: () => Sharp, facts: Metadata): Promise<PictureCopy> 
   const { data, info } = await open()
     .autoOrient()
     .resize({ ...box, fit: 'inside', withoutEnlargement: true })
-    .flatten({ background: facts.hasAlpha && (await isWhite(open())) ? BEHIND_WHITE : 'white' })
+    .flatten({ background: facts.hasAlpha && (await isLostOnWhite(open())) ? BEHIND_WHITE : 'white' })
     .toColourspace('srgb')
     .jpeg(AS_JPEG)
     .toBuffer({ resolveWithObject: true })
@@ -80,18 +82,24 @@ async function scan(bytes: Buffer, { pages = 1, width }: Metadata): Promise<Pict
     : first
 }
 
-/** Whether all that is to be seen on a see-through ground is white, as in a logo for dark pages. */
-async function isWhite(picture: Sharp): Promise<boolean> {
+/** Whether white parts lie right on the see-through ground, as the words of a logo for dark pages. */
+async function isLostOnWhite(picture: Sharp): Promise<boolean> {
   const small = picture.resize(SAMPLE, SAMPLE, { fit: 'inside' }).toColourspace('srgb').ensureAlpha()
   const { data, info } = await small.raw().toBuffer({ resolveWithObject: true })
-  let seen = 0
-  for (let at = 0; at < data.length; at += info.channels) {
-    const [red, green, blue, alpha] = data.subarray(at, at + info.channels)
-    if (alpha < FAINT) continue
-    if (Math.min(red, green, blue) < NEARLY_WHITE) return false
-    seen++
-  }
-  return seen > 0 && seen < info.width * info.height
+  const { width, height } = info
+  const isSeen = (x: number, y: number) => data[(y * width + x) * info.channels + 3] >= FAINT
+  const isGround = (x: number, y: number) => x >= 0 && y >= 0 && x < width && y < height && !isSeen(x, y)
+  let outline = 0
+  let white = 0
+  for (let y = 0; y < height; y++)
+    for (let x = 0; x < width; x++) {
+      const touches = isGround(x - 1, y) || isGround(x + 1, y) || isGround(x, y - 1) || isGround(x, y + 1)
+      if (!touches || !isSeen(x, y)) continue
+      const at = (y * width + x) * info.channels
+      outline++
+      if (Math.min(...data.subarray(at, at + 3)) >= NEARLY_WHITE) white++
+    }
+  return white > outline * LOST_SHARE
 }
 
 function opened(bytes: Buffer, page = 0): Sharp {

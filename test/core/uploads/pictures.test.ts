@@ -121,15 +121,24 @@ test('what is see-through is shown on white', async () => {
   expect(await colourAt(pictures[0], 4, 4)).toBe('111')
 })
 
-test('a white logo on nothing is shown on a dark ground', async () => {
-  const letter = { create: { width: 4, height: 9, channels: 4 as const, background: '#fff' } }
-  const ground = sharp({ create: { width: 9, height: 9, channels: 4, background: '#0000' } })
+test.each([
+  ['white', 'white', '111'],
+  ['half white, half black', 'black', '000'],
+])('a logo that is %s is shown whole on a darker ground', async (_, colour, end) => {
+  const letter = (background: string, left: number) => {
+    const input = { create: { width: 30, height: 90, channels: 4 as const, background } }
+    return { input, left, top: 0 }
+  }
+  const ground = sharp({ create: { width: 90, height: 90, channels: 4, background: '#0000' } })
   const logo = await ground
-    .composite([{ input: letter, left: 0, top: 0 }])
+    .composite([letter('white', 0), letter(colour, 60)])
     .png()
     .toBuffer()
   const { pictures } = await shown('logo.png', logo)
-  expect([await colourAt(pictures[0], 1, 4), await colourAt(pictures[0], 7, 4)]).toEqual(['111', '000'])
+  const seen = await Promise.all([10, 45, 75].map((x) => colourAt(pictures[0], x, 45)))
+  expect(seen).toEqual(['111', '000', end])
+  const middle = await sharp(pictures[0]).extract({ left: 45, top: 45, width: 1, height: 1 }).stats()
+  expect(middle.channels[0].mean).toBeGreaterThan(100)
 })
 
 test('of a scan every page is shown, but no preview', async () => {
