@@ -1,7 +1,7 @@
 /** Edits of a document that the studio writes itself. */
 import { cellRef, cellText, type DocumentIr, type DocumentSheet } from '../../../common/documents.ts'
 import { isTableRow } from '../../../common/markdown.ts'
-import { countNoun } from '../../../common/text.ts'
+import { asText, countNoun } from '../../../common/text.ts'
 import { areasIn, withoutTexts } from '../formulas/areas.ts'
 import { checkedText, checkedTitle, checkNames, checkSheetSize, refuse, validateIr } from '../model.ts'
 import { placeForRow } from '../rows/new-row.ts'
@@ -11,10 +11,10 @@ import { tellNewRow } from '../rows/tell-new-row.ts'
 import { cellPlace, findNamed, givenRow, newCell } from './cell-edits.ts'
 import { type Op, type Operations, runOps } from './operations.ts'
 import { replacedParagraph } from './paragraph-edits.ts'
-import { isWish, placedParagraph, tellPlace, wantedPlace } from './place.ts'
-import { endOfSection, headingsOf, putText, textsOf } from './sections.ts'
+import { hasPlace, isWish, placedParagraph, tellPlace, wantedPlace, wordsNamed } from './place.ts'
+import { asPoint, asTableRow, belowHeader, entryAbove, tablesIn, withLine } from './rows-and-points.ts'
+import { endOfSection, headingsOf, putText, setText, textsOf } from './sections.ts'
 import { newBullets, newSlideTitle, slideIndex } from './slide-edits.ts'
-import { asTableRow, belowHeader, hasTable, withTableRow } from './table-lines.ts'
 
 const OPERATIONS: Operations<DocumentIr> = {
   set_cell: setCell,
@@ -83,48 +83,37 @@ const rowsOf = ({ name, rows }: DocumentSheet): SheetRows => ({
 /** Stands for a paragraph that goes at the end, so that the others keep their numbers until then. */
 const REMOVED = '\0'
 
-function replaceParagraph({ doc }: DocumentIr, op: Op): string {
-  const places = doc.sections.flatMap((section) => [
-    ...(section.heading
-      ? [{ old: section.heading, put: (text: string) => (section.heading = text.replace(REMOVED, '')) }]
-      : []),
-    ...section.paragraphs.map((old, i) => ({ old, put: (text: string) => (section.paragraphs[i] = text) })),
-  ])
-  const { index, text, change } = replacedParagraph(
-    op,
-    places.map(({ old }) => old),
-  )
-  places[index].put(text || REMOVED)
+function replaceParagraph({ doc: { sections } }: DocumentIr, op: Op): string {
+  const { index, text, change } = replacedParagraph(op, textsOf(sections))
+  setText(sections, index, text || REMOVED)
   return change
 }
 
-/** At the end of the document, unless a place is named. */
-function addParagraph({ doc }: DocumentIr, op: Op) {
-  const { sections } = doc
-  const given = checkedText(op.text, 'paragraph')
-  const isNamed = isWish(op.after) || isWish(op.before)
-  const isOnlyTable = sections.flatMap(({ paragraphs }) => paragraphs).filter(hasTable).length === 1
-  const mayBeRow = isNamed || (isOnlyTable && !isWish(op.index) && !isWish(op.section))
-  for (const { paragraphs } of mayBeRow ? sections : []) {
-    for (const [i, paragraph] of paragraphs.entries()) {
-      const grown = withTableRow(paragraph, op, given)
-      if (!grown) continue
-      paragraphs[i] = grown.lines.join('\n')
-      return `row added to a table${tellPlace(grown.lines, grown.at)}`
-    }
-  }
-  const before = textsOf(sections)
+/** A place within a table or a list that is one paragraph lies between its lines. */
+function addParagraph({ doc: { sections } }: DocumentIr, op: Op) {
+  const texts = textsOf(sections)
   const headings = headingsOf(sections)
-  const placed = placedParagraph(op, before, {
+  const entry = hasPlace(op) ? undefined : entryAbove(tablesIn(texts), asText(op.text))
+  const { at: wanted, text: given } = placedParagraph(entry ? { ...op, after: entry.index } : op, texts, {
     isHeading: (index) => headings[index],
     end: endOfSection(sections, op.section),
   })
-  const at = belowHeader(before, placed.at)
-  const isInTable = before.slice(Math.max(0, at - 1), at + 1).some(isTableRow)
-  const text = (isInTable && asTableRow(placed.text)) || placed.text
+  const isBefore = isWish(op.before)
+  const named = isBefore ? wanted : wanted - 1
+  const grown = withLine(texts[named] ?? '', given, { beside: entry?.line ?? wordsNamed(op), isBefore })
+  if (grown) {
+    const { lines, at, own } = grown
+    setText(sections, named, lines.join('\n'))
+    const what = isTableRow(own) ? 'row added to a table' : 'point added to a list'
+    return { change: what + tellPlace(lines, at), last: own.split('\n').at(-1)! }
+  }
+  const at = belowHeader(texts, wanted)
+  const [above = '', below = ''] = [texts[at - 1], texts[at]]
+  const isRow = [above, below].some(isTableRow)
+  const text = isRow ? asTableRow(given) : asPoint(given, isBefore || headings[at - 1] ? below : above)
   putText(sections, at, text)
-  const change = `paragraph added${tellPlace(before.toSpliced(at, 0, text), at)}`
-  return { change, from: at, last: at + textsOf(sections).length - before.length - 1 }
+  const change = `paragraph added${tellPlace(texts.toSpliced(at, 0, text), at)}`
+  return { change, from: at, last: at + textsOf(sections).length - texts.length - 1 }
 }
 
 function setSlideTitle({ slides }: DocumentIr, op: Op): string {

@@ -67,7 +67,17 @@ function exchanged(old: string, found: string, words: string): string {
     refuse(
       `"${found}" is only a part of that paragraph, and the rest of the old one would stay behind your text. Give all the old words in find, or index and text for the whole paragraph.`,
     )
+  if (!words) return withoutWords(before, after)
   return isWhole ? words : before + words + after
+}
+
+/** What is left of a point or a row once its words are gone. */
+const EMPTY_LINE = /^\s*(?:[-*•]|\d{1,2}[.)])?\s*$/
+
+function withoutWords(before: string, after: string): string {
+  const [above, below] = [before, after].map((text) => text.split('\n'))
+  const line = above.pop()! + below.shift()!
+  return EMPTY_LINE.test(line) ? [...above, ...below].join('\n') : before + after
 }
 
 /** Whether a whole sentence would stand in the place of its first words, with the rest of the old one behind it. */

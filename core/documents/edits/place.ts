@@ -4,6 +4,7 @@ import { checkedText, refuse } from '../model.ts'
 import { asChapter } from './headings.ts'
 import type { Op } from './operations.ts'
 import { patternOf } from './paragraph-edits.ts'
+import { namedParts } from './rows-and-points.ts'
 import { isSignature } from './signatures.ts'
 
 const MAX_LABEL = 40
@@ -12,7 +13,7 @@ const MAX_SIGNED = 8
 
 /** The index of what is to be new; nothing when no place is named. `texts` are what is there, from the first. */
 export function wantedPlace(op: Op, texts: string[], what: 'paragraph' | 'slide'): number | undefined {
-  const named = ['after', 'before', 'index', 'section'].filter((field) => isWish(op[field]))
+  const named = PLACE.filter((field) => isWish(op[field]))
   if (named.length > 1) refuse(`${named.join(' and ')} may name two places: give one of them.`)
   if (isWish(op.after)) return indexNamed(op.after, texts, what) + 1
   if (isWish(op.before)) return indexNamed(op.before, texts, what)
@@ -50,7 +51,9 @@ const NUMBER = /^(\D{0,12}?)(\d+)(?:([.):])|(?<=\D\d+) )/
 function behindNumber(text: string, texts: string[]): number | undefined {
   const [, sign, number, end = ' '] = NUMBER.exec(text) ?? []
   const before = number && sign + (Number(number) - 1) + end
-  const found = [...texts.keys()].filter((index) => before && NUMBER.exec(texts[index])?.[0] === before)
+  const found = [...texts.keys()].filter(
+    (index) => before && texts[index].split('\n').some((line) => NUMBER.exec(line)?.[0] === before),
+  )
   return found.length === 1 ? found[0] + 1 : undefined
 }
 
@@ -67,6 +70,15 @@ function unsigned(texts: string[], end: number, start = 0): number {
 /** Some models fill in every field. */
 export const isWish = (value: unknown) => value != null && value !== ''
 
+const PLACE = ['after', 'before', 'index', 'section']
+export const hasPlace = (op: Op): boolean => PLACE.some((field) => isWish(op[field]))
+
+/** The words by which an edit names its neighbour, if it does. A number names the whole paragraph. */
+export function wordsNamed({ after, before }: Op): string {
+  const wish = isWish(after) ? after : before
+  return typeof wish === 'number' ? '' : asText(wish).trim()
+}
+
 const noSuch = (wish: unknown, { length }: string[], what: string) =>
   `no ${what} ${asText(wish)}. There are ${length}, counted from 0.`
 
@@ -77,7 +89,7 @@ function indexNamed(wish: unknown, texts: string[], what: string): number {
   const all = [...texts.keys()].filter((index) => pattern.test(texts[index]))
   const isWhole = (text: string) => text.trim().length === words.length && text.search(pattern) >= 0
   // "Total" is the row that begins so, not the one of a subtotal.
-  const same = all.filter((index) => texts[index].split(/[\t|]/).some(isWhole))
+  const same = all.filter((index) => namedParts(texts[index]).some(isWhole))
   const found = typeof wish === 'number' ? [] : same.length ? same : all
   if (found.length > 1)
     refuse(`"${words}" stands in ${what} ${found.join(', ')}. Give more of its words, or its index.`)

@@ -9,8 +9,17 @@ const CHAPTER_MARK = /^##? /
 
 const isMarked = (text: string) => HEADING_MARK.test(text)
 
-export const textsOf = (sections: DocumentSection[]): string[] =>
-  sections.flatMap(({ heading, paragraphs }) => [...(heading ? [heading] : []), ...paragraphs])
+/** Each heading and paragraph, and how to write it over. */
+const placesOf = (sections: DocumentSection[]): { text: string; put(text: string): void }[] =>
+  sections.flatMap((section) => [
+    ...(section.heading ? [{ text: section.heading, put: (text: string) => (section.heading = text) }] : []),
+    ...section.paragraphs.map((text, i) => ({ text, put: (text: string) => (section.paragraphs[i] = text) })),
+  ])
+
+export const textsOf = (sections: DocumentSection[]): string[] => placesOf(sections).map(({ text }) => text)
+
+export const setText = (sections: DocumentSection[], index: number, text: string): void =>
+  placesOf(sections)[index].put(text)
 
 /** For each of these texts, whether it is a heading. */
 export const headingsOf = (sections: DocumentSection[]): boolean[] =>

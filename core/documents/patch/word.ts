@@ -1,10 +1,9 @@
-import { isTableRow, tableCells } from '../../../common/markdown.ts'
 import { asText } from '../../../common/text.ts'
-import { hasTotalWord } from '../../../common/written/totals.ts'
 import { HEADING_MARK } from '../edits/headings.ts'
 import type { Op } from '../edits/operations.ts'
 import { hasWords, replacedParagraph } from '../edits/paragraph-edits.ts'
-import { isWish, placedParagraph, tellPlace } from '../edits/place.ts'
+import { hasPlace, isWish, placedParagraph, tellPlace, wordsNamed } from '../edits/place.ts'
+import { entryAbove } from '../edits/rows-and-points.ts'
 import { countedLines } from '../import.ts'
 import { refuse } from '../model.ts'
 import { wordMainPart } from '../paragraphs.ts'
@@ -129,8 +128,9 @@ const PICTURE_OR_TABLE = /<(?:\w+:)?(?:drawing|pict|object|tbl)\b/
 export function addParagraph(doc: WordText, op: Op) {
   const texts = doc.blocks.flatMap(({ texts }) => texts)
   if (isWish(op.section)) refuse('add_paragraph knows no sections in this file: say where with "after".')
-  const hasPlace = [op.after, op.before, op.index].some(isWish)
-  const after = hasPlace ? withoutMarks(op.after) : lastRowFor(doc.blocks, asText(op.text))
+  const after = hasPlace(op)
+    ? withoutMarks(op.after)
+    : entryAbove(tablesOf(doc.blocks), asText(op.text))?.index
   const place = { ...op, after, before: withoutMarks(op.before) }
   const owners = doc.blocks.flatMap((block) => block.texts.map(() => block))
   const { at, text: given } = placedParagraph(place, texts.map(withoutMarks) as string[], {
@@ -144,28 +144,21 @@ export function addParagraph(doc: WordText, op: Op) {
   return { change, from: at, last: at + paragraphs.length - 1 }
 }
 
-/** The index of the last entry in the only table that has as many columns as a new row; nothing for any other text. */
-function lastRowFor(blocks: Block[], text: string): number | undefined {
-  const width = (isTableRow(text) ? tableCells(text) : text.split('\t')).length
-  if (width < 2) return
-  const isEntry = (row: string) => {
-    const cells = row.split('\t')
-    const filled = cells.filter(Boolean)
-    return cells.length === width && filled.length * 2 > width && !hasTotalWord(filled[0])
-  }
-  let index = 0
-  const found = blocks.flatMap(({ xml, texts }) => {
-    const last = elementOf(xml)?.name === 'tbl' ? texts.findLastIndex(isEntry) : -1
-    index += texts.length
-    return last < 0 ? [] : index - texts.length + last
+/** The rows of each table, with their places among all texts. */
+function tablesOf(blocks: Block[]): { index: number; cells: string[] }[][] {
+  let count = 0
+  return blocks.flatMap(({ xml, texts }) => {
+    const start = count
+    count += texts.length
+    if (elementOf(xml)?.name !== 'tbl') return []
+    return [texts.map((row, i) => ({ index: start + i, cells: row.split('\t') }))]
   })
-  return found.length === 1 ? found[0] : undefined
 }
 
-function addInCell({ blocks }: WordText, added: string[], { after, before }: Op, at: number) {
-  const words = asText(after || before)
-  // A number names the whole row.
-  if (!words || /^\d+$/.test(words)) return
+function addInCell({ blocks }: WordText, added: string[], op: Op, at: number) {
+  const { after } = op
+  const words = wordsNamed(op)
+  if (!words) return
   const { place, own } = blockAt(blocks, after ? at - 1 : at)
   const xml = withTextInCell(blocks[place], own, added, { words, isBefore: !after })
   if (!xml) return

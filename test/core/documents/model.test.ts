@@ -186,6 +186,15 @@ test('without a place, a text follows the one that has the number before', () =>
   const add = (text: string) => applyOps(ir, [{ op: 'add_paragraph', text }]).diff
   expect(add('3. No smoking.')).toContain('between "2. Quiet after 22:00." and "Thank you!"')
   expect(add('4. No smoking.')).toContain('at the end')
+  const [first, second, thanks] = paragraphs
+  const joined = validateSpec(
+    'docx',
+    { sections: [{ paragraphs: [`${first}\n${second}`, thanks] }] },
+    'House',
+  )
+  expect(applyOps(joined, [{ op: 'add_paragraph', text: '3. No smoking.' }]).diff).toContain(
+    'and "Thank you!"',
+  )
   const recipe = { sections: [{ heading: 'Cake', paragraphs: ['3 eggs', '1 kg flour', 'Mix and bake.'] }] }
   const cake = validateSpec('docx', recipe, 'Cake')
   for (const text of ['4. Serve warm.', '4 hours later it is cold.'])
@@ -221,10 +230,37 @@ test('a new line of a table is a row of it, in whichever form a model wrote the 
     expect(add(paragraphs, { after: 'Item' })).toBe(table.toSpliced(2, 0, '| Lamp | 30 |').join('\n'))
     expect(() => add(paragraphs, { after: '200' })).toThrow('Give more of')
     expect(add(paragraphs, { text: 'Thank you' })).toBe([...table, 'Thank you'].join('\n'))
-    if (paragraphs.length === 1)
-      expect(add([...paragraphs, 'Thanks'], {})).toBe(
-        [...table.toSpliced(3, 0, '| Lamp | 30 |'), 'Thanks'].join('\n'),
+    // Without a place it goes into the only table, also where it leaves out a cell.
+    for (const [text, line] of [
+      ['Lamp\t30', '| Lamp | 30 |'],
+      ['| Lamp |  |  |', '| Lamp |  |  |'],
+    ])
+      expect(add([...paragraphs, 'Thanks'], { text })).toBe(
+        [...table.toSpliced(3, 0, line), 'Thanks'].join('\n'),
       )
+  }
+})
+
+test('points of a list come and go, in whichever form a model wrote the list', () => {
+  const list = ['- Tent', '- Bag', '- Torch']
+  for (const points of [list, [list.join('\n')]]) {
+    const ir = validateSpec(
+      'docx',
+      { sections: [{ heading: 'Tents', paragraphs: [...points, 'Bye.'] }] },
+      'Trip',
+    )
+    const edit = (...ops: object[]) =>
+      applyOps(ir, ops).ir.doc.sections[0].paragraphs.join('|').replaceAll('\n', '|')
+    const add = (text: string, place: object) => ({ op: 'add_paragraph', text, ...place })
+    expect(edit(add('Rope', { after: 'Tent' }), add('- Map', { after: 'Tent' }))).toBe(
+      '- Tent|- Rope|- Map|- Bag|- Torch|Bye.',
+    )
+    expect(edit(add('Rope', { before: 'Tent' }))).toBe('- Rope|- Tent|- Bag|- Torch|Bye.')
+    expect(edit(add('Rope', { after: 'Torch' }))).toBe('- Tent|- Bag|- Torch|- Rope|Bye.')
+    expect(edit(add('It all fits into the car.', { after: 'Torch' }))).toBe(
+      '- Tent|- Bag|- Torch|It all fits into the car.|Bye.',
+    )
+    expect(edit({ op: 'replace_paragraph', find: 'Bag', text: '' })).toBe('- Tent|- Torch|Bye.')
   }
 })
 

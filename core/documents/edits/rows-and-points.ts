@@ -1,0 +1,107 @@
+/**
+ * Rows of tables and points of lists. In the studio's own Word documents they are lines with bars or a mark, each a
+ * paragraph of its own or several in one.
+ */
+import { isTableRow, tableCells } from '../../../common/markdown.ts'
+import { hasTotalWord } from '../../../common/written/totals.ts'
+import { refuse } from '../model.ts'
+import { isTableRule, isTableStart } from '../write/word-table.ts'
+import { isShortLine } from './headings.ts'
+import { patternOf } from './paragraph-edits.ts'
+
+const POINT = /^ *(?:[-*•]|\d{1,2}[.)]) +/
+const BULLET = /^ *[-*•] +/
+
+const isLine = (text: string) => isTableRow(text) || POINT.test(text)
+const isRow = (text: string) => isTableRow(text) || text.includes('\t')
+const cellsOf = (row: string) => (isTableRow(row) ? tableCells(row) : row.split('\t'))
+
+/** What may be named as a whole: a text, a cell of it, a point. */
+export const namedParts = (text: string): string[] => [
+  text,
+  ...text.split(/[\t|]/),
+  ...text.split('\n').flatMap((line) => (POINT.test(line) ? line.replace(POINT, '') : [])),
+]
+
+/** A text as a row with bars: models also part the cells with tabs. */
+export const asTableRow = (text: string): string =>
+  text.includes('\t') && !isTableRow(text) ? `| ${text.split('\t').join(' | ')} |` : text
+
+/** A text as one more point beside that one. A sentence among words is none. */
+export function asPoint(text: string, beside: string): string {
+  const [mark = ''] = BULLET.exec(beside) ?? []
+  return isLine(text) || isShortLine(text) !== isShortLine(beside) ? text : mark + text
+}
+
+/** The line below the names of the columns belongs to them. */
+export const belowHeader = (lines: string[], at: number): number => (isTableRule(lines[at]) ? at + 1 : at)
+
+/** The number of the row or the point that says `words`, for a new one beside it. */
+function lineNamed(lines: string[], words: string, text: string): number | undefined {
+  if (!words) return
+  const pattern = patternOf(words, 'i')
+  const isAlike = (line: string) => (isRow(text) ? isTableRow(line) : POINT.test(line))
+  const all = [...lines.keys()].filter((i) => isAlike(lines[i]) && pattern.test(lines[i]))
+  const isWhole = (part: string) => part.trim().toLowerCase() === words.toLowerCase()
+  const whole = all.filter((i) => namedParts(lines[i]).some(isWhole))
+  const [found, another] = whole.length ? whole : all
+  if (another) refuse(`"${words}" stands in several lines of a paragraph. Give more of the words of one.`)
+  return found
+}
+
+/**
+ * The lines of a paragraph with one more, `own`, at `at`; nothing where the new one is a paragraph of its own. `beside` is
+ * the number of a line, or words of it.
+ */
+export function withLine(
+  paragraph: string,
+  text: string,
+  { beside, isBefore }: { beside: number | string; isBefore: boolean },
+): { lines: string[]; at: number; own: string } | undefined {
+  const lines = paragraph.split('\n')
+  const found = typeof beside === 'number' ? beside : lineNamed(lines, beside, text)
+  if (found === undefined || lines.length === 1) return
+  const at = isBefore ? found : belowHeader(lines, found + 1)
+  const own = isTableRow(lines[found]) ? asTableRow(text) : asPoint(text, lines[found])
+  const isAround = at === 0 || at === lines.length
+  return isAround && !isLine(own) ? undefined : { lines: lines.toSpliced(at, 0, own), at, own }
+}
+
+interface Row {
+  /** That of its paragraph. */
+  index: number
+  cells: string[]
+}
+
+/** The tables among the paragraphs of an own document; `line` counts the lines of a paragraph. */
+export function tablesIn(texts: string[]): (Row & { line: number })[][] {
+  const lines = texts.flatMap((text, index) =>
+    text.split('\n').map((words, line) => ({ words, index, line })),
+  )
+  const tables: (Row & { line: number })[][] = []
+  for (const [i, { words, index, line }] of lines.entries()) {
+    const [above = '', below] = [lines[i - 1]?.words, lines[i + 1]?.words]
+    const row = { index, line, cells: isTableRule(words) ? [] : tableCells(words) }
+    if (isTableStart([words, below])) tables.push([row])
+    else if (isTableRow(words) && isTableRow(above)) tables.at(-1)?.push(row)
+  }
+  return tables
+}
+
+/** Of a table's rows the last entry. A total is none, nor is a text over all columns. */
+const lastEntry = <R extends Row>(rows: R[], width?: number): R | undefined =>
+  rows.findLast(({ cells }) => {
+    const filled = cells.filter(Boolean)
+    const isEntry = filled.length * 2 > cells.length && !hasTotalWord(filled[0])
+    return isEntry && cells.length === (width ?? cells.length)
+  })
+
+/** The entry below which a new row goes without a place: that of the only table, or of the only one as wide as it. */
+export function entryAbove<R extends Row>(tables: R[][], text: string): R | undefined {
+  const width = isRow(text) ? cellsOf(text).length : 0
+  if (width < 2) return
+  const alike = tables.flatMap((rows) => lastEntry(rows, width) ?? [])
+  // A text with a tab may be none.
+  const all = isTableRow(text) && !alike.length ? tables.flatMap((rows) => lastEntry(rows) ?? []) : alike
+  return all.length === 1 ? all[0] : undefined
+}
