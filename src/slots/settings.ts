@@ -18,14 +18,19 @@ import type { AppState } from '../store/state.ts'
 import type { Openable, Place } from './openable.ts'
 import { slot } from './slot.ts'
 
+interface FoundSection extends Pick<Openable, 'hostOnly'> {
+  title: string
+  keywords: string
+}
+
 interface SettingsTab extends Openable {
   id: string
   label: string
   icon: LucideIcon
   /** What people look for in it: by these words, too, the command palette finds the tab. */
   keywords: string
-  /** Sections of a long tab that the palette opens by themselves, each with such words. */
-  sections?: Record<string, string>
+  /** Sections of a long tab that the palette opens by themselves. */
+  sections?: FoundSection[]
   /** How many things in it wait for the person. */
   waiting?(state: AppState): number
 }

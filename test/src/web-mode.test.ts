@@ -125,6 +125,8 @@ test('a member works on their PC, sees sites and artifacts run, makes a library 
 
   const exported = await savedFile(page, async () => {
     await press(page, 'Open command palette (Ctrl K)')
+    await see(page, 'Open Settings: Language')
+    expect(await page.$('::-p-text(Open Settings: Quick Ask)')).toBeNull()
     await page.locator('[role=option] ::-p-text(Export chat)').click()
   })
   expect(exported.text).toContain('Both are done.')

@@ -34,7 +34,7 @@ const shortcutOf = ({ settings }: AppState, id: string) =>
 
 export function settingsItems(state: AppState): PaletteItem[] {
   const tabs = settingsTabs.filter((tab) => canOpen(tab, state.web))
-  return tabs.flatMap(({ id, label, keywords, sections = {} }, index) => {
+  return tabs.flatMap(({ id, label, keywords, sections = [] }, index) => {
     const itemOf = (title: string, words: string, section?: string): PaletteItem => ({
       id: `open-settings:${id}${section ? `:${section}` : ''}`,
       group: 'Settings',
@@ -44,8 +44,8 @@ export function settingsItems(state: AppState): PaletteItem[] {
       keywords: `settings ${label} preferences ${words}`,
       run: ({ setUi }) => setUi({ settings: true, settingsTab: id, settingsSection: section }),
     })
-    const within = Object.entries(sections).map(([section, words]) => itemOf(section, words, section))
-    return [itemOf(label, keywords), ...within]
+    const within = sections.filter(({ hostOnly }) => !(hostOnly && isLimitedWebUser(state.web)))
+    return [itemOf(label, keywords), ...within.map(({ title, keywords }) => itemOf(title, keywords, title))]
   })
 }
 
