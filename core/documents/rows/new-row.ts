@@ -77,7 +77,8 @@ function placeBeside(
   const beginsHere = lists.some(({ first }) => first === at)
   const endsAbove = lists.some(({ last }) => last === at - 1)
   const list = lists.find(({ first, last }) => at >= first && at <= last + 1)
-  if (list) checkColumns(sheet, list, entry)
+  // A text alone may head the rows below it.
+  if (list || entry.columns.length > 1) checkColumns(sheet, list ?? entriesOf(sheet), entry)
   return {
     at,
     joins: beginsHere && !(endsAbove && isBelow) ? ('below' as const) : ('above' as const),
@@ -159,6 +160,9 @@ function rowNamed(sheet: SheetRows, wish: unknown): NamedRow {
   return found[0]
 }
 
+/** All that stands below the names of the columns. */
+const entriesOf = ({ rows }: SheetRows): List => ({ first: headerRow(rows) + 1, last: rows.length - 1 })
+
 /** Without any sum, at the end of the rows that look like the new one, or else of those below its heading. */
 function belowEntries(sheet: SheetRows, newEntry: NewEntry) {
   const { rows } = sheet
@@ -169,12 +173,10 @@ function belowEntries(sheet: SheetRows, newEntry: NewEntry) {
   const full = rows.findLastIndex((cells, row) => isEntry(row) && cells.filter(isFilled).length > 1)
   const entry = full < 0 ? rows.findLastIndex((_, row) => isEntry(row)) : full
   const above = entry < 0 ? rows.findLastIndex((cells) => isHeaderOf(cells, columns)) : entry
-  const names = headerRow(rows)
-  if (above < 0) {
-    if (columns.length) checkColumns(sheet, { first: names + 1, last }, newEntry)
-    return { at: last + 1 }
-  }
-  const end = endOfEntries(rows, above, (entry < 0 ? above : names) + 1)
+  const entries = entriesOf(sheet)
+  if (columns.length) checkColumns(sheet, entries, newEntry)
+  if (above < 0) return { at: last + 1 }
+  const end = endOfEntries(rows, above, entry < 0 ? above + 1 : entries.first)
   // The lines of a form are there already.
   const isPrepared = [1, 2].every((step) => end + step < last && isFree(rows, end + step, columns))
   return { at: end + 1, isPrepared }

@@ -1,6 +1,7 @@
 /** Whether a new row fits the columns of a sheet. */
 import { type Cell, cellText, colName } from '../../../common/documents.ts'
 import { asText } from '../../../common/text.ts'
+import { isTotalLabel } from '../../../common/written/totals.ts'
 import { refuse } from '../model.ts'
 import { isFilled, isNumber, type List, type SheetRows } from './sheet-lists.ts'
 
@@ -53,6 +54,8 @@ export const isAlike = (cells: Cell[] = [], given: unknown[], offset: number): b
   fitsColumns(cells, given, offset) &&
   given.every((value, col) => typeof givenValue(value) !== 'number' || isNumberLike(cells[col + offset]))
 
+const isTotal = ({ v, f }: Cell) => !f && typeof v === 'string' && isTotalLabel(v)
+
 const kindOf = (cell?: Cell) => (cell?.f ? 'formula' : isFilled(cell) ? typeof cell?.v : undefined)
 const isSingle = (cells: Cell[]) => cells.filter(isFilled).length === 1
 
@@ -83,14 +86,22 @@ export function checkColumns({ name, rows }: SheetRows, { first, last }: List, e
   const { given, offset, columns } = entry
   const entries = rows
     .slice(first, last + 1)
-    .filter((cells) => cells?.some((cell) => isFilled(cell) && !cell.f))
+    .filter((cells = []) => cells.some((cell) => isFilled(cell) && !cell.f) && !cells.some(isTotal))
   const header = rows.slice(0, first).findLast((cells) => cells?.filter(isFilled).length > 1) ?? entries[0]
   const isForm = !entries.length && (!header || isHeaderOf(header, columns))
   const isLeftOut = (cells: Cell[]) =>
     cells.findLastIndex((cell) => isFilled(cell) && !cell.f) >= given.length + offset
   // With a value for each column, "free" is a price.
   const isWhole = isFilled(header?.[columns[0]]) && !entries.some(isLeftOut)
-  if (isForm || isWhole || entries.some((cells) => fitsColumns(cells, given, offset))) return
+  const isWrong = (col: number) => {
+    const cells = entries.flatMap((cells) => (isFilled(cells[col]) ? cells[col] : []))
+    if (!cells.length) return !isFilled(header?.[col])
+    const value = givenValue(given[col - offset])
+    if (typeof value === 'number') return !cells.some((cell) => cell.f || isNumberLike(cell))
+    // "unknown" may stand among numbers, but not where the entries are numbered.
+    return col === columns[0] && cells.every(isNumber) && !NUMBER_LIKE.test(asText(value))
+  }
+  if (isForm || isWhole || !columns.some(isWrong)) return
   const names = header.flatMap((cell, col) => (isFilled(cell) ? `${colName(col)} "${cellText(cell)}"` : []))
   refuse(
     `the new row does not fit the columns of ${name}: ${names.join(', ')}. Give a value for each from A on, and "" for an empty one.`,

@@ -54,14 +54,16 @@ export function listsOf({ rows, areasOf, tables = [] }: SheetRows, columns: numb
   }
   const isOfTotals = ({ from, to }: Range) =>
     totals.some(({ row, col }) => col === from.col && row >= from.row && row <= to.row)
-  const found = [...tables, ...areas.filter((area) => !isOfTotals(area))]
-    .filter(
-      ({ from, to }) =>
-        columns.some((col) => col >= from.col && col <= to.col) ||
-        // Amounts that are calculated are not given.
-        rows.slice(from.row, to.row + 1).some((cells) => cells?.[from.col]?.f),
-    )
-    .sort((a, b) => a.from.row - b.from.row)
+  const all = [...tables, ...areas.filter((area) => !isOfTotals(area))]
+  const own = all.filter(
+    ({ from, to }) =>
+      columns.some((col) => col >= from.col && col <= to.col) ||
+      // Amounts that are calculated are not given.
+      rows.slice(from.row, to.row + 1).some((cells) => cells?.[from.col]?.f),
+  )
+  // Of a guest who may come, the name alone is known.
+  const found = own.length ? own : all.filter((area) => goesOnTo(rows, columns, area))
+  found.sort((a, b) => a.from.row - b.from.row)
   const lists: List[] = []
   for (const { from, to } of found) {
     const before = lists.at(-1)
@@ -77,6 +79,13 @@ export function listsOf({ rows, areasOf, tables = [] }: SheetRows, columns: numb
     if (list.last > last && isSum(rows, list.last)) list.last--
   }
   return lists
+}
+
+/** Whether entries in these columns reach as far as the cells of that area, without an empty column between them. */
+function goesOnTo(rows: Cell[][], columns: number[], { from, to }: Range): boolean {
+  const entries = rows.slice(from.row, to.row + 1)
+  const between = Array.from({ length: from.col - (columns.at(-1) ?? from.col) }, (_, i) => from.col - i)
+  return between.length > 0 && between.every((col) => entries.some((cells) => isFilled(cells?.[col])))
 }
 
 /** Whether the row has the total of the numbers above it as a plain number. */

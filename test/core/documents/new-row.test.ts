@@ -222,6 +222,28 @@ test.each([
     'Dora',
   ],
   [
+    'above the total, also with a name alone',
+    [
+      ['Name', 'Persons'],
+      ['Anna', 2],
+      ['Total', '=SUM(B2:B2)'],
+    ],
+    { row: ['Dora'] },
+    '3, between "Anna" and "Total"',
+    'Dora',
+  ],
+  [
+    'above the total, with a text where they have numbers',
+    [
+      ['Name', 'Persons', 'Diet'],
+      ['Anna', 2, 'vegan'],
+      ['Total', '=SUM(B2:B2)'],
+    ],
+    { row: ['Dora', 'unknown'] },
+    '3, between "Anna" and "Total"',
+    'Dora|unknown',
+  ],
+  [
     'in the one of two lists beside each other in which a text was named',
     SIDE_BY_SIDE,
     { row: ['Gym', 35], after: 'Food' },
@@ -299,6 +321,24 @@ test('a numbered line of a form is filled in, and amounts stay in their column',
     'does not fit the columns of Data: A "No", B "Item", E "Qty", F "Price", G "Amount".',
   )
 })
+
+test.each([{}, { after: 'Bread' }])(
+  'an amount does not land among texts where its column was left out',
+  (place) => {
+    const prices = [
+      ['Product', 'Unit', 'Price'],
+      ['Apples', 'kg', 2.5],
+      ['Bread', 'loaf', 3.2],
+    ]
+    const add = (row: unknown[]) => addRow(prices, { row, ...place })
+    expect(() => add(['Eggs', 3.4])).toThrow(
+      'does not fit the columns of Data: A "Product", B "Unit", C "Price".',
+    )
+    expect(add(['Eggs', '', 3.4]).sheet).toContain('Eggs||3.4')
+    const numbered = prices.map((row, i) => [i || 'No', ...row])
+    expect(() => addRow(numbered, { row: ['Eggs', '', 3.4], ...place })).toThrow('does not fit the columns')
+  },
+)
 
 test('a form without any sum is filled in below its heading, and its typed total is told', () => {
   const line = ['', '', '', '=B3*C3']
