@@ -80,7 +80,7 @@ export function pageNames() {
     const controls = 'button, [role=button], input, select, textarea, h1, h2'
     // "I agree to the terms" may hold a link. Before a field there may be a menu.
     const end = isForward ? controls : `a, ${controls}`
-    const nodes = document.createTreeWalker(document.body)
+    const nodes = document.createTreeWalker(element.getRootNode())
     const range = new Range()
     nodes.currentNode = element
     while (isForward ? nodes.nextNode() : nodes.previousNode()) {
@@ -88,7 +88,7 @@ export function pageNames() {
       const isText = node.nodeType === Node.TEXT_NODE
       // Backwards, what is in an element comes before it.
       const inner = isText ? node.parentElement : node
-      if (inner.closest?.(end)) return
+      if (inner?.closest?.(end)) return
       if (!isText || !/[\p{L}\p{N}]/u.test(node.data)) continue
       range.selectNodeContents(node)
       const place = range.getBoundingClientRect()
@@ -127,7 +127,7 @@ export function pageNames() {
 
   /** Whether a text stands behind a box to tick, and so belongs to that. */
   function isOfTick(place, around) {
-    const boxes = around.closest('form, fieldset, table, ul, ol, div, p')?.querySelectorAll(TICK) ?? []
+    const boxes = around?.closest('form, fieldset, table, ul, ol, div, p')?.querySelectorAll(TICK) ?? []
     return Array.from(boxes, (box) => box.getBoundingClientRect()).some(
       (box) => isInLine(box, place) && box.left < place.left,
     )
