@@ -59,7 +59,7 @@ export const taskTools: ToolDefinition[] = [
       const named = asText(chat_id)
       const chatId = named && (!app.tenant || app.store.chatOwner(named) === owner) ? named : ctx.chatId
       const task = app.tasks.addByHand({ text, dueHint, chatId, owner })
-      return `Added task: ${task.text}${dueNote(task)}`
+      return `Added task: ${task.text}${dueNote(task) || unreadHint(task)}`
     },
   },
   {
@@ -131,6 +131,11 @@ function idOf(ctx: ToolContext, key: unknown): string {
 }
 
 const dueNote = ({ dueAt }: TaskRecord) => (dueAt ? ` (due ${dueLabel(dueAt)})` : '')
+
+/** Else a model promises that the to-do falls due on "Freitag". */
+const unreadHint = ({ dueHint }: TaskRecord) =>
+  dueHint &&
+  `. It is due on no day, since "${dueHint}" names none. To set one, call snooze_task with a due_hint such as 2026-11-07.`
 
 function taskLine(task: TaskRecord): string {
   const { id, status, text, dueHint, sourceQuote } = task

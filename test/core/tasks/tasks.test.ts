@@ -88,7 +88,9 @@ test('a model adds, lists, snoozes and completes to-dos, but keeps none of a pri
   await bench.post('/api/tasks', { text: 'Of no chat' })
   expect(await call('list_tasks')).toMatch(/^- \[open\] Of no chat/)
   expect(await call('list_tasks', { chat_id: chatId })).toMatch(/^No task fits\./)
-  expect(await call('add_task', { text: 'Pay rent', due_hint: 'soon' })).toBe('Added task: Pay rent')
+  expect(await call('add_task', { text: 'Pay rent', due_hint: 'soon' })).toContain(
+    'Added task: Pay rent. It is due on no day, since "soon" names none.',
+  )
   const [{ id }] = bench.app.tasks.list({ chatId })
   expect(await call('list_tasks', { chat_id: chatId })).toBe(`- [open] Pay rent (soon) [${id}]`)
   expect(await call('snooze_task', { id, due_hint: 'later' })).toContain(
