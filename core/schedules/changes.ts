@@ -6,7 +6,7 @@ import { dateIn, instantOn } from '../../common/schedules/zones.ts'
 import { planNext } from './plan.ts'
 import { isUsedUp } from './runs.ts'
 import type { Owner, ScheduleManager } from './schedule-manager.ts'
-import { type RecurrenceInput, type ScheduleInput, timeOf, validateSchedule } from './validate.ts'
+import { type RecurrenceInput, type ScheduleInput, timeIn, timeOf, validateSchedule } from './validate.ts'
 
 const MAX_ACTIVE_PER_USER = 50
 
@@ -34,17 +34,19 @@ function changedRecurrence(
   { recurrence, timezone }: ScheduleRecord,
   given: RecurrenceInput,
 ): RecurrenceInput {
-  const { weekdays = [], intervalMinutes, at, ...before } = recurrence
+  const { weekdays = [], intervalMinutes, at, time, ...before } = recurrence
   const isStep = (given.kind || before.kind) === 'interval'
   // An interval can begin on the one day that a schedule had, but not on several.
   const keepsDays = !isStep || weekdays.length === 1
-  const first =
-    isStep && at && given.time ? instantOn(dateIn(timezone, at), timeOf(given.time), timezone) : at
+  const isOtherDay = isStep && !!given.weekdays
+  const first = at && given.time ? instantOn(dateIn(timezone, at), timeOf(given.time), timezone) : at
   return {
     ...before,
     ...(isStep && { intervalMinutes }),
     ...(keepsDays && { weekdays }),
-    ...(!(isStep && given.weekdays) && { at: first }),
+    ...(isOtherDay ? at && { time: timeIn(at, timezone) } : { at: first }),
+    // Some models give the new time of day as "at".
+    ...(time && !given.at && { time }),
     ...given,
   }
 }

@@ -177,7 +177,7 @@ function monthDayOf(given: unknown): number {
 }
 
 /** Some models give the time of day as "at", alone or with the date of the first run. */
-function timeIn(at: unknown, zone: string): string {
+export function timeIn(at: unknown, zone: string): string {
   const isMoment = typeof at === 'number' || WRITTEN.test(textOf(at))
   const moment = isMoment && momentOf(at, zone)
   if (!moment) return textOf(at)

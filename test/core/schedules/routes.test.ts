@@ -97,10 +97,15 @@ test('an interval begins when it was asked for, and every other Tuesday keeps it
     await expect(create(rare)).rejects.toThrow('Make one for each time')
   const change = (recurrence: object) => bench.post(`/api/schedules/${book.id}`, { recurrence })
   expect(runs(await change({ time: '8 pm' }))).toEqual(['10-13T18:00', '10-27T19:00', '11-10T19:00'])
+  expect(runs(await change({ weekdays: [4] }))[0]).toBe('10-08T18:00')
+  await change({ at: '2026-10-13T20:00' })
   expect(runs(await change({ kind: 'weekly', weekdays: [3] })).slice(1)).toEqual([
     '10-14T18:00',
     '10-21T18:00',
   ])
+  expect(runs(await change({ at: '7 am' }))[0]).toBe('10-07T05:00')
+  await change({ kind: 'once', at: '2026-10-13T19:00' })
+  expect(runs(await change({ time: '8 pm' }))).toEqual(['10-13T18:00'])
   await change({ kind: 'interval', intervalMinutes: 20_160, at: '2026-10-13T19:00' })
   const { id } = await create({ kind: 'weekly', weekdays: [2, 4], time: '18:00' })
   const recurrence = { kind: 'interval', intervalMinutes: 20_160 }
