@@ -48,8 +48,9 @@ const TO_US = new RegExp(`(?:^|[^\\p{L}])${OUR} (\\p{L}{4,}) $`, 'u')
 const SAYS_NOTHING =
   /^(?:dear|little|older|younger|eldest|oldest|youngest|sweet|poor|late|good|best|lieber?|kleiner?|grosser?|alterer?|jungerer?|suss?er?|petite?|cher|chere|querid[oa]|pequen[oa])$/
 
-/** "My plumber Bill": what nobody in the lists of relationships is; empty for "my little Rose". */
+/** "My plumber Bill", "my name is Bill": what nobody in the lists of relationships is; empty for "my little Rose". */
 export function roleBeside({ plain }: Written, at: number): string {
-  const role = TO_US.exec(plain.slice(Math.max(0, at - BESIDE), at))?.[1] ?? ''
+  const said = plain.slice(Math.max(0, at - BESIDE), at).replace(IS_WHO, ' ')
+  const role = TO_US.exec(said)?.[1] ?? ''
   return isRelation(role) || SAYS_NOTHING.test(role) ? '' : role
 }

@@ -50,6 +50,7 @@ test.each<[string, PersonProfile[], number | null]>([
   ["The user's boat is called Rose", known(['Rose', 'daughter']), null],
   ['My plumber Bill is expensive', known(['Bill', 'brother']), null],
   ['My plumber Bill is expensive', known(['Bill', 'plumber']), 0],
+  ["The user's name is Bill", known(['Bill', 'brother']), null],
   ['My little Rose is ill', known(['Rose', 'daughter']), 0],
   ['Die Mutter des Nutzers heißt Heide', known(['Heide', 'Mutter']), 0],
   ['My boss is now Jonas', known(['Jonas', 'son']), null],
