@@ -119,8 +119,9 @@ export function pageNames() {
         within ||= words
         continue
       }
-      const isNear = gap >= 0 && gap < (inLine ? GAP.before : GAP.above) && words.length < LONG_LABEL
-      return isNear && !isOfTick(place, around) ? words : within
+      const isNear = gap >= 0 && gap < (inLine ? GAP.before : GAP.above)
+      const isLabel = words.length < LONG_LABEL && !/\.\s*$/.test(words)
+      return isNear && isLabel && !isOfTick(place, around) ? words : within
     }
     return within
   }
