@@ -49,7 +49,7 @@ export function folded(text: string): string {
 }
 
 /** Stands in too many words to count inside one. */
-const IS_SHORT = /^[a-z\d]{1,3}$/
+export const IS_SHORT = /^[a-z\d]{1,3}$/
 
 /** Whether a text holds a query as it is, or each of its words, in any order. They may be unfinished. */
 export function holdsWords(text: string, query: string): boolean {

@@ -1,4 +1,4 @@
-import { holding, tokenizer } from '../../common/words.ts'
+import { holding, IS_SHORT, tokenizer } from '../../common/words.ts'
 import { breather } from '../system/breather.ts'
 import type { SearchEntry } from './entries.ts'
 import { PackedTerms, termPacker } from './packed-terms.ts'
@@ -10,8 +10,6 @@ const GAP = '\n'
 const IS_BEFORE_WORD = /[\n_-]/
 /** Letters that may stand anywhere in a word: fewer stand in too many. */
 const SHORTEST_INSIDE = 4
-/** So few letters count only at the beginning of a word. */
-const IS_SHORT = /^[a-z\d]{1,3}$/
 /** Fewer removed chunks than this are not worth a sweep. */
 const MIN_LITTER = 1000
 
