@@ -78,11 +78,19 @@ function withoutFact({ displayName, facts }: PersonProfile, key: string): Person
   throw new StatusError(404, `No such fact about ${displayName}. Known facts: ${known}.`)
 }
 
+/** The person may have written the notes, and nobody is asked before a model adds to them. */
+function joinedNotes(before: string, more: string): string {
+  const [known, added] = [before, more].map(comparable)
+  if (known.includes(added)) return before
+  return added.includes(known) ? more : cleanText(`${before}; ${more}`, LIMITS.notes)
+}
+
 /** Takes what is new; what the input leaves empty stays as it is. */
 export function learn(person: PersonProfile, input: PersonInput): void {
-  const was = person.relationship
+  const { relationship, notes } = person
   for (const field of TEXT_FIELDS) person[field] = givenText(input, field) || person[field]
-  if (saysLess(person.relationship, was)) person.relationship = was
+  if (saysLess(person.relationship, relationship)) person.relationship = relationship
+  person.notes = joinedNotes(notes, person.notes)
   person.contact = cleanContact((part) => input[part] || input.contact?.[part] || person.contact[part])
   person.confidence = Math.max(person.confidence, confidenceToNumber(input.confidence))
   person.lastSeenAt = person.updatedAt = Date.now()
@@ -106,6 +114,7 @@ export function applyPatch(person: PersonProfile, patch: PersonInput): void {
 
 /** The target keeps its name and all that it knows; the source fills the gaps. */
 export function absorb(target: PersonProfile, source: PersonProfile): void {
+  target.notes = joinedNotes(target.notes, source.notes)
   for (const field of TEXT_FIELDS) target[field] ||= source[field]
   target.contact = cleanContact((part) => target.contact[part] || source.contact[part])
   addFacts(target, source.facts)

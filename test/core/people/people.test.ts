@@ -310,8 +310,10 @@ test('a model adds to a profile, corrects it, merges and forgets it', async () =
   expect(await call('people_update', { id, role: '', org: null, email: 'anna@zoo.example' })).toBe(
     'Updated Anna Berg.',
   )
+  await call('people_remember', { name: 'Anna Berg', notes: 'Rides on Mondays' })
   const twin = {
     name: 'A. Berg',
+    notes: 'Left-handed',
     org: 'Farm',
     role: 'Chief',
     phone: '9',
@@ -326,6 +328,7 @@ test('a model adds to a profile, corrects it, merges and forgets it', async () =
   expect(merged).toMatchObject({
     org: 'Zoo',
     role: 'Chief',
+    notes: 'Calls late; Rides on Mondays; Left-handed',
     contact: { phone: '123', email: 'anna@zoo.example', website: 'farm.example' },
     confidence: 1,
   })
