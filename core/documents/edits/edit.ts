@@ -1,7 +1,7 @@
 /** Edits of a document that the studio writes itself. */
 import { cellRef, cellText, type DocumentIr, type DocumentSheet } from '../../../common/documents.ts'
 import { isTableRow } from '../../../common/markdown.ts'
-import { asText, countNoun } from '../../../common/text.ts'
+import { countNoun } from '../../../common/text.ts'
 import { areasIn, withoutTexts } from '../formulas/areas.ts'
 import { checkedText, checkedTitle, checkNames, checkSheetSize, refuse, validateIr } from '../model.ts'
 import { placeForRow } from '../rows/new-row.ts'
@@ -11,8 +11,8 @@ import { tellNewRow } from '../rows/tell-new-row.ts'
 import { cellPlace, findNamed, givenRow, newCell } from './cell-edits.ts'
 import { type Op, type Operations, runOps } from './operations.ts'
 import { replacedParagraph } from './paragraph-edits.ts'
-import { hasPlace, isWish, placedParagraph, tellPlace, wantedPlace, wordsNamed } from './place.ts'
-import { asPoint, asTableRow, belowHeader, entryAbove, tablesIn, withLine } from './rows-and-points.ts'
+import { isWish, placedParagraph, tellPlace, wantedPlace, wordsNamed } from './place.ts'
+import { asPoint, asTableRow, belowHeader, tablesIn, withLine } from './rows-and-points.ts'
 import { endOfSection, headingsOf, putText, setText, textsOf } from './sections.ts'
 import { newBullets, newSlideTitle, slideIndex } from './slide-edits.ts'
 
@@ -93,13 +93,14 @@ function replaceParagraph({ doc: { sections } }: DocumentIr, op: Op): string {
 function addParagraph({ doc: { sections } }: DocumentIr, op: Op) {
   const texts = textsOf(sections)
   const headings = headingsOf(sections)
-  const entry = hasPlace(op) ? undefined : entryAbove(tablesIn(texts), asText(op.text))
-  const { at: wanted, text: given } = placedParagraph(entry ? { ...op, after: entry.index } : op, texts, {
+  const placed = placedParagraph(op, texts, {
     isHeading: (index) => headings[index],
+    tables: tablesIn(texts),
     end: endOfSection(sections, op.section),
   })
+  const { text: given, entry } = placed
   const isBefore = isWish(op.before)
-  const named = isBefore ? wanted : wanted - 1
+  const named = isBefore ? placed.at : placed.at - 1
   const grown = withLine(texts[named] ?? '', given, { beside: entry?.line ?? wordsNamed(op), isBefore })
   if (grown) {
     const { lines, at, own } = grown
@@ -107,7 +108,7 @@ function addParagraph({ doc: { sections } }: DocumentIr, op: Op) {
     const what = isTableRow(own) ? 'row added to a table' : 'point added to a list'
     return { change: what + tellPlace(lines, at), last: own.split('\n').at(-1)! }
   }
-  const at = belowHeader(texts, wanted)
+  const at = belowHeader(texts, placed.at)
   const [above = '', below = ''] = [texts[at - 1], texts[at]]
   const isRow = [above, below].some(isTableRow)
   const text = isRow ? asTableRow(given) : asPoint(given, isBefore || headings[at - 1] ? below : above)

@@ -1,10 +1,15 @@
-/** Where a new paragraph or slide goes, and how that is told. */
+/**
+ * Where a new paragraph or slide goes, and how that is told. The rule is the same for documents made here and by others:
+ * 1. The place that an edit names, by words or by a number. A chapter "after" the heading of another follows its text.
+ * 2. Else a row goes below the last entry of its table, and "4. …" behind "3. …".
+ * 3. Else it is the end; if signatures stand there, the place is asked for.
+ */
 import { asText, cutLine } from '../../../common/text.ts'
 import { checkedText, refuse } from '../model.ts'
 import { asChapter } from './headings.ts'
 import type { Op } from './operations.ts'
 import { patternOf } from './paragraph-edits.ts'
-import { namedParts } from './rows-and-points.ts'
+import { entryAbove, namedParts, type Row } from './rows-and-points.ts'
 import { isSignature } from './signatures.ts'
 
 const MAX_LABEL = 40
@@ -22,22 +27,29 @@ export function wantedPlace(op: Op, texts: string[], what: 'paragraph' | 'slide'
   return index === texts.length || index in texts ? index : refuse(noSuch(op.index, texts, what))
 }
 
-/**
- * A new paragraph, and where it goes: where it was asked for, else at the end. A chapter "after" the heading of another
- * follows the text of that one, too.
- */
-export function placedParagraph(
+interface Around<R> {
+  isHeading(index: number): boolean
+  /** The rows of each table among the texts. */
+  tables: R[][]
+  /** Of the text or the section that it is to end. */
+  end?: number
+}
+
+/** A new paragraph and its index, by the rule above; `entry` is the row of a table below which it is one more. */
+export function placedParagraph<R extends Row>(
   op: Op,
   texts: string[],
-  { isHeading, end = texts.length }: { isHeading(index: number): boolean; end?: number },
-): { at: number; text: string } {
+  { isHeading, tables, end = texts.length }: Around<R>,
+): { at: number; text: string; entry?: R } {
   const words = checkedText(op.text, 'paragraph')
   // In a table's row they stand for empty cells.
   const text = words.includes('\t') ? /^\t*/.exec(asText(op.text))![0] + words : words
-  const wanted = wantedPlace(op, texts, 'paragraph')
-  const at = wanted ?? (isWish(op.section) ? undefined : behindNumber(text, texts))
+  const named = wantedPlace(op, texts, 'paragraph')
+  const entry = hasPlace(op) ? undefined : entryAbove(tables, text)
+  if (entry) return { at: entry.index + 1, text, entry }
+  const at = hasPlace(op) ? named : behindNumber(text, texts)
   if (at === undefined) return { at: isSignature(text) ? end : unsigned(texts, end), text }
-  const isBehind = isWish(op.after) || wanted === undefined
+  const isBehind = isWish(op.after) || named === undefined
   const chapter = isBehind && isHeading(at - 1) && asChapter(text, texts[at - 1])
   if (!chapter) return { at, text }
   const next = texts.findIndex((_, index) => index >= at && isHeading(index))

@@ -67,7 +67,7 @@ export function withLine(
   return isAround && !isLine(own) ? undefined : { lines: lines.toSpliced(at, 0, own), at, own }
 }
 
-interface Row {
+export interface Row {
   /** That of its paragraph. */
   index: number
   cells: string[]

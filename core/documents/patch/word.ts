@@ -2,8 +2,7 @@ import { asText } from '../../../common/text.ts'
 import { HEADING_MARK } from '../edits/headings.ts'
 import type { Op } from '../edits/operations.ts'
 import { hasWords, replacedParagraph } from '../edits/paragraph-edits.ts'
-import { hasPlace, isWish, placedParagraph, tellPlace, wordsNamed } from '../edits/place.ts'
-import { entryAbove } from '../edits/rows-and-points.ts'
+import { isWish, placedParagraph, tellPlace, wordsNamed } from '../edits/place.ts'
 import { countedLines } from '../import.ts'
 import { refuse } from '../model.ts'
 import { wordMainPart } from '../paragraphs.ts'
@@ -128,19 +127,18 @@ const PICTURE_OR_TABLE = /<(?:\w+:)?(?:drawing|pict|object|tbl)\b/
 export function addParagraph(doc: WordText, op: Op) {
   const texts = doc.blocks.flatMap(({ texts }) => texts)
   if (isWish(op.section)) refuse('add_paragraph knows no sections in this file: say where with "after".')
-  const after = hasPlace(op)
-    ? withoutMarks(op.after)
-    : entryAbove(tablesOf(doc.blocks), asText(op.text))?.index
-  const place = { ...op, after, before: withoutMarks(op.before) }
+  const place = { ...op, after: withoutMarks(op.after), before: withoutMarks(op.before) }
   const owners = doc.blocks.flatMap((block) => block.texts.map(() => block))
-  const { at, text: given } = placedParagraph(place, texts.map(withoutMarks) as string[], {
+  const { at, text, entry } = placedParagraph(place, texts.map(withoutMarks) as string[], {
     isHeading: (index) => isParagraph(owners[index]) && isHeading(owners[index]),
+    tables: tablesOf(doc.blocks),
   })
-  const paragraphs = paragraphsIn(given)
-  const inCell = given.includes('\t') ? undefined : addInCell(doc, paragraphs, place, at)
+  const paragraphs = paragraphsIn(text)
+  const inCell = text.includes('\t') ? undefined : addInCell(doc, paragraphs, place, at)
   if (inCell) return inCell
-  for (const [i, text] of paragraphs.entries()) putParagraph(doc, text, at + i, i > 0 || isWish(after))
-  const change = `paragraph added${tellPlace(texts.toSpliced(at, 0, given), at)}`
+  const isAfter = !!entry || isWish(op.after)
+  for (const [i, own] of paragraphs.entries()) putParagraph(doc, own, at + i, i > 0 || isAfter)
+  const change = `paragraph added${tellPlace(texts.toSpliced(at, 0, text), at)}`
   return { change, from: at, last: at + paragraphs.length - 1 }
 }
 
