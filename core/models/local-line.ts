@@ -19,7 +19,8 @@ export class GivenUp extends Error {
   override message = 'Given up, since others need the server.'
 }
 
-const OUT_OF_ROOM = /context size has been exceeded/i
+/** By its words of now, and those of some versions before. */
+const OUT_OF_ROOM = /context size has been exceeded|too big compared to KV size/i
 
 /** How an answer ends that shared its server's room with others. It may be asked for again. */
 export class OutOfRoom extends Error {
