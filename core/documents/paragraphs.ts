@@ -10,6 +10,7 @@ export const MARGINS = ['hdr', 'ftr', 'dt', 'sldNum']
 export const TITLES = ['title', 'ctrTitle']
 /** How a list's item begins in a file; in plain text a space stands there. */
 const LIST_TAB = /^([-*•]|\d{1,2}[.)])\t/
+const LIST_BLANK = /^([-*•]|\d{1,2}[.)]) +/
 /** Signs that have an element of their own. */
 export const SIGNS = new Map([
   ['br', '\n'],
@@ -35,6 +36,10 @@ interface Reading {
 }
 
 export const withoutListTab = (text: string) => text.replace(LIST_TAB, '$1 ')
+
+/** The text as the file is to hold it, beside an item or in its place. */
+export const withListTab = (text: string, item: string) =>
+  LIST_TAB.test(item) ? text.replace(LIST_BLANK, '$1\t') : text
 
 /** Some programs number the main part, or name it otherwise. */
 export const wordMainPart = (parts: Parts): string =>

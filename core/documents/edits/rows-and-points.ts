@@ -12,7 +12,8 @@ import { patternOf } from './paragraph-edits.ts'
 const POINT = /^ *(?:[-*•]|\d{1,2}[.)]) +/
 const BULLET = /^ *[-*•] +/
 
-const isLine = (text: string) => isTableRow(text) || POINT.test(text)
+export const isPoint = (text = '') => POINT.test(text)
+const isLine = (text: string) => isTableRow(text) || isPoint(text)
 const isRow = (text: string) => isTableRow(text) || text.includes('\t')
 const cellsOf = (row: string) => (isTableRow(row) ? tableCells(row) : row.split('\t'))
 
@@ -20,7 +21,7 @@ const cellsOf = (row: string) => (isTableRow(row) ? tableCells(row) : row.split(
 export const namedParts = (text: string): string[] => [
   text,
   ...text.split(/[\t|]/),
-  ...text.split('\n').flatMap((line) => (POINT.test(line) ? line.replace(POINT, '') : [])),
+  ...text.split('\n').flatMap((line) => (isPoint(line) ? line.replace(POINT, '') : [])),
 ]
 
 /** A text as a row with bars: models also part the cells with tabs. */
@@ -40,7 +41,7 @@ export const belowHeader = (lines: string[], at: number): number => (isTableRule
 function lineNamed(lines: string[], words: string, text: string): number | undefined {
   if (!words) return
   const pattern = patternOf(words, 'i')
-  const isAlike = (line: string) => (isRow(text) ? isTableRow(line) : POINT.test(line))
+  const isAlike = (line: string) => (isRow(text) ? isTableRow(line) : isPoint(line))
   const all = [...lines.keys()].filter((i) => isAlike(lines[i]) && pattern.test(lines[i]))
   const isWhole = (part: string) => part.trim().toLowerCase() === words.toLowerCase()
   const whole = all.filter((i) => namedParts(lines[i]).some(isWhole))

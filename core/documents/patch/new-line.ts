@@ -1,6 +1,7 @@
 /** A new paragraph among those of a Word document, or a new row of a table in it. */
 import { isTableRow, tableCells } from '../../../common/markdown.ts'
 import { HEADING_MARK, LONGEST_HEADING, numberingOf } from '../edits/headings.ts'
+import { asPoint, isPoint } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
 import { findLine, withLineText } from './lines.ts'
 import { type Element, elementOf, replaced } from './markup.ts'
@@ -38,9 +39,9 @@ export function paragraphsIn(text: string): string[] {
 const LISTED = /<w:numPr\b|<w:pStyle w:val="(?:List(?:Bullet|Number)|Aufz)/
 const LIST_MARK = /^(?:[-*•]|\d{1,3}[.)])\s+/
 
-/** Word itself draws the mark of each point. */
-export const withoutListMark = (text: string, like = ''): string =>
-  LISTED.test(like) ? text.replace(LIST_MARK, '') : text
+/** The text as one more point where that is one. In most lists Word itself draws the mark of each. */
+export const textLike = (text: string, { xml, texts: [like = ''] }: Block): string =>
+  LISTED.test(xml) ? text.replace(LIST_MARK, '') : asPoint(text, like)
 
 export const isParagraph = ({ xml, texts }: Block): boolean =>
   texts.length === 1 && elementOf(xml)?.name === 'p'
@@ -49,7 +50,7 @@ export const isParagraph = ({ xml, texts }: Block): boolean =>
  * The paragraph whose look a new one takes: clauses look like clauses, and a text below a heading is none. `given` is
  * the text as a model wrote it.
  */
-export function paragraphFor(blocks: Block[], place: number, given: string): string | undefined {
+export function paragraphFor(blocks: Block[], place: number, given: string): Block | undefined {
   const near = [blocks[place], ...blocks.slice(0, place).reverse(), ...blocks.slice(place + 1)].filter(
     isParagraph,
   )
@@ -62,21 +63,22 @@ export function paragraphFor(blocks: Block[], place: number, given: string): str
           (block) => numbering && numberingOf(block.texts[0]) === numbering && !(isLong && isHeading(block)),
         )
       : near.find((block) => isHeading(block) || (given.startsWith('[') && block.xml.includes('<w:numPr>')))
-  const alike = same ?? near.find(({ xml }) => LIST_MARK.test(text) && LISTED.test(xml))
-  if (alike) return alike.xml
+  const alike =
+    same ?? near.find(({ xml, texts }) => isPoint(text) && (LISTED.test(xml) || isPoint(texts[0])))
+  if (alike) return alike
+  const isOther = (block: Block) =>
+    isHeading(block) || isPoint(block.texts[0]) !== isPoint(textLike(text, block))
   const [beside] = near
-  if (!beside || !isHeading(beside)) return beside?.xml
+  if (!beside || !isOther(beside)) return beside
   // Below a heading it looks like what stands there; below a new one like the text of the chapter before.
   const [below, above] = [blocks.slice(place + 1), blocks.slice(0, place).reverse()].map((all) =>
     all.filter(isParagraph),
   )
-  const texts = [...below.slice(0, 1), ...above, ...below].filter((block) => !isHeading(block))
-  return (texts[0] ?? beside).xml
+  return [...below.slice(0, 1), ...above, ...below].find((block) => !isOther(block)) ?? beside
 }
 
 /** What parts a new heading from the text above, where others like it have an empty paragraph there. */
-export function gapFor(blocks: Block[], like?: string): string {
-  const model = blocks.find(({ xml }) => xml === like)
+export function gapFor(blocks: Block[], model?: Block): string {
   if (!model || !isHeading(model)) return ''
   const numbering = numberingOf(model.texts[0])
   const isGap = (block?: Block) =>

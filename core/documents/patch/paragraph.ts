@@ -1,6 +1,6 @@
 /** The text of one paragraph of a Word document or a slide, and how to change it without touching the rest. */
 import { withoutBoldMarks } from '../../../common/marked-text.ts'
-import { SIGNS } from '../paragraphs.ts'
+import { SIGNS, withListTab } from '../paragraphs.ts'
 import { esc } from '../write/package.ts'
 import { childOf, childrenOf, type Element, elementOf, replaced, withInside, wordingOf } from './markup.ts'
 
@@ -35,7 +35,7 @@ export const paragraphText = (xml: string, paragraph: Element): string =>
 export function withParagraphText(xml: string, paragraph: Element, wanted: string): string {
   const pieces = [...piecesOf(xml, paragraph)]
   const old = pieces.map(({ text }) => text).join('')
-  const text = old.includes('**') ? wanted : withoutBoldMarks(wanted)
+  const text = withListTab(old.includes('**') ? wanted : withoutBoldMarks(wanted), old)
   const { start, end, words: fresh } = difference(old, withBlanksOf(old, text))
   if (start === end && !fresh) return xml
 
@@ -123,7 +123,8 @@ export function paragraphLike(xml: string, model: Element, text: string): string
   const run = [...piecesOf(xml, model)].find(({ element }) => element.name === 't')?.run
   const settings = settingsOf(xml, childOf(xml, model, 'pPr'))
   const look = settingsOf(xml, childOf(xml, run, 'rPr'))
-  return `<${prefix}p>${settings}${runMarkup(xml, prefix, withoutBoldMarks(text), look)}</${prefix}p>`
+  const words = withListTab(withoutBoldMarks(text), paragraphText(xml, model))
+  return `<${prefix}p>${settings}${runMarkup(xml, prefix, words, look)}</${prefix}p>`
 }
 
 function settingsOf(xml: string, settings?: Element): string {

@@ -14,8 +14,8 @@ import {
   isParagraph,
   paragraphFor,
   paragraphsIn,
+  textLike,
   withNewLine,
-  withoutListMark,
 } from './new-line.ts'
 import type { OfficePackage } from './package.ts'
 import { paragraphLike } from './paragraph.ts'
@@ -179,19 +179,18 @@ function putParagraph({ xml, body, blocks }: WordText, given: string, at: number
   if (at < count || isAfter) {
     const { place, own } = blockAt(blocks, isAfter ? at - 1 : at)
     const like = paragraphFor(blocks, place, given)
-    const gap = gapFor(blocks, like)
-    const line = withNewLine(blocks[place], own, withoutListMark(text, like), {
+    const line = withNewLine(blocks[place], own, like ? textLike(text, like) : text, {
       isBefore: !isAfter,
-      like,
-      gap,
+      like: like?.xml,
+      gap: gapFor(blocks, like),
     })
     blocks.splice(place, 1, ...blocksIn(line))
   } else {
     const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
     const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')
-    const like = HEADING_MARK.test(given) ? paragraphFor(blocks, lastText, given) : blocks[lastText]?.xml
+    const like = HEADING_MARK.test(given) ? paragraphFor(blocks, lastText, given) : blocks[lastText]
     const paragraph = like
-      ? paragraphLike(like, elementOf(like)!, withoutListMark(text, like))
+      ? paragraphLike(like.xml, elementOf(like.xml)!, textLike(text, like))
       : paragraphLike(xml, body, text)
     blocks.splice(last + 1, 0, blockOf(paragraph))
   }

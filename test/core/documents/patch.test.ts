@@ -409,6 +409,29 @@ test('a point taken out of a list leaves no empty one, and a picture stays', () 
   expect(diff).toContain('paragraph 0 "One" removed')
 })
 
+test('points with a mark of their own stay a list, as in the files that are written here', () => {
+  const point = (words: string, mark = '-') =>
+    `<w:p><w:pPr><w:pStyle w:val="List"/></w:pPr><w:r><w:t xml:space="preserve">${mark}</w:t><w:tab/><w:t xml:space="preserve">${words}</w:t></w:r></w:p>`
+  const body = (words: string) => `<w:p>${run(words)}</w:p>`
+  const trip = (...lines: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${lines.join('')}</w:body></w:document>`
+  const before = trip(body('We need:'), point('Tent'), point('Bag'), point('Pack', '1.'), body('Bye.'))
+  const { part } = edit(
+    zip({ 'word/document.xml': before }),
+    'docx',
+    { op: 'add_paragraph', text: 'Rope', after: 'Tent' },
+    { op: 'replace_paragraph', find: 'Bag', text: 'Pan' },
+    { op: 'add_paragraph', text: 'It all fits into the car.', after: 'Pan' },
+    { op: 'add_paragraph', text: '2. Drive' },
+  )
+  expect(part('word/document.xml')).toBe(
+    trip(
+      ...[body('We need:'), point('Tent'), point('Rope'), point('Pan'), body('It all fits into the car.')],
+      ...[point('Pack', '1.'), point('Drive', '2.'), body('Bye.')],
+    ),
+  )
+})
+
 test('a changed paragraph exchanges its words, and keeps their look, notes, pictures and tables', () => {
   const note = '<w:r><w:footnoteReference w:id="2"/></w:r><w:r><w:drawing><pic/></w:drawing></w:r>'
   const body = [
