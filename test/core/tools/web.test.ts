@@ -360,7 +360,7 @@ test('a failure tells what to do next', async () => {
     [
       'web_fetch',
       { url: 'http://nowhere.invalid/' },
-      /ENOTFOUND nowhere\.invalid\. .*web_search|EAI_AGAIN .*offline/,
+      /ENOTFOUND nowhere\.invalid\. .*web_search|EAI_AGAIN .*no internet connection/,
     ],
     ['http_request', { url: closed.origin }, /ECONNREFUSED.*whether the server is running/],
     ['http_request', { url: closed.origin, body: 'x' }, /use POST/],
