@@ -28,6 +28,9 @@ export const namedParts = (text: string): string[] => [
 export const asTableRow = (text: string): string =>
   text.includes('\t') && !isTableRow(text) ? `| ${text.split('\t').join(' | ')} |` : text
 
+/** A row as it reads in the Word files of others. */
+export const withTabs = (text: string): string => (isTableRow(text) ? tableCells(text).join('\t') : text)
+
 /** A text as one more point beside that one. A sentence among words is none. */
 export function asPoint(text: string, beside: string): string {
   const [mark = ''] = BULLET.exec(beside) ?? []

@@ -1,7 +1,6 @@
 /** A new paragraph among those of a Word document, or a new row of a table in it. */
-import { isTableRow, tableCells } from '../../../common/markdown.ts'
 import { HEADING_MARK, LONGEST_HEADING, numberingOf } from '../edits/headings.ts'
-import { asPoint, isPoint } from '../edits/rows-and-points.ts'
+import { asPoint, isPoint, withTabs } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
 import { findLine, withLineText } from './lines.ts'
 import { type Element, elementOf, replaced } from './markup.ts'
@@ -122,7 +121,7 @@ function withNewRow(
   given: string,
   { isBefore, row }: { isBefore: boolean; row: Element },
 ): string {
-  const text = isTableRow(given) ? tableCells(given).join('\t') : given
+  const text = withTabs(given)
   const isLast = !isBefore && index === texts.length - 1
   if (isLast && !text.includes('\t')) return xml + paragraphLike(xml, elementOf(xml)!, text)
   const { number, model } = rowLike(xml, texts, index, { isBefore, width: text.split('\t').length }) ?? {

@@ -3,6 +3,7 @@ import { HEADING_MARK } from '../edits/headings.ts'
 import type { Op } from '../edits/operations.ts'
 import { hasWords, replacedParagraph } from '../edits/paragraph-edits.ts'
 import { isWish, placedParagraph, tellPlace, wordsNamed } from '../edits/place.ts'
+import { withTabs } from '../edits/rows-and-points.ts'
 import { countedLines } from '../import.ts'
 import { refuse } from '../model.ts'
 import { wordMainPart } from '../paragraphs.ts'
@@ -23,7 +24,8 @@ import { withoutGoneRows, withoutRow, withTextInCell } from './table-rows.ts'
 
 /** Whoever reads the document gets these where a note hangs and where Word counts a number. The file keeps both. */
 const MARKS = /\[(footnote|endnote|comment) \d+\]|\[no\. [^\]]+\] ?/g
-const withoutMarks = (text: unknown) => (typeof text === 'string' ? text.replace(MARKS, '') : text)
+/** Words of an edit as they stand in the file. Models also write a table's row with bars. */
+const asInFile = (text: unknown) => (typeof text === 'string' ? withTabs(text.replace(MARKS, '')) : text)
 
 /** What stands in the margins of the pages, and the notes. */
 const BESIDE = /^word\/(header\d*|footer\d*|footnotes|endnotes)\.xml$/
@@ -70,8 +72,8 @@ export function saveText(file: OfficePackage, { part, xml, body, blocks }: WordT
 }
 
 export function replaceParagraph(file: OfficePackage, { blocks }: WordText, op: Op): string {
-  const find = withoutMarks(op.find)
-  const wish = { ...op, find, text: withoutMarks(op.text ?? op.value) }
+  const find = asInFile(op.find)
+  const wish = { ...op, find, text: asInFile(op.text ?? op.value) }
   const texts = blocks.flatMap(({ texts }) => texts)
   const isBeside = find != null && !hasWords(find, texts) && replaceBeside(file, wish)
   if (isBeside) return isBeside
@@ -127,9 +129,9 @@ const PICTURE_OR_TABLE = /<(?:\w+:)?(?:drawing|pict|object|tbl)\b/
 export function addParagraph(doc: WordText, op: Op) {
   const texts = doc.blocks.flatMap(({ texts }) => texts)
   if (isWish(op.section)) refuse('add_paragraph knows no sections in this file: say where with "after".')
-  const place = { ...op, after: withoutMarks(op.after), before: withoutMarks(op.before) }
+  const place = { ...op, after: asInFile(op.after), before: asInFile(op.before) }
   const owners = doc.blocks.flatMap((block) => block.texts.map(() => block))
-  const { at, text, entry } = placedParagraph(place, texts.map(withoutMarks) as string[], {
+  const { at, text, entry } = placedParagraph(place, texts.map(asInFile) as string[], {
     isHeading: (index) => isParagraph(owners[index]) && isHeading(owners[index]),
     tables: tablesOf(doc.blocks),
   })
@@ -174,7 +176,7 @@ function blockAt(blocks: Block[], index: number): { place: number; own: number }
 
 /** `at` counts the texts of the document. Between two of them, the new one goes with that above it or below it. */
 function putParagraph({ xml, body, blocks }: WordText, given: string, at: number, isAfter: boolean): void {
-  const text = asText(withoutMarks(given)).replace(HEADING_MARK, '')
+  const text = asText(asInFile(given)).replace(HEADING_MARK, '')
   const count = blocks.reduce((sum, { texts }) => sum + texts.length, 0)
   if (at < count || isAfter) {
     const { place, own } = blockAt(blocks, isAfter ? at - 1 : at)

@@ -329,7 +329,7 @@ test('a row of a table can be taken out, and the others keep their numbers until
     zip({ 'word/document.xml': tasks(...rows) }),
     'docx',
     { op: 'replace_paragraph', find: 'Ida\tCake', text: '' },
-    { op: 'replace_paragraph', index: 2, text: 'Paul\tCoffee' },
+    { op: 'replace_paragraph', find: '| Paul | Tea |', text: '| Paul | Coffee |' },
     { op: 'replace_paragraph', index: 3, text: '' },
   )
   expect(part('word/document.xml')).toBe(tasks(rows[0], line('Paul', 'Coffee')))
