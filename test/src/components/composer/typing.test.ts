@@ -68,7 +68,22 @@ test('"Undo" takes back what was typed in one go, not letter by letter', async (
   await undo()
   expect(await draftIn(page)).toBe('')
 
+  // What was sent, or written by something else, is no typing.
   await say(page, 'Hello')
+  await page.waitForSelector(named('Edit message'))
+  await undo()
+  expect(await draftIn(page)).toBe('')
+  await page.keyboard.type('birds')
+  await press(page, 'Modes')
+  await pressText(page, 'Deep research')
+  const drafts: string[] = []
+  for (let times = 0; times < 3; times++) {
+    drafts.push(await draftIn(page))
+    await page.focus('#composer')
+    await undo()
+  }
+  expect(drafts).toEqual(['Deep research: birds', 'birds', 'birds'])
+
   await press(page, 'Edit message')
   const editor = await page.waitForSelector('.chat-messages textarea:focus')
   await page.keyboard.type(' and goodbye')
