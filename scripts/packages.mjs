@@ -85,6 +85,7 @@ async function install(tools) {
   if (!npmFolder())
     fail('npm is missing. Install it and start again: on Debian and Ubuntu it is a package of its own.')
   assertRoom()
+  if (IS_WIN) assertNotRunning()
   say('Installing packages (once, about a minute)…')
   const slow = setTimeout(
     () => say('The packages are still on their way. A slow line may take minutes.'),
@@ -114,6 +115,19 @@ function reasonOf(/** @type {string} */ output) {
   if (!errors || NO_NETWORK.test(errors))
     return "The packages could not be fetched. Check the network, or npm's registry setting, and start again."
   return `${errors}\nnpm could not install the packages.`
+}
+
+/** Windows deletes no library that is in use: npm would stop halfway, and take the rest from the running program. */
+function assertNotRunning() {
+  const libraries = join(PACKAGES, '@napi-rs')
+  const files = fs.existsSync(libraries) ? fs.readdirSync(libraries, { recursive: true }) : []
+  for (const file of files.map(String).filter((file) => file.endsWith('.node'))) {
+    try {
+      fs.closeSync(fs.openSync(join(libraries, file), 'r+'))
+    } catch {
+      fail('Brennic AI is running, and its packages have changed. Quit it, then start again.')
+    }
+  }
 }
 
 function assertRoom() {
