@@ -120,11 +120,31 @@ const REFERENCE = /\sr:\w+="/
 /** A new paragraph, as XML, that looks like another one. */
 export function paragraphLike(xml: string, model: Element, text: string): string {
   const { prefix } = model
-  const run = [...piecesOf(xml, model)].find(({ element }) => element.name === 't')?.run
   const settings = settingsOf(xml, childOf(xml, model, 'pPr'))
-  const look = settingsOf(xml, childOf(xml, run, 'rPr'))
   const words = withListTab(withoutBoldMarks(text), paragraphText(xml, model))
-  return `<${prefix}p>${settings}${runMarkup(xml, prefix, words, look)}</${prefix}p>`
+  const { label, look } = looksOf(xml, model)
+  const start = label === undefined ? 0 : (LABEL.exec(words)?.[0].length ?? 0)
+  const runs = [
+    ...(start ? [runMarkup(xml, prefix, words.slice(0, start), label!)] : []),
+    runMarkup(xml, prefix, words.slice(start), look),
+  ]
+  return `<${prefix}p>${settings}${runs.join('')}</${prefix}p>`
+}
+
+/** "Rent:" */
+const LABEL = /^[^:\n]{1,40}:/
+
+/** How most of a paragraph's text looks, and the label with which it begins, where that looks otherwise. */
+function looksOf(xml: string, paragraph: Element): { label?: string; look: string } {
+  const pieces = [...piecesOf(xml, paragraph)]
+    .filter(({ element }) => element.name === 't')
+    .map(({ text, run }) => ({ text, look: settingsOf(xml, childOf(xml, run, 'rPr')) }))
+  const label = pieces[0]?.look
+  const end = pieces.findIndex(({ look }) => look !== label)
+  const words = pieces.slice(0, Math.max(0, end)).map(({ text }) => text)
+  const isLabel = end > 0 && LABEL.test(words.join('')) && words.join('').trim().endsWith(':')
+  const [main] = pieces.slice(isLabel ? end : 0).sort((a, b) => b.text.length - a.text.length)
+  return { look: main?.look ?? '', ...(isLabel && { label }) }
 }
 
 function settingsOf(xml: string, settings?: Element): string {

@@ -409,6 +409,21 @@ test('a point taken out of a list leaves no empty one, and a picture stays', () 
   expect(diff).toContain('paragraph 0 "One" removed')
 })
 
+test('a new line has a bold label where the one beside it has one, and a sentence there is not bold', () => {
+  const line = (label: string, words: string) => `<w:p>${run(label, BOLD)}${run(words)}</w:p>`
+  const flat = (...lines: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${lines.join('')}</w:body></w:document>`
+  const { part } = edit(
+    zip({ 'word/document.xml': flat(line('Rent:', ' 900')) }),
+    'docx',
+    { op: 'add_paragraph', text: '**Deposit:** 1800' },
+    { op: 'add_paragraph', text: 'Pets are welcome.' },
+  )
+  expect(part('word/document.xml')).toBe(
+    flat(line('Rent:', ' 900'), line('Deposit:', ' 1800'), `<w:p>${run('Pets are welcome.')}</w:p>`),
+  )
+})
+
 test('points with a mark of their own stay a list, as in the files that are written here', () => {
   const point = (words: string, mark = '-') =>
     `<w:p><w:pPr><w:pStyle w:val="List"/></w:pPr><w:r><w:t xml:space="preserve">${mark}</w:t><w:tab/><w:t xml:space="preserve">${words}</w:t></w:r></w:p>`
