@@ -175,7 +175,8 @@ function withDimension(xml: string, { row, col }: CellPlace): string {
 
 function cellMarkup(prefix: string, ref: string, { v, f }: Cell, style?: number): string {
   const element = (name: string, content: string) => `<${prefix}${name}>${content}</${prefix}${name}>`
-  const start = `<${prefix}c r="${ref}"${style ? ` s="${style}"` : ''}`
+  // The first style is no default: some programs give a cell that names none another look.
+  const start = `<${prefix}c r="${ref}"${style === undefined ? '' : ` s="${style}"`}`
   const end = `</${prefix}c>`
   if (f) return `${start}>${element('f', esc(writtenFormula(f)))}${end}`
   if (v === '') return `${start}/>`

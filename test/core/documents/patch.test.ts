@@ -48,7 +48,7 @@ const ROWS = [
   row(3, text('A3', 'Item') + text('B3', 'Amount')),
   row(4, `${text('A4', 'Rent')}<c r="B4" s="2"><v>1200</v></c>`),
   row(5, `${text('A5', 'Food')}<c r="B5" s="2"><v>450</v></c>`),
-  row(6, `${text('A6', 'Car')}<c r="B6" s="2"><v>300</v></c>`),
+  row(6, `${text('A6', 'Car')}<c r="B6" s="2"><v>300</v></c><c r="C6" s="0"/>`),
   row(8, `${text('A8', 'Total')}<c r="B8" s="2"><f>SUM(Costs)</f><v>1950</v></c>`),
 ]
 
@@ -94,6 +94,7 @@ test.each([
     '</row><row r="7"><c r="B7" s="2"><v>5</v></c></row><row r="8"',
   ],
   ['a formula', { op: 'set_cell', cell: 'Budget!B6', value: '=B5*2' }, '<c r="B6" s="2"><f>B5*2</f></c>'],
+  ['a cell in the first style', { op: 'set_cell', cell: 'C6', value: 5 }, '<c r="C6" s="0"><v>5</v></c>'],
 ])('%s', (_, op, expected) => {
   expect(editSheet(ROWS.join(''), op).sheet).toContain(expected)
 })
