@@ -1,4 +1,5 @@
 /** Adds slides to a presentation that somebody else made, and takes some out. */
+import { isTableRow } from '../../../common/markdown.ts'
 import { withoutBoldMarks } from '../../../common/marked-text.ts'
 import type { Op } from '../edits/operations.ts'
 import { tellPlace, wantedPlace } from '../edits/place.ts'
@@ -18,6 +19,10 @@ export function addSlide(file: OfficePackage, op: Op) {
   const title = newSlideTitle({ title: op.title ?? 'New slide' })
   const bullets = newBullets(op).filter(Boolean)
   if (op.notes) refuse('a new slide of this file cannot have notes: leave them out.')
+  if (bullets.some((text) => text.split('\n').some(isTableRow)))
+    refuse(
+      'a new slide of this file cannot have a table: write each row as a bullet, such as "Hotel: 600 €".',
+    )
   const main = mainPart(file.parts, 'ppt/presentation.xml')
   const slides = slideParts(file.parts)
   const titles = slides.map((part) => slideLines(file.parts.get(part))[0] ?? 'Slide')

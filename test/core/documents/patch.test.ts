@@ -549,4 +549,8 @@ test('slides change their texts, come and go, and the presentation stays valid',
     'ppt/notesSlides/_rels/notesSlide1.xml.rels',
   ])
   expect(await faultsOf(bytes, 'pptx')).toEqual([])
+  const table = ['| Item | Sum |\n|---|---|\n| Gas | 50 |']
+  expect(() => edit(file, 'pptx', { op: 'add_slide', title: 'Costs', bullets: table })).toThrow(
+    'cannot have a table',
+  )
 })
