@@ -17,7 +17,8 @@ export const isOwnAddress = (address = '') => URL.parse(address, location.href)?
 
 const views: Components = {
   a: ({ href, children }) => (isOwnAddress(href) ? children : <a href={href}>{children}</a>),
-  img: ({ src, alt }) => (isOwnAddress(src) ? alt : <img src={src} alt={alt} />),
+  // The mail would fetch a picture at once, and with its address might tell a stranger what the answer holds.
+  img: ({ src, alt }) => (!src || isOwnAddress(src) ? alt : <a href={src}>{alt || src}</a>),
   ul: ({ children }) => <ul>{children}</ul>,
   li: ({ children }) => <li>{children}</li>,
   table: ({ children }) => <table cellPadding={CELL_PADDING}>{children}</table>,

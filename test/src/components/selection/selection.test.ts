@@ -167,7 +167,9 @@ $$x^2$$
 #include <stdio.h>
 
 int a;
-\`\`\``
+\`\`\`
+
+![A cat](https://example.org/cat.png)`
 
 test('lists with room, lines within cells and files of this PC are copied sensibly', async () => {
   await using bench = await start()
@@ -177,7 +179,9 @@ test('lists with room, lines within cells and files of this PC are copied sensib
   await press(page, 'Copy reply')
   await expect
     .poll(() => clipboard(page, 'text/html'))
-    .toMatch(/<li>see my list<.+<s>Train<\/s><br>Bus.+<p>x\^2<\/p>\s<pre>/s)
+    .toMatch(
+      /<li>see my list<.+<s>Train<\/s><br>Bus.+<p>x\^2<\/p>\s<pre>.+<a href="https:\/\/example.org\/cat.png">A cat</s,
+    )
   await select(page, 'First', ' a;')
   await copyByKeys(page)
   expect(await clipboard(page, 'text/plain')).toBe(
