@@ -3,7 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { App } from '../../../common/app.ts'
 import { normalizeEntry } from '../../../common/memory.ts'
 import type { MemoryEntry } from '../../../common/settings.ts'
-import { memoryBlock } from '../../../core/prompts/memories.ts'
+import { furtherMemoryBlock, memoryBlock } from '../../../core/prompts/memories.ts'
 import {
   agentSystemPrompt,
   chatSystemPrompt,
@@ -142,6 +142,21 @@ test('a private chat counts no memory as used, and is not told to save playbooks
   expect(prompt).not.toMatch(/save_playbook|prompt_template_save/)
   expect(prompt).toContain('Reminders, to-dos, memories, people and playbooks cannot be saved from here')
   expect(app.store.settings.memory[0].useCount).toBe(0)
+})
+
+test('what is remembered during a talk stands with its questions, unless it is too much for each of them', () => {
+  const { settings } = app.store
+  const scope = { talkBegan: 5 }
+  const learn = (count: number) =>
+    settings.memory.push(
+      ...Array.from({ length: count }, () => memory('Plans a trip to Rome', { updatedAt: 9 })),
+    )
+  learn(3)
+  expect(memoryBlock(settings, scope)).not.toContain('Rome')
+  expect(furtherMemoryBlock(settings, scope, 'Hi')).toContain('Rome')
+  learn(60)
+  expect(memoryBlock(settings, scope)).toContain('Rome')
+  expect(furtherMemoryBlock(settings, scope, 'Hi')).toBe('')
 })
 
 test('a prompt is the same all day', () => {
