@@ -55,7 +55,12 @@ export function renderPptx({ title, slides }: DocumentIr): Uint8Array {
   return packOffice([
     ...frontParts(PRESENTATION, title),
     ...slideList(slides.length, SIZE),
-    ...masterAndLayout([TITLE, BODY, BAND], { background: 'FFFFFF', title: INK.heading, body: INK.text }),
+    ...masterAndLayout([TITLE, BODY, BAND], {
+      background: 'FFFFFF',
+      title: INK.heading,
+      body: INK.text,
+      bodySize: BULLET_SIZES[0],
+    }),
     THEME,
     ...slides.flatMap((slide, i) => slideParts(i + 1, shapesOf(slide))),
   ])

@@ -51,7 +51,7 @@ export function masterAndLayout(shapes: Shape[], look: MasterLook): PackagePart[
     `<p:cSld>${background(look.background)}${shapeTree(shapes)}</p:cSld>${COLOR_MAP}`,
     `<p:sldLayoutIdLst><p:sldLayoutId id="${MASTER_ID + 1}" r:id="rId1"/></p:sldLayoutIdLst><p:txStyles>`,
     textStyle('titleStyle', look.title, { size: 32, bold: true }),
-    textStyle('bodyStyle', look.body, { size: 20, bullet: true, bulletColor: look.bullet }),
+    textStyle('bodyStyle', look.body, { size: look.bodySize ?? 20, bullet: true, bulletColor: look.bullet }),
     textStyle('otherStyle', look.body, { size: 18 }),
     '</p:txStyles>',
   ]
@@ -73,12 +73,14 @@ export function masterAndLayout(shapes: Shape[], look: MasterLook): PackagePart[
   ]
 }
 
-/** Colours, each six hexadecimal digits. */
+/** Each colour is six hexadecimal digits. */
 interface MasterLook {
   background: string
   title: string
   body: string
   bullet?: string
+  /** Of the text on a slide that somebody adds later, in points. */
+  bodySize?: number
 }
 
 const LAYOUT: Relationship = ['slideLayout', '../slideLayouts/slideLayout1.xml']

@@ -258,4 +258,10 @@ test('a presentation is valid whatever it holds, and reads back', async () => {
         .at(-1),
     )
   expect(bulletSize(3)).toBeLessThan(bulletSize(2))
+  // A slide that is added later looks like those with few words.
+  const few = await write('pptx', { slides: [{ title: 'Costs', bullets: ['Gas'] }] })
+  const [, size] = /<p:bodyStyle>.*?defRPr( sz="\d+")/.exec(few.part('ppt/slideMasters/slideMaster1.xml'))!
+  expect(few.part('ppt/slides/slide1.xml')).toContain(
+    `<a:rPr${size}><a:latin typeface="+mn-lt"/></a:rPr><a:t>Gas`,
+  )
 })
