@@ -1,4 +1,11 @@
-/** Where a new row of a sheet belongs: with the entries of its list, above their total. */
+/**
+ * Where a new row of a sheet belongs, in workbooks made here and by others alike:
+ * 1. Beside the row that the edit names.
+ * 2. Else below the last entry of the list that sums and tables show (`sheet-lists.ts`), or in the next line of a form.
+ * 3. Else below the rows that look like it.
+ * Where there are several lists, or the values don't fit the columns (`row-columns.ts`), the edit is refused with what it
+ * needs.
+ */
 import { type Cell, cellText, colName } from '../../../common/documents.ts'
 import { asText, cutLine, oneLine } from '../../../common/text.ts'
 import { headerRow } from '../header-row.ts'

@@ -34,8 +34,35 @@ export const isFilled = (cell?: Cell) => !!cell && (cell.f !== undefined || cell
 export const isNumber = (cell?: Cell) => !!cell && !cell.f && typeof cell.v === 'number'
 
 /** Rows that formulas sum up together, and those of tables. Sums of sums belong to no list. */
-export function listsOf({ rows, areasOf, tables = [] }: SheetRows, columns: number[]): List[] {
+export function listsOf(sheet: SheetRows, columns: number[]): List[] {
+  const { rows, tables = [] } = sheet
   const typed = typedTotals(rows)
+  const all = [...tables, ...summedAreas(sheet, typed)]
+  const own = all.filter(
+    ({ from, to }) =>
+      columns.some((col) => col >= from.col && col <= to.col) ||
+      // Amounts that are calculated are not given.
+      rows.slice(from.row, to.row + 1).some((cells) => cells?.[from.col]?.f),
+  )
+  // Of a guest who may come, the name alone is known.
+  const found = own.length ? own : all.filter((area) => goesOnTo(rows, columns, area))
+  const totalRows = new Set(typed.map(({ row }) => row))
+  const isEntry = (row: number) => columns.some((col) => isNumber(rows[row]?.[col])) && !totalRows.has(row)
+  return joinedLists(found).map(({ first, last }) => {
+    // A list may have outgrown its sums; what was typed below it as their total belongs to none.
+    let end = last
+    while (isEntry(end + 1)) end++
+    return { first, last: end > last && isSum(rows, end) ? end - 1 : end }
+  })
+}
+
+/** A total that is a plain number, and the first row that it sums up. */
+interface TypedTotal extends CellPlace {
+  first: number
+}
+
+/** The parts of columns that have a sum, typed or as a formula, but not of other sums. */
+function summedAreas({ rows, areasOf }: SheetRows, typed: TypedTotal[]): Range[] {
   const areas: Range[] = typed.map(({ first, row, col }) => ({
     from: { row: first, col },
     to: { row: row - 1, col },
@@ -52,31 +79,18 @@ export function listsOf({ rows, areasOf, tables = [] }: SheetRows, columns: numb
       }
     }
   }
-  const isOfTotals = ({ from, to }: Range) =>
-    totals.some(({ row, col }) => col === from.col && row >= from.row && row <= to.row)
-  const all = [...tables, ...areas.filter((area) => !isOfTotals(area))]
-  const own = all.filter(
-    ({ from, to }) =>
-      columns.some((col) => col >= from.col && col <= to.col) ||
-      // Amounts that are calculated are not given.
-      rows.slice(from.row, to.row + 1).some((cells) => cells?.[from.col]?.f),
+  return areas.filter(
+    ({ from, to }) => !totals.some(({ row, col }) => col === from.col && row >= from.row && row <= to.row),
   )
-  // Of a guest who may come, the name alone is known.
-  const found = own.length ? own : all.filter((area) => goesOnTo(rows, columns, area))
-  found.sort((a, b) => a.from.row - b.from.row)
+}
+
+/** Areas that overlap or touch are one list. */
+function joinedLists(areas: Range[]): List[] {
   const lists: List[] = []
-  for (const { from, to } of found) {
+  for (const { from, to } of areas.toSorted((a, b) => a.from.row - b.from.row)) {
     const before = lists.at(-1)
     if (before && from.row <= before.last + 1) before.last = Math.max(before.last, to.row)
     else lists.push({ first: from.row, last: to.row })
-  }
-  const totalRows = new Set(typed.map(({ row }) => row))
-  // A list may have outgrown its sums; what was typed below it as their total belongs to none.
-  for (const list of lists) {
-    const { last } = list
-    const isEntry = (row: number) => columns.some((col) => isNumber(rows[row]?.[col])) && !totalRows.has(row)
-    while (isEntry(list.last + 1)) list.last++
-    if (list.last > last && isSum(rows, list.last)) list.last--
   }
   return lists
 }
@@ -112,8 +126,8 @@ function withCell(above: Numbers | undefined, cell: Cell, row: number): Numbers 
   return { first, last: row, count: count + 1, sum: sum + Number(cell.v) }
 }
 
-/** The totals that are plain numbers and called so, with the first row that each sums up. */
-function typedTotals(rows: Cell[][]): (CellPlace & { first: number })[] {
+/** The totals that are called so. */
+function typedTotals(rows: Cell[][]): TypedTotal[] {
   const above: (Numbers | undefined)[] = []
   return [...rows.entries()].flatMap(([row, cells = []]) => {
     const label = textOf(cells)
