@@ -10,12 +10,13 @@ const MIN_SENTENCE = 30
 /** An article of which the text lacks more than this is missing. */
 const LOST = 1 / 2
 
-/** The article as a page gives it to search engines. */
+/** The article as a page gives it to search engines. A page that describes several only lists them. */
 export function describedArticle(document: PageDocument): string {
-  let longest = ''
+  const articles = new Set<string>()
   for (const { articleBody } of linkedData(document))
-    if (typeof articleBody === 'string' && articleBody.length > longest.length) longest = articleBody
-  return longest.length < MIN_ARTICLE ? '' : withoutHtml(longest).trim()
+    if (typeof articleBody === 'string' && articleBody.length >= MIN_ARTICLE) articles.add(articleBody)
+  const [article] = articles
+  return articles.size === 1 ? withoutHtml(article).trim() : ''
 }
 
 /** Whether a text lacks the article: some pages let only their scripts show it. */

@@ -53,6 +53,8 @@ test('an article that only search engines are given as a whole is read, and no s
   expect(read(told(story) + page).text).toMatch(/^The lorries stand still.*morning\.\n[\s\S]*Subscribe/)
   expect(read(told('The lorries stand still since Monday morning.') + page).text).not.toContain('lorries')
   expect(read(told(story) + story).text.match(/lorries/g)).toHaveLength(1)
+  // The front page of a blog describes each of its posts.
+  expect(read(told(story) + told(`${story} And more.`) + page).text).not.toContain('lorries')
 })
 
 test('a short post is read although the form below it is longer', () => {
