@@ -1,11 +1,11 @@
 /** A new paragraph among those of a Word document, or a new row of a table in it. */
 import { HEADING_MARK, LONGEST_HEADING, numberingOf } from '../edits/headings.ts'
-import { asPoint, isPoint, withTabs } from '../edits/rows-and-points.ts'
+import { asPoint, isPoint } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
-import { findLine, withLineText } from './lines.ts'
-import { type Element, elementOf, replaced } from './markup.ts'
+import { findLine } from './lines.ts'
+import { elementOf, replaced } from './markup.ts'
 import { paragraphLike } from './paragraph.ts'
-import { rowAround } from './table-rows.ts'
+import { rowAround, UNIQUE, withNewRow } from './table-rows.ts'
 import type { Block } from './word.ts'
 
 const HEADING =
@@ -109,47 +109,4 @@ export function withNewLine(
   const at = isBefore ? start : end
   const own = paragraphLike(model, elementOf(model)!, text)
   return replaced(xml, at, at, isBefore ? own + gap : gap + own)
-}
-
-/** Marks that a document has but once. */
-const UNIQUE = /\sw14:(?:paraId|textId)="[^"]*"|<w:bookmark(?:Start|End)\b[^>]*\/>|<w:tblHeader\b[^>]*\/>/g
-
-function withNewRow(
-  xml: string,
-  texts: string[],
-  index: number,
-  given: string,
-  { isBefore, row }: { isBefore: boolean; row: Element },
-): string {
-  const text = withTabs(given)
-  const isLast = !isBefore && index === texts.length - 1
-  if (isLast && !text.includes('\t')) return xml + paragraphLike(xml, elementOf(xml)!, text)
-  const { number, model } = rowLike(xml, texts, index, { isBefore, width: text.split('\t').length }) ?? {
-    number: index,
-    model: row,
-  }
-  const copy = xml.slice(model.start, model.end).replace(UNIQUE, '')
-  const at = isBefore ? row.start : row.end
-  const own = index + (isBefore ? 0 : 1)
-  const grown = replaced(xml, at, at, copy)
-  const lines = texts.toSpliced(own, 0, texts[number])
-  return withLineText(grown, findLine(grown, lines, own)!, text)
-}
-
-/**
- * The row that shows how a new one looks. The first row of a table names the columns, and another may have a text over all
- * of them.
- */
-function rowLike(
-  xml: string,
-  texts: string[],
-  index: number,
-  { isBefore, width }: { isBefore: boolean; width: number },
-) {
-  const beside = isBefore ? index - 1 : index + 1
-  return (index === 0 && !isBefore ? [beside, index] : [index, beside])
-    .filter((number) => number in texts)
-    .map((number) => ({ number, cells: findLine(xml, texts, number)?.cells?.filter((cell) => !!cell) ?? [] }))
-    .filter(({ cells }) => cells.length >= width)
-    .map(({ number, cells }) => ({ number, model: rowAround(xml, cells[0])! }))[0]
 }

@@ -1,7 +1,16 @@
 /** Rows of a Word document's tables. */
 import { patternOf } from '../edits/paragraph-edits.ts'
-import { findLine } from './lines.ts'
-import { attribute, childrenOf, type Element, elementsIn, replaced, withAttribute } from './markup.ts'
+import { withTabs } from '../edits/rows-and-points.ts'
+import { findLine, withLineText } from './lines.ts'
+import {
+  attribute,
+  childrenOf,
+  type Element,
+  elementOf,
+  elementsIn,
+  replaced,
+  withAttribute,
+} from './markup.ts'
 import { paragraphLike, paragraphText } from './paragraph.ts'
 import type { Block } from './word.ts'
 
@@ -13,6 +22,51 @@ export function rowAround(
 ): Element | undefined {
   for (const row of elementsIn(xml, parent, 'tr'))
     if (row.start < cell.start && row.end > cell.start) return rowAround(xml, cell, row) ?? row
+}
+
+/** Marks that a document has but once. */
+export const UNIQUE =
+  /\sw14:(?:paraId|textId)="[^"]*"|<w:bookmark(?:Start|End)\b[^>]*\/>|<w:tblHeader\b[^>]*\/>/g
+
+/** The XML of a table with one more row beside that one. */
+export function withNewRow(
+  xml: string,
+  texts: string[],
+  index: number,
+  given: string,
+  { isBefore, row }: { isBefore: boolean; row: Element },
+): string {
+  const text = withTabs(given)
+  const isLast = !isBefore && index === texts.length - 1
+  if (isLast && !text.includes('\t')) return xml + paragraphLike(xml, elementOf(xml)!, text)
+  const { number, model } = rowLike(xml, texts, index, { isBefore, width: text.split('\t').length }) ?? {
+    number: index,
+    model: row,
+  }
+  const copy = xml.slice(model.start, model.end).replace(UNIQUE, '')
+  const at = isBefore ? row.start : row.end
+  const own = index + (isBefore ? 0 : 1)
+  const grown = replaced(xml, at, at, copy)
+  const lines = texts.toSpliced(own, 0, texts[number])
+  return withLineText(grown, findLine(grown, lines, own)!, text)
+}
+
+/**
+ * The row that shows how a new one looks. The first row of a table names the columns, and another may have a text over all
+ * of them.
+ */
+function rowLike(
+  xml: string,
+  texts: string[],
+  index: number,
+  { isBefore, width }: { isBefore: boolean; width: number },
+) {
+  const beside = isBefore ? index - 1 : index + 1
+  return (index === 0 && !isBefore ? [beside, index] : [index, beside])
+    .filter((number) => number in texts)
+    .map((number) => ({ number, cells: findLine(xml, texts, number)?.cells?.filter((cell) => !!cell) ?? [] }))
+    .filter(({ cells }) => cells.length >= width)
+    .map(({ number, cells }) => ({ number, model: rowAround(xml, cells[0])! }))[0]
 }
 
 /**
