@@ -28,7 +28,7 @@ export function useUndo(): void {
         // What is typed stands in the box before the store hears of it.
         if (before === after || after === box.current?.value) return
         // What was sent does not come back.
-        last.current = after ? { before, after } : undefined
+        last.current = { before: after && before, after }
       }),
     [chatId, box],
   )
@@ -37,6 +37,8 @@ export function useUndo(): void {
     const rewrite = last.current
     const [from, to] = KEYS[pressedCombo(nativeEvent)] ?? []
     if (!rewrite || !from || !to || box.current?.value !== rewrite[from]) return false
+    // After a message was sent, the box would undo what was typed before; but it may do again what was typed since.
+    if (from === 'before' && !rewrite.after) return false
     setText(rewrite[to])
     last.current = rewrite
     return true
