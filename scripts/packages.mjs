@@ -40,8 +40,6 @@ const NO_NETWORK =
 const RETRIES = ['--fetch-retries=2', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=3000']
 /** By itself npm asks for each package so often, for half an hour where nobody answers. */
 const GIVEN_UP = /attempt 3 failed with E/
-/** A company's registry may not hand out everything. */
-const REFUSED = /fetch GET 4\d\d /
 /** What npm prints besides errors. */
 const CHATTER = /^(npm (http|notice|warn)|added \d).*\n?/gim
 
@@ -100,12 +98,19 @@ async function install(tools) {
 
   const left = missing(tools)
   if (!left.length) return
-  if (isOnlyOptional(left) && REFUSED.test(output))
+  if (isOnlyOptional(left) && left.every(({ path }) => isRefused(path, output)))
     return fs.writeFileSync(LEFT_OUT, left.map(({ path }) => path).join('\n'))
   // Without npm's note the next start asks for them again.
   fs.rmSync(INSTALLED, { force: true })
   fail(reasonOf(output))
 }
+
+/**
+ * A company's registry may not hand out everything.
+ * @param {string} path
+ * @param {string} output
+ */
+const isRefused = (path, output) => new RegExp(`fetch GET 4\\d\\d \\S*${basename(path)}`).test(output)
 
 /** Why npm has failed, by what it printed. */
 function reasonOf(/** @type {string} */ output) {

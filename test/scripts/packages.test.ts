@@ -142,6 +142,13 @@ const ANEW = 'old ci\ncarried ci\n'
 
 test.each([
   ['a part that broke off on its way, of which npm says nothing', 'native', '', 'could not be fetched', ANEW],
+  [
+    'the same where the registry refuses something else',
+    'native',
+    'npm http fetch GET 404 https://npm.example/npm',
+    'could not be fetched',
+    ANEW,
+  ],
   ['a part that the registry refuses', 'native', 'npm http fetch GET 403 https://npm.example/native', '', ''],
   ['files that a full disk has emptied', '', 'npm warn tar ENOSPC', 'The disk is full', ANEW],
 ])('what npm takes for complete: %s', async (_, lost, words, told, again) => {
