@@ -28,6 +28,7 @@ const QUESTIONS: [question: string, ...names: string[]][] = [
   ['What can I cook for Joni?', 'Jonas Berg'],
   ['Is my son allergic to anything?', 'Jonas Berg'],
   ['Was darf mein Sohn nicht essen?', 'Jonas Berg'],
+  ['Hat mein Sohn Geburtstag?', 'Jonas Berg'],
   ['Das Zimmer meines Sohnes ist zu klein', 'Jonas Berg'],
   ['What can my kids not eat?', 'Jonas Berg', 'Mia', 'Ben Cole'],
   ['Was koche ich den Kindern?', 'Jonas Berg', 'Mia', 'Ben Cole'],
