@@ -98,9 +98,9 @@ const SPEAKS_OF_SOMEBODY = new RegExp(
   'u',
 )
 
-/** "La mia casa bianca": many of them are words there. */
+/** "La mia casa bianca": many of them are words there. Not "es", "du" and "des", which are German, too. */
 const IS_ROMANCE =
-  /(?:^|[ '’])(?:il|lo|la|le|les|gli|di|che|è|non|con|un|una|une|des|du|je|et|del|della|el|los|las|de|que|es|por|en|y|mi|tu|se|dove|cosa|sono|ho)(?= )/
+  /(?:^|[ '’])(?:il|lo|la|le|les|gli|di|che|è|non|con|un|una|une|et|del|della|el|los|las|de|que|por|en|y|mi|tu|se|dove|cosa|sono|ho)(?= )/
 const IS_MAXIMUM =
   /^ (?:\d|out\b|speed|volume|size|length|width|height|weight|number|amount|value|price|temp)/
 

@@ -103,6 +103,8 @@ test.each([
   ['where does will go to school', ['Will']],
   ['Darf Sonne Trauben fressen?', ['Sonne']],
   ['was isst rose gern', ['Rose']],
+  ['weißt du was max mag', ['Max']],
+  ['ist es ok wenn mia nüsse isst', ['Mia']],
 ])('%s', (text, names) => {
   expect(namesOf(mentionedPeople(WORD_NAMES, text))).toEqual(names)
 })
