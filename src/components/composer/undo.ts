@@ -20,6 +20,10 @@ const KEYS: Record<string, [from: keyof Rewrite, to: keyof Rewrite] | undefined>
 export function useUndo(): void {
   const { chatId, box, setText } = useComposer()
   const last = useRef<Rewrite>(undefined)
+  /** What something else than typing last made of the draft. */
+  const written = useRef<string>(undefined)
+  /** Of what was typed since then the last steps were taken back. */
+  const isUndone = useRef(false)
 
   useEffect(
     () =>
@@ -28,17 +32,30 @@ export function useUndo(): void {
         // What is typed stands in the box before the store hears of it.
         if (before === after || after === box.current?.value) return
         // What was sent does not come back.
-        last.current = { before: after && before, after }
+        last.current = after ? { before, after } : undefined
+        written.current = after
+        isUndone.current = true
       }),
     [chatId, box],
   )
 
+  useEffect(() => {
+    const field = box.current!
+    const note = (event: Event) => {
+      isUndone.current = (event as InputEvent).inputType === 'historyUndo'
+    }
+    field.addEventListener('input', note)
+    return () => field.removeEventListener('input', note)
+  }, [box])
+
   useBoxKeys(({ nativeEvent }) => {
     const rewrite = last.current
     const [from, to] = KEYS[pressedCombo(nativeEvent)] ?? []
-    if (!rewrite || !from || !to || box.current?.value !== rewrite[from]) return false
-    // After a message was sent, the box would undo what was typed before; but it may do again what was typed since.
-    if (from === 'before' && !rewrite.after) return false
+    const text = box.current?.value
+    if (!from || !to) return false
+    // What the box itself would undo from here on was typed into an older text, and would garble this one.
+    const isOlder = from === 'after' && isUndone.current && text === written.current
+    if (!rewrite || text !== rewrite[from]) return isOlder
     setText(rewrite[to])
     last.current = rewrite
     return true
