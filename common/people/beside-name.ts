@@ -1,7 +1,7 @@
 /** What a text says beside a name of who that is: "my son Jonas", "Jonas from work". */
 import type { Written } from './names.ts'
 import { isRelation, KINDS } from './relation-words.ts'
-import { OUR } from './relationships.ts'
+import { ANY_OF_THEM, OUR } from './relationships.ts'
 
 /** How many characters are read on either side of the name. */
 const BESIDE = 60
@@ -45,8 +45,7 @@ export function relationBeside({ plain }: Written, at: number, end: number): str
 }
 
 const TO_US = new RegExp(`(?:^|[^\\p{L}])${OUR} (\\p{L}{4,}) $`, 'u')
-const SAYS_NOTHING =
-  /^(?:dear|little|older|younger|eldest|oldest|youngest|sweet|poor|late|good|best|lieber?|kleiner?|grosser?|alterer?|jungerer?|suss?er?|petite?|cher|chere|querid[oa]|pequen[oa])$/
+const SAYS_NOTHING = new RegExp(`^${ANY_OF_THEM}$`)
 
 /** "My plumber Bill", "my name is Bill": what nobody in the lists of relationships is; empty for "my little Rose". */
 export function roleBeside({ plain }: Written, at: number): string {

@@ -3,14 +3,14 @@ import { comparable } from '../text.ts'
 import { foldedInPlace } from '../words.ts'
 import type { Written } from './names.ts'
 import { GROUPS, isClose, KINDS, NAMES_OF_RELATIVES, RELATION_WORDS, TOGETHER } from './relation-words.ts'
-import { OUR, relationOf } from './relationships.ts'
+import { ANY_OF_THEM, OUR, relationOf } from './relationships.ts'
 
 /** "Your mom", "Tom's dad", but "What's Dad's number?" */
 const IS_OTHERS =
   /(?:^| )(?:an?|the|his|her|your|their|eine?|deine?|ihre?|seine?|una?|tu|su|(?!(?:what|when|where|who|how|it|let)['’])\S+['’]s?)$/
 /** Nobody says so of the children of others, unless they say whose. */
 const OUR_KIDS =
-  /(?<!\p{L})(?:the kids|d(?:ie|en) kindern?|les enfants|los ninos|i bambini)(?!\p{L}| (?:who|that|of|in|from|at|von|aus|im|der|des?|du|del?|qui|che|que) )/u
+  /(?<!\p{L})(?:the kids|d(?:ie|en) kindern?|(?:mein|unser)(?:e[ms])? kind(?:es)?|les enfants|los ninos|i bambini)(?!\p{L}| (?:who|that|of|in|from|at|von|aus|im|der|des?|du|del?|qui|che|que) )/u
 
 /** "My friend" may be any of them, and mostly is none who is known. */
 const HAS_MANY = /^(?:friend|colleague|client)$/
@@ -32,6 +32,7 @@ export function speaksOf(written: Written, relationship: string): boolean {
   const who = foldedInPlace(comparable(relationship))
   if (!who) return false
   const kind = relationOf(relationship)
+  if (TOGETHER.get(kind)?.includes('kids') && OUR_KIDS.test(plain)) return true
   const names = NAMES_OF_RELATIVES.get(kind) ?? []
   const others = HAS_MANY.test(kind) ? [] : (RELATION_WORDS.get(kind) ?? [])
   const words = [who, ...others, ...names, ...(TOGETHER.get(kind) ?? [])]
@@ -39,27 +40,29 @@ export function speaksOf(written: Written, relationship: string): boolean {
   if (!said.length) return false
   const ours = IS_THE_ONLY_ONE.test(kind) ? `(?:${OUR}|${THE})` : OUR
   const ending = HAS_MANY.test(kind) ? '' : '(?:e?s|en?)?'
-  const anyOfThem = said.map(RegExp.escape).join('|')
-  const places = plain.matchAll(new RegExp(`(?<!\\p{L})${ours} (?:${anyOfThem})${ending}(?![\\p{L}-])`, 'gu'))
+  const theirs = `(?:${said.map(RegExp.escape).join('|')})${ending}`
+  const places = plain.matchAll(
+    new RegExp(`(?<!\\p{L})${ours} (?:${ANY_OF_THEM} )?${theirs}(?![\\p{L}-])`, 'gu'),
+  )
   return (
     places.some(
       ({ 0: found, index }) => !IS_ENGLISH.test(found) || !/^ \p{Lu}/u.test(text.slice(index + found.length)),
     ) ||
-    (!!TOGETHER.get(kind)?.includes('kids') && OUR_KIDS.test(plain)) ||
     (isClose(kind) && said.some((word) => IS_JAPANESE.test(word) && speaksJapaneseOf(plain, word))) ||
     names.some((name) => said.includes(name) && speaksOfOwn(written, name))
   )
 }
 
-/** "Moms birthday" lacks its apostrophe. */
-const OWNS = 's(?= (?:birthday|number|phone|address|email|pills|house|car))'
+/** "Omas Rezept"; "moms birthday" lacks its apostrophe. */
+const OWNS = /^s (?:\p{Lu}|(?:birthday|number|phone|address|email|pills|house|car)(?!\p{L}))/u
 
 /** "What does Grandma like?" */
 function speaksOfOwn({ text, plain }: Written, name: string): boolean {
-  const said = `(?<!\\p{L})${name}(?:${OWNS})?(?!\\p{L}| (?:of|von|de|jokes?)(?!\\p{L}))`
+  const said = `(?<!\\p{L})${name}(?:s(?= ))?(?!\\p{L}| (?:of|von|de|jokes?)(?!\\p{L}))`
   const at = plain.search(new RegExp(said, 'u'))
   if (at < 0 || IS_OTHERS.test(plain.slice(0, at).trimEnd())) return false
-  return !IS_NAME_BEHIND.test(text.slice(at + name.length))
+  const behind = text.slice(at + name.length)
+  return behind.startsWith('s') ? OWNS.test(behind) : !IS_NAME_BEHIND.test(behind)
 }
 
 const IS_JAPANESE = /^[\p{sc=Han}\p{sc=Hira}]+$/u
