@@ -144,9 +144,18 @@ function idOf(args: ToolArgs, ctx: ToolContext): string {
 const isGiven = (value: unknown) =>
   isRecord(value) ? Object.values(value).some(Boolean) : value != null && value !== ''
 
-/** Small models write only "daily", or the time of a reminder. */
-const recurrenceIn = (text: string) =>
-  RECURRENCE_KINDS.some((kind) => kind === text) ? { kind: text } : { kind: 'once', at: text }
+const IS_HOUR = /^\d{1,2}(?::\d\d)?(?: ?[ap]m)?$/i
+
+/** Small models write only "daily", the new hour, or the time of a reminder. */
+function recurrenceIn(text: string) {
+  if (/^[a-z]+$/.test(text)) return { kind: text }
+  if (IS_HOUR.test(text)) return { time: text }
+  if (/^\d/.test(text)) return { kind: 'once', at: text }
+  // Told that a time is missing, a model makes "every Monday at 9" a single one.
+  throw new Error(
+    `The recurrence "${text}" cannot be read. Write {"kind":"once","at":"2027-01-15T18:30"}, {"kind":"weekly","weekdays":[1],"time":"09:00"}, or one of the kinds ${RECURRENCE_KINDS.join(', ')}.`,
+  )
+}
 
 /** What is to be stored: those of the tool's parameters that the call gives. */
 function inputOf(args: ToolArgs, parameters: object, { app, chatId }: ToolContext): ScheduleInput {

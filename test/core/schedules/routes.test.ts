@@ -308,8 +308,10 @@ test('a model makes, changes, runs and deletes a schedule', async () => {
   for (const [given, next] of [
     ['2026-12-25T08:00', '12/25/2026, 8:00:00 AM'],
     ['daily', '12/22/2026, 8:00:00 AM'],
+    ['10:00', '12/22/2026, 10:00:00 AM'],
   ])
     expect(await call('update', { id, recurrence: given })).toContain(`Next run: ${next}`)
+  expect(await call('update', { id, recurrence: 'every Monday at 9' })).toContain('{"kind":"weekly"')
 
   // The reminder waits for the very answer that starts it.
   expect(await call('run_now', { id })).toBe(`Started "${id}" now.`)
