@@ -23,15 +23,25 @@ const LEFT_OUT = `${NOT_TEXT}, .reply-row-actions`
 
 /** Answers the page's `copy` event. What is copied from a field stays as it is. */
 export function copyCleanly(event: ClipboardEvent): void {
+  if (event.defaultPrevented || isTypingTarget(event.target)) return
+  if (giveSelection(event.clipboardData)) event.preventDefault()
+}
+
+/** Answers `dragstart`: selected words can be dragged into another program, too. Links and rows go as they are. */
+export function dragCleanly({ target, dataTransfer }: DragEvent): void {
+  if (!(target as HTMLElement).draggable && !isTypingTarget(target)) giveSelection(dataTransfer)
+}
+
+function giveSelection(data: DataTransfer | null): boolean {
   const selection = getSelection()
-  if (!selection || selection.isCollapsed || event.defaultPrevented || isTypingTarget(event.target)) return
+  if (!selection || selection.isCollapsed) return false
   const copied = document.createElement('div')
   copied.append(...copyWithSurroundings(selection.getRangeAt(0)))
   const text = documentText(copied)
-  if (!text) return
-  event.preventDefault()
-  event.clipboardData?.setData('text/html', copied.innerHTML)
-  event.clipboardData?.setData('text/plain', text)
+  if (!text) return false
+  data?.setData('text/html', copied.innerHTML)
+  data?.setData('text/plain', text)
+  return true
 }
 
 function copyWithSurroundings(range: Range): Node[] {

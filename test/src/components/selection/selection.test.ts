@@ -187,7 +187,15 @@ test('lists with room, lines within cells and files of this PC are copied sensib
   expect(await clipboard(page, 'text/plain')).toBe(
     '1. First\n\n   - see my list\n2. Second\n\nDay\tPlan\nMonday\tTrain Bus\n\nx^2\n\n#include <stdio.h>\n\nint a;',
   )
-  expect(await clipboard(page, 'text/html')).toMatch(/<s>Train<\/s><br>Bus.+<p>x\^2<\/p><pre>/s)
+  const clean = /^<ol start="1">.+<s>Train<\/s><br>Bus.+<p>x\^2<\/p><pre>/s
+  expect(await clipboard(page, 'text/html')).toMatch(clean)
+  const dragged = await page.evaluate(() => {
+    const dataTransfer = new DataTransfer()
+    const start = new DragEvent('dragstart', { dataTransfer, bubbles: true })
+    getSelection()!.anchorNode!.dispatchEvent(start)
+    return dataTransfer.getData('text/html')
+  })
+  expect(dragged).toMatch(clean)
 })
 
 async function copyByKeys(page: Page): Promise<void> {
