@@ -8,8 +8,9 @@ const BESIDE = [
   ...['comment', 'cookie', 'footer', 'sidebar'].map((name) => `[class*="${name}" i], [id*="${name}" i]`),
   '[class*="related" i], [class*="modal" i]',
 ].join()
-/** What holds more of the page is the page itself, whatever its name. */
+/** What holds more of the page is the page itself, whatever its name, but for a menu without the article in it. */
 const MAX_BESIDE = 0.6
+const MENU = 'nav, header'
 
 const BLOCK = /^(P|DIV|SECTION|ARTICLE|MAIN|BLOCKQUOTE|PRE|[UOD]L|LI|D[DT]|TABLE|T[RHD]|TBODY|H[1-6])$/
 const REPLY = /reply|schema.org\/comment/i
@@ -50,7 +51,10 @@ export function findFullText(document: PageDocument, found: PageElement): PageEl
   const length = body.textContent.length
   if (found.textContent.length > length * PART) return
 
-  const isBeside = (element: PageElement) => element.textContent.length < length * MAX_BESIDE
+  const isMenu = (element: PageElement) =>
+    element.matches(MENU) && !isIn(lettersOf(element.textContent), found.textContent)
+  const isBeside = (element: PageElement) =>
+    element.textContent.length < length * MAX_BESIDE || isMenu(element)
   const beside = new Set([...body.querySelectorAll(BESIDE)].filter(isBeside))
   const blocks = blocksOf(body, beside)
   const running = blocks.filter(isRunning)

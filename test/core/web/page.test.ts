@@ -291,6 +291,12 @@ test.each([
     /^Why does it wait\?.*nobody awaits it\..*thanks/s,
   ],
   [
+    'an article on a page that is mostly menu',
+    '',
+    `<div><nav>${`${'<li><a href=/x>Lamps</a></li>'.repeat(200)}<li>${few}</li>`.repeat(3)}</nav><div><p>${ferry}</p><p>${TEXT.repeat(16)}</p><p>The end.</p></div></div>`,
+    /^The ferry(?!.*(offers|Lamps)).*The end\.$/s,
+  ],
+  [
     'a short article beside teasers of others',
     described,
     `<div><p>${ferry}</p><p>${TEXT.repeat(6)}</p></div><div class="menu">${`<div><p>${few}</p></div>`.repeat(5)}</div>`,
