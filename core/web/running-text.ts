@@ -10,7 +10,7 @@ const BESIDE = [
 ].join()
 /** What holds more of the page is the page itself, whatever its name, but for a menu without the article in it. */
 const MAX_BESIDE = 0.6
-const MENU = 'nav, header'
+const MENU = /^(NAV|HEADER)$/
 
 const BLOCK = /^(P|DIV|SECTION|ARTICLE|MAIN|BLOCKQUOTE|PRE|[UOD]L|LI|D[DT]|TABLE|T[RHD]|TBODY|H[1-6])$/
 const REPLY = /reply|schema.org\/comment/i
@@ -52,7 +52,7 @@ export function findFullText(document: PageDocument, found: PageElement): PageEl
   if (found.textContent.length > length * PART) return
 
   const isMenu = (element: PageElement) =>
-    element.matches(MENU) && !isIn(lettersOf(element.textContent), found.textContent)
+    MENU.test(element.nodeName) && !isIn(lettersOf(element.textContent), found.textContent)
   const isBeside = (element: PageElement) =>
     element.textContent.length < length * MAX_BESIDE || isMenu(element)
   const beside = new Set([...body.querySelectorAll(BESIDE)].filter(isBeside))
