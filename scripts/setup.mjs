@@ -42,9 +42,11 @@ const TEST_BINDINGS = {
  * @param {{ tests?: boolean, build?: boolean }} [options]
  */
 export async function setUp({ tests = false, build = true } = {}) {
+  // Among them is a library without which the program's own Node does not run.
+  if (tests) await programs(tests)
   await installPackages({ tools: tests || undefined })
   if (build) await buildInterface()
-  await programs(tests)
+  if (!tests) await programs(tests)
 }
 
 export async function buildInterface() {
@@ -90,6 +92,7 @@ async function programs(tests) {
   if (tests && process.platform === 'linux') {
     for (const [program, name] of Object.entries(TEST_PROGRAMS)) if (!onPath(program)) missing.push(name)
     for (const [binding, name] of Object.entries(TEST_BINDINGS)) if (!pythonHas(binding)) missing.push(name)
+    if (lacksLibrary('libatomic.so.1')) missing.push('libatomic1')
   }
   if (!missing.length) return
   let output = ''
@@ -130,6 +133,12 @@ function fingerprint(path, hash) {
 /** @param {string} program */
 function onPath(program) {
   return (process.env.PATH ?? '').split(':').some((folder) => existsSync(resolve(folder, program)))
+}
+
+/** @param {string} name */
+function lacksLibrary(name) {
+  const { stdout } = spawnSync('/sbin/ldconfig', ['-p'], { encoding: 'utf8' })
+  return !!stdout && !stdout.includes(name)
 }
 
 /** @param {string} binding */
