@@ -25,7 +25,7 @@ export async function writeColumn(runs: Runs, run: Live<Compare>, index: number)
     stream.timer ??= setTimeout(() => sendText(app, run, index), PART_MS)
   }
 
-  function onTextWasThought(): void {
+  function beginAnew(): void {
     column.text = ''
     stream.sent = 0
   }
@@ -45,7 +45,7 @@ export async function writeColumn(runs: Runs, run: Live<Compare>, index: number)
       isEffortChosen: !!reasoningEffort,
       signal,
       meta: { chatId: run.chatId, kind: 'compare', owner: run.owner },
-      callbacks: { onText, onTextWasThought },
+      callbacks: { onText, onTextWasThought: beginAnew, onOutOfRoom: beginAnew },
       onRetry,
     })
     column.usage = usage

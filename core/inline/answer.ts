@@ -22,6 +22,10 @@ export async function writeInlineAnswer(app: App, live: LiveRun): Promise<Comple
     }, TELL_EVERY)
   }
 
+  const beginAnew = () => {
+    run.text = ''
+  }
+
   try {
     const answer = await app.models.complete({
       ref: settings.chatModel,
@@ -32,7 +36,7 @@ export async function writeInlineAnswer(app: App, live: LiveRun): Promise<Comple
       reasoningEffort: 'low',
       signal: stop.signal,
       meta: { kind: 'inline', owner: user },
-      callbacks: { onText, onTextWasThought: () => (run.text = '') },
+      callbacks: { onText, onTextWasThought: beginAnew, onOutOfRoom: beginAnew },
     })
     run.text = answer.content.trim()
     if (!run.text) throw new Error('The model gave no answer. Try again.')

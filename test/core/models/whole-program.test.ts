@@ -79,3 +79,26 @@ test('who asks a server that works on several in the room of one gets an answer,
   expect(await bench.event('toast')).toMatchObject({ kind: 'ok' })
   expect((await bench.get('/api/agents')).map(({ status }: Agent) => status)).toEqual(Array(3).fill('done'))
 })
+
+test.each([
+  ['beside a selected text', '/api/inline/start', { action: 'explain' }, 'inline.delta'],
+  ['in a comparison', '/api/compare', {}, 'compare.part'],
+] as const)('an answer %s that others cut off there begins anew', async (_, path, more, begun) => {
+  const own: ModelRef = { provider: 'local', id: 'fake/small-free', server: 'fake' }
+  await using bench = await start({
+    localWindow: 8192,
+    settings: { chatModel: own },
+    server: { kind: 'llama-server', window: 8192, sharesRoom: true },
+  })
+  const { id } = await bench.post('/api/chats')
+  const half = { text: ['Half of ', new Promise<void>(() => {})] }
+  const replies = [half]
+  bench.model.answer = ({ body }) => (body.model === own.id && replies.pop()) || 'All of it.'
+  const text = 'Read this. '.repeat(1000)
+  const models = [own, { provider: 'openrouter', id: 'stealth/crouton-alpha' }]
+  const answer = bench.post(path, { text, prompt: text, models, ...more })
+  await bench.event(begun, (event) => event.text.startsWith('Half'))
+  expect(await bench.ask(id, text)).toMatchObject({ status: 'done' })
+  const { text: alone, models: columns } = await answer
+  expect(alone ?? columns[0].text).toBe('All of it.')
+})
