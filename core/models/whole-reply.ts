@@ -29,7 +29,8 @@ const EXCUSES = [
   ),
   /^(?:leider kann ich|ich kann|dabei kann ich) (?:(?:ihnen|dir|euch|ihr|leider|dabei|damit|hierbei|bei|mit|diese[mnr]?|dein\w*|das|anfrage|bitte|aufgabe|frage) ){0,5}nicht (?:weiter)?(?:helfen|erfüllen|beantworten)/i,
   /^(?:je ne peux pas (?:vous |t['’])?aider|no puedo ayudar\w*|non posso aiutar\w*|não posso ajudar\w*)(?=[.,!]|$| (?:avec|con|com) (?:ça|cela|cette|votre|es\w+|quest\w|iss\w|est\w)(?!\p{L}))/iu,
-  /^(?:es )?tut mir leid|^lo siento|^(?:je suis )?désolée?|^mi dispiace|^desculpe|^(?:很)?抱歉|^对不起|^申し訳|^죄송/i,
+  /^(?:es )?tut mir leid\b[\s\S]*\b(?:nicht|kein\w*)\b|^lo siento\b[\s\S]*\bno\b|^(?:je suis )?désolée?[\s\S]*\b(?:pas|ne|n['’])|^mi dispiace\b[\s\S]*\bnon\b|^desculpe\b[\s\S]*\bnão/i,
+  /^(?:很)?抱歉|^对不起|^申し訳|^죄송/,
 ]
 const QUOTE = 160
 
