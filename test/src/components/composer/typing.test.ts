@@ -73,6 +73,8 @@ test('"Undo" takes back what was typed in one go, not letter by letter', async (
   // What was sent, or written by something else, is no typing.
   await say(page, 'Hello')
   await page.waitForSelector(named('Edit message'))
+  // Copying with the mouse leaves the focus in the box.
+  await press(page, 'Copy reply')
   await undo()
   await redo()
   expect(await draftIn(page)).toBe('')
