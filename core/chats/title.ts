@@ -27,7 +27,7 @@ export async function writeTitle(app: App, chat: Chat): Promise<void> {
   const reasons: string[] = []
   for (const ask of await waysToAsk(app, chat)) {
     const reply = await ask().catch((error) => {
-      // After one that was given up because the person wrote on, the next answer brings the title.
+      // After one that was given up for others, the next answer brings the title.
       if (!(error instanceof GivenUp)) reasons.push(errorText(error))
     })
     // The person may have named it meanwhile.

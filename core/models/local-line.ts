@@ -3,7 +3,6 @@ import { errorText } from '../../common/errors.ts'
 import { MINUTE, sleep, unlessStopped } from '../../common/time.ts'
 import { isUrgent } from '../system/background.ts'
 import type { FittedRequest } from './fit-request.ts'
-import { ModelError } from './model-error.ts'
 
 /** Agents' requests that may wait at the server for their first word. What it works on does not count. */
 const MOST_WAITING = 8
@@ -112,6 +111,11 @@ export class LocalLine {
     return !this.#awaited && !this.#line.size && !this.#asides.size
   }
 
+  /** The server went away, and may come back with other settings. */
+  forgetRoom(): void {
+    this.#sharesRoom = false
+  }
+
   run<T>(request: Send<T>, place: Place = {}): Promise<T> {
     const send: Send<T> = async (signal, onPiece) => {
       const own: AtWork = { hasCompany: this.#atWork.size > 0 }
@@ -123,8 +127,6 @@ export class LocalLine {
           onPiece()
         })
       } catch (error) {
-        // It may come back with other settings.
-        if (error instanceof ModelError && error.isOffline) this.#sharesRoom = false
         if (!own.hasCompany || !OUT_OF_ROOM.test(errorText(error))) throw error
         this.#sharesRoom = true
         throw new OutOfRoom()

@@ -50,7 +50,7 @@ async function listOf(
   } catch (error) {
     models.localAwayAt.set(server.id, Date.now())
     // A server that is merely slow is still the same.
-    if ((error as Error).name !== 'TimeoutError') forgetLessons(models, server.id)
+    if ((error as Error).name !== 'TimeoutError') forgetLessons(models, server)
     errors[server.id] = whyNot(error, serverUrl(server))
     return []
   }

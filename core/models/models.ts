@@ -62,7 +62,8 @@ export class Models {
   freeLimit = new RateLimit()
   /** By the model's `modelKey`. */
   windows = new Map<string, Window>()
-  #localLines = new Map<string, LocalLine>()
+  /** By the address of the server. */
+  localLines = new Map<string, LocalLine>()
 
   constructor(app: App) {
     this.app = app
@@ -88,7 +89,7 @@ export class Models {
   baseFor = (provider: string, ref: ModelRef): string => baseFor(this, provider, ref)
   /** Every request to that model's local server passes it. */
   localLine = (ref: ModelRef): LocalLine =>
-    this.#localLines.getOrInsertComputed(this.baseFor('local', ref), () => new LocalLine())
+    this.localLines.getOrInsertComputed(this.baseFor('local', ref), () => new LocalLine())
   headersFor = (provider: string, ref: ModelRef): Record<string, string> => headersFor(this, provider, ref)
   orKey = (): { key: string; shared: boolean } => orKey(this)
   assertAllowed = (ref: ModelRef): Promise<void> => assertAllowed(this, ref)

@@ -1,10 +1,11 @@
 /** What a model's server teaches when it refuses a request, in the words of all the servers that people run. */
-import { type ModelInfo, modelKey } from '../../common/models/models.ts'
+import { type LocalServer, type ModelInfo, modelKey } from '../../common/models/models.ts'
 import { TOO_LONG } from '../../common/recovery-rules.ts'
 import { MINUTE } from '../../common/time.ts'
 import type { FittedRequest } from './fit-request.ts'
 import type { Models } from './models.ts'
 import { countPictures } from './pictures.ts'
+import { serverUrl } from './providers.ts'
 
 /** A server may be started anew with what it lacked, so that it is asked again now and then. */
 const LESSON_AGE = 10 * MINUTE
@@ -130,8 +131,9 @@ function keepLesson({ lessons }: Models, info: ModelInfo, lesson: Partial<ModelI
 }
 
 /** Whatever a server was told to do without may be there after its next start, and a larger window too. */
-export function forgetLessons({ lessons, windows }: Models, server: string): void {
-  const isOfServer = (key: string) => key.startsWith(`local ${server} `)
+export function forgetLessons({ lessons, windows, localLines }: Models, server: LocalServer): void {
+  localLines.get(serverUrl(server))?.forgetRoom()
+  const isOfServer = (key: string) => key.startsWith(`local ${server.id} `)
   for (const key of lessons.keys()) if (isOfServer(key)) lessons.delete(key)
   for (const [key, window] of windows) if (isOfServer(key)) window.forgetRefusals()
 }

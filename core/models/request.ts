@@ -162,7 +162,7 @@ function unreachable(models: Models, options: CompleteOptions, error: unknown): 
     const server = requireServer(models, ref)
     const place = `${server.name}, ${serverUrl(server)}`
     noteDown(models, server, error)
-    forgetLessons(models, server.id)
+    forgetLessons(models, server)
     const isOffline = AWAY.test(code)
     return new ModelError(
       `The local model server (${place}) is not answering. Use "Start local AI" in the status bar, or pick another model.`,

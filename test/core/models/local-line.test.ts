@@ -184,4 +184,10 @@ test('a server whose room was full gets one request after the other, and agents 
   await expect.poll(names).toEqual(['second'])
   atWork.get('second')!.end()
   await second
+
+  line.forgetRoom()
+  const again = [ofAgent('c'), ofAgent('d')]
+  await expect.poll(names).toEqual(['c', 'd'])
+  for (const { end } of atWork.values()) end()
+  await Promise.all(again)
 })

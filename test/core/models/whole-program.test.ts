@@ -4,6 +4,7 @@ import type { Agent } from '../../../common/agents/agent.ts'
 import type { ModelRef } from '../../../common/models/models.ts'
 import { planSwarm } from '../../../core/agents/plan.ts'
 import { lastUserText } from '../../fakes/model-server.ts'
+import { heldUntil } from '../../fakes/model-stream.ts'
 import { start } from '../../start.ts'
 import { ownDownloads } from '../agents/crew.ts'
 
@@ -78,6 +79,15 @@ test('who asks a server that works on several in the room of one gets an answer,
   expect((await answer).parts).toEqual([{ type: 'text', text: 'All of it.' }])
   expect(await bench.event('toast')).toMatchObject({ kind: 'ok' })
   expect((await bench.get('/api/agents')).map(({ status }: Agent) => status)).toEqual(Array(3).fill('done'))
+
+  // Started anew, it may have a room for each.
+  const comeBack = await bench.model.goAway()
+  await bench.app.models.listLocal()
+  await comeBack()
+  const both = heldUntil(2)
+  bench.model.answer = () => both().then(() => 'At once.')
+  const answers = [1, 2].map(() => bench.app.models.quick(own, 'Hi'))
+  expect(await Promise.all(answers)).toEqual(Array(2).fill('At once.'))
 })
 
 test.each([
