@@ -39,7 +39,7 @@ const TODOS = 'add_task list_tasks complete_task'
 export const WISHES: [RegExp, string][] = [
   [/\b(?:swarms?|schwarm)\b|\b\d\d+ agent(?:s|en)\b/i, 'spawn_swarm'],
   [wish('agents', 'start|spawn|use|send|launch|run|have|let|put|with|give'), 'spawn_agents'],
-  [/\b(?:lass|starte?|schicke?|setze?|nimm)\b[^.?!\n]{0,40}\bagenten?\b/i, 'spawn_agent'],
+  [/\b(?:lass|starte?|schicke?|setze?|nimm(?! an\b))\b[^.?!\n]{0,40}\bagent(?:en)?\b/i, 'spawn_agent'],
   [wish('an? (?:\\w+ )?agent', 'start|spawn|use|send|launch|run|have|let|with|give'), 'spawn_agent'],
   [/\bfan(?:ning)?\b[^.?!\n]{0,20}\bout\b/i, 'fan_out'],
   [wish('tournament|tourney|bracket|compete'), 'tournament'],

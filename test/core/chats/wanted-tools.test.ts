@@ -17,7 +17,11 @@ const PLAIN_WAYS: Record<string, string[]> = {
     'Lass einen Schwarm von 20 Agenten Tee vergleichen',
   ],
   spawn_agents: ['Send some agents to look for flats', 'Have three agents check these pages'],
-  spawn_agent: ['Start a background agent that watches the price', 'Lass einen Agenten den Preis beobachten'],
+  spawn_agent: [
+    'Start a background agent that watches the price',
+    'Lass einen Agenten den Preis beobachten',
+    'Starte einen Agent für die Preise',
+  ],
   research: [
     'Do deep research on heat pumps',
     "I'd like a research report about whales",
