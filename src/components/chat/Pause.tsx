@@ -5,7 +5,7 @@ import { useSecondsUntil } from '../widgets/hooks.ts'
 interface PauseProps {
   retry?: ComingRetry
   hasBegun: boolean
-  /** What else is to be said before the first word. */
+  /** What else is to be said of the silence. */
   children?: ReactNode
 }
 
@@ -21,7 +21,7 @@ export function Pause({ retry, hasBegun, children }: PauseProps) {
         {retry.said && <p>{retry.said}</p>}
       </div>
     )
-  if (hasBegun) return null
+  if (hasBegun) return children
   return (
     <div>
       <p className="shimmer" role="status">
