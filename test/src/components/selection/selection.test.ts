@@ -50,18 +50,24 @@ const select = (page: Page, from: string, to: string) =>
 async function actOn(page: Page, from: string, to: string, action: string): Promise<void> {
   await page.evaluate(() => getSelection()!.removeAllRanges())
   await gone(page, TOOLBAR)
-  await select(page, from, to)
-  // A list that still scrolls closes the toolbar again.
-  await page.waitForFunction(
-    (selector) => {
-      const button = document.querySelector<HTMLElement>(selector)
-      if (button) button.click()
-      else document.dispatchEvent(new Event('selectionchange'))
-      return button
-    },
-    { polling: 150 },
-    named(action),
-  )
+  let isLost = true
+  while (isLost) {
+    await select(page, from, to)
+    // A list that still scrolls closes the toolbar again.
+    const found = await page.waitForFunction(
+      (selector) => {
+        // The message box has taken the focus for what was done before.
+        if (getSelection()!.isCollapsed) return 'lost'
+        const button = document.querySelector<HTMLElement>(selector)
+        if (button) button.click()
+        else document.dispatchEvent(new Event('selectionchange'))
+        return button && 'pressed'
+      },
+      { polling: 150 },
+      named(action),
+    )
+    isLost = (await found.jsonValue()) === 'lost'
+  }
 }
 
 test('"Copy as Markdown" gives what the model wrote, and sound Markdown of what the selection cuts', async () => {
