@@ -19,7 +19,7 @@ export function Picture({ src = '', alt = '', title }: PictureProps) {
   if (!src || !url) return alt
   if (url.origin !== location.origin && !isWanted) {
     return (
-      <ActionButton size="sm" icon={Image} title={src} onClick={() => setWanted(true)}>
+      <ActionButton size="sm" icon={Image} title={src} data-picture={alt} onClick={() => setWanted(true)}>
         Show picture from {url.host}
       </ActionButton>
     )

@@ -59,7 +59,9 @@ function copyWithSurroundings(range: Range): Node[] {
 
 function copyOf(node: Node, range: Range): Node[] {
   if (node instanceof Text) return linesOf(node, selectedOf(node, range))
-  if (!(node instanceof HTMLElement) || node.matches(LEFT_OUT)) return []
+  if (!(node instanceof HTMLElement)) return []
+  if (node.dataset.picture !== undefined) return unseenPicture(node)
+  if (node.matches(LEFT_OUT)) return []
   if (node.matches('.katex')) return formulaOf(node)
   if (node.matches('.reply-cite')) return [new Text(`[${node.textContent}]`)]
   if (node instanceof HTMLImageElement) return pictureOf(node)
@@ -111,6 +113,11 @@ function linesOf({ parentElement: parent }: Text, text: string): Node[] {
   if (!isKept || parent!.closest('pre')) return [new Text(text)]
   const lines = text.split('\n').map((line) => new Text(line.replace(/^ | (?= )/g, '\u00a0')))
   return lines.flatMap((line, index) => (index ? [document.createElement('br'), line] : [line]))
+}
+
+/** A picture from outside that nobody has asked for yet. */
+function unseenPicture({ title: href, dataset }: HTMLElement): Node[] {
+  return [Object.assign(document.createElement('a'), { href, textContent: dataset.picture || href })]
 }
 
 function pictureOf({ src, alt }: HTMLImageElement): Node[] {

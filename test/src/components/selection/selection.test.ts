@@ -188,10 +188,10 @@ test('lists with room, lines within cells and files of this PC are copied sensib
     .toMatch(
       /<li>see my list<.+<s>Train<\/s><br>Bus.+<p>x\^2<\/p>\s<pre>.+<a href="https:\/\/example.org\/cat.png">A cat</s,
     )
-  await select(page, 'First', ' a;')
+  await select(page, 'First', 'picture from')
   await copyByKeys(page)
   expect(await clipboard(page, 'text/plain')).toBe(
-    '1. First\n\n   - see my list\n2. Second\n\nDay\tPlan\nMonday\tTrain Bus\n\nx^2\n\n#include <stdio.h>\n\nint a;',
+    '1. First\n\n   - see my list\n2. Second\n\nDay\tPlan\nMonday\tTrain Bus\n\nx^2\n\n#include <stdio.h>\n\nint a;\n\nA cat',
   )
   const clean = /^<ol start="1">.+<s>Train<\/s><br>Bus.+<p>x\^2<\/p><pre>/s
   expect(await clipboard(page, 'text/html')).toMatch(clean)
