@@ -36,6 +36,19 @@ export function wordLines(parts: Parts): string[] {
   ]
 }
 
+/** For each line by which edits count, the number that Word counts for it; empty where it has none. */
+export function lineNumbers(parts: Parts): string[] {
+  const numberOf = paragraphNumbers(parts)
+  const markOf = (element: string, attributes: Attributes) => {
+    const number = numberOf(element, attributes)
+    return number && MARK + number + MARK
+  }
+  const lines = paragraphTexts(parts.get(wordMainPart(parts)), { inRows: true, markOf })
+  return lines.map((line) => (line.startsWith(MARK) ? line.split(MARK)[1] : ''))
+}
+
+const MARK = '\0'
+
 /** Gives a paragraph's number where its text begins. */
 function paragraphNumbers(parts: Parts): (element: string, attributes: Attributes) => string {
   const numberOf = listNumbers(parts)

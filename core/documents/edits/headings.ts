@@ -12,6 +12,9 @@ const PART_OF_CHAPTER = /^#{3}/
 export const numberingOf = (text: string): string =>
   (NUMBERING.exec(text)?.[0] ?? '').replace(/\d+[a-z]?/gi, '1').replace(/^\(?[a-z]\)/i, 'a)')
 
+/** Where Word counts the clauses, a number of its own would be a second one. */
+export const withoutNumbering = (text: string): string => text.replace(NUMBERING, '').trimStart()
+
 export const isShortLine = (line: string): boolean => line.length < LONGEST_HEADING && !/[.,;:!?]$/.test(line)
 
 /** "Payment\nBills are due within 14 days." An address has no sentence. */

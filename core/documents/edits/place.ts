@@ -31,6 +31,8 @@ interface Around<R> {
   isHeading(index: number): boolean
   /** The rows of each table among the texts. */
   tables: R[][]
+  /** What Word counts for each text, as "3.", where that is not a part of it. */
+  numbers?: string[]
   /** Of the text or the section that it is to end. */
   end?: number
 }
@@ -39,7 +41,7 @@ interface Around<R> {
 export function placedParagraph<R extends Row>(
   op: Op,
   texts: string[],
-  { isHeading, tables, end = texts.length }: Around<R>,
+  { isHeading, tables, numbers = [], end = texts.length }: Around<R>,
 ): { at: number; text: string; entry?: R } {
   const words = checkedText(op.text, 'paragraph')
   // In a table's row they stand for empty cells.
@@ -47,24 +49,27 @@ export function placedParagraph<R extends Row>(
   const named = wantedPlace(op, texts, 'paragraph')
   const entry = hasPlace(op) ? undefined : entryAbove(tables, text)
   if (entry) return { at: entry.index + 1, text, entry }
-  const at = hasPlace(op) ? named : behindNumber(text, texts)
+  const at = hasPlace(op) ? named : behindNumber(text, texts, numbers)
   if (at === undefined) return { at: isSignature(text) ? end : unsigned(texts, end), text }
   const isBehind = isWish(op.after) || named === undefined
-  const chapter = isBehind && isHeading(at - 1) && asChapter(text, texts[at - 1])
+  const above = `${numbers[at - 1] ?? ''} ${texts[at - 1]}`.trim()
+  const chapter = isBehind && isHeading(at - 1) && asChapter(text, above)
   if (!chapter) return { at, text }
   const next = texts.findIndex((_, index) => index >= at && isHeading(index))
   return { at: unsigned(texts, next < 0 ? texts.length : next, at), text: chapter }
 }
 
 /** "4. ", "§ 4 " or "Step 4: ", but not "4 eggs". */
-const NUMBER = /^(\D{0,12}?)(\d+)(?:([.):])|(?<=\D\d+) )/
+const NUMBER = /^(\D{0,12}?|\d+\.)(\d+)(?:([.):])(?!\d)|(?<=\D\d+) )/
 
 /** The index behind the one text that has the number before: "4. Water the plants." follows "3. Sort the rubbish." */
-function behindNumber(text: string, texts: string[]): number | undefined {
+function behindNumber(text: string, texts: string[], numbers: string[]): number | undefined {
   const [, sign, number, end = ' '] = NUMBER.exec(text) ?? []
   const before = number && sign + (Number(number) - 1) + end
   const found = [...texts.keys()].filter(
-    (index) => before && texts[index].split('\n').some((line) => NUMBER.exec(line)?.[0] === before),
+    (index) =>
+      before &&
+      [`${numbers[index]} `, ...texts[index].split('\n')].some((line) => NUMBER.exec(line)?.[0] === before),
   )
   return found.length === 1 ? found[0] + 1 : undefined
 }

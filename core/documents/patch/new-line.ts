@@ -1,5 +1,5 @@
 /** A new paragraph among those of a Word document, or a new row of a table in it. */
-import { HEADING_MARK, LONGEST_HEADING, numberingOf } from '../edits/headings.ts'
+import { HEADING_MARK, LONGEST_HEADING, numberingOf, withoutNumbering } from '../edits/headings.ts'
 import { asPoint, isPoint } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
 import { findLine } from './lines.ts'
@@ -38,9 +38,16 @@ export function paragraphsIn(text: string): string[] {
 const LISTED = /<w:numPr\b|<w:pStyle w:val="(?:List(?:Bullet|Number)|Aufz)/
 const LIST_MARK = /^(?:[-*•]|\d{1,3}[.)])\s+/
 
-/** The text as one more point where that is one. In most lists Word itself draws the mark of each. */
-export const textLike = (text: string, { xml, texts: [like = ''] }: Block): string =>
-  LISTED.test(xml) ? text.replace(LIST_MARK, '') : asPoint(text, like)
+/** The text as one more point where that is one. Word itself draws most marks, and counts most numbers. */
+export function textLike(text: string, like: Block): string {
+  const numbering = numberingOf(text)
+  // "30 days" begins with no number of a clause.
+  if (like.number && /\D/.test(numbering) && numbering === numberingIn(like)) return withoutNumbering(text)
+  return like.number || LISTED.test(like.xml) ? text.replace(LIST_MARK, '') : asPoint(text, like.texts[0])
+}
+
+/** As a person reads it. */
+const numberingIn = ({ number, texts }: Block) => numberingOf(number ? `${number} ` : texts[0])
 
 export const isParagraph = ({ xml, texts }: Block): boolean =>
   texts.length === 1 && elementOf(xml)?.name === 'p'
@@ -58,9 +65,7 @@ export function paragraphFor(blocks: Block[], place: number, given: string): Blo
   const isLong = text.length > LONGEST_HEADING || /[.;,]$/.test(text)
   const same =
     text === given
-      ? near.find(
-          (block) => numbering && numberingOf(block.texts[0]) === numbering && !(isLong && isHeading(block)),
-        )
+      ? near.find((block) => numbering && numberingIn(block) === numbering && !(isLong && isHeading(block)))
       : near.find((block) => isHeading(block) || (given.startsWith('[') && block.xml.includes('<w:numPr>')))
   const alike =
     same ?? near.find(({ xml, texts }) => isPoint(text) && (LISTED.test(xml) || isPoint(texts[0])))

@@ -1,5 +1,5 @@
 import { asText } from '../../../common/text.ts'
-import { HEADING_MARK } from '../edits/headings.ts'
+import { HEADING_MARK, numberingOf } from '../edits/headings.ts'
 import type { Op } from '../edits/operations.ts'
 import { hasWords, replacedParagraph } from '../edits/paragraph-edits.ts'
 import { isWish, placedParagraph, tellPlace, wordsNamed } from '../edits/place.ts'
@@ -7,6 +7,7 @@ import { withTabs } from '../edits/rows-and-points.ts'
 import { countedLines } from '../import.ts'
 import { refuse } from '../model.ts'
 import { wordMainPart } from '../paragraphs.ts'
+import { lineNumbers } from '../word-text.ts'
 import { findLine, withLineText } from './lines.ts'
 import { childrenOf, type Element, elementOf, replaced, withInside } from './markup.ts'
 import {
@@ -36,6 +37,8 @@ const MARGIN = /^(Header|Footer): /
 export interface Block {
   xml: string
   texts: string[]
+  /** What Word counts for a paragraph, as "3." */
+  number?: string
 }
 
 /** The text of a Word document while it is changed. Of a hundred changes each reads only its own block anew. */
@@ -53,7 +56,14 @@ export function openText(file: OfficePackage): WordText {
   const part = wordMainPart(file.parts)
   const xml = file.xml(part)
   const body = elementOf(xml, 'body') ?? refuse('that document has no text.')
-  return { part, xml, body, blocks: blocksIn(xml.slice(body.inner, body.innerEnd)) }
+  const blocks = blocksIn(xml.slice(body.inner, body.innerEnd))
+  const numbers = file.has('word/numbering.xml') ? lineNumbers(file.parts) : []
+  let count = 0
+  for (const block of blocks) {
+    if (isParagraph(block)) block.number = numbers[count]
+    count += block.texts.length
+  }
+  return { part, xml, body, blocks }
 }
 
 function blocksIn(xml: string): Block[] {
@@ -134,6 +144,7 @@ export function addParagraph(doc: WordText, op: Op) {
   const { at, text, entry } = placedParagraph(place, texts.map(asInFile) as string[], {
     isHeading: (index) => isParagraph(owners[index]) && isHeading(owners[index]),
     tables: tablesOf(doc.blocks),
+    numbers: owners.map(({ number = '' }) => number),
   })
   const paragraphs = paragraphsIn(text)
   const inCell = text.includes('\t') ? undefined : addInCell(doc, paragraphs, place, at)
@@ -186,11 +197,14 @@ function putParagraph({ xml, body, blocks }: WordText, given: string, at: number
       like: like?.xml,
       gap: gapFor(blocks, like),
     })
-    blocks.splice(place, 1, ...blocksIn(line))
+    const old = blocks[place]
+    const number = like?.number && /^\S+/.exec(text)?.[0]
+    blocks.splice(place, 1, ...blocksIn(line).map((own) => (own.xml === old.xml ? old : { ...own, number })))
   } else {
     const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
     const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')
-    const like = HEADING_MARK.test(given) ? paragraphFor(blocks, lastText, given) : blocks[lastText]
+    const isClause = HEADING_MARK.test(given) || numberingOf(text) !== ''
+    const like = isClause ? paragraphFor(blocks, lastText, given) : blocks[lastText]
     const paragraph = like
       ? paragraphLike(like.xml, elementOf(like.xml)!, textLike(text, like))
       : paragraphLike(xml, body, text)

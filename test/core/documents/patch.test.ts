@@ -425,6 +425,30 @@ test('a new line has a bold label where the one beside it has one, and a sentenc
   )
 })
 
+test('where Word counts the clauses, a new one takes its place among them and no second number', () => {
+  const clause = (words: string) => `<w:p><w:pPr><w:pStyle w:val="Heading2"/></w:pPr>${run(words)}</w:p>`
+  const body = (words: string) => `<w:p>${run(words)}</w:p>`
+  const lease = (...more: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${[clause('Rent'), body('It is 900.'), clause('Pets'), body('None.'), ...more, clause('Annex').replace('2', '1')].join('')}</w:body></w:document>`
+  const file = zip({
+    'word/document.xml': lease(),
+    'word/styles.xml':
+      '<w:styles xmlns:w="w"><w:style w:styleId="Heading2"><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style></w:styles>',
+    'word/numbering.xml':
+      '<w:numbering xmlns:w="w"><w:abstractNum w:abstractNumId="5"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="§ %1"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="5"/></w:num></w:numbering>',
+  })
+  const place = { after: 'None.' }
+  for (const op of [
+    { text: '§ 3 Keys\nTwo.', ...place },
+    { text: '## § 3 Keys\nTwo.', ...place },
+  ])
+    expect(edit(file, 'docx', { op: 'add_paragraph', ...op }).part('word/document.xml')).toBe(
+      lease(clause('Keys'), body('Two.')),
+    )
+  const { part } = edit(file, 'docx', { op: 'add_paragraph', text: '§ 3 Keys\n30 days are given.' })
+  expect(part('word/document.xml')).toBe(lease(clause('Keys'), body('30 days are given.')))
+})
+
 test('points with a mark of their own stay a list, as in the files that are written here', () => {
   const point = (words: string, mark = '-') =>
     `<w:p><w:pPr><w:pStyle w:val="List"/></w:pPr><w:r><w:t xml:space="preserve">${mark}</w:t><w:tab/><w:t xml:space="preserve">${words}</w:t></w:r></w:p>`
