@@ -57,6 +57,8 @@ export const isParagraph = ({ xml, texts }: Block): boolean =>
  * the text as a model wrote it.
  */
 export function paragraphFor(blocks: Block[], place: number, given: string): Block | undefined {
+  // A letter paper has none yet.
+  if (place < 0) return
   const near = [blocks[place], ...blocks.slice(0, place).reverse(), ...blocks.slice(place + 1)].filter(
     isParagraph,
   )

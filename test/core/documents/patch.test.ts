@@ -263,6 +263,16 @@ test('a new paragraph comes below a picture that ends the document', () => {
   expect(part('word/document.xml')).toContain(`${body}<w:p>${run('Seen from above')}</w:p><w:p/>`)
 })
 
+test('an empty document takes a heading with its text', () => {
+  const empty = (...texts: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${texts.map((words) => `<w:p>${run(words)}</w:p>`).join('')}<w:p/></w:body></w:document>`
+  const { part } = edit(zip({ 'word/document.xml': empty() }), 'docx', {
+    op: 'add_paragraph',
+    text: '## Plan\nWe meet at 8.',
+  })
+  expect(part('word/document.xml')).toBe(empty('Plan', 'We meet at 8.'))
+})
+
 test('a new clause looks like a clause, and a new line of a table is one', () => {
   const heading = (words: string) => `<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr>${run(words)}</w:p>`
   const body = (words: string) => `<w:p>${run(words)}</w:p>`
