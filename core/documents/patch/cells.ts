@@ -2,7 +2,7 @@
 import { type Cell, cellRef, colIndex } from '../../../common/documents.ts'
 import { writtenFormula } from '../formulas/formulas.ts'
 import { refuse } from '../model.ts'
-import { LAST_ROW, type NewRow } from '../rows/shift-rows.ts'
+import { LAST_ROW, type NewRow, rowLike } from '../rows/shift-rows.ts'
 import { esc } from '../write/package.ts'
 import {
   attribute,
@@ -129,9 +129,10 @@ export const rowStart = (xml: string, row: number): number => findRow(xml, sheet
 const NOT_SHARED = ['r', 'spans', 'hidden', 'collapsed']
 
 /** The worksheet with a row that is still empty, as high and as coloured as its neighbour. */
-export function withEmptyRow(xml: string, { at, joins }: NewRow): string {
+export function withEmptyRow(xml: string, newRow: NewRow): string {
+  const { at } = newRow
   const data = sheetData(xml)
-  const beside = findRow(xml, data, joins === 'below' ? at + 1 : at - 1).found
+  const beside = findRow(xml, data, rowLike(newRow)).found
   const tag = beside
     ? xml.slice(beside.start, beside.inner).replace(/\s*\/?>$/, '/>')
     : `<${data.prefix}row/>`

@@ -1,7 +1,7 @@
 /** Cells of a worksheet that are merged into one: only the first of them is seen. */
 import { type Cell, cellRef, cellText } from '../../../common/documents.ts'
 import { refuse } from '../model.ts'
-import type { NewRow } from '../rows/shift-rows.ts'
+import { type NewRow, rowLike } from '../rows/shift-rows.ts'
 import { type CellPlace, holds, type Range, rangeOf, rangeText } from './cells.ts'
 import { attribute, childrenOf, type Element, elementOf, withAttribute, withInside } from './markup.ts'
 
@@ -32,9 +32,10 @@ export function checkMerged(xml: string, places: CellPlace[]): void {
 }
 
 /** In a list whose texts go over several columns, the new row does so too. */
-export function withMerged(xml: string, { at, joins }: NewRow): string {
+export function withMerged(xml: string, newRow: NewRow): string {
+  const { at } = newRow
   const list = elementOf(xml, 'mergeCells')
-  const beside = joins === 'below' ? at + 1 : at - 1
+  const beside = rowLike(newRow)
   const merged = mergedIn(xml)
   const own = merged
     .filter(({ range: { from, to } }) => from.row === beside && to.row === beside)

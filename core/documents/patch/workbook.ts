@@ -7,6 +7,7 @@ import { checkNames, refuse } from '../model.ts'
 import { placeForRow } from '../rows/new-row.ts'
 import { addToRows } from '../rows/row-cells.ts'
 import { isFilled, type SheetRows } from '../rows/sheet-lists.ts'
+import { rowLike } from '../rows/shift-rows.ts'
 import { tellNewRow } from '../rows/tell-new-row.ts'
 import { numberFormats, shownNumber } from '../shown-number.ts'
 import { firstSeen, namedSheets, openWorkbook, type StoredCell, type Workbook } from '../workbook.ts'
@@ -67,7 +68,7 @@ export function addRow(book: Book, op: Op) {
   const sheet = sheetFor(book, op.sheet ?? op.sheetName)
   const rows = rowsOf(book, sheet)
   const place = placeForRow(rows, givenRow(op), op)
-  const { at, joins, isPrepared } = place
+  const { at, isPrepared } = place
   if (!isPrepared) {
     insertRow(file, sheet, place)
     Object.assign(rows, namedAreas(file.parts, book, sheet.name))
@@ -79,7 +80,7 @@ export function addRow(book: Book, op: Op) {
   const old = rows.rows[at] ?? []
   const { cells, below } = addToRows(rows, op, place)
   if (!isPrepared) file.put(sheet.part, withGroups(file.xml(sheet.part), rows.rows, at))
-  const like = storedRow(book, sheet, isPrepared ? at : joins === 'below' ? at + 1 : at - 1)
+  const like = storedRow(book, sheet, isPrepared ? at : rowLike(place))
   const filled = [...cells.keys()].filter((col) => isFilled(cells[col]) && !cells[col].f)
   checkMerged(
     file.xml(sheet.part),

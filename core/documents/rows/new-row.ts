@@ -58,7 +58,13 @@ export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<strin
     ? placeBeside(sheet, lists, entry, { row: named.row, isBelow: op.after != null })
     : placeInList(sheet, lists, entry)
   if (!place.isPrepared) checkTablesBeside(sheet, place.at, columns)
-  return { ...place, offset, columns }
+  return { ...place, offset, columns, isFirst: isFirstEntry(sheet, place.at) }
+}
+
+function isFirstEntry({ rows }: SheetRows, at: number): boolean {
+  const names = (rows[at - 1] ?? []).filter(isFilled)
+  const isHeader = names.length > 1 && names.every(({ v, f }) => !f && typeof v === 'string')
+  return isHeader && at - 1 === headerRow(rows) && !rows.slice(at).some((cells) => cells?.some(isFilled))
 }
 
 /** Of several lists beside each other, the new row begins with the one in which a text was named. */

@@ -164,6 +164,16 @@ test('a new row neither parts the table beside its own nor repeats what stands t
   expect(diff).toContain('between "Rent" and "Food"')
 })
 
+test('the first entry of a list does not look like the names of its columns', () => {
+  const names = row(1, text('A1', 'Name') + text('B1', 'Phone'))
+  const cells = (first: string, second: string) =>
+    `<c r="A2"${first} t="inlineStr"><is><t xml:space="preserve">Ann</t></is></c><c r="B2"${second}><v>171</v></c>`
+  const add = { op: 'add_row', row: ['Ann', 171] }
+  expect(editSheet(names, add).sheet).toContain(`<row r="2">${cells('', '')}</row>`)
+  const prepared = row(2, '<c r="A2" s="3"/><c r="B2" s="4"/>')
+  expect(editSheet(names + prepared, add).sheet).toContain(cells(' s="3"', ' s="4"'))
+})
+
 test('a new entry of a group belongs to its merged cell', () => {
   const prices = (...groups: string[]) =>
     `<worksheet><sheetData>${[
