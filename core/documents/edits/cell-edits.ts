@@ -44,13 +44,19 @@ export function newCell(op: Op, old: Cell, above?: Cell): Cell {
   }
   const like = old.v === '' && !old.f ? above : old
   const typed = typeof value === 'string' && like ? typedCell(value.trim(), like) : undefined
-  return shownLike(like, typed ?? normCell(value))
+  return shownLike(like, typed ?? normCell(value), like === above)
 }
 
 /** Where a number or a formula takes the place of a number, 0.15 stays 15%. */
-function shownLike(old: Cell | undefined, cell: Cell): Cell {
-  const isNumber = typeof old?.v === 'number' && typeof cell.v === 'number'
-  return isNumber && old.numFmt && old.fmt === cell.fmt ? { numFmt: old.numFmt, ...cell } : cell
+function shownLike(old: Cell | undefined, cell: Cell, isAbove = false): Cell {
+  const { v } = cell
+  if (typeof old?.v !== 'number' || typeof v !== 'number' || !old.numFmt || old.fmt !== cell.fmt) return cell
+  const isOver = old.numFmt.includes('%') && !cell.numFmt && Math.abs(old.v) <= 1 && Math.abs(v) > 1
+  if (!isOver) return { numFmt: old.numFmt, ...cell }
+  // Below a rate that is calculated may stand an amount.
+  if (isAbove && old.f) return cell
+  const shown = Math.round(v * 10_000) / 100
+  return refuse(`${v} would be shown as ${shown}%. Give "${v}%" or "${shown}%".`)
 }
 
 /** A cell of a new row, given as a value or as a record. */

@@ -418,3 +418,14 @@ test.each([
   const changed = applyOps(ir, [{ op: 'set_cell', cell: 'A2', value }]).ir
   expect(changed.sheets[0].rows[1]).toEqual([expected])
 })
+
+test('30 for a share is never 3000%', () => {
+  const rate = { v: 0, f: '=A2/2', numFmt: '0%' }
+  const ir = validateSpec('xlsx', sheet([['Share'], [{ v: 0.25, numFmt: '0%' }], [rate]]), 'Shares')
+  const set = (cell: string, value: unknown) =>
+    applyOps(ir, [{ op: 'set_cell', cell, value }]).ir.sheets[0].rows
+  for (const cell of ['A2', 'A3'])
+    expect(() => set(cell, 30)).toThrow('30 would be shown as 3000%. Give "30%" or "3000%".')
+  expect(set('A2', '30%')[1]).toEqual([{ v: 0.3, numFmt: '0%' }])
+  expect(set('A4', 30)[3]).toEqual([{ v: 30 }])
+})
