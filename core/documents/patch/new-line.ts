@@ -76,12 +76,16 @@ export function paragraphFor(blocks: Block[], place: number, given: string): Blo
     isHeading(block) || isPoint(block.texts[0]) !== isPoint(textLike(text, block))
   const [beside] = near
   if (!beside || !isOther(beside)) return beside
-  // Below a heading it looks like what stands there; below a new one like the text of the chapter before.
+  // Below a heading it looks like what stands there; below a new one like the text of the chapters before.
   const [below, above] = [blocks.slice(place + 1), blocks.slice(0, place).reverse()].map((all) =>
     all.filter(isParagraph),
   )
-  return [...below.slice(0, 1), ...above, ...below].find((block) => !isOther(block)) ?? beside
+  if (below.length && !isOther(below[0])) return below[0]
+  const isText = (block: Block) => !isOther(block) && !LISTED.test(block.xml) && !isPoint(block.texts[0])
+  return [...above, ...below].find(isText) ?? PLAIN
 }
+
+const PLAIN: Block = { xml: '<w:p/>', texts: [''] }
 
 /** What parts a new heading from the text above, where others like it have an empty paragraph there. */
 export function gapFor(blocks: Block[], model?: Block): string {
