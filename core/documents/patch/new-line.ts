@@ -11,9 +11,15 @@ import type { Block } from './word.ts'
 const HEADING =
   /<w:pStyle w:val="(?:[^"]*(?:heading|berschrift|titre|titolo|t[ií]?tulo|rubrik|overskrift|kop\d)[^"]*|title)"|<w:outlineLvl\b/i
 
+export const hasHeadingStyle = ({ xml }: Block): boolean => HEADING.test(xml)
+
 /** By its style or by its look. */
-export function isHeading({ xml, texts: [text = ''] }: Block): boolean {
-  if (HEADING.test(xml)) return true
+export function isHeading(block: Block): boolean {
+  if (hasHeadingStyle(block)) return true
+  const {
+    xml,
+    texts: [text = ''],
+  } = block
   const runs = xml.match(/<w:r[ >].*?<\/w:r>/gs)?.filter((run) => run.includes('<w:t')) ?? []
   return (
     text.length < LONGEST_HEADING &&

@@ -12,6 +12,7 @@ import { findLine, withLineText } from './lines.ts'
 import { childrenOf, type Element, elementOf, replaced, withInside } from './markup.ts'
 import {
   gapFor,
+  hasHeadingStyle,
   isHeading,
   isParagraph,
   paragraphFor,
@@ -185,6 +186,12 @@ function blockAt(blocks: Block[], index: number): { place: number; own: number }
   return { place, own }
 }
 
+/** A bold line at the end is more often a name than a heading. */
+const endsWithHeading = (last?: Block) =>
+  !!last &&
+  isParagraph(last) &&
+  (hasHeadingStyle(last) || (isHeading(last) && numberingOf(last.texts[0]) !== ''))
+
 /** `at` counts the texts of the document. Between two of them, the new one goes with that above it or below it. */
 function putParagraph({ xml, body, blocks }: WordText, given: string, at: number, isAfter: boolean): void {
   const text = asText(asInFile(given)).replace(HEADING_MARK, '')
@@ -203,8 +210,8 @@ function putParagraph({ xml, body, blocks }: WordText, given: string, at: number
   } else {
     const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
     const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')
-    const isClause = HEADING_MARK.test(given) || numberingOf(text) !== ''
-    const like = isClause ? paragraphFor(blocks, lastText, given) : blocks[lastText]
+    const isOther = HEADING_MARK.test(given) || numberingOf(text) !== '' || endsWithHeading(blocks[lastText])
+    const like = isOther ? paragraphFor(blocks, lastText, given) : blocks[lastText]
     const paragraph = like
       ? paragraphLike(like.xml, elementOf(like.xml)!, textLike(text, like))
       : paragraphLike(xml, body, text)

@@ -283,14 +283,16 @@ test('an empty document takes a heading with its text', () => {
   expect(part('word/document.xml')).toBe(empty('Plan', 'We meet at 8.'))
 })
 
-test('the text of a new chapter is no point of the list above it', () => {
+test('the text of a new chapter is no point of the list above it, and no heading', () => {
   const heading = (words: string) => `<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr>${run(words)}</w:p>`
   const step = `<w:p><w:pPr><w:pStyle w:val="ListNumber"/></w:pPr>${run('Fry.')}</w:p>`
   const recipe = (...more: string[]) =>
     `<w:document xmlns:w="w"><w:body>${[heading('Steps'), step, ...more].join('')}</w:body></w:document>`
-  const tips = { op: 'add_paragraph', text: '## Tips\nUse old pans.' }
-  const { part } = edit(zip({ 'word/document.xml': recipe() }), 'docx', tips)
-  expect(part('word/document.xml')).toBe(recipe(heading('Tips'), `<w:p>${run('Use old pans.')}</w:p>`))
+  const add = (text: string) => ({ op: 'add_paragraph', text })
+  for (const ops of [[add('## Tips\nUse old pans.')], [add('## Tips'), add('Use old pans.')]]) {
+    const { part } = edit(zip({ 'word/document.xml': recipe() }), 'docx', ...ops)
+    expect(part('word/document.xml')).toBe(recipe(heading('Tips'), `<w:p>${run('Use old pans.')}</w:p>`))
+  }
 })
 
 test('a new clause looks like a clause, and a new line of a table is one', () => {
