@@ -134,13 +134,21 @@ function withLine(xml: string, texts: string[], index: number, text: string): st
   return withLineText(xml, line, text)
 }
 
+/** Models also write a heading as a bold line above its text. */
+const BOLD_HEADING = /^\*\*([^*\n]*[^*\n.!?:])\*\*(?= *\n)/
+
 const PICTURE_OR_TABLE = /<(?:\w+:)?(?:drawing|pict|object|tbl)\b/
 
 /** Where it was asked for, else below the last thing that is there to see. It looks like its neighbours. */
 export function addParagraph(doc: WordText, op: Op) {
   const texts = doc.blocks.flatMap(({ texts }) => texts)
   if (isWish(op.section)) refuse('add_paragraph knows no sections in this file: say where with "after".')
-  const place = { ...op, after: asInFile(op.after), before: asInFile(op.before) }
+  const place = {
+    ...op,
+    text: typeof op.text === 'string' ? op.text.replace(BOLD_HEADING, '## $1') : op.text,
+    after: asInFile(op.after),
+    before: asInFile(op.before),
+  }
   const owners = doc.blocks.flatMap((block) => block.texts.map(() => block))
   const { at, text, entry } = placedParagraph(place, texts.map(asInFile) as string[], {
     isHeading: (index) => isParagraph(owners[index]) && isHeading(owners[index]),

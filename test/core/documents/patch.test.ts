@@ -289,9 +289,10 @@ test('the text of a new chapter is no point of the list above it, and no heading
   const recipe = (...more: string[]) =>
     `<w:document xmlns:w="w"><w:body>${[heading('Steps'), step, ...more].join('')}</w:body></w:document>`
   const add = (text: string) => ({ op: 'add_paragraph', text })
-  for (const ops of [[add('## Tips\nUse old pans.')], [add('## Tips'), add('Use old pans.')]]) {
+  const text = 'Use old pans.'
+  for (const ops of [[add(`## Tips\n${text}`)], [add(`**Tips**\n${text}`)], [add('## Tips'), add(text)]]) {
     const { part } = edit(zip({ 'word/document.xml': recipe() }), 'docx', ...ops)
-    expect(part('word/document.xml')).toBe(recipe(heading('Tips'), `<w:p>${run('Use old pans.')}</w:p>`))
+    expect(part('word/document.xml')).toBe(recipe(heading('Tips'), `<w:p>${run(text)}</w:p>`))
   }
 })
 
