@@ -50,9 +50,11 @@ const isTitle = (title: string) => !!title && title.length <= MAX_LENGTH && !tit
 
 /** A local model that has just answered has read the chat already, and is asked at its end. */
 async function waysToAsk(app: App, chat: Chat): Promise<(() => Promise<string | undefined>)[]> {
+  const isRouted = !!app.models.orKey().key
   const options = () => ({
     maxTokens: MAX_TOKENS,
-    signal: AbortSignal.timeout(PATIENCE_MS),
+    // Where nobody else can be asked, a title may wait until agents leave room for it.
+    signal: isRouted ? AbortSignal.timeout(PATIENCE_MS) : undefined,
     meta: { chatId: chat.id, kind: 'title' },
   })
   const own = await app.models.resolve(chat.model)
@@ -62,7 +64,7 @@ async function waysToAsk(app: App, chat: Chat): Promise<(() => Promise<string | 
     (await app.chats.askInTalk(chat.id, PROMPT, { ...options(), ...aside })) ??
     (await app.models.quick(own, prompt, { ...options(), ...aside }))
   const routed = () => app.models.quick(app.store.settings.titleModel, prompt, options())
-  return [own.provider === 'local' && local, app.models.orKey().key && routed].flatMap((ask) => ask || [])
+  return [own.provider === 'local' && local, isRouted && routed].flatMap((ask) => ask || [])
 }
 
 function firstExchange(chat: Chat): string {

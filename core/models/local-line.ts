@@ -13,7 +13,7 @@ const LETTING_GO = 100
 /** So long a server may read what the next request begins with. */
 const LONGEST_READING = 2 * MINUTE
 
-/** How a request ends that nobody misses, when the person asks something, or agents fill the server's room. */
+/** How a request ends that nobody misses, when the person asks something. */
 export class GivenUp extends Error {
   override message = 'Given up, since others need the server.'
 }
@@ -67,7 +67,7 @@ interface AtWork {
   hasCompany: boolean
 }
 
-/** An agent's request until its answer begins. */
+/** An agent's request until its answer begins, or one that nobody misses and that waits among them. */
 interface Waiting {
   /** Takes the request back from the server, if it is there. */
   sent?: AbortController
@@ -140,15 +140,24 @@ export class LocalLine {
   }
 
   async #aside<T>(send: Send<T>, { signal, content }: Place): Promise<T> {
-    if (this.#awaited) throw new GivenUp()
+    if (this.#awaited && !this.#sharesRoom) throw new GivenUp()
     const begun = Promise.withResolvers<void>()
     const aside: Aside = { content, drop: new AbortController(), isSent: false, begun: begun.promise }
     const stop = AbortSignal.any([aside.drop.signal, ...(signal ? [signal] : [])])
     const before = this.#asidesEnd
-    const answer = unlessStopped(before, stop).then(() => {
-      if (this.#sharesRoom && this.#atWork.size) throw new GivenUp()
-      aside.isSent = true
-      return send(stop, begun.resolve)
+    const answer = unlessStopped(before, stop).then(async () => {
+      const waiting: Waiting = { go() {} }
+      try {
+        // A chat's title and to-dos come between the answers of agents.
+        if (this.#sharesRoom) {
+          this.#line.add(waiting)
+          await unlessStopped(this.#turnOf(waiting), stop)
+        }
+        aside.isSent = true
+        return await send(stop, begun.resolve)
+      } finally {
+        if (this.#line.delete(waiting)) this.#letGo()
+      }
     })
     this.#asides.add(aside)
     this.#asidesEnd = Promise.allSettled([before, answer]).then(() => {})

@@ -142,13 +142,13 @@ test('what a server reads for the next request of a talk is read to its end, any
 test('a server whose room was full gets one request after the other, and agents give way to the person', async () => {
   const line = new LocalLine()
   const atWork = new Map<string, { begin(): void; end(error?: Error): void }>()
-  const ask = (name: string) =>
+  const ask = (name: string, place = {}) =>
     line.run<string>((signal, begin) => {
       const { promise, resolve, reject } = Promise.withResolvers<string>()
       signal?.addEventListener('abort', () => reject(new Error('aborted')))
       atWork.set(name, { begin, end: (error) => (error ? reject(error) : resolve(name)) })
       return promise.finally(() => atWork.delete(name))
-    })
+    }, place)
   const ofAgent = (name: string) => inBackground(() => ask(name))
   const names = () => [...atWork.keys()]
   const full = new Error('local: Context size has been exceeded.')
@@ -167,10 +167,10 @@ test('a server whose room was full gets one request after the other, and agents 
   const second = ofAgent('second')
   await expect.poll(names).toEqual(['first'])
   atWork.get('first')!.begin()
-  const aside = line.run(async () => 'read ahead', { isAside: true })
-  await expect(aside).rejects.toBeInstanceOf(GivenUp)
+  const dropped = line.run(async () => 'title', { isAside: true })
   const person = ask('person')
   await expect(first).rejects.toBeInstanceOf(GaveWay)
+  await expect(dropped).rejects.toBeInstanceOf(GivenUp)
   await expect.poll(names).toEqual(['person'])
   const otherChat = ask('other chat')
   atWork.get('person')!.begin()
@@ -179,11 +179,21 @@ test('a server whose room was full gets one request after the other, and agents 
   atWork.get('person')!.end()
   await person
   await expect.poll(names).toEqual(['other chat'])
+  const title = ask('title', { isAside: true })
   atWork.get('other chat')!.end()
   await otherChat
   await expect.poll(names).toEqual(['second'])
   atWork.get('second')!.end()
   await second
+  await expect.poll(names).toEqual(['title'])
+  const third = ofAgent('third')
+  await new Promise(setImmediate)
+  expect(names()).toEqual(['title'])
+  atWork.get('title')!.end()
+  await title
+  await expect.poll(names).toEqual(['third'])
+  atWork.get('third')!.end()
+  await third
 
   line.forgetRoom()
   const again = [ofAgent('c'), ofAgent('d')]

@@ -1,5 +1,5 @@
 /** What people do, with the local model that most of them have: an Ollama on its small window, and without thinking. */
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Agent } from '../../../common/agents/agent.ts'
 import type { ModelRef } from '../../../common/models/models.ts'
 import { planSwarm } from '../../../core/agents/plan.ts'
@@ -88,6 +88,36 @@ test('who asks a server that works on several in the room of one gets an answer,
   bench.model.answer = () => both().then(() => 'At once.')
   const answers = [1, 2].map(() => bench.app.models.quick(own, 'Hi'))
   expect(await Promise.all(answers)).toEqual(Array(2).fill('At once.'))
+})
+
+test('chats get titles and to-dos from a server that takes one request at a time, once agents leave room', async () => {
+  await ownDownloads()
+  const own: ModelRef = { provider: 'local', id: 'fake/small-free', server: 'fake' }
+  await using bench = await start({
+    signedIn: false,
+    findsTodos: true,
+    localWindow: 8192,
+    settings: { chatModel: own, agentModel: own },
+    server: { kind: 'llama-server', window: 8192, sharesRoom: true },
+  })
+  const { app, model } = bench
+  const both = heldUntil(2)
+  model.answer = () => both().then(() => 'Read.')
+  await Promise.all([1, 2].map(() => app.models.quick(own, 'Read this. '.repeat(2000))))
+
+  const end = Promise.withResolvers<void>()
+  model.answer = (call) => (lastUserText(call).includes('Hello') ? 'Hi.' : { text: ['Half ', end.promise] })
+  const todos = ['Call Bob', 'Buy some milk']
+  model.todos = () => JSON.stringify({ items: [{ text: todos.pop() }] })
+  await bench.post('/api/agents', { task: 'Look around' })
+  const asked = vi.spyOn(app.chats, 'askInTalk')
+  const chats = await Promise.all([1, 2].map(() => bench.post('/api/chats')))
+  await Promise.all(chats.map(({ id }) => bench.ask(id, 'Hello')))
+  await expect.poll(() => asked.mock.calls.length).toBe(4)
+  end.resolve()
+  for (const { id } of chats)
+    await expect.poll(async () => (await bench.get(`/api/chats/${id}`)).title).toBe('A scripted chat')
+  await expect.poll(() => app.tasks.list()).toHaveLength(2)
 })
 
 test.each([
