@@ -2,11 +2,12 @@ import type { DocumentIr } from '../../../common/documents.ts'
 import { type Operations, runOps } from '../edits/operations.ts'
 import { readOfficeParts } from '../import.ts'
 import { checkedTitle } from '../model.ts'
+import { addParagraph } from './add-paragraph.ts'
 import { calculateAnew } from './calculate-anew.ts'
 import { OfficePackage } from './package.ts'
 import { addSlide, removeSlide } from './slide-list.ts'
 import { setSlideBullets, setSlideTitle } from './slides.ts'
-import { addParagraph, openText, replaceParagraph, saveText, type WordText } from './word.ts'
+import { openText, replaceParagraph, saveText, type WordText } from './word.ts'
 import { addRow, type Book, openBook, setCell } from './workbook.ts'
 
 interface Patch {

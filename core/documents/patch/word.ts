@@ -1,8 +1,6 @@
 import { asText } from '../../../common/text.ts'
-import { HEADING_MARK, numberingOf } from '../edits/headings.ts'
 import type { Op } from '../edits/operations.ts'
 import { hasWords, replacedParagraph } from '../edits/paragraph-edits.ts'
-import { isWish, placedParagraph, tellPlace, wordsNamed } from '../edits/place.ts'
 import { withTabs } from '../edits/rows-and-points.ts'
 import { countedLines } from '../import.ts'
 import { refuse } from '../model.ts'
@@ -10,24 +8,16 @@ import { wordMainPart } from '../paragraphs.ts'
 import { lineNumbers } from '../word-text.ts'
 import { findLine, withLineText } from './lines.ts'
 import { childrenOf, type Element, elementOf, replaced, withInside } from './markup.ts'
-import {
-  gapFor,
-  hasHeadingStyle,
-  isHeading,
-  isParagraph,
-  paragraphFor,
-  paragraphsIn,
-  textLike,
-  withNewLine,
-} from './new-line.ts'
+import { isParagraph } from './new-line.ts'
 import type { OfficePackage } from './package.ts'
-import { paragraphLike } from './paragraph.ts'
-import { withoutGoneRows, withoutRow, withTextInCell } from './table-rows.ts'
+import { withoutGoneRows, withoutRow } from './table-rows.ts'
 
 /** Whoever reads the document gets these where a note hangs and where Word counts a number. The file keeps both. */
 const MARKS = /\[(footnote|endnote|comment) \d+\]|\[no\. [^\]]+\] ?/g
+
 /** Words of an edit as they stand in the file. Models also write a table's row with bars. */
-const asInFile = (text: unknown) => (typeof text === 'string' ? withTabs(text.replace(MARKS, '')) : text)
+export const asInFile = (text: unknown) =>
+  typeof text === 'string' ? withTabs(text.replace(MARKS, '')) : text
 
 /** What stands in the margins of the pages, and the notes. */
 const BESIDE = /^word\/(header\d*|footer\d*|footnotes|endnotes)\.xml$/
@@ -51,7 +41,7 @@ export interface WordText {
   blocks: Block[]
 }
 
-const blockOf = (xml: string): Block => ({ xml, texts: countedLines(Buffer.from(xml)) })
+export const blockOf = (xml: string): Block => ({ xml, texts: countedLines(Buffer.from(xml)) })
 
 export function openText(file: OfficePackage): WordText {
   const part = wordMainPart(file.parts)
@@ -67,7 +57,7 @@ export function openText(file: OfficePackage): WordText {
   return { part, xml, body, blocks }
 }
 
-function blocksIn(xml: string): Block[] {
+export function blocksIn(xml: string): Block[] {
   let at = 0
   const blocks = Array.from(childrenOf(xml), ({ end }) => {
     const block = blockOf(xml.slice(at, end))
@@ -134,95 +124,9 @@ function withLine(xml: string, texts: string[], index: number, text: string): st
   return withLineText(xml, line, text)
 }
 
-/** Models also write a heading as a bold line above its text. */
-const BOLD_HEADING = /^\*\*([^*\n]*[^*\n.!?:])\*\*(?= *\n)/
-
-const PICTURE_OR_TABLE = /<(?:\w+:)?(?:drawing|pict|object|tbl)\b/
-
-/** Where it was asked for, else below the last thing that is there to see. It looks like its neighbours. */
-export function addParagraph(doc: WordText, op: Op) {
-  const texts = doc.blocks.flatMap(({ texts }) => texts)
-  if (isWish(op.section)) refuse('add_paragraph knows no sections in this file: say where with "after".')
-  const place = {
-    ...op,
-    text: typeof op.text === 'string' ? op.text.replace(BOLD_HEADING, '## $1') : op.text,
-    after: asInFile(op.after),
-    before: asInFile(op.before),
-  }
-  const owners = doc.blocks.flatMap((block) => block.texts.map(() => block))
-  const { at, text, entry } = placedParagraph(place, texts.map(asInFile) as string[], {
-    isHeading: (index) => isParagraph(owners[index]) && isHeading(owners[index]),
-    tables: tablesOf(doc.blocks),
-    numbers: owners.map(({ number = '' }) => number),
-  })
-  const paragraphs = paragraphsIn(text)
-  const inCell = text.includes('\t') ? undefined : addInCell(doc, paragraphs, place, at)
-  if (inCell) return inCell
-  const isAfter = !!entry || isWish(op.after)
-  for (const [i, own] of paragraphs.entries()) putParagraph(doc, own, at + i, i > 0 || isAfter)
-  const change = `paragraph added${tellPlace(texts.toSpliced(at, 0, text), at)}`
-  return { change, from: at, last: at + paragraphs.length - 1 }
-}
-
-/** The rows of each table, with their places among all texts. */
-function tablesOf(blocks: Block[]): { index: number; cells: string[] }[][] {
-  let count = 0
-  return blocks.flatMap(({ xml, texts }) => {
-    const start = count
-    count += texts.length
-    if (elementOf(xml)?.name !== 'tbl') return []
-    return [texts.map((row, i) => ({ index: start + i, cells: row.split('\t') }))]
-  })
-}
-
-function addInCell({ blocks }: WordText, added: string[], op: Op, at: number) {
-  const { after } = op
-  const words = wordsNamed(op)
-  if (!words) return
-  const { place, own } = blockAt(blocks, after ? at - 1 : at)
-  const xml = withTextInCell(blocks[place], own, added, { words, isBefore: !after })
-  if (!xml) return
-  blocks[place] = blockOf(xml)
-  const change = `paragraph added ${after ? 'after' : 'before'} "${words}", in a cell of a table`
-  return { change, last: added.at(-1)! }
-}
-
 /** The block that has a text, and which of its own texts that is. */
-function blockAt(blocks: Block[], index: number): { place: number; own: number } {
+export function blockAt(blocks: Block[], index: number): { place: number; own: number } {
   let [place, own] = [0, index]
   while (own >= blocks[place].texts.length) own -= blocks[place++].texts.length
   return { place, own }
-}
-
-/** A bold line at the end is more often a name than a heading. */
-const endsWithHeading = (last?: Block) =>
-  !!last &&
-  isParagraph(last) &&
-  (hasHeadingStyle(last) || (isHeading(last) && numberingOf(last.texts[0]) !== ''))
-
-/** `at` counts the texts of the document. Between two of them, the new one goes with that above it or below it. */
-function putParagraph({ xml, body, blocks }: WordText, given: string, at: number, isAfter: boolean): void {
-  const text = asText(asInFile(given)).replace(HEADING_MARK, '')
-  const count = blocks.reduce((sum, { texts }) => sum + texts.length, 0)
-  if (at < count || isAfter) {
-    const { place, own } = blockAt(blocks, isAfter ? at - 1 : at)
-    const like = paragraphFor(blocks, place, given)
-    const line = withNewLine(blocks[place], own, like ? textLike(text, like) : text, {
-      isBefore: !isAfter,
-      like: like?.xml,
-      gap: gapFor(blocks, like),
-    })
-    const old = blocks[place]
-    const number = like?.number && /^\S+/.exec(text)?.[0]
-    blocks.splice(place, 1, ...blocksIn(line).map((own) => (own.xml === old.xml ? old : { ...own, number })))
-  } else {
-    const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
-    const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')
-    const isOther = HEADING_MARK.test(given) || numberingOf(text) !== '' || endsWithHeading(blocks[lastText])
-    const like = isOther ? paragraphFor(blocks, lastText, given) : blocks[lastText]
-    const paragraph = like
-      ? paragraphLike(like.xml, elementOf(like.xml)!, textLike(text, like))
-      : paragraphLike(xml, body, text)
-    blocks.splice(last + 1, 0, blockOf(paragraph))
-  }
 }

@@ -1,0 +1,109 @@
+/**
+ * Adds a paragraph to a Word document that somebody else made, or a row to a table in it. `edits/place.ts` says where it
+ * goes, and `new-line.ts` how it looks.
+ */
+import { asText } from '../../../common/text.ts'
+import { HEADING_MARK, numberingOf } from '../edits/headings.ts'
+import type { Op } from '../edits/operations.ts'
+import { isWish, placedParagraph, tellPlace, wordsNamed } from '../edits/place.ts'
+import { refuse } from '../model.ts'
+import { elementOf } from './markup.ts'
+import {
+  gapFor,
+  hasHeadingStyle,
+  isHeading,
+  isParagraph,
+  paragraphFor,
+  paragraphsIn,
+  textLike,
+  withNewLine,
+} from './new-line.ts'
+import { paragraphLike } from './paragraph.ts'
+import { withTextInCell } from './table-rows.ts'
+import { asInFile, type Block, blockAt, blockOf, blocksIn, type WordText } from './word.ts'
+
+/** Models also write a heading as a bold line above its text. */
+const BOLD_HEADING = /^\*\*([^*\n]*[^*\n.!?:])\*\*(?= *\n)/
+
+const PICTURE_OR_TABLE = /<(?:\w+:)?(?:drawing|pict|object|tbl)\b/
+
+/** Where it was asked for, else below the last thing that is there to see. It looks like its neighbours. */
+export function addParagraph(doc: WordText, op: Op) {
+  const texts = doc.blocks.flatMap(({ texts }) => texts)
+  if (isWish(op.section)) refuse('add_paragraph knows no sections in this file: say where with "after".')
+  const place = {
+    ...op,
+    text: typeof op.text === 'string' ? op.text.replace(BOLD_HEADING, '## $1') : op.text,
+    after: asInFile(op.after),
+    before: asInFile(op.before),
+  }
+  const owners = doc.blocks.flatMap((block) => block.texts.map(() => block))
+  const { at, text, entry } = placedParagraph(place, texts.map(asInFile) as string[], {
+    isHeading: (index) => isParagraph(owners[index]) && isHeading(owners[index]),
+    tables: tablesOf(doc.blocks),
+    numbers: owners.map(({ number = '' }) => number),
+  })
+  const paragraphs = paragraphsIn(text)
+  const inCell = text.includes('\t') ? undefined : addInCell(doc, paragraphs, place, at)
+  if (inCell) return inCell
+  const isAfter = !!entry || isWish(op.after)
+  for (const [i, own] of paragraphs.entries()) putParagraph(doc, own, at + i, i > 0 || isAfter)
+  const change = `paragraph added${tellPlace(texts.toSpliced(at, 0, text), at)}`
+  return { change, from: at, last: at + paragraphs.length - 1 }
+}
+
+/** The rows of each table, with their places among all texts. */
+function tablesOf(blocks: Block[]): { index: number; cells: string[] }[][] {
+  let count = 0
+  return blocks.flatMap(({ xml, texts }) => {
+    const start = count
+    count += texts.length
+    if (elementOf(xml)?.name !== 'tbl') return []
+    return [texts.map((row, i) => ({ index: start + i, cells: row.split('\t') }))]
+  })
+}
+
+function addInCell({ blocks }: WordText, added: string[], op: Op, at: number) {
+  const { after } = op
+  const words = wordsNamed(op)
+  if (!words) return
+  const { place, own } = blockAt(blocks, after ? at - 1 : at)
+  const xml = withTextInCell(blocks[place], own, added, { words, isBefore: !after })
+  if (!xml) return
+  blocks[place] = blockOf(xml)
+  const change = `paragraph added ${after ? 'after' : 'before'} "${words}", in a cell of a table`
+  return { change, last: added.at(-1)! }
+}
+
+/** A bold line at the end is more often a name than a heading. */
+const endsWithHeading = (last?: Block) =>
+  !!last &&
+  isParagraph(last) &&
+  (hasHeadingStyle(last) || (isHeading(last) && numberingOf(last.texts[0]) !== ''))
+
+/** `at` counts the texts of the document. Between two of them, the new one goes with that above it or below it. */
+function putParagraph({ xml, body, blocks }: WordText, given: string, at: number, isAfter: boolean): void {
+  const text = asText(asInFile(given)).replace(HEADING_MARK, '')
+  const count = blocks.reduce((sum, { texts }) => sum + texts.length, 0)
+  if (at < count || isAfter) {
+    const { place, own } = blockAt(blocks, isAfter ? at - 1 : at)
+    const like = paragraphFor(blocks, place, given)
+    const line = withNewLine(blocks[place], own, like ? textLike(text, like) : text, {
+      isBefore: !isAfter,
+      like: like?.xml,
+      gap: gapFor(blocks, like),
+    })
+    const old = blocks[place]
+    const number = like?.number && /^\S+/.exec(text)?.[0]
+    blocks.splice(place, 1, ...blocksIn(line).map((own) => (own.xml === old.xml ? old : { ...own, number })))
+  } else {
+    const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
+    const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')
+    const isOther = HEADING_MARK.test(given) || numberingOf(text) !== '' || endsWithHeading(blocks[lastText])
+    const like = isOther ? paragraphFor(blocks, lastText, given) : blocks[lastText]
+    const paragraph = like
+      ? paragraphLike(like.xml, elementOf(like.xml)!, textLike(text, like))
+      : paragraphLike(xml, body, text)
+    blocks.splice(last + 1, 0, blockOf(paragraph))
+  }
+}
