@@ -44,9 +44,18 @@ export function paragraphsIn(text: string): string[] {
 const LISTED = /<w:numPr\b|<w:pStyle w:val="(?:List(?:Bullet|Number)|Aufz)/
 const LIST_MARK = /^(?:[-*•]|\d{1,3}[.)])\s+/
 
+const NUMBER = /^[^\d\s-]*\s?(\d+)/
+/** Points that a model may add or miscount. */
+const MOST_AHEAD = 5
+
 /** The text as one more point where that is one. Word itself draws most marks, and counts most numbers. */
 export function textLike(text: string, like: Block): string {
   const numbering = numberingOf(text)
+  const [own, counted] = [text, like.number ?? ''].map((words) =>
+    Number(NUMBER.exec(words)?.[1] ?? Number.NaN),
+  )
+  // "1. July" behind point 3 is a day.
+  if (own < counted || own > counted + MOST_AHEAD) return text
   // "30 days" begins with no number of a clause.
   if (like.number && /\D/.test(numbering) && numbering === numberingIn(like)) return withoutNumbering(text)
   return like.number || LISTED.test(like.xml) ? text.replace(LIST_MARK, '') : asPoint(text, like.texts[0])

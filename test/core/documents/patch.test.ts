@@ -480,6 +480,8 @@ test('where Word counts the clauses, a new one takes its place among them and no
     )
   const { part } = edit(file, 'docx', { op: 'add_paragraph', text: '§ 3 Keys\n30 days are given.' })
   expect(part('word/document.xml')).toBe(lease(clause('Keys'), body('30 days are given.')))
+  const day = { op: 'add_paragraph', text: '## § 1 of the house rules', ...place }
+  expect(edit(file, 'docx', day).part('word/document.xml')).toBe(lease(clause('§ 1 of the house rules')))
 })
 
 test('points with a mark of their own stay a list, as in the files that are written here', () => {
