@@ -20,6 +20,7 @@ const MAX_OFFSET = 10
 const FEWEST_ENTRIES = 2
 
 const givenValue = (given: unknown) => (given && typeof given === 'object' && 'v' in given ? given.v : given)
+const isFormula = (value: unknown) => typeof value === 'string' && value.startsWith('=')
 export const isGiven = (given: unknown) => given != null && givenValue(given) !== ''
 
 /** Whether a row has texts and numbers in the columns in which the new one has them. */
@@ -97,9 +98,11 @@ export function checkColumns({ name, rows }: SheetRows, { first, last }: List, e
     const cells = entries.flatMap((cells) => (isFilled(cells[col]) ? cells[col] : []))
     if (!cells.length) return !isFilled(header?.[col])
     const value = givenValue(given[col - offset])
-    if (typeof value === 'number') return !cells.some((cell) => cell.f || isNumberLike(cell))
-    // "unknown" may stand among numbers, but not where the entries are numbered.
-    return col === columns[0] && cells.every(isNumber) && !NUMBER_LIKE.test(asText(value))
+    if (typeof value === 'number' || isFormula(value))
+      return !cells.some((cell) => cell.f || isNumberLike(cell))
+    // "unknown" may stand among numbers, and "Total" below them, but no name where the entries are numbered.
+    const isName = !NUMBER_LIKE.test(asText(value)) && !given.map(givenValue).some(isFormula)
+    return isName && col === columns[0] && cells.every(isNumber)
   }
   if (isForm || isWhole || !columns.some(isWrong)) return
   const names = header.flatMap((cell, col) => (isFilled(cell) ? `${colName(col)} "${cellText(cell)}"` : []))

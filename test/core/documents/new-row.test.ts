@@ -233,6 +233,17 @@ test.each([
     'Dora',
   ],
   [
+    'as a total below days',
+    [
+      ['Day', 'Km', 'Note'],
+      [{ v: 46000, fmt: 'date' }, 5, 'bike'],
+      [{ v: 46001, fmt: 'date' }, 7, 'bus'],
+    ],
+    { row: ['Total', '=SUM(B2:B3)'] },
+    '4, below "2025-12-10"',
+    'Total|=SUM(B2:B3)',
+  ],
+  [
     'above the total, with a text where they have numbers',
     [
       ['Name', 'Persons', 'Diet'],
