@@ -1,12 +1,18 @@
 /** What a swarm's requests take of the memory when they all carry the same long text. */
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
+import { mkdtemp, rm } from 'node:fs/promises'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { App } from '../../common/app.ts'
 import type { ContentPart, ModelRef } from '../../common/models/models.ts'
 import { config } from '../../core/config.ts'
+import { EventHub } from '../../core/events/hub.ts'
 import { Models } from '../../core/models/models.ts'
+import { Store } from '../../core/store/store.ts'
+import { UsageLedger } from '../../core/usage/ledger.ts'
 import { chunk, END } from './chunk.ts'
 import { print } from './print.ts'
 
@@ -18,11 +24,12 @@ export async function benchSharedText(): Promise<void> {
   const server = fork(import.meta.filename)
   const [port] = await once(server, 'message')
   config.openrouterApi = `http://127.0.0.1:${port}`
-  const app = {
-    store: { settings: { allowPaidModels: true, maxModelRequests: 0 }, getSecret: () => 'key' },
-    events: { emit() {} },
-    usage: { record() {} },
-  } as unknown as App
+  const dir = await mkdtemp(join(tmpdir(), 'brennic-bench-'))
+  const store = new Store(dir)
+  store.setSecret('openrouterKey', 'bench')
+  store.saveSettings({ allowPaidModels: true, maxModelRequests: 0 })
+  const events = new EventHub()
+  const app = { store, events, usage: new UsageLedger(store, events) } as App
   const models = new Models(app)
   const ref: ModelRef = { provider: 'openrouter', id: 'm' }
 
@@ -40,6 +47,8 @@ export async function benchSharedText(): Promise<void> {
   await Promise.all(Array.from({ length: REQUESTS }, ask))
   clearInterval(watch)
   server.kill()
+  store.close()
+  await rm(dir, { recursive: true, force: true })
   const taken = `${((most - before) / 1e6).toFixed(0)} MB more`
   print(`${REQUESTS} requests share a text of 4 MB`, taken, 'less than 100 MB')
 }
