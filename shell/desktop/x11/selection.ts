@@ -30,7 +30,7 @@ const STEP = 20
 export async function xSelection(server: XServer): Promise<SelectionInFront> {
   const owner = await ownerInFront(server).catch(() => 0)
   if (!owner)
-    return { text: '', later: (await isWaylandInFront(server)) ? () => handedOver(server) : undefined }
+    return { text: '', later: (await server.isWaylandInFront()) ? () => handedOver(server) : undefined }
   const text = await readSelection(server)
   const isChromium = String(await server.readBytes(owner, 'WM_NAME').catch(() => '')) === CHROMIUM
   return { text, mayBePassword: isChromium && mayBePassword(text.trim()) }
@@ -39,11 +39,6 @@ export async function xSelection(server: XServer): Promise<SelectionInFront> {
 /** Chromium gives away what is selected in a password field, and does not tell that it is one. */
 export const mayBePassword = (text: string) =>
   (ONE_WORD.test(text) || FEW_WORDS_WITH_DIGIT.test(text)) && !ADDRESS.test(text)
-
-/** A program that does without X is in front when no window of X is. */
-async function isWaylandInFront(server: XServer): Promise<boolean> {
-  return !!process.env.WAYLAND_DISPLAY && !(await server.read(server.root, '_NET_ACTIVE_WINDOW'))[0]
-}
 
 /** What the window manager holds for such a program. Nobody tells whether it was selected in a password field. */
 async function handedOver(server: XServer): Promise<ScreenSelection> {

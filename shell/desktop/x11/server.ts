@@ -86,4 +86,9 @@ export class XServer {
   isActiveWindowChange({ name, wid, atom }: XEvent): boolean {
     return name === 'PropertyNotify' && wid === this.root && atom === this.#activeWindow
   }
+
+  /** A program that does without X is in front when no window of X is. */
+  async isWaylandInFront(): Promise<boolean> {
+    return !!process.env.WAYLAND_DISPLAY && !(await this.read(this.root, '_NET_ACTIVE_WINDOW'))[0]
+  }
 }
