@@ -92,7 +92,6 @@ export function checkColumns({ name, rows }: SheetRows, { first, last }: List, e
   const isForm = !entries.length && (!header || isHeaderOf(header, columns))
   const isLeftOut = (cells: Cell[]) =>
     cells.findLastIndex((cell) => isFilled(cell) && !cell.f) >= given.length + offset
-  // With a value for each column, "free" is a price.
   const isWhole = isFilled(header?.[columns[0]]) && !entries.some(isLeftOut)
   const isWrong = (col: number) => {
     const cells = entries.flatMap((cells) => (isFilled(cells[col]) ? cells[col] : []))
@@ -104,7 +103,9 @@ export function checkColumns({ name, rows }: SheetRows, { first, last }: List, e
     const isName = !NUMBER_LIKE.test(asText(value)) && !given.map(givenValue).some(isFormula)
     return isName && col === columns[0] && cells.every(isNumber)
   }
-  if (isForm || isWhole || !columns.some(isWrong)) return
+  // With a value for each column, one of them may be of another kind. A row that begins too far left has more of these.
+  const isShifted = isWrong(columns[0]) && columns.slice(1).some(isWrong)
+  if (isForm || !columns.some(isWrong) || (isWhole && !isShifted)) return
   const names = header.flatMap((cell, col) => (isFilled(cell) ? `${colName(col)} "${cellText(cell)}"` : []))
   refuse(
     `the new row does not fit the columns of ${name}: ${names.join(', ')}. Give a value for each from A on, and "" for an empty one.`,

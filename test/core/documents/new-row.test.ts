@@ -331,6 +331,8 @@ test('a numbered line of a form is filled in, and amounts stay in their column',
   expect(() => addRow(spaced, { row: [2, 'Hosting', 12, 10] })).toThrow(
     'does not fit the columns of Data: A "No", B "Item", E "Qty", F "Price", G "Amount".',
   )
+  // The amount at its end makes up for the number that is left out.
+  expect(() => addRow(FORM, { row: ['Hosting', 12, 10, 120] })).toThrow('does not fit the columns')
 })
 
 test.each([{}, { after: 'Bread' }])(
