@@ -63,17 +63,25 @@ export const nameKey = (name: string): string =>
     .replace(/([aou])e(?=[^\Waeiouy])/g, '$1')
     .trim()
 
+const untitled = (name: string): string => nameKey(name).replace(TITLE, '')
+
+/** "Will" and "William", "Kate" and "Katie Harper" */
+export const isShortFor = (name: string, other: string): boolean =>
+  untitled(name).slice(0, 3) === untitled(other).slice(0, 3)
+
 /** "Frau Weber" and "Anna Weber", "Ben Wolf" and "Benjamin Wolf" may be one, and nothing proves it. */
 export function isAlike(name: string, other: string): boolean {
-  const [words, others] = [name, other].map((one) => nameKey(one).replace(TITLE, '').split(' '))
+  const [words, others] = [name, other].map((one) => untitled(one).split(' '))
   const [first, second] = [words, others].map((all) => all.slice(0, -1).join(' '))
   return words.at(-1) === others.at(-1) && (first.startsWith(second) || second.startsWith(first))
 }
 
-/** The first name of somebody who is known by more than that. */
+/** The first name of somebody who is known by more than that; "Frau Sommer" has none. */
 export function firstName(name: string): string {
-  const [first, ...others] = parts(name).bare.split(' ')
-  return others.length && IS_FIRST_NAME.test(first) && !NO_FIRST_NAMES.test(first) ? first : ''
+  const { bare } = parts(name)
+  const [first, ...others] = bare.split(' ')
+  const isName = IS_FIRST_NAME.test(first) && !NO_FIRST_NAMES.test(first) && !TITLE.test(plainName(bare))
+  return others.length && isName ? first : ''
 }
 
 /** The names that mean this person alone. */

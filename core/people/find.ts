@@ -1,5 +1,5 @@
 import { StatusError } from '../../common/errors.ts'
-import { callNames, isAlike, nameKey, relationshipOf } from '../../common/people/called-names.ts'
+import { callNames, isAlike, isShortFor, nameKey, relationshipOf } from '../../common/people/called-names.ts'
 import { plainName } from '../../common/people/names.ts'
 import { type PersonProfile, standingOf } from '../../common/people/person.ts'
 import { isClose, isRelation } from '../../common/people/relation-words.ts'
@@ -96,9 +96,6 @@ export function findForSaving(people: PersonProfile[], name: string, given: stri
 }
 
 const isOnlyOne = (relationship: string) => /^(?:partner|mother|father)$/.test(relationOf(relationship))
-
-/** "Will" and "William", "Kate" and "Katie Harper" */
-const isShortFor = (name: string, other: string) => nameKey(name).slice(0, 3) === nameKey(other).slice(0, 3)
 
 /** Of several profiles that nothing tells apart, the first. */
 function theOne(key: string, found: PersonProfile[]): PersonProfile | undefined {

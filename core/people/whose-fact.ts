@@ -1,7 +1,7 @@
 /** Many bear the same first name: whom a fact is about, and whom it cannot be about. */
 
 import { relationBeside, roleBeside } from '../../common/people/beside-name.ts'
-import { firstName, relationshipOf } from '../../common/people/called-names.ts'
+import { firstName, nameKey, relationshipOf } from '../../common/people/called-names.ts'
 import { calledByTitle, namedIn, nameIn } from '../../common/people/mentioned.ts'
 import { asWritten, findName, plainName, type Written } from '../../common/people/names.ts'
 import { type PersonProfile, standingOf } from '../../common/people/person.ts'
@@ -14,7 +14,7 @@ export function mayBe(person: PersonProfile, relationship: string): boolean {
   const was = relationshipOf(person)
   if (!was || !relationship) return true
   // Many bear the same first name, and few a whole one.
-  return firstName(person.name) ? mayBecome(was, relationship) : isSameRelation(was, relationship)
+  return nameKey(person.name).includes(' ') ? mayBecome(was, relationship) : isSameRelation(was, relationship)
 }
 
 /** Whom a fact is about: nobody where somebody else may be meant as well. */

@@ -22,6 +22,7 @@ const FAMILY = [
   { name: 'Karl Weiss', relationship: 'boss' },
   { name: 'Ben Cole', relationship: 'stepson' },
   { name: 'Linda Cole', relationship: 'mother-in-law' },
+  { name: 'Frau Sommer', relationship: 'teacher' },
 ]
 
 const QUESTIONS: [question: string, ...names: string[]][] = [

@@ -184,6 +184,8 @@ test('a model is asked before it corrects somebody, and makes no second profile 
     ['Herr Klein', 'landlord', 'Landlord (id'],
   ])
     expect(await call('people_remember', { name, relationship })).toContain(twin)
+  for (const name of ['Frau Sommer', 'Frau Winter'])
+    expect(await call('people_remember', { name, relationship: 'nanny' })).toBe(`Saved profile for ${name}.`)
 })
 
 test('people of one name stay apart, and a relationship changes only with a word', async () => {
