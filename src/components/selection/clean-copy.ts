@@ -5,7 +5,7 @@
 import { asDocument, CELL_PADDING, isOwnAddress } from '../reply/as-document.tsx'
 import { isTypingTarget } from '../widgets/typing.ts'
 import { documentText } from './document-text.ts'
-import { NOT_TEXT, selectedOf } from './markdown.ts'
+import { drawnSource, NOT_TEXT, selectedOf } from './markdown.ts'
 
 const BLOCKS = 'p, h1, h2, h3, h4, h5, h6, blockquote, pre, ul, ol, li, dl, dt, dd, hr, table'
 const TABLE_PARTS = 'caption, thead, tbody, tfoot, tr, th, td'
@@ -68,6 +68,8 @@ function copyOf(node: Node, range: Range): Node[] {
   if (node.matches('[type=checkbox]')) return [new Text((node as HTMLInputElement).checked ? '☑' : '☐')]
   const isCut = node.contains(range.startContainer) || node.contains(range.endContainer)
   if (node.matches(UNDRAWN) && !isCut) return [...asDocument(node.textContent).childNodes]
+  const drawing = node.querySelector(':scope > .diagrams-card .diagrams-picture') && drawnSource(node)
+  if (drawing) return [...asDocument(drawing).childNodes]
   const { display, userSelect } = getComputedStyle(node)
   if (display === 'none' || (userSelect === 'none' && !node.matches('th > button'))) return []
 

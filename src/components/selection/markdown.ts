@@ -68,12 +68,17 @@ function* piecesOf(node: Node, range: Range): Generator<{ text: string; selected
 const isTouched = (element: Element, range: Range) =>
   piecesOf(element, range).some(({ selected }) => selected)
 
+/** The code in whose place a diagram or a form stands. */
+export function drawnSource(block: Element): string | undefined {
+  const source = blockSources.get(block) ?? ''
+  return /^\s*(```|~~~)/.test(source) && !block.querySelector('pre') ? source : undefined
+}
+
 function isWhole(block: Element, range: Range): boolean {
   const [start, end] = [range.startContainer, range.endContainer]
   if (!block.contains(start) && !block.contains(end)) return true
   // A diagram or a form has nothing but its source to give.
-  const isDrawing = /^\s*(```|~~~)/.test(blockSources.get(block) ?? '') && !block.querySelector('pre')
-  if (isDrawing) return isTouched(block, range)
+  if (drawnSource(block)) return isTouched(block, range)
   return isTouched(block, range) && piecesOf(block, range).every(({ text, selected }) => text === selected)
 }
 

@@ -175,13 +175,18 @@ $$x^2$$
 int a;
 \`\`\`
 
+\`\`\`mermaid
+graph LR
+  Start --> End
+\`\`\`
+
 ![A cat](https://example.org/cat.png)`
 
-test('lists with room, lines within cells and files of this PC are copied sensibly', async () => {
+test('lists with room, lines within cells, diagrams and files of this PC are copied sensibly', async () => {
   await using bench = await start()
   const { page } = await answered(bench, LOOSE)
   await page.browserContext().overridePermissions(bench.url, ['clipboard-read', 'clipboard-sanitized-write'])
-  await page.waitForSelector('.reply:has([class^=hljs])')
+  await page.waitForSelector('.reply:has([class^=hljs]):has(.diagrams-picture)')
   await press(page, 'Copy reply')
   await expect
     .poll(() => clipboard(page, 'text/html'))
@@ -191,7 +196,7 @@ test('lists with room, lines within cells and files of this PC are copied sensib
   await select(page, 'First', 'picture from')
   await copyByKeys(page)
   expect(await clipboard(page, 'text/plain')).toBe(
-    '1. First\n\n   - see my list\n2. Second\n\nDay\tPlan\nMonday\tTrain Bus\n\nx^2\n\n#include <stdio.h>\n\nint a;\n\nA cat',
+    '1. First\n\n   - see my list\n2. Second\n\nDay\tPlan\nMonday\tTrain Bus\n\nx^2\n\n#include <stdio.h>\n\nint a;\n\ngraph LR\n  Start --> End\n\nA cat',
   )
   const clean = /^<ol start="1">.+<s>Train<\/s><br>Bus.+<p>x\^2<\/p><pre>/s
   expect(await clipboard(page, 'text/html')).toMatch(clean)
