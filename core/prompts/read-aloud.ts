@@ -1,14 +1,14 @@
 /** The button is below each answer. */
 const ALOUD =
-  'No tool reads aloud: write the whole text as your answer, and say that "Read reply aloud" below it reads it out.'
+  'If the user wants to hear a text: no tool reads aloud. Write the whole text as your answer, and say that "Read reply aloud" below it reads it out.'
 
 const ASKS_ALOUD = [
   /\b(?:aloud|out loud|vorlesen|en voz alta|ad alta voce)\b|(?:^|\s)à (?:voix )?haute/i,
   // But not "Read what Tom wrote to me", nor "Read the mail and explain it to me".
-  /\bread (?:me (?:an?|the|this|that|my) |(?:(?!(?:and|wrote|sent|said|gave) )\w+ ){1,5}to me\b)/i,
+  /\bread (?:me \w|(?:(?!(?:and|wrote|sent|said|gave) )\w+ ){0,5}to me\b)/i,
   /\bread (?:(?:it|this|that|the|my)(?: (?!and |to )\w+){0,3} )?out\b(?! of|\.\w)/i,
   // "Lies das vor", but not "Lies das vor dem Treffen".
-  /\blies (?:mir|uns)\b[^.?!\n]{0,60}\bvor\b|\blies\b(?:(?! und )[^.?!\n]){0,60}\bvor(?= (?:bitte|und)\b|\s*(?:[,.?!\n]|$))/i,
+  /\blies(?:t du)? (?:mir|uns)\b[^.?!\n]{0,60}\bvor\b|\blies\b(?:(?! und )[^.?!\n]){0,60}\bvor(?= (?:bitte|und)\b|\s*(?:[,.?!\n]|$))/i,
 ]
 
 /** What goes with a question of somebody who wants to listen. */

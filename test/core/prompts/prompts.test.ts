@@ -113,8 +113,10 @@ test('who is to read aloud writes an answer, which has a button for it', () => {
   for (const text of [
     'Read me the letter',
     'Read me a story',
+    "Read me today's headlines",
     'Lies mir den Brief vor',
     'Lies vor, was Anna schreibt',
+    'Liest du mir das vor?',
     'Say it out loud',
     'Read that out, please',
     'Read my last mail to me',
