@@ -132,7 +132,16 @@ function weekly(written: string, time: string): Found {
   return [`Every ${named} at ${time}`, { kind: 'weekly', time, weekdays }]
 }
 
+/** "The second Monday", "the last working day" */
+const WEEKDAY_OF_MONTH = new RegExp(
+  `\\b(?:first|second|third|fourth|last|1st|2nd|3rd|4th) (?:${NAME}|week|work|working |business )day\\b`,
+)
+
 function monthly(phrase: string, time: string): Found {
+  if (WEEKDAY_OF_MONTH.test(phrase))
+    throw new Error(
+      'No schedule can keep to a weekday of each month. Name a date, as in "monthly on the 10th".',
+    )
   const written = /\b(\d{1,2})(?:st|nd|rd|th)\b|\b(?:day|on(?: the)?) (\d{1,2})\b/.exec(phrase)
   const day = Math.min(LAST_DAY, Number(written?.[1] ?? written?.[2]) || 1)
   const monthDay = /\blast day\b/.test(phrase) ? LAST_DAY : day
@@ -147,7 +156,10 @@ const stepsInFigures = (text: string) =>
     .replace(/\bevery (?:other|second|2nd)\b/, 'every 2')
     .replace(COUNT_IN_WORDS, (_, name: string) => `every ${NUMBERS.indexOf(name) + 1}`)
 
-/** Gives nothing where no time is named. A text may be a whole message: "every monday send me the 5 best links". */
+/**
+ * Gives nothing where no time is named, and fails at times that no schedule can keep. A text may be a whole message:
+ * "every monday send me the 5 best links".
+ */
 export function parseSchedulePhrase(text: string, fromMs = Date.now()): SchedulePhrase | null {
   const phrase = timesInFigures(comparable(text))
   const timezone = defaultTimezone()

@@ -34,16 +34,18 @@ function changedRecurrence(
   { recurrence, timezone }: ScheduleRecord,
   given: RecurrenceInput,
 ): RecurrenceInput {
-  const { weekdays = [], intervalMinutes, at, time, ...before } = recurrence
-  const isStep = (given.kind || before.kind) === 'interval'
+  const { weekdays = [], monthDay, intervalMinutes, at, time, ...before } = recurrence
+  const kind = given.kind || before.kind
+  const isStep = kind === 'interval'
   // An interval can begin on the one day that a schedule had, but not on several.
-  const keepsDays = !isStep || weekdays.length === 1
+  const keepsDays = isStep ? weekdays.length === 1 : kind !== 'monthly'
   const isOtherDay = isStep && !!given.weekdays
   const first = at && given.time ? instantOn(dateIn(timezone, at), timeOf(given.time), timezone) : at
   return {
     ...before,
     ...(isStep && { intervalMinutes }),
     ...(keepsDays && { weekdays }),
+    ...(!given.weekdays && { monthDay }),
     ...(isOtherDay ? at && { time: timeIn(at, timezone) } : { at: first }),
     // Some models give the new time of day as "at".
     ...(time && !given.at && { time }),

@@ -116,8 +116,8 @@ function momentOf(value: unknown, zone: string): number | null {
 }
 
 const SECOND = 1000
-const IS_TOO_RARE =
-  'No schedule runs less often than each month. Make one for each time, with the recurrence {kind: "once", at}.'
+const MAKE_SINGLE_ONES = 'Make one for each time, with the recurrence {kind: "once", at}.'
+const IS_TOO_RARE = `No schedule runs less often than each month. ${MAKE_SINGLE_ONES}`
 
 function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
   const given = data.recurrence ?? data.when ?? {}
@@ -137,15 +137,17 @@ function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
   }
   const time = timeOf(given.time || timeIn(given.at, zone))
   if (kind === 'daily') return { kind, time, ...end }
-  if (kind !== 'monthly') {
-    const weekdays = normalizeWeekdays(splitAt(',', given.weekdays))
-    if (kind === 'weekly' && !weekdays.length)
+  const weekdays = normalizeWeekdays(splitAt(',', given.weekdays))
+  if (kind === 'monthly') {
+    if (weekdays.length && !given.monthDay)
       throw new Error(
-        'Name the days of a weekly schedule (recurrence.weekdays), such as [1, 4]; 0 is Sunday.',
+        `A monthly schedule falls on a day of the month (recurrence.monthDay), not on its second Monday. ${MAKE_SINGLE_ONES}`,
       )
-    return { kind, time, weekdays, ...end }
+    return { kind, time, monthDay: monthDayOf(given.monthDay), ...end }
   }
-  return { kind, time, monthDay: monthDayOf(given.monthDay), ...end }
+  if (kind === 'weekly' && !weekdays.length)
+    throw new Error('Name the days of a weekly schedule (recurrence.weekdays), such as [1, 4]; 0 is Sunday.')
+  return { kind, time, weekdays, ...end }
 }
 
 /** The minutes from one time to the next of what is "weekly" with an interval of 2, or of 20160 minutes. */

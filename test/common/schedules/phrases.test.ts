@@ -68,5 +68,7 @@ test.each([
     expect(parseSchedulePhrase(text, at('21T20:00')), text).toEqual({ title, recurrence, timezone })
   for (const text of ['since 9am', 'money for a sunny month', ' '])
     expect(parseSchedulePhrase(text), text).toBeNull()
+  for (const text of ['Every second Monday of the month', 'monthly on the last working day'])
+    expect(() => parseSchedulePhrase(text), text).toThrow('Name a date')
   expect(timingOfMessage('Feed the cat, 7 p.m.').recurrence).toEqual(daily('19:00'))
 })

@@ -24,6 +24,7 @@ test('input is put in order, or refused with a sentence', async () => {
     [{ recurrence: { at: 1e300 } }, 'needs a time (recurrence.at), such as "'],
     [{ recurrence: { at: 1000 } }, 'It would never run: 1/1/1970'],
     [{ recurrence: { kind: 'weekly' } }, 'Name the days of a weekly schedule'],
+    [{ recurrence: { kind: 'monthly', weekdays: [1] } }, 'not on its second Monday'],
     [{ recurrence: { kind: 'daily', time: 'soon' } }, '"soon" is no time of day.'],
     [{ timezone: 'Mars/Olympus' }, 'Unknown timezone: Mars/Olympus'],
     [{ chatId: '../settings' }, 'Chat not found.'],
@@ -110,6 +111,10 @@ test('an interval begins when it was asked for, and every other Tuesday keeps it
   const { id } = await create({ kind: 'weekly', weekdays: [2, 4], time: '18:00' })
   const recurrence = { kind: 'interval', intervalMinutes: 20_160 }
   expect(runs(await bench.post(`/api/schedules/${id}`, { recurrence }))[0]).toBe('10-05T16:00')
+  const monthly = (more = {}) =>
+    bench.post(`/api/schedules/${id}`, { recurrence: { kind: 'monthly', ...more } })
+  expect(runs(await monthly({ monthDay: 8 }))[0]).toBe('10-08T16:00')
+  await expect(monthly({ weekdays: [1] })).rejects.toThrow('not on its second Monday')
   expect(runs(await create({ intervalMinutes: 90, at: '2026-10-04T12:10' }))[0]).toBe('10-05T07:10')
   expect(runs(await create({ intervalMinutes: 90 }))[0]).toBe('10-05T08:30')
 
