@@ -1,7 +1,7 @@
 /**
  * Where a new paragraph or slide goes, and how that is told. The rule is the same for documents made here and by others:
  * 1. The place that an edit names, by words or by a number. A chapter "after" the heading of another follows its text.
- * 2. Else a row goes below the last entry of its table, and "4. …" behind "3. …".
+ * 2. Else a row goes below the last entry of its table, and "4. …" behind "3. …" or, where clauses have texts, behind that.
  * 3. Else it is the end; if signatures stand there, the place is asked for.
  */
 import { asText, cutLine } from '../../../common/text.ts'
@@ -49,29 +49,38 @@ export function placedParagraph<R extends Row>(
   const named = wantedPlace(op, texts, 'paragraph')
   const entry = hasPlace(op) ? undefined : entryAbove(tables, text)
   if (entry) return { at: entry.index + 1, text, entry }
-  const at = hasPlace(op) ? named : behindNumber(text, texts, numbers)
+  const placeOf = numberedPlaces(texts, numbers)
+  const before = hasPlace(op) ? undefined : placeOf(text, -1)
+  const at = before === undefined ? named : before + 1
   if (at === undefined) return { at: isSignature(text) ? end : unsigned(texts, end), text }
   const isBehind = isWish(op.after) || named === undefined
   const above = `${numbers[at - 1] ?? ''} ${texts[at - 1]}`.trim()
-  const chapter = isBehind && isHeading(at - 1) && asChapter(text, above)
+  // Clauses that are numbered by hand may look like their texts: then these lie between one number and the next.
+  const following = placeOf(above, 1) ?? 0
+  const isClause = (placeOf(above, -1) ?? at) < at - 2 || following > at
+  const chapter = isBehind && (isHeading(at - 1) || isClause) && asChapter(text, above.replace(/^\*\*/, ''))
   if (!chapter) return { at, text }
-  const next = texts.findIndex((_, index) => index >= at && isHeading(index))
+  const next = texts.findIndex((_, index) => index >= at && (isHeading(index) || index === following))
   return { at: unsigned(texts, next < 0 ? texts.length : next, at), text: chapter }
 }
 
-/** "4. ", "§ 4 " or "Step 4: ", but not "4 eggs". */
-const NUMBER = /^(\D{0,12}?|\d+\.)(\d+)(?:([.):])(?!\d)|(?<=\D\d+) )/
+/** "4. ", "§ 4 " or "Step 4: ", but not "4 eggs". A heading may be marked as such. */
+const NUMBER = /^(?:#{1,6} +|\*\*)?(\D{0,12}?|\d+\.)(\d+)(?:([.):])(?!\d)|(?<=\D\d+) )/
 
-/** The index behind the one text that has the number before: "4. Water the plants." follows "3. Sort the rubbish." */
-function behindNumber(text: string, texts: string[], numbers: string[]): number | undefined {
-  const [, sign, number, end = ' '] = NUMBER.exec(text) ?? []
-  const before = number && sign + (Number(number) - 1) + end
-  const found = [...texts.keys()].filter(
-    (index) =>
-      before &&
-      [`${numbers[index]} `, ...texts[index].split('\n')].some((line) => NUMBER.exec(line)?.[0] === before),
+/** Finds the one text whose number is so many steps from that of another: "4. Water the plants." follows "3. Sort the rubbish." */
+function numberedPlaces(texts: string[], numbers: string[]) {
+  const numberOf = (line: string, step = 0) => {
+    const [, sign, number, end = ' '] = NUMBER.exec(line) ?? []
+    return number && sign + (Number(number) + step) + end
+  }
+  const lines = texts.map((text, index) =>
+    [`${numbers[index]} `, ...text.split('\n')].map((line) => numberOf(line)),
   )
-  return found.length === 1 ? found[0] + 1 : undefined
+  return (text: string, step: number): number | undefined => {
+    const wanted = numberOf(text, step)
+    const found = wanted ? [...lines.keys()].filter((index) => lines[index].includes(wanted)) : []
+    return found.length === 1 ? found[0] : undefined
+  }
 }
 
 /** Nobody wants a clause below the signatures, and where they begin is not known for sure. */

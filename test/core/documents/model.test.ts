@@ -201,6 +201,21 @@ test('without a place, a text follows the one that has the number before', () =>
     expect(applyOps(cake, [{ op: 'add_paragraph', text }]).diff).toContain('at the end')
 })
 
+test('a new clause follows the text of the one before it, also where no heading looks like one', () => {
+  for (const [first, second, third] of [
+    ['§ 1 Name', '§ 2 Fees', '§ 3 Board'],
+    ['**1. Name**', '**2. Fees**', '3. Board'],
+  ]) {
+    const paragraphs = [first, 'It is called Rook.', second, 'They are 40 euros.', 'Students pay half.']
+    const rules = validateSpec('docx', { sections: [{ paragraphs }] }, 'Rules')
+    const add = (place: object) =>
+      applyOps(rules, [{ op: 'add_paragraph', text: `${third}\nIt has three members.`, ...place }]).diff
+    expect(add({})).toContain('at the end, after "Students pay half."')
+    expect(add({ after: second })).toContain('at the end, after "Students pay half."')
+    expect(add({ after: first })).toContain('between "It is called Rook." and')
+  }
+})
+
 test('what is to follow the same words stands in the order in which it was given', () => {
   const add = (text: string) => ({ op: 'add_paragraph', text, after: 'Costs' })
   const { doc } = applyOps(TEXT, [add('### Home'), add('It is paid monthly.')]).ir
