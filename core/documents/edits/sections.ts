@@ -62,9 +62,10 @@ export function putText(sections: DocumentSection[], at: number, text: string): 
 /** The heading with which a text begins, where it is marked or numbered like one of the sections. */
 function headingLike(sections: DocumentSection[], text: string): string {
   const [first] = text.split('\n', 1)
+  const words = first.replace(HEADING_MARK, '')
   const headings = sections.map(({ heading }) => heading).filter(Boolean)
   const isChapter = CHAPTER_MARK.test(first) && !sections.some(({ paragraphs }) => paragraphs.some(isMarked))
-  const numbering = isShortLine(first) && numberingOf(first)
+  const numbering = isShortLine(words) && numberingOf(words)
   const isLike = isChapter || headings.some((heading) => numbering && numberingOf(heading) === numbering)
-  return headings.length && isLike ? first.replace(HEADING_MARK, '') : ''
+  return headings.length && isLike ? words : ''
 }

@@ -201,6 +201,19 @@ test('without a place, a text follows the one that has the number before', () =>
     expect(applyOps(cake, [{ op: 'add_paragraph', text }]).diff).toContain('at the end')
 })
 
+test('a chapter that is numbered like the others is one of them, also where parts of chapters have marks', () => {
+  const sections = [
+    { heading: '1 Life', paragraphs: ['## 1.1 Winter', 'They stay inside.'] },
+    { heading: '2 Sources', paragraphs: ['Smith'] },
+  ]
+  const add = (text: string) =>
+    applyOps(validateSpec('docx', { sections }, 'Bees'), [
+      { op: 'add_paragraph', text, before: '2 Sources' },
+    ]).ir.doc.sections.map(({ heading }) => heading)
+  expect(add('## 2 Dangers\nMites.')).toEqual(['1 Life', '2 Dangers', '2 Sources'])
+  expect(add('## 1.2 Summer\nThey fly.')).toEqual(['1 Life', '2 Sources'])
+})
+
 test('a new clause follows the text of the one before it, also where no heading looks like one', () => {
   for (const [first, second, third] of [
     ['§ 1 Name', '§ 2 Fees', '§ 3 Board'],
