@@ -6,6 +6,7 @@
  */
 import { asText, cutLine } from '../../../common/text.ts'
 import { checkedText, refuse } from '../model.ts'
+import { isTableRule } from '../write/word-table.ts'
 import { asChapter } from './headings.ts'
 import type { Op } from './operations.ts'
 import { patternOf } from './paragraph-edits.ts'
@@ -126,7 +127,10 @@ function indexNamed(wish: unknown, texts: string[], what: string): number {
 
 /** `texts` have the new one already. */
 export function tellPlace(texts: string[], at: number): string {
-  const [above, below] = [texts[at - 1], texts[at + 1]].map((text) => text && `"${cutLine(text, MAX_LABEL)}"`)
+  const isSeen = (text: string) => !isTableRule(text)
+  const [above, below] = [texts.slice(0, at).findLast(isSeen), texts.slice(at + 1).find(isSeen)].map(
+    (text) => text && `"${cutLine(text, MAX_LABEL)}"`,
+  )
   if (above && below) return ` between ${above} and ${below}`
   return above ? ` at the end, after ${above}` : below ? ` before ${below}` : ''
 }

@@ -67,6 +67,9 @@ export function withLine(
   if (found === undefined || lines.length === 1) return
   const at = isBefore ? found : belowHeader(lines, found + 1)
   const own = isTableRow(lines[found]) ? asTableRow(text) : asPoint(text, lines[found])
+  // The line below the first row makes it a table, and follows whichever is the first.
+  if (isBefore && isTableStart([lines[found], lines[found + 1]]))
+    return { lines: lines.toSpliced(found, 2, own, lines[found + 1], lines[found]), at, own }
   const isAround = at === 0 || at === lines.length
   return isAround && !isLine(own) ? undefined : { lines: lines.toSpliced(at, 0, own), at, own }
 }

@@ -269,6 +269,17 @@ test('a new line of a table is a row of it, in whichever form a model wrote the 
   }
 })
 
+test('a row above the first of a table belongs to it', () => {
+  const jobs = '| 2021–2025 | Baker |\n|---|---|\n| 2018–2021 | Apprentice |'
+  const cv = validateSpec('docx', { sections: [{ paragraphs: [jobs] }] }, 'CV')
+  const job = { op: 'add_paragraph', text: '2025–today\tHead baker', before: '2021–2025' }
+  const { ir, diff } = applyOps(cv, [job])
+  expect(diff).toBe('1 change: row added to a table before "| 2021–2025 | Baker |"')
+  expect(ir.doc.sections[0].paragraphs).toEqual([
+    '| 2025–today | Head baker |\n|---|---|\n| 2021–2025 | Baker |\n| 2018–2021 | Apprentice |',
+  ])
+})
+
 test('points of a list come and go, in whichever form a model wrote the list', () => {
   const list = ['- Tent', '- Bag', '- Torch']
   for (const points of [list, [list.join('\n')]]) {
