@@ -23,7 +23,7 @@ import { withTextInCell } from './table-rows.ts'
 import { asInFile, type Block, blockAt, blockOf, blocksIn, type WordText } from './word.ts'
 
 /** Models also write a heading as a bold line above its text. */
-const BOLD_HEADING = /^\*\*([^*\n]*[^*\n.!?:])\*\*(?= *\n)/
+const BOLD_HEADING = /^\*\*([^*\n]*[^*\n.!:])\*\*(?= *\n)/
 
 const PICTURE_OR_TABLE = /<(?:\w+:)?(?:drawing|pict|object|tbl)\b/
 

@@ -294,6 +294,8 @@ test('the text of a new chapter is no point of the list above it, and no heading
     const { part } = edit(zip({ 'word/document.xml': recipe() }), 'docx', ...ops)
     expect(part('word/document.xml')).toBe(recipe(heading('Tips'), `<w:p>${run(text)}</w:p>`))
   }
+  const question = edit(zip({ 'word/document.xml': recipe() }), 'docx', add(`**How long?**\n${text}`))
+  expect(question.part('word/document.xml')).toContain(heading('How long?'))
 })
 
 test('a new clause looks like a clause, and a new line of a table is one', () => {
