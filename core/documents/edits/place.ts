@@ -131,6 +131,9 @@ export function tellPlace(texts: string[], at: number): string {
   const [above, below] = [texts.slice(0, at).findLast(isSeen), texts.slice(at + 1).find(isSeen)].map(
     (text) => text && `"${cutLine(text, MAX_LABEL)}"`,
   )
-  if (above && below) return ` between ${above} and ${below}`
-  return above ? ` at the end, after ${above}` : below ? ` before ${below}` : ''
+  if (!above || !below) return above ? ` at the end, after ${above}` : below ? ` before ${below}` : ''
+  const [own, next] = [texts[at], texts[at + 1]].map((text) => NUMBER.exec(text)?.[0])
+  const twice =
+    own && own === next ? `; "${own.trim()}" stands twice now, and what follows has its old numbers` : ''
+  return ` between ${above} and ${below}${twice}`
 }
