@@ -358,6 +358,7 @@ test.each([
   [SLIDES, { op: 'add_slide', index: 7 }, 'no slide 7. There are 1, counted from 0.'],
   [TEXT, { op: 'replace_paragraph', index: 4 }, 'no paragraph 4. This document has 4 paragraphs.'],
   [SLIDES, { op: 'set_slide_title', index: 1, title: 'a' }, 'no slide 2.'],
+  [SLIDES, { op: 'remove_slide', slide: 'Costs' }, 'no slide "Costs". Give its index, counted from 0.'],
   [SLIDES, { op: 'remove_slide', index: 0 }, 'a presentation needs at least one slide.'],
   [SLIDES, { op: 'add_slide', title: '' }, 'every slide needs a title.'],
   [SLIDES, 'add_slide', 'each op must be an object.'],
