@@ -36,6 +36,8 @@ const SIGNS: [isThere: (place: Place) => boolean, isSomebody: boolean][] = [
   [({ name, before, after }) => MONTHS.has(name) && isDate(before, after), false],
   // "dinner ideas for max"
   [isMostlyName, true],
+  // "penny hates coriander"
+  [({ before, after, written }) => !before && DOES.test(after) && !HAS_CAPITALS.test(written.text), true],
   [({ isLowerCase }) => isLowerCase, false],
   // "Does she like Rose?", "Rose plays the violin"; but "Rose petals will do", "Will Fred come?"
   [
@@ -77,10 +79,21 @@ const OTHER_VERBS =
   'ask become bring buy collect dislike finish get give grow help keep leave lose make marry meet move own run see sell ' +
   'start stay support take talk tell turn use watch weigh win'
 /** "Plays", "goes", "studies" */
-const ONE_DOES = `${VERBS} ${OTHER_VERBS}`
-  .replace(/(?<=[^aeiou])y\b/g, 'ie')
-  .replace(/(?:o|ch|sh)\b/g, '$&e')
-  .replace(/\b(?= |$)/g, 's')
+const oneDoes = (verbs: string) =>
+  verbs
+    .replace(/(?<=[^aeiou])y\b/g, 'ie')
+    .replace(/(?:o|ch|sh)\b/g, '$&e')
+    .replace(/\b(?= |$)/g, 's')
+/** "Playing", "driving" */
+const doing = (verbs: string) => verbs.replace(/(?<!e)e\b/g, '').replace(/\b(?= |$)/g, 'ing')
+/** "Rose wohnt", "Rosa vive" */
+const FOREIGN_VERBS =
+  'wohnt lebt arbeitet mag liebt hasst braucht bekommt nimmt möchte kommt sagt isst frisst trinkt spricht heißt spielt ' +
+  'geht fährt lernt studiert schläft schwimmt verträgt ' +
+  'vive bebe quiere odia adora prefiere juega trabaja estudia habla viene ' +
+  'vit mange boit aime adore déteste préfère habite joue travaille étudie parle vient veut'
+/** So also a word without a capital begins a sentence as a name: "penny hates coriander" */
+const DOES = new RegExp(`^ (?:${anyOf(`${oneDoes(VERBS)} ${FOREIGN_VERBS}`)})(?!\\p{L})`, 'u')
 /** "Started" and "moved", but not "need" */
 const ONE_DID = `\\p{Ll}+[^\\P{L}e]ed|${anyOf(
   'became began bought broke brought built came caught did fell felt forgot found gave got grew had kept knew left lost ' +
@@ -89,11 +102,9 @@ const ONE_DID = `\\p{Ll}+[^\\P{L}e]ed|${anyOf(
 /** What stands after a name that begins a sentence, and seldom after a verb or a thing. */
 const SPEAKS_OF_SOMEBODY = new RegExp(
   `^(?:$|[,.?!:;)…]| (?:&|a(?= (?:\\d|\\p{L}+é))|from work|can not|can['’]t|doesn['’]t|isn['’]t|won['’]t|${ONE_DID}|${anyOf(
-    `${ONE_DOES} and or also now is has does can cannot could may might must should will would ` +
-      'und oder ist war hat hatte wohnt lebt arbeitet mag liebt hasst braucht bekommt nimmt möchte kann kommt sagt ' +
-      'sagte isst frisst trinkt spricht heißt spielt geht fährt lernt studiert schläft schwimmt darf verträgt ' +
-      'è es está no tiene vive come bebe quiere odia adora prefiere juega trabaja estudia habla viene ' +
-      'ne est va vit mange boit aime adore déteste préfère habite joue travaille étudie parle vient veut',
+    `${oneDoes(`${VERBS} ${OTHER_VERBS}`)} ${FOREIGN_VERBS} ` +
+      'and or also now is has does can cannot could may might must should will would ' +
+      'und oder ist war hat hatte kann sagte darf è es está no tiene come ne est va',
   )})(?!\\p{L}))`,
   'u',
 )
@@ -107,8 +118,8 @@ const IS_MAXIMUM =
 const ASKS =
   '(?:can|could|does|did|do|is|was|has|had|should|would|kann|darf|soll|hat|ist|war|mag|möchte|puede|tiene|es)'
 const OF_PEOPLE = `(?:get home|${anyOf(
-  `${VERBS} allergic vegan vegetarian born free busy ill sick geburtstag allergisch essen trinken wohnen kommen geboren ` +
-    'krank comer alérgico alérgica',
+  `${VERBS} ${doing(VERBS)} allergic vegan vegetarian born free busy ill sick geburtstag allergisch essen ` +
+    'trinken wohnen kommen geboren krank comer alérgico alérgica',
 )})`
 /** The name, in whose place a sign stands, alone or among others: "will, rose and kate" */
 const AND = '(?:,|,? (?:and|und|y|et|&))'
@@ -117,11 +128,13 @@ const GOES_ON =
   '(?:$|[?.!,]| (?:on|at|am|um|this|tomorrow|today|tonight|gern|morgen|heute|from|von)(?!\\p{L}))'
 /** What is asked of people alone. */
 const ASKS_ABOUT_SOMEBODY = [
-  `${ASKS} ${SOMEBODY} (?:(?:not|nicht|no|keine?n?) )?${OF_PEOPLE}`,
+  `${ASKS} ${SOMEBODY} (?:(?:not|still|nicht|heute|no|keine?n?) )?${OF_PEOPLE}`,
   `(?:how old is|wie alt ist|wo wohnt|was isst|was mag|puede comer|le gusta a|le regalo a|schenke ich|pick up) ${SOMEBODY}${GOES_ON}`,
   `(?:gift|present|idea|card|cook|dinner|lunch|coffee|meeting|appointment|party|geschenk|geschenkidee|koche ich|essen|treffen|termin)s? (?:for|with|für|mit) ${SOMEBODY}${GOES_ON}`,
   `(?:for|für|pour|para) ${SOMEBODY} (?:kochen|backen|kaufen|mitbringen|cuisiner)`,
   `(?:get|buy|give) ${SOMEBODY} for (?:christmas|(?:his|her|their) birthday)`,
+  `(?:give|send|show|bring|gib|schick|zeig) ${SOMEBODY} (?:the|my|our|den|die|das|mein(?:e[nmrs]?)?|unsere?n?)`,
+  '_ (?:is|ist) (?:allergic|vegan|vegetarian|allergisch|vegetarisch)',
   '_ (?:birthday|geburtstag|allerg(?:y|ies|ien?))',
 ].map((pattern) => new RegExp(`(?:^| )${pattern}(?!\\p{L})`, 'u'))
 /** Whoever gives a capital to a word within a sentence would give one to a name, too. */

@@ -72,6 +72,7 @@ test.each([
   'dove posso portare mia madre?',
   'Wann scheint die Sonne? where can i buy a rose?',
   'can i sue my landlord?',
+  'a rose needs water. mark this as done. send the mark sheet.',
   'Rose bushes need sun. Mark these done. Will need help tomorrow.',
 ])('a name that is a word, in %j, names nobody', (text) => {
   expect(namesOf(mentionedPeople(WORD_NAMES, text))).toEqual([])
@@ -105,6 +106,9 @@ test.each([
   ['was isst rose gern', ['Rose']],
   ['weißt du was max mag', ['Max']],
   ['ist es ok wenn mia nüsse isst', ['Mia']],
+  ['rose hates coriander', ['Rose']],
+  ['is mark coming on saturday?', ['Mark']],
+  ['send will the keys', ['Will']],
 ])('%s', (text, names) => {
   expect(namesOf(mentionedPeople(WORD_NAMES, text))).toEqual(names)
 })
