@@ -101,8 +101,8 @@ export const WISHES: [RegExp, string][] = [
   [/\.(?:docx|xlsx|pptx)\b/i, 'edit_document'],
   // A model that can only write whole files loses what it has not read of one.
   [
-    /(?:^|\s)(?:add|put|write|insert|change|edit|replace|remove|delete|fix|set|ändere?|ersetze?|schreibe?|trage?|lösche?|setze?)\s[^?!\n]{0,60}\.(?:txt|md|json|ya?ml|ini|conf|cfg|toml)\b/i,
-    'edit_file',
+    /(?:^|\s)(?:add|put|write|insert|change|edit|replace|remove|delete|fix|set|ändere?|ersetze?|schreibe?|trage?|lösche?|setze?)\s[^?!\n]{0,60}\.(?:txt|md|json|ya?ml|ini|conf|cfg|toml|xml|html?|css|[jt]sx?|py|sh|ps1|bat|sql)\b/i,
+    'edit_file write_file',
   ],
   // The program, a new table, or one that is there already.
   [/\bexcel\b/i, 'make_document edit_document open_target sheet_profile sheet_query'],

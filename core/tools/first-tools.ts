@@ -41,7 +41,7 @@ const FIRST: Brief[] = [
   ],
   ['schedule_update', 'id title? recurrence?', 'Change a reminder or event.'],
   ['make_media', 'kind description', 'Make a picture or a short video.'],
-  ['write_file', 'path content', 'Write a text file.'],
+  ['write_file', 'path content', 'Write a new text file.'],
   ['screenshot_screen', '', "Look at the user's screen."],
   ['list_directory', 'path', 'List a folder.'],
 ]

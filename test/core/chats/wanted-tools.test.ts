@@ -73,7 +73,12 @@ const PLAIN_WAYS: Record<string, string[]> = {
     'Fix the name in Documents/Lease.docx',
     'Add Tom to my Excel list',
   ],
-  edit_file: ['Put "call Tom" into notes.txt', 'Ändere in der config.ini den Port auf 8080'],
+  edit_file: [
+    'Put "call Tom" into notes.txt',
+    'Ändere in der config.ini den Port auf 8080',
+    'Replace foo by bar in src/app.py',
+  ],
+  write_file: ['Write a poem and save it as poem.txt'],
   schedule_update: ['Move the meeting with Tom to Thursday', 'Verschieb das Treffen auf Donnerstag'],
   people_get: ['What can I cook for my son?', 'Was schenke ich meiner Mutter?', '¿Qué come mi hija?'],
   narration: ['Make a voice-over of this text', 'Read this in my voice'],
