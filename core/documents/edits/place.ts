@@ -10,7 +10,7 @@ import { isTableRule } from '../write/word-table.ts'
 import { asChapter } from './headings.ts'
 import type { Op } from './operations.ts'
 import { patternOf } from './paragraph-edits.ts'
-import { entryAbove, namedParts, type Row } from './rows-and-points.ts'
+import { entryAbove, isRow, namedParts, type Row } from './rows-and-points.ts'
 import { isSignature } from './signatures.ts'
 
 const MAX_LABEL = 40
@@ -21,8 +21,9 @@ const MAX_SIGNED = 8
 export function wantedPlace(op: Op, texts: string[], what: 'paragraph' | 'slide'): number | undefined {
   const named = PLACE.filter((field) => isWish(op[field]))
   if (named.length > 1) refuse(`${named.join(' and ')} may name two places: give one of them.`)
-  if (isWish(op.after)) return indexNamed(op.after, texts, what) + 1
-  if (isWish(op.before)) return indexNamed(op.before, texts, what)
+  const isBesideRow = isRow(asText(op.text))
+  if (isWish(op.after)) return indexNamed(op.after, texts, { what, isBesideRow }) + 1
+  if (isWish(op.before)) return indexNamed(op.before, texts, { what, isBesideRow })
   if (!isWish(op.index)) return
   const index = Number(op.index)
   return index === texts.length || index in texts ? index : refuse(noSuch(op.index, texts, what))
@@ -109,15 +110,23 @@ export function wordsNamed({ after, before }: Op): string {
 const noSuch = (wish: unknown, { length }: string[], what: string) =>
   `no ${what} ${asText(wish)}. There are ${length}, counted from 0.`
 
+interface Wanted {
+  what: string
+  /** Of a point and a row that say the same, a row is wanted. */
+  isBesideRow: boolean
+}
+
 /** By words of it, or by its index. */
-function indexNamed(wish: unknown, texts: string[], what: string): number {
+function indexNamed(wish: unknown, texts: string[], { what, isBesideRow }: Wanted): number {
   const words = asText(wish).trim()
   const pattern = patternOf(words, 'i')
   const all = [...texts.keys()].filter((index) => pattern.test(texts[index]))
   const isWhole = (text: string) => text.trim().length === words.length && text.search(pattern) >= 0
   // "Total" is the row that begins so, not the one of a subtotal.
   const same = all.filter((index) => namedParts(texts[index]).some(isWhole))
-  const found = typeof wish === 'number' ? [] : same.length ? same : all
+  const named = typeof wish === 'number' ? [] : same.length ? same : all
+  const alike = named.filter((index) => isRow(texts[index]) === isBesideRow)
+  const found = alike.length ? alike : named
   if (found.length > 1)
     refuse(`"${words}" stands in ${what} ${found.join(', ')}. Give more of its words, or its index.`)
   if (found.length) return found[0]

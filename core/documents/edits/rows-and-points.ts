@@ -14,7 +14,7 @@ const BULLET = /^ *[-*•] +/
 
 export const isPoint = (text = '') => POINT.test(text)
 const isLine = (text: string) => isTableRow(text) || isPoint(text)
-const isRow = (text: string) => isTableRow(text) || text.includes('\t')
+export const isRow = (text: string) => isTableRow(text) || text.includes('\t')
 const cellsOf = (row: string) => (isTableRow(row) ? tableCells(row) : row.split('\t'))
 
 /** What may be named as a whole: a text, a cell of it, a point. */

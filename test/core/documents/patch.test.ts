@@ -340,6 +340,16 @@ test('a row of a table is named by one of its cells, and the new one may begin w
   expect(part('word/document.xml')).toBe(bill(line('', 'Tax', '5')))
 })
 
+test('of a point and a row that say the same, a new point follows the point, and a new row the row', () => {
+  const line = (...cells: string[]) => `<w:tr>${cells.map(cell).join('')}</w:tr>`
+  const bins = ([point = '', row = '']: string[]) =>
+    `<w:document xmlns:w="w"><w:body><w:p>${run('paper')}</w:p>${point}<w:tbl>${line('Paper', 'Monday')}${row}</w:tbl></w:body></w:document>`
+  const add = (text: string) =>
+    edit(zip({ 'word/document.xml': bins([]) }), 'docx', { op: 'add_paragraph', text, after: 'paper' })
+  expect(add('glass').part('word/document.xml')).toBe(bins([`<w:p>${run('glass')}</w:p>`]))
+  expect(add('Glass\tFriday').part('word/document.xml')).toBe(bins(['', line('Glass', 'Friday')]))
+})
+
 test('where a table lays out the page, points come and go within its cells', () => {
   const point = (words: string) => `<w:p><w:pPr><w:numPr/></w:pPr>${run(words)}</w:p>`
   const cv = (...skills: string[]) =>
