@@ -109,6 +109,11 @@ export const WISHES: [RegExp, string][] = [
   [/\b(?:csv|xlsx?)\b/i, 'sheets'],
   [wish('app|game|calculator|simulation|widget', MAKE), 'create_artifact'],
   [germanWish('eine? (?:\\w+ )?(?:app|spiel)'), 'create_artifact'],
+  // Whatever it is called: "Build me a timer", "Programmier ein Tetris".
+  [
+    /\b(?:build|code|program|programmiere?|baue?)(?: (?:me|us|mir|uns|bitte))* (?:an?|eine?n?) /i,
+    'create_artifact',
+  ],
   [wish('web ?site|web ?page|landing page', `${MAKE}|publish`), 'websites'],
   [germanWish('web-?site|webseite|internetseite|homepage'), 'websites'],
   [

@@ -83,7 +83,12 @@ const PLAIN_WAYS: Record<string, string[]> = {
   people_get: ['What can I cook for my son?', 'Was schenke ich meiner Mutter?', '¿Qué come mi hija?'],
   narration: ['Make a voice-over of this text', 'Read this in my voice'],
   websites: ['Build a website for my dog', 'Ich brauche eine Homepage für den Verein'],
-  create_artifact: ['Build me a small game', 'Bau ein kleines Spiel'],
+  create_artifact: [
+    'Build me a small game',
+    'Bau ein kleines Spiel',
+    'Code a clock',
+    'Bau mir bitte einen Timer',
+  ],
   browser: ['Log in to my bank and show the balance', 'Use your browser to find a flight'],
   browser_open: [
     'Get us a table for two tonight',
