@@ -39,7 +39,7 @@ export function withNewRow(
   const text = withTabs(given)
   const isLast = !isBefore && index === texts.length - 1
   if (isLast && !text.includes('\t')) return xml + paragraphLike(xml, elementOf(xml)!, text)
-  const { number, model } = rowLike(xml, texts, index, { isBefore, width: text.split('\t').length }) ?? {
+  const { number, model } = rowLike(xml, texts, index, { isBefore, text }) ?? {
     number: index,
     model: row,
   }
@@ -51,6 +51,9 @@ export function withNewRow(
   return withLineText(grown, findLine(grown, lines, own)!, text)
 }
 
+/** A row with a single text is the heading of those below it. */
+const isGroup = (row: string) => row.split('\t').filter(Boolean).length < 2
+
 /**
  * The row that shows how a new one looks. The first row of a table names the columns, and another may have a text over all
  * of them.
@@ -59,14 +62,15 @@ function rowLike(
   xml: string,
   texts: string[],
   index: number,
-  { isBefore, width }: { isBefore: boolean; width: number },
+  { isBefore, text }: { isBefore: boolean; text: string },
 ) {
   const beside = isBefore ? index - 1 : index + 1
-  return (index === 0 && !isBefore ? [beside, index] : [index, beside])
+  const rows = (index === 0 && !isBefore ? [beside, index] : [index, beside])
     .filter((number) => number in texts)
     .map((number) => ({ number, cells: findLine(xml, texts, number)?.cells?.filter((cell) => !!cell) ?? [] }))
-    .filter(({ cells }) => cells.length >= width)
-    .map(({ number, cells }) => ({ number, model: rowAround(xml, cells[0])! }))[0]
+    .filter(({ cells }) => cells.length >= text.split('\t').length)
+    .map(({ number, cells }) => ({ number, model: rowAround(xml, cells[0])! }))
+  return rows.find(({ number }) => isGroup(texts[number]) === isGroup(text)) ?? rows[0]
 }
 
 /**

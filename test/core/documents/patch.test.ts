@@ -340,6 +340,16 @@ test('a row of a table is named by one of its cells, and the new one may begin w
   expect(part('word/document.xml')).toBe(bill(line('', 'Tax', '5')))
 })
 
+test('the first row below the heading of a group looks like an entry', () => {
+  const line = (...cells: string[]) => `<w:tr>${cells.join('')}</w:tr>`
+  const group = line(`<w:tc><w:p>${run('Work', BOLD)}</w:p></w:tc>`, cell(''))
+  const cv = (...jobs: string[]) =>
+    `<w:document xmlns:w="w"><w:body><w:tbl>${[line(cell('Name'), cell('Ann')), group, ...jobs, line(cell('2010'), cell('Baker'))].join('')}</w:tbl></w:body></w:document>`
+  const job = { op: 'add_paragraph', text: '2014\tCook', after: 'Work' }
+  const { part } = edit(zip({ 'word/document.xml': cv() }), 'docx', job)
+  expect(part('word/document.xml')).toBe(cv(line(cell('2014'), cell('Cook'))))
+})
+
 test('of a point and a row that say the same, a new point follows the point, and a new row the row', () => {
   const line = (...cells: string[]) => `<w:tr>${cells.map(cell).join('')}</w:tr>`
   const bins = ([point = '', row = '']: string[]) =>
