@@ -97,7 +97,11 @@ function AgentCounts() {
   return (
     <>
       <ActiveAgents />
-      {waiting > 0 && <Badge tone="warn">{waiting} waiting</Badge>}
+      {waiting > 0 && (
+        <Badge tone="warn">
+          {waiting} <span>waiting</span>
+        </Badge>
+      )}
     </>
   )
 }

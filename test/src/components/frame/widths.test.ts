@@ -49,7 +49,7 @@ test('neither the chats nor a control of the top bar or of the message box are p
   await gone(page, named('Tools and panels'))
 })
 
-test('an approval card is no wider than the message box, and no panel pushes Send out of the window', async () => {
+test('an approval leaves room for the message box and the name of the model, and no panel pushes Send out of the window', async () => {
   await using bench = await start()
   const page = await openChat(bench, await bench.post('/api/chats'))
   const edges = (selector: string) => page.$eval(selector, (one) => one.getBoundingClientRect().toJSON())
@@ -65,6 +65,11 @@ test('an approval card is no wider than the message box, and no panel pushes Sen
   await page.waitForSelector('.stories-panel')
   await page.setViewport({ width: 900, height: 600 })
   expect((await edges('.composer-sending')).bottom).toBeLessThan((await edges('.chat')).bottom)
+
+  // As much as the system's own buttons leave of that width.
+  await page.setViewport({ width: 768, height: 600 })
+  const nameWidth = async () => (await edges('.frame-titlebar .models-button > span')).width
+  await expect.poll(nameWidth, { message: "the model's name" }).toBeGreaterThan(60)
 })
 
 test('the menu of the lowest chat opens upwards, whole', async () => {
