@@ -87,7 +87,7 @@ export class PeopleStore {
     }
     const relationship = relationshipIn(input)
     const person = known ?? newProfile({ ...input, relationship }, caller.owner ?? input.owner ?? null)
-    const before = person.relationship
+    const before = { ...person }
     if (begins(person.name, name)) person.name = person.displayName = name
     learn(person, input)
     renewFact(person, fact)
@@ -181,16 +181,18 @@ function relationshipIn(input: PersonInput): string {
   return cleanText(input.relationship, LIMITS.relationship) || said || ''
 }
 
-/** Names what a model may have got wrong: another relationship than before, and people of the same name. */
-function savedText(person: PersonProfile, before: string, others: PersonProfile[]): string {
-  const { displayName, relationship } = person
+const STANDING = ['relationship', 'org', 'role'] as const
+
+/** Names what a model may have got wrong: another relationship or job than before, and people of the same name. */
+function savedText(person: PersonProfile, before: PersonProfile, others: PersonProfile[]): string {
   if (others.length) {
     const known = others.map(shownPerson).join(' and ')
     return `Saved a new profile for ${shownPerson(person)}, apart from ${known}. If they are the same person, call people_merge.`
   }
-  const isChanged = before && relationship !== before
-  const change = isChanged ? ` The relationship was "${before}" and is now "${relationship}".` : ''
-  return `Saved profile for ${displayName}.${change}`
+  const changes = STANDING.filter((field) => before[field] && person[field] !== before[field]).map(
+    (field) => ` The ${field} was "${before[field]}" and is now "${person[field]}".`,
+  )
+  return `Saved profile for ${person.displayName}.${changes.join('')}`
 }
 
 const seenAt = (person: PersonProfile) => person.lastSeenAt ?? person.updatedAt

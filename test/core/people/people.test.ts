@@ -186,6 +186,10 @@ test('a model is asked before it corrects somebody, and makes no second profile 
     expect(await call('people_remember', { name, relationship })).toContain(twin)
   for (const name of ['Frau Sommer', 'Frau Winter'])
     expect(await call('people_remember', { name, relationship: 'nanny' })).toBe(`Saved profile for ${name}.`)
+  await call('people_remember', { name: 'Sarah Lee', role: 'accountant' })
+  expect(await call('people_remember', { name: 'Sarah', role: 'lawyer' })).toBe(
+    'Saved profile for Sarah Lee. The role was "accountant" and is now "lawyer".',
+  )
 })
 
 test('people of one name stay apart, and a relationship changes only with a word', async () => {
