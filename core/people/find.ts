@@ -90,6 +90,7 @@ export function findForSaving(people: PersonProfile[], name: string, given: stri
       (isAlike(name, other.name) && mayBe(other, relationship)) ||
       // "Karin, mother" may well be the "Mom" of before, and "Katie, wife" is hardly a second wife.
       (isSame(other) &&
+        !IS_OVER.test(other.relationship) &&
         (!!relationNamed(other.name) || isOnlyOne(relationship) || isShortFor(name, other.name))),
   )
   return { person, others: [...new Set([...known, ...longer, ...shorter, ...twins])] }

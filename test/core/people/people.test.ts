@@ -176,7 +176,9 @@ test('a model is asked before it corrects somebody, and makes no second profile 
   expect(await call('people_get', { name: 'Mr Ruiz' })).toContain('José Ruiz')
   await bench.post('/api/people', { name: 'Tom', relationship: 'ex-husband' })
   expect(await call('people_remember', { name: 'the dentist', fact: 'Sings' })).toMatch(/for Dr\. Shah\.$/)
-  expect(await call('people_remember', { name: 'my husband', fact: 'Sings' })).toContain('apart from Tom')
+  expect(await call('people_remember', { name: 'my husband', fact: 'Sings' })).toBe(
+    'Saved profile for my husband.',
+  )
   expect(await call('people_remember', { name: 'the user', fact: 'Sings' })).toContain('call remember')
   await bench.post('/api/people', { name: 'Kate', relationship: 'wife' })
   for (const [name, relationship, twin] of [
