@@ -13,13 +13,17 @@
 import { callNames, firstName, isPolitelyNamed, relationshipOf } from './called-names.ts'
 import { asWritten, findName, plainName, titledNames, type Written } from './names.ts'
 import type { PersonProfile } from './person.ts'
+import { relationsIn } from './relationships.ts'
 import { speaksOf } from './speaks-of.ts'
 
 /** The people whom a text names: by any name they go by, as "Frau Schmidt" or as "my brother". */
 export function mentionedPeople(people: PersonProfile[], text: string): PersonProfile[] {
   const { whole, first, rest } = namedIn(people, text)
   const named = new Set([...whole, ...first, ...calledByTitle(people, rest)])
-  return people.filter((person) => named.has(person) || speaksOf(rest, relationshipOf(person)))
+  return people.filter(
+    (person) =>
+      named.has(person) || relationsIn(relationshipOf(person)).some((relation) => speaksOf(rest, relation)),
+  )
 }
 
 /** "Frau Schmidt"; nobody where several bear the surname. */

@@ -32,10 +32,22 @@ export function relationOf(relationship: string): string {
   return KINDS.get(word) ?? word
 }
 
+const IS_BOTH = /^([\p{L}-]+)(?: ?[/&,] ?| (?:and|und|y|et|e) )([\p{L}-]+)$/u
+
+/** "Friend and colleague" is both. */
+export function relationsIn(relationship: string): string[] {
+  const [, ...both] = IS_BOTH.exec(withoutOur(oneLine(relationship))) ?? []
+  return both.length ? both : [relationship]
+}
+
 /** Whether both may say the same: people also call a stepson a son, and a son a child. */
 export function isSameRelation(one: string, other: string): boolean {
-  const [a, b] = [one, other].map((relationship) => relationOf(relationship).replace(/^step/, ''))
-  return a === b || !!IN_GENERAL.get(a)?.includes(b) || !!IN_GENERAL.get(b)?.includes(a)
+  const [these, those] = [one, other].map((relationship) =>
+    relationsIn(relationship).map((word) => relationOf(word).replace(/^step/, '')),
+  )
+  return these.some((a) =>
+    those.some((b) => a === b || IN_GENERAL.get(a)?.includes(b) || IN_GENERAL.get(b)?.includes(a)),
+  )
 }
 
 /** "Child" says less than "daughter", and "son" than "stepson". */

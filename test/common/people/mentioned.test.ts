@@ -117,6 +117,8 @@ test('a relative needs no name', () => {
   const known = [profile('Al', { relationship: 'Brother' }), profile('Öztürk', { relationship: 'Zahnarzt' })]
   expect(namesOf(mentionedPeople(known, "What's my brother's number?"))).toEqual(['Al'])
   expect(namesOf(mentionedPeople(known, 'Ruf meinen Zahnarzt an'))).toEqual(['Öztürk'])
+  const both = [profile('Kim', { relationship: 'friend and neighbour' })]
+  expect(namesOf(mentionedPeople(both, 'Thank my neighbour'))).toEqual(['Kim'])
   expect(namesOf(mentionedPeople(known, 'A brother is a male sibling, not my brotherhood'))).toEqual([])
 })
 

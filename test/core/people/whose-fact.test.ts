@@ -54,6 +54,7 @@ test.each<[string, PersonProfile[], number | null]>([
   ['My little Rose is ill', known(['Rose', 'daughter']), 0],
   ['Die Mutter des Nutzers heißt Heide', known(['Heide', 'Mutter']), 0],
   ['My boss is now Jonas', known(['Jonas', 'son']), null],
+  ['My colleague Kim is ill', known(['Kim', 'boss'], ['Kim Lee', 'friend and colleague']), 1],
   ['Anna and Ben are ill', known(['Ben'], ['Anna']), 0],
 ])('%s: whose fact it is among %j', (fact, people, at) => {
   expect(personMeant(people, fact)).toBe(at === null ? undefined : people[at])
