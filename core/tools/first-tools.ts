@@ -44,6 +44,7 @@ const FIRST: Brief[] = [
   ['write_file', 'path content', 'Write a new text file.'],
   ['screenshot_screen', '', "Look at the user's screen."],
   ['list_directory', 'path', 'List a folder.'],
+  ['recall_tool_result', 'id', 'Read a long result again.'],
 ]
 
 /** Others that come in when a talk needs them. */
@@ -56,7 +57,6 @@ const FURTHER: Brief[] = [
   ],
   ['web_screenshot', 'url', 'Look at a web page.'],
   ['http_request', 'url method? headers? body?', 'Send a request to an API.'],
-  ['recall_tool_result', 'id', 'Read a long result again.'],
   [
     'spawn_swarm',
     'swarm_name goal count areas? context_paths? attachment_ids?',

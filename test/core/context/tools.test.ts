@@ -25,7 +25,7 @@ test('a local model gets the few tools that it reads soon, and finds the others 
   expect((await next()).tools).toEqual(first.tools)
 
   const more = first.offered.at(-1)!
-  expect(more.description).toMatch(/, document_libraries, .*, agents, /)
+  expect(more.description).toMatch(/\bdocument_libraries, .*, agents, /)
   // Nobody should ask for more before a reminder is set.
   expect(more.description).toMatch(/rarer tools for: .*\bschedules\b/)
   expect(await more.run({ name: 'websites' }, {} as any)).toContain('build_site')
@@ -43,7 +43,7 @@ test.each([
     'web_search run_powershell read_file schedule_create remember add_task list_tasks search_everything',
   ],
   [8192, 'make_document edit_document browser_open schedule_delete complete_task make_media write_file'],
-  [16_384, 'people_get screenshot_screen list_directory'],
+  [16_384, 'people_get screenshot_screen list_directory recall_tool_result'],
 ])(
   'in a window of %i tokens a local model has what people need every day at hand',
   async (size, everyday) => {
