@@ -5,6 +5,7 @@
 import { asText } from '../../../common/text.ts'
 import { HEADING_MARK, numberingOf } from '../edits/headings.ts'
 import type { Op } from '../edits/operations.ts'
+import { hasWords } from '../edits/paragraph-edits.ts'
 import { isWish, placedParagraph, tellPlace, wordsNamed } from '../edits/place.ts'
 import { refuse } from '../model.ts'
 import { elementOf } from './markup.ts'
@@ -31,9 +32,11 @@ const PICTURE_OR_TABLE = /<(?:\w+:)?(?:drawing|pict|object|tbl)\b/
 export function addParagraph(doc: WordText, op: Op) {
   const texts = doc.blocks.flatMap(({ texts }) => texts)
   if (isWish(op.section)) refuse('add_paragraph knows no sections in this file: say where with "after".')
+  const words = wordsNamed(op)
+  const isBesideLines = !!words && texts.some((text) => text.includes('\n') && hasWords(words, [text]))
   const place = {
     ...op,
-    text: typeof op.text === 'string' ? op.text.replace(BOLD_HEADING, '## $1') : op.text,
+    text: typeof op.text === 'string' && !isBesideLines ? op.text.replace(BOLD_HEADING, '## $1') : op.text,
     after: asInFile(op.after),
     before: asInFile(op.before),
   }

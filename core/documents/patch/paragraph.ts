@@ -123,28 +123,43 @@ export function paragraphLike(xml: string, model: Element, text: string): string
   const settings = settingsOf(xml, childOf(xml, model, 'pPr'))
   const words = withListTab(withoutBoldMarks(text), paragraphText(xml, model))
   const { label, look } = looksOf(xml, model)
-  const start = label === undefined ? 0 : (LABEL.exec(words)?.[0].length ?? 0)
+  const start = label?.pattern.exec(words)?.[0].length ?? 0
   const runs = [
-    ...(start ? [runMarkup(xml, prefix, words.slice(0, start), label!)] : []),
+    ...(start ? [runMarkup(xml, prefix, words.slice(0, start), label!.look)] : []),
     runMarkup(xml, prefix, words.slice(start), look),
   ]
   return `<${prefix}p>${settings}${runs.join('')}</${prefix}p>`
 }
 
-/** "Rent:" */
-const LABEL = /^[^:\n]{1,40}:/
+/** "Rent:", or a first line, as "Head baker" above the name of a firm. */
+const LABELS = [/^[^:\n]{1,40}:/, /^[^\n]{1,60}(?=\n)/]
 
-/** How most of a paragraph's text looks, and the label with which it begins, where that looks otherwise. */
-function looksOf(xml: string, paragraph: Element): { label?: string; look: string } {
+interface Looks {
+  /** Of most of a paragraph's text. */
+  look: string
+  /** Of that with which it begins, where it looks otherwise. */
+  label?: { pattern: RegExp; look: string }
+}
+
+function looksOf(xml: string, paragraph: Element): Looks {
   const pieces = [...piecesOf(xml, paragraph)]
-    .filter(({ element }) => element.name === 't')
-    .map(({ text, run }) => ({ text, look: settingsOf(xml, childOf(xml, run, 'rPr')) }))
-  const label = pieces[0]?.look
-  const end = pieces.findIndex(({ look }) => look !== label)
-  const words = pieces.slice(0, Math.max(0, end)).map(({ text }) => text)
-  const isLabel = end > 0 && LABEL.test(words.join('')) && words.join('').trim().endsWith(':')
-  const [main] = pieces.slice(isLabel ? end : 0).sort((a, b) => b.text.length - a.text.length)
-  return { look: main?.look ?? '', ...(isLabel && { label }) }
+    .filter(({ text }) => text)
+    .map(({ element, text, run }) => ({
+      text,
+      look: element.name === 't' ? settingsOf(xml, childOf(xml, run, 'rPr')) : undefined,
+    }))
+  const [first, ...others] = pieces
+  const end = 1 + others.findIndex(({ look }) => look !== undefined && look !== first.look)
+  const words = pieces
+    .slice(0, end)
+    .map(({ text }) => text)
+    .join('')
+  const pattern = LABELS.find((label) => label.exec(words)?.[0] === words.trim())
+  const [main] = pieces
+    .slice(pattern ? end : 0)
+    .filter(({ look }) => look !== undefined)
+    .sort((a, b) => b.text.length - a.text.length)
+  return { look: main?.look ?? '', ...(pattern && { label: { pattern, look: first.look ?? '' } }) }
 }
 
 function settingsOf(xml: string, settings?: Element): string {

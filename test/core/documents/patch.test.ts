@@ -480,6 +480,22 @@ test('a new line has a bold label where the one beside it has one, and a sentenc
   )
 })
 
+test('a new entry with a bold first line looks like the others, and not like a heading', () => {
+  const job = (name: string, firm: string) =>
+    `<w:p>${run(name, BOLD)}<w:r><w:t xml:space="preserve"></w:t><w:br/><w:t xml:space="preserve">${firm}</w:t></w:r></w:p>`
+  const cv = (...jobs: string[]) =>
+    `<w:document xmlns:w="w"><w:body><w:p>${run('Work', BOLD)}</w:p>${jobs.join('')}</w:body></w:document>`
+  const [cook, baker] = [job('Cook', 'Soup and Tea Ltd.'), job('Baker', 'Bread and Cakes')]
+  for (const [text, place] of [
+    ['Baker\nBread and Cakes', { after: 'Work' }],
+    ['**Baker**\nBread and Cakes', { before: 'Cook' }],
+  ] as const) {
+    const entry = { op: 'add_paragraph', text, ...place }
+    const { part } = edit(zip({ 'word/document.xml': cv(cook) }), 'docx', entry)
+    expect(part('word/document.xml')).toBe(cv(baker, cook))
+  }
+})
+
 test('where Word counts the clauses, a new one takes its place among them and no second number', () => {
   const clause = (words: string) => `<w:p><w:pPr><w:pStyle w:val="Heading2"/></w:pPr>${run(words)}</w:p>`
   const body = (words: string) => `<w:p>${run(words)}</w:p>`
