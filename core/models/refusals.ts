@@ -44,7 +44,7 @@ const TOO_MUCH =
   /too many (images|pictures)|(number|count) of images|image count|(at most|up to|max\w*|limit|only)( \w+)? (\d+|one|a single) image|\d+ images\b.*\bmax|too much media/i
 /** One of them is too large or damaged, which says nothing of the model. */
 const ONE_BAD =
-  /image (exceeds|is too large|dimensions|size)|(invalid|corrupt(ed)?|damaged|unsupported|(process|load|decode|identify|open)( the)?( input)?) image(?! input)/i
+  /image (exceeds|is too large|is not valid|dimensions|size)|(valid|corrupt(ed)?|damaged|unsupported|(process|load|decode|identify|open)( the)?( input)?) image(?! input)/i
 const MOST_PICTURES =
   /(?:at most|up to|max\w*|limit)(?: of)? (\d+) image|images > (\d+)|image.*(?:max|limit)\D*(\d+)/i
 /** A PDF has too many pages, or cannot be opened. */

@@ -177,6 +177,8 @@ test.each([
   'Could not process image',
   'You uploaded an unsupported image. Please make sure your image is valid.',
   'cannot identify image file',
+  'Provided image is not valid.',
+  'The image data you provided does not represent a valid image.',
   'Total image size exceeds 20MB',
 ])('a damaged picture costs its own request the pictures, also the first one: %s', async (message) => {
   await using it = await modelApp()
