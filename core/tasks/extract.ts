@@ -7,6 +7,7 @@ import { isRecord } from '../../common/records.ts'
 import type { TaskRecord } from '../../common/tasks/task.ts'
 import { asText } from '../../common/text.ts'
 import { modelLadder } from '../models/ladder.ts'
+import { GivenUp } from '../models/local-line.ts'
 import { listIn } from '../models/read-reply.ts'
 import { inBackground } from '../system/background.ts'
 import type { NewTask } from './task-store.ts'
@@ -34,15 +35,20 @@ const MAX_ITEMS = 10
 const SHORTEST_TEXT = 3
 const CONFIDENCE = { usual: 0.7, least: 0.5 }
 
+/** How many exchanges of a chat its local model did not look through, since the person wrote on. */
+const missed = new WeakMap<Chat, number>()
+
 /** Gives what it suggested. It has read the exchange when it returns, so the chat may go on; it never fails. */
 export async function extractTasks(app: App, chat: Chat, answer: AssistantMessage): Promise<TaskRecord[]> {
   try {
+    const exchanges = (missed.get(chat) ?? 0) + 1
+    missed.delete(chat)
     const excerpt = lastExchange(chat, answer)
     if (!excerpt) return []
-    const items = await inBackground(() => askForItems(app, chat, excerpt))
-    return isOver(app, chat)
-      ? []
-      : suggest(app, chat, items, { sourceMsgId: answer.id, sourceQuote: excerpt })
+    const items = await inBackground(() => askForItems(app, chat, excerpt, exchanges))
+    // Of several exchanges nobody knows which one a to-do comes from.
+    const source = exchanges === 1 ? { sourceMsgId: answer.id, sourceQuote: excerpt } : {}
+    return isOver(app, chat) ? [] : suggest(app, chat, items, source)
   } catch (error) {
     console.error('To-dos could not be extracted:', error)
     return []
@@ -60,14 +66,18 @@ function lastExchange({ messages }: Chat, answer: AssistantMessage): string | un
 /** The chat is private or was deleted, or the program ends. */
 const isOver = (app: App, { id }: Chat) => app.store.leavesNoTrace(id) || !!app.restarting
 
-async function askForItems(app: App, chat: Chat, excerpt: string): Promise<unknown[]> {
+async function askForItems(app: App, chat: Chat, excerpt: string, exchanges: number): Promise<unknown[]> {
   const own = await app.models.resolve(chat.model)
   const meta = { chatId: chat.id, kind: 'tasks-extract' }
   if (own.provider === 'local') {
     // A local model has read the chat already, and is asked once. Whatever is no list means "none".
-    const question = `${INSTRUCTIONS}\n\nExtract the to-dos of the last exchange now. Call no tool.`
+    const which = exchanges === 1 ? 'last exchange' : `last ${exchanges} exchanges`
+    const question = `${INSTRUCTIONS}\n\nExtract the to-dos of the ${which} now. Call no tool.`
     const aside = { once: true, isAside: true, maxTokens: MAX_LOCAL_TOKENS }
-    const reply = await app.chats.askInTalk(chat.id, question, { ...aside, meta }).catch(() => '')
+    const reply = await app.chats.askInTalk(chat.id, question, { ...aside, meta }).catch((error) => {
+      if (error instanceof GivenUp) missed.set(chat, exchanges)
+      return ''
+    })
     return listIn(reply, 'items') ?? []
   }
 

@@ -79,3 +79,23 @@ test('a slow extraction holds up no waiting message, and leaves nothing of a cha
   await Promise.all(extraction.mock.results.map(({ value }) => value))
   expect(bench.app.tasks.list()).toEqual([])
 })
+
+test('who writes on before a local model has found the to-dos gets them after the next answer', async () => {
+  await using bench = await start({ signedIn: false, findsTodos: true })
+  const { app, model } = bench
+  const { id } = await bench.post('/api/chats', {
+    model: { provider: 'local', id: 'fake/small-free', server: 'fake' },
+  })
+  model.todos = { text: ['Well', new Promise(() => {})] }
+  await bench.ask(id, 'I must call Bob')
+  await expect.poll(() => asked(bench)).toHaveLength(1)
+  model.todos = items({ text: 'Call Bob' })
+  await bench.ask(id, 'And it rains')
+  await expect.poll(() => app.tasks.list()).toMatchObject([{ text: 'Call Bob', sourceQuote: '' }])
+  expect(asked(bench)[1].body.messages.at(-1).content).toContain('last 2 exchanges')
+
+  model.todos = items({ text: 'Buy an umbrella' })
+  await bench.ask(id, 'I need an umbrella')
+  await expect.poll(() => app.tasks.list()).toHaveLength(2)
+  expect(app.tasks.list()[0].sourceQuote).toContain('I need an umbrella')
+})
