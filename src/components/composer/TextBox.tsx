@@ -2,6 +2,7 @@ import { type ClipboardEvent, type KeyboardEvent, useEffect } from 'react'
 import { ELEMENT_IDS, MESSAGE_BOX, paneMessageBox } from '../../constants.ts'
 import { placeholders } from '../../slots/composer.ts'
 import { useAppStore } from '../../store/store.ts'
+import { pastedFiles } from '../widgets/pasted-files.ts'
 import { readAhead, useReadAhead } from './read-ahead.ts'
 import { useComposer, useTyped } from './state.ts'
 import { useUndo } from './undo.ts'
@@ -27,10 +28,8 @@ export function TextBox({ isDraggedOver }: { isDraggedOver: boolean }) {
   }
 
   function paste(event: ClipboardEvent): void {
-    const { files, types } = event.clipboardData
-    // Office programs add a picture of every text and table that they copy.
-    const isText = types.includes('text/plain') && types.includes('text/html')
-    if (!files.length || isText) return
+    const files = pastedFiles(event.clipboardData)
+    if (!files.length) return
     event.preventDefault()
     void uploadFiles(files)
   }

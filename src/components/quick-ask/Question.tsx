@@ -7,6 +7,7 @@ import { useAppStore } from '../../store/store.ts'
 import { UnwrittenSpeech } from '../voice/UnwrittenSpeech.tsx'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Spinner } from '../widgets/marks.tsx'
+import { pastedFiles } from '../widgets/pasted-files.ts'
 import { useWork } from '../widgets/work.ts'
 import { addToQuestion, DictateButton } from './DictateButton.tsx'
 import { closeQuickAsk } from './keys.ts'
@@ -27,7 +28,7 @@ export function Question({ box, isShown }: { box: RefObject<HTMLTextAreaElement 
   }
 
   function attachPastedImage(event: ClipboardEvent): void {
-    const image = [...event.clipboardData.files].find(({ type }) => type.startsWith('image/'))
+    const image = pastedFiles(event.clipboardData).find(({ type }) => type.startsWith('image/'))
     if (!image) return
     event.preventDefault()
     void run('attach', async () => {

@@ -116,14 +116,20 @@ test('alone: goes on where it was, attaches pictures, and shows what the answer 
     const clipboardData = new DataTransfer()
     const picture = await new Promise<Blob | null>((made) => canvas.toBlob(made))
     clipboardData.items.add(new File([picture!], 'pasted.png', { type: 'image/png' }))
+    const paste = (clipboardData: DataTransfer) =>
+      document
+        .querySelector(selector)!
+        .dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    const cells = new DataTransfer()
+    cells.items.add(new File([picture!], 'cells.png', { type: 'image/png' }))
+    for (const type of ['text/plain', 'text/html']) cells.setData(type, 'Oslo')
+    if (!paste(cells)) throw new Error('Copied cells were not taken as text.')
     const { send } = XMLHttpRequest.prototype
     XMLHttpRequest.prototype.send = function (file) {
       XMLHttpRequest.prototype.send = send
       addEventListener('keyup', () => send.call(this, file), { once: true })
     }
-    document
-      .querySelector(selector)!
-      .dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+    paste(clipboardData)
     return stream
   }, BOX)
   // A question that is sent before its picture has gone up waits for it.
