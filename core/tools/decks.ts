@@ -1,5 +1,6 @@
 import { THEME_IDS } from '../../common/decks.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
+import { attachedId } from './attached-file.ts'
 
 /** The deck is saved also after a time-out, so a model that tried again would make a second one. */
 const TIMEOUT_MS = 15 * 60_000
@@ -27,7 +28,8 @@ export const deckTools: ToolDefinition[] = [
     },
     label: ({ title, goal }) => `Make deck: ${title || goal || ''}`,
     timeoutMs: TIMEOUT_MS,
-    async run(args, { app, owner, signal }) {
+    async run(args, ctx) {
+      const { app, owner, signal } = ctx
       const request = {
         title: args.title,
         audience: args.audience,
@@ -35,7 +37,7 @@ export const deckTools: ToolDefinition[] = [
         slideCount: args.slide_count,
         theme: args.theme,
         sourceChatId: args.source_chat_id,
-        sourceFileId: args.source_file_id,
+        sourceFileId: attachedId(args.source_file_id, ctx),
         sourceText: args.source_text,
       }
       const { id, title, slides, theme, note } = await app.decks.generate(request, owner, signal)

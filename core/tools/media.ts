@@ -5,6 +5,7 @@ import type { ToolDefinition } from '../../common/tools.ts'
 import { startMedia } from '../media/chat-requests.ts'
 import { editMedia } from '../media/edits.ts'
 import { optionalText, textArgument } from './arguments.ts'
+import { attachedId } from './attached-file.ts'
 
 const LABEL_LENGTH = 50
 const EDIT_TIME = 15 * 60_000
@@ -89,12 +90,13 @@ const editImage: ToolDefinition = {
   },
   label: ({ instruction }) => `Edit image: ${brief(instruction)}`,
   timeoutMs: EDIT_TIME,
-  async run(args, { app, chatId, owner }) {
+  async run(args, ctx) {
+    const { app, chatId, owner } = ctx
     const { source_file_id, keep, variations, strength, aspect } = args
     const outcome = await editMedia(app, {
       chatId,
       owner,
-      sourceFileId: optionalText(source_file_id),
+      sourceFileId: attachedId(optionalText(source_file_id), ctx),
       strength: optionalText(strength) || 'subtle',
       instruction: textArgument(args, 'instruction'),
       keep,

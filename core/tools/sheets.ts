@@ -12,6 +12,7 @@ import { querySheet, querySheetAt, type SheetAnswer } from '../sheets/sheets.ts'
 import { AGG_FNS } from '../sheets/statistics.ts'
 import { canUseFile, savePrivateUpload, saveUpload } from '../uploads/uploads.ts'
 import { optionalText, textParameters } from './arguments.ts'
+import { attachedId } from './attached-file.ts'
 import { takeOverPurpose } from './documents.ts'
 
 const PROFILE_ROWS = 50
@@ -135,7 +136,7 @@ export const sheetTools: ToolDefinition[] = [
 async function ask(args: ToolArgs, query: SheetQuery, ctx: ToolContext, asCsv = false): Promise<SheetAnswer> {
   const { app, owner, signal } = ctx
   // The other tools take a file of this PC as `path`, and an Office file as `document_id`.
-  const wanted = optionalText(args.file_id || args.path || args.document_id)
+  const wanted = attachedId(optionalText(args.file_id || args.path || args.document_id), ctx)
   const document = wanted.startsWith('d_')
     ? await app.documents.get(wanted, owner)
     : await app.documents.takenOver(takeOverPurpose(wanted, ctx), owner)

@@ -6,6 +6,7 @@ import { uploadsOf } from '../../agents/requests.ts'
 import { isToolGroup, type SpawnOptions } from '../../agents/spawn.ts'
 import { LONG_WAIT_MS } from '../../agents/wait.ts'
 import { listOf, TEXT_LIST, textsOf } from '../arguments.ts'
+import { attachedId } from '../attached-file.ts'
 import { modelNamed } from '../model-named.ts'
 
 /** A step that waits for agents outlasts that wait. */
@@ -50,7 +51,10 @@ export const toolGroupsOf = (value: unknown): string[] => textsOf(value).filter(
 /** In an organisation the caller, and somebody who owns nothing when there is none. The host sees all. */
 export const scopeOwner = ({ app, owner }: ToolContext) => (app.tenant ? owner || '(nobody)' : undefined)
 
-export const ownUploads = (ids: unknown, ctx: ToolContext) => uploadsOf(ctx.app, listOf(ids), scopeOwner(ctx))
+export function ownUploads(given: unknown, ctx: ToolContext) {
+  const ids = listOf(given).map((id) => attachedId(id, ctx))
+  return uploadsOf(ctx.app, ids, scopeOwner(ctx))
+}
 
 export function ownAgentIds(ids: unknown, ctx: ToolContext): string[] {
   const { agents } = ctx.app

@@ -13,6 +13,7 @@ import { COPY_MIME, UNSEEN_PICTURE } from '../../uploads/pictures.ts'
 import { PICTURE_COPY } from '../../uploads/reader-tasks.ts'
 import { canUseFile, readAttachmentText, uploadAt } from '../../uploads/uploads.ts'
 import { textArgument, wholeArgument } from '../arguments.ts'
+import { attachedId } from '../attached-file.ts'
 import { fileIdOf } from '../documents.ts'
 import { documentPart, pdfPart, readOffice, readPdf, type Wanted } from './read-document.ts'
 
@@ -86,7 +87,7 @@ export const readFileTool: ToolDefinition = {
 
   async run(args, ctx) {
     const { app, signal } = ctx
-    const given = textArgument(args, 'path')
+    const given = attachedId(textArgument(args, 'path'), ctx)
     const wanted = wantedOf(args)
     // A file in the home folder may be called so, too.
     const id = isId(given) && (await fileIdOf(given, ctx).catch(() => given))
