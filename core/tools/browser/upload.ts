@@ -7,6 +7,7 @@ import { lentFiles } from '../../browser/lent-files.ts'
 import { openableFile } from '../../pc/openable-file.ts'
 import { uploadBytes } from '../../uploads/uploads.ts'
 import { textArgument } from '../arguments.ts'
+import { attachedId } from '../attached-file.ts'
 import { fileIdOf } from '../documents.ts'
 import { ACTION_TIME, REF, refOf } from './actions.ts'
 import { after, type BrowserTool } from './step.ts'
@@ -43,7 +44,7 @@ export const uploadFile: BrowserTool = {
   traceLabel: () => 'Attach file',
   timeoutMs: ACTION_TIME,
   async run(args, step) {
-    const id = storedId(args)
+    const id = storedId({ file_path: attachedId(args.file_path, step.ctx) })
     const file = id
       ? await storedFile(id, step.ctx)
       : await openableFile(step.ctx.app, textArgument(args, 'file_path'))

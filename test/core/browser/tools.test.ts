@@ -252,6 +252,13 @@ test('what was attached or made in a chat is uploaded under its own name', async
   const { id: document } = await bench.app.documents.create({ kind: 'xlsx', title: 'Budget', spec })
   await use('upload_file', { file_path: document })
   await shows('Budget.xlsx PK')
+  const { id: ownChat } = await bench.post('/api/chats')
+  await bench.ask(ownChat, 'Send it to the club', { attachmentIds: [id] })
+  const inChat = browserUser(bench, { chatId: ownChat })
+  await inChat('open', { url: site.page('/club', attached[0]) })
+  expect(await inChat('upload_file', { file_path: 'garden party.txt' })).toContain(
+    'Attached "garden party.txt"',
+  )
   await expect(use('upload_file', { file_path: 'f_0123456789ab' })).rejects.toThrow(
     'There is no attached file',
   )
