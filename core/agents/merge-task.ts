@@ -95,7 +95,7 @@ export function mergeTask(reports: Agent[], { swarmName, instructions, room, int
       `Reconcile the work of ${count} agents (${done} finished, ${count - done} did not) from the swarm "${swarmName}".`,
     instructions
       ? `Goal and instructions:\n${truncate(instructions, Math.floor(room / 4))}`
-      : 'Goal: combine their findings into one complete, correct answer.',
+      : 'Goal: combine their findings into one complete, correct answer, in the language of their tasks.',
     `\n${SECTIONS}\n`,
     '# Reports',
   ].join('\n')
