@@ -23,7 +23,7 @@ const SIGNS: [isThere: (place: Place) => boolean, isSomebody: boolean][] = [
   // "ask rose", "what can rose not eat?"
   [({ before }) => IS_SPOKEN_TO.test(before), true],
   [({ before, after }) => ASKS_ABOUT_SOMEBODY.some((asked) => asked.test(`${before} _${after}`)), true],
-  // "the rose", "a rose"; but "Escribe a Rose", "eine Karte an Rose"
+  // "the rose", "a rose"; but "eine Karte an Rose", "I think that Rose is ill"
   [({ before, isLowerCase }) => IS_THING.test(before) || (isLowerCase && IS_ANY.test(before)), false],
   // "Rose's birthday"
   [({ after }) => OWNS.test(after), true],
@@ -54,8 +54,8 @@ const OWNS = /^['’]s\b/
 const IS_SPOKEN_TO =
   /(?:^| )(?:ask|tell|invite|frag|frage|sag)$|(?:^(?:please |bitte )?|remind me to )(?:call|text|email|phone|message|ring|remind|thank|ruf|schreib)$/
 const IS_THING =
-  /(?:^| )(?:the|my|your|his|her|our|their|this|that|some|any|no|der|die|das|dem|den|des|(?:[dms]?eine?|keine?)[mnrs]?|im|am|ins|vom|zum|zur|les?|la|el|una?|il|\d[\d.,]*)$/
-const IS_ANY = /(?:^| )an?$/
+  /(?:^| )(?:the|my|your|his|her|our|their|this|some|any|no|der|die|das|dem|den|des|(?:[dms]?eine?|keine?)[mnrs]?|im|am|ins|vom|zum|zur|les?|la|el|una?|il|\d[\d.,]*)$/
+const IS_ANY = /(?:^| )(?:an?|that)$/
 /** "ein böser Wolf"; English has "my friend Will", too. */
 const IS_SUCH_A_THING = /(?:^| )(?:de[mnrs]|die|das|[dms]?eine?[mnrs]?) \p{Ll}+e[mnrs]?$/u
 const IS_SHORT_FOR_A_WORD = /^\. ?\d/

@@ -96,6 +96,7 @@ test.each([
   ['Rose plays the violin. Mark now works in Leeds.', ['Mark', 'Rose']],
   ['Rose broke her arm. Will started school. Mark can swim.', ['Will', 'Mark', 'Rose']],
   ['Rose takes ballet lessons. Will watches football.', ['Will', 'Rose']],
+  ['I think that Rose is ill', ['Rose']],
   ['Rose est-elle allergique ?', ['Rose']],
   ['Rose déteste le fromage', ['Rose']],
   ['was kann ich für rose kochen?', ['Rose']],
