@@ -19,7 +19,7 @@ interface Column extends Span {
 
 /** Parts of the letter size: what is further apart stands in another column, and within a table already the half. */
 const COLUMN_GAP = 2
-export const CELL_GAP = 0.8
+const CELL_GAP = 0.8
 /** A row of two columns that has two cells is full. */
 export const FEWEST_COLUMNS = 3
 

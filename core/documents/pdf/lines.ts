@@ -1,7 +1,7 @@
 /** The lines of a page, from the pieces in which a PDF places its text. */
 
 import { count, LTR, RTL, readsFromRight } from '../direction.ts'
-import { CELL_GAP, cellsInColumns, FEWEST_COLUMNS } from './columns.ts'
+import { cellsInColumns, FEWEST_COLUMNS } from './columns.ts'
 
 /** One piece of text. All lengths are in the page's own units. */
 export interface Piece {
@@ -30,6 +30,8 @@ const COLUMN_GAP = 2
 /** Pieces of one line lie no further apart in height: small raised numbers belong to it. */
 const SAME_LINE = 0.5
 const DOWNWARDS = -90
+/** A cell that is full to its edge is hardly further from the next. */
+const BESIDE = 0.3
 /** Lines that a cell of a table has, at most. A column of a page has more. */
 const LONG_CELL = 8
 const WORDING = /[\p{L}\p{N}]/u
@@ -78,12 +80,14 @@ function besideLongCell(lines: Piece[][], piece: Piece): Piece[] | undefined {
   // Signs alone are parts of a formula.
   if (!WORDING.test(piece.text)) return
   const recent = lines.slice(-LONG_CELL)
-  const row = recent.findLastIndex(isRow)
+  const row = recent.findLastIndex(
+    (line) => isRow(line) && (line[0].line > piece.line || isSameLine(line[0], piece)),
+  )
   if (row < 0) return
   const [first, ...below] = recent.slice(row)
   if (!below.length || below.some(([{ line }]) => line >= first[0].line)) return
   const isApart = (line: Piece[]) =>
-    line.every(({ start, end }) => Math.max(piece.start - end, start - piece.end) > CELL_GAP * piece.size)
+    line.every(({ start, end }) => Math.max(piece.start - end, start - piece.end) > BESIDE * piece.size)
   const joins = (line: Piece[]) => isSameLine(line[0], piece) && isApart(line)
   if (joins(first)) return first
   // Its further lines stand below the one that has joined the row; other text beside them is a column of the page.

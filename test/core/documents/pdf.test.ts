@@ -169,6 +169,16 @@ test('a table that was drawn cell by cell keeps its rows, and the columns of a p
     '1\tthat grew\t400.00\t1',
     '\tin Wales',
   ])
+  // Of two long cells the second is full up to the next.
+  const full: [number, number, string][] = [
+    ...[1, 2].map((row): [number, number, string] => [row, 60, ['EU', 'only'][row - 1]]),
+    ...[1, 2].map((row): [number, number, string] => [row, 120, ['Paid a year', 'ahead'][row - 1]]),
+  ]
+  expect(
+    read(...heads, [1, 0, '1'], ...full, [1, 180, '7'])
+      .split('\n')
+      .slice(1),
+  ).toEqual(['1\tEU\tPaid a year\t7', '\tonly\tahead'])
   const column = (at: number): [number, number, string][] =>
     Array.from({ length: 9 }, (_, i) => [i + 1, at, `Line ${i}`])
   expect(read([0, 0, 'Title'], [0, 200, '7'], ...column(0), ...column(200)).split('\n')).toHaveLength(19)
