@@ -74,7 +74,11 @@ function shapesOf({ title, bullets }: DocumentSlide): Shape[] {
   )
   const texts = parts.filter((part) => typeof part === 'string')
   const [table, another] = parts.filter((part) => typeof part !== 'string')
-  if (!table || another) return [heading, filled(BODY, bullets, BULLET_SIZES)]
+  // For several there is no room beside each other: their rows are lines.
+  const asLines = (part: (typeof parts)[number]) =>
+    typeof part === 'string' ? part : part.rows.map((row) => row.filter(Boolean).join(' · '))
+  if (!table || another)
+    return [heading, filled(BODY, another ? parts.flatMap(asLines) : bullets, BULLET_SIZES)]
   const above = texts.length && Math.round(BODY.box.height * Math.min(texts.length * LINE_SHARE, MOST_ABOVE))
   const box = { ...BODY.box, y: BODY.box.y + above, height: BODY.box.height - above }
   return [

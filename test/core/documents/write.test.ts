@@ -224,6 +224,7 @@ test('a list with numbers and a table look so on a slide', async () => {
     { title: 'Steps', bullets: ['1. Order', 'Eat'] },
     { title: 'Costs', bullets: ['A month:', ...rows] },
     { title: 'Once more', bullets: [rows.join('\n')] },
+    { title: 'Twice', bullets: [rows.join('\n'), 'and', rows.join('\n')] },
   ]
   const { bytes, part } = await write('pptx', { slides })
   expect(await faultsOf(bytes, 'pptx')).toEqual([])
@@ -235,6 +236,7 @@ test('a list with numbers and a table look so on a slide', async () => {
     expect(slide).toMatch(/algn="r"[^>]*>(?:(?!<a:t>).)*<a:t>500 €/)
     expect(slide).not.toContain('|')
   }
+  expect(part('ppt/slides/slide4.xml').match(/<a:t>(?:Rent · |and)/g)).toHaveLength(3)
 })
 
 test('a presentation is valid whatever it holds, and reads back', async () => {
