@@ -29,35 +29,34 @@ function lineOf(title: string, service: string, entry: CredentialEntry): string 
   return `- ${title} [${marks.filter(Boolean).join(', ')}]. Refs: ${references}`
 }
 
-export const credentialTools: ToolDefinition[] = [
-  {
-    ...LISTING,
-    name: 'vault_list',
-    description: `List saved logins grouped by service (for example gmail, instagram, tiktok), with each entry, its default marker and the refs to use. ${RULES}`,
-    label: () => 'Vault: list entries',
-    async run(_args, ctx) {
-      const lines = groupsOf(ctx).flatMap(({ service, entries }) => [
-        `${service} (${countNoun(entries.length, 'login')}):`,
-        ...entries.map((entry) => lineOf(entry.label, service, entry)),
-      ])
-      if (!lines.length) return `${NONE} Passwords are never shown; ${FILL_HINT}`
-      return [
-        'Saved logins by service (passwords and secret values are never shown):',
-        ...lines,
-        FILL_HINT,
-      ].join('\n')
-    },
+export const vaultList: ToolDefinition = {
+  ...LISTING,
+  name: 'vault_list',
+  description: `List saved logins grouped by service (for example gmail, instagram, tiktok), with each entry, its default marker and the refs to use. ${RULES}`,
+  label: () => 'Vault: list entries',
+  async run(_args, ctx) {
+    const lines = groupsOf(ctx).flatMap(({ service, entries }) => [
+      `${service} (${countNoun(entries.length, 'login')}):`,
+      ...entries.map((entry) => lineOf(entry.label, service, entry)),
+    ])
+    if (!lines.length) return `${NONE} Passwords are never shown; ${FILL_HINT}`
+    return [
+      'Saved logins by service (passwords and secret values are never shown):',
+      ...lines,
+      FILL_HINT,
+    ].join('\n')
   },
-  {
-    ...LISTING,
-    name: 'list_logins',
-    description: `List saved logins, one line per login, grouped by service. ${RULES}`,
-    label: () => 'Logins: list',
-    async run(_args, ctx) {
-      const lines = groupsOf(ctx).flatMap(({ service, entries }) =>
-        entries.map((entry) => lineOf(`${service}/${entry.label}`, service, entry)),
-      )
-      return lines.length ? [...lines, FILL_HINT].join('\n') : `${NONE} ${FILL_HINT}`
-    },
+}
+
+export const listLogins: ToolDefinition = {
+  ...LISTING,
+  name: 'list_logins',
+  description: `List saved logins, one line per login, grouped by service. ${RULES}`,
+  label: () => 'Logins: list',
+  async run(_args, ctx) {
+    const lines = groupsOf(ctx).flatMap(({ service, entries }) =>
+      entries.map((entry) => lineOf(`${service}/${entry.label}`, service, entry)),
+    )
+    return lines.length ? [...lines, FILL_HINT].join('\n') : `${NONE} ${FILL_HINT}`
   },
-]
+}

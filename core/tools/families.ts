@@ -7,7 +7,7 @@ import { browserTools } from './browser.ts'
 import { canvasTools } from './canvas.ts'
 import { cloudTools } from './cloud.ts'
 import { compactionTools } from './compaction.ts'
-import { credentialTools } from './credentials.ts'
+import { listLogins, vaultList } from './credentials.ts'
 import { deckTools } from './decks.ts'
 import { documentTools } from './documents.ts'
 import { fanOutTools } from './fan-out.ts'
@@ -64,7 +64,8 @@ export const FAMILIES: ToolFamily[] = [
   {
     name: 'browser',
     about: 'a real browser: open, click, fill in forms',
-    tools: browserTools,
+    // Whoever comes to a sign-in needs the name of the password.
+    tools: [...browserTools, vaultList],
     use: 'browser',
     comesWhole: true,
     organisations: 'never',
@@ -72,7 +73,7 @@ export const FAMILIES: ToolFamily[] = [
   {
     name: 'logins',
     about: 'which logins are saved',
-    tools: credentialTools,
+    tools: [listLogins],
     use: 'browser',
     organisations: 'never',
   },

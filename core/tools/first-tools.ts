@@ -93,6 +93,12 @@ const FURTHER: Brief[] = [
     'ref vault_path submit?',
     'Fill in a password that you never see. vault_list gives the paths.',
   ],
+  ['vault_list', '', 'The saved logins, with their paths.'],
+  [
+    'browser_upload_file',
+    'file_path ref?',
+    'Attach a file to a mail or a form: one of this PC by its path, one of this chat by its id.',
+  ],
   [
     'sheet_profile',
     'file_id sheet?',

@@ -123,7 +123,7 @@ test('what the talk is about comes in whatever its size, also later', async () =
   expect(names((await next()).tools)).toEqual(expect.arrayContaining(['spawn_swarm', 'deep_research']))
 })
 
-test('whoever opens a page can click in it', async () => {
+test('whoever opens a page can click and sign in there', async () => {
   const { talk, next } = talkWith({ size: 8192, tools: allTools(), messages: [user('Pay the garage')] })
   const first = names((await next()).tools)
   expect(first).toContain('browser_open')
@@ -132,7 +132,9 @@ test('whoever opens a page can click in it', async () => {
     { role: 'assistant', content: '', tool_calls: call('browser_open') },
     { role: 'tool', tool_call_id: 'c1', content: '[1] Pay' },
   )
-  expect(names((await next()).tools)).toEqual(expect.arrayContaining(['browser_click', 'browser_type']))
+  expect(names((await next()).tools)).toEqual(
+    expect.arrayContaining(['browser_click', 'browser_type', 'vault_list']),
+  )
 })
 
 test('what is wanted and has no room changes nothing later', async () => {
