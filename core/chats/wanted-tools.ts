@@ -131,7 +131,7 @@ export const WISHES: [RegExp, string][] = [
   ],
   [/\bscreen ?shot\b|\b(?:on|at) my screen\b|\bbildschirm\b/i, 'screenshot_screen'],
   [/^(?:please )?(?:open|launch|start) /i, 'open_target'],
-  [/\bclipboard\b/i, 'clipboard_read'],
+  [/\b(?:clipboard|zwischenablage)\b/i, 'clipboard_read clipboard_write'],
   [/\bgithub\b|\bpull requests?\b/i, 'github_api'],
   [/\bcloudflare\b/i, 'cloudflare_api'],
   [/\b(?:remember|memori[sz]e|keep in mind)\b/i, 'remember'],

@@ -95,6 +95,7 @@ const PLAIN_WAYS: Record<string, string[]> = {
     'Reservier uns einen Tisch beim Italiener',
     'Open the browser',
   ],
+  clipboard_write: ['Put that on my clipboard', 'Kopier das in die Zwischenablage'],
   verify: ['Fact-check your answer'],
 }
 
