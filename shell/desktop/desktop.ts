@@ -47,6 +47,8 @@ export interface WindowState {
 export interface ShowOptions {
   /** Brings the window forward and gives it the keyboard; else the person's program keeps it. */
   focus: boolean
+  /** Without `focus`, it still gets the keyboard where no window has it. */
+  takesFreeKeyboard?: boolean
   /** How a window stands that was hidden before. */
   maximized?: boolean
   minimized?: boolean

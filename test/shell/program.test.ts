@@ -23,9 +23,12 @@ afterAll(async () => {
 
 const windowUp = () => expect.poll(screen.activeWindow).toContain('Brennic AI')
 
-test('a second start brings the window forward and ends; a SIGTERM saves everything and leaves nothing', async () => {
+test('a restart of its own takes no keyboard, a second start brings the window forward, and a SIGTERM saves everything', async () => {
+  const bounds = { x: 200, y: 100, width: 1000, height: 700 }
+  writeFileSync(join(dir, 'window-state.json'), JSON.stringify({ bounds, relaunch: true, at: Date.now() }))
   await using program = new Program(dir)
-  await windowUp()
+  await expect.poll(() => program.savedWindow().relaunch).toBe(false)
+  expect(await screen.activeWindow()).toBe('')
   await program.enter()
   await press('super+d')
   const second = new Program(dir)

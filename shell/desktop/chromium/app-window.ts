@@ -192,7 +192,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     try {
       await this.#connect()
       await this.place(bounds, maximized)
-      if (!hidden) await this.show({ focus: false, minimized, maximized })
+      // Else the person would type into nothing.
+      if (!hidden) await this.show({ focus: false, takesFreeKeyboard: true, minimized, maximized })
       return true
     } catch (error) {
       this.emit('failed', `window did not open again: ${oneLine(errorText(error))}`)

@@ -192,7 +192,8 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
     }
   }
 
-  async function bringUp({ focus, maximized = state.maximized, minimized }: ShowOptions): Promise<void> {
+  async function bringUp(options: ShowOptions): Promise<void> {
+    const { focus, maximized = state.maximized, minimized, takesFreeKeyboard } = options
     if (state.hidden) {
       const states = floating ? FLOATING : maximized ? MAXIMIZED : []
       await server.write(id, STATE, 'ATOM', await server.atoms(states))
@@ -203,7 +204,7 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
       await managed((now) => now !== WITHDRAWN)
       // Only now: a window that takes the keyboard is given it when it appears.
       if (!focus) await server.write(id, 'WM_HINTS', 'WM_HINTS', hints(true))
-      if (!focus && !floating && !minimized) await yieldToActive()
+      if (!focus && !floating && !minimized) await yieldToActive(takesFreeKeyboard)
     }
     if (focus) {
       X.MapWindow(id)
@@ -212,16 +213,14 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
     }
   }
 
-  /**
-   * A new window lies on top, even one without the keyboard, and would cover what the person is doing. Where no other
-   * has the keyboard, as after the engine's own end, the person would type into nothing.
-   */
-  async function yieldToActive(): Promise<void> {
+  /** A new window lies on top, even one without the keyboard, and would cover what the person is doing. */
+  async function yieldToActive(takesFreeKeyboard = false): Promise<void> {
     const [active] = await server.read(root, '_NET_ACTIVE_WINDOW')
     // The window manager may go on naming one that is gone, whose number may be this one's by now.
     const isThere = active && active !== id && (await server.read(active, 'WM_STATE').catch(() => [])).length
     if (isThere) await server.tellManager(id, '_NET_RESTACK_WINDOW', [THE_PERSON, active, BELOW])
-    else if (!(await server.isWaylandInFront())) await giveKeyboard(id)
+    // Under Wayland a program that does without X may have the keyboard, and nobody tells.
+    else if (takesFreeKeyboard && !process.env.WAYLAND_DISPLAY) await giveKeyboard(id)
   }
 
   async function hide(): Promise<void> {
