@@ -1,4 +1,6 @@
-import { chatModes } from '../../../common/chats/modes.ts'
+import { chatModes, withStarter } from '../../../common/chats/modes.ts'
+import { draftOf } from '../../store/drafts.ts'
+import { useAppStore } from '../../store/store.ts'
 import { putDraft } from '../widgets/put-draft.ts'
 import type { WidgetProps } from './widgets.ts'
 
@@ -30,7 +32,10 @@ export function QuickPromptsWidget({ chatId, limited }: WidgetProps) {
           className="row"
           title={tip}
           aria-label={`Use ${name} prompt`}
-          onClick={() => putDraft(chatId, starter)}
+          onClick={() => {
+            const draft = draftOf(useAppStore.getState(), chatId)
+            putDraft(chatId, withStarter(draft, starter, chatModes))
+          }}
         >
           <span>{name}</span>
         </button>

@@ -50,6 +50,9 @@ test('home shows work as it comes and goes, stays at its top, and acts on it', a
 
   await press(page, 'Use Fan out mode prompt')
   expect(await draftIn(page)).toBe('Fan out: ')
+  await page.keyboard.type('owls')
+  await press(page, 'Use Deep research prompt')
+  expect(await draftIn(page)).toBe('Deep research: owls')
   await press(page, 'Use playbook Invoices')
   expect(await draftIn(page)).toBe(task)
   await press(page, 'Open project Flat and start a chat')
