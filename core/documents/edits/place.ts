@@ -10,7 +10,7 @@ import { isTableRule } from '../write/word-table.ts'
 import { asChapter } from './headings.ts'
 import type { Op } from './operations.ts'
 import { patternOf } from './paragraph-edits.ts'
-import { entryAbove, isRow, namedParts, type Row } from './rows-and-points.ts'
+import { entryAbove, hasTotalBelow, isRow, namedParts, type Row } from './rows-and-points.ts'
 import { isSignature } from './signatures.ts'
 
 const MAX_LABEL = 40
@@ -141,8 +141,12 @@ export function tellPlace(texts: string[], at: number): string {
     (text) => text && `"${cutLine(text, MAX_LABEL)}"`,
   )
   if (!above || !below) return above ? ` at the end, after ${above}` : below ? ` before ${below}` : ''
+  return ` between ${above} and ${below}${whatIsLeft(texts, at)}`
+}
+
+/** What a person would change below a new text, too. */
+function whatIsLeft(texts: string[], at: number): string {
   const [own, next] = [texts[at], texts[at + 1]].map((text) => NUMBER.exec(text)?.[0])
-  const twice =
-    own && own === next ? `; "${own.trim()}" stands twice now, and what follows has its old numbers` : ''
-  return ` between ${above} and ${below}${twice}`
+  if (own && own === next) return `; "${own.trim()}" stands twice now, and what follows has its old numbers`
+  return hasTotalBelow(texts, at) ? '; the total below is a text: change it too' : ''
 }

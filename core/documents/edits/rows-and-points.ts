@@ -103,6 +103,15 @@ const lastEntry = <R extends Row>(rows: R[], width?: number): R | undefined =>
     return isEntry && cells.length === (width ?? cells.length)
   })
 
+/** Whether a table has a total below an entry with a number: in a text nothing adds it up. */
+export function hasTotalBelow(texts: string[], entry: number): boolean {
+  const end = texts.findIndex((text, index) => index > entry && !isRow(text))
+  const rows = texts.slice(entry, end < 0 ? undefined : end).filter((row) => /\d/.test(row))
+  return (
+    rows[0] === texts[entry] && rows.slice(1).some((row) => hasTotalWord(cellsOf(row).find(Boolean) ?? ''))
+  )
+}
+
 /** The entry below which a new row goes without a place: that of the only table, or of the only one as wide as it. */
 export function entryAbove<R extends Row>(tables: R[][], text: string): R | undefined {
   const width = isRow(text) ? cellsOf(text).length : 0

@@ -273,6 +273,16 @@ test('a new line of a table is a row of it, in whichever form a model wrote the 
   }
 })
 
+test('a new line of a bill tells that its total is a text', () => {
+  const bill = '| Item | Sum |\n|---|---|\n| Desk | 200 |\n| Total | 200 |'
+  const add = (text: string) =>
+    applyOps(validateSpec('docx', { sections: [{ paragraphs: [bill] }] }, 'Bill'), [
+      { op: 'add_paragraph', text, after: 'Desk' },
+    ]).diff
+  expect(add('Lamp\t30')).toMatch(/"\| Total \| 200 \|"; the total below is a text: change it too$/)
+  expect(add('Lamp\tfree')).toMatch(/"\| Total \| 200 \|"$/)
+})
+
 test('a row above the first of a table belongs to it', () => {
   const jobs = '| 2021–2025 | Baker |\n|---|---|\n| 2018–2021 | Apprentice |'
   const cv = validateSpec('docx', { sections: [{ paragraphs: [jobs] }] }, 'CV')
