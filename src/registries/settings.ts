@@ -63,7 +63,7 @@ settingsTabs.add(600, {
     { title: 'Brennic Inline', keywords: 'popup selected text' },
     { title: 'Notifications', keywords: 'sounds quiet' },
     { title: 'Accessibility', keywords: 'contrast motion' },
-    { title: 'Look and feel', keywords: 'theme dark light night mode text size zoom read aloud' },
+    { title: 'Look and feel', keywords: 'theme dark light night mode text font size zoom read aloud' },
     { title: 'Appearance Studio', keywords: 'colour color accent font density' },
   ],
   icon: Palette,

@@ -16,6 +16,7 @@ test('the command palette finds a setting by the word for it, and commands as be
     notifications: 'Open Settings: Notifications',
     budget: 'Open Settings: Usage',
     zoom: 'Open Settings: Look and feel',
+    'font size': 'Open Settings: Look and feel',
     permissions: 'Open Settings: Approvals',
     microphone: 'Open Settings: Personalize',
     ollama: 'Open Settings: Models',
