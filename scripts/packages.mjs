@@ -112,6 +112,16 @@ async function install(tools) {
  */
 const isRefused = (path, output) => new RegExp(`fetch GET 4\\d\\d \\S*${basename(path)}`).test(output)
 
+/** The paths of what the registry keeps from this PC. */
+const refused = () => read(LEFT_OUT).split('\n').filter(Boolean)
+
+/** The program does not work without them, so the next start asks for them again. Gives their names. */
+export function askForRefused() {
+  const names = refused().map((path) => path.replace('node_modules/', ''))
+  fs.rmSync(LEFT_OUT, { force: true })
+  return names
+}
+
 /** Why npm has failed, by what it printed. */
 function reasonOf(/** @type {string} */ output) {
   if (output.includes('ENOSPC') || freeRoom() < HARDLY_ANY_ROOM)
@@ -229,7 +239,7 @@ const isOnlyOptional = (packages) => packages.length > 0 && packages.every(({ op
 function missing(tools) {
   const installed = lockedPackages(INSTALLED)
   const wanted = lockedPackages(join(ROOT, 'package-lock.json'))
-  const leftOut = read(LEFT_OUT).split('\n')
+  const leftOut = refused()
   // npm knows this PC's C library. Older versions don't note it.
   const libraries = Object.keys(installed).flatMap((path) => wanted[path]?.libc ?? [])
   /** @param {Locked} one */

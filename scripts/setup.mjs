@@ -5,7 +5,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join, resolve, sep } from 'node:path'
 import { findChromium } from './chromium.mjs'
-import { installPackages, ownNode } from './packages.mjs'
+import { askForRefused, installPackages, ownNode } from './packages.mjs'
 import { fail, ROOT, say, tryToRun } from './run.mjs'
 import { alone } from './set-up-lock.mjs'
 import { releaseIn } from './versions.mjs'
@@ -75,8 +75,13 @@ async function builtInterface() {
   const env = { ...process.env, NODE_ENV: 'production' }
   const options = { env, quiet: true, writes: true }
   const { hasWorked, output } = await tryToRun(ownNode(), [vite, 'build', '--logLevel', 'warn'], options)
-  if (!hasWorked) fail(isBlocked(output) ? BLOCKED : `${output}The interface could not be built.`)
-  writeFileSync(BUILT, state)
+  if (hasWorked) return writeFileSync(BUILT, state)
+  const refused = /Cannot find (native binding|module)/.test(output) ? askForRefused() : []
+  if (refused.length)
+    fail(
+      `npm's registry refuses what the program needs: ${refused.join(', ')}. Have it allowed there, or give npm another registry, and start again.`,
+    )
+  fail(isBlocked(output) ? BLOCKED : `${output}The interface could not be built.`)
 }
 
 const BLOCKED =

@@ -58,16 +58,19 @@ async function clone(npm: string, system: string = process.arch) {
   chmodSync(join(pc, 'npm/bin/npm-cli.js'), 0o755)
   mkdirSync(join(pc, 'bin'))
   if (npm) symlinkSync('../npm/bin/npm-cli.js', join(pc, 'bin', 'npm'))
-  const setUp = `
+  const pretend = `
     Object.defineProperty(process, 'versions', { value: { ...process.versions, node: '18.20.4' } })
-    Object.defineProperty(process, 'arch', { value: '${system}' })
-    import('./scripts/packages.mjs').then((packages) => packages.installPackages())`
+    Object.defineProperty(process, 'arch', { value: '${system}' })`
   return {
     file: (name: string) => join(folder, name),
     read: (name: string) => readFileSync(join(folder, name), 'utf8'),
-    start: () => {
+    start: (step = `import('./scripts/packages.mjs').then(({ installPackages }) => installPackages())`) => {
       const env = { ...process.env, PATH: join(pc, 'bin') }
-      const child = spawn(process.execPath, ['--eval', setUp], { cwd: folder, env, stdio: 'pipe' })
+      const child = spawn(process.execPath, ['--eval', `${pretend}\n${step}`], {
+        cwd: folder,
+        env,
+        stdio: 'pipe',
+      })
       onTestFinished(() => void child.kill('SIGKILL'))
       return child
     },
@@ -165,6 +168,18 @@ test.each([
   writeFileSync(file('npm.log'), '')
   expect(await endOf(start())).toMatchObject({ code: 0 })
   expect(read('npm.log')).toBe(again)
+})
+
+test('a refused part without which the interface cannot be built is named, and asked for again', async () => {
+  const { start, file } = await clone(NPM)
+  await endOf(start())
+  putFiles(file('node_modules'), {
+    '.left-out': 'node_modules/@tea/native',
+    'vite/bin/vite.js': `throw new Error('Cannot find native binding.')`,
+  })
+  const build = `import('./scripts/setup.mjs').then(({ buildInterface }) => buildInterface())`
+  expect((await endOf(start(build))).said).toMatch(/refuses what the program needs: @tea\/native\. Have it/)
+  expect(existsSync(file('node_modules/.left-out'))).toBe(false)
 })
 
 test('a Node of which an earlier set-up has left only a part is installed anew', async () => {
