@@ -13,7 +13,7 @@ import { type Op, type Operations, runOps } from './operations.ts'
 import { replacedParagraph } from './paragraph-edits.ts'
 import { isWish, placedParagraph, tellPlace, wantedPlace, wordsNamed } from './place.ts'
 import { asPoint, asTableRow, belowHeader, tablesIn, withLine } from './rows-and-points.ts'
-import { endOfSection, headingsOf, putText, setText, textsOf } from './sections.ts'
+import { headingsOf, placeOfSection, putText, setText, textsOf } from './sections.ts'
 import { newBullets, newSlideTitle, slideIndex } from './slide-edits.ts'
 
 const OPERATIONS: Operations<DocumentIr> = {
@@ -96,7 +96,7 @@ function addParagraph({ doc: { sections } }: DocumentIr, op: Op) {
   const placed = placedParagraph(op, texts, {
     isHeading: (index) => headings[index],
     tables: tablesIn(texts),
-    end: endOfSection(sections, op.section),
+    ...placeOfSection(sections, op.section),
   })
   const { text: given, entry } = placed
   const isBefore = isWish(op.before)

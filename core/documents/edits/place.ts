@@ -35,7 +35,8 @@ interface Around<R> {
   tables: R[][]
   /** What Word counts for each text, as "3.", where that is not a part of it. */
   numbers?: string[]
-  /** Of the text or the section that it is to end. */
+  /** Of the section that it is to end, if not the whole text: from its first text to behind its last. */
+  start?: number
   end?: number
 }
 
@@ -43,17 +44,21 @@ interface Around<R> {
 export function placedParagraph<R extends Row>(
   op: Op,
   texts: string[],
-  { isHeading, tables, numbers = [], end = texts.length }: Around<R>,
+  { isHeading, tables, numbers = [], start = 0, end = texts.length }: Around<R>,
 ): { at: number; text: string; entry?: R } {
   const words = checkedText(op.text, 'paragraph')
   // In a table's row they stand for empty cells.
   const text = words.includes('\t') ? /^\t*/.exec(asText(op.text))![0] + words : words
   const named = wantedPlace(op, texts, 'paragraph')
-  const entry = hasPlace(op) ? undefined : entryAbove(tables, text)
+  const isInside = (index: number) => named === undefined && index >= start && index < end
+  const entry = entryAbove(
+    tables.filter(([{ index }]) => isInside(index)),
+    text,
+  )
   if (entry) return { at: entry.index + 1, text, entry }
   const placeOf = numberedPlaces(texts, numbers)
-  const before = hasPlace(op) ? undefined : placeOf(text, -1)
-  const at = before === undefined ? named : before + 1
+  const before = placeOf(text, -1)
+  const at = before === undefined || !isInside(before) ? named : before + 1
   if (at === undefined) return { at: isSignature(text) ? end : unsigned(texts, end), text }
   const isBehind = isWish(op.after) || named === undefined
   const above = `${numbers[at - 1] ?? ''} ${texts[at - 1]}`.trim()
@@ -99,7 +104,6 @@ function unsigned(texts: string[], end: number, start = 0): number {
 export const isWish = (value: unknown) => value != null && value !== ''
 
 const PLACE = ['after', 'before', 'index', 'section']
-export const hasPlace = (op: Op): boolean => PLACE.some((field) => isWish(op[field]))
 
 /** The words by which an edit names its neighbour, if it does. A number names the whole paragraph. */
 export function wordsNamed({ after, before }: Op): string {

@@ -3,6 +3,7 @@ import type { DocumentSection } from '../../../common/documents.ts'
 import { asText } from '../../../common/text.ts'
 import { refuse } from '../model.ts'
 import { HEADING_MARK, isShortLine, numberingOf } from './headings.ts'
+import { isWish } from './place.ts'
 
 /** Deeper ones part the text of a section. */
 const CHAPTER_MARK = /^##? /
@@ -25,17 +26,19 @@ export const setText = (sections: DocumentSection[], index: number, text: string
 export const headingsOf = (sections: DocumentSection[]): boolean[] =>
   sections.flatMap(({ heading, paragraphs }) => [...(heading ? [true] : []), ...paragraphs.map(isMarked)])
 
-/** The index behind its last paragraph. A section goes by its heading or its number from 0. */
-export function endOfSection(sections: DocumentSection[], wish: unknown): number {
+/** Its first text, and the index behind its last. A section goes by its heading or its number from 0; without one, all do. */
+export function placeOfSection(sections: DocumentSection[], wish: unknown): { start: number; end: number } {
+  const lengthOf = (some: DocumentSection[]) => textsOf(some).length
+  if (!isWish(wish)) return { start: 0, end: lengthOf(sections) }
   const named = sections.findIndex(
     ({ heading }) => heading.toLowerCase() === asText(wish).trim().toLowerCase(),
   )
-  const index = wish == null || wish === '' ? sections.length - 1 : named >= 0 ? named : Number(wish)
+  const index = named >= 0 ? named : Number(wish)
   if (!(index in sections)) {
     const headings = sections.map(({ heading }, i) => `${i} "${heading}"`).join(', ')
     refuse(`no section "${asText(wish)}". Sections: ${headings}.`)
   }
-  return textsOf(sections.slice(0, index + 1)).length
+  return { start: lengthOf(sections.slice(0, index)), end: lengthOf(sections.slice(0, index + 1)) }
 }
 
 /** A heading like those of the sections begins a new one. */

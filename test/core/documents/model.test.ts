@@ -283,6 +283,16 @@ test('a new line of a bill tells that its total is a text', () => {
   expect(add('Lamp\tfree')).toMatch(/"\| Total \| 200 \|"$/)
 })
 
+test('a row for a section goes into its table, and not below the total', () => {
+  const rows = (name: string) => `| ${name} | Sum |\n|---|---|\n| Desk | 200 |\n| Total | 200 |`
+  const section = (heading: string) => ({ heading, paragraphs: [rows(heading), 'Thanks'] })
+  const ir = validateSpec('docx', { sections: [section('Home'), section('Work')] }, 'Bills')
+  const add = (text: string) =>
+    applyOps(ir, [{ op: 'add_paragraph', text, section: 'home' }]).ir.doc.sections[0].paragraphs
+  expect(add('Lamp\t30')[0]).toContain('| Desk | 200 |\n| Lamp | 30 |\n| Total')
+  expect(add('Hello').at(-1)).toBe('Hello')
+})
+
 test('a row above the first of a table belongs to it', () => {
   const jobs = '| 2021–2025 | Baker |\n|---|---|\n| 2018–2021 | Apprentice |'
   const cv = validateSpec('docx', { sections: [{ paragraphs: [jobs] }] }, 'CV')
