@@ -3,7 +3,7 @@ import { maySee } from '../../common/owners.ts'
 import { isRecord } from '../../common/records.ts'
 import { KINDS, RECURRENCE_KINDS, type ScheduleRecord } from '../../common/schedules/schedule.ts'
 import { checked, is } from '../../common/shape.ts'
-import { asText } from '../../common/text.ts'
+import { asText, comparable } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { SCHEDULE_INPUT, type ScheduleInput } from '../schedules/validate.ts'
 import { toolGroupsOf } from './agents/shared.ts'
@@ -88,9 +88,14 @@ export const scheduleTools: ToolDefinition[] = [
     summary,
     async run(args, ctx) {
       const id = idOf(args, ctx)
-      const title = ctx.app.schedules.get(id)?.title
+      const found = ctx.app.schedules.get(id)
+      // After "Dentist" is gone, the same call again would find "Dentist for Theo".
+      if (found && id !== args.id && comparable(found.title) !== comparable(asText(args.id)))
+        throw new Error(
+          `Nothing is called just "${args.id}". If it is this one, give its id:\n${lineOf(found)}`,
+        )
       if (!ctx.app.schedules.remove(id, ctx.owner)) return `No schedule ${id}.`
-      return id === args.id ? `Deleted schedule ${id}.` : `Deleted "${title}" (${id}).`
+      return id === args.id ? `Deleted schedule ${id}.` : `Deleted "${found?.title}" (${id}).`
     },
   },
   {

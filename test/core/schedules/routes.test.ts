@@ -273,7 +273,8 @@ test('a model may name a reminder by its title, where only one can be meant', as
   expect(await call('update', { id: 'lunch with tom', recurrence })).toContain(
     'Next run: 1/8/2099, 1:00:00 PM',
   )
-  expect(await call('delete', { id: 'plumber' })).toBe(`Deleted "Call the plumber" (${plumber.id}).`)
+  expect(await call('delete', { id: 'plumber' })).toContain(`give its id:\n- ${plumber.id} `)
+  expect(await call('delete', { id: 'call the plumber' })).toBe(`Deleted "Call the plumber" (${plumber.id}).`)
   expect(await call('delete', { id: 'lunch' })).toMatch(
     new RegExp(`^Error: Several are called "lunch"\\. Give the id of one:\n- ${lena.id} .*\n- ${tom.id} `),
   )
