@@ -115,9 +115,10 @@ function numberedPlace(name: OpName, op: Op): Place | undefined {
   }
   const wish =
     name === 'replace_paragraph' ? op.find == null && (op.index ?? op.paragraph) : (op.after ?? op.before)
-  const number = name === 'add_paragraph' ? (wish ?? op.index) : wish
-  if (!['replace_paragraph', 'add_paragraph', 'add_row'].includes(name) || !/^\d+$/.test(asText(number)))
-    return
+  const place = asText(name === 'add_paragraph' ? (wish ?? op.index) : wish)
+  // A row may be named by one of its cells.
+  const number = name === 'add_row' ? place.replace(/^[A-Z]{1,2}(?=\d+$)/i, '') : place
+  if (!['replace_paragraph', 'add_paragraph', 'add_row'].includes(name) || !/^\d+$/.test(number)) return
   return { sheet: op.sheet ?? op.sheetName, number: Number(number) - (name === 'add_row' ? 1 : 0) }
 }
 

@@ -6,7 +6,7 @@
  * Where there are several lists, or the values don't fit the columns (`row-columns.ts`), the edit is refused with what it
  * needs.
  */
-import { type Cell, cellText, colName } from '../../../common/documents.ts'
+import { type Cell, cellText, colIndex, colName } from '../../../common/documents.ts'
 import { asText, cutLine, oneLine } from '../../../common/text.ts'
 import { headerRow } from '../header-row.ts'
 import { refuse } from '../model.ts'
@@ -46,7 +46,7 @@ const MAX_LISTS = 8
 /** Entries above a row that tell whether it is one more. */
 const COMPARED = 50
 
-/** `after` and `before` name a row by a text in it, or by its number. */
+/** `after` and `before` name a row by a text in it, by its number or by a cell, as B3. */
 export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<string, unknown>): RowPlace {
   const wish = op.after ?? op.before
   const named = wish == null ? undefined : rowNamed(sheet, wish)
@@ -75,7 +75,7 @@ function startFor(sheet: SheetRows, given: unknown[], named?: NamedRow): number 
   if (col !== undefined) return starts.findLast((start) => start <= col) ?? starts[0]
   const columns = starts.map(colName).join(' and ')
   return refuse(
-    `${sheet.name} has lists beside each other, which begin in columns ${columns}. Say which: "after" takes a text of the row above the new one.`,
+    `${sheet.name} has lists beside each other, which begin in columns ${columns}. Say which: "after" takes the cell above the new one, such as ${colName(starts[0])}3.`,
   )
 }
 
@@ -155,16 +155,20 @@ function rowNamed(sheet: SheetRows, wish: unknown): NamedRow {
   const rowsWith = (isMeant: (text: string) => boolean) =>
     [...rows.keys()].flatMap((row) => {
       const cells = rows[row] ?? []
-      const [col, another] = [...cells.keys()].filter((col) =>
-        isMeant(oneLine(cellText(cells[col])).toLowerCase()),
+      const [col, another] = [...cells.keys()].filter(
+        (col) => !cells[col].f && isMeant(oneLine(cellText(cells[col])).toLowerCase()),
       )
       return col === undefined ? [] : { row, ...(another === undefined && { col }) }
     })
-  const number = typeof wish === 'number' || /^(?:row )?\d+$/.test(wanted) ? Number(/\d+/.exec(wanted)) : 0
-  const same = number ? [] : rowsWith((text) => text === wanted)
-  const found = same.length || number ? same : rowsWith((text) => text.includes(wanted))
-  if (number > 0 && number <= rows.length) return { row: number - 1 }
-  if (!wanted || !found.length)
+  const [, column = '', digits] = /^(?:row )?([a-z]{1,2})?(\d+)$/.exec(wanted) ?? []
+  const row = Number(digits) - 1
+  const isThere = row >= 0 && row < rows.length
+  if (isThere && !column) return { row }
+  const same = rowsWith((text) => text === wanted)
+  const isWhole = same.length || !wanted || (digits && !column)
+  const found = isWhole ? same : rowsWith((text) => text.includes(wanted))
+  if (isThere && !found.length) return { row, col: colIndex(column) }
+  if (!found.length)
     refuse(`no row of ${name} says "${asText(wish)}". Copy a text of it, or give its number.`)
   if (found.length > 1)
     refuse(

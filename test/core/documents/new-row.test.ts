@@ -386,6 +386,7 @@ test('a cell named by its number is not taken for another that a new row has mov
   for (const ops of [
     [add, set('B4')],
     [add, { ...add, after: 4 }],
+    [add, { ...add, after: 'A4' }],
   ])
     expect(() => diff(...ops)).toThrow('Do it in a call of its own.')
 })
@@ -412,4 +413,9 @@ test('where a row may belong to several lists, or to none, its place is asked fo
     expect(() => addRow(SIDE_BY_SIDE, { row: ['Gym', 35], ...place })).toThrow(
       'Data has lists beside each other, which begin in columns A and D.',
     )
+  for (const [after, line] of [
+    ['A3', 'Gym|35'],
+    ['D3', '|||Gym|35'],
+  ])
+    expect(addRow(SIDE_BY_SIDE, { row: ['Gym', 35], after }).sheet[3]).toBe(line)
 })
