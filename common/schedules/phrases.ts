@@ -41,11 +41,8 @@ type Found = [title: string, recurrence: Recurrence]
 /** What phrases mean; the first pattern that matches decides. */
 const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefined][] = [
   [
-    new RegExp(`every 2(?: weeks?)?(?: on)? (${NAME}day)(?! of)`),
-    ([, day], { time, onceIn, daysUntil }) => [
-      `Every other ${upperFirst(day)} at ${time}`,
-      { ...every(2, 'week'), at: onceIn(daysUntil(normalizeWeekdays([day])[0])).at },
-    ],
+    new RegExp(`every (?:2|(\\d+) ?weeks?)(?: weeks?)?(?: on)? (${DAYS})(?! of)`),
+    ([, count = '2', days], reading) => everyFewWeeks(Number(count), days, reading),
   ],
   [/every (\d+) ?(minute|hour|day|week)/, ([, count, unit], reading) => steps(Number(count), unit, reading)],
   [/every (minute|hour)\b/, ([, unit], reading) => steps(1, unit, reading)],
@@ -120,6 +117,16 @@ function steps(count: number, unit: string, reading: Reading): Found {
     : [title, every(count, unit)]
 }
 
+/** "Every other Tuesday", "every 3 weeks on Friday" */
+function everyFewWeeks(count: number, days: string, { time, onceIn, daysUntil }: Reading): Found {
+  const [day, ...others] = weekly(days, time)[1].weekdays!
+  if (others.length)
+    throw new Error('A schedule can skip weeks only on one day of the week. Make one for each day.')
+  const name = upperFirst(WEEKDAYS[day])
+  const title = count === 2 ? `Every other ${name}` : `Every ${count} weeks on ${name}`
+  return [`${title} at ${time}`, { ...every(count, 'week'), at: onceIn(daysUntil(day)).at }]
+}
+
 function weekly(written: string, time: string): Found {
   const names = written.match(new RegExp(DAY, 'g'))!.map((name) => name.replace(/s$/, ''))
   let weekdays = normalizeWeekdays(names)
@@ -132,9 +139,9 @@ function weekly(written: string, time: string): Found {
   return [`Every ${named} at ${time}`, { kind: 'weekly', time, weekdays }]
 }
 
-/** "The second Monday", "the last working day" */
+/** "The second Monday", "the last working day", "monthly on Friday" */
 const WEEKDAY_OF_MONTH = new RegExp(
-  `\\b(?:first|second|third|fourth|last|1st|2nd|3rd|4th) (?:${NAME}|week|work|working |business )day\\b`,
+  `\\b(?:on|first|second|third|fourth|last|1st|2nd|3rd|4th) (?:${NAME}|week|work|working |business )day\\b`,
 )
 
 function monthly(phrase: string, time: string): Found {
@@ -155,6 +162,7 @@ const stepsInFigures = (text: string) =>
     .replace(/\b(?:bi-?weekly|(?:every )?fortnight(?:ly)?)\b/, 'every 2 weeks')
     .replace(/\bevery (?:other|second|2nd)\b/, 'every 2')
     .replace(COUNT_IN_WORDS, (_, name: string) => `every ${NUMBERS.indexOf(name) + 1}`)
+    .replace('every 2 weekend', 'every 2 saturday')
 
 /**
  * Gives nothing where no time is named, and fails at times that no schedule can keep. A text may be a whole message:

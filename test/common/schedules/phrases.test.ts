@@ -34,6 +34,12 @@ test.each([
       'Every other Tuesday at 09:00',
       { ...interval(20_160), at: at('22T09:00') },
     ],
+    [
+      'every 3 weeks on Friday at 17:00',
+      'Every 3 weeks on Friday at 17:00',
+      { ...interval(30_240), at: at('25T17:00') },
+    ],
+    ['every other weekend', 'Every other Saturday at 09:00', { ...interval(20_160), at: at('26T09:00') }],
     ['on weekdays 7am', 'Weekdays at 07:00', weekdays('07:00')],
     ['Every weekday at 8 send me the news', 'Weekdays at 08:00', weekdays('08:00')],
     ['every tues', 'Every Tuesday at 09:00', weekly('09:00', 2)],
@@ -68,7 +74,12 @@ test.each([
     expect(parseSchedulePhrase(text, at('21T20:00')), text).toEqual({ title, recurrence, timezone })
   for (const text of ['since 9am', 'money for a sunny month', ' '])
     expect(parseSchedulePhrase(text), text).toBeNull()
-  for (const text of ['Every second Monday of the month', 'monthly on the last working day'])
-    expect(() => parseSchedulePhrase(text), text).toThrow('Name a date')
+  for (const [text, advice] of [
+    ['Every second Monday of the month', 'Name a date'],
+    ['monthly on the last working day', 'Name a date'],
+    ['monthly on Friday', 'Name a date'],
+    ['every other Monday and Thursday', 'Make one for each day'],
+  ])
+    expect(() => parseSchedulePhrase(text), text).toThrow(advice)
   expect(timingOfMessage('Feed the cat, 7 p.m.').recurrence).toEqual(daily('19:00'))
 })
