@@ -89,7 +89,9 @@ function formulaGoingDown(rows: Cell[][], row: number, col: number, place: RowPl
   if (!formula) return
   const areas = [...areasIn(withoutTexts(formula))]
   const isOfRow = areas.length > 0 && areas.every(({ from, to }) => from.row === row && to.row === row)
-  const goesOn = [-1, 1].some((step) => {
+  const goesOn = [-1, 1].some((side) => {
+    // The new row lies between those that were neighbours.
+    const step = row + side === place.at ? 2 * side : side
     const other = rows[row + step]?.[col]?.f
     return other !== undefined && other === moveFormula(formula, step, 0)
   })

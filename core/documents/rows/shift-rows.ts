@@ -36,7 +36,10 @@ export function shiftFormula(formula: string, newRow: NewRow, { isOwn, row }: Pl
   )
 }
 
-/** A cell or a range. `row` is that of the formula in which it stands: a sum up to its own row goes on doing so. */
+/**
+ * A cell or a range. `row` is that of the formula in which it stands: a sum up to its own row goes on doing so, unless its
+ * end is fixed, as in a share of the whole.
+ */
 export function shiftReference(reference: string, { at, joins }: NewRow, row?: number): string {
   const moved = (number: string) => Math.min(Number(number) + (Number(number) > at ? 1 : 0), LAST_ROW)
   const [, fromSign, fromRow, toSign, toRow] = WHOLE_ROWS.exec(reference) ?? []
@@ -45,8 +48,9 @@ export function shiftReference(reference: string, { at, joins }: NewRow, row?: n
   if (!from) return reference
   if (!to) return from + moved(first)
   // A1:D1 is a row of its own, B2:B2 a list that has but one entry yet.
-  const isList = first !== last || from === to
-  const endsAbove = joins === 'above' && Number(last) === at && row !== at - 1
+  const isList = first !== last || from.replaceAll('$', '') === to.replaceAll('$', '')
+  const isOwnRow = row === at - 1 && !to?.endsWith('$')
+  const endsAbove = joins === 'above' && Number(last) === at && !isOwnRow
   const isLonger = endsAbove || (joins === 'below' && Number(first) === at + 1)
   if (!isList || !isLonger) return `${from}${moved(first)}:${to}${moved(last)}`
   return `${from}${first}:${to}${Number(last) + 1}`

@@ -308,6 +308,29 @@ test.each([
   expect(result.sheet).toContain(line)
 })
 
+test.each([{}, { after: 'Rent' }, { before: 'Rent' }])(
+  'shares and running sums count a new row (%j)',
+  (place) => {
+    const list = (...entries: [string, number][]) => [
+      ['Item', 'Sum', 'Share', 'So far'],
+      ...entries.map((entry, i) => [
+        ...entry,
+        `=B${i + 2}/SUM($B$2:$B$${entries.length + 1})`,
+        `=SUM($B$2:B${i + 2})`,
+      ]),
+    ]
+    const entries: [string, number][] = [
+      ['Rent', 5],
+      ['Food', 2],
+      ['Car', 3],
+    ]
+    const at = 'before' in place ? 0 : 'after' in place ? 1 : 3
+    expect(addRow(list(...entries), { row: ['Gym', 1], ...place }).sheet).toEqual(
+      list(...entries.toSpliced(at, 0, ['Gym', 1])).map((cells) => cells.join('|')),
+    )
+  },
+)
+
 const FORM = [
   ['No', 'Item', 'Qty', 'Price', 'Amount'],
   [1, 'Site', 10, 80, '=C2*D2'],
