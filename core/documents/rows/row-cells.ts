@@ -83,15 +83,19 @@ export function columnsOfList(rows: Cell[][], { at, columns }: RowPlace): { firs
 
 const withoutRows = (formula: string) => formula.replace(/\s|(?<=[A-Z]\$?)\d+/gi, '').toUpperCase()
 
+/** Cells that stay the same in each row, as the rate in `B2*$F$1`. */
+const FIXED = /\$?[A-Z]+\$\d+(?::\$?[A-Z]+\$\d+)?(?![\d:])/g
+
 /** The formula that goes from cell to cell down a column, as it reads in the new row. */
 function formulaGoingDown(rows: Cell[][], row: number, col: number, place: RowPlace): string | undefined {
   const formula = rows[row]?.[col]?.f
   if (!formula) return
-  const areas = [...areasIn(withoutTexts(formula))]
-  const isOfRow = areas.length > 0 && areas.every(({ from, to }) => from.row === row && to.row === row)
-  const goesOn = [-1, 1].some((side) => {
-    // The new row lies between those that were neighbours.
-    const step = row + side === place.at ? 2 * side : side
+  const areas = [...areasIn(withoutTexts(formula).replace(FIXED, ''))]
+  const rowsRead = new Set(areas.flatMap(({ from, to }) => [from.row, to.row]))
+  // A balance goes on from the one above, which may have begun in another way.
+  const isBalance = rowsRead.size === 2 && rowsRead.has(row - 1) && !!rows[row - 1]?.[col]?.f
+  const isOfRow = rowsRead.has(row) && (rowsRead.size === 1 || isBalance)
+  const goesOn = [-1, 1].some((step) => {
     const other = rows[row + step]?.[col]?.f
     return other !== undefined && other === moveFormula(formula, step, 0)
   })

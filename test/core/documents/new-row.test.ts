@@ -123,6 +123,13 @@ test.each([
     'Wed|Gift|5|=D3-C4',
   ],
   [
+    'at the end of a balance that is only two rows old',
+    [['Start', '', '', 500], ACCOUNT[0], ['Mon', 100, 0, '=D1+B3-C3'], ['Tue', 0, 40, '=D3+B4-C4']],
+    { row: ['Wed', 0, 25] },
+    '5, below "Tue"',
+    'Wed|0|25|=D4+B5-C5',
+  ],
+  [
     'into a balance',
     ACCOUNT,
     { row: ['Wed', 0, 7], after: 'Tue' },
