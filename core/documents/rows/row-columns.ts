@@ -14,6 +14,8 @@ export interface NewEntry {
 
 /** Models also write numbers, days and times as texts. */
 const NUMBER_LIKE = /^[-+$€£¥\s]*\d[\d.,:/\s-]*[%$€£¥\s]*$/
+/** In 1927, as sheets count days. A smaller number among days is none. */
+const EARLIEST_DAY = 10_000
 /** Columns that a list may leave free on its left. */
 const MAX_OFFSET = 10
 /** A single row beside a list is a note or a rate. */
@@ -97,6 +99,8 @@ export function checkColumns({ name, rows }: SheetRows, { first, last }: List, e
     const cells = entries.flatMap((cells) => (isFilled(cells[col]) ? cells[col] : []))
     if (!cells.length) return !isFilled(header?.[col])
     const value = givenValue(given[col - offset])
+    if (typeof value === 'number' && value < EARLIEST_DAY && cells.every(({ fmt }) => fmt === 'date'))
+      return true
     if (typeof value === 'number' || isFormula(value))
       return !cells.some((cell) => cell.f || isNumberLike(cell))
     // "unknown" may stand among numbers, and "Total" below them, but no name where the entries are numbered.

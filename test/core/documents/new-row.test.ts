@@ -383,6 +383,15 @@ test.each([{}, { after: 'Bread' }])(
   },
 )
 
+test('a number of nights does not land among days where the room was left out', () => {
+  const rooms = [
+    ['Room', 'Guest', 'From', 'Nights', 'Paid'],
+    ['1', 'Ann', { v: 46000, fmt: 'date' }, 3, 'yes'],
+  ]
+  expect(() => addRow(rooms, { row: ['Cem', '2026-05-04', 4] })).toThrow('does not fit the columns')
+  expect(addRow(rooms, { row: ['2', 'Cem', 46_020, 4] }).sheet).toHaveLength(3)
+})
+
 test('a form without any sum is filled in below its heading, and its typed total is told', () => {
   const line = ['', '', '', '=B3*C3']
   const form = [['Bill'], ['Item', 'Qty', 'Price', 'Amount'], line, line, ['', '', 'Total', 0]]
