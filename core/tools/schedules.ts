@@ -74,7 +74,7 @@ export const scheduleTools: ToolDefinition[] = [
     label: ({ id }) => `Edit schedule ${id ?? ''}`,
     summary,
     async run(args, ctx) {
-      const schedule = ctx.app.schedules.update(idOf(args, ctx), inputOf(args, EDITABLE, ctx), ctx.owner)
+      const schedule = ctx.app.schedules.update(known(args, ctx).id, inputOf(args, EDITABLE, ctx), ctx.owner)
       return `Updated "${schedule.title}". Next run: ${nextRun(schedule)}.`
     },
   },
@@ -87,15 +87,16 @@ export const scheduleTools: ToolDefinition[] = [
     label: ({ id }) => `Delete schedule ${id ?? ''}`,
     summary,
     async run(args, ctx) {
-      const id = idOf(args, ctx)
-      const found = ctx.app.schedules.get(id)
+      const found = meant(args, ctx)
+      if (!found) return `No schedule ${args.id}.`
+      const { id, title } = found
       // After "Dentist" is gone, the same call again would find "Dentist for Theo".
-      if (found && id !== args.id && comparable(found.title) !== comparable(asText(args.id)))
+      if (id !== args.id && comparable(title) !== comparable(asText(args.id)))
         throw new Error(
           `Nothing is called just "${args.id}". If it is this one, give its id:\n${lineOf(found)}`,
         )
-      if (!ctx.app.schedules.remove(id, ctx.owner)) return `No schedule ${id}.`
-      return id === args.id ? `Deleted schedule ${id}.` : `Deleted "${found?.title}" (${id}).`
+      ctx.app.schedules.remove(id, ctx.owner)
+      return id === args.id ? `Deleted schedule ${id}.` : `Deleted "${title}" (${id}).`
     },
   },
   {
@@ -108,7 +109,7 @@ export const scheduleTools: ToolDefinition[] = [
     label: ({ id, paused }) => `${paused === false ? 'Resume' : 'Pause'} schedule ${id ?? ''}`,
     summary,
     async run(args, ctx) {
-      const { title, status } = ctx.app.schedules.pause(idOf(args, ctx), args.paused !== false, ctx.owner)
+      const { title, status } = ctx.app.schedules.pause(known(args, ctx).id, args.paused !== false, ctx.owner)
       return `"${title}" is now ${status}.`
     },
   },
@@ -121,11 +122,10 @@ export const scheduleTools: ToolDefinition[] = [
     label: ({ id }) => `Run schedule ${id ?? ''} now`,
     summary,
     async run(args, ctx) {
+      const { id, title } = known(args, ctx)
       // Not waited for: a reminder for this chat waits for this very answer to end.
-      ctx.app.schedules
-        .runNow(idOf(args, ctx), ctx.owner)
-        .catch((error) => console.error('schedule fire', error))
-      return `Started "${args.id}" now.`
+      ctx.app.schedules.runNow(id, ctx.owner).catch((error) => console.error('schedule fire', error))
+      return `Started "${id === args.id ? id : title}" now.`
     },
   },
 ]
@@ -138,11 +138,17 @@ function meantBy(key: string, { app, owner }: Pick<ToolContext, 'app' | 'owner'>
   return calledSo(coming, key, ({ title }) => title)
 }
 
-function idOf(args: ToolArgs, ctx: ToolContext): string {
+function meant(args: ToolArgs, ctx: ToolContext): ScheduleRecord | undefined {
   const key = textArgument(args, 'id')
   const found = meantBy(key, ctx)
-  if (found.length < 2) return found[0]?.id ?? key
+  if (found.length < 2) return found[0]
   throw new Error(`Several are called "${key}". Give the id of one:\n${found.map(lineOf).join('\n')}`)
+}
+
+function known(args: ToolArgs, ctx: ToolContext): ScheduleRecord {
+  const schedule = meant(args, ctx)
+  if (!schedule) throw new Error(`Not found: "${args.id}". schedule_list gives the ids.`)
+  return schedule
 }
 
 /** Many models write something empty for what they do not mean to give: null, "", or a record of such. */

@@ -273,6 +273,7 @@ test('a model may name a reminder by its title, where only one can be meant', as
   expect(await call('update', { id: 'lunch with tom', recurrence })).toContain(
     'Next run: 1/8/2099, 1:00:00 PM',
   )
+  expect(await call('run_now', { id: 'plumber' })).toBe('Started "Call the plumber" now.')
   expect(await call('delete', { id: 'plumber' })).toContain(`give its id:\n- ${plumber.id} `)
   expect(await call('delete', { id: 'call the plumber' })).toBe(`Deleted "Call the plumber" (${plumber.id}).`)
   expect(await call('delete', { id: 'lunch' })).toMatch(
@@ -300,7 +301,7 @@ test('a model makes, changes, runs and deletes a schedule', async () => {
   expect(await call('list')).toBe(
     `- ${id} "Water" (reminder, paused): next 12/21/2026, 7:30:00 PM (Europe/Berlin), 0 runs`,
   )
-  expect(await call('run_now', { id: 'sch_none' })).toContain('Not found')
+  expect(await call('run_now', { id: 'sch_none' })).toContain('Not found: "sch_none". schedule_list gives')
 
   for (const at of ['2026-12-24T17:00:00', '2026-12-24T11:00-05:00', utc('2026-12-24T16:00')]) {
     const once = { id, recurrence: { kind: 'once', at } }
