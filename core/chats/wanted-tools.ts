@@ -109,9 +109,9 @@ export const WISHES: [RegExp, string][] = [
   [/\b(?:csv|xlsx?)\b/i, 'sheets'],
   [wish('app|game|calculator|simulation|widget', MAKE), 'create_artifact'],
   [germanWish('eine? (?:\\w+ )?(?:app|spiel)'), 'create_artifact'],
-  // Whatever it is called: "Build me a timer", "Programmier ein Tetris".
+  // Whatever it is called: "Build me a timer", "Programmier ein Tetris". But not "How do I build a shed?"
   [
-    /\b(?:build|code|program|programmiere?|baue?)(?: (?:me|us|mir|uns|bitte))* (?:an?|eine?n?) /i,
+    /(?:^|[.!?\n] ?|\b(?:you|please|bitte) )(?:build|code|program|programmiere?|baue?)(?: (?:me|us|mir|uns|bitte))* (?:an?|eine?n?) /i,
     'create_artifact',
   ],
   [wish('web ?site|web ?page|landing page', `${MAKE}|publish`), 'websites'],

@@ -86,7 +86,7 @@ const PLAIN_WAYS: Record<string, string[]> = {
   create_artifact: [
     'Build me a small game',
     'Bau ein kleines Spiel',
-    'Code a clock',
+    'Can you code a clock?',
     'Bau mir bitte einen Timer',
   ],
   browser: ['Log in to my bank and show the balance', 'Use your browser to find a flight'],
@@ -109,6 +109,7 @@ test.each([
   'Who won the tennis tournament in Paris?',
   'How tender should the meat be?',
   'How do I keep basil alive?',
+  'How do I build a shed?',
   'Is a real estate agent worth it?',
   'How much space do I have on my disk?',
   'Termine cette histoire en 200 mots',
