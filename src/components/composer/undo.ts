@@ -7,10 +7,14 @@ import { useBoxKeys, useComposer } from './state.ts'
 interface Rewrite {
   before: string
   after: string
+  /** It can be made again until something else is typed. */
+  isTakenBack?: boolean
 }
 
+type Side = 'before' | 'after'
+
 /** Which side of a rewrite a key leaves, and for which. */
-const KEYS: Record<string, [from: keyof Rewrite, to: keyof Rewrite] | undefined> = {
+const KEYS: Record<string, [from: Side, to: Side] | undefined> = {
   'ctrl+z': ['after', 'before'],
   'ctrl+shift+z': ['before', 'after'],
   'ctrl+y': ['before', 'after'],
@@ -42,7 +46,9 @@ export function useUndo(): void {
   useEffect(() => {
     const field = box.current!
     const note = (event: Event) => {
-      isUndone.current = (event as InputEvent).inputType === 'historyUndo'
+      const { inputType } = event as InputEvent
+      isUndone.current = inputType === 'historyUndo'
+      if (last.current?.isTakenBack && !/^history/.test(inputType)) last.current = undefined
     }
     field.addEventListener('input', note)
     return () => field.removeEventListener('input', note)
@@ -57,7 +63,7 @@ export function useUndo(): void {
     const isOlder = from === 'after' && isUndone.current && text === written.current
     if (!rewrite || text !== rewrite[from]) return isOlder
     setText(rewrite[to])
-    last.current = rewrite
+    last.current = { ...rewrite, isTakenBack: to === 'before' }
     return true
   })
 }

@@ -99,6 +99,10 @@ test('"Undo" takes back what was typed in one go, not letter by letter', async (
     await undo()
   }
   expect(drafts).toEqual(['Deep research: birds', 'birds', 'birds'])
+  await page.keyboard.type(' fly')
+  await undo()
+  await redo()
+  expect(await draftIn(page)).toBe('birds fly')
 
   await press(page, 'Edit message')
   const editor = await page.waitForSelector('.chat-messages textarea:focus')
