@@ -37,7 +37,7 @@ const TODOS = 'add_task list_tasks complete_task'
  * named tool by tool: a whole family would change the request, and a model server would read everything again.
  */
 export const WISHES: [RegExp, string][] = [
-  [/\b(?:swarms?|schwarm)\b|\b\d\d+ agent(?:s|en)\b/i, 'spawn_swarm'],
+  [/\b(?:swarms?|(?:einen?|einem|de[nmr]) schwarm)\b|\b\d\d+ agent(?:s|en)\b/i, 'spawn_swarm'],
   [wish('agents', 'start|spawn|use|send|launch|run|have|let|put|with|give'), 'spawn_agents'],
   [/\b(?:lass|starte?|schicke?|setze?|nimm(?! an\b))\b[^.?!\n]{0,40}\bagent(?:en)?\b/i, 'spawn_agent'],
   [wish('an? (?:\\w+ )?agent', 'start|spawn|use|send|launch|run|have|let|with|give'), 'spawn_agent'],
@@ -101,7 +101,7 @@ export const WISHES: [RegExp, string][] = [
   [/\.(?:docx|xlsx|pptx)\b/i, 'edit_document'],
   // A model that can only write whole files loses what it has not read of one.
   [
-    /(?:^|\s)(?:add|put|write|insert|change|edit|replace|remove|delete|fix|set|ändere?|ersetze?|schreibe?|trage?|lösche?|setze?)\s[^?!\n]{0,60}\.(?:txt|md|json|ya?ml|ini|conf|cfg|toml|xml|html?|css|[jt]sx?|py|sh|ps1|bat|sql)\b/i,
+    /(?:^|\s)(?<!\bI )(?:add|put|write|insert|change|edit|replace|remove|delete|fix|set|ändere?|ersetze?|schreibe?|trage?|füge?|lösche?|setze?)\s(?!ich\b)[^?!\n]{0,60}\.(?:txt|md|json|ya?ml|ini|conf|cfg|toml|xml|html?|css|[jt]sx?|py|sh|ps1|bat|sql)\b/i,
     'edit_file write_file',
   ],
   // The program, a new table, or one that is there already.

@@ -110,6 +110,8 @@ test.each([
   'How tender should the meat be?',
   'How do I keep basil alive?',
   'How do I build a shed?',
+  'How do I set the port in nginx.conf?',
+  'Mein Schwarm hat mir geschrieben',
   'Is a real estate agent worth it?',
   'How much space do I have on my disk?',
   'Termine cette histoire en 200 mots',
