@@ -91,13 +91,14 @@ function hasOtherRole(written: Written, person: PersonProfile): boolean {
 export const isNamesake = (a: PersonProfile, b: PersonProfile): boolean =>
   a !== b && plainName(a.name) === plainName(b.name) && standingOf(a).join() !== standingOf(b).join()
 
-/** Of "my son Jonas", what he is; and whether a surname follows, so that another Jonas is meant. */
+/** Of "my son Jonas", what he is; and whether more of a name stands there, so that another Jonas is meant. */
 function saidBeside(written: Written, name: string) {
   const at = findName(written, name)
   const end = at + plainName(name).length
+  const [before, after] = [written.text.slice(0, at), written.text.slice(end)]
   return {
     relation: relationBeside(written, at, end),
-    isOther: !name.includes(' ') && BEGINS_SURNAME.test(written.text.slice(end)),
+    isOther: !name.includes(' ') && (GOES_ON.test(after) || IS_SECOND_HALF.test(before)),
   }
 }
 
@@ -110,5 +111,7 @@ export function relationIn(text: string, name: string): string {
   return beside || (who !== start && isRelation(who.split(' ').at(-1)!) ? relationOf(who) : '')
 }
 
-/** After "Иваном", the end of the name comes first. */
-const BEGINS_SURNAME = /^[а-я]{0,2} \p{Lu}/u
+/** "Karl Weber", "Karl-Heinz". After "Иваном", the end of the name comes first. */
+const GOES_ON = /^(?:[а-я]{0,2} |-)\p{Lu}/u
+/** "Anna-Marie" is not Marie. */
+const IS_SECOND_HALF = /\p{L}-$/u

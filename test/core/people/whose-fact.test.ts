@@ -28,6 +28,7 @@ test.each<[string, PersonProfile[], number | null]>([
   ['Lena has a son named Jonas', known(['Jonas', 'son']), null],
   ["Lena's son Jonas is allergic", known(['Jonas', 'son']), null],
   ['Jonas Berg is allergic', known(['Jonas', 'son']), null],
+  ['Karl-Heinz and Anna-Marie are ill', known(['Opa Karl'], ['Marie', 'daughter']), null],
   ['My wife Lena is vegan', known(['Lena', 'girlfriend']), 0],
   ['My friend Anna Schmidt moved', known(['Anna Schmidt', 'colleague']), 0],
   ['My new neighbour Anna Schmidt is vegan', known(['Anna Schmidt', 'teacher']), null],
