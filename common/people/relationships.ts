@@ -4,7 +4,7 @@ import { foldedInPlace } from '../words.ts'
 import { CALLED_SO, IN_GENERAL, isFamily, KINDS, ROLES } from './relation-words.ts'
 
 /** "My", as families say it. */
-export const OUR = String.raw`(?:my|our|(?:the )?user['’]s|mein\p{L}*|unse?re?\p{L}*|mis?|nuestr[oa]s?|mon|ma|mes|notre|nos|mi[ao]|miei|mie|meus?|minhas?|мо(?:[йяюи]|е[йм]у?|его|их)|наш\p{L}*)`
+export const OUR = String.raw`(?:my|our|(?:the )?(?:user|family)['’]s|mein\p{L}*|unse?re?\p{L}*|mis?|nuestr[oa]s?|mon|ma|mes|notre|nos|mi[ao]|miei|mie|meus?|minhas?|мо(?:[йяюи]|е[йм]у?|его|их)|наш\p{L}*)`
 /** "My little Rose", "meine große Schwester": what tells nobody apart. */
 export const ANY_OF_THEM =
   '(?:dear|little|big|elder|older|younger|eldest|oldest|youngest|sweet|poor|late|good|best|' +

@@ -134,6 +134,7 @@ test.each([
   ['Oma Hilde', 'Tante Hilde', 2],
   ['Lena', 'my sister Lena', 1],
   ['Lena', "Lena (the user's sister)", 1],
+  ['Bella (dog)', "Bella (the family's dog)", 1],
   ['Mom', 'my mother', 1],
   ['Grandma', 'Oma', 1],
   ['José Luis Fernández', 'Jose Luis', 1],
