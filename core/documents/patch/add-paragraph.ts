@@ -15,10 +15,10 @@ import {
   isHeading,
   isParagraph,
   paragraphFor,
-  paragraphsIn,
   textLike,
   withNewLine,
 } from './new-line.ts'
+import { partsOf, putTable } from './new-table.ts'
 import { paragraphLike } from './paragraph.ts'
 import { withTextInCell } from './table-rows.ts'
 import { asInFile, type Block, blockAt, blockOf, blocksIn, type WordText } from './word.ts'
@@ -46,13 +46,18 @@ export function addParagraph(doc: WordText, op: Op) {
     tables: tablesOf(doc.blocks),
     numbers: owners.map(({ number = '' }) => number),
   })
-  const paragraphs = paragraphsIn(text)
-  const inCell = text.includes('\t') ? undefined : addInCell(doc, paragraphs, place, at)
+  const parts = partsOf(text)
+  const paragraphs = parts.filter((part) => typeof part === 'string')
+  const isText = paragraphs.length === parts.length && !text.includes('\t')
+  const inCell = isText && addInCell(doc, paragraphs, place, at)
   if (inCell) return inCell
   const isAfter = !!entry || isWish(op.after)
   for (const [i, own] of paragraphs.entries()) putParagraph(doc, own, at + i, i > 0 || isAfter)
+  // Tables come last: a text below one would else look like its cells.
+  let next = at
+  for (const part of parts) next += typeof part === 'string' ? 1 : putTable(doc.blocks, part, next)
   const change = `paragraph added${tellPlace(texts.toSpliced(at, 0, text), at)}`
-  return { change, from: at, last: at + paragraphs.length - 1 }
+  return { change, from: at, last: next - 1 }
 }
 
 /** The rows of each table, with their places among all texts. */

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { buildPptx } from '../../../core/decks/pptx.ts'
+import { validateSpec } from '../../../core/documents/model.ts'
 import { patchOffice } from '../../../core/documents/patch/patch.ts'
+import { renderDocx } from '../../../core/documents/write/docx.ts'
 import { readZip } from '../../../core/documents/zip.ts'
 import { workbookRows } from '../../../core/sheets/workbook-rows.ts'
 import { zip } from '../../fakes/office-files.ts'
@@ -338,6 +340,25 @@ test('a row of a table is named by one of its cells, and the new one may begin w
   const tax = { op: 'add_paragraph', text: '\tTax\t5', before: 'total' }
   const { part } = edit(zip({ 'word/document.xml': bill() }), 'docx', tax)
   expect(part('word/document.xml')).toBe(bill(line('', 'Tax', '5')))
+})
+
+test('a table in Markdown becomes one of the file, between the texts that came with it', async () => {
+  const ir = validateSpec('docx', { sections: [{ heading: 'Flat', paragraphs: ['Call Ann.'] }] }, 'Flat')
+  const table = '| Who | Bed |\n|---|---|\n| **Ann** | 1 |'
+  const { bytes, part } = edit(
+    await renderDocx(ir),
+    'docx',
+    { op: 'add_paragraph', text: `## Rooms\nWho sleeps where:\n${table}\nMore beds are upstairs.` },
+    { op: 'add_paragraph', text: 'Bye.' },
+  )
+  expect(await faultsOf(bytes, 'docx')).toEqual([])
+  const body = part('word/document.xml')
+  const texts = [...body.matchAll(/<w:tbl>|<w:t [^>]*>([^<]*)/g)].map(([all, words]) => words ?? all)
+  expect(texts.slice(2)).toEqual([
+    ...['Rooms', 'Who sleeps where:', '<w:tbl>', 'Who', 'Bed', 'Ann', '1'],
+    ...['More beds are upstairs.', 'Bye.'],
+  ])
+  expect(body).not.toMatch(/<w:b\/>(?:(?!<w:t ).)*<w:t [^>]*>More/)
 })
 
 test('the first row below the heading of a group looks like an entry', () => {
