@@ -6,7 +6,7 @@ import { isTableRow, tableCells } from '../../../common/markdown.ts'
 import { hasTotalWord } from '../../../common/written/totals.ts'
 import { refuse } from '../model.ts'
 import { isTableRule, isTableStart } from '../write/word-table.ts'
-import { isShortLine } from './headings.ts'
+import { HEADING_MARK, isShortLine } from './headings.ts'
 import { patternOf } from './paragraph-edits.ts'
 
 const POINT = /^ *(?:[-*•]|\d{1,2}[.)]) +/
@@ -31,10 +31,11 @@ export const asTableRow = (text: string): string =>
 /** A row as it reads in the Word files of others. */
 export const withTabs = (text: string): string => (isTableRow(text) ? tableCells(text).join('\t') : text)
 
-/** A text as one more point beside that one. A sentence among words is none. */
+/** A text as one more point beside that one. A sentence among words is none, nor is a heading. */
 export function asPoint(text: string, beside: string): string {
   const [mark = ''] = BULLET.exec(beside) ?? []
-  return isLine(text) || isShortLine(text) !== isShortLine(beside) ? text : mark + text
+  const isOther = isLine(text) || HEADING_MARK.test(text) || text.includes('\n')
+  return isOther || isShortLine(text) !== isShortLine(beside) ? text : mark + text
 }
 
 /** The line below the names of the columns belongs to them. */

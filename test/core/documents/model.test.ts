@@ -218,6 +218,13 @@ test('a chapter that is numbered like the others is one of them, also where part
   expect(add('## 1.2 Summer\nThey fly.')).toEqual(['1 Life', '2 Sources'])
 })
 
+test('a new chapter behind a list is no point of it', () => {
+  const sections = [{ heading: 'Bag', paragraphs: ['- Tent', '- Rope'] }]
+  const pack = validateSpec('docx', { sections }, 'Trip')
+  for (const text of ['## Food', '## Food\n- Rice'])
+    expect(applyOps(pack, [{ op: 'add_paragraph', text }]).ir.doc.sections[1].heading).toBe('Food')
+})
+
 test('a new clause follows the text of the one before it, also where no heading looks like one', () => {
   for (const [first, second, third] of [
     ['§ 1 Name', '§ 2 Fees', '§ 3 Board'],
