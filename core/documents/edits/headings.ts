@@ -21,10 +21,16 @@ export const isShortLine = (line: string): boolean => line.length < LONGEST_HEAD
 const isTitled = ([first, ...others]: string[]) =>
   isShortLine(first) && others.some((line) => /[.!?]$/.test(line))
 
+/** Models also write a heading as a bold line. */
+export const isBoldLine = (text: string): boolean => /^\*\*[^*\n]+\*\*$/.test(text)
+
 /** The text of a new chapter beside that of this heading, with a mark at its own; nothing when it is none. */
 export function asChapter(text: string, heading: string): string | undefined {
   if (HEADING_MARK.test(text)) return PART_OF_CHAPTER.test(text) ? undefined : text
   const numbering = numberingOf(text)
-  if (numbering) return numbering === numberingOf(heading) ? text : undefined
-  return isTitled(text.split(/\s*\n\s*/)) ? `## ${text}` : undefined
+  const isBold = isBoldLine(heading)
+  const isAlike = numbering === numberingOf(isBold ? heading.slice(2) : heading)
+  if (numbering ? !isAlike : !isTitled(text.split(/\s*\n\s*/))) return
+  if (isBold) return text.replace(/^[^*\n]+/, '**$&**')
+  return numbering ? text : `## ${text}`
 }

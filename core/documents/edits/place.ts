@@ -7,7 +7,7 @@
 import { asText, cutLine } from '../../../common/text.ts'
 import { checkedText, refuse } from '../model.ts'
 import { isTableRule } from '../write/word-table.ts'
-import { asChapter } from './headings.ts'
+import { asChapter, isShortLine } from './headings.ts'
 import type { Op } from './operations.ts'
 import { patternOf } from './paragraph-edits.ts'
 import { entryAbove, hasTotalBelow, isRow, namedParts, type Row } from './rows-and-points.ts'
@@ -65,7 +65,9 @@ export function placedParagraph<R extends Row>(
   // Clauses that are numbered by hand may look like their texts: then these lie between one number and the next.
   const following = placeOf(above, 1) ?? 0
   const isClause = (placeOf(above, -1) ?? at) < at - 2 || following > at
-  const chapter = isBehind && (isHeading(at - 1) || isClause) && asChapter(text, above.replace(/^\*\*/, ''))
+  // "4. Press the button." is a step.
+  const hasHeading = isHeading(at - 1) || (isClause && isShortLine(text.split('\n', 1)[0]))
+  const chapter = isBehind && hasHeading && asChapter(text, above)
   if (!chapter) return { at, text }
   const next = texts.findIndex((_, index) => index >= at && (isHeading(index) || index === following))
   return { at: unsigned(texts, next < 0 ? texts.length : next, at), text: chapter }

@@ -2,7 +2,7 @@
 import type { DocumentSection } from '../../../common/documents.ts'
 import { asText } from '../../../common/text.ts'
 import { refuse } from '../model.ts'
-import { HEADING_MARK, isShortLine, numberingOf } from './headings.ts'
+import { HEADING_MARK, isBoldLine, isShortLine, numberingOf } from './headings.ts'
 import { isWish } from './place.ts'
 
 /** Deeper ones part the text of a section. */
@@ -24,7 +24,10 @@ export const setText = (sections: DocumentSection[], index: number, text: string
 
 /** For each of these texts, whether it is a heading. */
 export const headingsOf = (sections: DocumentSection[]): boolean[] =>
-  sections.flatMap(({ heading, paragraphs }) => [...(heading ? [true] : []), ...paragraphs.map(isMarked)])
+  sections.flatMap(({ heading, paragraphs }) => [
+    ...(heading ? [true] : []),
+    ...paragraphs.map((text) => isMarked(text) || isBoldLine(text)),
+  ])
 
 /** Its first text, and the index behind its last. A section goes by its heading or its number from 0; without one, all do. */
 export function placeOfSection(sections: DocumentSection[], wish: unknown): { start: number; end: number } {

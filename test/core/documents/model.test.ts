@@ -238,6 +238,21 @@ test('a new clause follows the text of the one before it, also where no heading 
     expect(add({ after: second })).toContain('at the end, after "Students pay half."')
     expect(add({ after: first })).toContain('between "It is called Rook." and')
   }
+  const steps = ['1. Plug it in.', 'It hums.', '2. Press it.', 'It clicks.', '3. Open it.', 'Help: 0151']
+  const manual = validateSpec('docx', { sections: [{ paragraphs: steps }] }, 'Manual')
+  for (const place of [{}, { after: 'Open it.' }])
+    expect(applyOps(manual, [{ op: 'add_paragraph', text: '4. Name it.', ...place }]).diff).toContain(
+      'between "3. Open it." and "Help: 0151"',
+    )
+})
+
+test('below a bold line that heads a list or a text, what is added goes by its kind', () => {
+  const paragraphs = ['**For the bag**', '- Tent', '**For the car**', '- Map', 'It is full.']
+  const pack = validateSpec('docx', { sections: [{ paragraphs }] }, 'Trip')
+  const add = (text: string, after: string) =>
+    applyOps(pack, [{ op: 'add_paragraph', text, after }]).ir.doc.sections[0].paragraphs
+  expect(add('Rope', 'For the bag')[1]).toBe('- Rope')
+  expect(add('For us\nWe need food.', 'For the car').at(-1)).toBe('**For us**\nWe need food.')
 })
 
 test('what is to follow the same words stands in the order in which it was given', () => {
