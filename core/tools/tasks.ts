@@ -122,12 +122,14 @@ function idOf(ctx: ToolContext, key: unknown): string {
   const words = asText(key).trim()
   const known = tasks.get(words)
   if (known) return reaches(ctx, known) ? known.id : ''
-  const undone = tasks
-    .list({ owner: callerOf(ctx) })
-    .filter((task) => reaches(ctx, task) && task.status !== 'done')
-  const [found, ...others] = calledSo(undone, words, ({ text }) => text)
-  const isOne = others.every(({ text }) => comparable(text) === comparable(found.text))
-  return found && isOne ? found.id : ''
+  const listed = tasks.list({ owner: callerOf(ctx) }).filter((task) => reaches(ctx, task))
+  const called = calledSo(listed, words, ({ text }) => text)
+  const undone = called.filter(({ status }) => status !== 'done')
+  const [found, ...others] = undone.length ? undone : called
+  if (!found || others.some(({ text }) => comparable(text) !== comparable(found.text))) return ''
+  // Once "Buy milk" is done, the same call again means no "Buy milk for the party".
+  if (found.status === 'done') throw new Error(`"${found.text}" is done already.`)
+  return found.id
 }
 
 const dueNote = ({ dueAt }: TaskRecord) => (dueAt ? ` (due ${dueLabel(dueAt)})` : '')
