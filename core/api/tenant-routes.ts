@@ -291,6 +291,7 @@ export const TENANT_ROUTES = new Set([
   'POST /api/starters',
   'POST /api/starters/:id',
   'POST /api/starters/:id/remove',
+  'POST /api/starters/:id/bring-back',
   'POST /api/starters/:id/use',
   'POST /api/starters/:id/pin',
   // inline assistant

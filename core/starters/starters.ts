@@ -18,6 +18,7 @@ import { asText, cleanLine } from '../../common/text.ts'
 import { type DataFile, listFile } from '../store/data-file.ts'
 import { maybe, optional } from '../store/form.ts'
 import { TEXT } from '../store/forms.ts'
+import { Removed } from '../store/removed.ts'
 import { CATALOG } from './catalog.ts'
 
 declare module '../../common/app.ts' {
@@ -54,6 +55,7 @@ type StarterInput = RecordOf<typeof STARTER_INPUT>
 export class Starters {
   #app: App
   #file: DataFile<StarterTemplate[]>
+  #removed = new Removed<StarterTemplate>()
 
   constructor(app: App) {
     this.#app = app
@@ -111,6 +113,14 @@ export class Starters {
     const starters = this.#file.read()
     const removed = this.#find(starters, id, who)
     this.#file.write(starters.filter((starter) => starter !== removed))
+    this.#removed.keep(id, removed)
+  }
+
+  bringBack(id: string, who?: WebUser): Starter {
+    const starter = this.#own(this.#removed.get(id), who)
+    this.#file.write([starter, ...this.#file.read()])
+    this.#removed.release(id)
+    return publicForm(starter)
   }
 
   #change(id: string, who: WebUser | undefined, change: (starter: StarterTemplate) => void): Starter {
@@ -123,7 +133,13 @@ export class Starters {
   }
 
   #find(starters: StarterTemplate[], id: string, who?: WebUser): StarterTemplate {
-    const starter = starters.find((starter) => starter.id === id)
+    return this.#own(
+      starters.find((starter) => starter.id === id),
+      who,
+    )
+  }
+
+  #own(starter: StarterTemplate | undefined, who?: WebUser): StarterTemplate {
     if (!starter || !isOwnIn(this.#app, starter, who?.user)) throw notFound()
     return starter
   }

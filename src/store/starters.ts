@@ -22,7 +22,7 @@ interface StartersSlice {
 
 atStart({ reload: (state) => state.loadStarters() })
 
-export const starters: Slice<StartersSlice> = (set) => {
+export const starters: Slice<StartersSlice> = (set, get) => {
   async function change(path: string, body: object): Promise<Starter> {
     const starter = await post<Starter>(`/api/starters${path}`, body)
     set(({ starters }) => ({ starters: upsertById(starters, starter) }))
@@ -48,6 +48,8 @@ export const starters: Slice<StartersSlice> = (set) => {
     async deleteStarter(id) {
       await post(`/api/starters/${id}/remove`)
       set(({ starters }) => ({ starters: starters.filter((starter) => starter.id !== id) }))
+      const bringBack = () => change(`/${id}/bring-back`, {})
+      get().toast('Template deleted', 'info', { action: { label: 'Undo', run: bringBack } })
     },
   }
 }

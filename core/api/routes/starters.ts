@@ -22,6 +22,8 @@ export function registerStarterRoutes(route: Route, { starters }: App): void {
     return { ok: true }
   })
 
+  route('POST', '/api/starters/:id/bring-back', ({ params, who }) => starters.bringBack(params.id, who))
+
   route('POST', '/api/starters/:id/use', ({ params: { id }, who }) =>
     isInCatalog(id) ? NOTHING_KEPT : starters.use(id, who),
   )

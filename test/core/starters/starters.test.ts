@@ -54,6 +54,9 @@ test('a member gets their own templates, and no built-in one that needs the host
   expect((await offered(bob)).flatMap(({ requires }) => requires)).toEqual([])
   for (const action of ['', '/use', '/pin', '/remove'])
     await expect(bob.post(`/api/starters/${id}${action}`, {})).rejects.toMatchObject(NOT_FOUND)
+  await ann.post(`/api/starters/${id}/remove`)
+  await expect(bob.post(`/api/starters/${id}/bring-back`)).rejects.toMatchObject(NOT_FOUND)
+  expect(await ann.post(`/api/starters/${id}/bring-back`)).toMatchObject({ title: 'Hers' })
   expect(await bob.post('/api/starters/builtin-swarm/use')).toEqual({ ok: true, builtin: true })
 })
 

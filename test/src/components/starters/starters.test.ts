@@ -50,6 +50,11 @@ test('a draft or a search becomes a template, which is edited, used, pinned and 
   await page.waitForSelector(named('Use template: Roses'))
   await press(page, 'Delete Water the ferns')
   await gone(page, named('Use template: Water the ferns'))
+  await pressText(page, 'Undo')
+  await page.waitForSelector(named('Use template: Water the ferns'))
+  expect(bench.app.starters.list()).toHaveLength(2)
+  await press(page, 'Delete Water the ferns')
+  await gone(page, named('Use template: Water the ferns'))
   expect(bench.app.starters.list()).toMatchObject([{ title: 'Roses', template: 'Water the roses' }])
 })
 
