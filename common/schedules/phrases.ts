@@ -44,6 +44,12 @@ const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefine
     new RegExp(`every (?:2|(\\d+) ?weeks?)(?: weeks?)?(?: on)? (${DAYS})(?! of)`),
     ([, count = '2', days], reading) => everyFewWeeks(Number(count), days, reading),
   ],
+  [
+    /every \d+ ?(?:week|work|working ?)days?\b/,
+    () => {
+      throw new Error('No schedule can skip working days. Name the days, as in "every Monday and Thursday".')
+    },
+  ],
   [/every (\d+) ?(minute|hour|day|week)/, ([, count, unit], reading) => steps(Number(count), unit, reading)],
   [/every (minute|hour)\b/, ([, unit], reading) => steps(1, unit, reading)],
   [

@@ -79,6 +79,7 @@ test.each([
     ['monthly on the last working day', 'Name a date'],
     ['monthly on Friday', 'Name a date'],
     ['every other Monday and Thursday', 'Make one for each day'],
+    ['Stretch every other weekday at 8', 'Name the days'],
   ])
     expect(() => parseSchedulePhrase(text), text).toThrow(advice)
   expect(timingOfMessage('Feed the cat, 7 p.m.').recurrence).toEqual(daily('19:00'))
