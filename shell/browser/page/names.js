@@ -8,14 +8,12 @@ export function pageNames() {
   const TICK = '[type=checkbox], [type=radio]'
 
   /** The words in a label or a button, seen or not, without those of a field inside it. */
-  function wordsAround(label) {
-    const texts = document.createTreeWalker(label, NodeFilter.SHOW_TEXT)
-    let words = ''
-    while (texts.nextNode()) {
-      const { parentElement, data } = texts.currentNode
-      if (!parentElement.closest('select, textarea, script, style, noscript')) words += data
-    }
-    return words
+  function wordsAround(node) {
+    if (node.nodeType === Node.TEXT_NODE) return node.data
+    if (node.matches?.('select, textarea, script, style, noscript')) return ''
+    // A component's own button shows words that stand outside of it.
+    const inner = node.localName === 'slot' ? node.assignedNodes({ flatten: true }) : node.childNodes
+    return Array.from(inner, wordsAround).join('')
   }
 
   /** What a drawn list shows in its field's place. */

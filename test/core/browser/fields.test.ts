@@ -235,6 +235,21 @@ test('a field that no label is tied to is called by the words beside it', async 
   )
 })
 
+test('what a component draws itself is called by the words that the page gives it', async () => {
+  const component = (own: string, words: string) =>
+    `<div><template shadowrootmode=open>${own}</template>${words}</div>`
+  const page = await open(
+    component('<button><slot>Submit</slot></button>', 'Send <b>order</b>') +
+      component('<button><slot>Submit</slot></button>', '') +
+      component('<label><input type=checkbox name=f1><slot></slot></label>', 'I agree'),
+  )
+  expect(elementsOf(page)).toEqual([
+    '[1] button "Send order"',
+    '[2] button "Submit"',
+    '[3] input:checkbox "I agree" value="on"',
+  ])
+})
+
 test('the symbols of an editor are listed once their palette is open', async () => {
   const symbols = Array.from({ length: 350 }, (_, index) => `<button>&#${913 + index};</button>`).join('')
   const aside = 'style="position: absolute; left: -9999px"'
