@@ -64,10 +64,10 @@ export function placedParagraph<R extends Row>(
   const above = `${numbers[at - 1] ?? ''} ${texts[at - 1]}`.trim()
   // Clauses that are numbered by hand may look like their texts: then these lie between one number and the next.
   const following = placeOf(above, 1) ?? 0
-  const isClause = (placeOf(above, -1) ?? at) < at - 2 || following > at
+  const hasTexts = (placeOf(above, -1) ?? at) < at - 2 || following > at
   // "4. Press the button." is a step.
-  const hasHeading = isHeading(at - 1) || (isClause && isShortLine(text.split('\n', 1)[0]))
-  const chapter = isBehind && hasHeading && asChapter(text, above)
+  const isClause = hasTexts && isShortLine(text.split('\n', 1)[0])
+  const chapter = isBehind && (isClause || isHeading(at - 1)) && asChapter(text, above)
   if (!chapter) return { at, text }
   const next = texts.findIndex((_, index) => index >= at && (isHeading(index) || index === following))
   return { at: unsigned(texts, next < 0 ? texts.length : next, at), text: chapter }

@@ -350,12 +350,13 @@ test('a table in Markdown becomes one of the file, between the texts that came w
     'docx',
     { op: 'add_paragraph', text: `## Rooms\nWho sleeps where:\n${table}\nMore beds are upstairs.` },
     { op: 'add_paragraph', text: 'Bye.' },
+    { op: 'add_paragraph', text: 'Welcome!', before: 'Flat' },
   )
   expect(await faultsOf(bytes, 'docx')).toEqual([])
   const body = part('word/document.xml')
   const texts = [...body.matchAll(/<w:tbl>|<w:t [^>]*>([^<]*)/g)].map(([all, words]) => words ?? all)
-  expect(texts.slice(2)).toEqual([
-    ...['Rooms', 'Who sleeps where:', '<w:tbl>', 'Who', 'Bed', 'Ann', '1'],
+  expect(texts).toEqual([
+    ...['Welcome!', 'Flat', 'Call Ann.', 'Rooms', 'Who sleeps where:', '<w:tbl>', 'Who', 'Bed', 'Ann', '1'],
     ...['More beds are upstairs.', 'Bye.'],
   ])
   expect(body).not.toMatch(/<w:b\/>(?:(?!<w:t ).)*<w:t [^>]*>More/)
