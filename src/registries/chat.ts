@@ -8,6 +8,7 @@ import { SelectionBookmarkPopover } from '../components/chat/SelectionBookmarkPo
 import { SplitView } from '../components/chat/SplitView.tsx'
 import { TextPartView } from '../components/chat/TextPartView.tsx'
 import { bars } from '../slots/bars.ts'
+import { hiddenButtons } from '../slots/messages.ts'
 import { partViews } from '../slots/parts.ts'
 import { overlays, places } from '../slots/window.ts'
 
@@ -22,3 +23,6 @@ bars.besideContext.add(100, PinnedMessages)
 bars.emptyChat.add(100, NoAnswer)
 
 partViews.text = TextPartView
+
+// Photos and the results of agents and studies: the chat's model would write something else in their place.
+hiddenButtons.add(200, { fits: ({ source }) => !!source, buttons: ['regenerate'] })

@@ -1,4 +1,4 @@
-import { isDirectMedia, isMediaMessage } from '../../common/media/messages.ts'
+import { isDirectMedia } from '../../common/media/messages.ts'
 import {
   DirectChoice,
   directHint,
@@ -36,8 +36,6 @@ waysOfSending.add(300, toMediaPc)
 answerNotes.add(500, DirectNotes)
 answerActions.add(500, TryAgain)
 hiddenButtons.add(100, { fits: isDirectMedia, buttons: ['branch', 'edit'] })
-// The chat's model would write something in the place of the photo.
-hiddenButtons.add(200, { fits: isMediaMessage, buttons: ['regenerate'] })
 
 runStrips.add(100, { view: MediaQueueStrip, hasRuns: hasMediaJobs })
 statusRows.add(100, mediaQueueRow)

@@ -566,3 +566,15 @@ test('a model that costs money is named before anything is sent to it, with a fr
   await see(page, 'You said: Hello')
   expect(bench.app.store.settings.chatModel).toMatchObject({ id: 'stealth/crouton-alpha' })
 })
+
+test('the result of a swarm is no answer that could be written anew', async () => {
+  await using bench = await start()
+  const chat = await bench.post('/api/chats')
+  await bench.ask(chat.id, 'Hello')
+  const page = await openChat(bench, chat)
+  await page.waitForSelector(named('Regenerate reply'))
+  await bench.app.chats.postNote(chat.id, 'Tea costs more in May.', { source: 'swarm' })
+  await see(page, 'Tea costs more in May.')
+  await page.waitForSelector(named('Regenerate reply'), { hidden: true })
+  expect(await page.$$('button::-p-text(Regenerate with a note)')).toHaveLength(1)
+})
