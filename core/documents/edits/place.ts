@@ -61,16 +61,27 @@ export function placedParagraph<R extends Row>(
   const at = before === undefined || !isInside(before) ? named : before + 1
   if (at === undefined) return { at: isSignature(text) ? end : unsigned(texts, end), text }
   const isBehind = isWish(op.after) || named === undefined
-  const above = `${numbers[at - 1] ?? ''} ${texts[at - 1]}`.trim()
+  return (isBehind && asNextChapter(text, at, { texts, isHeading, numbers, placeOf })) || { at, text }
+}
+
+interface Chapters extends Pick<Around<unknown>, 'isHeading'> {
+  texts: string[]
+  numbers: string[]
+  placeOf: ReturnType<typeof numberedPlaces>
+}
+
+/** Where a text is a chapter like the one whose heading lies right above `at`, it follows the text of that. */
+function asNextChapter(given: string, at: number, { texts, isHeading, numbers, placeOf }: Chapters) {
+  const heading = `${numbers[at - 1] ?? ''} ${texts[at - 1]}`.trim()
   // Clauses that are numbered by hand may look like their texts: then these lie between one number and the next.
-  const following = placeOf(above, 1) ?? 0
-  const hasTexts = (placeOf(above, -1) ?? at) < at - 2 || following > at
+  const following = placeOf(heading, 1) ?? 0
+  const hasTexts = (placeOf(heading, -1) ?? at) < at - 2 || following > at
   // "4. Press the button." is a step.
-  const isClause = hasTexts && isShortLine(text.split('\n', 1)[0])
-  const chapter = isBehind && (isClause || isHeading(at - 1)) && asChapter(text, above)
-  if (!chapter) return { at, text }
+  const isClause = hasTexts && isShortLine(given.split('\n', 1)[0])
+  const text = (isClause || isHeading(at - 1)) && asChapter(given, heading)
+  if (!text) return
   const next = texts.findIndex((_, index) => index >= at && (isHeading(index) || index === following))
-  return { at: unsigned(texts, next < 0 ? texts.length : next, at), text: chapter }
+  return { at: unsigned(texts, next < 0 ? texts.length : next, at), text }
 }
 
 /** "4. ", "§ 4 " or "Step 4: ", but not "4 eggs". A heading may be marked as such. */
