@@ -63,9 +63,10 @@ function assertRuns(fields: ScheduleFields): void {
 
 /** What a calendar file said of an event holds only for the days and the time that the event had. */
 function keepImported(record: ScheduleRecord, { recurrence }: ScheduleFields): void {
-  const { kind, weekdays, monthDay, at, time } = record.recurrence
-  const daysOf = (one: Partial<Recurrence>) => JSON.stringify([one.kind, one.weekdays, one.monthDay])
-  if (daysOf(recurrence) !== daysOf({ kind, weekdays, monthDay })) record.series = undefined
+  const { at, time } = record.recurrence
+  const daysOf = (one: Recurrence) =>
+    JSON.stringify([one.kind, one.weekdays, one.monthDay, one.kind === 'interval' && one.at])
+  if (daysOf(recurrence) !== daysOf(record.recurrence)) record.series = undefined
   if (record.event && (recurrence.at !== at || recurrence.time !== time)) record.event.isAllDay = undefined
 }
 

@@ -1,22 +1,23 @@
 import { type ChangeEvent, type FormEvent, useId } from 'react'
 import { SHORTEST_INTERVAL } from '../../../common/schedules/recurrence.ts'
-import type { RecurrenceKind, ScheduleRecord } from '../../../common/schedules/schedule.ts'
+import type { ScheduleRecord } from '../../../common/schedules/schedule.ts'
 import { defaultTimezone } from '../../../common/schedules/zones.ts'
 import { useAppStore } from '../../store/store.ts'
 import { ActionButton } from '../widgets/buttons.tsx'
 import { Field, inputClass, Select, SwitchRow } from '../widgets/fields.tsx'
 import { useKeptState } from '../widgets/kept-state.ts'
 import { useWork } from '../widgets/work.ts'
-import { fieldsOf, formOf, previewOf, type ScheduleForm } from './form.ts'
+import { fieldsOf, formOf, previewOf, type ScheduleForm, type When } from './form.ts'
 import { KIND_LOOKS } from './kinds.ts'
 
-const WHEN: Record<RecurrenceKind, string> = {
+const WHEN: Record<When, string> = {
   once: 'Once',
   daily: 'Daily',
   weekdays: 'Weekdays',
   weekly: 'Weekly',
   monthly: 'Monthly',
   interval: 'Every N minutes',
+  days: 'Every N days',
 }
 const WHEN_OPTIONS = Object.entries(WHEN).map(([value, label]) => ({ value, label }))
 const TYPE_OPTIONS = Object.entries(KIND_LOOKS).map(([value, { type }]) => ({ value, label: type }))
@@ -54,6 +55,7 @@ export function ScheduleEditor({ schedule, onClose }: EditorProps) {
 
   const heading = schedule ? 'Edit schedule' : 'New schedule'
   const { when } = form
+  const hasDate = when === 'once' || when === 'days'
   return (
     <form className="card schedules-editor" aria-label={heading} noValidate onSubmit={save}>
       <h3>{heading}</h3>
@@ -70,12 +72,17 @@ export function ScheduleEditor({ schedule, onClose }: EditorProps) {
         <Field label="When">
           <Select options={WHEN_OPTIONS} value={when} onChange={change('when')} />
         </Field>
-        {when === 'once' && (
+        {when === 'days' && (
+          <Field label="Every (days)">
+            <input type="number" min={1} {...control('stepDays')} />
+          </Field>
+        )}
+        {hasDate && (
           <Field label="Date and time">
             <input type="datetime-local" {...control('dateTime')} />
           </Field>
         )}
-        {when !== 'once' && when !== 'interval' && (
+        {!hasDate && when !== 'interval' && (
           <Field label="Time">
             <input type="time" {...control('time')} />
           </Field>

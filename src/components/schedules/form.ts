@@ -1,33 +1,40 @@
 /** Between a schedule and the editor's fields. */
-import { localDate } from '../../../common/dates.ts'
+import { localDate, WEEKDAYS } from '../../../common/dates.ts'
 import {
   intervalMinutesOf,
   MONDAY_TO_FRIDAY,
   normalizeWeekdays,
   weekdaysOf,
 } from '../../../common/schedules/recurrence.ts'
-import type {
-  Recurrence,
-  RecurrenceKind,
-  ScheduleFields,
-  ScheduleKind,
-  ScheduleRecord,
+import {
+  comingRun,
+  type Recurrence,
+  type RecurrenceKind,
+  type ScheduleFields,
+  type ScheduleKind,
+  type ScheduleRecord,
 } from '../../../common/schedules/schedule.ts'
-import { clockTime, defaultTimezone } from '../../../common/schedules/zones.ts'
-import { daysInWords } from './series-words.ts'
+import { clockTime, dateIn, defaultTimezone, isTimezone } from '../../../common/schedules/zones.ts'
+import { upperFirst } from '../../../common/text.ts'
+import { DAY, MINUTE } from '../../../common/time.ts'
+import { daysBetween, daysInWords, everyFewDays } from './series-words.ts'
 import { formatScheduleTime } from './times.ts'
+
+/** "Every other Friday" is stored as an interval of 20,160 minutes, which nobody would recognise. */
+export type When = RecurrenceKind | 'days'
 
 /** The texts as they are typed. */
 export interface ScheduleForm {
   title: string
   prompt: string
   kind: ScheduleKind
-  when: RecurrenceKind
+  when: When
   dateTime: string
   time: string
   days: string
   monthDay: string
   minutes: string
+  stepDays: string
   timezone: string
   chatId: string
   toolsOn: boolean
@@ -38,20 +45,24 @@ const WORKDAYS = MONDAY_TO_FRIDAY.join()
 
 export function formOf(schedule?: ScheduleRecord): ScheduleForm {
   const recurrence = schedule?.recurrence ?? { kind: 'once' }
-  const { kind, at, time = '09:00', monthDay = 1, intervalMinutes = 60 } = recurrence
+  const { kind, time = '09:00', monthDay = 1, intervalMinutes = 60 } = recurrence
   const days = weekdaysOf(recurrence).join() || WORKDAYS
+  const step = daysBetween(recurrence)
+  // Whoever makes "every Friday" an "every 14 days" means the same Fridays.
+  const at = recurrence.kind === 'once' ? recurrence.at : schedule && comingRun(schedule)
   return {
     title: schedule?.title ?? '',
     prompt: schedule?.prompt ?? '',
     kind: schedule?.kind ?? 'reminder',
     // "Weekdays" is always Monday to Friday here; other days would be lost by saving.
-    when: kind === 'weekdays' && days !== WORKDAYS ? 'weekly' : kind,
+    when: step ? 'days' : kind === 'weekdays' && days !== WORKDAYS ? 'weekly' : kind,
     dateTime: at ? `${localDate(at)}T${clockTime(new Date(at).getHours(), new Date(at).getMinutes())}` : '',
     // The field shows nothing for "7:05".
     time: time.padStart(5, '0'),
     days,
     monthDay: String(monthDay),
     minutes: String(intervalMinutes),
+    stepDays: String(step || 14),
     timezone: schedule?.timezone ?? defaultTimezone(),
     chatId: schedule?.chatId ?? '',
     toolsOn: schedule?.toolsOn !== false,
@@ -67,6 +78,7 @@ function recurrenceOf({
   days,
   monthDay,
   minutes,
+  stepDays,
 }: ScheduleForm): Recurrence | undefined {
   switch (kind) {
     case 'once': {
@@ -75,6 +87,11 @@ function recurrenceOf({
     }
     case 'interval':
       return { kind, intervalMinutes: intervalMinutesOf(minutes) }
+    case 'days': {
+      const at = new Date(dateTime).getTime()
+      const step = Math.max(1, Math.floor(Number(stepDays)) || 1)
+      return at ? { kind: 'interval', intervalMinutes: (step * DAY) / MINUTE, at } : undefined
+    }
     case 'monthly':
       return { kind, time, monthDay: Number(monthDay) || 1 }
     case 'weekly': {
@@ -90,11 +107,21 @@ function recurrenceOf({
 
 const PREVIEWS: Record<RecurrenceKind, (recurrence: Recurrence, zone: string) => string> = {
   once: ({ at }, zone) => `Once: ${formatScheduleTime(at, zone)}`,
-  interval: ({ intervalMinutes }) => `Every ${intervalMinutes} minutes`,
+  interval: everySoOften,
   monthly: ({ monthDay, time }) => `Monthly on day ${monthDay} at ${time}`,
   weekly: ({ weekdays, time }) => `Weekly on ${weekdays!.join(', ')} at ${time}`,
   weekdays: ({ time }) => `Weekdays at ${time}`,
   daily: ({ time }) => `Daily at ${time}`,
+}
+
+/** "Every 2 weeks on Friday, from Dec 25, 7:00 PM" */
+function everySoOften(recurrence: Recurrence, zone: string): string {
+  const { intervalMinutes, at } = recurrence
+  if (!at) return `Every ${intervalMinutes} minutes`
+  const days = daysBetween(recurrence)
+  const weekday = dateIn(isTimezone(zone) ? zone : defaultTimezone(), at).getUTCDay()
+  const day = days % 7 ? '' : ` on ${upperFirst(WEEKDAYS[weekday])}`
+  return `${upperFirst(everyFewDays(days))}${day}, from ${formatScheduleTime(at, zone)}`
 }
 
 export function previewOf(form: ScheduleForm, schedule?: ScheduleRecord): string {

@@ -1,7 +1,8 @@
-/** Says on which days an imported event repeats, where its recurrence alone does not tell. */
+/** Says on which days a schedule repeats, where the kind of its recurrence alone does not tell. */
 import { WEEKDAYS } from '../../../common/dates.ts'
-import type { MonthDays, ScheduleRecord } from '../../../common/schedules/schedule.ts'
+import type { MonthDays, Recurrence, ScheduleRecord } from '../../../common/schedules/schedule.ts'
 import { upperFirst } from '../../../common/text.ts'
+import { DAY, MINUTE } from '../../../common/time.ts'
 
 const ORDINALS: Record<number, string> = {
   1: 'first',
@@ -18,9 +19,25 @@ const ordinal = (number: number) => ORDINALS[number] ?? `${number}.`
 const isYearly = ({ series }: ScheduleRecord) =>
   !!series && (series.every % 12 === 0 || series.days?.months?.length === 1)
 
-/** "weekly"; a birthday is a monthly event that leaves out eleven months. */
-export const repeats = (schedule: ScheduleRecord): string =>
-  schedule.recurrence.kind === 'monthly' && isYearly(schedule) ? 'yearly' : schedule.recurrence.kind
+/** The days from one run to the next of an interval; 0 where they are not whole. */
+export function daysBetween({ kind, intervalMinutes = 0 }: Recurrence): number {
+  const days = (intervalMinutes * MINUTE) / DAY
+  return kind === 'interval' && Number.isInteger(days) ? days : 0
+}
+
+/** "every 2 weeks", "every 10 days" */
+export function everyFewDays(days: number): string {
+  const [count, unit] = days % 7 ? [days, 'day'] : [days / 7, 'week']
+  return count === 1 ? `every ${unit}` : `every ${count} ${unit}s`
+}
+
+/** "weekly", "every 2 weeks"; a birthday is a monthly event that leaves out eleven months. */
+export function repeats(schedule: ScheduleRecord): string {
+  const { kind } = schedule.recurrence
+  const days = daysBetween(schedule.recurrence)
+  if (days) return everyFewDays(days)
+  return kind === 'monthly' && isYearly(schedule) ? 'yearly' : kind
+}
 
 /** "the second Tuesday", "day 1, day 15 in May". */
 export function daysInWords({ months, monthDays, weekdays, positions }: MonthDays): string {

@@ -225,7 +225,7 @@ test('a calendar of any size comes in whole, and leaves room for reminders', asy
   await bench.post('/api/schedules', DAILY)
 })
 
-test('an event every few hours keeps them, however late it was told of, until the calendar moves it', async () => {
+test('an event every few hours keeps them, however late it was told of, until it is moved', async () => {
   setClock('2026-12-21T07:00')
   await using bench = await start()
   const file = (hour: string, lead: string) =>
@@ -249,6 +249,8 @@ test('an event every few hours keeps them, however late it was told of, until th
   await imported(bench, file('10', 'PT1H'))
   await bench.restart()
   expect(next()).toBe('17:00')
+  await bench.post(`/api/schedules/${id}`, { recurrence: { at: utc('2026-12-21T17:45') } })
+  expect(next()).toBe('16:45')
 })
 
 /** A calendar as that program writes it. */

@@ -3,9 +3,10 @@ import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import { addDays, localDate } from '../../../../common/dates.ts'
-import type { CalendarOccurrence } from '../../../../common/schedules/schedule.ts'
+import type { CalendarOccurrence, ScheduleRecord } from '../../../../common/schedules/schedule.ts'
 import { defaultTimezone, instantOn } from '../../../../common/schedules/zones.ts'
 import { HOUR } from '../../../../common/time.ts'
+import { fieldsOf, formOf, previewOf } from '../../../../src/components/schedules/form.ts'
 import { byDateOf, datesShown } from '../../../../src/components/schedules/grid.ts'
 import { start } from '../../../start.ts'
 import { savedFile } from '../../downloads.ts'
@@ -35,6 +36,19 @@ test('what lasts for several days stands on each, and a late evening on one', ()
   // Whole days stay on their dates also for somebody who has travelled.
   for (const zone of ['Pacific/Auckland', 'Europe/Berlin', 'Pacific/Honolulu'])
     expect(datesOf('2027-01-05T00:00', 48, true, zone), zone).toEqual(['05', '06'])
+})
+
+test('"every other Friday" is shown and changed as such', () => {
+  const at = (time: string) => new Date(time).getTime()
+  const recurrence = { kind: 'interval', intervalMinutes: 20_160, at: at('2026-12-11T19:00') }
+  const form = formOf({ recurrence, nextRunAt: at('2027-01-08T19:00') } as ScheduleRecord)
+  expect(previewOf(form)).toContain('Every 2 weeks on Friday, from Jan 8, 7:00')
+  const changed = { ...form, stepDays: '21', dateTime: form.dateTime.replace('19:', '20:') }
+  expect(fieldsOf(changed).recurrence).toEqual({
+    kind: 'interval',
+    intervalMinutes: 30_240,
+    at: at('2027-01-08T20:00'),
+  })
 })
 
 test('the calendar shows also what lies months ahead', async () => {
