@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import { resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { inPersonalFolder } from '../system/personal-folders.ts'
 import { IS_MAC, IS_WIN } from '../system/platform.ts'
 
@@ -27,6 +28,8 @@ export const expandHome = (path: string) => path.replace(/^(?:~|\$HOME)(?=$|[\\/
  */
 export function resolvePath(text?: string | null): string {
   if (!text) return homedir()
+  // As people copy it from a browser or a file manager.
+  if (/^file:\/\/\//i.test(text)) return resolve(fileURLToPath(text))
   let path = expandHome(String(text))
     .replace(/%([^%\\/]+)%/g, variable)
     // As PowerShell writes them.
