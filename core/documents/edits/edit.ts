@@ -11,10 +11,10 @@ import { tellNewRow } from '../rows/tell-new-row.ts'
 import { cellPlace, findNamed, givenRow, newCell } from './cell-edits.ts'
 import { type Op, type Operations, runOps } from './operations.ts'
 import { replacedParagraph } from './paragraph-edits.ts'
-import { isWish, placedParagraph, tellPlace, wantedPlace, wordsNamed } from './place.ts'
+import { isWish, placedParagraph, tellPlace, wordsNamed } from './place.ts'
 import { asPoint, asTableRow, belowHeader, tablesIn, withLine } from './rows-and-points.ts'
 import { headingsOf, placeOfSection, putText, setText, textsOf } from './sections.ts'
-import { newBullets, newSlideTitle, slideIndex } from './slide-edits.ts'
+import { newBullets, newSlideTitle, placeOfSlide, slideIndex, tellNewSlide } from './slide-edits.ts'
 
 const OPERATIONS: Operations<DocumentIr> = {
   set_cell: setCell,
@@ -132,10 +132,10 @@ function setSlideBullets({ slides }: DocumentIr, op: Op): string {
 
 function addSlide({ slides }: DocumentIr, op: Op) {
   const titles = slides.map(({ title }) => title)
-  const at = wantedPlace(op, titles, 'slide') ?? slides.length
   const title = checkedText(op.title ?? 'New slide', 'slide title')
+  const at = placeOfSlide(op, title, titles)
   slides.splice(at, 0, { title, bullets: newBullets(op), notes: checkedText(op.notes, 'notes') })
-  return { change: `slide ${at + 1} added${tellPlace(titles.toSpliced(at, 0, title), at)}`, last: at }
+  return tellNewSlide(titles, at, title)
 }
 
 function removeSlide({ slides }: DocumentIr, op: Op): string {

@@ -107,19 +107,26 @@ function checkMoved(name: OpName, op: Op, moved: Place[]): void {
     )
 }
 
+/** What names a place in each of these edits. */
+const PLACES: Partial<Record<OpName, (op: Op) => unknown>> = {
+  replace_paragraph: (op) => op.find == null && (op.index ?? op.paragraph),
+  add_paragraph: (op) => op.after ?? op.before ?? op.index,
+  // A row may be named by one of its cells.
+  add_row: (op) => asText(op.after ?? op.before).replace(/^[A-Z]{1,2}(?=\d+$)/i, ''),
+  set_slide_title: (op) => op.index ?? op.slide,
+  set_slide_bullets: (op) => op.index ?? op.slide,
+  remove_slide: (op) => op.index ?? op.slide,
+}
+
 /** The place that an edit names by a number, if it does. */
 function numberedPlace(name: OpName, op: Op): Place | undefined {
   if (name === 'set_cell') {
     const { sheet, row } = cellPlace(op)
     return { sheet, number: row }
   }
-  const wish =
-    name === 'replace_paragraph' ? op.find == null && (op.index ?? op.paragraph) : (op.after ?? op.before)
-  const place = asText(name === 'add_paragraph' ? (wish ?? op.index) : wish)
-  // A row may be named by one of its cells.
-  const number = name === 'add_row' ? place.replace(/^[A-Z]{1,2}(?=\d+$)/i, '') : place
-  if (!['replace_paragraph', 'add_paragraph', 'add_row'].includes(name) || !/^\d+$/.test(number)) return
-  return { sheet: op.sheet ?? op.sheetName, number: Number(number) - (name === 'add_row' ? 1 : 0) }
+  const place = asText(PLACES[name]?.(op))
+  if (!/^\d+$/.test(place)) return
+  return { sheet: op.sheet ?? op.sheetName, number: Number(place) - (name === 'add_row' ? 1 : 0) }
 }
 
 function checkedOp(documentKind: DocumentKind, given: unknown): { name: OpName; op: Op } {

@@ -2,6 +2,11 @@
 import { asText } from '../../../common/text.ts'
 import { checkedText, refuse, slideBullets, TEXT_FIELDS } from '../model.ts'
 import type { Op } from './operations.ts'
+import { tellPlace, wantedPlace } from './place.ts'
+
+/** The title of a last slide behind which nobody wants another. */
+const CLOSING =
+  /^\W*(?:(?:many )?thank(?:s| you)|questions|q ?& ?a|(?:vielen )?dank|danke|fragen|merci|(?:muchas )?gracias|grazie|obrigad[oa]|bedankt)(?!\p{L}).{0,20}$/iu
 
 /** From 0. */
 export function slideIndex(op: Op, slides: unknown[]): number {
@@ -17,3 +22,16 @@ export const newSlideTitle = (op: Op): string =>
 /** Also what a model calls otherwise. */
 export const newBullets = (op: Op): string[] =>
   slideBullets(Object.fromEntries(['bullets', ...TEXT_FIELDS].map((name) => [name, op[name]])))
+
+/** Of a new slide: without a place, at the end of the talk. */
+export function placeOfSlide(op: Op, title: string, titles: string[]): number {
+  const isClosed = titles.length > 1 && CLOSING.test(titles.at(-1)!) && !CLOSING.test(title)
+  return wantedPlace(op, titles, 'slide') ?? titles.length - (isClosed ? 1 : 0)
+}
+
+/** `titles` are those from before. */
+export const tellNewSlide = (titles: string[], at: number, title: string) => ({
+  change: `slide ${at + 1} added${tellPlace(titles.toSpliced(at, 0, title), at)}`,
+  from: at < titles.length ? at : undefined,
+  last: at,
+})

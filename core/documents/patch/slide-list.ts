@@ -2,8 +2,7 @@
 import { isTableRow } from '../../../common/markdown.ts'
 import { withoutBoldMarks } from '../../../common/marked-text.ts'
 import type { Op } from '../edits/operations.ts'
-import { tellPlace, wantedPlace } from '../edits/place.ts'
-import { newBullets, newSlideTitle } from '../edits/slide-edits.ts'
+import { newBullets, newSlideTitle, placeOfSlide, tellNewSlide } from '../edits/slide-edits.ts'
 import { refuse } from '../model.ts'
 import { slideLines, slideParts, TITLES } from '../paragraphs.ts'
 import { mainPart } from '../references.ts'
@@ -14,7 +13,7 @@ import { attribute, type Element, elementOf, elementsIn, replaced } from './mark
 import type { OfficePackage } from './package.ts'
 import { BODIES, findSlide } from './slides.ts'
 
-/** Behind the last slide unless a place is named, in the layout of the last one that has a title and, if there is one, a single text below it. */
+/** In the layout of the last one that has a title and, if there is one, a single text below it. */
 export function addSlide(file: OfficePackage, op: Op) {
   const title = newSlideTitle({ title: op.title ?? 'New slide' })
   const bullets = newBullets(op).filter(Boolean)
@@ -26,7 +25,7 @@ export function addSlide(file: OfficePackage, op: Op) {
   const main = mainPart(file.parts, 'ppt/presentation.xml')
   const slides = slideParts(file.parts)
   const titles = slides.map((part) => slideLines(file.parts.get(part))[0] ?? 'Slide')
-  const at = wantedPlace(op, titles, 'slide') ?? slides.length
+  const at = placeOfSlide(op, title, titles)
   const { layout, places } = layoutFor(file, main, slides)
   const numbers = [...file.parts.keys()].map((name) =>
     Number(/^ppt\/slides\/slide(\d+)\.xml$/.exec(name)?.[1] ?? 0),
@@ -42,7 +41,7 @@ export function addSlide(file: OfficePackage, op: Op) {
   file.addType(part, officeType('presentationml.slide'))
   file.refer(part, 'slideLayout', layout)
   listSlide(file, main, file.refer(main, 'slide', part), at)
-  return { change: `slide ${at + 1} added${tellPlace(titles.toSpliced(at, 0, title), at)}`, last: at }
+  return tellNewSlide(titles, at, title)
 }
 
 /** Layouts for a cover or a section show their text small, or beside something else. */

@@ -360,6 +360,14 @@ test('a new slide stands where it was asked for', () => {
     expect(ir.slides.map(({ title }) => title)).toEqual(['Plan', 'Costs', 'Prices', 'End'])
     expect(diff).toBe('1 change: slide 3 added between "Costs" and "End"')
   }
+  const closed = applyOps(talk, [{ op: 'set_slide_title', index: 2, title: 'Thank you!' }]).ir
+  const add = { op: 'add_slide', title: 'Prices' }
+  expect(applyOps(closed, [add]).diff).toContain('between "Costs" and "Thank you!"')
+  expect(applyOps(closed, [{ ...add, title: 'Questions?' }]).diff).toContain('at the end')
+  // It may mean the new slide, or the last one.
+  expect(() => applyOps(closed, [add, { op: 'set_slide_title', index: 3, title: 'Costs' }])).toThrow(
+    'Do it in a call of its own.',
+  )
 })
 
 test.each([
