@@ -7,6 +7,8 @@ import { ROOT, say } from './run.mjs'
 
 /** What a room can break without having a test for it: names that the core and the interface share. */
 const WIRING = 'test/src/wiring.test.ts'
+/** A type error in a file names its line. Any other, such as a broken tsconfig.json, concerns every check. */
+const IN_FILE = /\(\d+,\d+\): /
 
 const asked = process.argv.slice(2).map((place) => relative(ROOT, resolve(place)).replaceAll('\\', '/'))
 const unknown = asked.filter((place) => !place || place.startsWith('..') || !existsSync(`${ROOT}/${place}`))
@@ -39,11 +41,17 @@ const projects = new Set(
   }),
 )
 for (const project of projects) {
-  const { stdout } = tool('node_modules/typescript/bin/tsc', ['-p', project, '--pretty', 'false'], 'pipe')
+  const { stdout, status } = tool(
+    'node_modules/typescript/bin/tsc',
+    ['-p', project, '--pretty', 'false'],
+    'pipe',
+  )
+  if (status === null) say(`The types of ${project} were not checked: the compiler was ended.`)
+  failed ||= status === null
   // A continuation line is indented and belongs to the error above it.
   let shown = false
   for (const line of String(stdout).split('\n').filter(Boolean)) {
-    if (!line.startsWith(' ')) shown = places.some((place) => line.startsWith(place))
+    if (!line.startsWith(' ')) shown = !IN_FILE.test(line) || places.some((place) => line.startsWith(place))
     if (shown) say(line)
     else if (!line.startsWith(' ')) elsewhere.add(line.replace(/\(.*/, ''))
     failed ||= shown
