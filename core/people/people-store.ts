@@ -1,6 +1,6 @@
 import type { App } from '../../common/app.ts'
 import { StatusError } from '../../common/errors.ts'
-import type { PersonProfile } from '../../common/people/person.ts'
+import { type PersonProfile, standingOf } from '../../common/people/person.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import { comparable } from '../../common/text.ts'
 import { type DataFile, noteUse } from '../store/data-file.ts'
@@ -192,7 +192,9 @@ function savedText(person: PersonProfile, before: PersonProfile, others: PersonP
   const changes = STANDING.filter((field) => before[field] && person[field] !== before[field]).map(
     (field) => ` The ${field} was "${before[field]}" and is now "${person[field]}".`,
   )
-  return `Saved profile for ${person.displayName}.${changes.join('')}`
+  // "My friend Tom" may be another than the accountant, so it says which one was taken.
+  const isOfWork = !before.relationship && person.relationship && standingOf(before).length
+  return `Saved profile for ${isOfWork ? shownPerson(person) : person.displayName}.${changes.join('')}`
 }
 
 const seenAt = (person: PersonProfile) => person.lastSeenAt ?? person.updatedAt

@@ -12,9 +12,12 @@ import { holdsRelation, speaksOfFamily } from '../../common/people/speaks-of.ts'
 /** Whether somebody who is said to be the person's `relationship` can be the one whose name is the same. */
 export function mayBe(person: PersonProfile, relationship: string): boolean {
   const was = relationshipOf(person)
-  if (!was || !relationship) return true
+  if (!relationship) return true
   // Many bear the same first name, and few a whole one.
-  return nameKey(person.name).includes(' ') ? mayBecome(was, relationship) : isSameRelation(was, relationship)
+  if (nameKey(person.name).includes(' ')) return !was || mayBecome(was, relationship)
+  if (was) return isSameRelation(was, relationship)
+  // An accountant Tom may be a colleague or a friend, but hardly the son.
+  return !standingOf(person).length || !isClose(relationOf(relationship))
 }
 
 /** Whom a fact is about: nobody where somebody else may be meant as well. */
@@ -75,7 +78,7 @@ function surelyCalled(written: Written, named: PersonProfile[], others: PersonPr
 
 /** "Jonas (the user's youngest) is ill" is hardly about a colleague who is known as Jonas. */
 function mayBeOfRelative(written: Written, person: PersonProfile): boolean {
-  const kind = relationOf(relationshipOf(person))
+  const kind = relationOf(relationshipOf(person) || standingOf(person).join())
   const isKnown = nameIn(written, person).includes(' ') || holdsRelation(written, kind)
   return !!kind && !isClose(kind) && !isKnown && speaksOfFamily(written)
 }
@@ -83,8 +86,9 @@ function mayBeOfRelative(written: Written, person: PersonProfile): boolean {
 /** "My plumber Bill is expensive" is hardly about a brother Bill. */
 function hasOtherRole(written: Written, person: PersonProfile): boolean {
   const role = roleBeside(written, findName(written, nameIn(written, person)))
+  const standing = relationshipOf(person) || standingOf(person).join()
   const known = plainName([...standingOf(person), person.notes].join(' '))
-  return !!role && !!relationshipOf(person) && !person.name.includes(' ') && !known.includes(role)
+  return !!role && !!standing && !person.name.includes(' ') && !known.includes(role)
 }
 
 /** Whether two profiles of the same name are certainly those of two people. */

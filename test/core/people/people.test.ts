@@ -192,6 +192,12 @@ test('a model is asked before it corrects somebody, and makes no second profile 
   expect(await call('people_remember', { name: 'Sarah', role: 'lawyer' })).toBe(
     'Saved profile for Sarah Lee. The role was "accountant" and is now "lawyer".',
   )
+  await call('people_remember', { name: 'Theo', org: 'Acme', role: 'designer' })
+  for (const [relationship, answer] of [
+    ['son', /^Saved a new profile for Theo \(son, .+, apart from Theo \(Acme, designer, id /],
+    ['friend', /^Saved profile for Theo \(friend, Acme, designer, id /],
+  ] as const)
+    expect(await call('people_remember', { name: 'Theo', relationship })).toMatch(answer)
 })
 
 test('people of one name stay apart, and a relationship changes only with a word', async () => {

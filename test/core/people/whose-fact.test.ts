@@ -3,8 +3,8 @@ import type { PersonProfile } from '../../../common/people/person.ts'
 import { newProfile } from '../../../core/people/profiles.ts'
 import { personMeant } from '../../../core/people/whose-fact.ts'
 
-const known = (...people: [name: string, relationship?: string][]) =>
-  people.map(([name, relationship = '']) => newProfile({ name, relationship }, null))
+const known = (...people: [name: string, relationship?: string, role?: string][]) =>
+  people.map(([name, relationship = '', role]) => newProfile({ name, relationship, role }, null))
 
 test.each<[string, PersonProfile[], number | null]>([
   ['Jonas Weber is allergic to nuts', known(['Jonas Weber', 'colleague']), 0],
@@ -51,6 +51,9 @@ test.each<[string, PersonProfile[], number | null]>([
   ["The user's boat is called Rose", known(['Rose', 'daughter']), null],
   ['My plumber Bill is expensive', known(['Bill', 'brother']), null],
   ['My plumber Bill is expensive', known(['Bill', 'plumber']), 0],
+  ['My son Bill is ill', known(['Bill', '', 'accountant']), null],
+  ['My plumber Bill is expensive', known(['Bill', '', 'accountant']), null],
+  ['My colleague Bill is ill', known(['Bill', '', 'accountant']), 0],
   ["The user's name is Bill", known(['Bill', 'brother']), null],
   ['My little Rose is ill', known(['Rose', 'daughter']), 0],
   ['Die Mutter des Nutzers heißt Heide', known(['Heide', 'Mutter']), 0],
