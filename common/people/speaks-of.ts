@@ -19,12 +19,13 @@ const HAS_MANY = /^(?:friend|colleague|client)$/
 const IS_THE_ONLY_ONE = /^(?:doctor|dentist|pediatrician|vet)$/
 const THE = 'the|der|den|dem|zum|zur|vom|beim|le|la|el|al|del|il'
 
-/** "Oma Inge" is another than Oma Hilde; but "Hat Oma Geburtstag?", since German nouns have capitals, too. */
-const IS_NAME_BEHIND =
-  /^ (?!(?:Angst|Ärger|Bescheid|Besuch|Blumen|Fieber|Geburtstag|Geld|Hilfe|Hunger|Kaffee|Kuchen|Lust|Medikamente|Schmerzen|Schokolade|Tabletten|Urlaub|Zeit)(?!\p{L}))\p{Lu}/u
-
-/** There, a capital behind "my son" begins a name: "my son Will" is no other son. */
-const IS_ENGLISH = /^(?:my|our) /
+/** "Grandma Joan" and "my son Will" are others than those who are known; but "call mom Monday", "tell my boss I …" */
+const IS_NAME_BEHIND = /^ (?!\p{L}+day(?!\p{L}))\p{Lu}\p{Ll}/u
+/** There, nouns have capitals, too: "Hat Oma Husten?" Only "Oma Inge kommt" must be a name. */
+const IS_GERMAN = /^(?:om[ai]|op[ai]|mam[ai]|mutti|pap[ai]|vati)$/
+const BEGINS_SENTENCE = /(?:^|[.!?:;…])$/
+/** "My son", not "mein Sohn" or "My Son Is Ill" */
+const IS_ENGLISH = /^(?:[Mm]y|[Oo]ur) (?:.* )?\p{Ll}\S*$/u
 
 /** Whether a text speaks of "my brother", "das Zimmer meines Sohnes", "our kids" or "Grandma". */
 export function speaksOf(written: Written, relationship: string): boolean {
@@ -45,9 +46,10 @@ export function speaksOf(written: Written, relationship: string): boolean {
     new RegExp(`(?<!\\p{L})${ours} (?:${ANY_OF_THEM} )?${theirs}(?![\\p{L}-])`, 'gu'),
   )
   return (
-    places.some(
-      ({ 0: found, index }) => !IS_ENGLISH.test(found) || !/^ \p{Lu}/u.test(text.slice(index + found.length)),
-    ) ||
+    places.some(({ 0: found, index }) => {
+      const end = index + found.length
+      return !IS_ENGLISH.test(text.slice(index, end)) || !IS_NAME_BEHIND.test(text.slice(end))
+    }) ||
     (isClose(kind) && said.some((word) => IS_JAPANESE.test(word) && speaksJapaneseOf(plain, word))) ||
     names.some((name) => said.includes(name) && speaksOfOwn(written, name))
   )
@@ -60,9 +62,11 @@ const OWNS = /^s (?:\p{Lu}|(?:birthday|number|phone|address|email|pills|house|ca
 function speaksOfOwn({ text, plain }: Written, name: string): boolean {
   const said = `(?<!\\p{L})${name}(?:s(?= ))?(?!\\p{L}| (?:of|von|de|jokes?)(?!\\p{L}))`
   const at = plain.search(new RegExp(said, 'u'))
-  if (at < 0 || IS_OTHERS.test(plain.slice(0, at).trimEnd())) return false
+  const before = plain.slice(0, at).trimEnd()
+  if (at < 0 || IS_OTHERS.test(before)) return false
   const behind = text.slice(at + name.length)
-  return behind.startsWith('s') ? OWNS.test(behind) : !IS_NAME_BEHIND.test(behind)
+  if (behind.startsWith('s')) return OWNS.test(behind)
+  return !IS_NAME_BEHIND.test(behind) || (IS_GERMAN.test(name) && !BEGINS_SENTENCE.test(before))
 }
 
 const IS_JAPANESE = /^[\p{sc=Han}\p{sc=Hira}]+$/u
