@@ -78,7 +78,7 @@ function addInCell({ blocks }: WordText, added: string[], op: Op, at: number) {
   const { place, own } = blockAt(blocks, after ? at - 1 : at)
   const xml = withTextInCell(blocks[place], own, added, { words, isBefore: !after })
   if (!xml) return
-  blocks[place] = blockOf(xml)
+  blocks[place] = blockOf(xml, blocks[place].headings)
   const change = `paragraph added ${after ? 'after' : 'before'} "${words}", in a cell of a table`
   return { change, last: added.at(-1)! }
 }
@@ -103,7 +103,8 @@ function putParagraph({ xml, body, blocks }: WordText, given: string, at: number
     })
     const old = blocks[place]
     const number = like?.number && /^\S+/.exec(text)?.[0]
-    blocks.splice(place, 1, ...blocksIn(line).map((own) => (own.xml === old.xml ? old : { ...own, number })))
+    const added = blocksIn(line, old.headings)
+    blocks.splice(place, 1, ...added.map((own) => (own.xml === old.xml ? old : { ...own, number })))
   } else {
     const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
     const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')
@@ -112,6 +113,6 @@ function putParagraph({ xml, body, blocks }: WordText, given: string, at: number
     const paragraph = like
       ? paragraphLike(like.xml, elementOf(like.xml)!, textLike(text, like))
       : paragraphLike(xml, body, text)
-    blocks.splice(last + 1, 0, blockOf(paragraph))
+    blocks.splice(last + 1, 0, blockOf(paragraph, blocks[0]?.headings))
   }
 }

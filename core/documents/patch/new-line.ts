@@ -8,10 +8,12 @@ import { paragraphLike } from './paragraph.ts'
 import { rowAround, UNIQUE, withNewRow } from './table-rows.ts'
 import type { Block } from './word.ts'
 
-const HEADING =
-  /<w:pStyle w:val="(?:[^"]*(?:heading|berschrift|titre|titolo|t[ií]?tulo|rubrik|overskrift|kop\d)[^"]*|title)"|<w:outlineLvl\b/i
+/** Some files name these styles and have none. */
+const HEADING = /<w:pStyle w:val="(?:Heading|Title)|<w:outlineLvl\b/i
+const STYLE = /<w:pStyle w:val="([^"]+)"/
 
-export const hasHeadingStyle = ({ xml }: Block): boolean => HEADING.test(xml)
+export const hasHeadingStyle = ({ xml, headings }: Block): boolean =>
+  HEADING.test(xml) || !!headings?.has(STYLE.exec(xml)?.[1] ?? '')
 
 /** By its style or by its look. */
 export function isHeading(block: Block): boolean {

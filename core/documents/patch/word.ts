@@ -6,6 +6,7 @@ import { countedLines } from '../import.ts'
 import { refuse } from '../model.ts'
 import { wordMainPart } from '../paragraphs.ts'
 import { lineNumbers } from '../word-text.ts'
+import { headingStyles } from './heading-styles.ts'
 import { findLine, withLineText } from './lines.ts'
 import { childrenOf, type Element, elementOf, replaced, withInside } from './markup.ts'
 import { isParagraph } from './new-line.ts'
@@ -30,6 +31,8 @@ export interface Block {
   texts: string[]
   /** What Word counts for a paragraph, as "3." */
   number?: string
+  /** The styles of headings in its document. */
+  headings?: Set<string>
 }
 
 /** The text of a Word document while it is changed. Of a hundred changes each reads only its own block anew. */
@@ -41,13 +44,18 @@ export interface WordText {
   blocks: Block[]
 }
 
-export const blockOf = (xml: string): Block => ({ xml, texts: countedLines(Buffer.from(xml)) })
+export const blockOf = (xml: string, headings?: Set<string>): Block => ({
+  xml,
+  texts: countedLines(Buffer.from(xml)),
+  headings,
+})
 
 export function openText(file: OfficePackage): WordText {
   const part = wordMainPart(file.parts)
   const xml = file.xml(part)
   const body = elementOf(xml, 'body') ?? refuse('that document has no text.')
-  const blocks = blocksIn(xml.slice(body.inner, body.innerEnd))
+  const headings = headingStyles(file.has('word/styles.xml') ? file.xml('word/styles.xml') : '')
+  const blocks = blocksIn(xml.slice(body.inner, body.innerEnd), headings)
   const numbers = file.has('word/numbering.xml') ? lineNumbers(file.parts) : []
   let count = 0
   for (const block of blocks) {
@@ -57,10 +65,10 @@ export function openText(file: OfficePackage): WordText {
   return { part, xml, body, blocks }
 }
 
-export function blocksIn(xml: string): Block[] {
+export function blocksIn(xml: string, headings?: Set<string>): Block[] {
   let at = 0
   const blocks = Array.from(childrenOf(xml), ({ end }) => {
-    const block = blockOf(xml.slice(at, end))
+    const block = blockOf(xml.slice(at, end), headings)
     at = end
     return block
   })
@@ -81,7 +89,7 @@ export function replaceParagraph(file: OfficePackage, { blocks }: WordText, op: 
   const { index, text, change } = replacedParagraph(wish, texts)
   const { place, own } = blockAt(blocks, index)
   blocks[place] = text.trim()
-    ? blockOf(withLine(blocks[place].xml, blocks[place].texts, own, text))
+    ? blockOf(withLine(blocks[place].xml, blocks[place].texts, own, text), blocks[place].headings)
     : withoutText(blocks[place], own)
   const isLeft =
     find != null && op.index == null && linesBeside(file).some(({ lines }) => hasWords(find, lines))
@@ -92,7 +100,7 @@ export function replaceParagraph(file: OfficePackage, { blocks }: WordText, op: 
 function withoutText(block: Block, index: number): Block {
   if (isTextOnly(block)) return { xml: '', texts: [''] }
   const xml = withoutRow(block, index)
-  return xml ? { ...block, xml } : blockOf(withLine(block.xml, block.texts, index, ''))
+  return xml ? { ...block, xml } : blockOf(withLine(block.xml, block.texts, index, ''), block.headings)
 }
 
 /** Whether a paragraph can go: one in a table or with a picture, or that ends a chapter, stays there, empty. */

@@ -414,6 +414,27 @@ test('a row of a table can be taken out, and the others keep their numbers until
   expect(diff).toContain('paragraph 1 "Ida\tCake" removed')
 })
 
+test('a heading is known by its level in the outline, in whichever language Word was', () => {
+  const styled = (style: string, words: string) =>
+    `<w:p><w:pPr><w:pStyle w:val="${style}"/></w:pPr>${run(words)}</w:p>`
+  const rules = (...more: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${[styled('Tytu', 'Zasady'), styled('Nagwek1', 'Kuchnia'), `<w:p>${run('Czysto.')}</w:p>`, ...more].join('')}</w:body></w:document>`
+  const style = (id: string, name: string, more: string) =>
+    `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${name}"/>${more}</w:style>`
+  const file = zip({
+    'word/document.xml': rules(),
+    'word/styles.xml': `<w:styles xmlns:w="w">${[
+      style('Tytu', 'Title', ''),
+      style('Nagwek', 'heading', '<w:pPr><w:outlineLvl w:val="0"/></w:pPr>'),
+      style('Nagwek1', 'heading 1', '<w:basedOn w:val="Nagwek"/>'),
+    ].join('')}</w:styles>`,
+  })
+  const { part } = edit(file, 'docx', { op: 'add_paragraph', text: '## Ogród\nZielony.', after: 'Kuchnia' })
+  expect(part('word/document.xml')).toBe(rules(styled('Nagwek1', 'Ogród'), `<w:p>${run('Zielony.')}</w:p>`))
+  const first = edit(file, 'docx', { op: 'add_paragraph', text: 'Witamy w domu.', after: 'Zasady' })
+  expect(first.part('word/document.xml')).toContain(`<w:p>${run('Witamy w domu.')}</w:p>`)
+})
+
 test('a new heading keeps the distance of the others', () => {
   const heading = (words: string) => `<w:p>${run(words, BOLD)}</w:p>`
   const lease = (...clause: string[]) =>
