@@ -71,11 +71,12 @@ export function rank(
     if (!chunk) continue
     const held = termsHeld[groups[number]!]
     if (held < least || !accepts(chunk.entry)) continue
+    // What only comes near never holds the whole query.
+    const extra = isNear ? held * POINTS.termInChat : POINTS.wholeInText
+    const hit = { chunk, score: points[number] + headingPoints(chunk.entry) + extra }
     // Reading the text is the dear part: only for a chunk that could get in with those points.
-    const hit = { chunk, score: points[number] + headingPoints(chunk.entry) + POINTS.wholeInText }
-    if (isNear) hit.score += held * POINTS.termInChat
     if (!canEnter(hit)) continue
-    if (!holdsWhole(chunk.text)) hit.score -= POINTS.wholeInText
+    if (!isNear && !holdsWhole(chunk.text)) hit.score -= POINTS.wholeInText
     if (canEnter(hit)) enter(best, hit, limit)
   }
   return best.map((hit) => resultOf(hit, query))
