@@ -79,7 +79,15 @@ export function rank(
     if (!isNear && !holdsWhole(chunk.text)) hit.score -= POINTS.wholeInText
     if (canEnter(hit)) enter(best, hit, limit)
   }
+  if (isNear) putTitleHitsLast(best, query)
   return best.map((hit) => resultOf(hit, query))
+}
+
+/** Every message of a chat has the words of its title: of equal ones, those that say one themselves come first. */
+function putTitleHitsLast(best: Hit[], { terms }: Query): void {
+  const tests = terms.map(holding)
+  for (const hit of best) if (!tests.some((holds) => holds(hit.chunk.text))) hit.score -= POINTS.term
+  best.sort((one, other) => (isBetter(one, other) ? -1 : 1))
 }
 
 /** For each chunk the first one of its chat, or of its entry where that belongs to none. */

@@ -74,6 +74,13 @@ test('where no message holds all the words, the chat that does comes first', asy
   expect(nearest('birthday cake ideas')).toEqual(['3'])
 })
 
+test('of a chat whose title comes near, the message that says the word is shown first', async () => {
+  const inChat = (text: string) => ({ chatId: 'wine', title: 'Wine with trout', text })
+  const { index } = await indexOf(['Which wine goes with it?', 'A dry Riesling.', 'Thanks!'].map(inChat))
+  const [first] = rank(index, 'recipe for mulled wine', 9, () => true, { isNear: true })
+  expect(first.snippet).toBe('Which wine goes with it?')
+})
+
 test('what is not split into terms yet is found all the same', async () => {
   const { entries } = await indexOf([
     'Apfelkuchen with education',
