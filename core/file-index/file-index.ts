@@ -52,7 +52,7 @@ export class FileIndex {
   #app: App
   /** Replaced, never changed: searches and saves go on with the list that they began with. */
   #entries: FileIndexEntry[] = []
-  #savedRoots: string[] = []
+  #usualRoots?: string[]
   #facts: Omit<FileIndexStatus, 'scanning' | 'roots' | 'entries' | 'denied'> = {
     state: 'idle',
     capped: false,
@@ -77,8 +77,9 @@ export class FileIndex {
   get roots(): string[] {
     const chosen = cleanRoots(this.#app.store.settings.fileIndexRoots ?? [])
     if (chosen.length) return chosen
-    const [first, ...others] = this.#savedRoots.length ? this.#savedRoots : defaultRoots()
-    return [first, ...others.filter((root) => !this.excludes.has(root))]
+    // Not from the saved list: it may come from another PC, and the person's folders may lie elsewhere since.
+    const [home, ...others] = (this.#usualRoots ??= findUsualRoots())
+    return [home, ...others.filter((root) => !this.excludes.has(root))]
   }
 
   async status(): Promise<FileIndexStatus> {
@@ -187,8 +188,7 @@ export class FileIndex {
 
   #load(): Promise<void> {
     this.#loaded ??= readIndex(this.#app.store).then(
-      async ({ entries, roots = [], excludes = [], savedAt = null, capped = false }) => {
-        this.#savedRoots = cleanRoots(roots)
+      async ({ entries, excludes = [], savedAt = null, capped = false }) => {
         this.excludes = new Set(excludes)
         this.#entries = entries ?? []
         if (entries)
@@ -316,4 +316,4 @@ function cleanRoots(list: string[]): string[] {
   return [...new Set(given.map(resolvePath))].slice(0, MAX_ROOTS)
 }
 
-const defaultRoots = () => [homedir(), ...HOME_FOLDERS.map(resolvePath).filter(existsSync)]
+const findUsualRoots = () => [homedir(), ...HOME_FOLDERS.map(resolvePath).filter(existsSync)]

@@ -31,7 +31,7 @@ export async function readIndex(store: Store): Promise<SavedIndex> {
   const whole = dataFile<SavedIndex | null>(store, NAME, SAVED, () => null).read()
   if (whole)
     return { ...whole, entries: whole.entries?.filter((entry) => hasShape(ENTRY, entry)).map(asSearched) }
-  return { roots: known?.roots, excludes: known?.excludes }
+  return { excludes: known?.excludes }
 }
 
 /** Older lists keep accents, which nobody has to type. */

@@ -80,6 +80,16 @@ test('an exclusion holds at once, in a build under way, in later builds and afte
   expect(await listed(bench, home, 'search')).toEqual(['older', 'older/d.txt'])
 })
 
+test('after a move to a PC with another home folder, its files are found', async () => {
+  await homeWith('a.txt')
+  await using bench = await start()
+  await bench.app.fileIndex!.rebuild()
+  const home = await homeWith('b.txt', 'Documents/c.txt')
+  await bench.restart()
+  await bench.app.fileIndex!.rebuild()
+  expect(await listed(bench, home)).toEqual(['Documents/c.txt', 'b.txt'])
+})
+
 test('a build that is stopped or finds the disk full keeps the list, and can be started again', async () => {
   const home = await homeWith('a.txt')
   await using bench = await start()
