@@ -17,13 +17,14 @@ export function addToRows(sheet: SheetRows, op: Op, place: RowPlace) {
   const { name, rows } = sheet
   const { at, isPrepared } = place
   while (rows.length < at) rows.push([])
+  const replaced = isPrepared ? [] : Array.from(rows[at] ?? [], ({ f }) => f)
   if (!isPrepared) {
     shiftSheet({ name, rows }, name, place)
     rows.splice(at, 0, [])
   }
-  const cells = cellsForRow(sheet, op, place)
+  const cells = cellsForRow(sheet, op, place, replaced)
   rows[at] = cells
-  const below = isPrepared ? [] : formulasBelow(rows, place)
+  const below = formulasBelow(rows, at, replaced)
   for (const { col, f } of below) rows[at + 1][col].f = f
   return { cells, below }
 }
@@ -40,7 +41,8 @@ export function shiftSheet(
       if (cell.f) cell.f = shiftFormula(cell.f, newRow, { isOwn: isGrown, ...(isGrown() && { row }) })
 }
 
-function cellsForRow(sheet: SheetRows, op: Op, place: RowPlace): Cell[] {
+/** `replaced` are the formulas of the row whose place the new one takes, as they read before. */
+function cellsForRow(sheet: SheetRows, op: Op, place: RowPlace, replaced: (string | undefined)[]): Cell[] {
   const { rows } = sheet
   const { at, joins, offset } = place
   const given = [...Array(offset).fill(''), ...givenRow(op)]
@@ -48,25 +50,29 @@ function cellsForRow(sheet: SheetRows, op: Op, place: RowPlace): Cell[] {
   const like = rows[beside] ?? []
   const prepared = rows[at] ?? []
   const columns = columnsOfList(rows, place)
-  const formulas = Array.from(like, (_, col) =>
-    col >= columns.first && col <= columns.last ? formulaGoingDown(rows, beside, col, place) : undefined,
-  )
-  const cells = Array.from(
-    { length: Math.max(given.length, like.length, prepared.length) },
-    (_, col): Cell => {
-      const value = given[col] ?? ''
-      const f = formulas[col]
-      if (value === '') return isFilled(prepared[col]) ? prepared[col] : f ? { ...like[col], f } : { v: '' }
-      const cell = newRowCell(value, like[col])
-      // Models guess the number of the row.
-      return f && cell.f && withoutRows(cell.f) === withoutRows(f) ? { ...cell, f } : cell
-    },
-  )
+  const width = Math.max(given.length, like.length, prepared.length, replaced.length)
+  const calculated = Array.from({ length: width }, (_, col): Cell | undefined => {
+    const isOfList = col >= columns.first && col <= columns.last
+    const f = isOfList && formulaGoingDown(rows, beside, col, place, replaced[col])
+    if (f) return { ...like[col], f }
+    // Above a balance stands the amount with which it begins.
+    const old = isOfList && replaced[col]
+    return old && rows[at + 2]?.[col]?.f === moveFormula(old, 2, 0)
+      ? { ...rows[at + 1][col], f: old }
+      : undefined
+  })
+  const cells = calculated.map((own, col): Cell => {
+    const value = given[col] ?? ''
+    if (value === '') return isFilled(prepared[col]) ? prepared[col] : (own ?? { v: '' })
+    const cell = newRowCell(value, like[col])
+    // Models guess the number of the row.
+    return own?.f && cell.f && withoutRows(cell.f) === withoutRows(own.f) ? { ...cell, f: own.f } : cell
+  })
   while (cells.length > given.length && !isFilled(cells.at(-1))) cells.pop()
   // They also see the results in a column, and give the next one: a number would stay when its row changes.
   const grown = { ...sheet, rows: rows.toSpliced(at, 1, cells) }
   return cells.map((cell, col) => {
-    const f = cell.f ? undefined : formulas[col]
+    const f = cell.f ? undefined : calculated[col]?.f
     return f && isResultOf(f, grown, { row: at, col }) ? { ...cell, f } : cell
   })
 }
@@ -87,7 +93,13 @@ const withoutRows = (formula: string) => formula.replace(/\s|(?<=[A-Z]\$?)\d+/gi
 const FIXED = /\$?[A-Z]+\$\d+(?::\$?[A-Z]+\$\d+)?(?![\d:])/g
 
 /** The formula that goes from cell to cell down a column, as it reads in the new row. */
-function formulaGoingDown(rows: Cell[][], row: number, col: number, place: RowPlace): string | undefined {
+function formulaGoingDown(
+  rows: Cell[][],
+  row: number,
+  col: number,
+  { at }: RowPlace,
+  replaced?: string,
+): string | undefined {
   const formula = rows[row]?.[col]?.f
   if (!formula) return
   const areas = [...areasIn(withoutTexts(formula).replace(FIXED, ''))]
@@ -99,25 +111,15 @@ function formulaGoingDown(rows: Cell[][], row: number, col: number, place: RowPl
     const other = rows[row + step]?.[col]?.f
     return other !== undefined && other === moveFormula(formula, step, 0)
   })
-  const own = moveFormula(formula, place.at - row, 0)
-  return isOfRow || goesOn || (row < place.at && wasFilledDown(rows, own, col, place)) ? own : undefined
+  const own = moveFormula(formula, at - row, 0)
+  return isOfRow || goesOn || (row < at && own === replaced) ? own : undefined
 }
 
-/** Whether the cell below the new row had that formula before. */
-const wasFilledDown = (rows: Cell[][], formula: string, col: number, newRow: RowPlace): boolean =>
-  !newRow.isPrepared &&
-  rows[newRow.at + 1]?.[col]?.f ===
-    shiftFormula(formula, newRow, { isOwn: (sheet) => !sheet, row: newRow.at })
-
 /** A balance that goes from row to row must take in the new one: what the cells below it should say. */
-function formulasBelow(rows: Cell[][], newRow: RowPlace): { col: number; f: string }[] {
-  const { at } = newRow
-  return (rows[at + 1] ?? []).flatMap(({ f: below }, col) => {
-    const [above, own] = [rows[at - 1], rows[at]].map((cells) => cells?.[col]?.f)
-    if (!below || !above || !own || own !== moveFormula(above, 1, 0)) return []
-    const readsAbove = areasIn(withoutTexts(below)).some(({ to }) => to.row === at - 1)
-    if (!readsAbove || !wasFilledDown(rows, own, col, newRow)) return []
-    const f = moveFormula(own, 1, 0)
-    return f === below ? [] : { col, f }
+function formulasBelow(rows: Cell[][], at: number, replaced: (string | undefined)[]) {
+  return replaced.flatMap((formula, col) => {
+    if (!formula || rows[at][col]?.f !== formula) return []
+    const readsAbove = areasIn(withoutTexts(formula)).some(({ to }) => to.row === at - 1)
+    return readsAbove ? { col, f: moveFormula(formula, 1, 0) } : []
   })
 }

@@ -137,6 +137,20 @@ test.each([
     'Thu|0|20|=D4+B5-C5',
   ],
   [
+    'behind the amount with which a balance begins',
+    [['Start', '', '', 500], ...[2, 3, 4].map((n) => ['Mon', 0, 10, `=D${n - 1}+B${n}-C${n}`])],
+    { row: ['Gift', 50, 0], after: 'Start' },
+    '2, between "Start" and "Mon"',
+    'Gift|50|0|=D1+B2-C2\nMon|0|10|=D2+B3-C3',
+  ],
+  [
+    'below an entry whose amount is typed, with the formula of the others',
+    [['Rent', 1, 900, 850], ...[2, 3].map((n) => ['Bread', 2, 3, `=B${n}*C${n}`])],
+    { row: ['Eggs', 1, 4], after: 'Rent' },
+    '2, between "Rent" and "Bread"',
+    'Eggs|1|4|=B2*C2',
+  ],
+  [
     'above a typed total',
     [
       ['Rent', 5],
@@ -312,7 +326,7 @@ test.each([
 ])('a new row stands %s', (_, rows, op, said, line) => {
   const result = addRow(rows, op)
   expect(result.said).toBe(said)
-  expect(result.sheet).toContain(line)
+  expect(`\n${result.sheet.join('\n')}\n`).toContain(`\n${line}\n`)
 })
 
 test.each([{}, { after: 'Rent' }, { before: 'Rent' }])(
