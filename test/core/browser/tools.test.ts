@@ -355,13 +355,14 @@ test('a driven page gets no window, no other program, no camera and no passkeys'
   const next = site.page('/popup', 'The next page')
   const links = `<title>Links</title><a href="${next}" target=_blank>new</a> <button onclick="window.open('${next}', '', 'noopener')">pop</button>
     <a href="app:open">app</a> <a href="${site.redirect('/to-app', 'app:open')}">far</a> <a href="mailto:a@b.example">mail</a>`
+  const tabs = [...browser.tabs.keys()]
   for (const ref of [1, 2]) {
     await open(links)
     await use('click', { ref })
     await shows('The next page')
   }
   expect(site.visits('/popup')).toHaveLength(2)
-  expect(browser.tabs.size).toBe(1)
+  expect([...browser.tabs.keys()]).toEqual(tabs)
 
   await open(links)
   for (const ref of [3, 4, 5]) {
