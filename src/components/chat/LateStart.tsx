@@ -17,7 +17,9 @@ export function LateStart({ message, chatId }: { message: AssistantMessage; chat
   if (!since || isEarly || modelOf(message)?.provider !== 'local') return null
   if (isTaken) return <p className="text-muted">Your model is still answering another chat.</p>
   return last ? null : (
-    <p className="text-muted">A model on this PC reads the whole chat before its first word.</p>
+    <p className="text-muted">
+      A model on this PC reads the whole chat before its first word. It may also be busy with something else.
+    </p>
   )
 }
 
