@@ -136,9 +136,12 @@ export function pageNames() {
 
   page.nameOf = (element) => {
     const attribute = (name) => element.getAttribute(name)
-    const byId = (id) => element.getRootNode().getElementById?.(id)?.innerText ?? ''
+    const byId = (id) => {
+      const label = element.getRootNode().getElementById?.(id)
+      return label?.getAttribute('aria-label') || label?.innerText
+    }
     const named = [
-      () => attribute('aria-labelledby')?.split(/\s+/).map(byId).join(' '),
+      () => [...new Set(attribute('aria-labelledby')?.split(/\s+/).map(byId))].join(' '),
       () => attribute('aria-label'),
       // A calendar shows days of two months, and says in the title which is which.
       () => /^\s*\d{1,2}\s*$/.test(element.innerText) && attribute('title'),

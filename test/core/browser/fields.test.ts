@@ -200,12 +200,14 @@ test('buttons and fields bear the names that only screen readers find', async ()
   const page = await open(`<style>a { display: inline-block; width: 30px; height: 30px }</style>
     <a href="#" id=rcmbtn104><noscript>No</noscript><span hidden>Compose</span></a>
     <form><textarea name=wikitext rows=20></textarea><br><button>Save</button></form>
-    <label for=to hidden>To</label><textarea id=to hidden></textarea><ul><li><input role=combobox></ul>`)
+    <label for=to hidden>To</label><textarea id=to hidden></textarea><ul><li><input role=combobox></ul>
+    <div id=size aria-label=Size><input id=thumb type=range aria-label=Size aria-labelledby="thumb size"> 0 100</div>`)
   expect(elementsOf(page)).toEqual([
     '[1] a "Compose"',
     '[2] textarea "wikitext"',
     '[3] button "Save"',
     '[4] combobox "To"',
+    '[5] input:range "Size" value="50"',
   ])
 })
 
