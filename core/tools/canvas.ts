@@ -42,6 +42,13 @@ function listOf(cards: ChatCanvasCard[]): string {
   return `${lines.join('\n')}\n\nCard ids: ${ids.join(', ')}`
 }
 
+/** Who adds a card reads its title, and names it by that. */
+function checkCard(id: unknown, { app, chatId, owner }: ToolContext & { chatId: string }): void {
+  const { cards } = app.canvas.load(chatId, owner)
+  if (cards.every((card) => card.id !== id))
+    throw new Error(`card_id is the id of a card, and "${asText(id)}" is none.\n${listOf(cards)}`)
+}
+
 /** A conversation reaches the model without its ids: it learns them when it has guessed wrong. */
 function unknownMessage(messages: ChatMessage[]): Error {
   const lines = messages
@@ -100,7 +107,9 @@ export const canvasTools: ToolDefinition[] = [
       required: ['card_id'],
     },
     label: ({ card_id }) => `Canvas: update card ${asText(card_id)}`,
-    run: inChat((args, { app, chatId, owner }) => {
+    run: inChat((args, ctx) => {
+      const { app, chatId, owner } = ctx
+      checkCard(args.card_id, ctx)
       const given = changesIn(args, Object.keys(CHANGEABLE))
       // A card may go to the corner of the board. But none is 0 wide, and who writes that means no place either.
       const changes = given.w === 0 ? placed(given) : given
@@ -115,7 +124,9 @@ export const canvasTools: ToolDefinition[] = [
     description: 'Delete a canvas card. The source chat message (for highlights) is not deleted.',
     parameters: { type: 'object', properties: textParameters('card_id'), required: ['card_id'] },
     label: ({ card_id }) => `Canvas: delete card ${asText(card_id)}`,
-    run: inChat(({ card_id }, { app, chatId, owner }) => {
+    run: inChat(({ card_id }, ctx) => {
+      const { app, chatId, owner } = ctx
+      checkCard(card_id, ctx)
       app.canvas.deleteCard(chatId, card_id, owner)
       return `Deleted canvas card ${card_id}.`
     }),

@@ -125,6 +125,7 @@ test('model and person share a board, which outlasts a restart and goes with its
   )
   await call('canvas_update_card', { card_id: boxes, x: 0, y: 0 })
   expect((await bench.get(path)).cards[1]).toMatchObject({ id: boxes, x: 0, y: 0 })
+  expect(await call('canvas_delete_card', { card_id: 'Boxes' })).toContain(`2 = ${boxes}`)
   await call('canvas_delete_card', { card_id: boxes })
   await bench.event('canvas.card', (change) => change.kind === 'deleted' && change.cardId === boxes)
   await expect(bench.patch(`${path}/cards/${boxes}`, {})).rejects.toMatchObject({
