@@ -29,7 +29,10 @@ const EXCUSES = [
   ),
   /^(?:leider kann ich|ich kann|dabei kann ich) (?:(?:ihnen|dir|euch|ihr|leider|dabei|damit|hierbei|bei|mit|diese[mnr]?|dein\w*|das|anfrage|bitte|aufgabe|frage) ){0,5}nicht (?:weiter)?(?:helfen|erfüllen|beantworten)/i,
   /^(?:je ne peux pas (?:vous |t['’])?aider|no puedo ayudar\w*|non posso aiutar\w*|não posso ajudar\w*)(?=[.,!]|$| (?:avec|con|com) (?:ça|cela|cette|votre|es\w+|quest\w|iss\w|est\w)(?!\p{L}))/iu,
-  /^(?:es )?tut mir leid\b[\s\S]*\b(?:nicht|kein\w*)\b|^lo siento\b[\s\S]*\bno\b|^(?:je suis )?désolée?[\s\S]*\b(?:pas|ne|n['’])|^mi dispiace\b[\s\S]*\bnon\b|^desculpe\b[\s\S]*\bnão/i,
+  // Who says at once what for, as in "Es tut mir leid, dass", only regrets it.
+  /^(?:es )?tut mir leid\b(?!,? dass\b)[\s\S]*\b(?:nicht|kein\w*)\b|^lo siento\b(?! (?:que|por)\b)[\s\S]*\bno\b/i,
+  /^(?:je suis )?désolée?(?=[\s,.!])(?! (?:que|de|du|pour)\b| d['’])[\s\S]*\b(?:pas|ne|n['’])/i,
+  /^mi dispiace\b(?! (?:che|di|per)\b)[\s\S]*\bnon\b|^desculpe\b(?! (?:que|por|pel[ao])\b)[\s\S]*\bnão/i,
   /^(?:很)?抱歉|^对不起|^申し訳|^죄송/,
 ]
 const QUOTE = 160
