@@ -107,7 +107,10 @@ export function pageWorld() {
     let common = element
     while (common && !holds(common, top)) common = parentOf(common)
     if (!common?.getBoundingClientRect || common.matches('body, html')) return false
-    return isFrameOf(common, element)
+    // Many a drawn list has a field that is only as wide as what is typed into it.
+    const isLine = common.getBoundingClientRect().height - element.getBoundingClientRect().height < AROUND
+    const isAlone = common.querySelectorAll('a, button, input, select, textarea').length === 1
+    return isFrameOf(common, element) || (isLine && isAlone)
   }
 
   /**

@@ -105,6 +105,14 @@ test('boxes, switches and lists that are drawn over their fields are read and us
   expect(await use('click', { ref: 7 })).toContain('[6] combobox "Small"')
 })
 
+test('a list opens whose own words lie over its small field, and no link beside a field is clicked for it', async () => {
+  await open(`<style>div { position: relative; width: 300px } input { width: 10px } i, a { position: absolute; inset: 0 }</style>
+    <div onclick="document.title = 'Opened'"><input role=combobox aria-label=Zone><i>Select</i></div><br>
+    <div><input aria-label=Name><a href="/away">Sponsored</a></div>`)
+  expect(await use('click', { ref: 2 })).toContain('Page: Opened')
+  await expect(use('click', { ref: 3 })).rejects.toThrow('over [3] lies "Sponsored"')
+})
+
 test('in a calendar that moves with the page, a click hits the day that was meant', async () => {
   const days = Array.from({ length: 31 }, (_, day) => `<button>${day + 1}</button>`).join('')
   await open(`<style>button { display: block; height: 20px }</style><body style="height: 3000px">
