@@ -2,6 +2,7 @@ import { EventSourceParserStream } from 'eventsource-parser/stream'
 import type { Chat } from '../common/chats/chats.ts'
 import type { AssistantMessage } from '../common/chats/messages.ts'
 import type { EventName, ServerEvent, ServerEvents } from '../common/events.ts'
+import type { FileMeta } from '../common/files.ts'
 import { PATIENCE } from './patience.ts'
 
 /** A refusal of the local API. */
@@ -12,6 +13,12 @@ export class Refusal extends Error {
     super(text)
     this.status = status
   }
+}
+
+async function contentOf(response: Response): Promise<any> {
+  const reply = await response.json()
+  if (!response.ok) throw new Refusal(response.status, reply.error)
+  return reply
 }
 
 /** Does over HTTP what the interface does: calls routes and follows the event stream. */
@@ -94,9 +101,18 @@ export class Client {
         headers: { 'Content-Type': 'application/json' },
       }),
     })
-    const reply = await response.json()
-    if (!response.ok) throw new Refusal(response.status, reply.error)
-    return reply
+    return contentOf(response)
+  }
+
+  /** Uploads a file as the message box does. In a private chat: `{ private: '1', chat: id }`. */
+  async upload(
+    name: string,
+    content: string | Uint8Array,
+    more: Record<string, string> = {},
+  ): Promise<FileMeta> {
+    const body = typeof content === 'string' ? content : new Uint8Array(content)
+    const query = new URLSearchParams({ name, ...more })
+    return contentOf(await this.fetch(`/api/upload?${query}`, { method: 'POST', body }))
   }
 
   get = (path: string) => this.request('GET', path)

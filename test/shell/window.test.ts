@@ -41,9 +41,7 @@ afterAll(async () => {
 })
 
 test('links leave for the programs of the system, and the launch token never does', async () => {
-  const { id } = await (
-    await bench.fetch('/api/upload?name=notes.txt', { method: 'POST', body: 'My notes' })
-  ).json()
+  const { id } = await bench.upload('notes.txt', 'My notes')
   const follow = (href: string, more = '') =>
     inPage(`{
       const link = Object.assign(document.createElement('a'), { href: ${JSON.stringify(href)} })
@@ -87,8 +85,7 @@ test.each([
   ['page.html', async () => LINK],
   ['paper.pdf', () => shell.bridge.printPdf!(LINK)],
 ])('a link in the stored file %s opens outside, and the file stays', async (name, content) => {
-  const body = (await content()) as BodyInit
-  const { id } = await (await bench.fetch(`/api/upload?name=${name}`, { method: 'POST', body })).json()
+  const { id } = await bench.upload(name, await content())
   await openLink(shell, `${bench.url}/api/files/${id}`)
   // The file appears some time after its window. It takes a second click only if it is still there.
   const before = whatWasOpened().length

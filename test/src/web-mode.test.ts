@@ -147,9 +147,7 @@ test("what is made for a member comes through the browser, not into the host's f
   const actions = await page.waitForSelector('.documents-actions')
   expect(await actions!.evaluate(({ textContent }) => textContent)).toBe('DownloadHistory')
 
-  const { id } = await (
-    await ann.fetch('/api/upload?name=rfp.txt', { method: 'POST', body: 'Pave it.' })
-  ).json()
+  const { id } = await ann.upload('rfp.txt', 'Pave it.')
   bench.model.reply(JSON.stringify([{ text: 'Pave the quay' }]))
   const args = { name: 'Quay', goal: 'Win.', attachment_ids: [id] }
   await ann.post('/api/tools/run', { name: 'bid_pack', args })

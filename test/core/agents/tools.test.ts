@@ -85,9 +85,7 @@ test('members of an organisation reach only their own agents and files', async (
   await using ann = await openWebDoor(acme, webUser('ann@acme.example'))
   await using bob = await openWebDoor(acme, webUser('bob@acme.example'))
   const held = holdAnswers(bench.model)
-  const upload = await (
-    await ann.fetch('/api/upload?name=plan.txt', { method: 'POST', body: 'The plan' })
-  ).json()
+  const upload = await ann.upload('plan.txt', 'The plan')
   const swarmId = await startSwarm(ann, ["Ann's task"])
   const [{ id }] = await allAgents(ann)
   await ann.post(`/api/swarms/${swarmId}/steer`, { note: 'Hurry' })

@@ -55,7 +55,7 @@ test('the launch token stays inside the program', async () => {
 
 test('a page of another address or port can neither use the token nor frame the interface', async () => {
   await using bench = await start()
-  const { id } = await (await bench.fetch('/api/upload?name=a.txt', { method: 'POST', body: 'text' })).json()
+  const { id } = await bench.upload('a.txt', 'text')
   const file = `/api/files/${id}`
   const status = async (site: string, query: string) =>
     (await fetch(`${bench.url}${file}?${query}`, { headers: { 'Sec-Fetch-Site': site } })).status

@@ -17,9 +17,7 @@ test('two members of one organisation see nothing of each other', async () => {
   const { id }: Chat = await ann.post('/api/chats')
   const answer = await ann.ask(id, 'How does the safe open?')
   expect(answer.status).toBe('done')
-  const upload = await (
-    await ann.fetch('/api/upload?name=plan.txt', { method: 'POST', body: 'The plan' })
-  ).json()
+  const upload = await ann.upload('plan.txt', 'The plan')
   await ann.post('/api/memory', { text: 'Ann likes tea' })
   await bob.post('/api/memory', { text: 'Bob likes rum' })
   await ann.put('/api/settings', { split: { chatIds: [id] } })

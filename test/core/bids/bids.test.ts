@@ -44,7 +44,7 @@ test.for([
   ],
 ] as const)('a tender becomes four files and one note, with %s', async ([, options, format]) => {
   const { bench, asked } = await bidBench(options)
-  const attachment_ids = [await upload(bench, 'tender.docx', new Uint8Array(wordFile(['Tender', TENDER])))]
+  const attachment_ids = [await upload(bench, 'tender.docx', wordFile(['Tender', TENDER]))]
   const { id, chatId, fileId } = await askIn(bench, bench.model, { attachment_ids })
   expect(JSON.stringify(bench.model.calls[0].body.messages)).toContain(fileId)
   expect(await ended(bench, id)).toMatchObject({ status: 'done', requirements: 5, coverage: 75 })

@@ -63,9 +63,8 @@ export async function bidBench(options?: StartOptions) {
   return { bench, downloads, ...cast(bench.model, roleOf, well) }
 }
 
-export async function upload(client: Client, name = 'tender.txt', body: BodyInit = TENDER): Promise<string> {
-  return (await (await client.fetch(`/api/upload?name=${name}`, { method: 'POST', body })).json()).id
-}
+export const upload = async (client: Client, name = 'tender.txt', content: string | Uint8Array = TENDER) =>
+  (await client.upload(name, content)).id
 
 export const bidArguments = async (client: Client) => ({
   name: 'Riverside',

@@ -229,12 +229,8 @@ test('what was attached or made in a chat is uploaded under its own name', async
     { type: 'file', onchange() { this.files[0].text().then((text) => document.body.append(this.files[0].name + ' ' + text)) } }).click()">Choose`,
   ]
   const { id: chatId } = await bench.post('/api/chats', { private: true })
-  const upload = (path: string) =>
-    bench.fetch(path, { method: 'POST', body: 'A photo' }).then((reply) => reply.json())
-  const [{ id }, held] = [
-    await upload('/api/upload?name=garden%20party.txt'),
-    await upload(`/api/upload?name=secret.txt&chatId=${chatId}&private=1`),
-  ]
+  const { id } = await bench.upload('garden party.txt', 'A photo')
+  const held = await bench.upload('secret.txt', 'A photo', { private: '1', chat: chatId })
   for (const html of attached) {
     for (const [file_path, name] of [
       [id, 'garden party.txt'],

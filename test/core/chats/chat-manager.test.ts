@@ -179,11 +179,7 @@ test('a full disk neither hides the end of an answer nor swallows a message', as
 
 test('an attached Word file is read to its end and may be cited', async () => {
   await using bench = await start()
-  const upload = await bench.fetch('/api/upload?name=Report.docx', {
-    method: 'POST',
-    body: new Uint8Array(wordFile(['Report', 'The middle', 'The very end'])),
-  })
-  const file = await upload.json()
+  const file = await bench.upload('Report.docx', wordFile(['Report', 'The middle', 'The very end']))
   const { id } = await bench.post('/api/chats')
   const answer = await bench.ask(id, '', { attachmentIds: [file.id, 'f_unknown'] })
   expect(lastUserText(bench.model.calls[0])).toMatch(/The very end\n```.*\(see attachments\)\n\n\[Local/s)

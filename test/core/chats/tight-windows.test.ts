@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Bench, start } from '../../start.ts'
+import { start } from '../../start.ts'
 
 const LOCAL = { provider: 'local', id: 'fake/small-free', server: 'fake' }
 
@@ -13,11 +13,6 @@ const FILES = {
   ).join('\n'),
 }
 
-async function upload(bench: Bench, name: keyof typeof FILES): Promise<string> {
-  return (await (await bench.fetch(`/api/upload?name=${name}`, { method: 'POST', body: FILES[name] })).json())
-    .id
-}
-
 /** What a server refuses for its length is sent again, and no answer shows it. */
 test.each([4096, 8192, 32_768, 65_536])(
   'files of numbers are answered in a window of %i tokens',
@@ -27,7 +22,7 @@ test.each([4096, 8192, 32_768, 65_536])(
       bench.model.answer = 'Of numbers.'
       for (const name of ['rows.csv', 'server.log'] as const) {
         const { id } = await bench.post('/api/chats', { model: LOCAL })
-        const attachmentIds = [await upload(bench, name)]
+        const attachmentIds = [(await bench.upload(name, FILES[name])).id]
         const asked = await bench.ask(id, 'What does this file tell?', { attachmentIds })
         expect(asked).toMatchObject({ status: 'done' })
         for (const text of ['And then?', 'Hello?']) expect((await bench.ask(id, text)).status).toBe('done')

@@ -57,8 +57,7 @@ test('a long file is still there for the next question, whatever the tools would
   await using bench = await start({ tools })
   bench.model.answer = 'It is about words.'
   const content = `${'word '.repeat(7900)}The end.`
-  const upload = await bench.fetch('/api/upload?name=long.txt', { method: 'POST', body: content })
-  const { id: fileId } = await upload.json()
+  const { id: fileId } = await bench.upload('long.txt', content)
   const { id } = await bench.post('/api/chats', { model: LOCAL })
   await bench.ask(id, 'Sum it up', { attachmentIds: [fileId] })
   await bench.ask(id, 'And how does it end?')
@@ -167,8 +166,7 @@ test.each([
 ])('agents that see pictures are promised %s', async (_, signedIn, note) => {
   const can = ['completion' as const, 'tools' as const]
   await using bench = await start({ signedIn, server: { kind: 'ollama', can } })
-  const upload = await bench.fetch('/api/upload?name=a.png', { method: 'POST', body: await picture() })
-  const { id: fileId } = await upload.json()
+  const { id: fileId } = await bench.upload('a.png', await picture())
   const { id } = await bench.post('/api/chats', { model: LOCAL })
   await bench.ask(id, 'What is this?', { attachmentIds: [fileId] })
   const [{ messages, tools }] = bodies(bench)

@@ -151,9 +151,7 @@ test('without an account, one model on two local servers answers about a file, i
   const [server] = bench.app.store.settings.localServers
   bench.app.store.saveSettings({ localServers: [server, { ...server, id: 'second' }] })
   const { id: chatId } = await bench.post('/api/chats', { private: true })
-  const file = await (
-    await bench.fetch('/api/upload?name=plan.txt', { method: 'POST', body: 'Pack the lamp.' })
-  ).json()
+  const file = await bench.upload('plan.txt', 'Pack the lamp.')
   const models = [LOCAL, { ...LOCAL, server: 'second' }]
   const run = await compare(bench, { chatId, models, prompt: '', attachmentIds: [file.id] })
   expect(run.models.map(({ text }) => text)).toEqual(Array(2).fill(expect.stringContaining('Pack the lamp.')))

@@ -155,8 +155,7 @@ test('in a small window a table and a long letter are read once, and nothing aga
   const table = `id;paid\n${range(1, 250)
     .map((row) => `${row};${row * 7919}`)
     .join('\n')}`
-  const upload = await bench.fetch('/api/upload?name=paid.csv', { method: 'POST', body: table })
-  const { id: file } = await upload.json()
+  const { id: file } = await bench.upload('paid.csv', table)
   const letter = 'The hall is being painted. '.repeat(150)
   for (const n of range(1, 30)) {
     const known = model.readings.length

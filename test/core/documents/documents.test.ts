@@ -6,7 +6,6 @@ import type { AssistantMessage, ToolPart } from '../../../common/chats/messages.
 import type { DocumentPart, StudioDocument } from '../../../common/documents.ts'
 import { readOfficeBuffer } from '../../../core/documents/import.ts'
 import { createTenantApp } from '../../../core/organisation.ts'
-import type { Client } from '../../client.ts'
 import { oldOfficeFile, wordFile, zipBomb } from '../../fakes/office-files.ts'
 import { openWebDoor, webUser } from '../../fakes/web-door.ts'
 import { start } from '../../start.ts'
@@ -35,10 +34,6 @@ const cardsOf = ({ messages }: Chat) =>
   messages.flatMap((message) =>
     message.source === 'document' ? (message as AssistantMessage).parts : [],
   ) as DocumentPart[]
-
-async function upload(client: Client, query: string, bytes: Uint8Array) {
-  return (await client.fetch(`/api/upload?${query}`, { method: 'POST', body: new Uint8Array(bytes) })).json()
-}
 
 test('every change is a version of its own that still downloads', async () => {
   await using bench = await start()
@@ -195,9 +190,10 @@ test('a card does not hide that its answer was interrupted', async () => {
 test('an attached file is edited itself, also in a private chat, with which it goes', async () => {
   await using bench = await start({ settings: ALLOWED })
   const { id } = await bench.post('/api/chats', { private: true })
-  const notes = await upload(bench, 'name=notes.txt&private=1', Buffer.from('Notes'))
-  const plan = await upload(bench, 'name=Plan.DOCX&private=1', wordFile(['Plan', 'Step one']))
-  const old = await upload(bench, 'name=Plan.doc&private=1', oldOfficeFile('WordDocument'))
+  const inPrivate = { private: '1', chat: id }
+  const notes = await bench.upload('notes.txt', 'Notes', inPrivate)
+  const plan = await bench.upload('Plan.DOCX', wordFile(['Plan', 'Step one']), inPrivate)
+  const old = await bench.upload('Plan.doc', oldOfficeFile('WordDocument'), inPrivate)
   const edit = (document_id: string, text: string) => ({
     name: 'edit_document',
     args: { document_id, ops: [{ op: 'add_paragraph', text }] },

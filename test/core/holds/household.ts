@@ -83,8 +83,7 @@ export async function household(): Promise<Household> {
     if (typeof make !== 'string') ids[family] = [await make(scene)].flat()
 
   const { chatId, msgId, fileId } = scene
-  const upload = { method: 'POST', body: new Uint8Array(await photo(64, 64)) }
-  const { id: pictureId } = await (await bench.fetch('/api/upload?name=sun.jpg', upload)).json()
+  const { id: pictureId } = await bench.upload('sun.jpg', await photo(64, 64))
   const { id: cardId } = await bench.post(`/api/chats/${chatId}/canvas/cards`, { title: 'Card' })
   const house = { bench, ids, chatId, msgId, fileId, pictureId, cardId, folder }
 

@@ -17,9 +17,6 @@ const places = async (client: Client, id: string, query: string) =>
 const passage = (client: Client, id: string, file: string, more = '&start=1&end=40') =>
   client.get(`/api/libraries/${id}/passage?file=${encodeURIComponent(file)}${more}`)
 
-const upload = async (client: Client, name: string, body: string): Promise<string> =>
-  (await (await client.fetch(`/api/upload?name=${name}`, { method: 'POST', body })).json()).id
-
 test('a passage comes with the question that it fits, is cited by its lines, and opens there', async () => {
   await using bench = await start()
   const folder = await folderWith({ 'notes.md': lines(100, { 60: 'The boiler was serviced in March.' }) })
@@ -51,7 +48,7 @@ test('a passage comes with the question that it fits, is cited by its lines, and
   const chat = await bench.post('/api/chats')
   bench.model.reply('In March (notes.md:36-75).')
   const answer = await bench.ask(chat.id, 'Boiler?', {
-    attachmentIds: [await upload(bench, 'bill.txt', '90')],
+    attachmentIds: [(await bench.upload('bill.txt', '90')).id],
   })
   expect(answer.sources).toMatchObject([{ n: 1 }, { libraryId: id, rel: 'notes.md', startLine: 36 }])
 
@@ -413,8 +410,8 @@ test('a member gets the text of their own uploads, and nothing of anybody else',
   const acme = createTenantApp(bench.app, { id: 'acme' })
   await using ann = await openWebDoor(acme, webUser('ann@acme.example'))
   await using bob = await openWebDoor(acme, webUser('bob@acme.example'))
-  const stored = acme.store.filePath(await upload(ann, 'plan.txt', 'The safe opens with 1234.'))
-  const secret = acme.store.filePath(await upload(ann, 'prod.env', 'safe=5678'))
+  const stored = acme.store.filePath((await ann.upload('plan.txt', 'The safe opens with 1234.')).id)
+  const secret = acme.store.filePath((await ann.upload('prod.env', 'safe=5678')).id)
 
   const { id, paths } = await addLibrary(ann, [stored, secret, await folderWith({ 'host.md': 'safe' })])
   expect(paths).toEqual([stored])

@@ -199,8 +199,7 @@ test.each([
   'a PDF that is too much for its service goes as text, and the chat goes on: %s %s',
   async (status, message) => {
     await using bench = await start()
-    const pdf = new Uint8Array(pdfFile(['The harbour opens at six.', 'x'.repeat(30_000)]))
-    const file = await (await bench.fetch('/api/upload?name=a.pdf', { method: 'POST', body: pdf })).json()
+    const file = await bench.upload('a.pdf', pdfFile(['The harbour opens at six.', 'x'.repeat(30_000)]))
     const { id } = await bench.post('/api/chats')
     const step = { tools: [{ name: 'list_directory', args: { path: bench.dir } }] }
     bench.model.reply({ status, message }, step, 'At six.')

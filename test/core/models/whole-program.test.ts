@@ -25,7 +25,7 @@ test('chats with tools and pictures, titles, decks and swarm plans pass without 
   )
   const { id } = await bench.post('/api/chats')
   const png = Buffer.from('iVBORw0KGgo=', 'base64')
-  const file = await (await bench.fetch('/api/upload?name=a.png', { method: 'POST', body: png })).json()
+  const file = await bench.upload('a.png', png)
   expect(await bench.ask(id, 'Look here', { attachmentIds: [file.id] })).toMatchObject({
     status: 'done',
     parts: [{ text: 'Let me see.' }, { name: 'list_directory', status: 'done' }, { text: 'It is full.' }],

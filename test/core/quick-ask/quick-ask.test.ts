@@ -125,8 +125,7 @@ test('members of an organisation share no draft, chat or picture', async () => {
   await using bench = await start()
   await using people = await members(bench)
   const { acme, ann, bob } = people
-  const upload = await ann.fetch('/api/upload?name=mine.txt', { method: 'POST', body: 'Mine' })
-  const screenshotId = (await upload.json()).id
+  const { id: screenshotId } = await ann.upload('mine.txt', 'Mine')
   const { chatId } = await ann.post('/api/quickask/ask', { text: 'My salary?', screenshotId })
   await ann.post('/api/quickask/settings', { lastDraft: 'My illness' })
   expect(await ann.get('/api/quickask')).toMatchObject({

@@ -27,9 +27,6 @@ async function chatWith(client: Client, text: string, fields = {}): Promise<stri
   return id
 }
 
-const upload = (client: Client, name: string, body: string) =>
-  client.fetch(`/api/upload?name=${name}`, { method: 'POST', body })
-
 const indexFile = ({ dir }: Bench) => join(dir, 'search-index.json')
 
 test('messages are found at once, under their newest title, and never after their chat is deleted', async () => {
@@ -79,7 +76,7 @@ test('an index that a kill left behind, or a damaged one, is caught up with', as
   await using core = await startProcess(bench.dir)
   await search(core, 'pears')
   await chatWith(core, 'New pears')
-  await upload(core, 'list.txt', 'Buy pears')
+  await core.upload('list.txt', 'Buy pears')
   await core.delete(`/api/chats/${gone}`)
   await core.kill()
   const stale = await readFile(indexFile(bench), 'utf8')
@@ -126,8 +123,8 @@ test('agents, uploads, playbooks and projects enter and leave as they change', a
   bench.model.answer = 'The harbour is closed.'
   const agent = await startAgent(bench, 'Look at the boats')
   await reaches(bench, agent.id, 'done')
-  await upload(bench, 'tides.txt', 'High water in the harbour')
-  await upload(bench, 'harbour.png', 'pixels that read as words')
+  await bench.upload('tides.txt', 'High water in the harbour')
+  await bench.upload('harbour.png', 'pixels that read as words')
   const playbook = await bench.post('/api/playbooks', { title: 'Moor', steps: ['Call the harbour master'] })
   const projects = join(bench.dir, 'projects.json')
   await writeFile(projects, JSON.stringify([{ id: 'p_1', name: 'Flat', knowledge: 'Near the harbour' }]))
@@ -217,7 +214,7 @@ test('two members of an organisation find nothing of each other, or of the host'
   bench.model.answer = 'Noted.'
   await chatWith(bench, 'The safe of the host')
   await chatWith(ann, 'The safe of Ann')
-  await upload(ann, 'code.txt', 'safe 1234')
+  await ann.upload('code.txt', 'safe 1234')
   const elsewhere = { id: 'p_1', name: 'Safe', org: 'other', owner: 'ann@acme.example' }
   await writeFile(join(bench.dir, 'projects.json'), JSON.stringify([elsewhere]))
 

@@ -15,8 +15,7 @@ test.runIf(process.platform === 'linux')('an upload that the disk cuts short is 
   await using core = await startProcess(await freshFolder())
   // Like a full disk, this limit lets a write succeed in part.
   expect(await runProgram('prlimit', [`--pid=${core.child.pid}`, '--fsize=1000'])).toMatchObject({ code: 0 })
-  const reply = await core.fetch('/api/upload?name=a.bin', { method: 'POST', body: new Uint8Array(1500) })
-  expect(reply.status).toBe(500)
+  await expect(core.upload('a.bin', new Uint8Array(1500))).rejects.toMatchObject({ status: 500 })
 })
 
 test('what could not be saved of the settings does not hold either', async () => {
@@ -106,8 +105,7 @@ test('a chat that has long waited at a card is listed as interrupted after a kil
 test('a private chat that could not be saved stays whole, and is saved once there is room', async () => {
   await using bench = await start()
   const { id } = await bench.post('/api/chats', { private: true })
-  const request = { method: 'POST', body: 'Secret notes' }
-  const file = await (await bench.fetch('/api/upload?name=notes.txt&private=1', request)).json()
+  const file = await bench.upload('notes.txt', 'Secret notes', { private: '1' })
   await bench.post(`/api/chats/${id}/send`, { text: 'Hello', attachmentIds: [file.id] })
   await bench.event('msg.done')
   const content = async () => (await bench.fetch(`/api/files/${file.id}`)).text()

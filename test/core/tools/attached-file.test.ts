@@ -4,8 +4,7 @@ import { start } from '../../start.ts'
 
 test('an attached file that a model calls by its name reaches the tables, the reader and agents', async () => {
   await using bench = await start()
-  const upload = await bench.fetch('/api/upload?name=sales.csv', { method: 'POST', body: 'City,Sum\nBonn,5' })
-  const { id: fileId } = await upload.json()
+  const { id: fileId } = await bench.upload('sales.csv', 'City,Sum\nBonn,5')
   const { id } = await bench.post('/api/chats')
   const calls = [
     { name: 'sheet_profile', args: { file_id: 'sales.csv' } },

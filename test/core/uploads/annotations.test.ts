@@ -21,9 +21,8 @@ const PEN = {
 }
 const CITED = "[page 2, note 0.1,0.1,0.3,0.2: 'check this']"
 
-async function upload(bench: Bench, query = '') {
-  const reply = await bench.fetch(`/api/upload?name=plan.txt${query}`, { method: 'POST', body: 'The plan' })
-  const { id } = await reply.json()
+async function upload(bench: Bench, more = {}) {
+  const { id } = await bench.upload('plan.txt', 'The plan', more)
   return { id, marks: `/api/files/${id}/annotations` }
 }
 
@@ -56,7 +55,7 @@ test('marks are replaced whole, summed up, and follow their file to the model un
 
 test('marks on a private upload reach the disk only when its chat is saved', async () => {
   await using bench = await start()
-  const { id, marks } = await upload(bench, '&private=1')
+  const { id, marks } = await upload(bench, { private: '1' })
   const saved = await bench.post(marks, { annotation: NOTE })
   const chat = await bench.post('/api/chats', { private: true })
   await bench.ask(chat.id, 'What did I mark?', { attachmentIds: [id] })

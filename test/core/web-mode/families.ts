@@ -155,8 +155,8 @@ export const FAMILIES: Record<string, Make | string> = {
       title: TEXT,
       body: { instructions: TEXT },
     })
-    const picture = await owner.fetch(`/api/upload?name=ai-${SECRET}.png`, { method: 'POST', body: TEXT })
-    return [persona.id, (await picture.json()).id]
+    const picture = await owner.upload(`ai-${SECRET}.png`, TEXT)
+    return [persona.id, picture.id]
   },
   projects: posted('projects', { name: TEXT, instructions: TEXT, knowledge: TEXT, sharing: 'private' }),
   starters: posted('starters', { title: TEXT, template: TEXT }),
@@ -198,11 +198,7 @@ export const FAMILIES: Record<string, Make | string> = {
 
 export async function setScene(bench: Bench, owner: Client): Promise<Scene> {
   bench.model.answer = bench.model.title = TEXT
-  const upload = await owner.fetch(`/api/upload?name=${SOUGHT}-${SECRET}.csv`, {
-    method: 'POST',
-    body: `Name\n${TEXT}`,
-  })
-  const { id: fileId } = await upload.json()
+  const { id: fileId } = await owner.upload(`${SOUGHT}-${SECRET}.csv`, `Name\n${TEXT}`)
   const { id: chatId } = await owner.post('/api/chats')
   const { id: msgId } = await owner.ask(chatId, TEXT, { attachmentIds: [fileId] })
   return { bench, owner, chatId, msgId, fileId }

@@ -60,7 +60,7 @@ test('what people take from a page opens stored files and nothing else', async (
   await using bench = await startWithPage()
   const page = await bench.page()
   await started(page)
-  const { id } = await (await bench.fetch('/api/upload?name=a.txt', { method: 'POST', body: 'A' })).json()
+  const { id } = await bench.upload('a.txt', 'A')
   const address = await page.evaluate((id) => parts.fileUrl(id, 'a b.txt'), id)
   expect(address).not.toContain(bench.token)
   const reply = await fetch(bench.url + address)

@@ -3,7 +3,6 @@ import type { Chat } from '../../../common/chats/chats.ts'
 import { messageText } from '../../../common/chats/message-text.ts'
 import type { AssistantMessage } from '../../../common/chats/messages.ts'
 import type { DocumentSummary } from '../../../common/documents.ts'
-import type { FileMeta } from '../../../common/files.ts'
 import { fakeTool } from '../../core/loop/fake-tool.ts'
 import { lastUserText } from '../../fakes/model-server.ts'
 import { dictate } from '../../fakes/model-stream.ts'
@@ -111,11 +110,7 @@ test('what is thrown away while a chat opens does not show', async () => {
 test('a finished answer is the stored one, with its steps and sources', async () => {
   await using bench = await start({ tools: [fakeTool('look_around')] })
   using page = await openPage(bench)
-  const upload = await bench.fetch('/api/upload?name=a.txt&mime=text/plain', {
-    method: 'POST',
-    body: 'Words',
-  })
-  const file = (await upload.json()) as FileMeta
+  const file = await bench.upload('a.txt', 'Words')
   bench.model.reply({ text: 'I look.', tools: [{ name: 'look_around' }] }, 'It says so [1].')
   const id = await page.state.send('What does it say?', [file.id])
   await bench.event('msg.done')

@@ -11,7 +11,7 @@ test('a hit opens where it lives, and its query is remembered once', async () =>
   const { id } = await bench.post('/api/chats')
   await bench.ask(id, 'When does the ferry leave the harbour?')
   await bench.patch(`/api/chats/${id}`, { title: 'Travel' })
-  await bench.fetch('/api/upload?name=harbour.png', { method: 'POST', body: 'pixels' })
+  await bench.upload('harbour.png', 'pixels')
   const page = await openWindow(bench)
   async function search(text: string): Promise<void> {
     await page.locator(`.sidebar ${named('Search everything')}`).click()
