@@ -8,7 +8,7 @@ import { pageUrl } from './window/page-url.ts'
 /** Milliseconds that a copy may take from its start until it answers. */
 const START_PATIENCE = 15_000
 
-/** Without a window, the interface is opened in any browser of this computer. */
+/** Without a window, the interface is opened in any browser of this PC. */
 export function printAddress(shell: Shell): void {
   console.log(
     isLog()

@@ -2,7 +2,7 @@ import { networkInterfaces } from 'node:os'
 
 const LINK_LOCAL = /^(169\.254\.|fe80:)/i
 
-/** Whether this computer has an address in some network. */
+/** Whether this PC has an address in some network. */
 export const isOnline = () =>
   Object.values(networkInterfaces())
     .flat()

@@ -37,7 +37,7 @@ interface DesktopOptions {
   userAgent: string
 }
 
-/** Finds out what this computer offers and puts it together. */
+/** Finds out what this PC offers and puts it together. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const { appName, appId, icon, starter, folder, args, userAgent } = options
   if (IS_LINUX) findSession()
@@ -100,7 +100,7 @@ export const profilesOf = (program: string, folder: string): string =>
     ? join(storeEngineFolder(), hash('sha256', folder).slice(0, 12), basename(folder))
     : folder
 
-/** How windows come onto this computer's screen; none without one. */
+/** How windows come onto this PC's screen; none without one. */
 async function findScreen() {
   // Elsewhere it names the screen of another program, such as XQuartz, in which the web engine shows no window.
   if (IS_LINUX && process.env.DISPLAY) {

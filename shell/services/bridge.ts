@@ -52,7 +52,7 @@ async function openPath({ desktop }: Shell, path: string): Promise<void> {
   await desktop.open(path)
 }
 
-/** Other programs never get the launch token: whoever holds it holds this computer. */
+/** Other programs never get the launch token: whoever holds it holds this PC. */
 async function openExternal({ desktop, core }: Shell, address: string): Promise<void> {
   if (core && address.includes(core.token)) throw new Error('That page is only shown inside the program.')
   const url = URL.parse(address)

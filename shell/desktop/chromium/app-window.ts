@@ -9,7 +9,7 @@ import { bridgePage, type Message } from './page-bridge.ts'
 import type { Connection, Session } from './protocol.ts'
 import { watchSavedFiles } from './window-downloads.ts'
 
-/** What a load from this computer can fail with, and the numbers that people look these up by. */
+/** What a load from this PC can fail with, and the numbers that people look these up by. */
 const NET_ERRORS: Record<string, number> = {
   ERR_FAILED: -2,
   ERR_TIMED_OUT: -7,

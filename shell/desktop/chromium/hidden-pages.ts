@@ -95,7 +95,7 @@ export function hiddenPages(options: EngineOptions): HiddenPages {
 async function createContext(connection: Connection, proxyServer?: string): Promise<string> {
   const { browserContextId } = await connection.send('Target.createBrowserContext', {
     disposeOnDetach: true,
-    // Addresses of this computer would otherwise pass by the proxy.
+    // Addresses of this PC would otherwise pass by the proxy.
     ...(proxyServer && { proxyServer, proxyBypassList: '<-loopback>' }),
   })
   await connection.send('Browser.grantPermissions', { browserContextId, permissions: [] })

@@ -6,7 +6,7 @@ const OFF = '--no-sandbox'
 let refused = false
 
 /**
- * Whether the engine has to run without the sandbox that keeps pages from this computer. It stays on
+ * Whether the engine has to run without the sandbox that keeps pages from this PC. It stays on
  * wherever it can start: root cannot have it, and some containers forbid it. `BRENNIC_SANDBOX=1` insists.
  */
 function noSandboxWanted(): boolean {
