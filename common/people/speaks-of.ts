@@ -81,8 +81,8 @@ function speaksJapaneseOf(text: string, word: string): boolean {
 
 /** "Frau Weber" is nobody's wife. */
 const IS_TITLE = /^(?:frau|mann)$/
-const OTHER_RELATIVES =
-  /(?<!\p{L})(?:child|kid|boy|girl|baby|little one|eldest|youngest|\p{L}+-year-old|(?:mein|unser) kind|nin[oa]|enfant|bebe)(?!\p{L})/u
+/** "The user's boy Jonas", "Jonas, their 6-year-old" */
+const OTHER_CHILDREN = /(?<!\p{L})(?:boy|girl|little one|[\p{L}\d]+-year-old|(?:mein|unser) kind)(?!\p{L})/u
 
 const wordsOf = ({ plain }: Written) => plain.split(/[^\p{L}-]+/u)
 
@@ -91,7 +91,7 @@ export const holdsRelation = (written: Written, kind: string): boolean =>
 
 /** Whether a text speaks of any relative, in whatever words. */
 export const speaksOfFamily = (written: Written): boolean =>
-  OTHER_RELATIVES.test(written.plain) ||
+  OTHER_CHILDREN.test(written.plain) ||
   wordsOf(written).some((word) => {
     const kind = KINDS.get(word) ?? KINDS.get(word.replace(/s$/, '')) ?? ''
     return (isClose(kind) && !IS_TITLE.test(word)) || GROUPS.has(word)

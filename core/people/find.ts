@@ -31,7 +31,6 @@ function knownAs(people: PersonProfile[], key: string): PersonProfile[] {
   const ways: ((person: PersonProfile) => boolean)[] = [
     ({ id }) => id === key.trim(),
     ({ name }) => comparable(name) === wanted,
-    ({ displayName }) => comparable(displayName) === wanted,
     (person) => callNames(person).some((name) => nameKey(name) === plain),
     (person) => isCalledBy(relationshipOf(person), key),
   ]

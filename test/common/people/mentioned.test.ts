@@ -31,6 +31,7 @@ test.each([
   ['민수', '민수진 씨', false],
   ['Mom', "What's my mom's number?", true],
   ['Dr. Weber', 'Which dr. is on duty?', false],
+  ['De Vries', 'La tour de Pise', false],
   ['An Nguyen', 'Add an egg. An apple, too.', false],
   ['Don', "I don't know. Don't you?", false],
   ['José', 'What does jose like?', true],

@@ -21,6 +21,7 @@ test.each<[string, PersonProfile[], number | null]>([
   ['User has a son named Jonas who is allergic', known(['Jonas', 'colleague']), null],
   ["The user's son is called Jonas and allergic", known(['Jonas', 'colleague'], ['Jonas', 'son']), 1],
   ["Jonas (the user's youngest) is allergic", known(['Jonas', 'colleague']), null],
+  ["Jonas, the user's 6-year-old, is allergic", known(['Jonas', 'colleague']), null],
   ['My kid Jonas is allergic', known(['Jonas', 'colleague']), null],
   ['El hijo del usuario, Jonas, es alérgico', known(['Jonas', 'colleague']), null],
   ['My daughter Mia has met Jonas', known(['Jonas', 'colleague'], ['Mia', 'daughter']), 1],
