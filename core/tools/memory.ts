@@ -5,7 +5,7 @@ import { memberIn } from '../../common/owners.ts'
 import type { MemoryEntry } from '../../common/settings.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { oneOf, optionalText, textParameters } from './arguments.ts'
-import { fitting } from './fitting.ts'
+import { findByWords } from './find-by-words.ts'
 import { galleryTools } from './gallery.ts'
 import { saveDraft, tellProfile, withDraft } from './memory-drafts.ts'
 import { peopleTools } from './people.ts'
@@ -57,7 +57,11 @@ export const memoryTools: ToolDefinition[] = [
     async run({ query, scope, status }, ctx) {
       const filter = { scope: oneOf(SCOPES, scope), status: oneOf(STATUSES, status) }
       const entries = isNobody(ctx) ? [] : ctx.app.memory.list(memberIn(ctx.app, ctx.owner), filter)
-      const found = fitting(entries, optionalText(query), (entry) => `${entry.text} ${entry.sourceChatTitle}`)
+      const found = findByWords(
+        entries,
+        optionalText(query),
+        (entry) => `${entry.text} ${entry.sourceChatTitle}`,
+      )
       const others = entries.length ? ` Leave the query out to see all ${entries.length}.` : ''
       return found.map(memoryLine).join('\n') || `No memories match.${others}`
     },

@@ -5,7 +5,7 @@ import { asText, lines, oneLine, upperFirst } from '../../common/text.ts'
 import type { CallerContext, ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../common/tools.ts'
 import { PERSON_FIELDS, type PersonInput } from '../people/input.ts'
 import { changesIn, textParameters } from './arguments.ts'
-import { fitting } from './fitting.ts'
+import { findByWords } from './find-by-words.ts'
 import { saveDraft, tellProfile, withDraft } from './memory-drafts.ts'
 
 const PERSON = is.record(PERSON_FIELDS)
@@ -23,7 +23,7 @@ export const peopleTools: ToolDefinition[] = [
     parameters: { type: 'object', properties: textParameters('query', 'search') },
     label: (args) => (queryOf(args) ? `People: search "${queryOf(args)}"` : 'People: list'),
     async run(args, { app, owner }) {
-      const found = fitting(app.people.list({ owner }), queryOf(args), wordsOn)
+      const found = findByWords(app.people.list({ owner }), queryOf(args), wordsOn)
       return found.map(personLine).join('\n') || 'No people profiles found.'
     },
   },

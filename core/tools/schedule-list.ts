@@ -5,7 +5,7 @@ import { dateIn } from '../../common/schedules/zones.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { optionalText, textParameters } from './arguments.ts'
 import { dayIn, zoneOf } from './days.ts'
-import { fitting } from './fitting.ts'
+import { findByWords } from './find-by-words.ts'
 
 const MOST_LINES = 60
 
@@ -19,7 +19,7 @@ export const scheduleList: ToolDefinition = {
   label: () => 'List schedules',
   async run(args, ctx) {
     const all = ctx.app.schedules.list({ owner: ctx.owner })
-    const found = fitting(all, optionalText(args.query), ({ title, prompt }) => `${title} ${prompt}`)
+    const found = findByWords(all, optionalText(args.query), ({ title, prompt }) => `${title} ${prompt}`)
     if (!all.length) return 'No schedules yet.'
     if (args.from || args.to) return eventsBetween(args, ctx, new Set(found.map(({ id }) => id)))
     return listed(found, lineOf)

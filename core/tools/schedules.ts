@@ -8,7 +8,7 @@ import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.t
 import { SCHEDULE_INPUT, type ScheduleInput } from '../schedules/validate.ts'
 import { toolGroupsOf } from './agents/shared.ts'
 import { TEXT_LIST, textArgument, textParameters } from './arguments.ts'
-import { calledSo } from './fitting.ts'
+import { findByName } from './find-by-words.ts'
 import { modelNamed } from './model-named.ts'
 import { lineOf, nextRun, scheduleList } from './schedule-list.ts'
 
@@ -135,7 +135,7 @@ function meantBy(key: string, { app, owner }: Pick<ToolContext, 'app' | 'owner'>
   const known = app.schedules.get(key)
   if (known) return maySee(known, owner) ? [known] : []
   const coming = app.schedules.list({ owner }).filter(({ status }) => status !== 'done')
-  return calledSo(coming, key, ({ title }) => title)
+  return findByName(coming, key, ({ title }) => title)
 }
 
 function meant(args: ToolArgs, ctx: ToolContext): ScheduleRecord | undefined {

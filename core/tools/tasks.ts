@@ -4,7 +4,7 @@ import { asText, comparable } from '../../common/text.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { assertKept } from '../tasks/task-store.ts'
 import { NEEDS_ID, textParameters } from './arguments.ts'
-import { calledSo } from './fitting.ts'
+import { findByName } from './find-by-words.ts'
 
 const LABEL_LENGTH = 60
 const QUOTE_LENGTH = 120
@@ -123,7 +123,7 @@ function idOf(ctx: ToolContext, key: unknown): string {
   const known = tasks.get(words)
   if (known) return reaches(ctx, known) ? known.id : ''
   const listed = tasks.list({ owner: callerOf(ctx) }).filter((task) => reaches(ctx, task))
-  const called = calledSo(listed, words, ({ text }) => text)
+  const called = findByName(listed, words, ({ text }) => text)
   const undone = called.filter(({ status }) => status !== 'done')
   const [found, ...others] = undone.length ? undone : called
   if (!found || others.some(({ text }) => comparable(text) !== comparable(found.text))) return ''

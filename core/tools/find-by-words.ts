@@ -7,7 +7,7 @@ const EVERYTHING = /^\s*(?:all|any|everything|everybody|everyone|none|null|\*)?\
 const SHORTEST_NAME = 3
 
 /** What holds every word of a query; or else any, since a model asks for the "dentist appointments" of a "Dentist". */
-export function fitting<T>(items: T[], query: string, textOf: (item: T) => string): T[] {
+export function findByWords<T>(items: T[], query: string, textOf: (item: T) => string): T[] {
   if (EVERYTHING.test(query)) return items
   const whole = items.filter((item) => holdsWords(textOf(item), query))
   if (whole.length) return whole
@@ -19,7 +19,7 @@ export function fitting<T>(items: T[], query: string, textOf: (item: T) => strin
 }
 
 /** Some models name a thing by its words, not by its id. What is called just so goes before what only holds them. */
-export function calledSo<T>(items: T[], name: string, textOf: (item: T) => string): T[] {
+export function findByName<T>(items: T[], name: string, textOf: (item: T) => string): T[] {
   if (name.length < SHORTEST_NAME) return []
   const same = items.filter((item) => comparable(textOf(item)) === comparable(name))
   return same.length ? same : items.filter((item) => holdsWords(textOf(item), name))
