@@ -32,9 +32,11 @@ const lengthOf = (texts: string[]) => sum(texts.map(({ length }) => length))
 
 /** The most that share their first class: every second post may have another one for its colour. */
 function postsAmong(elements: PageElement[]): PageElement[] {
-  const firstClass = (element: PageElement) => element.getAttribute('class')!.trim().split(/\s/)[0]
-  const groups = [...Map.groupBy(elements, firstClass).values()]
+  const classesOf = (element: PageElement) => element.getAttribute('class')!.trim().split(/\s+/)
+  const groups = [...Map.groupBy(elements, (element) => classesOf(element)[0]).values()]
   const [most] = groups.sort((one, other) => other.length - one.length)
   const { 0: first } = most
-  return POST.test(`${first.getAttribute('class')} ${first.getAttribute('itemtype')}`) ? most : []
+  // Of the parts of one article, each may be called after the post in its own way.
+  const shared = classesOf(first).filter((name) => most.every((one) => classesOf(one).includes(name)))
+  return POST.test(`${shared} ${first.getAttribute('itemtype')}`) ? most : []
 }

@@ -37,6 +37,16 @@ test('the short posts of a thread are read, too', () => {
   for (const said of ['Same here', 'Solved by an update']) expect(text).toContain(said)
 })
 
+test('an article whose parts are all named after it comes without the teasers below', () => {
+  const teaser = '<a href="/next">Read on: in the mountains there was snow all through the night</a>'
+  const parts = { title: '<h2>Rain</h2>', content: `<p>${TEXT.repeat(9)}</p>`, info: teaser }
+  const widgets = Object.entries(parts).map(
+    ([name, html]) => `<div class="widget post-${name}">${html}</div>`,
+  )
+  const { text } = read(`<body><div id=page>${widgets.join('')}</div></body>`)
+  expect(text).not.toContain('snow')
+})
+
 test('a thread that scripts draw is read as it is written for readers without scripts', () => {
   const posts = `<div class="post"><p>${TEXT.repeat(9)}</p></div>`.repeat(3)
   const shell = (text: string) =>
