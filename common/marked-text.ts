@@ -47,5 +47,8 @@ export const withoutBoldMarks = (text: string): string =>
     .map((piece) => piece.text)
     .join('')
 
+/** "1. Order online" brings its own sign along, which stands in place of a bullet. */
+export const NUMBER_MARK = /^(\d{1,2}[.)])\s+/
+
 /** Models also mark what stands in a list anyway. */
 export const withoutBullet = (text: string): string => text.replace(/^[-*•] +/, '')

@@ -1,5 +1,5 @@
 /** What stands on slides. Lengths are EMU, 914,400 to the inch; sizes of text are points. */
-import { markedPieces } from '../../../common/marked-text.ts'
+import { markedPieces, NUMBER_MARK } from '../../../common/marked-text.ts'
 import { readsFromRight } from '../direction.ts'
 import { lettersIn } from './letters.ts'
 import { esc } from './package.ts'
@@ -88,8 +88,6 @@ function shapeXml({ id, name, placeholder, box, fill, anchor = 't', paragraphs, 
 }
 
 const SIDES = { center: 'ctr', right: 'r' }
-/** "1. Order online" brings its own sign along. */
-const NUMBER_MARK = /^(\d{1,2}[.)])\s+/
 
 /** One paragraph of a shape. Line breaks in the text stay line breaks. */
 export function textParagraph(given: string, look: TextLook = {}): string {
