@@ -1,3 +1,4 @@
+import { homedir } from 'node:os'
 import { isAbsolute, resolve } from 'node:path'
 import { ENTRY_KINDS, type FileIndexHit } from '../../../common/file-index.ts'
 import { asText } from '../../../common/text.ts'
@@ -9,6 +10,7 @@ import { wordMatcher } from '../../file-index/fuzzy-score.ts'
 import { walkLive } from '../../file-index/live-walk.ts'
 import { isFolder } from '../../pc/existing-file.ts'
 import { expandHome } from '../../pc/paths.ts'
+import { inPersonalFolder } from '../../system/personal-folders.ts'
 import { wholeArgument } from '../arguments.ts'
 
 const MAX_RESULTS = 50
@@ -41,7 +43,7 @@ export const findFilesTool: ToolDefinition = {
     // Some models write a pattern: no name holds the star itself.
     const query = asText(args.query).replaceAll('*', ' ').trim()
     const kind = ENTRY_KINDS.find((one) => one === asText(args.kind).toLowerCase())
-    const root = expandHome(asText(args.root).trim())
+    const root = folderMeant(asText(args.root).trim())
     const limit = wholeArgument(args.limit || null, MAX_RESULTS, 1, MAX_RESULTS)
     if (await unlessStopped(index.renew(), signal)) {
       const find = () => index.search(query, { kind, root, limit })
@@ -62,6 +64,13 @@ export const findFilesTool: ToolDefinition = {
     if (!paths.length) return `No files match "${query}" ${LIVE}.`
     return [`${paths.length} match(es) ${LIVE}:`, ...paths.slice(0, limit)].join('\n')
   },
+}
+
+/** A piece of a path; but "Documents" is the person's, which may be called Dokumente, or lie on another drive. */
+function folderMeant(text: string): string {
+  const path = resolve(homedir(), expandHome(text))
+  const place = inPersonalFolder(path)
+  return place === path ? expandHome(text) : place
 }
 
 /** On a slow disk a new list takes minutes. */

@@ -170,6 +170,33 @@ test('a model finds files by a walk while there can be no list, and then by the 
   expect(await find({ query: 'xylophone' })).toBe('No files match "xylophone".')
 })
 
+test.runIf(process.platform === 'linux')(
+  'a model that names the folder in English finds what lies in it, whatever it is called',
+  async () => {
+    const home = await homeWith('Dokumente/Rechnung.pdf', 'Schreibtisch/tax/plan.txt', 'old/plan.txt')
+    vi.stubEnv('XDG_CONFIG_HOME', home)
+    writeFileSync(
+      join(home, 'user-dirs.dirs'),
+      'XDG_DOCUMENTS_DIR="$HOME/Dokumente"\nXDG_DESKTOP_DIR="$HOME/Schreibtisch"\n',
+    )
+    // The program asks the system for these folders once.
+    vi.resetModules()
+    onTestFinished(() => void vi.resetModules())
+    const { start } = await import('../../start.ts')
+    await using bench = await start()
+    for (const [query, root, place] of [
+      ['rechnung', 'Documents', 'Dokumente/Rechnung.pdf'],
+      ['rechnung', '~/documents', 'Dokumente/Rechnung.pdf'],
+      ['plan', join(home, 'Desktop'), 'Schreibtisch/tax/plan.txt'],
+      ['plan', 'Desktop/tax', 'Schreibtisch/tax/plan.txt'],
+      ['plan', 'old', 'old/plan.txt'],
+    ]) {
+      const { result } = await callTool(bench, 'find_files', { query, root })
+      expect(result, root).toMatch(new RegExp(`^${join(home, place)} .+$`))
+    }
+  },
+)
+
 test('on a slow disk a model is given the old list, with its age, while the new one is made', async () => {
   const home = await homeWith('2025 Steuerbescheid.pdf', '2025.txt')
   await using bench = await start()
