@@ -80,7 +80,8 @@ export async function readAhead(manager: ChatManager, typed: Typed): Promise<{ i
       once: true,
       isAside: true,
       signal: sent.stop.signal,
-      meta: { ...(chatId && talk.ctx), kind: 'read-ahead' },
+      // Nothing has been said yet that the chat could show as its tokens.
+      meta: { kind: 'read-ahead', owner: chat.owner },
     })
     .catch(() => {})
   return { isSent: true }

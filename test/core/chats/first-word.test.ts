@@ -160,6 +160,15 @@ test('while the person types, a local server reads what the message will stand b
   expect(model.calls).toHaveLength(2)
 })
 
+test('while the person types, the tokens of the chat stay as they are', async () => {
+  await using bench = await start({ ...alone, server: { kind: 'ollama', slots: 1 } })
+  const { id } = await bench.post('/api/chats', { model: LOCAL })
+  await bench.post('/api/chats/read-ahead', { chatId: id, model: LOCAL, text: 'H' })
+  const { usage } = bench.app
+  await expect.poll(() => usage.snapshot().total.requests).toBe(1)
+  expect(usage.snapshot().chats[id]).toBeUndefined()
+})
+
 test('an empty chat is read when it opens, and gives way to what is typed', async () => {
   await using bench = await start({ ...alone, server: { kind: 'ollama', slots: 1 } })
   const ahead = (text: string, chatId?: string) =>
