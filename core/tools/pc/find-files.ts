@@ -52,7 +52,14 @@ export const findFilesTool: ToolDefinition = {
       // The file may have been saved a moment ago, beside others that are named much like it.
       const age = !hits.length ? JUST_NOW : !hits.some(({ lower }) => isNamedSo(lower)) && MINUTE
       if (age && (await unlessStopped(index.renew(age), signal))) hits = await find()
-      return hits.map(hitLine).join('\n') || `No files match "${query}".`
+      if (hits.length) return hits.map(hitLine).join('\n')
+      // Photos of a wedding are called IMG_2034: only their folder has the word.
+      const others = kind ? await index.search(query, { root, limit }) : []
+      if (!others.length) return `No files match "${query}".`
+      return [
+        `Nothing of the kind "${kind}" matches "${query}". Other matches:`,
+        ...others.map(hitLine),
+      ].join('\n')
     }
 
     const place =

@@ -167,7 +167,10 @@ test('a model finds files by a walk while there can be no list, and then by the 
   limits.freeBytes = freeBytes
   expect(await find({ query: 'invocie2024', limit: 1 })).toMatch(/^\S+invoice2024\.pdf \(pdf, modified .+\)$/)
   expect(await find({ query: '*.pdf', kind: 'PDF' })).toMatch(/^\S+invoice2024\.pdf \(pdf, modified .+\)$/)
-  expect(await find({ query: 'xylophone' })).toBe('No files match "xylophone".')
+  expect(await find({ query: 'tax', kind: 'image' })).toMatch(
+    /^Nothing of the kind "image" matches "tax"\. Other matches:\n\S+tax \(folder/,
+  )
+  expect(await find({ query: 'xylophone', kind: 'image' })).toBe('No files match "xylophone".')
 })
 
 test.runIf(process.platform === 'linux')(
