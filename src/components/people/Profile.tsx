@@ -124,7 +124,11 @@ function Merge({ person, work: { busy, run } }: ProfileProps) {
           label="Merge into person"
           options={[
             { value: '', label: 'Merge this profile into…' },
-            ...others.map(({ id, displayName }) => ({ value: id, label: displayName })),
+            // Two may bear the same name.
+            ...others.map((other) => ({
+              value: other.id,
+              label: factsLine(other.displayName, standingOf(other)[0]),
+            })),
           ]}
           value={intoId}
           onChange={setChosen}
