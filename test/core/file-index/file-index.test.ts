@@ -187,6 +187,7 @@ test.runIf(process.platform === 'linux')(
     onTestFinished(() => void vi.resetModules())
     const { start } = await import('../../start.ts')
     await using bench = await start()
+    await bench.app.fileIndex!.rebuild()
     for (const [query, root, place] of [
       ['rechnung', 'Documents', 'Dokumente/Rechnung.pdf'],
       ['rechnung', '~/documents', 'Dokumente/Rechnung.pdf'],
