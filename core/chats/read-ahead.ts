@@ -9,6 +9,7 @@ import type { TalkMemory } from '../context/talk.ts'
 import { emptyChat } from '../store/create-chat.ts'
 import { isPrivateAddress } from '../system/addresses.ts'
 import { savesPower } from '../system/power.ts'
+import { READ_AHEAD } from '../usage/ledger.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { nextTalk } from './context.ts'
 import { attachmentsOf } from './queue.ts'
@@ -80,8 +81,7 @@ export async function readAhead(manager: ChatManager, typed: Typed): Promise<{ i
       once: true,
       isAside: true,
       signal: sent.stop.signal,
-      // Nothing has been said yet that the chat could show as its tokens.
-      meta: { kind: 'read-ahead', owner: chat.owner },
+      meta: { kind: READ_AHEAD },
     })
     .catch(() => {})
   return { isSent: true }

@@ -45,6 +45,9 @@ export interface CallMeta {
   ttftMs?: number | null
 }
 
+/** What a local server reads while the person types. */
+export const READ_AHEAD = 'read-ahead'
+
 const emptyLedger = (): Ledger => ({
   since: Date.now(),
   backfilled: false,
@@ -94,6 +97,8 @@ export class UsageLedger {
 
   /** Counts one model call. */
   record(ref: Partial<ModelRef>, usage: Partial<Usage>, meta: CallMeta = {}): void {
+    // The message that comes next counts all of it, and so would each minute of typing.
+    if (meta.kind === READ_AHEAD) return
     const call = bucketOf(usage)
     const isFree = !call.prompt && !call.completion && !call.reasoning && !call.cost
     if (isFree && !(durationOf(usage, meta) > 0)) return
