@@ -14,11 +14,13 @@ export function saveDraft(
 ) {
   if (app.store.leavesNoTrace(chatId)) throw new Error('Memories are not kept in private chats.')
   const chat = chatId ? app.store.getChat(chatId) : null
+  // A model is never told the id of its chat's project.
+  const projectId = optionalText(args.projectId || args.project_id) || chat?.projectId
   return app.memory.create({
     text: args.fact == null ? '' : textArgument(args, 'fact'),
-    scope: optionalText(args.scope),
-    // A model is never told the id of its chat's project.
-    projectId: optionalText(args.projectId || args.project_id) || chat?.projectId,
+    // One of no project would be used in no chat.
+    scope: projectId ? optionalText(args.scope) : 'global',
+    projectId,
     proposedBy,
     sourceChatId: chatId,
     sourceChatTitle: chat?.title,

@@ -23,8 +23,12 @@ export function NewMemory({ work: { busy, run } }: { work: Work }) {
   async function add(event: FormEvent) {
     event.preventDefault()
     const memory = { text: text.trim(), scope, projectId: (scope === 'project' && projectId) || null }
-    if (await run('add', () => useAppStore.getState().addMemory(memory), 'Memory saved'))
-      setText((now) => (now === text ? '' : now))
+    const save = async () => {
+      // No chat would ever use it.
+      if (scope === 'project' && !projectId) throw new Error('Choose a project.')
+      await useAppStore.getState().addMemory(memory)
+    }
+    if (await run('add', save, 'Memory saved')) setText((now) => (now === text ? '' : now))
   }
 
   return (

@@ -86,6 +86,11 @@ test('only the same whole text, for the same project, counts as remembered alrea
     result: 'Already remembered: Prefers estimates in feet',
     meta: { memoryDraft: { memoryId: first.id, memoryStatus: 'active' } },
   })
+  // In a chat without a project, one for a project would never be used.
+  const { meta } = await callTool(bench, 'propose_memory', { fact: 'Likes oak', scope: 'project' })
+  expect(bench.app.store.settings.memory).toContainEqual(
+    expect.objectContaining({ id: meta!.memoryDraft!.memoryId, scope: 'global' }),
+  )
 })
 
 test('the list is filtered, ordered and exported', async () => {

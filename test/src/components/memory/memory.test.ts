@@ -46,6 +46,10 @@ test('the tab adds, filters, edits and deletes, and a failure loses no text', as
   await page.locator(`${named('Settings sections')} ::-p-text(Memory)`).click()
 
   await page.locator(named('New memory text')).fill('Prefers feet')
+  await page.select(named('New memory scope'), 'project')
+  await pressText(page, 'Add memory')
+  await see(page, 'Choose a project.')
+  await page.select(named('New memory scope'), 'global')
   await pressText(page, 'Add memory')
   await see(page, '2 total · 1 active · 1 drafts · 0 paused')
   expect(await shown(page)).toEqual(['Prefers feet', 'Likes oak'])
