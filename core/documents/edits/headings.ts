@@ -21,16 +21,23 @@ export const isShortLine = (line: string): boolean => line.length < LONGEST_HEAD
 const isTitled = ([first, ...others]: string[]) =>
   isShortLine(first) && others.some((line) => /[.!?]$/.test(line))
 
+/** A text of several lines that begins with a name, as a job in a CV. */
+const isEntry = ([first, ...others]: string[]) =>
+  others.length > 0 && isShortLine(first) && numberingOf(first) === '' && !/^(?:[-*•] |\|)/.test(first)
+
 /** Models also write a heading as a bold line. */
 export const isBoldLine = (text: string): boolean => /^\*\*[^*\n]+\*\*$/.test(text)
 
-/** The text of a new chapter beside that of this heading, with a mark at its own; nothing when it is none. */
-export function asChapter(text: string, heading: string): string | undefined {
+/**
+ * The text of a new chapter beside that of this heading, with a mark at its own; nothing when it is none. `below` is
+ * what stands under the heading: among entries a text with a title is one more.
+ */
+export function asChapter(text: string, heading: string, below: string): string | undefined {
   if (HEADING_MARK.test(text)) return PART_OF_CHAPTER.test(text) ? undefined : text
   const numbering = numberingOf(text)
   const isBold = isBoldLine(heading)
   const isAlike = numbering === numberingOf(isBold ? heading.slice(2) : heading)
-  if (numbering ? !isAlike : !isTitled(text.split(/\s*\n\s*/))) return
+  if (numbering ? !isAlike : !isTitled(text.split(/\s*\n\s*/)) || isEntry(below.split('\n'))) return
   if (isBold) return text.replace(/^[^*\n]+/, '**$&**')
   return numbering ? text : `## ${text}`
 }

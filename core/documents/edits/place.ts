@@ -78,7 +78,7 @@ function asNextChapter(given: string, at: number, { texts, isHeading, numbers, p
   const hasTexts = (placeOf(heading, -1) ?? at) < at - 2 || following > at
   // "4. Press the button." is a step.
   const isClause = hasTexts && isShortLine(given.split('\n', 1)[0])
-  const text = (isClause || isHeading(at - 1)) && asChapter(given, heading)
+  const text = (isClause || isHeading(at - 1)) && asChapter(given, heading, texts[at] ?? '')
   if (!text) return
   const next = texts.findIndex((_, index) => index >= at && (isHeading(index) || index === following))
   return { at: unsigned(texts, next < 0 ? texts.length : next, at), text }

@@ -33,7 +33,8 @@ export function addParagraph(doc: WordText, op: Op) {
   const texts = doc.blocks.flatMap(({ texts }) => texts)
   if (isWish(op.section)) refuse('add_paragraph knows no sections in this file: say where with "after".')
   const words = wordsNamed(op)
-  const isBesideLines = !!words && texts.some((text) => text.includes('\n') && hasWords(words, [text]))
+  const isBesideLines =
+    !!words && texts.some((text, i) => `${text}${texts[i + 1]}`.includes('\n') && hasWords(words, [text]))
   const place = {
     ...op,
     text: typeof op.text === 'string' && !isBesideLines ? op.text.replace(BOLD_HEADING, '## $1') : op.text,

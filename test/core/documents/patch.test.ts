@@ -528,10 +528,11 @@ test('a new entry with a bold first line looks like the others, and not like a h
     `<w:p>${run(name, BOLD)}<w:r><w:t xml:space="preserve"></w:t><w:br/><w:t xml:space="preserve">${firm}</w:t></w:r></w:p>`
   const cv = (...jobs: string[]) =>
     `<w:document xmlns:w="w"><w:body><w:p>${run('Work', BOLD)}</w:p>${jobs.join('')}</w:body></w:document>`
-  const [cook, baker] = [job('Cook', 'Soup and Tea Ltd.'), job('Baker', 'Bread and Cakes')]
+  const [cook, baker] = [job('Cook', 'Soup and Tea Ltd.'), job('Baker', 'Sells bread.')]
   for (const [text, place] of [
-    ['Baker\nBread and Cakes', { after: 'Work' }],
-    ['**Baker**\nBread and Cakes', { before: 'Cook' }],
+    ['Baker\nSells bread.', { after: 'Work' }],
+    ['**Baker**\nSells bread.', { after: 'Work' }],
+    ['**Baker**\nSells bread.', { before: 'Cook' }],
   ] as const) {
     const entry = { op: 'add_paragraph', text, ...place }
     const { part } = edit(zip({ 'word/document.xml': cv(cook) }), 'docx', entry)
