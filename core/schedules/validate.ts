@@ -19,7 +19,7 @@ import {
   TITLE_LENGTH,
 } from '../../common/schedules/schedule.ts'
 import { writtenTime } from '../../common/schedules/time-of-day.ts'
-import { clockTime, instantOf, instantOn, timezoneOf, tzParts } from '../../common/schedules/zones.ts'
+import { clockTime, dateIn, instantOf, instantOn, timezoneOf, tzParts } from '../../common/schedules/zones.ts'
 import { is, type RecordOf } from '../../common/shape.ts'
 import { oneLine, splitAt, textOf } from '../../common/text.ts'
 import { DAY, MINUTE } from '../../common/time.ts'
@@ -143,7 +143,10 @@ function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
       throw new Error(
         `A monthly schedule falls on a day of the month (recurrence.monthDay), not on its second Monday. ${MAKE_SINGLE_ONES}`,
       )
-    return { kind, time, monthDay: monthDayOf(given.monthDay), ...end }
+    // Small models give the date of the first run alone.
+    const first = momentIn(given.at, zone)
+    const day = given.monthDay || (first && dateIn(zone, first).getUTCDate())
+    return { kind, time, monthDay: monthDayOf(day), ...end }
   }
   if (kind === 'weekly' && !weekdays.length)
     throw new Error('Name the days of a weekly schedule (recurrence.weekdays), such as [1, 4]; 0 is Sunday.')
@@ -178,10 +181,12 @@ function monthDayOf(given: unknown): number {
   return clamp(Number(given) || 1, 1, LAST_DAY)
 }
 
+const momentIn = (at: unknown, zone: string) =>
+  typeof at === 'number' || WRITTEN.test(textOf(at)) ? momentOf(at, zone) : null
+
 /** Some models give the time of day as "at", alone or with the date of the first run. */
 export function timeIn(at: unknown, zone: string): string {
-  const isMoment = typeof at === 'number' || WRITTEN.test(textOf(at))
-  const moment = isMoment && momentOf(at, zone)
+  const moment = momentIn(at, zone)
   if (!moment) return textOf(at)
   const { hour, minute } = tzParts(moment, zone)
   return clockTime(hour, minute)
