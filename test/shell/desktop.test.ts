@@ -189,6 +189,8 @@ test("after a change of the display's scale the engine's menu stays covered, and
   const frame = xFrame(server, { id, minimum: { width: 700, height: 400 } }, () => {})
   await frame.place({ x: 100, y: 50, width: 800, height: 500 })
   await frame.show({ focus: false })
+  // GNOME goes by this alone.
+  expect(await server.read(id, '_NET_WM_USER_TIME')).toEqual([0])
   const cover = async () => {
     const { out } = await runProgram('xwininfo', ['-id', String(id), '-children'])
     return out.match(/\d+x\d+\+\d+\+\d+/)?.[0]

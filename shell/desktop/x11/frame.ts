@@ -199,6 +199,8 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
       await server.write(id, STATE, 'ATOM', await server.atoms(states))
       if (floating) await server.write(id, MOTIF_HINTS, MOTIF_HINTS, FRAMELESS)
       await server.write(id, 'WM_HINTS', 'WM_HINTS', hints(focus, minimized ? ICONIC : NORMAL))
+      // GNOME reads the hints so late that they are back in order by then. This says: no keyboard as it appears.
+      if (!focus) await server.write(id, '_NET_WM_USER_TIME', 'CARDINAL', [0])
       await setMinimum()
       X.MapWindow(id)
       await managed((now) => now !== WITHDRAWN)
