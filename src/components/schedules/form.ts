@@ -14,7 +14,7 @@ import {
   type ScheduleKind,
   type ScheduleRecord,
 } from '../../../common/schedules/schedule.ts'
-import { clockTime, dateIn, defaultTimezone, isTimezone } from '../../../common/schedules/zones.ts'
+import { clockTime, dateIn, defaultTimezone, isTimezone, tzParts } from '../../../common/schedules/zones.ts'
 import { upperFirst } from '../../../common/text.ts'
 import { DAY, MINUTE } from '../../../common/time.ts'
 import { daysBetween, daysInWords, everyFewDays } from './series-words.ts'
@@ -45,11 +45,13 @@ const WORKDAYS = MONDAY_TO_FRIDAY.join()
 
 export function formOf(schedule?: ScheduleRecord): ScheduleForm {
   const recurrence = schedule?.recurrence ?? { kind: 'once' }
-  const { kind, time = '09:00', monthDay = 1, intervalMinutes = 60 } = recurrence
-  const days = weekdaysOf(recurrence).join() || WORKDAYS
+  const timezone = schedule?.timezone ?? defaultTimezone()
   const step = daysBetween(recurrence)
-  // Whoever makes "every Friday" an "every 14 days" means the same Fridays.
+  // "Every other Friday" may become "every Friday", and the other way round: the day stays.
   const at = recurrence.kind === 'once' ? recurrence.at : schedule && comingRun(schedule)
+  const shown = step && at ? { ...recurrence, ...weekdayAndTime(at, timezone) } : recurrence
+  const { kind, time = '09:00', monthDay = 1, intervalMinutes = 60 } = shown
+  const days = weekdaysOf(shown).join() || WORKDAYS
   return {
     title: schedule?.title ?? '',
     prompt: schedule?.prompt ?? '',
@@ -63,11 +65,16 @@ export function formOf(schedule?: ScheduleRecord): ScheduleForm {
     monthDay: String(monthDay),
     minutes: String(intervalMinutes),
     stepDays: String(step || 14),
-    timezone: schedule?.timezone ?? defaultTimezone(),
+    timezone,
     chatId: schedule?.chatId ?? '',
     toolsOn: schedule?.toolsOn !== false,
     notify: schedule?.notify !== false,
   }
+}
+
+function weekdayAndTime(at: number, zone: string) {
+  const { hour, minute } = tzParts(at, zone)
+  return { weekdays: [dateIn(zone, at).getUTCDay()], time: clockTime(hour, minute) }
 }
 
 /** Undefined while a one-off lacks its date, or a weekly schedule its days. */
@@ -119,8 +126,8 @@ function everySoOften(recurrence: Recurrence, zone: string): string {
   const { intervalMinutes, at } = recurrence
   if (!at) return `Every ${intervalMinutes} minutes`
   const days = daysBetween(recurrence)
-  const weekday = dateIn(isTimezone(zone) ? zone : defaultTimezone(), at).getUTCDay()
-  const day = days % 7 ? '' : ` on ${upperFirst(WEEKDAYS[weekday])}`
+  const { weekdays } = weekdayAndTime(at, isTimezone(zone) ? zone : defaultTimezone())
+  const day = days % 7 ? '' : ` on ${upperFirst(WEEKDAYS[weekdays[0]])}`
   return `${upperFirst(everyFewDays(days))}${day}, from ${formatScheduleTime(at, zone)}`
 }
 

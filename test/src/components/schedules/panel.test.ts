@@ -43,6 +43,7 @@ test('"every other Friday" is shown and changed as such', () => {
   const recurrence = { kind: 'interval', intervalMinutes: 20_160, at: at('2026-12-11T19:00') }
   const form = formOf({ recurrence, nextRunAt: at('2027-01-08T19:00') } as ScheduleRecord)
   expect(previewOf(form)).toContain('Every 2 weeks on Friday, from Jan 8, 7:00')
+  expect(previewOf({ ...form, when: 'weekly' })).toBe('Weekly on 5 at 19:00')
   const changed = { ...form, stepDays: '21', dateTime: form.dateTime.replace('19:', '20:') }
   expect(fieldsOf(changed).recurrence).toEqual({
     kind: 'interval',
