@@ -37,7 +37,8 @@ export async function runTesters(runs: FocusGroups, run: LiveFocusGroup): Promis
     accept: reportOf,
     onUnfinished(position, { error, status, result }) {
       const reasons = (cp.stages[TITLE].failed ??= {})
-      reasons[position] = oneLine(error ?? '') || `${status}: ${cutLine(result, REASON_LENGTH)}`
+      const ending = status === 'done' ? 'its answer is no report' : status
+      reasons[position] = oneLine(error ?? '') || `${ending}: ${cutLine(result, REASON_LENGTH)}`
     },
   })
   assertNotStopped(run)

@@ -56,7 +56,7 @@ test('three testers judge a description, one in vain, and the person drops a fin
   expect(toolsOf(asked('tester')[0])).toEqual([])
   expect(taskOf(asked('tester')[0])).toContain('Soup costs 4.50.')
   expect(asked('tester').filter((call) => numberOf(call) === 2).length).toBeGreaterThan(3)
-  expect(taskOf(asked('moderator')[0])).toContain('(did not finish: done: Looks fine.)')
+  expect(taskOf(asked('moderator')[0])).toContain('(did not finish: its answer is no report: Looks fine.)')
   expect(taskOf(asked('moderator')[0])).not.toContain('Soup costs')
 
   for (const keep of [['f1', 'f9'], 'f1', undefined])
@@ -80,7 +80,9 @@ test('three testers judge a description, one in vain, and the person drops a fin
     'report.md',
     'testers.json',
   ])
-  expect(read(cp.dir!, '2 Office admin.md')).toContain('- Did not finish: done: Looks fine.')
+  expect(read(cp.dir!, '2 Office admin.md')).toContain(
+    '- Did not finish: its answer is no report: Looks fine.',
+  )
   expect(read(cp.dir!, 'report.md')).toContain(`| 2 | Office admin | laptop | - | - | did not finish |
 | 3 | Voice-only clerk | laptop | 7 | yes | Quick / but it cannot count. |
 
