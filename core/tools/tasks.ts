@@ -116,7 +116,7 @@ const callerOf = ({ app, owner, chatId }: ToolContext) => owner || app.store.cha
 const reaches = (ctx: ToolContext, task: TaskRecord | null) =>
   !ctx.app.tenant || task?.owner === callerOf(ctx)
 
-/** Some models name a to-do by its words. Empty where none is meant, or more than one. */
+/** Some models name a to-do by its words. Empty where none is meant. */
 function idOf(ctx: ToolContext, key: unknown): string {
   const { tasks } = ctx.app
   const words = asText(key).trim()
@@ -126,7 +126,11 @@ function idOf(ctx: ToolContext, key: unknown): string {
   const called = findByName(listed, words, ({ text }) => text)
   const undone = called.filter(({ status }) => status !== 'done')
   const [found, ...others] = undone.length ? undone : called
-  if (!found || others.some(({ text }) => comparable(text) !== comparable(found.text))) return ''
+  if (!found) return ''
+  if (others.some(({ text }) => comparable(text) !== comparable(found.text)))
+    throw new Error(
+      `Several hold "${words}". Give the id of one:\n${[found, ...others].map(taskLine).join('\n')}`,
+    )
   // Once "Buy milk" is done, the same call again means no "Buy milk for the party".
   if (found.status === 'done') throw new Error(`"${found.text}" is done already.`)
   return found.id
