@@ -1,5 +1,12 @@
+import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+
+/**
+ * Systems give the ports above these to whoever asks for any, and to each connection that leaves: a server that goes
+ * away might find its port taken when it comes back.
+ */
+const FIRST_PORT = 20_000
+const PORTS = 12_000
 
 export interface ReceivedRequest {
   method: string
@@ -38,11 +45,16 @@ export class FakeServer {
     return this
   }
 
-  async listen(port = 0, host = '127.0.0.1'): Promise<this> {
-    await new Promise<void>((resolve, reject) => {
-      this.#server.once('error', reject).listen(port, host, resolve)
-    })
-    this.origin = `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`
+  /** Without a port of its own it takes a free one. */
+  async listen(wanted = 0, host = '127.0.0.1'): Promise<this> {
+    const port = wanted || FIRST_PORT + Math.floor(Math.random() * PORTS)
+    try {
+      await once(this.#server.listen(port, host), 'listening')
+    } catch (error) {
+      if (wanted) throw error
+      return this.listen(wanted, host)
+    }
+    this.origin = `http://127.0.0.1:${port}`
     return this
   }
 
