@@ -50,6 +50,7 @@ test('home shows work as it comes and goes, stays at its top, and acts on it', a
 
   await press(page, 'Use Fan out mode prompt')
   expect(await draftIn(page)).toBe('Fan out: ')
+  await page.waitForSelector('#composer:focus')
   await page.keyboard.type('owls')
   await press(page, 'Use Deep research prompt')
   expect(await draftIn(page)).toBe('Deep research: owls')
