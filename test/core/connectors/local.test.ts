@@ -100,7 +100,8 @@ test('after the death of a server, one new process answers, and quitting leaves 
 
   await bench.quit()
   await expect(held.run({}, {} as never)).rejects.toThrow('notes is not connected (disconnected).')
-  expect(await Promise.all((await started()).map(isRunning))).toEqual([false, false])
+  // On a busy machine a killed process closes its output some time before it is gone.
+  await expect.poll(async () => Promise.all((await started()).map(isRunning))).toEqual([false, false])
 })
 
 test('Connect joins a start under way, and begins anew when the entry has changed', async () => {
