@@ -27,6 +27,8 @@ function dateNamed(from: number, month: number, day: string, year?: string): num
   return dueIn(thisYear) >= noonAfter(from, 0) ? dueIn(thisYear) : dueIn(thisYear + 1)
 }
 
+const sinceMonday = (weekday: number) => (weekday + 6) % WEEK
+
 type Reading = [words: RegExp, due: (from: number, found: string[]) => number]
 
 /** What words mean for the due day; the first reading that fits decides. */
@@ -51,10 +53,13 @@ const READINGS: Reading[] = [
   ],
   ...WEEKDAYS.map(
     (name, weekday): Reading => [
-      new RegExp(`\\b(next )?${name.slice(0, 3)}(?:${name.slice(3)})?\\b`),
-      // On a Monday, "next Monday" is not today.
-      (from, [next]) =>
-        noonAfter(from, (weekday - new Date(from).getDay() + WEEK) % WEEK || (next ? WEEK : 0)),
+      new RegExp(`(next week.*)?\\b(next )?${name.slice(0, 3)}(?:${name.slice(3)})?\\b(.*next week)?`),
+      (from, [before, next, after]) => {
+        const today = new Date(from).getDay()
+        if (before || after) return noonAfter(from, WEEK - sinceMonday(today) + sinceMonday(weekday))
+        // On a Monday, "next Monday" is not today.
+        return noonAfter(from, (weekday - today + WEEK) % WEEK || (next ? WEEK : 0))
+      },
     ],
   ),
   [/\bnext week\b/, (from) => noonAfter(from, WEEK)],

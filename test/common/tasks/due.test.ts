@@ -31,6 +31,8 @@ test.each(['Europe/Berlin', 'America/New_York'])('a hint gives local noon of its
     'bis 5.1.': '2027-01-05',
     '24.12.2026': '2026-12-24',
     'next week': '2026-10-30',
+    'Friday next week': '2026-10-30',
+    'next week on Sunday': '2026-11-01',
     'this week': '2026-10-23',
   }
   for (const [hint, day] of Object.entries(days))
