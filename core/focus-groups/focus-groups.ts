@@ -20,7 +20,7 @@ import {
   type LiveFocusGroup,
   reportCount,
 } from './run.ts'
-import { runTesters } from './testers.ts'
+import { runTesters, testersOf } from './testers.ts'
 import { runVote, voteState } from './vote.ts'
 
 declare module '../../common/app.ts' {
@@ -47,6 +47,8 @@ async function runFocusGroup(runs: FocusGroups, run: LiveFocusGroup): Promise<un
     tell(`${run.count} testers starting`)
     cp.reports = await runTesters(runs, run)
   }
+  // From none at all, the moderator would write findings all the same.
+  if (!reportCount(run)) throw new Error(`no tester sent a report (${testersOf(run)[0].failure})`)
   if (!cp.report) {
     runs.enter(run, 'moderator')
     tell(`${reportCount(run)} reports in; the moderator is merging them`)

@@ -17,7 +17,7 @@ const WEB_VERDICTS =
 const MATERIAL_VERDICTS =
   'Mark a finding "check first" when only one tester raised it or it rests on a misreading of the material. Mark it "likely real" when several raised it on their own or the material clearly shows it.'
 
-/** The combined report. Fails when neither a tester nor the moderator has written anything. */
+/** The combined report; without a moderator's, the reports as they are. */
 export async function moderate(runs: FocusGroups, run: LiveFocusGroup): Promise<string> {
   const head = moderatorTask(run)
   const reports = await condensed(runs, run, {
@@ -35,11 +35,9 @@ export async function moderate(runs: FocusGroups, run: LiveFocusGroup): Promise<
   })
   assertNotStopped(run)
   if (report) return report
-  const testers = testersOf(run)
-  if (!reportCount(run)) throw new Error(`every tester and the moderator failed (${testers[0].failure})`)
   return paragraphs(
     "_The moderator did not finish, so here are the testers' reports as they are._",
-    ...testers.map(
+    ...testersOf(run).map(
       ({ n, role, report }) => `## Tester ${n}: ${role}\n\n${report?.text ?? '(did not finish)'}`,
     ),
   )

@@ -205,16 +205,15 @@ test('with only a local model, a large group is planned in batches and ends with
   await bench.event('toast', ({ text }) => text === `Focus group "Lunch" finished; saved to ${cp.dir}`)
 })
 
-test('when every model fails, the one note says so', async () => {
-  const { bench, play, downloads } = await focusBench()
-  play({ planner: refuse, tester: refuse, moderator: refuse })
+test('without a single report no moderator invents findings, and the one note says so', async () => {
+  const { bench, play, asked, downloads } = await focusBench()
+  play({ planner: refuse, tester: refuse })
   const { id, chatId } = await askIn(bench, bench.model, { logins })
   expect((await ended(bench, id)).status).toBe('failed')
   expect(await notes(bench, chatId)).toEqual([
-    expect.stringMatching(
-      /^Focus group "Lunch" stopped with an error: every tester and the moderator failed/,
-    ),
+    expect.stringMatching(/^Focus group "Lunch" stopped with an error: no tester sent a report \(/),
   ])
+  expect(asked('moderator')).toEqual([])
   expect([passwordSlots(bench), existsSync(downloads)]).toEqual([[], false])
 })
 
