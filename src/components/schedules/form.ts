@@ -136,9 +136,8 @@ export function previewOf(form: ScheduleForm, schedule?: ScheduleRecord): string
   if (!recurrence) return ''
   const preview = PREVIEWS[recurrence.kind](recurrence, form.timezone.trim())
   const { kind, monthDay } = schedule?.recurrence ?? {}
-  return kind === recurrence.kind && monthDay === recurrence.monthDay
-    ? withSeries(preview, schedule!)
-    : preview
+  const isAsBefore = kind === recurrence.kind && monthDay === recurrence.monthDay && !recurrence.at
+  return isAsBefore ? withSeries(preview, schedule!) : preview
 }
 
 const STEPS: Partial<Record<RecurrenceKind, string>> = { daily: 'days', monthly: 'months' }
