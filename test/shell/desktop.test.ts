@@ -10,7 +10,7 @@ import { globalShortcuts } from '../../shell/desktop/shortcuts.ts'
 import { startDesktop } from '../../shell/desktop/start.ts'
 import { windowCatcher } from '../../shell/desktop/x11/catch.ts'
 import { xFrame } from '../../shell/desktop/x11/frame.ts'
-import { XServer } from '../../shell/desktop/x11/server.ts'
+import { eventMask, XServer } from '../../shell/desktop/x11/server.ts'
 import { xGrabKeys } from '../../shell/desktop/x11/shortcuts.ts'
 import { type Bench, shared, start } from '../start.ts'
 import { inPageOf } from './in-page.ts'
@@ -206,4 +206,33 @@ test("after a change of the display's scale the engine's menu stays covered, and
   await expect.poll(cover).toBe('116x56+1220+0')
   expect((await frame.look()).bounds).toMatchObject({ width: 700, height: 400 })
   expect(await server.read(id, '_NET_WM_OPAQUE_REGION')).toEqual([0, 0, 0, 0])
+})
+
+test('a window that was put away comes back in its size, whatever the engine does with its shadow', async () => {
+  const [ours, engine] = [await XServer.connect(), await XServer.connect()]
+  onTestFinished(() => {
+    for (const { X } of [ours, engine]) X.terminate()
+  })
+  const id = engine.X.AllocID()
+  engine.X.CreateWindow(id, engine.root, 0, 0, 832, 542, 0, 0, 0, 0, { eventMask: eventMask.PropertyChange })
+  const tellShadow = (sides: number[]) => engine.write(id, '_GTK_FRAME_EXTENTS', 'CARDINAL', sides)
+  await tellShadow([16, 16, 10, 32])
+  const [stateName, hidden] = await engine.atoms(['_NET_WM_STATE', '_NET_WM_STATE_HIDDEN'])
+  let isHidden = false
+  engine.watch(async ({ wid, atom }) => {
+    if (wid !== id || atom !== stateName) return
+    const wasHidden = isHidden
+    isHidden = (await engine.read(id, '_NET_WM_STATE')).includes(hidden)
+    if (isHidden === wasHidden) return
+    if (!isHidden) engine.X.ConfigureWindow(id, { width: 864, height: 584 })
+    await tellShadow(isHidden ? [] : [16, 16, 10, 32])
+  })
+
+  const frame = xFrame(ours, { id, minimum: { width: 700, height: 400 } }, () => {})
+  await frame.place({ x: 100, y: 50, width: 800, height: 500 })
+  await frame.show({ focus: true })
+  await frame.hide()
+  await expect.poll(() => engine.read(id, '_GTK_FRAME_EXTENTS')).toEqual([])
+  await frame.show({ focus: true })
+  expect((await frame.look()).bounds).toMatchObject({ width: 800, height: 500 })
 })

@@ -9,6 +9,8 @@ import { answer, eventMask, type XServer } from './server.ts'
 const STEP = 5
 const PATIENCE = 500
 const TRIES = 3
+/** In which a window that is back from the taskbar gets its shadow again, and with it its size. */
+const RETURN = 300
 
 /** WM_STATE: what the window manager says of a window. */
 const WITHDRAWN = 0
@@ -91,6 +93,10 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
   let coverTop = 0
   /** The display's, as it was when this window's shadow was told. */
   let shadowScale = server.scale
+  /** Where a compositor draws it. */
+  let hasShadow = false
+  /** When it was last back from the taskbar. */
+  let returnedAt = 0
   /** The window that had the keyboard last, other than this one. */
   let activeBefore = 0
 
@@ -129,9 +135,11 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
     const { scale } = server
     const maximized = maximizedAtoms.every((atom) => states.includes(atom))
     if (active && active !== id) activeBefore = active
+    hasShadow ||= !floating && room.top > 0
     // A window has no shadow while it is maximised.
     if (covered && room.top !== coverTop) void placeCover(covered).catch(() => {})
-    const isFree = managed === NORMAL && !maximized
+    if (managed === NORMAL && state.minimized) returnedAt = Date.now()
+    const isFree = managed === NORMAL && !maximized && Date.now() - returnedAt > RETURN
     return {
       bounds: isFree
         ? {
@@ -171,25 +179,19 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
 
   async function show(options: ShowOptions): Promise<void> {
     await bringUp(options)
-    const { minimized, maximized, bounds } = await look()
+    const { minimized } = await look()
     if (!options.focus || !minimized) return
     // GNOME brings back no minimised window after a click in its list of notices, but it shows a new one.
-    await hide()
+    await withdraw()
     await bringUp(options)
-    if (!maximized) await regainSize(bounds)
     await look()
   }
 
-  /** The engine takes the shadow off a minimised window, and sometimes puts it back at the cost of the page. */
-  async function regainSize(wanted: Rect): Promise<void> {
-    const hasIt = async () => {
-      const { bounds } = await look()
-      return bounds.width === wanted.width && bounds.height === wanted.height
-    }
-    for (let tries = 0; tries < TRIES && !(await hasIt()); tries++) {
-      await placeAnew(wanted)
-      await until(hasIt)
-    }
+  /** The engine takes the shadow off a window that is put away, and may add it to the size, or take it from the page. */
+  async function regainShadow(): Promise<void> {
+    const { bounds } = state
+    await until(async () => (await shadow()).top > 0)
+    await place(bounds)
   }
 
   async function bringUp(options: ShowOptions): Promise<void> {
@@ -201,6 +203,7 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
       await server.write(id, 'WM_HINTS', 'WM_HINTS', hints(focus, minimized ? ICONIC : NORMAL))
       // GNOME reads the hints so late that they are back in order by then. This says: no keyboard as it appears.
       if (!focus) await server.write(id, '_NET_WM_USER_TIME', 'CARDINAL', [0])
+      if (hasShadow && !maximized && !minimized) await regainShadow()
       await setMinimum()
       X.MapWindow(id)
       await managed((now) => now !== WITHDRAWN)
@@ -227,13 +230,18 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
 
   async function hide(): Promise<void> {
     const states = await server.read(id, STATE)
+    await withdraw()
+    // Without this the page draws on, unseen.
+    await server.write(id, STATE, 'ATOM', [...new Set([...states, await server.atom(HIDDEN)])])
+    await look()
+  }
+
+  async function withdraw(): Promise<void> {
     X.UnmapWindow(id)
     // Window managers let go of a window only when they are told so, too.
     const gone = { name: 'UnmapNotify', event: root, wid: id, fromConfigure: false }
     X.SendEvent(root, 0, eventMask.SubstructureNotify | eventMask.SubstructureRedirect, gone)
     await managed((now) => now === WITHDRAWN)
-    // Without this the page draws on, unseen.
-    await server.write(id, STATE, 'ATOM', [...new Set([...states, await server.atom(HIDDEN)])])
     await look()
   }
 
