@@ -4,6 +4,7 @@ import { givenRow, newRowCell } from '../edits/cell-edits.ts'
 import type { Op } from '../edits/operations.ts'
 import { areasIn, withoutTexts } from '../formulas/areas.ts'
 import { moveFormula } from '../formulas/formulas.ts'
+import type { CellPlace, Range } from '../patch/cells.ts'
 import { isResultOf } from './given-results.ts'
 import type { RowPlace } from './new-row.ts'
 import { isFilled, type SheetRows } from './sheet-lists.ts'
@@ -51,16 +52,11 @@ function cellsForRow(sheet: SheetRows, op: Op, place: RowPlace, replaced: (strin
   const prepared = rows[at] ?? []
   const columns = columnsOfList(rows, place)
   const width = Math.max(given.length, like.length, prepared.length, replaced.length)
-  const calculated = Array.from({ length: width }, (_, col): Cell | undefined => {
-    const isOfList = col >= columns.first && col <= columns.last
-    const f = isOfList && formulaGoingDown(rows, beside, col, place, replaced[col])
-    if (f) return { ...like[col], f }
-    // Above a balance stands the amount with which it begins.
-    const old = isOfList && replaced[col]
-    return old && rows[at + 2]?.[col]?.f === moveFormula(old, 2, 0)
-      ? { ...rows[at + 1][col], f: old }
-      : undefined
-  })
+  const calculated = Array.from({ length: width }, (_, col) =>
+    col >= columns.first && col <= columns.last
+      ? calculatedCell(rows, beside, col, place, replaced[col])
+      : undefined,
+  )
   const cells = calculated.map((own, col): Cell => {
     const value = given[col] ?? ''
     if (value === '') return isFilled(prepared[col]) ? prepared[col] : (own ?? { v: '' })
@@ -75,6 +71,24 @@ function cellsForRow(sheet: SheetRows, op: Op, place: RowPlace, replaced: (strin
     const f = cell.f ? undefined : calculated[col]?.f
     return f && isResultOf(f, grown, { row: at, col }) ? { ...cell, f } : cell
   })
+}
+
+/** What the new row has in a column that is calculated, like the row beside it or else the one below. */
+function calculatedCell(
+  rows: Cell[][],
+  beside: number,
+  col: number,
+  place: RowPlace,
+  replaced?: string,
+): Cell | undefined {
+  const f = formulaGoingDown(rows, beside, col, place, replaced)
+  if (f) return { ...rows[beside][col], f }
+  if (!replaced) return undefined
+  const { at, columns } = place
+  // A balance begins with an amount. A text alone is no entry of it.
+  const isEntry = columns.length > 1 && isBalance(replaced, { row: at, col })
+  const goesOn = isEntry || rows[at + 2]?.[col]?.f === moveFormula(replaced, 2, 0)
+  return goesOn ? { ...rows[at + 1][col], f: replaced } : undefined
 }
 
 /** From the given cells as far as the rows around are filled: behind an empty column another list may lie. */
@@ -92,6 +106,16 @@ const withoutRows = (formula: string) => formula.replace(/\s|(?<=[A-Z]\$?)\d+/gi
 /** Cells that stay the same in each row, as the rate in `B2*$F$1`. */
 const FIXED = /\$?[A-Z]+\$\d+(?::\$?[A-Z]+\$\d+)?(?![\d:])/g
 
+const movingAreas = (formula: string) => [...areasIn(withoutTexts(formula).replace(FIXED, ''))]
+
+/** Whether a formula goes on from the cell right above it with what stands in its own row. */
+function isBalance(formula: string, { row, col }: CellPlace): boolean {
+  const areas = movingAreas(formula)
+  const isAbove = ({ from }: Range) => from.row === row - 1 && from.col === col
+  const isNear = ({ from, to }: Range) => from.row >= row - 1 && to.row <= row
+  return areas.some(isAbove) && areas.some(({ from }) => from.row === row) && areas.every(isNear)
+}
+
 /** The formula that goes from cell to cell down a column, as it reads in the new row. */
 function formulaGoingDown(
   rows: Cell[][],
@@ -102,17 +126,15 @@ function formulaGoingDown(
 ): string | undefined {
   const formula = rows[row]?.[col]?.f
   if (!formula) return
-  const areas = [...areasIn(withoutTexts(formula).replace(FIXED, ''))]
-  const rowsRead = new Set(areas.flatMap(({ from, to }) => [from.row, to.row]))
-  // A balance goes on from the one above, which may have begun in another way.
-  const isBalance = rowsRead.size === 2 && rowsRead.has(row - 1) && !!rows[row - 1]?.[col]?.f
-  const isOfRow = rowsRead.has(row) && (rowsRead.size === 1 || isBalance)
+  const areas = movingAreas(formula)
+  const isOfRow = areas.length > 0 && areas.every(({ from, to }) => from.row === row && to.row === row)
   const goesOn = [-1, 1].some((step) => {
     const other = rows[row + step]?.[col]?.f
     return other !== undefined && other === moveFormula(formula, step, 0)
   })
   const own = moveFormula(formula, at - row, 0)
-  return isOfRow || goesOn || (row < at && own === replaced) ? own : undefined
+  const isWanted = isOfRow || isBalance(formula, { row, col }) || goesOn || (row < at && own === replaced)
+  return isWanted ? own : undefined
 }
 
 /** A balance that goes from row to row must take in the new one: what the cells below it should say. */

@@ -144,6 +144,16 @@ test.each([
     'Gift|50|0|=D1+B2-C2\nMon|0|10|=D2+B3-C3',
   ],
   [
+    'behind the beginning of a balance that has but one more row',
+    [
+      ['Start', 500, 500],
+      ['Rent', -300, '=C1+B2'],
+    ],
+    { row: ['Gift', 50], after: 'Start' },
+    '2, between "Start" and "Rent"',
+    'Gift|50|=C1+B2\nRent|-300|=C2+B3',
+  ],
+  [
     'below an entry whose amount is typed, with the formula of the others',
     [['Rent', 1, 900, 850], ...[2, 3].map((n) => ['Bread', 2, 3, `=B${n}*C${n}`])],
     { row: ['Eggs', 1, 4], after: 'Rent' },
