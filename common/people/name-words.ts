@@ -37,7 +37,7 @@ const SIGNS: [isThere: (place: Place) => boolean, isSomebody: boolean][] = [
   // "dinner ideas for max"
   [isMostlyName, true],
   // "penny hates coriander"
-  [({ before, after, written }) => !before && DOES.test(after) && !HAS_CAPITALS.test(written.text), true],
+  [({ before, after }) => !before && DOES.test(after), true],
   [({ isLowerCase }) => isLowerCase, false],
   // "Does she like Rose?", "Rose plays the violin"; but "Rose petals will do", "Will Fred come?"
   [

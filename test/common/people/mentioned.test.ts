@@ -68,7 +68,7 @@ test.each([
   'Meinst du das im Ernst? Ernst gemeinte Frage.',
   'Kann ein Wolf schwimmen? Der Wolf im Märchen.',
   'WHAT WILL THE WEATHER BE LIKE?',
-  'what is the max speed? max 5 files, since jan 5',
+  'what is the max speed? max 5 files, max. 3 MB, since jan 5',
   "tell my boss that my car's broken",
   'dove posso portare mia madre?',
   'Wann scheint die Sonne? where can i buy a rose?',
@@ -108,7 +108,8 @@ test.each([
   ['was isst rose gern', ['Rose']],
   ['weißt du was max mag', ['Max']],
   ['ist es ok wenn mia nüsse isst', ['Mia']],
-  ['rose hates coriander', ['Rose']],
+  ['rose hates Brussels sprouts', ['Rose']],
+  ['how old is will? rose birthday?', ['Will', 'Rose']],
   ['is mark coming on saturday?', ['Mark']],
   ['send will the keys', ['Will']],
 ])('%s', (text, names) => {
