@@ -1,7 +1,9 @@
 /** The text of one paragraph of a Word document or a slide, and how to change it without touching the rest. */
 import { withoutBoldMarks } from '../../../common/marked-text.ts'
+import { refuse } from '../model.ts'
 import { SIGNS, withListTab } from '../paragraphs.ts'
 import { esc } from '../write/package.ts'
+import { formulasApart, PLACE } from '../write/word-formula.ts'
 import { childOf, childrenOf, type Element, elementOf, replaced, withInside, wordingOf } from './markup.ts'
 
 /** A stretch of text, or a sign that has an element of its own. */
@@ -81,13 +83,21 @@ function difference(old: string, text: string): { start: number; end: number; wo
 
 const isWord = (xml: string) => elementOf(xml)?.name !== 'sld'
 
-/** A slide ends its run at a line break, a Word document has it inside. `look` says how the run looks. */
-function textMarkup(xml: string, prefix: string, text: string, look: string): string {
+/**
+ * A slide ends its run at a line break, a Word document has it inside and ends it at a formula. `look` says how the run
+ * looks.
+ */
+function textMarkup(xml: string, prefix: string, given: string, look: string): string {
+  const { text, formulas } = isWord(xml) ? formulasApart(given) : { text: given, formulas: [] }
+  // What stands in a formula has another prefix.
+  if (formulas.length && elementOf(xml)?.prefix !== prefix)
+    refuse('a formula stands there already: take its paragraph out, and add a new one.')
   const open = isWord(xml) ? `<${prefix}t xml:space="preserve">` : `<${prefix}t>`
   const lineBreak = isWord(xml) ? `<${prefix}br/>` : `</${prefix}r><${prefix}br/><${prefix}r>${look}`
   return text
-    .split(isWord(xml) ? /(\t|\r\n?|\n)/ : /(\r\n?|\n)/)
+    .split(isWord(xml) ? /(\t|\r\n?|\n|\0)/ : /(\r\n?|\n)/)
     .map((piece, i) => {
+      if (piece === PLACE) return `</${prefix}r>${formulas.shift()}<${prefix}r>${look}`
       if (i % 2) return piece === '\t' ? `<${prefix}tab/>` : lineBreak
       return `${open}${esc(piece)}</${prefix}t>`
     })

@@ -1,16 +1,15 @@
 import type { DocumentIr } from '../../../common/documents.ts'
 import { codeIn, isTableRow } from '../../../common/markdown.ts'
 import { LINK, markedPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
-import { FORMULA } from '../../../common/written/formulas.ts'
 import { readsFromRight } from '../direction.ts'
 import { blocksOf } from '../model.ts'
 import { esc, frontParts, INK, NAMESPACES, officeType, packOffice, relationships } from './package.ts'
 import { CELL_LOOKS } from './word-columns.ts'
-import { loadFormulas, wordFormula } from './word-formula.ts'
+import { formulasApart, loadFormulas, PLACE } from './word-formula.ts'
 import { type CellText, isTableStart, tablesApart, wordTable } from './word-table.ts'
 
 const MAIN = 'word/document.xml'
-const WORD = `xmlns:w="${NAMESPACES.word}" xmlns:m="${NAMESPACES.math}"`
+const WORD = `xmlns:w="${NAMESPACES.word}"`
 
 /** US Letter with margins of one inch, in twentieths of a point. */
 const PAGE =
@@ -77,7 +76,7 @@ const HEADING_MARK = /^#{1,6} +(?=[^\n]*$)/
 const LIST_MARK = /^( {0,12})([-*•]|\d{1,2}[.)]) +(?=[^\n]*$)/
 
 export async function renderDocx(ir: DocumentIr): Promise<Uint8Array> {
-  if (FORMULA.test(JSON.stringify(ir.doc).replaceAll('\\\\', '\\'))) await loadFormulas()
+  await loadFormulas(ir.doc)
   const body = ir.doc.sections.flatMap(({ heading, paragraphs }) => [
     heading && paragraph(heading.replace(HEADING_MARK, ''), 'Heading1'),
     ...partsOf(paragraphs).map((part, i, parts) =>
@@ -176,22 +175,10 @@ function linkTo(address: string, runs: string): string {
   return mark('begin') + target + mark('separate') + runs + mark('end')
 }
 
-/** Holds the place of a formula, whose stars are no marks. */
-const PLACE = '\0'
-/** Code and addresses keep their dollar signs. */
-const CODE_OR_ADDRESS = /^(?:`[^`\n]+`|\]\(\S*\))/
-const FORMULA_OR_NONE = new RegExp(`${CODE_OR_ADDRESS.source.slice(1)}|${FORMULA.source}`, 'g')
-
 /** `more` are settings that follow the style. */
 function paragraph(given: string, styleId?: string, more = ''): string {
   const isRtl = readsFromRight(given)
-  const formulas: string[] = []
-  const text = given.replaceAll(PLACE, '').replace(FORMULA_OR_NONE, (signs) => {
-    const formula = CODE_OR_ADDRESS.test(signs) ? undefined : wordFormula(signs)
-    if (!formula) return signs
-    formulas.push(formula)
-    return PLACE
-  })
+  const { text, formulas } = formulasApart(given)
   const runs = markedPieces(text).flatMap((piece) => {
     const marked = (piece.isCode ? CODE : '') + (piece.isBold ? BOLD : '') + (piece.isItalic ? ITALIC : '')
     const run = (words: string, look = '') => {

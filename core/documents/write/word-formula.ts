@@ -1,21 +1,41 @@
 /** Formulas as Word writes its own, which can be edited there. Models write them in TeX. */
 import type katex from 'katex'
+import { FORMULA } from '../../../common/written/formulas.ts'
 import { type Attributes, readXml } from '../xml.ts'
-import { esc } from './package.ts'
+import { esc, NAMESPACES } from './package.ts'
 
 let typesetter: typeof katex | undefined
 
-/** Large, and few texts have a formula: it is asked for before the first of them is written. */
-export async function loadFormulas(): Promise<void> {
-  typesetter ??= (await import('katex')).default
+/** Large, and few texts have a formula: it is asked for before the first of `content` is written. */
+export async function loadFormulas(content: unknown): Promise<void> {
+  if (FORMULA.test(JSON.stringify(content).replaceAll('\\\\', '\\')))
+    typesetter ??= (await import('katex')).default
+}
+
+/** Holds the place of a formula, whose stars are no marks. */
+export const PLACE = '\0'
+/** Code and addresses keep their dollar signs. */
+const CODE_OR_ADDRESS = /^(?:`[^`\n]+`|\]\(\S*\))/
+const FORMULA_OR_NONE = new RegExp(`${CODE_OR_ADDRESS.source.slice(1)}|${FORMULA.source}`, 'g')
+
+/** The text with a `PLACE` for each of its formulas, and these as Word writes them. */
+export function formulasApart(given: string): { text: string; formulas: string[] } {
+  const formulas: string[] = []
+  const text = given.replaceAll(PLACE, '').replace(FORMULA_OR_NONE, (signs) => {
+    const formula = CODE_OR_ADDRESS.test(signs) ? undefined : wordFormula(signs)
+    if (!formula) return signs
+    formulas.push(formula)
+    return PLACE
+  })
+  return { text, formulas }
 }
 
 /** The formula between these TeX signs; nothing for what is no TeX, which stays as it stands. */
-export function wordFormula(signs: string): string | undefined {
+function wordFormula(signs: string): string | undefined {
   const tex = signs.replace(/^(?:\$\$?|\\[([])|(?:\$\$?|\\[)\]])$/g, '')
   try {
     const mathml = typesetter!.renderToString(tex, { output: 'mathml', strict: false })
-    return `<m:oMath>${childrenOf(treeOf(mathml))}</m:oMath>`
+    return `<m:oMath xmlns:m="${NAMESPACES.math}">${childrenOf(treeOf(mathml))}</m:oMath>`
   } catch {
     return
   }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { buildPptx } from '../../../core/decks/pptx.ts'
 import { validateSpec } from '../../../core/documents/model.ts'
 import { patchOffice } from '../../../core/documents/patch/patch.ts'
+import editFile from '../../../core/documents/reader/edit.ts'
 import { renderDocx } from '../../../core/documents/write/docx.ts'
 import { readZip } from '../../../core/documents/zip.ts'
 import { workbookRows } from '../../../core/sheets/workbook-rows.ts'
@@ -273,6 +274,27 @@ test('a new paragraph comes below a picture that ends the document', () => {
   })
   const { part } = edit(file, 'docx', { op: 'add_paragraph', text: 'Seen from above' })
   expect(part('word/document.xml')).toContain(`${body}<w:p>${run('Seen from above')}</w:p><w:p/>`)
+})
+
+test('a formula is one in a Word file of somebody else, too', async () => {
+  const before = zip({
+    'word/document.xml': `<w:document xmlns:w="w"><w:body><w:p>${run('The area is known.')}</w:p></w:body></w:document>`,
+  })
+  const change = async (file: Uint8Array, op: object) => {
+    const { bytes } = await editFile({ bytes: file, document: { kind: 'docx', title: 'Maths' }, ops: [op] })
+    return { bytes, body: String(readZip(bytes).get('word/document.xml')) }
+  }
+  for (const op of [
+    { op: 'add_paragraph', text: 'It is $r^2$, for $5.' },
+    { op: 'replace_paragraph', find: 'known.', text: '$r^2$, for $5.' },
+  ]) {
+    const { bytes, body } = await change(before, op)
+    expect(body).toMatch(
+      / is <\/w:t><\/w:r><m:oMath [^>]+><m:sSup>.*<\/m:oMath><w:r><w:t xml:space="preserve">, for \$5\.</,
+    )
+    const again = { op: 'replace_paragraph', find: 'r2', text: '$r^3$' }
+    await expect(change(bytes, again)).rejects.toThrow('a formula stands there already')
+  }
 })
 
 test('an empty document takes a heading with its text', () => {

@@ -181,7 +181,7 @@ test('a formula is one in Word, and money, code and what is no formula stay as t
   const { bytes, part, read } = await write('docx', { sections: [{ paragraphs: lines }] })
   expect(await faultsOf(bytes, 'docx')).toEqual([])
   const body = part('word/document.xml')
-  expect(body.match(/<m:oMath>/g)).toHaveLength(4)
+  expect(body.match(/<m:oMath /g)).toHaveLength(4)
   expect(body).toMatch(/<m:sSup><m:e>.*?>r<.*?<m:sup>.*?>2</)
   expect(body).toMatch(/<m:d><m:dPr><m:begChr m:val="\("\/><m:endChr m:val="\)"\/><\/m:dPr><m:e><m:m>/)
   const { heading, paragraphs } = read.doc.sections[0]
