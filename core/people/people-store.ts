@@ -192,9 +192,10 @@ function savedText(person: PersonProfile, before: PersonProfile, others: PersonP
   const changes = STANDING.filter((field) => before[field] && person[field] !== before[field]).map(
     (field) => ` The ${field} was "${before[field]}" and is now "${person[field]}".`,
   )
-  // "My friend Tom" may be another than the accountant, so it says which one was taken.
-  const isOfWork = !before.relationship && person.relationship && standingOf(before).length
-  return `Saved profile for ${isOfWork ? shownPerson(person) : person.displayName}.${changes.join('')}`
+  // The accountant Tom may be another than the friend or the son, so it says which one was taken.
+  const hasNews = standingOf(before).length && STANDING.some((field) => !before[field] && person[field])
+  const which = hasNews && !person.name.includes(' ') ? ` That is ${shownPerson(before)}.` : ''
+  return `Saved profile for ${person.displayName}.${which}${changes.join('')}`
 }
 
 const seenAt = (person: PersonProfile) => person.lastSeenAt ?? person.updatedAt

@@ -195,9 +195,12 @@ test('a model is asked before it corrects somebody, and makes no second profile 
   await call('people_remember', { name: 'Theo', org: 'Acme', role: 'designer' })
   for (const [relationship, answer] of [
     ['son', /^Saved a new profile for Theo \(son, .+, apart from Theo \(Acme, designer, id /],
-    ['friend', /^Saved profile for Theo \(friend, Acme, designer, id /],
+    ['friend', /^Saved profile for Theo\. That is Theo \(Acme, designer, id /],
   ] as const)
     expect(await call('people_remember', { name: 'Theo', relationship })).toMatch(answer)
+  expect(await call('people_remember', { name: 'Kate', role: 'accountant' })).toMatch(
+    /^Saved profile for Kate\. That is Kate \(wife, id /,
+  )
 })
 
 test('people of one name stay apart, and a relationship changes only with a word', async () => {
