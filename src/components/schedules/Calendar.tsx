@@ -127,9 +127,8 @@ interface ChipProps {
 function Chip({ event, isOverlapping, onClick }: ChipProps) {
   const { kind, title, at, isAllDay, status } = event
   const { label, tone, icon: Icon } = KIND_LOOKS[kind]
-  // An event may come from somebody elsewhere; here it is about one's own day.
-  const timezone = kind === 'event' ? defaultTimezone() : event.timezone
-  const when = isAllDay ? 'all day' : formatScheduleTime(at, timezone)
+  // Whatever zone it was made for, it stands among the hours of one's own day.
+  const when = isAllDay ? 'all day' : formatScheduleTime(at)
   const paused = status === 'paused' ? ', paused' : ''
   const name = `${label}: ${title}${isAllDay ? ', ' : ' at '}${when}${paused}`
   return (
@@ -140,7 +139,7 @@ function Chip({ event, isOverlapping, onClick }: ChipProps) {
       data-all-day={isAllDay}
       data-paused={!!paused}
       aria-label={name}
-      title={`${name} (${timezone})`}
+      title={`${name} (${defaultTimezone()})`}
       onClick={onClick}
     >
       {/* Only the time stands here: the cell shows the date. */}

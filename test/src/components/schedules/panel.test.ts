@@ -52,16 +52,27 @@ test('"every other Friday" is shown and changed as such', () => {
   })
 })
 
-test('the calendar shows also what lies months ahead', async () => {
+test('the calendar shows also what lies months ahead, by the clock of whoever looks', async () => {
   await using bench = await start()
-  const date = addDays(localDate(), 90)
-  const recurrence = { kind: 'once', at: new Date(`${date}T10:00`).getTime() }
-  await bench.post('/api/schedules', { title: 'Summer party', kind: 'event', recurrence })
+  const at = new Date(`${addDays(localDate(), 90)}T10:00`).getTime()
+  const party = {
+    title: 'Summer party',
+    prompt: 'Call',
+    recurrence: { kind: 'once', at },
+    timezone: 'Pacific/Auckland',
+  }
+  for (const kind of ['event', 'reminder']) await bench.post('/api/schedules', { ...party, kind })
   const page = await openWindow(bench)
   await press(page, 'Open schedule')
   await page.locator(named('Calendar view')).fill('month')
   for (let month = 0; month < 3; month++) await press(page, 'Next')
   await page.waitForSelector('.schedules-chip::-p-text(Summer party)')
+  const hour = await page.evaluate(
+    (at) => new Date(at).toLocaleTimeString('en-US', { timeStyle: 'short' }),
+    at,
+  )
+  const shown = await page.$$eval('.schedules-chip small', (times) => times.map((time) => time.textContent))
+  expect(shown).toEqual([hour, hour])
 })
 
 test('a message becomes a schedule, which is run, edited, paused and deleted', async () => {
