@@ -138,18 +138,23 @@ function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
   const time = timeOf(given.time || timeIn(given.at, zone))
   if (kind === 'daily') return { kind, time, ...end }
   const weekdays = normalizeWeekdays(splitAt(',', given.weekdays))
+  // Small models give the date of the first run alone.
+  const first = momentIn(given.at, zone)
+  const date = first ? dateIn(zone, first) : undefined
   if (kind === 'monthly') {
     if (weekdays.length && !given.monthDay)
       throw new Error(
         `A monthly schedule falls on a day of the month (recurrence.monthDay), not on its second Monday. ${MAKE_SINGLE_ONES}`,
       )
-    // Small models give the date of the first run alone.
-    const first = momentIn(given.at, zone)
-    const day = given.monthDay || (first && dateIn(zone, first).getUTCDate())
-    return { kind, time, monthDay: monthDayOf(day), ...end }
+    return { kind, time, monthDay: monthDayOf(given.monthDay || date?.getUTCDate()), ...end }
   }
-  if (kind === 'weekly' && !weekdays.length)
-    throw new Error('Name the days of a weekly schedule (recurrence.weekdays), such as [1, 4]; 0 is Sunday.')
+  if (kind === 'weekly' && !weekdays.length) {
+    if (!date)
+      throw new Error(
+        'Name the days of a weekly schedule (recurrence.weekdays), such as [1, 4]; 0 is Sunday.',
+      )
+    weekdays.push(date.getUTCDay())
+  }
   return { kind, time, weekdays, ...end }
 }
 

@@ -47,6 +47,7 @@ test('input is put in order, or refused with a sentence', async () => {
     [{ recurrence: { kind: 'daily', at: '2100-01-05T18:00:00' } }, { recurrence: { time: '18:00' } }],
     [{ recurrence: { kind: 'monthly', monthDay: 'last' } }, { recurrence: { monthDay: 31 } }],
     [{ recurrence: { kind: 'monthly', at: '2100-01-15T09:00' } }, { recurrence: { monthDay: 15 } }],
+    [{ recurrence: { kind: 'weekly', at: '2100-01-15T09:00' } }, { recurrence: { weekdays: [5] } }],
     [
       { timezone: 'UTC', recurrence: { at: '2100-01-05 9:00' } },
       { recurrence: { at: Date.UTC(2100, 0, 5, 9) } },
