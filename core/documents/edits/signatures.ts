@@ -1,6 +1,7 @@
 /** How letters and contracts end. Nobody wants a new clause below that. */
 
-const LINE_TO_SIGN = /_{5,}|\.{10,}|…{4,}|^.{0,20}\b(?:signature|unterschrift)\b.{0,20}$/imu
+/** Two may stand beside each other. */
+const LINE_TO_SIGN = /_{5,}|\.{10,}|…{4,}|^.{0,20}\b(?:signature|unterschrift)\b.{0,20}(?:\s{2}|\t|$)/imu
 
 /** Words before the name at the end of a letter. */
 const GREETINGS = [

@@ -164,6 +164,14 @@ test('a new chapter follows the text of the one before it, and nothing goes belo
   expect(add({ text: '____________ Tenant' })[1]).toMatch(/Landlord\|____________ Tenant$/)
   for (const op of [{ text: 'No noise.' }, { text: 'Noise\nIt is not allowed.', after: '§ 2 Pets' }])
     expect(() => add(op)).toThrow('ends with a signature ("____________ Landlord"). Say where')
+  const line = {
+    op: 'replace_paragraph',
+    find: '____________ Landlord',
+    text: 'Signature of landlord   of tenant',
+  }
+  const signed = applyOps(lease, [line]).ir
+  const clause = { op: 'add_paragraph', text: 'No noise.' }
+  expect(() => applyOps(signed, [clause])).toThrow('ends with a signature')
 })
 
 test.each(['Kind regards,', 'Best wishes', 'Sincerely,', 'Mit freundlichen Grüßen', 'Un cordial saludo,'])(
