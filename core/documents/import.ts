@@ -1,7 +1,7 @@
 import type { Cell, DocumentIr, DocumentKind, DocumentSheet } from '../../common/documents.ts'
 import { cleanLine } from '../../common/text.ts'
 import { CAPS } from './model.ts'
-import { paragraphTexts, slideLines, slideParts, withoutListTab, wordMainPart } from './paragraphs.ts'
+import { paragraphTexts, slideLines, slideParts, wordMainPart } from './paragraphs.ts'
 import { namedSheets, openWorkbook, type StoredCell, type Workbook } from './workbook.ts'
 import { readXml } from './xml.ts'
 import { type Parts, readZip } from './zip.ts'
@@ -35,8 +35,7 @@ export function readOfficeParts(parts: Parts, kind: DocumentKind): DocumentIr {
 const shortened = (text: string) => text.slice(0, CAPS.text)
 
 /** The lines of a Word document by which edits count: its paragraphs, and the rows of its tables. */
-export const countedLines = (xml: Buffer | undefined): string[] =>
-  paragraphTexts(xml, { inRows: true }).map(withoutListTab)
+export const countedLines = (xml: Buffer | undefined): string[] => paragraphTexts(xml, { inRows: true })
 
 function readWordDocument(parts: Parts) {
   // A letter paper has nothing on it yet.

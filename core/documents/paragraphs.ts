@@ -35,8 +35,6 @@ interface Reading {
   markOf?(element: string, attributes: Attributes): string | undefined
 }
 
-export const withoutListTab = (text: string) => text.replace(LIST_TAB, '$1 ')
-
 /** The text as the file is to hold it, beside an item or in its place. */
 export const withListTab = (text: string, item: string) =>
   LIST_TAB.test(item) ? text.replace(LIST_BLANK, '$1\t') : text
@@ -103,7 +101,7 @@ export function paragraphTexts(xml: Buffer | undefined, { inRows, markOf }: Read
     },
     close: (element) => {
       if (UNREAD.has(element)) unread--
-      const paragraph = element === 'p' && begun.pop()!.trim()
+      const paragraph = element === 'p' && begun.pop()!.trim().replace(LIST_TAB, '$1 ')
       if (paragraph) addLine(paragraph)
       if (element === 'tr') for (const line of rowLines(rows.pop()!)) addLine(line)
       if (element !== 'sp') return

@@ -1,6 +1,6 @@
 import { drawingLines } from './drawings.ts'
 import { listNumbers } from './list-numbers.ts'
-import { paragraphTexts, withoutListTab, wordMainPart } from './paragraphs.ts'
+import { paragraphTexts, wordMainPart } from './paragraphs.ts'
 import { type Attributes, attributeOf } from './xml.ts'
 import type { Parts } from './zip.ts'
 
@@ -27,7 +27,7 @@ export function wordLines(parts: Parts): string[] {
     return mark
   }
   const main = wordMainPart(parts)
-  const body = paragraphTexts(parts.get(main), { inRows: true, markOf }).map(withoutListTab)
+  const body = paragraphTexts(parts.get(main), { inRows: true, markOf })
   return [
     ...body,
     ...drawingLines(parts, main),

@@ -355,6 +355,22 @@ test('a new row looks like the entries, also above a row that is one text', () =
   }
 })
 
+test('the positions of an invoice keep a cell of their own, also as "1."', () => {
+  const bill = (...rows: string[][]) =>
+    `<w:document xmlns:w="w"><w:body><w:tbl>${rows.map((cells) => `<w:tr>${cells.map(cell).join('')}</w:tr>`).join('')}</w:tbl></w:body></w:document>`
+  const rows = [
+    ['No.', 'Item', 'Price'],
+    ['1.', 'Lamp', '60'],
+  ]
+  const { part } = edit(
+    zip({ 'word/document.xml': bill(...rows, ['2.', 'Desk', '200']) }),
+    'docx',
+    { op: 'replace_paragraph', find: '200', text: '210' },
+    { op: 'add_paragraph', text: '3.\tChair\t80' },
+  )
+  expect(part('word/document.xml')).toBe(bill(...rows, ['2.', 'Desk', '210'], ['3.', 'Chair', '80']))
+})
+
 test('a row of a table is named by one of its cells, and the new one may begin with empty cells', () => {
   const line = (...cells: string[]) => `<w:tr>${cells.map(cell).join('')}</w:tr>`
   const bill = (...tax: string[]) =>
