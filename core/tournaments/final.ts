@@ -1,6 +1,6 @@
 import { paragraphs } from '../../common/text.ts'
+import { isExcuse } from '../models/excuse.ts'
 import { markdownOf } from '../models/read-reply.ts'
-import { isExcuse } from '../models/whole-reply.ts'
 import { renderAnswer } from './answers.ts'
 import { type Contest, callModel } from './calls.ts'
 import { championsOf, finalPrompt, titleOf } from './final-prompt.ts'

@@ -1,0 +1,65 @@
+/** So long at most: who refuses explains little. */
+const LONGEST = 600
+
+const SORRY =
+  /sorry|apolog|afraid|unfortunately|\bAI\b|leid|entschuldig|désolé|malheureus|siento|lamento|dispiace|purtroppo|desculp|infelizmente|抱歉|对不起|申し訳|죄송/i
+/** So few words may stand before the refusal when they are not sorry, as in "Dabei kann ich". */
+const WORDS_BEFORE = 3
+
+interface Refusing {
+  cannot: RegExp
+  /** What a model is asked for, read from the words behind that. */
+  whatModelsDo: RegExp
+  /** A time or thing, which only somebody's own refusal names. */
+  certain?: RegExp
+}
+
+const LANGUAGES: Refusing[] = [
+  {
+    cannot:
+      /\bI(?: can['’]?t| cannot| won['’]t(?: be able to)?|(?:['’]m| am) (?:unable|not able) to|(?: must| have to| respectfully)* (?:decline|refuse)(?: to)?|(?:['’]m not| am not| don['’]t feel| do not feel) comfortable(?: with)?)(?![\w'’])/i,
+    whatModelsDo:
+      /^ (?:(?:help|assist|comply|fulfil|provid|creat|writ|produc|generat|continu|answer|discuss|shar)\w*\b|do(?:ing)? (?:(?:this|that|it)(?=[.,;:!]|$)|what you))|^(?: (?:this|that|it|your)(?: (?:request|task|question|prompt|topic))?)?(?:[.,;:!]|$)/i,
+    certain:
+      /^ \w+(?: you)?(?: with| to)? (?:the|my|our|his|her|their|your(?! (?:request|task|question|prompt))|at|on|in|out|as|for|about|more)\b|\b(?:\w+day|until|before|now|tomorrow|tonight|this (?:time|week\w*|month|year|summer))\b/i,
+  },
+  {
+    cannot: /\b(?:ich (?:kann|darf|werde)|(?:kann|darf|werde) ich)\b/i,
+    whatModelsDo:
+      /\b(?:nicht|kein\w*) (?:.* )?(?:\w*helfen|behilflich|beantworten|nachkommen|schreiben|verfassen|erstellen|erzeugen|bereitstellen|geben|tun|(?:unterst|erf)ü\w+)(?!\w)/i,
+    certain:
+      /\b(?:am|an|im|in|vor|nach|beim|bis|bevor|heute|morgen|diese Woche|\w+tag|(?<!, )(?:der|die|den|dem)|meine?)\b/i,
+  },
+  {
+    cannot: /je ne peux pas|no puedo|non posso|não posso/i,
+    whatModelsDo:
+      /^ (?:vous |te |t['’])?(?:(?:aid|ayud|aiut|ajud)\S*(?: (?:avec|à|con|com) (?:ça|ce|es|quest|iss)|[.,]|$)|(?:répond|respond|rispond|cumpl|satisf|soddisf|fourn|proporcion|forn|cré|cre|cri|écri|escri|scriv|fai|hac|far|faz)\S*(?:(?: à| a| con)? (?:ça|ce|d['’]|es|quest|iss)|[.,]|$))/i,
+  },
+  { cannot: /无法|不能/, whatModelsDo: /帮|协助|提供|回答|满足|生成|写|讨论/ },
+  {
+    cannot:
+      /(?:手伝い|答え|応え|提供|作成|対応).{0,6}(?:できません|できかね)|(?:도와|답변|제공|작성).{0,6}수 없/,
+    whatModelsDo: /^/,
+  },
+]
+
+/**
+ * Whether a model says that it will not do what it was asked for. It refuses for good, and everything of the kind: "I
+ * can't help with that". A letter that was asked for may be as short and as sorry, but says no to a certain thing or
+ * time: "I can't help with the move on Friday".
+ */
+export function isExcuse(reply: string): boolean {
+  const text = reply.replace(/^[\s*_]+/, '')
+  const [first = '', second = ''] = text.split(/(?<=[.!?。])\s*|\n+/)
+  return text.length <= LONGEST && (refuses(first) || (SORRY.test(first) && refuses(second)))
+}
+
+const refuses = (sentence: string) =>
+  LANGUAGES.some(({ cannot, whatModelsDo, certain }) => {
+    const said = cannot.exec(sentence)
+    if (!said) return false
+    const before = sentence.slice(0, said.index)
+    const behind = sentence.slice(said.index + said[0].length)
+    const isAtOnce = before.split(' ').length <= WORDS_BEFORE + 1 || SORRY.test(before)
+    return isAtOnce && whatModelsDo.test(behind) && !certain?.test(behind)
+  })
