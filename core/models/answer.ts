@@ -93,7 +93,8 @@ class StreamedAnswer {
       this.think(thought)
     }
     if (Array.isArray(delta.reasoning_details)) this.details.push(...delta.reasoning_details)
-    if (delta.content) this.#text.hear(delta.content)
+    // Some services put a refusal beside the text, which is empty then.
+    for (const words of [delta.content, delta.refusal]) if (words) this.#text.hear(words)
     for (const fragment of delta.tool_calls ?? []) this.calls.add(fragment)
     this.finishReason = choice.finish_reason ?? this.finishReason
   }

@@ -116,6 +116,17 @@ test('a whole answer in plain JSON counts, and a busy server is asked again', as
   expect(await ask(busy)).toEqual({ error: 'openrouter: Slow down', requests: 8 })
 })
 
+test('a refusal that comes beside an empty text is the answer', async () => {
+  const refusals = ['I cannot ', 'help with that.'].map((refusal) => ({ delta: { content: null, refusal } }))
+  const frames = [...refusals, { delta: {}, finish_reason: 'stop' }].map((choice) =>
+    frame({ choices: [choice] }),
+  )
+  expect(await ask(frames.join('') + DONE)).toMatchObject({
+    content: 'I cannot help with that.',
+    requests: 1,
+  })
+})
+
 test('figures that a service writes as texts are counted as numbers', async () => {
   const usage = { prompt_tokens: '12', completion_tokens: 5, cost: '0.25' }
   expect(
