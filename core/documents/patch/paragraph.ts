@@ -1,5 +1,6 @@
 /** The text of one paragraph of a Word document or a slide, and how to change it without touching the rest. */
 import { withoutBoldMarks } from '../../../common/marked-text.ts'
+import { FORMULA } from '../../../common/written/formulas.ts'
 import { refuse } from '../model.ts'
 import { SIGNS, withListTab } from '../paragraphs.ts'
 import { esc } from '../write/package.ts'
@@ -38,8 +39,8 @@ export function withParagraphText(xml: string, paragraph: Element, wanted: strin
   const pieces = [...piecesOf(xml, paragraph)]
   const old = pieces.map(({ text }) => text).join('')
   const text = withListTab(old.includes('**') ? wanted : withoutBoldMarks(wanted), old)
-  const { start, end, words: fresh } = difference(old, withBlanksOf(old, text))
-  if (start === end && !fresh) return xml
+  const { start, end, words } = difference(old, withBlanksOf(old, text))
+  if (start === end && !words) return xml
 
   let at = 0
   const placed = pieces.map((piece) => ({ ...piece, from: at, to: (at += piece.text.length) }))
@@ -48,16 +49,20 @@ export function withParagraphText(xml: string, paragraph: Element, wanted: strin
     texts.find(({ from, to }) => from < end && to > start) ??
     texts.findLast(({ to }) => to === start) ??
     texts.find(({ from }) => from === end)
-  if (!home) return withNewRun(xml, paragraph, fresh)
+  if (!home) return withNewRun(xml, paragraph, words)
+  // In a template "$NAME$" is none.
+  const fresh = FORMULA.test(old) ? { text: words, formulas: [] } : withoutFormulas(xml, words)
+  if (fresh.formulas.length && home.element.prefix !== paragraph.prefix)
+    refuse('a formula stands there already: take its paragraph out, and add a new one.')
 
   return placed.reduceRight((changed, piece) => {
-    const { element, text, run, from, to } = piece
+    const { element, text: old, run, from, to } = piece
     if (piece !== home && (from >= end || to <= start)) return changed
     if (element.name !== 't') return replaced(changed, element.start, element.end, '')
-    const before = text.slice(0, Math.max(0, start - from))
-    const after = text.slice(Math.max(0, end - from))
-    const words = before + (piece === home ? fresh : '') + after
-    const content = textMarkup(xml, element.prefix, words, lookOf(xml, run))
+    const before = old.slice(0, Math.max(0, start - from))
+    const after = old.slice(Math.max(0, end - from))
+    const text = before + (piece === home ? fresh.text : '') + after
+    const content = textMarkup(xml, element.prefix, text, lookOf(xml, run), fresh.formulas)
     return replaced(changed, element.start, element.end, content)
   }, xml)
 }
@@ -83,15 +88,14 @@ function difference(old: string, text: string): { start: number; end: number; wo
 
 const isWord = (xml: string) => elementOf(xml)?.name !== 'sld'
 
+const withoutFormulas = (xml: string, text: string): ReturnType<typeof formulasApart> =>
+  isWord(xml) ? formulasApart(text) : { text, formulas: [] }
+
 /**
  * A slide ends its run at a line break, a Word document has it inside and ends it at a formula. `look` says how the run
- * looks.
+ * looks, and `formulas` has those whose places the text holds.
  */
-function textMarkup(xml: string, prefix: string, given: string, look: string): string {
-  const { text, formulas } = isWord(xml) ? formulasApart(given) : { text: given, formulas: [] }
-  // What stands in a formula has another prefix.
-  if (formulas.length && elementOf(xml)?.prefix !== prefix)
-    refuse('a formula stands there already: take its paragraph out, and add a new one.')
+function textMarkup(xml: string, prefix: string, text: string, look: string, formulas: string[]): string {
   const open = isWord(xml) ? `<${prefix}t xml:space="preserve">` : `<${prefix}t>`
   const lineBreak = isWord(xml) ? `<${prefix}br/>` : `</${prefix}r><${prefix}br/><${prefix}r>${look}`
   return text
@@ -119,8 +123,10 @@ function withNewRun(xml: string, paragraph: Element, text: string): string {
   return withInside(xml, paragraph, end?.start ?? paragraph.innerEnd, runMarkup(xml, prefix, text, look))
 }
 
-const runMarkup = (xml: string, prefix: string, text: string, look: string) =>
-  `<${prefix}r>${look}${textMarkup(xml, prefix, text, look)}</${prefix}r>`
+function runMarkup(xml: string, prefix: string, given: string, look: string): string {
+  const { text, formulas } = withoutFormulas(xml, given)
+  return `<${prefix}r>${look}${textMarkup(xml, prefix, text, look, formulas)}</${prefix}r>`
+}
 
 /** Marks of a change that is tracked, the end of a chapter and a new page belong to one paragraph alone. */
 const OWN = new Set(['rPr', 'sectPr', 'pPrChange', 'rPrChange', 'ins', 'del', 'pageBreakBefore'])

@@ -295,6 +295,11 @@ test('a formula is one in a Word file of somebody else, too', async () => {
     const again = { op: 'replace_paragraph', find: 'r2', text: '$r^3$' }
     await expect(change(bytes, again)).rejects.toThrow('a formula stands there already')
   }
+  const template = zip({
+    'word/document.xml': `<w:document xmlns:w="w"><w:body><w:p>${run('Dear $NAME$, bye')}</w:p></w:body></w:document>`,
+  })
+  const whole = { op: 'replace_paragraph', index: 0, text: 'Hi $NAME$, see you' }
+  expect((await change(template, whole)).body).toContain('>Hi $NAME$, see you<')
 })
 
 test('an empty document takes a heading with its text', () => {
