@@ -271,7 +271,7 @@ function replyLanguage(app: App, { chatLanguage, hasWords }: PromptContext): str
 /** Else a model promises what the tools then refuse. */
 function privacy({ store }: App, { chatId, tools }: PromptContext): string {
   if (!store.leavesNoTrace(chatId) || !tools.length) return ''
-  return '\n\n## Private chat\nNothing of this chat is kept. Reminders, to-dos, memories, people and playbooks cannot be saved from here, nor templates, gallery items, lessons and sign-ups, and no fan out can run: say so, and that a normal chat can.'
+  return '\n\n## Private chat\nNothing of this chat is kept but the documents, presentations and websites that you make here: say so when you make one. Reminders, to-dos, memories, people and playbooks cannot be saved from here, nor templates, gallery items, lessons and sign-ups, and no fan out can run: say so, and that a normal chat can.'
 }
 
 function peoplePromptBlock(app: App, { userText, owner, chatId }: Request): string {
