@@ -111,11 +111,14 @@ test('a form is typed into, chosen in and sent, and the way leads back', async (
     expect(reply).toContain(`[1] select "Tags" value="${chosen}"`)
   }
 
-  await open('<input type=date><input type=time><input type=range max=200><input type=color>')
+  await open(
+    '<input type=date><input type=time><input type=range max=200 onpointerup="document.title = value"><input type=color>',
+  )
   for (const [ref, text] of ['2026-12-24', '14:30', '130', '#FF8800'].entries())
     expect(await use('type', { ref: ref + 1, text })).toContain(`value="${text.toLowerCase()}"`)
   await expect(use('type', { ref: 2, text: 'noon' })).rejects.toThrow('takes only a time such as 14:30')
   await expect(use('type', { ref: 4, text: 'red' })).rejects.toThrow('takes only a color such as #ff8800')
+  expect(await use('snapshot'), 'the page has heard of its slider').toContain('Page: 130')
 })
 
 test('scrolling, waiting, scripts and pictures', async () => {
