@@ -78,7 +78,8 @@ const TOAST_TIME = 4600
 const ACTION_TIME = 8000
 
 /** Of several "Undo" in a row only the last one's thing is known to whoever reads it. */
-const isOutdatedBy = (toast: Toast, action?: ToastAction) => !!action && toast.time === ACTION_TIME
+const isOutdatedBy = (toast: Toast, action?: ToastAction) =>
+  !!action && action.label === toast.action?.label && toast.time === ACTION_TIME
 
 const width = globalThis.innerWidth ?? Number.POSITIVE_INFINITY
 

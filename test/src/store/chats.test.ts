@@ -222,8 +222,8 @@ test('a toast stays its full time, also when it follows another, and "Undo" is f
   expect(shown()).toBeUndefined()
 
   page.state.toast('Deleted', 'info', { action: { label: 'Undo', run() {} } })
-  page.state.toast('Three')
-  vi.advanceTimersByTime(5000)
+  page.state.toast('Three', 'info', { action: { label: 'Show', run() {} } })
+  vi.advanceTimersByTime(8000)
   expect(page.state.ui.toast).toMatchObject({ text: 'Deleted', action: { label: 'Undo' } })
   vi.advanceTimersByTime(8000)
   expect(shown()).toBeUndefined()
