@@ -30,7 +30,7 @@ interface Options {
 export function moreTools(left: ToolGroup[], { offered, most, bringIn }: Options): ToolDefinition {
   return {
     name: MORE_TOOLS,
-    category: 'web',
+    category: 'agents',
     risk: 'read',
     description: described(left, offered, most),
     parameters: {

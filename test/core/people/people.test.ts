@@ -290,6 +290,17 @@ test('what a model would keep of somebody after it has read a page waits for app
   )
 })
 
+test('what the person tells is saved at once, also by a tool that the model had to fetch', async () => {
+  await using bench = await start()
+  bench.model.reply(
+    { tools: [{ name: 'more_tools', args: { name: 'people_remember' } }] },
+    { tools: [{ name: 'people_remember', args: { name: 'Emma', fact: 'Is allergic to hazelnuts' } }] },
+    'Noted.',
+  )
+  const answer = await bench.ask((await bench.post('/api/chats')).id, 'Emma has an allergy to hazelnuts')
+  expect(answer.parts.findLast((part) => part.type === 'tool')!.result).toBe('Saved profile for Emma.')
+})
+
 test('a model adds to a profile, corrects it, merges and forgets it', async () => {
   await using bench = await start({
     settings: { alwaysAllow: ['people_update', 'people_merge', 'people_forget'] },
