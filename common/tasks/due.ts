@@ -1,4 +1,5 @@
 import { WEEKDAYS } from '../dates.ts'
+import { tzParts } from '../schedules/zones.ts'
 import { DAY } from '../time.ts'
 
 const WEEK = WEEKDAYS.length
@@ -74,6 +75,13 @@ export function parseDueHint(hint: string, from = Date.now()): number | null {
     if (match) return due(from, match.slice(1))
   }
   return null
+}
+
+/** The day that it is in another zone, by this PC's clock: from there on "tomorrow" counts for whoever is there. */
+export function todayIn(zone?: string): number {
+  if (!zone) return Date.now()
+  const { year, month, day } = tzParts(Date.now(), zone)
+  return noonOf(year, month - 1, day)
 }
 
 /** Calendar days until a to-do is due: 0 is today, whatever the hour, and less is overdue. */

@@ -2,8 +2,10 @@ import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import { messageText } from '../../common/chats/message-text.ts'
 import type { AssistantMessage } from '../../common/chats/messages.ts'
+import { timezoneOfChat } from '../../common/chats/timezone.ts'
 import { isDirectMedia } from '../../common/media/messages.ts'
 import { isRecord } from '../../common/records.ts'
+import { parseDueHint, todayIn } from '../../common/tasks/due.ts'
 import type { TaskRecord } from '../../common/tasks/task.ts'
 import { asText } from '../../common/text.ts'
 import { modelLadder } from '../models/ladder.ts'
@@ -103,6 +105,7 @@ async function askForItems(app: App, chat: Chat, excerpt: string, exchanges: num
 
 function suggest(app: App, chat: Chat, items: unknown[], source: NewTask): TaskRecord[] {
   const { id: chatId, projectId, owner = null } = chat
+  const today = todayIn(timezoneOfChat(chat))
   // Every to-do is stored at once, so one that repeats an earlier item is a duplicate too.
   const tasks = items.slice(0, MAX_ITEMS).flatMap((item) => {
     if (!isRecord(item)) return []
@@ -116,6 +119,7 @@ function suggest(app: App, chat: Chat, items: unknown[], source: NewTask): TaskR
         ...source,
         text,
         dueHint,
+        dueAt: parseDueHint(asText(dueHint), today),
         confidence,
         chatId,
         projectId,

@@ -39,8 +39,9 @@ interface TaskFilter {
   projectId?: string | null
   /** "open" takes the snoozed ones in; without one, all but the dismissed are listed. */
   status?: string | null
-  /** "today" or "overdue". */
+  /** "today" or "overdue", counted from the day `from`. */
   when?: string | null
+  from?: number
 }
 
 /** What is of no use in a field changes nothing. */
@@ -193,22 +194,23 @@ const isStatus = (value: unknown): value is TaskStatus => TASK_STATUSES.includes
 const cleanText = (value: unknown) => cleanLine(value, LIMITS.text)
 const cleanHint = (value: unknown) => asText(value).slice(0, LIMITS.hint)
 
-const fits = (task: TaskRecord, { owner, chatId, projectId, status, when }: TaskFilter) =>
+const fits = (task: TaskRecord, { owner, chatId, projectId, status, when, from }: TaskFilter) =>
   maySee(task, owner) &&
   (!chatId || task.chatId === chatId) &&
   (!projectId || task.projectId === projectId) &&
   hasStatus(task, status) &&
-  isDue(task, when)
+  isDue(task, when, from)
 
 function hasStatus({ status }: TaskRecord, wanted: TaskFilter['status']): boolean {
   if (!wanted) return status !== 'dismissed'
   return status === wanted || (wanted === 'open' && status === 'snoozed')
 }
 
-function isDue({ dueAt, status }: TaskRecord, when: TaskFilter['when']): boolean {
+function isDue({ dueAt, status }: TaskRecord, when: TaskFilter['when'], from?: number): boolean {
   if (when !== 'today' && when !== 'overdue') return true
   if (!dueAt || status === 'done') return false
-  return when === 'today' ? daysUntil(dueAt) === 0 : daysUntil(dueAt) < 0
+  const days = daysUntil(dueAt, from)
+  return when === 'today' ? days === 0 : days < 0
 }
 
 const rankOf = ({ status }: TaskRecord) => RANKS[status] ?? LAST_RANK

@@ -1,4 +1,5 @@
-import { dueLabel } from '../../common/tasks/due.ts'
+import { timezoneOfChat } from '../../common/chats/timezone.ts'
+import { dueLabel, parseDueHint, todayIn } from '../../common/tasks/due.ts'
 import type { TaskRecord } from '../../common/tasks/task.ts'
 import { asText, comparable } from '../../common/text.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
@@ -26,12 +27,13 @@ export const taskTools: ToolDefinition[] = [
     },
     label: () => 'List tasks',
     async run({ status, when, chat_id }, ctx) {
-      const filter = { status: status === 'all' ? null : status, when, chatId: chat_id }
+      const today = todayOf(ctx)
+      const filter = { status: status === 'all' ? null : status, when, from: today, chatId: chat_id }
       const tasks = ctx.app.tasks
         .list({ ...filter, owner: callerOf(ctx) })
         .filter((task) => reaches(ctx, task) && (status || task.status !== 'done'))
       return (
-        tasks.map(taskLine).join('\n') ||
+        tasks.map((task) => taskLine(task, today)).join('\n') ||
         (ctx.app.tasks.counts(callerOf(ctx)).total
           ? 'No task fits. Others are on the list: leave the filters out, or set status to "all".'
           : 'No tasks yet. Tasks pulled from chats appear here as suggested items to accept.')
@@ -58,8 +60,10 @@ export const taskTools: ToolDefinition[] = [
       const owner = callerOf(ctx)
       const named = asText(chat_id)
       const chatId = named && (!app.tenant || app.store.chatOwner(named) === owner) ? named : ctx.chatId
-      const task = app.tasks.addByHand({ text, dueHint, chatId, owner })
-      return `Added task: ${task.text}${dueNote(task) || unreadHint(task)}`
+      const today = todayOf(ctx)
+      const dueAt = parseDueHint(asText(dueHint), today)
+      const task = app.tasks.addByHand({ text, dueHint, dueAt, chatId, owner })
+      return `Added task: ${task.text}${dueNote(task, today) || unreadHint(task)}`
     },
   },
   {
@@ -102,15 +106,20 @@ export const taskTools: ToolDefinition[] = [
     },
     label: ({ id }) => `Snooze task ${asText(id)}`,
     async run({ id, due_hint: hint }, ctx) {
-      const task = ctx.app.tasks.snooze(idOf(ctx, id), { dueHint: hint || 'tomorrow' })
+      const today = todayOf(ctx)
+      const dueHint = asText(hint) || 'tomorrow'
+      const task = ctx.app.tasks.snooze(idOf(ctx, id), { dueHint, dueAt: parseDueHint(dueHint, today) })
       if (!task)
         throw new Error(`No task ${asText(id)}, or no due date could be read from "${asText(hint)}".`)
-      return `Snoozed to ${dueLabel(task.dueAt)}: ${task.text}`
+      return `Snoozed to ${dueLabel(task.dueAt, today)}: ${task.text}`
     },
   },
 ]
 
 const callerOf = ({ app, owner, chatId }: ToolContext) => owner || app.store.chatOwner(chatId ?? '') || null
+
+/** Somebody far away may have another day than this PC. */
+const todayOf = ({ app, chatId }: ToolContext) => todayIn(timezoneOfChat(app.store.getChat(chatId ?? '')))
 
 /** On the host every to-do, in an organisation the caller's own. */
 const reaches = (ctx: ToolContext, task: TaskRecord | null) =>
@@ -127,25 +136,25 @@ function idOf(ctx: ToolContext, key: unknown): string {
   const undone = called.filter(({ status }) => status !== 'done')
   const [found, ...others] = undone.length ? undone : called
   if (!found) return ''
-  if (others.some(({ text }) => comparable(text) !== comparable(found.text)))
-    throw new Error(
-      `Several hold "${words}". Give the id of one:\n${[found, ...others].map(taskLine).join('\n')}`,
-    )
+  if (others.some(({ text }) => comparable(text) !== comparable(found.text))) {
+    const lines = [found, ...others].map((task) => taskLine(task, todayOf(ctx)))
+    throw new Error(`Several hold "${words}". Give the id of one:\n${lines.join('\n')}`)
+  }
   // Once "Buy milk" is done, the same call again means no "Buy milk for the party".
   if (found.status === 'done') throw new Error(`"${found.text}" is done already.`)
   return found.id
 }
 
-const dueNote = ({ dueAt }: TaskRecord) => (dueAt ? ` (due ${dueLabel(dueAt)})` : '')
+const dueNote = ({ dueAt }: TaskRecord, today: number) => (dueAt ? ` (due ${dueLabel(dueAt, today)})` : '')
 
 /** Else a model promises that the to-do falls due on "Freitag". */
 const unreadHint = ({ dueHint }: TaskRecord) =>
   dueHint &&
   `. It is due on no day, since "${dueHint}" names none. To set one, call snooze_task with a due_hint such as 2026-11-07.`
 
-function taskLine(task: TaskRecord): string {
+function taskLine(task: TaskRecord, today: number): string {
   const { id, status, text, dueHint, sourceQuote } = task
-  const due = dueNote(task) || (dueHint ? ` (${dueHint})` : '')
+  const due = dueNote(task, today) || (dueHint ? ` (${dueHint})` : '')
   const source = sourceQuote ? ` — from: "${sourceQuote.slice(0, QUOTE_LENGTH).replaceAll('\n', ' ')}"` : ''
   return `- [${status}] ${text}${due}${source} [${id}]`
 }

@@ -6,6 +6,7 @@ import { expectReport } from '../../log.ts'
 import { freshFolder, start } from '../../start.ts'
 import { callTool } from '../memory/asking.ts'
 import { members, NOT_FOUND } from '../playbooks/members.ts'
+import { setClock } from '../schedules/clock.ts'
 
 const noon = (day: string) => new Date(`${day}T12:00`).getTime()
 const texts = ({ tasks }: { tasks: TaskRecord[] }) => tasks.map(({ text }) => text)
@@ -111,6 +112,21 @@ test('a model adds, lists, snoozes and completes to-dos, but keeps none of a pri
   expect(await call('add_task', { text: 'Secret', chat_id: chatId }, secret.id)).toContain(refusal)
   await expect(bench.post('/api/tasks', { text: 'Secret', chatId: secret.id })).rejects.toThrow(refusal)
   expect(bench.app.tasks.list()).toHaveLength(3)
+})
+
+test.for([
+  ['Pacific/Kiritimati', '2026-12-23'],
+  ['Pacific/Niue', '2026-12-22'],
+])('in %s, "tomorrow" is tomorrow there', async ([timezone, tomorrow]) => {
+  setClock('2026-12-21T12:00')
+  await using bench = await start()
+  const { id: chatId } = await bench.post('/api/chats')
+  await bench.ask(chatId, 'Hello', { timezone })
+  const call = async (name: string, args: object) => (await callTool(bench, name, args, chatId)).result
+  expect(await call('add_task', { text: 'Pay rent', due_hint: 'tomorrow' })).toContain('(due Tomorrow · ')
+  expect(bench.app.tasks.list()).toMatchObject([{ dueAt: noon(tomorrow) }])
+  await call('snooze_task', { id: 'Pay rent', due_hint: 'today' })
+  expect(await call('list_tasks', { when: 'today' })).toContain('Pay rent (due Today)')
 })
 
 test("a member neither sees nor changes another's to-dos", async () => {
