@@ -234,10 +234,16 @@ async function studioId(args: ToolArgs, ctx: ToolContext): Promise<unknown> {
   return document.id
 }
 
-/** The id of the file behind an id: a document that was made here has one for each version. */
-export async function fileIdOf(id: string, { app, owner }: ToolContext): Promise<string> {
-  if (!id.startsWith('d_')) return id
-  return (await app.documents.get(id, owner)).versions.at(-1)!.fileId
+/**
+ * The id of the file behind an id. A document has one for each version, and the newest is meant, also by the id of an
+ * upload that was changed in this chat.
+ */
+export async function fileIdOf(id: string, ctx: ToolContext): Promise<string> {
+  const { documents } = ctx.app
+  const document = id.startsWith('d_')
+    ? await documents.get(id, ctx.owner)
+    : await documents.takenOver(takeOverPurpose(id, ctx), ctx.owner)
+  return document?.versions.at(-1)?.fileId ?? id
 }
 
 type Caller = Pick<ToolContext, 'app' | 'owner'> & { chatId?: string | null }
@@ -251,8 +257,7 @@ const usableFiles = (ids: unknown, ctx: Caller): FileMeta[] =>
   })
 
 /** In each chat an upload becomes a document of its own. */
-export const takeOverPurpose = (fileId: string, { chatId }: Pick<ToolContext, 'chatId'>) =>
-  `${chatId} ${fileId}`
+const takeOverPurpose = (fileId: string, { chatId }: Pick<ToolContext, 'chatId'>) => `${chatId} ${fileId}`
 
 /** The document that an uploaded Office file becomes; nothing for any other file, or one of another kind. */
 async function takeOver(file: FileMeta, ctx: ToolContext, kind?: DocumentKind) {

@@ -13,7 +13,7 @@ import { AGG_FNS } from '../sheets/statistics.ts'
 import { canUseFile, savePrivateUpload, saveUpload } from '../uploads/uploads.ts'
 import { optionalText, textParameters } from './arguments.ts'
 import { attachedId } from './attached-file.ts'
-import { takeOverPurpose } from './documents.ts'
+import { fileIdOf } from './documents.ts'
 
 const PROFILE_ROWS = 50
 /** A step is saved with its chat, and after a quote that was never closed one cell holds the whole file. */
@@ -129,18 +129,11 @@ export const sheetTools: ToolDefinition[] = [
   },
 ]
 
-/**
- * Models know a workbook that was made here by the id of its document, and one that they changed still by that of the
- * upload: they mean what it holds now.
- */
 async function ask(args: ToolArgs, query: SheetQuery, ctx: ToolContext, asCsv = false): Promise<SheetAnswer> {
   const { app, owner, signal } = ctx
   // The other tools take a file of this PC as `path`, and an Office file as `document_id`.
   const wanted = attachedId(optionalText(args.file_id || args.path || args.document_id), ctx)
-  const document = wanted.startsWith('d_')
-    ? await app.documents.get(wanted, owner)
-    : await app.documents.takenOver(takeOverPurpose(wanted, ctx), owner)
-  const file = document?.versions.at(-1)?.fileId ?? wanted
+  const file = await fileIdOf(wanted, ctx)
   const asking = { owner, signal, asCsv }
   if (isId(file) && canUseFile(app.store.fileMeta(file), owner))
     return querySheet(app.store, file, query, asking)

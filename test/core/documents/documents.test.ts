@@ -203,6 +203,7 @@ test('an attached file is edited itself, also in a private chat, with which it g
     { tools: [make({ attachment_ids: ['../settings', notes.id, plan.id] })] },
     { tools: [edit(plan.id, 'Step two'), edit(notes.id, 'No'), edit(old.id, 'No')] },
     { tools: [edit('Plan.DOCX', 'Step three')] },
+    { tools: [{ name: 'read_file', args: { path: 'Plan.DOCX' } }] },
     'Done.',
   )
   const results = steps(
@@ -214,6 +215,8 @@ test('an attached file is edited itself, also in a private chat, with which it g
     expect.stringContaining('"notes.txt" is no Word, Excel or PowerPoint file.'),
     expect.stringContaining('An old Word file (.doc) cannot be read here.'),
     expect.stringContaining('Now v3.'),
+    // Who reads it again looks for the change.
+    expect.stringContaining('Step three'),
   ])
 
   const { document } = cardsOf(await bench.get(`/api/chats/${id}`)).at(-1)!
