@@ -11,7 +11,7 @@ import { tellNewRow } from '../rows/tell-new-row.ts'
 import { cellPlace, findNamed, givenRow, newCell } from './cell-edits.ts'
 import { type Op, type Operations, runOps } from './operations.ts'
 import { replacedParagraph } from './paragraph-edits.ts'
-import { isWish, placedParagraph, tellPlace, wordsNamed } from './place.ts'
+import { isWish, placedParagraph, REMOVED, tellPlace, wordsNamed } from './place.ts'
 import { asPoint, asTableRow, belowHeader, tablesIn, withLine } from './rows-and-points.ts'
 import { headingsOf, placeOfSection, putText, setText, textsOf } from './sections.ts'
 import { newBullets, newSlideTitle, placeOfSlide, slideIndex, tellNewSlide } from './slide-edits.ts'
@@ -79,9 +79,6 @@ const rowsOf = ({ name, rows }: DocumentSheet): SheetRows => ({
       ({ sheet = name }) => sheet.toLowerCase() === name.toLowerCase(),
     ),
 })
-
-/** Stands for a paragraph that goes at the end, so that the others keep their numbers until then. */
-const REMOVED = '\0'
 
 function replaceParagraph({ doc: { sections } }: DocumentIr, op: Op): string {
   const { index, text, change } = replacedParagraph(op, textsOf(sections))

@@ -151,9 +151,12 @@ function indexNamed(wish: unknown, texts: string[], { what, isBesideRow }: Wante
   return refuse(`no ${what} says "${words}". Copy some words as they stand there.`)
 }
 
+/** Stands for a paragraph that goes once all edits are made, so that the others keep their numbers until then. */
+export const REMOVED = '\0'
+
 /** `texts` have the new one already. */
 export function tellPlace(texts: string[], at: number): string {
-  const isSeen = (text: string) => !isTableRule(text)
+  const isSeen = (text: string) => !!text && text !== REMOVED && !isTableRule(text)
   const [above, below] = [texts.slice(0, at).findLast(isSeen), texts.slice(at + 1).find(isSeen)].map(
     (text) => text && `"${cutLine(text, MAX_LABEL)}"`,
   )

@@ -483,6 +483,15 @@ test('a paragraph without a text goes, and the others keep their numbers until a
   expect(applyOps(TEXT, ops).ir.doc.sections[1]).toEqual({ heading: 'Costs', paragraphs: ['Meals'] })
 })
 
+test('a new paragraph is not said to stand beside one that was taken out', () => {
+  const ir = validateSpec('docx', { sections: [{ paragraphs: ['Rent', 'Food', 'Fun'] }] }, 'Costs')
+  const ops = [
+    { op: 'replace_paragraph', find: 'Food', text: '' },
+    { op: 'add_paragraph', text: 'Power', after: 'Rent' },
+  ]
+  expect(applyOps(ir, ops).diff).toContain('between "Rent" and "Fun"')
+})
+
 test('an edit counts the paragraphs as they were given, also where one holds empty lines', () => {
   const paragraphs = ['Rent is 500.\n\nIt is due on the 1st.', 'The deposit is 1000.', 'Pets are allowed.']
   const lease = validateSpec('docx', { sections: [{ heading: 'Lease', paragraphs }] }, 'Lease')

@@ -540,8 +540,9 @@ test('a point taken out of a list leaves no empty one, and a picture stays', () 
   const [first, second, third] = [point(run('One')), point(run('Two')), point(run('Three') + picture)]
   const document = (...points: string[]) =>
     `<w:document xmlns:w="w"><w:body>${points.join('')}</w:body></w:document>`
+  const file = zip({ 'word/document.xml': document(first, second, third) })
   const { part, diff } = edit(
-    zip({ 'word/document.xml': document(first, second, third) }),
+    file,
     'docx',
     { op: 'replace_paragraph', index: 0, text: '' },
     { op: 'replace_paragraph', index: 1, text: 'Zwei' },
@@ -549,6 +550,10 @@ test('a point taken out of a list leaves no empty one, and a picture stays', () 
   )
   expect(part('word/document.xml')).toBe(document(point(run('Zwei')), third.replace('Three', '')))
   expect(diff).toContain('paragraph 0 "One" removed')
+  const beside = { op: 'add_paragraph', text: 'Half', after: 'One' }
+  expect(edit(file, 'docx', { op: 'replace_paragraph', find: 'Two', text: '' }, beside).diff).toContain(
+    'between "One" and "Three"',
+  )
 })
 
 test('a new line has a bold label where the one beside it has one, and a sentence there is not bold', () => {
