@@ -47,6 +47,8 @@ export const SECONDS = { least: 3, usual: 5, most: 10 }
 /** Width × height × seconds of the largest clip that the graphics memory holds. */
 export const VIDEO_BUDGET = 1088 * 1920 * 5
 
+/** Two shapes of which one is nearer by less are as near as each other. */
+const AS_NEAR = 0.01
 const FULL_HD = 1920
 const PHOTO_EDGE_OTHERWISE = 2048
 /** How many pixels the blocks have in which the models draw. */
@@ -59,12 +61,12 @@ export const keyIn = <Table extends object>(table: Table, key: unknown) =>
 export const kindOf = (kind: unknown): MediaKind => (kind === 'video' ? 'video' : 'photo')
 export const usualAspect = (kind: MediaKind): Aspect => (kind === 'video' ? 'vertical' : 'portrait')
 
-/** The shape that loses least of a picture. */
+/** The shape that loses least of a picture. A photo of 4:3 lies between two, and stays wide. */
 export function nearestAspect(width: number, height: number): Aspect {
   const distance = (aspect: Aspect) =>
     Math.abs(Math.log((width * ASPECTS[aspect][1]) / (height * ASPECTS[aspect][0])))
   return (Object.keys(ASPECTS) as Aspect[]).reduce((best, aspect) =>
-    distance(aspect) < distance(best) ? aspect : best,
+    distance(aspect) < distance(best) + AS_NEAR ? aspect : best,
   )
 }
 

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import { mediaSettings } from '../../../common/media/choices.ts'
-import { DEFAULT_LIMITS, sizeFor, withinBudget, withinLimits } from '../../../common/media/formats.ts'
+import {
+  DEFAULT_LIMITS,
+  nearestAspect,
+  sizeFor,
+  withinBudget,
+  withinLimits,
+} from '../../../common/media/formats.ts'
 
 test.for([
   [{ aspect: 'portrait', longEdge: 1350 }, [1088, 1344]],
@@ -12,6 +18,17 @@ test.for([
   [{ aspect: 'square', longEdge: 'big', kind: 'video' }, [1080, 1920]],
 ] as const)('the size of %j', ([wish, size]) => {
   expect(sizeFor(wish)).toEqual(size)
+})
+
+test.each([
+  [4032, 3024, 'landscape'],
+  [3024, 4032, 'portrait'],
+  [6000, 4000, 'landscape'],
+  [4000, 6000, 'vertical'],
+  [1080, 1080, 'square'],
+  [1280, 1024, 'square'],
+])('a picture of %i × %i keeps most of its shape', (width, height, aspect) => {
+  expect(nearestAspect(width, height)).toBe(aspect)
 })
 
 test.for([
