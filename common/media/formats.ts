@@ -70,6 +70,13 @@ export function nearestAspect(width: number, height: number): Aspect {
   )
 }
 
+/** A shape by its name, or by its sides, as in "16:9". */
+export function aspectIn(given: unknown): Aspect | undefined {
+  const text = String(given ?? '').toLowerCase()
+  const [, width, height] = /(\d+) ?[:x×] ?(\d+)/.exec(text) ?? []
+  return keyIn(ASPECTS, text) ?? (width ? nearestAspect(Number(width), Number(height)) : undefined)
+}
+
 const scaled = (size: number[], factor: number, round = Math.round) =>
   size.map((side) => round((side * factor) / BLOCK) * BLOCK) as Size
 
@@ -82,7 +89,7 @@ interface SizeWish {
 }
 
 export function sizeFor({ aspect, longEdge, size, kind = 'photo' }: SizeWish): Size {
-  const shape = keyIn(ASPECTS, aspect)
+  const shape = aspectIn(aspect)
   const edge = Math.round(Number(longEdge))
   if (!shape || !edge) return MEDIA_SIZES[keyIn(MEDIA_SIZES, size) ?? usualAspect(kind)]
   return scaled(ASPECTS[shape], clampTo(edge, EDGE) / Math.max(...ASPECTS[shape]))

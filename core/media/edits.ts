@@ -2,7 +2,7 @@
 import type { App } from '../../common/app.ts'
 import type { Chat } from '../../common/chats/chats.ts'
 import type { FileMeta } from '../../common/files.ts'
-import { ASPECTS, type Aspect, keyIn, nearestAspect } from '../../common/media/formats.ts'
+import { type Aspect, aspectIn, nearestAspect } from '../../common/media/formats.ts'
 import { CPU_WRITER, type EditOutcome, type EditSnapshot, mediaPartOf } from '../../common/media/messages.ts'
 import { clampTo } from '../../common/numbers.ts'
 import { pictureCopy, UNSEEN_PICTURE } from '../uploads/pictures.ts'
@@ -115,7 +115,7 @@ async function prepare(app: App, request: EditRequest, chat: Chat | undefined): 
     parentFileId: source.id,
     variations: clampTo(Math.floor(Number(request.variations) || VARIATIONS.most), VARIATIONS),
     strength: request.strength ?? 'subtle',
-    aspect: keyIn(ASPECTS, request.aspect) ?? (await shapeOf(picture)),
+    aspect: aspectIn(request.aspect) ?? (await shapeOf(picture)),
     engine: 'flux',
     style: 'photoreal',
     retryCount: request.retryCount ?? 0,

@@ -14,6 +14,10 @@ test.for([
   [{ aspect: 'portrait', longEdge: 100 }, [416, 512]],
   [{ aspect: 'landscape', longEdge: '1920' }, [1920, 1088]],
   [{ aspect: 'vertical', longEdge: 3000 }, [1440, 2560]],
+  [{ aspect: '16:9', longEdge: 1920 }, [1920, 1088]],
+  [{ aspect: 'Landscape', longEdge: 1920 }, [1920, 1088]],
+  [{ aspect: 'vertical 9:16', longEdge: 1920 }, [1088, 1920]],
+  [{ aspect: '4:3', longEdge: 1920 }, [1920, 1088]],
   [{ aspect: 'constructor', longEdge: 900, size: 'square' }, [1080, 1080]],
   [{ aspect: 'square', longEdge: 'big', kind: 'video' }, [1080, 1920]],
 ] as const)('the size of %j', ([wish, size]) => {
