@@ -1,6 +1,6 @@
 /** A new paragraph among those of a Word document, or a new row of a table in it. */
 import { HEADING_MARK, LONGEST_HEADING, numberingOf, withoutNumbering } from '../edits/headings.ts'
-import { asPoint, isPoint } from '../edits/rows-and-points.ts'
+import { asPoint, isPoint, isRow } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
 import { findLine } from './lines.ts'
 import { elementOf, replaced } from './markup.ts'
@@ -131,8 +131,10 @@ export function withNewLine(
 ): string {
   const line = findLine(xml, texts, index) ?? refuse(`nothing can be added beside "${texts[index]}".`)
   const cell = line.cells?.find(Boolean)
-  if (cell) return withNewRow(xml, texts, index, text, { isBefore, row: rowAround(xml, cell)! })
-  const { start, end } = line.paragraph!
+  // A text below a table is none of its rows.
+  const isInside = isBefore || index < texts.length - 1 || isRow(text)
+  if (cell && isInside) return withNewRow(xml, texts, index, text, { isBefore, row: rowAround(xml, cell)! })
+  const { start, end } = line.paragraph ?? { start: 0, end: xml.length }
   const model = like ?? xml.slice(start, end)
   const at = isBefore ? start : end
   const own = paragraphLike(model, elementOf(model)!, text)

@@ -2,15 +2,7 @@
 import { patternOf } from '../edits/paragraph-edits.ts'
 import { withTabs } from '../edits/rows-and-points.ts'
 import { findLine, withLineText } from './lines.ts'
-import {
-  attribute,
-  childrenOf,
-  type Element,
-  elementOf,
-  elementsIn,
-  replaced,
-  withAttribute,
-} from './markup.ts'
+import { attribute, childrenOf, type Element, elementsIn, replaced, withAttribute } from './markup.ts'
 import { paragraphLike, paragraphText } from './paragraph.ts'
 import type { Block } from './word.ts'
 
@@ -37,8 +29,6 @@ export function withNewRow(
   { isBefore, row }: { isBefore: boolean; row: Element },
 ): string {
   const text = withTabs(given)
-  const isLast = !isBefore && index === texts.length - 1
-  if (isLast && !text.includes('\t')) return xml + paragraphLike(xml, elementOf(xml)!, text)
   const { number, model } = rowLike(xml, texts, index, { isBefore, text }) ?? {
     number: index,
     model: row,

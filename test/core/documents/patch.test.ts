@@ -376,6 +376,15 @@ test('the positions of an invoice keep a cell of their own, also as "1."', () =>
   expect(part('word/document.xml')).toBe(bill(...rows, ['2.', 'Desk', '210'], ['3.', 'Chair', '80']))
 })
 
+test('a text below a table looks like other texts, and not like its cells', () => {
+  const table = `<w:tbl><w:tr><w:tc><w:p>${run('Who', BOLD)}</w:p></w:tc>${cell('What')}</w:tr></w:tbl>`
+  const plan = (...more: string[]) =>
+    `<w:document xmlns:w="w"><w:body><w:p>${run('We meet at 8.')}</w:p>${[table, ...more].join('')}<w:p>${run('Bye.')}</w:p></w:body></w:document>`
+  const op = { op: 'add_paragraph', text: 'It is open.', after: 'What' }
+  const { part } = edit(zip({ 'word/document.xml': plan() }), 'docx', op)
+  expect(part('word/document.xml')).toBe(plan(`<w:p>${run('It is open.')}</w:p>`))
+})
+
 test('a row of a table is named by one of its cells, and the new one may begin with empty cells', () => {
   const line = (...cells: string[]) => `<w:tr>${cells.map(cell).join('')}</w:tr>`
   const bill = (...tax: string[]) =>
