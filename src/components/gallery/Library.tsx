@@ -82,7 +82,7 @@ export function Library({ items, error, onEdit, ...search }: LibraryProps) {
         </button>
       )}
       {!!items?.length && !count && (
-        <Empty title="Nothing fits">Try another search, kind, tag or scope.</Empty>
+        <Empty title="No items match">Try another search, kind, tag or scope.</Empty>
       )}
       {items?.length === 0 && (
         <Empty title="Nothing here yet">

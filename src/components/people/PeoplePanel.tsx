@@ -74,7 +74,9 @@ export function PeoplePanel() {
             <PersonRow key={person.id} person={person} isOpen={person === open} />
           ))}
           {isLoaded && !people.length && <Empty title="No people yet.">Add someone to remember them.</Empty>}
-          {!!people.length && !found.length && <Empty title="Nobody fits.">Try another name or role.</Empty>}
+          {!!people.length && !found.length && (
+            <Empty title="No people match.">Try another name or role.</Empty>
+          )}
         </nav>
         {open ? (
           <Profile key={open.id} person={open} work={work} />
