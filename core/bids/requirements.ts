@@ -67,8 +67,11 @@ export async function extractRequirements(runs: Bids, run: LiveBid): Promise<voi
     }
   }
   if (!byText.size) {
+    const isListed = Object.values(cp.extracted ?? {}).some(Boolean)
     throw new Error(
-      'No requirements could be extracted from the attached RFP. Try a clearer PDF/DOCX or text file.',
+      isListed
+        ? 'No requirements could be extracted from the attached RFP. Try a clearer PDF/DOCX or text file.'
+        : 'No model could list the requirements of the attached RFP. Try a larger model.',
     )
   }
   Object.assign(cp, { requirements: [...byText.values()], unread: [...unread] })

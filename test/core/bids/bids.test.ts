@@ -171,7 +171,13 @@ test.for([
     {},
     `The model refused: "I'm sorry`,
   ],
-  ['nothing is found', { extractor: () => '[]' }, {}, 'No requirements could be extracted'],
+  ['nothing is found', { extractor: (): string => '[]' }, {}, 'No requirements could be extracted'],
+  [
+    'no model writes a list',
+    { extractor: (): string => 'Good afternoon!' },
+    {},
+    'No model could list the requirements',
+  ],
   ['the upload is gone', {}, { attachment_ids: ['f_gone'] }, 'No readable RFP/spec text was attached.'],
 ] as const)('it fails with one note and no files when %s', async ([, roles, args, reason]) => {
   const { bench, play, downloads } = await bidBench()
