@@ -5,7 +5,7 @@ import { listIn } from '../models/read-reply.ts'
 import { condensed, RULE, roomIn } from '../studies/condense.ts'
 import { packContext } from '../studies/files.ts'
 import { assertNotStopped } from '../studies/run.ts'
-import { type Stage, stage } from '../studies/stage.ts'
+import { type Stage, stage, whyNothing } from '../studies/stage.ts'
 import { assign, usablePrompts } from './assignments.ts'
 import { LENSES, tally } from './council.ts'
 import { deploy } from './deploy.ts'
@@ -77,12 +77,12 @@ async function writePrompts(runs: FanOuts, run: LiveFanOut): Promise<void> {
 async function research(runs: FanOuts, run: LiveFanOut): Promise<void> {
   const specs = researcherSpecs(run)
   toast(runs, run, `${specs.length} researchers starting`)
-  let failure: string | null | undefined
+  let failure: string | undefined
   const what: Stage<Item[]> = {
     title: 'researchers',
     specs,
     accept: entriesIn('items', 'title'),
-    onUnfinished: (_, { error }) => (failure ??= error),
+    onUnfinished: (_, agent) => (failure ??= whyNothing(agent)),
   }
   await runStage(runs, run, what, (lists) => {
     // From no items at all, a model would write a report all the same.

@@ -8,7 +8,7 @@ import { listIn } from '../models/read-reply.ts'
 import type { Store } from '../store/store.ts'
 import { quotesOf, readable } from '../studies/quotes.ts'
 import { assertNotStopped } from '../studies/run.ts'
-import { stage } from '../studies/stage.ts'
+import { stage, whyNothing } from '../studies/stage.ts'
 import { ADDRESS, normUrl } from './addresses.ts'
 import type { LiveResearch, ResearchRuns, SourcedClaim } from './run.ts'
 import { researcherSpecs } from './tasks.ts'
@@ -21,7 +21,7 @@ export async function doResearch(runs: ResearchRuns, run: LiveResearch): Promise
   runs.enter(run, 'researching sources')
   /** How the web treated each agent that has finished. */
   const visits: { sawNothing: boolean; problem?: string }[] = []
-  let failure: string | null | undefined
+  let failure: string | undefined
   const lists = await stage(runs, run, {
     title: 'research',
     specs: researcherSpecs(run),
@@ -33,7 +33,7 @@ export async function doResearch(runs: ResearchRuns, run: LiveResearch): Promise
     isHopeless: () => visits.length > 0 && visits.every(({ sawNothing, problem }) => sawNothing && problem),
     onLook: () => runs.announce(run),
     async onUnfinished(_, agent) {
-      failure ??= agent.error && cutLine(agent.error, PROBLEM_LENGTH)
+      failure ??= whyNothing(agent)
       // Who finds the web closed may say no more than that it cannot help.
       const { addresses, problem } = await seenBy(runs.app.store, agent)
       if (agent.status === 'error' && problem) visits.push({ sawNothing: !addresses.size, problem })

@@ -9,10 +9,11 @@
  */
 import { type Agent, isWorking } from '../../common/agents/agent.ts'
 import { pauseOfAll } from '../../common/agents/swarm.ts'
-import { cutEnd } from '../../common/text.ts'
+import { cutEnd, cutLine } from '../../common/text.ts'
 import type { AgentManager } from '../agents/agent-manager.ts'
 import { assertSwarmSize, NAME_LENGTH, type SpawnOptions } from '../agents/spawn.ts'
 import { config } from '../config.ts'
+import { jsonOf } from '../models/read-reply.ts'
 import { breather } from '../system/breather.ts'
 import type { Live, StagedRun, StageProgress } from './run.ts'
 import type { StudyRuns } from './study-runs.ts'
@@ -22,6 +23,9 @@ const QUORUM = 0.95
 /** How old the run's file may get while a try runs: with results that it lacks, and without. */
 const SAVE_RESULTS_MS = 4000
 const SAVE_MS = 30_000
+
+/** Characters of an agent's words that tell the person why nothing came of it. */
+const REASON_LENGTH = 300
 
 /** Characters of the run's name that stand in those of its swarms, whatever follows. */
 const LEAST_NAME = 12
@@ -44,6 +48,12 @@ export interface Stage<Value> {
   isHopeless?(): boolean
   /** After a try, for each of its agents whose spec has no value yet. */
   onUnfinished?(position: number, agent: Agent): unknown
+}
+
+/** Why an agent that was asked for JSON brought nothing. Small models greet instead, and that is no fault of the web. */
+export function whyNothing({ error, result }: Agent): string | undefined {
+  if (error) return cutLine(error, REASON_LENGTH)
+  return result && !jsonOf(result) ? `the model answered "${cutLine(result, REASON_LENGTH)}"` : undefined
 }
 
 /** What the tries of one stage have in common. */

@@ -193,6 +193,15 @@ test.each(NOTHING_FOUND)('where no search engine answers, the run says why at on
   expect(asked('researcher')).toHaveLength(2 * QUESTIONS.length)
 })
 
+test('a model that only greets is named as the reason, not the web', async () => {
+  const { bench, play } = await researchBench()
+  play({ researcher: () => 'Good afternoon!' })
+  expect(await finished(bench)).toMatchObject({
+    status: 'failed',
+    error: 'No sources were found: the model answered "Good afternoon!"',
+  })
+})
+
 test('searches that a restart cut off say nothing about the web: they are done again', async () => {
   const { bench, site, play, well } = await researchBench()
   const stuck = Promise.withResolvers<object>()
