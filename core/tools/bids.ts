@@ -41,12 +41,12 @@ const bidPack: ToolDefinition = {
   },
   label: ({ name, goal }) => `Bid pack: ${asText(name) || cutLine(goal, LABEL_LENGTH)}`,
   async run(args, ctx) {
-    const run = ctx.app.bids.start(newRun(args, ctx))
+    const run = ctx.app.bids.start(await newRun(args, ctx))
     return { text: planOf(run), meta: { bidId: run.id } }
   },
 }
 
-function newRun(args: ToolArgs, ctx: ToolContext): BidRun {
+async function newRun(args: ToolArgs, ctx: ToolContext): Promise<BidRun> {
   const contextPaths = contextPathsOf(args.context_paths, ctx)
   const goal = asText(args.goal).trim() || asText(args.name).trim()
   if (!goal) throw new Error('Give a goal for the bid pack.')
@@ -54,7 +54,7 @@ function newRun(args: ToolArgs, ctx: ToolContext): BidRun {
     throw new Error('Attach the RFP/spec first (attachment_ids).')
   return {
     ...newStudy('bp_', args.name, goal, ctx),
-    attachmentIds: ownUploads(args.attachment_ids, ctx).map(({ id }) => id),
+    attachmentIds: (await ownUploads(args.attachment_ids, ctx)).map(({ id }) => id),
     contextPaths,
     pricingNotes: asText(args.pricing_notes),
   }

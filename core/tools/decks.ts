@@ -1,6 +1,8 @@
 import { THEME_IDS } from '../../common/decks.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
+import { optionalText } from './arguments.ts'
 import { attachedId } from './attached-file.ts'
+import { fileIdOf } from './documents.ts'
 
 /** The deck is saved also after a time-out, so a model that tried again would make a second one. */
 const TIMEOUT_MS = 15 * 60_000
@@ -37,7 +39,7 @@ export const deckTools: ToolDefinition[] = [
         slideCount: args.slide_count,
         theme: args.theme,
         sourceChatId: args.source_chat_id,
-        sourceFileId: attachedId(args.source_file_id, ctx),
+        sourceFileId: await fileIdOf(attachedId(optionalText(args.source_file_id), ctx), ctx),
         sourceText: args.source_text,
       }
       const { id, title, slides, theme, note } = await app.decks.generate(request, owner, signal)

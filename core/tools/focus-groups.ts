@@ -90,14 +90,14 @@ const focusGroup: ToolDefinition = {
   redactArgs: (args) => (args.logins ? { ...args, logins: listOf(args.logins).map(withoutPassword) } : args),
   async run(args, ctx) {
     const ladder = await modelLadder(ctx.app)
-    const run = ctx.app.focusGroups!.start(newRun(args, ctx))
+    const run = ctx.app.focusGroups!.start(await newRun(args, ctx))
     return { text: planOf(run, ladder), meta: { focusGroupId: run.id } }
   },
 }
 
-function newRun(args: ToolArgs, ctx: ToolContext): FocusGroupRun {
+async function newRun(args: ToolArgs, ctx: ToolContext): Promise<FocusGroupRun> {
   const target = asText(args.target).trim()
-  const attachments = ownUploads(args.attachment_ids, ctx)
+  const attachments = await ownUploads(args.attachment_ids, ctx)
   const contextPaths = contextPathsOf(args.context_paths, ctx)
   if (!target && !attachments.length && !contextPaths.length)
     throw new Error('Give a target: a URL to test, or files or a description to react to.')

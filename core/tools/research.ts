@@ -31,7 +31,7 @@ const deepResearch: ToolDefinition = {
   },
   label: ({ name, goal }) => `Deep research: ${cutLine(name || goal, LABEL_LENGTH)}`,
   async run(args, ctx) {
-    const { id, name } = ctx.app.research.start(createRun(args, ctx))
+    const { id, name } = ctx.app.research.start(await createRun(args, ctx))
     return {
       text: `Deep research "${name}" (${id}) is planning. The plan will appear as an approval card (Approve / Cancel) before any research runs. Nothing is researched until you approve it. The cited report will be saved to the Research Library and posted here. To edit the plan, the user opens the report in the Research Library.`,
       meta: { researchId: id },
@@ -39,7 +39,7 @@ const deepResearch: ToolDefinition = {
   },
 }
 
-function createRun(args: ToolArgs, ctx: ToolContext): ResearchRun {
+async function createRun(args: ToolArgs, ctx: ToolContext): Promise<ResearchRun> {
   const goal = asText(args.goal).trim() || asText(args.name).trim()
   if (!goal) throw new Error('Give a goal or question.')
   const study = newStudy('dr_', args.swarm_name || args.name, goal, ctx)
@@ -49,7 +49,7 @@ function createRun(args: ToolArgs, ctx: ToolContext): ResearchRun {
     note: '',
     swarms: [],
     unfinished: {},
-    cp: { ...study.cp, stages: {}, attachments: ownUploads(args.attachment_ids, ctx), version: 1 },
+    cp: { ...study.cp, stages: {}, attachments: await ownUploads(args.attachment_ids, ctx), version: 1 },
   }
 }
 

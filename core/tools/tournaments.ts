@@ -74,14 +74,14 @@ const tournament: ToolDefinition = {
   },
   label: ({ name, goal }) => `Tournament: ${asText(name) || cutLine(goal, LENGTH.step)}`,
   async run(args, ctx) {
-    const record = newRun(args, ctx)
+    const record = await newRun(args, ctx)
     const ladder = await modelLadder(ctx.app)
     const run = ctx.app.tournaments!.start(record)
     return { text: planOf(run, ladder), meta: { tournamentId: run.id } }
   },
 }
 
-function newRun(args: ToolArgs, ctx: ToolContext): TournamentRun {
+async function newRun(args: ToolArgs, ctx: ToolContext): Promise<TournamentRun> {
   const given = asText(args.goal).trim()
   const listed = [args.prompt, ...listOf(args.prompts)].map(readerOf).filter(({ prompt }) => prompt)
   const readers = listed.length ? listed.slice(0, MAX_PROMPTS) : [readerOf(given)]
@@ -98,7 +98,7 @@ function newRun(args: ToolArgs, ctx: ToolContext): TournamentRun {
     contextPaths: contextPathsOf(args.context_paths, ctx),
     cp: {
       ...study.cp,
-      attachments: ownUploads(args.attachment_ids, ctx),
+      attachments: await ownUploads(args.attachment_ids, ctx),
       usage: { calls: 0, prompt: 0, completion: 0, reasoning: 0, cost: 0 },
       brackets: readers.map(({ name, prompt }) =>
         newBracket(cutLine(name || prompt, LENGTH.label), prompt, contestants),

@@ -1,12 +1,14 @@
 import { AGENT_TOOL_CATEGORIES } from '../../../common/agents/agent.ts'
+import type { FileMeta } from '../../../common/files.ts'
 import { recordOf } from '../../../common/records.ts'
-import { textOf } from '../../../common/text.ts'
+import { asText, textOf } from '../../../common/text.ts'
 import type { ToolContext } from '../../../common/tools.ts'
 import { uploadsOf } from '../../agents/requests.ts'
 import { isToolGroup, type SpawnOptions } from '../../agents/spawn.ts'
 import { LONG_WAIT_MS } from '../../agents/wait.ts'
 import { listOf, TEXT_LIST, textsOf } from '../arguments.ts'
 import { attachedId } from '../attached-file.ts'
+import { fileIdOf } from '../documents.ts'
 import { modelNamed } from '../model-named.ts'
 
 /** A step that waits for agents outlasts that wait. */
@@ -33,7 +35,7 @@ export const agentSpec = {
   required: ['name', 'task'],
 }
 
-export function toAgentArgs(entry: unknown, ctx: ToolContext): SpawnOptions {
+export async function toAgentArgs(entry: unknown, ctx: ToolContext): Promise<SpawnOptions> {
   // Small models write no more than the task.
   const spec = typeof entry === 'string' ? { task: entry } : recordOf(entry)
   return {
@@ -41,7 +43,7 @@ export function toAgentArgs(entry: unknown, ctx: ToolContext): SpawnOptions {
     task: textOf(spec.task),
     model: modelNamed(ctx.app, textOf(spec.model)),
     tools: toolGroupsOf(spec.tools),
-    attachments: ownUploads(spec.attachment_ids, ctx),
+    attachments: await ownUploads(spec.attachment_ids, ctx),
   }
 }
 
@@ -51,8 +53,9 @@ export const toolGroupsOf = (value: unknown): string[] => textsOf(value).filter(
 /** In an organisation the caller, and somebody who owns nothing when there is none. The host sees all. */
 export const scopeOwner = ({ app, owner }: ToolContext) => (app.tenant ? owner || '(nobody)' : undefined)
 
-export function ownUploads(given: unknown, ctx: ToolContext) {
-  const ids = listOf(given).map((id) => attachedId(id, ctx))
+/** Also what was made in the chat, as it is now. */
+export async function ownUploads(given: unknown, ctx: ToolContext): Promise<FileMeta[]> {
+  const ids = await Promise.all(listOf(given).map((id) => fileIdOf(asText(attachedId(id, ctx)), ctx)))
   return uploadsOf(ctx.app, ids, scopeOwner(ctx))
 }
 

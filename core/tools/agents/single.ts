@@ -35,7 +35,7 @@ export const spawnAgent: ToolDefinition = {
   label: (args) => `Start agent: ${textOf(args.name)}`,
   timeoutMs: WAITING_STEP_MS,
   async run(args, ctx) {
-    const spec = toAgentArgs(args, ctx)
+    const spec = await toAgentArgs(args, ctx)
     if (!spec.task.trim()) throw new Error('"task" is missing; give the agent its full instructions.')
     const agent = ctx.app.agents.spawn({ ...spec, parentChatId: ctx.chatId, owner: ctx.owner })
     const model = await ctx.app.models.resolve(agent.model, ctx.signal)

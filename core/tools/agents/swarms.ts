@@ -93,7 +93,7 @@ export const spawnSwarm: ToolDefinition = {
       count: wholeArgument(args.count, 0),
       items: listOf(args.areas),
       template: textOf(args.task_template),
-      attachments: ownUploads(args.attachment_ids, ctx),
+      attachments: await ownUploads(args.attachment_ids, ctx),
       maxSteps: wholeArgument(args.max_steps, 0, 0),
       reconcile: args.reconcile !== false,
       instructions: textOf(args.reconcile_instructions),
@@ -139,9 +139,8 @@ export const spawnAgents: ToolDefinition = {
   label: (args) => `Start ${listOf(args.agents).length} agents: ${textOf(args.swarm_name)}`,
   timeoutMs: WAITING_STEP_MS,
   async run(args, ctx) {
-    const specs = listOf(args.agents)
-      .map((entry) => toAgentArgs(entry, ctx))
-      .filter(({ task }) => task.trim())
+    const given = await Promise.all(listOf(args.agents).map((entry) => toAgentArgs(entry, ctx)))
+    const specs = given.filter(({ task }) => task.trim())
     if (!specs.length) throw new Error('No agents given.')
     const { swarmId, swarmName, agents } = await ctx.app.agents.spawnSwarm({
       name: textOf(args.swarm_name),

@@ -19,3 +19,23 @@ test('an attached file that a model calls by its name reaches the tables, the re
   const [agent]: Agent[] = bench.app.agents.agents.values().toArray()
   expect(agent.attachments).toMatchObject([{ id: fileId }])
 })
+
+test('a document made in a chat reaches the slides that are made of it, and agents', async () => {
+  await using bench = await start({ settings: { alwaysAllow: ['make_document'] } })
+  const { id } = await bench.post('/api/chats')
+  const call = async (name: string, args: Record<string, unknown>, ...more: string[]) => {
+    bench.model.reply({ tools: [{ name, args }] }, ...more, 'Done.')
+    const { parts } = await bench.ask(id, 'Go on')
+    return parts.flatMap((part) => (part.type === 'tool' ? (part.result ?? []) : []))[0]
+  }
+  const spec = { sections: [{ paragraphs: ['Rent was 900.'] }] }
+  const made = await call('make_document', { kind: 'docx', title: 'Costs', spec })
+  const [document] = /d_[\w-]+/.exec(made)!
+  const deck = JSON.stringify({ title: 'Costs', slides: [{ title: 'Rent', bullets: ['900'] }] })
+  await call('make_deck', { title: 'Costs', goal: 'Tell', source_file_id: document }, deck)
+  const sent = bench.model.calls.map(({ body }) => body.messages.at(-1).content as string)
+  expect(sent.find((text) => text.includes('Source material:'))).toContain('Rent was 900.')
+  await call('spawn_agent', { name: 'Ada', task: 'Check it', attachment_ids: [document] })
+  const [agent]: Agent[] = bench.app.agents.agents.values().toArray()
+  expect(agent.attachments).toMatchObject([{ name: 'Costs.docx' }])
+})
