@@ -100,6 +100,16 @@ export function pageWorld() {
     return top
   }
 
+  /** Many a drawn list has a field that is only as wide as what is typed into it. */
+  function isOnlyInLine(around, element) {
+    const heightOf = (one) => one.getBoundingClientRect().height
+    let line = around
+    // What stands in a fixed place gives nothing around it a height.
+    while (line.parentElement && heightOf(line) < heightOf(element)) line = line.parentElement
+    const isLine = heightOf(line) < heightOf(element) + AROUND && !line.matches('body, html')
+    return isLine && line.querySelectorAll('a, button, input, select, textarea').length === 1
+  }
+
   function isPartOf(top, element) {
     if (holds(element, top) || holds(top, element)) return true
     if (element.labels?.values().some((label) => holds(label, top)) || holds(element.control, top))
@@ -107,10 +117,7 @@ export function pageWorld() {
     let common = element
     while (common && !holds(common, top)) common = parentOf(common)
     if (!common?.getBoundingClientRect || common.matches('body, html')) return false
-    // Many a drawn list has a field that is only as wide as what is typed into it.
-    const isLine = common.getBoundingClientRect().height - element.getBoundingClientRect().height < AROUND
-    const isAlone = common.querySelectorAll('a, button, input, select, textarea').length === 1
-    return isFrameOf(common, element) || (isLine && isAlone)
+    return isFrameOf(common, element) || isOnlyInLine(common, element)
   }
 
   /**

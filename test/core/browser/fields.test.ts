@@ -105,12 +105,15 @@ test('boxes, switches and lists that are drawn over their fields are read and us
   expect(await use('click', { ref: 7 })).toContain('[6] combobox "Small"')
 })
 
-test('a list opens whose own words lie over its small field, and no link beside a field is clicked for it', async () => {
-  await open(`<style>div { position: relative; width: 300px } input { width: 10px } i, a { position: absolute; inset: 0 }</style>
-    <div onclick="document.title = 'Opened'"><input role=combobox aria-label=Zone><i>Select</i></div><br>
-    <div><input aria-label=Name><a href="/away">Sponsored</a></div>`)
+test('a list opens whose own words lie over its small field, and nothing else over a field is clicked for it', async () => {
+  await open(`<style>section { height: 30px; width: 300px; position: relative } input { width: 10px } section :not(div) { position: absolute }
+    i, a { inset: 0 } p { position: fixed; inset: 99px 0 0 }</style>
+    <section onclick="document.title = 'Opened'"><div><input role=combobox aria-label=Zone><i>Select</i></div></section>
+    <section><input aria-label=Name><a href="/away">Sponsored</a></section>
+    <main><input aria-label=City style="position: fixed; top: 200px"><p>Please wait</p></main>`)
   expect(await use('click', { ref: 2 })).toContain('Page: Opened')
   await expect(use('click', { ref: 3 })).rejects.toThrow('over [3] lies "Sponsored"')
+  await expect(use('click', { ref: 5 })).rejects.toThrow('over [5] lies "Please wait"')
 })
 
 test('in a calendar that moves with the page, a click hits the day that was meant', async () => {
