@@ -5,12 +5,10 @@ import type { MessagePart } from '../../common/chats/messages.ts'
 import { mediaSettings } from '../../common/media/choices.ts'
 import {
   ENGINES,
-  type Engine,
   type MediaKind,
   modelName,
   SECONDS,
   STYLES,
-  type Style,
   withinLimits,
 } from '../../common/media/formats.ts'
 import { checkMediaPrompt, isNoSceneForChat } from './content-check.ts'
@@ -28,13 +26,10 @@ const JOBS_KEPT = 200
 const NOT_FOR_THAT =
   "Media is for scenes, products, places and ideas. It doesn't make sexual images or pictures of real, named people."
 
-export interface ChatMediaJob {
+export interface ChatMediaJob extends Omit<Order, 'prompt'> {
   /** The job has the same id in the media queue. */
   id: string
   chatId: string
-  kind: MediaKind
-  engine: Engine
-  style: Style
   status: 'writing' | 'making' | 'done' | 'failed'
   /** How far the job is, for the person. */
   note: string
@@ -72,9 +67,7 @@ export async function startMedia(app: App, request: ChatMediaRequest): Promise<C
   const job: ChatMediaJob = {
     id,
     chatId: chat.id,
-    kind,
-    engine,
-    style,
+    ...order,
     status: 'writing',
     note: 'Writing the prompt with Crouton…',
     startedAt: Date.now(),

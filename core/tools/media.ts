@@ -1,4 +1,12 @@
-import { ASPECTS, ENGINES, kindOf, STYLES, usualAspect } from '../../common/media/formats.ts'
+import {
+  ASPECTS,
+  ENGINES,
+  keyIn,
+  kindOf,
+  STYLES,
+  type Style,
+  usualAspect,
+} from '../../common/media/formats.ts'
 import { TARGETS } from '../../common/stories/story.ts'
 import { countNoun, cutEnd } from '../../common/text.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
@@ -12,6 +20,13 @@ const EDIT_TIME = 15 * 60_000
 
 const USUAL_EDGE = { photo: 1350, video: 1920 }
 const WAITS = { photo: 'about 20 seconds', video: 'about 3 to 5 minutes' }
+
+/** What models write in place of our looks, such as "cartoon". A drawing that looks real is drawn. */
+const LOOKS: [RegExp, Style][] = [
+  [/3d|cgi|render/i, 'cgi'],
+  [/2d|anim|cartoon|comic|draw|sketch|illustrat|paint|watercolou?r/i, 'animated'],
+  [/photo|real/i, 'photoreal'],
+]
 
 const brief = (words: unknown) => cutEnd(optionalText(words), LABEL_LENGTH)
 
@@ -52,17 +67,23 @@ const makeMedia: ToolDefinition = {
     // What the model leaves open, the Media settings say; their shape only if it was chosen for this kind.
     const chosen = app.store.settings.mediaDefaults ?? {}
     const shape = chosen.kind === kind ? chosen : {}
-    const { engine, pc } = await startMedia(app, {
+    const description = textArgument(args, 'description')
+    const wanted = optionalText(args.style)
+    const style = keyIn(STYLES, wanted.toLowerCase())
+    const { engine, pc, ...made } = await startMedia(app, {
       chatId,
       kind,
-      description: textArgument(args, 'description'),
-      style: args.style || chosen.style,
+      // "Watercolour" is more than the look that comes nearest.
+      description: style || !wanted ? description : `${description}, ${wanted}`,
+      style: style ?? LOOKS.find(([words]) => words.test(wanted))?.[1] ?? chosen.style,
       engine: args.engine || chosen.engine,
       seconds: args.seconds || chosen.seconds,
       aspect: args.aspect || shape.aspect || usualAspect(kind),
       longEdge: args.long_edge || shape.longEdge || USUAL_EDGE[kind],
     })
-    return `Started: ${kind} with ${ENGINES[engine]} on ${pc}. It will appear in this chat by itself when it's ready (${WAITS[kind]}). Tell the user that in one short sentence; don't wait for it.`
+    const length = kind === 'video' ? `, ${made.seconds} seconds` : ''
+    const look = `${STYLES[made.style]}, ${made.width} × ${made.height}${length}`
+    return `Started: ${kind} with ${ENGINES[engine]} on ${pc}. It is made as: ${look}. It will appear in this chat by itself when it's ready (${WAITS[kind]}). Tell the user that in one short sentence; don't wait for it.`
   },
 }
 

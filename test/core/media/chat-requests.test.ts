@@ -35,6 +35,35 @@ test('the tool answers at once; the video comes as a message of its own, which t
   expect(JSON.stringify(bench.model.calls.at(-1))).toContain(file.id)
 })
 
+test('a look in words of its own is made as the nearest, and the answer tells which', async () => {
+  const { bench, pc, chat, chatId } = await studio()
+  await bench.put('/api/settings', { mediaDefaults: { style: 'animated' } })
+  const looks = [
+    ['cartoon', 'Animated', 'animated'],
+    ['Photorealistic', 'Photoreal', 'photoreal'],
+    ['3D render', 'CGI', 'cgi'],
+    ['CGI', 'CGI', 'cgi'],
+    ['gloomy', 'Animated', 'animated'],
+  ]
+  for (const [i, [style, name, ordered]] of looks.entries()) {
+    const call = {
+      name: 'make_media',
+      args: { kind: 'photo', description: 'a harbour', style, aspect: '1:1' },
+    }
+    bench.model.answer = ({ body }) =>
+      !body.tools ? PROMPT : body.messages.at(-1).role === 'tool' ? 'On its way.' : { tools: [call] }
+    const { parts } = await bench.ask(chatId, 'A picture, please')
+    expect(parts[0]).toMatchObject({
+      result: expect.stringContaining(`It is made as: ${name}, 1344 × 1344.`),
+    })
+    expect((await pc.job(i)).order).toMatchObject({ style: ordered })
+  }
+  expect(JSON.stringify(bench.model.calls)).toContain('a harbour, cartoon')
+  expect(JSON.stringify(bench.model.calls)).not.toContain('a harbour, CGI')
+  const made = () => chat().messages.filter(({ source }) => source === 'media')
+  await expect.poll(made).toHaveLength(looks.length)
+})
+
 test('a prompt that a model spoils never leaves; at worst the checked words go', async () => {
   const { bench, pc, chatId, reply } = await studio()
   bench.model.reply(
