@@ -3,8 +3,10 @@ const LONGEST = 600
 
 const SORRY =
   /sorry|apolog|afraid|unfortunately|\bAI\b|leid|entschuldig|désolé|malheureus|siento|lamento|dispiace|purtroppo|desculp|infelizmente|抱歉|对不起|申し訳|죄송/i
-/** So few words may stand before the refusal when they are not sorry, as in "Dabei kann ich". */
-const WORDS_BEFORE = 3
+/** What is not sorry may stand before the refusal in so few words, as in "Dabei kann ich". A name is no part of one. */
+const FEW_WORDS = /^(?:[^\s,]+\s){0,3}[^\s,]*$/
+/** From here on the words are somebody else's, or a value in JSON. */
+const QUOTE = /["“„«{[]/
 
 interface Refusing {
   cannot: RegExp
@@ -60,6 +62,6 @@ const refuses = (sentence: string) =>
     if (!said) return false
     const before = sentence.slice(0, said.index)
     const behind = sentence.slice(said.index + said[0].length)
-    const isAtOnce = before.split(' ').length <= WORDS_BEFORE + 1 || SORRY.test(before)
+    const isAtOnce = !QUOTE.test(before) && (FEW_WORDS.test(before) || SORRY.test(before))
     return isAtOnce && whatModelsDo.test(behind) && !certain?.test(behind)
   })
