@@ -203,7 +203,7 @@ const namedIn = ({ path, document_id: id }: ToolArgs): unknown => path || id
 
 /** For the question whether it may be changed. */
 async function nameOf(args: ToolArgs, ctx: Caller) {
-  const wanted = namedIn(args)
+  const wanted = attachedId(namedIn(args), ctx)
   const [file] = usableFiles(wanted, ctx)
   if (file) return `"${file.name}"`
   if (!isId(wanted)) return asText(wanted)
@@ -216,7 +216,7 @@ async function namedBy(
   args: ToolArgs,
   ctx: ToolContext,
 ): Promise<{ id?: unknown; file?: FileMeta; path?: string }> {
-  const wanted = namedIn(args)
+  const wanted = attachedId(namedIn(args), ctx)
   if (!wanted) throw new Error('Name the document by its document_id, or a file on this PC by its path.')
   const [named] = usableFiles(wanted, ctx)
   if (named || isId(wanted)) return { id: wanted, file: named }

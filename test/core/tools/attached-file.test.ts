@@ -21,7 +21,7 @@ test('an attached file that a model calls by its name reaches the tables, the re
 })
 
 test('a document made in a chat reaches the slides that are made of it, and agents', async () => {
-  await using bench = await start({ settings: { alwaysAllow: ['make_document'] } })
+  await using bench = await start({ settings: { alwaysAllow: ['make_document', 'edit_document'] } })
   const { id } = await bench.post('/api/chats')
   const call = async (name: string, args: Record<string, unknown>, ...more: string[]) => {
     bench.model.reply({ tools: [{ name, args }] }, ...more, 'Done.')
@@ -31,10 +31,13 @@ test('a document made in a chat reaches the slides that are made of it, and agen
   const spec = { sections: [{ paragraphs: ['Rent was 900.'] }] }
   const made = await call('make_document', { kind: 'docx', title: 'Costs', spec })
   const [document] = /d_[\w-]+/.exec(made)!
+  const ops = [{ op: 'add_paragraph', text: 'Food was 300.' }]
+  for (const name of ['Costs', 'Costs.docx'])
+    expect(await call('edit_document', { document_id: name, ops })).toContain('Edited Costs')
   const deck = JSON.stringify({ title: 'Costs', slides: [{ title: 'Rent', bullets: ['900'] }] })
   await call('make_deck', { title: 'Costs', goal: 'Tell', source_file_id: document }, deck)
   const sent = bench.model.calls.map(({ body }) => body.messages.at(-1).content as string)
-  expect(sent.find((text) => text.includes('Source material:'))).toContain('Rent was 900.')
+  expect(sent.find((text) => text.includes('Source material:'))).toContain('Food was 300.')
   await call('spawn_agent', { name: 'Ada', task: 'Check it', attachment_ids: [document] })
   const [agent]: Agent[] = bench.app.agents.agents.values().toArray()
   expect(agent.attachments).toMatchObject([{ name: 'Costs.docx' }])
