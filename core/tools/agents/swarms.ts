@@ -79,6 +79,9 @@ export const spawnSwarm: ToolDefinition = {
     const name = textOf(args.swarm_name)
     const goal = textOf(args.goal) || name
     if (!goal) throw new Error('"goal" is missing; say what the swarm is to find out or produce.')
+    // Of "three", or "2,500", a single agent would start.
+    if (args.count && Number.isNaN(Number(args.count)))
+      throw new Error(`"${args.count}" is no number. Write the count in digits, such as 2500.`)
     const contextPaths = textsOf(args.context_paths)
     using waits = new DisposableStack()
     const { text, meta } = await app.agents.launchSwarm({

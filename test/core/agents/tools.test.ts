@@ -75,6 +75,11 @@ test('a chat starts agents, waits for them, merges and lists them', async () => 
     ['reconcile_agents', {}, 'Error: No agents to reconcile.'],
     ['steer_swarm', { swarm_id: a.swarmId, action: 'dance' }, 'Error: Unknown steer_swarm action dance'],
     ['stop_agent', { agent_id: 'a_x' }, 'No agent a_x.'],
+    [
+      'spawn_swarm',
+      { swarm_name: 'S', goal: 'Look', count: 'three' },
+      'Error: "three" is no number. Write the count in digits, such as 2500.',
+    ],
   ]
   for (const [name, args, result] of failures) expect((await step(name, args)).result).toBe(result)
 })
