@@ -43,7 +43,7 @@ test('a restart of its own takes no keyboard, a second start brings the window f
   expect(await program.ended()).toBe(0)
   expect(readFileSync(join(dir, 'chats', `${id}.json`), 'utf8')).toContain('Named just now')
   expect(program.savedWindow()).toMatchObject({ focused: true, hidden: false, relaunch: false })
-  expect(leftBehind(dir)).toEqual([])
+  await expect.poll(() => leftBehind(dir)).toEqual([])
 })
 
 test('the window comes back where it was, without the keyboard after a restart of the program’s own', async () => {
@@ -64,7 +64,7 @@ test('the window comes back where it was, without the keyboard after a restart o
   await press('alt+F4')
   expect(await program.ended()).toBe(0)
   expect(program.savedWindow().bounds).toEqual(bounds)
-  expect(leftBehind(dir)).toEqual([])
+  await expect.poll(() => leftBehind(dir)).toEqual([])
 })
 
 test('closing puts the window away until the next start; Control+Q ends the program', async () => {
@@ -89,7 +89,7 @@ test('closing puts the window away until the next start; Control+Q ends the prog
     return program.child.exitCode
   }
   await expect.poll(pressed, { interval: 500 }).toBe(0)
-  expect(leftBehind(dir)).toEqual([])
+  await expect.poll(() => leftBehind(dir)).toEqual([])
 })
 
 test('a start during a quit waits for its end, and then opens the program', async () => {

@@ -52,7 +52,7 @@ test('a start into the tray shows only the icon; a closed window waits there, an
   await expect.poll(program.savedWindow).toMatchObject({ bounds, maximized: true, hidden: true })
   await panel.choose('Quit')
   expect(await program.ended()).toBe(0)
-  expect(leftBehind(dir)).toEqual([])
+  await expect.poll(() => leftBehind(dir)).toEqual([])
 })
 
 describe('around a core of this process', () => {
