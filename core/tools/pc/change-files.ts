@@ -42,7 +42,7 @@ export const writeFileTool: ToolDefinition = {
   label: writeLabel,
   summary: async (args, ctx) =>
     paragraphs(
-      `${writeLabel(args)} (${String(args.content ?? '').length} chars)`,
+      `${writeLabel(args)} (${textArgument(args, 'content').length} chars)`,
       await tellLink(args, ctx),
       args.append !== true && (await isThere(args, ctx)) && 'This replaces the file that is there now.',
       asText(args.content),
@@ -124,7 +124,7 @@ export const editFileTool: ToolDefinition = {
     paragraphs(
       `Edit ${args.path ?? ''}${args.replace_all === true ? ', in every place where this stands' : ''}`,
       await tellLink(args, ctx),
-      `- ${asText(args.old_text)}\n+ ${asText(args.new_text)}`,
+      `- ${textArgument(args, 'old_text')}\n+ ${textArgument(args, 'new_text')}`,
     ),
 
   async run(args, { app, signal }) {

@@ -42,7 +42,7 @@ export const shellTool: ToolDefinition = {
     required: ['command'],
   },
   label: ({ command }) => `${shellName()}: ${asText(command).split(/\r?\n/, 1)[0].slice(0, LABEL_LENGTH)}`,
-  summary: ({ command, cwd }) => `${cwd ? `In ${asText(cwd)}:\n` : ''}${asText(command)}`,
+  summary: (args) => `${args.cwd ? `In ${asText(args.cwd)}:\n` : ''}${textArgument(args, 'command')}`,
 
   async run(args, { signal }) {
     const { code, out, err, killed } = await runShell(textArgument(args, 'command'), {

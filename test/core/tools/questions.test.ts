@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { start } from '../../start.ts'
+import { callTool } from '../memory/asking.ts'
 import { buildSite } from '../sites/written.ts'
 
 test('the question before a change names the thing, whatever its id', async () => {
@@ -27,4 +28,15 @@ test('the question before a change names the thing, whatever its id', async () =
     ['edit_document', { document_id: document.id, ops: [{ op: 'set_title' }] }, 'Change "Letter"'],
   ]
   for (const [name, args, words] of table) expect(await question(name, args)).toContain(words)
+})
+
+test('a call that lacks what it needs goes back to the model, and nobody is asked', async () => {
+  await using bench = await start()
+  const table: [string, object, string][] = [
+    ['edit_file', { path: 'a.py', old_string: 'x', new_string: 'y' }, 'old_text'],
+    ['write_file', { path: 'a.py', text: 'x' }, 'content'],
+    ['run_powershell', { script: 'ls' }, 'command'],
+  ]
+  for (const [name, args, missing] of table)
+    expect((await callTool(bench, name, args)).result).toContain(`"${missing}" is missing`)
 })
