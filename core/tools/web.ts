@@ -63,8 +63,12 @@ export const webTools: ToolDefinition[] = [
     label: ({ query }) => `Search: ${optionalText(query)}`,
     // With thousands of agents a search may stand in line for long.
     timeoutMs: 30 * MINUTE,
-    run: ({ query, max_results }, { app, signal }) =>
-      searchWeb(app, optionalText(query), wholeArgument(max_results, USUAL_HITS, 1, MAX_HITS), signal),
+    async run(args, { app, signal }) {
+      const query = optionalText(args.query)
+      // Engines find nothing for no words, and the model would tell that as the answer.
+      if (!query.trim()) throw new Error('"query" is missing; give the words to search for.')
+      return searchWeb(app, query, wholeArgument(args.max_results, USUAL_HITS, 1, MAX_HITS), signal)
+    },
   },
   {
     name: 'web_fetch',

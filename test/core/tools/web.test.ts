@@ -365,6 +365,7 @@ test('a failure tells what to do next', async () => {
     ['http_request', { url: closed.origin }, /ECONNREFUSED.*whether the server is running/],
     ['http_request', { url: closed.origin, body: 'x' }, /use POST/],
     ['web_fetch', {}, /url is missing.*web_search/],
+    ['web_search', { q: 'trains to Paris' }, /"query" is missing/],
   ]
   for (const [name, args, advice] of failures) await expect(run(name, args)).rejects.toThrow(advice)
 })
