@@ -1,13 +1,12 @@
 import { saidAt } from '../../common/chats/chats.ts'
 import { messageText } from '../../common/chats/message-text.ts'
-import { localDate } from '../../common/dates.ts'
 import { maySee } from '../../common/owners.ts'
 import { SEARCH_TYPES, type SearchResult } from '../../common/search.ts'
 import { excerpt, oneLine } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { readableChat } from '../search/chat-search.ts'
 import { oneOf, optionalText, textArgument, textParameters, wholeArgument } from './arguments.ts'
-import { dayIn, zoneOf } from './days.ts'
+import { dayAt, dayIn, zoneOf } from './days.ts'
 
 const USUAL_RESULTS = 20
 /** Chats that are listed where the words lead nowhere: people ask for "the car", and the chat spoke of a Fabia. */
@@ -19,8 +18,8 @@ const NEAR = 'Nothing holds all of these words. The nearest:'
 const AGAIN = 'Search again with a word from the title that may be meant'
 const OTHER_DAYS = ', or with from and to for other days'
 
-const line = ({ type, title, ts, snippet }: SearchResult) =>
-  `- [${type}] ${title}${ts ? `, ${localDate(ts)}` : ''} — ${snippet}`
+const lineOf = ({ type, title, ts, snippet }: SearchResult, zone: string) =>
+  `- [${type}] ${title}${ts ? `, ${dayAt(zone, ts)}` : ''} — ${snippet}`
 const nothing = (query: string) => `No results for "${query}".`
 
 export const searchTools: ToolDefinition[] = [
@@ -65,12 +64,14 @@ export const searchTools: ToolDefinition[] = [
 /** "Which wine goes with fish?" is found by its words, and people ask what was recommended. */
 function withAnswers(results: SearchResult[], ctx: ToolContext): string[] {
   const found = new Set(results.map(({ messageId }) => messageId))
+  const zone = zoneOf(ctx)
   let left = ANSWERED
   return results.map((result) => {
+    const line = lineOf(result, zone)
     const answer = left ? answerTo(result, ctx) : undefined
-    if (!answer || found.has(answer.id)) return line(result)
+    if (!answer || found.has(answer.id)) return line
     left--
-    return `${line(result)}\n  The answer was: ${excerpt(oneLine(messageText(answer)), 0, ANSWER)}`
+    return `${line}\n  The answer was: ${excerpt(oneLine(messageText(answer)), 0, ANSWER)}`
   })
 }
 
@@ -94,7 +95,9 @@ interface Wanted {
   to?: number
 }
 
-function newestChats({ app, chatId }: ToolContext, { owner, from = 0, to = Infinity }: Wanted): string[] {
+function newestChats(ctx: ToolContext, { owner, from = 0, to = Infinity }: Wanted): string[] {
+  const { app, chatId } = ctx
+  const zone = zoneOf(ctx)
   const chats = app.store
     .listChats()
     .filter((chat) => chat.id !== chatId && !app.store.leavesNoTrace(chat.id) && maySee(chat, owner))
@@ -104,7 +107,7 @@ function newestChats({ app, chatId }: ToolContext, { owner, from = 0, to = Infin
   const which = from || to < Infinity ? 'The chats of these days.' : 'The newest chats.'
   return [
     `${which} ${AGAIN}${chats.length > LISTED_CHATS ? OTHER_DAYS : ''}:`,
-    ...chats.slice(0, LISTED_CHATS).map((chat) => `- ${chat.title}, ${localDate(saidAt(chat))}`),
+    ...chats.slice(0, LISTED_CHATS).map((chat) => `- ${chat.title}, ${dayAt(zone, saidAt(chat))}`),
   ]
 }
 

@@ -187,6 +187,17 @@ test('a model that is asked about last month finds what was said then', async ()
     /The chats of these days\..*:\n- Fabia or Golf\?, 2026-11-30\n- A red car\?, 2026-11-01$/,
   )
   expect(await found({ query: 'car', from: 'November' })).toContain('Write it as 2027-01-15.')
+
+  // Both go by the clock of whoever asks.
+  const { id } = await bench.post('/api/chats')
+  await bench.ask(id, 'Hello', { timezone: 'Pacific/Kiritimati' })
+  const golf = store.getChat(store.listChats().find(({ title }) => title === 'Fabia or Golf?')!.id)!
+  const createdAt = new Date('2026-12-01T00:00+14:00').getTime()
+  for (const message of golf.messages) Object.assign(message, { createdAt })
+  store.saveChat(golf, true)
+  const day = { from: '2026-12-01', to: '2026-12-01' }
+  const { result } = await callTool(bench, 'search_everything', { query: 'Golf', ...day }, id)
+  expect(result).toContain('Fabia or Golf?, 2026-12-01')
 })
 
 test('a model that finds a question of an earlier chat also reads what was answered', async () => {
