@@ -17,6 +17,17 @@ const ofSite = (more: Record<string, object> = {}) => ({
 const lineOf = ({ id, name, currentVersion, template, publishedRepo }: Site) =>
   `- ${id} "${name}" v${currentVersion} (${template})${publishedRepo ? ` -> ${publishedRepo}` : ''}`
 
+const listOf = (sites: Site[]) => sites.map(lineOf).join('\n') || 'No sites yet. Use build_site to make one.'
+
+/** Models also give the name of a site, of which there may be two. */
+const onSite =
+  (run: ToolDefinition['run']): ToolDefinition['run'] =>
+  async (args, ctx) => {
+    const sites = ctx.app.sites.list(ctx.owner)
+    if (sites.some(({ id }) => id === args.site_id)) return run(args, ctx)
+    throw new Error(`site_id is the id of a site, and "${asText(args.site_id)}" is none.\n${listOf(sites)}`)
+  }
+
 /** An id tells the person nothing, so the question names the site. */
 const asking =
   (question: (site: string, args: ToolArgs) => string): ToolDefinition['summary'] =>
@@ -59,8 +70,7 @@ export const siteTools: ToolDefinition[] = [
     description: 'List landing pages built in the Sites panel.',
     parameters: { type: 'object', properties: {} },
     label: () => 'List sites',
-    run: async (_, { app, owner }) =>
-      app.sites.list(owner).map(lineOf).join('\n') || 'No sites yet. Use build_site to make one.',
+    run: async (_, { app, owner }) => listOf(app.sites.list(owner)),
   },
   {
     name: 'site_update',
@@ -71,13 +81,13 @@ export const siteTools: ToolDefinition[] = [
     label: ({ site_id }) => `Update site ${asText(site_id)}`,
     summary: asking((site, { instruction }) => `Change ${site}: ${asText(instruction)}`),
     timeoutMs: BUILD_TIMEOUT_MS,
-    async run({ site_id, instruction }, { app, owner, signal }) {
+    run: onSite(async ({ site_id, instruction }, { app, owner, signal }) => {
       const { id, name, currentVersion } = await app.sites.update(site_id, { instruction, owner }, signal)
       return {
         text: `Updated "${name}" to version ${currentVersion}.`,
         meta: { siteId: id, title: name, version: currentVersion },
       }
-    },
+    }),
   },
   {
     name: 'site_restore',
@@ -87,10 +97,10 @@ export const siteTools: ToolDefinition[] = [
     parameters: ofSite({ version: { type: 'integer' } }),
     label: ({ site_id, version }) => `Restore site ${asText(site_id)} v${asText(version)}`,
     summary: asking((site, { version }) => `Bring back version ${asText(version)} of ${site}`),
-    async run({ site_id, version }, { app, owner }) {
+    run: onSite(async ({ site_id, version }, { app, owner }) => {
       const { name, currentVersion } = app.sites.restore(site_id, version, owner)
       return `Restored "${name}" to version ${currentVersion}.`
-    },
+    }),
   },
   {
     name: 'site_export',
@@ -99,7 +109,7 @@ export const siteTools: ToolDefinition[] = [
     description: 'Export a site as one self-contained HTML file.',
     parameters: ofSite(),
     label: ({ site_id }) => `Export site ${asText(site_id)}`,
-    run: async ({ site_id }, { app, owner }) => app.sites.exportHtml(site_id, owner),
+    run: onSite(async ({ site_id }, { app, owner }) => app.sites.exportHtml(site_id, owner)),
   },
   {
     name: 'site_publish',
@@ -110,10 +120,10 @@ export const siteTools: ToolDefinition[] = [
     label: ({ site_id }) => `Publish site ${asText(site_id)}`,
     summary: asking((site) => `Publish ${site} on GitHub. A new repository is public.`),
     timeoutMs: PUBLISH_TIMEOUT_MS,
-    async run({ site_id }, { app, owner }) {
+    run: onSite(async ({ site_id }, { app, owner }) => {
       const { url } = await app.sites.publish(site_id, owner)
       return `Published to ${url}`
-    },
+    }),
   },
   {
     name: 'site_delete',
@@ -123,9 +133,9 @@ export const siteTools: ToolDefinition[] = [
     parameters: ofSite(),
     label: ({ site_id }) => `Delete site ${asText(site_id)}`,
     summary: asking((site) => `Delete ${site} with all its versions`),
-    async run({ site_id }, { app, owner }) {
+    run: onSite(async ({ site_id }, { app, owner }) => {
       app.sites.remove(site_id, owner)
       return 'Deleted.'
-    },
+    }),
   },
 ]

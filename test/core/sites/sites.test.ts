@@ -210,7 +210,7 @@ test('in an organisation a site is its maker’s alone', async () => {
   }
   const remove = acme.tools.forMain().find(({ name }) => name === 'site_delete')!
   const context = { app: acme, owner: 'bob@acme.test', signal: AbortSignal.any([]), progress() {} }
-  await expect(remove.run({ site_id: site.id }, context)).rejects.toThrow('Not found')
+  await expect(remove.run({ site_id: site.id }, context)).rejects.toThrow('No sites yet.')
   await acme.shutdown()
 })
 
@@ -230,6 +230,7 @@ test('a chat builds, changes, restores, exports and deletes a site', async () =>
   expect([built, owner]).toEqual([expect.stringContaining(`Built site "Shop" (${site_id}) version 1.`), null])
   expect(await toldAfterWriting('site_update', { site_id, instruction: 'Red' })).toContain('to version 2.')
   expect(await told('site_restore', { site_id, version: 1 })).toBe('Restored "Shop" to version 1.')
+  expect(await told('site_restore', { site_id: 'Shop', version: 1 })).toContain(`- ${site_id} "Shop" v1`)
   expect(await told('site_list')).toBe(`- ${site_id} "Shop" v1 (local business)`)
   expect(await told('site_export', { site_id })).toContain('<style>\nh1 {')
   expect(await told('site_delete', { site_id })).toBe('Deleted.')
