@@ -46,7 +46,7 @@ function listOf(cards: ChatCanvasCard[]): string {
 function checkCard(id: unknown, { app, chatId, owner }: ToolContext & { chatId: string }): void {
   const { cards } = app.canvas.load(chatId, owner)
   if (cards.every((card) => card.id !== id))
-    throw new Error(`card_id is the id of a card, and "${asText(id)}" is none.\n${listOf(cards)}`)
+    throw new Error(`Card not found. card_id is one of these ids:\n${listOf(cards)}`)
 }
 
 /** A conversation reaches the model without its ids: it learns them when it has guessed wrong. */
@@ -91,6 +91,7 @@ export const canvasTools: ToolDefinition[] = [
     },
     label: ({ title }) => `Canvas: add card ${asText(title)}`,
     run: inChat((args, { app, chatId, owner }) => {
+      if (!args.title && !args.body) throw new Error('Give the card a title, and its words as the body.')
       const { title, type, x, y } = app.canvas.createCard(chatId, placed(args), owner)
       return `Created canvas card "${title}" (${type}) at ${Math.round(x)},${Math.round(y)}.`
     }),

@@ -25,7 +25,7 @@ const onSite =
   async (args, ctx) => {
     const sites = ctx.app.sites.list(ctx.owner)
     if (sites.some(({ id }) => id === args.site_id)) return run(args, ctx)
-    throw new Error(`site_id is the id of a site, and "${asText(args.site_id)}" is none.\n${listOf(sites)}`)
+    throw new Error(`Not found. site_id is one of these ids:\n${listOf(sites)}`)
   }
 
 /** An id tells the person nothing, so the question names the site. */

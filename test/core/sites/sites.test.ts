@@ -210,7 +210,7 @@ test('in an organisation a site is its maker’s alone', async () => {
   }
   const remove = acme.tools.forMain().find(({ name }) => name === 'site_delete')!
   const context = { app: acme, owner: 'bob@acme.test', signal: AbortSignal.any([]), progress() {} }
-  await expect(remove.run({ site_id: site.id }, context)).rejects.toThrow('No sites yet.')
+  await expect(remove.run({ site_id: site.id }, context)).rejects.toThrow('Not found')
   await acme.shutdown()
 })
 
