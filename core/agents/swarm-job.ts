@@ -163,7 +163,8 @@ export function swarmSummary(
   const failed = done < workers.length ? ` (${workers.length - done} did not)` : ''
   const tokens = formatTokens(tokensOf(workers))
   const minutes = Math.max(1, Math.round((Date.now() - job.startedAt) / MINUTE))
-  const place = saved && !manager.app.tenant ? `. Every report is saved in ${saved}` : ''
+  const reports = done ? 'Every report' : 'What they wrote'
+  const place = saved && !manager.app.tenant ? `. ${reports} is saved in ${saved}` : ''
   const head = `**Swarm "${name}" ${done ? 'finished' : 'did not finish'}.** ${done} of ${workers.length} agents finished${failed}, ${tokens} tokens, ${minutes} min${place}.`
   if (error) return `${head}\n\n${done ? 'The combined answer could not be made: ' : ''}${error}`
   return reconciler ? `${head}\n\n${answerOf(reconciler) || '(the reconciler produced nothing)'}` : head

@@ -354,7 +354,7 @@ test.each([true, false])('a swarm of which nobody finished says so (merged: %s)'
   const { id: chatId } = await bench.post('/api/chats')
   await startSwarm(bench, numbered(2), { chatId, reconcile })
   expect(await swarmNote(bench)).toMatch(
-    /^\*\*Swarm "Crew" did not finish\.\*\* 0 of 2 agents.*\n\nNo agent came to a result: The model refused/s,
+    /^\*\*Swarm "Crew" did not finish\.\*\* 0 of 2 agents.* What they wrote is saved in .*\n\nNo agent came to a result: The model refused/s,
   )
   // So no window tells of finished work.
   expect((await bench.get(`/api/chats/${chatId}`)).messages).toMatchObject([{ failed: true }])
