@@ -8,7 +8,7 @@ import { isAlive } from '../../core/system/platform.ts'
 import { currentFile, installOf, releaseIn, trialIn } from '../../scripts/versions.mjs'
 
 /** A start can also end by a power cut or an impatient person, and then says little about the version. */
-const MAX_STARTS = 3
+const MAX_STARTS = 2
 
 let patience: NodeJS.Timeout | undefined
 

@@ -158,14 +158,14 @@ test('the waiting version outlasts failures and an empty feed; a newer one repla
   expect(updateOf(install)).toBeUndefined()
 })
 
-test('an update that never got up in three starts gives way, whatever ended them', async () => {
+test('an update that never got up in two starts gives way, whatever ended them', async () => {
   const { install, publish, begin } = await installed()
   await publish('2.0.0')
   const updater = begin()
   await updater.check()
   updater.installWaiting()
   const folder = updateOf(install)!
-  expect([1, 2, 3, 4].map(() => mayStart(folder))).toEqual([true, true, true, false])
+  expect([1, 2, 3].map(() => mayStart(folder))).toEqual([true, true, false])
   expect(failTrial(folder)).toContain('1.9.0 takes over')
   expect(updateOf(install)).toBeUndefined()
   expect(await begin().check()).toMatchObject({ status: 'current', error: expect.stringContaining('2.0.0') })
