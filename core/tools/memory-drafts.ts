@@ -17,7 +17,7 @@ export function saveDraft(
   // A model is never told the id of its chat's project.
   const projectId = optionalText(args.projectId || args.project_id) || chat?.projectId
   return app.memory.create({
-    text: args.fact == null ? '' : textArgument(args, 'fact'),
+    text: textArgument(args, 'fact'),
     // One of no project would be used in no chat.
     scope: projectId ? optionalText(args.scope) : 'global',
     projectId,

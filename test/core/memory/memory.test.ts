@@ -10,6 +10,8 @@ const texts = ({ memories }: { memories: { text: string }[] }) => memories.map((
 
 test('a memory reaches the model only while it is approved', async () => {
   await using bench = await start()
+  const unnamed = await callTool(bench, 'remember', { text: 'Drinks oolong' })
+  expect(unnamed.result).toContain('"fact" is missing')
   const step = await callTool(bench, 'remember', { fact: 'Drinks oolong' })
   expect(step.result).toBe('Saved as a draft to approve in Memory Center: Drinks oolong.')
   const { memoryId, memoryStatus } = step.meta!.memoryDraft!
