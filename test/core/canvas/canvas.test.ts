@@ -113,6 +113,7 @@ test('model and person share a board, which outlasts a restart and goes with its
   expect(await call('canvas_add_card', { title: 'Van', x: 10.6, y: 20.4, pinned: true })).toBe(
     'Created canvas card "Van" (note) at 11,20.',
   )
+  expect(await call('canvas_add_card', { text: 'Book the van' })).toContain('Give the card a title')
   await add({ title: 'Boxes', body: 'Forty\nof them' })
 
   // All that the model knows of the cards is this list.
