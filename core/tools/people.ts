@@ -22,10 +22,7 @@ export const peopleTools: ToolDefinition[] = [
       'List people profiles the assistant remembers, optionally searching by name, relationship, organization or role. Never returns secrets.',
     parameters: { type: 'object', properties: textParameters('query', 'search') },
     label: (args) => (queryOf(args) ? `People: search "${queryOf(args)}"` : 'People: list'),
-    async run(args, { app, owner }) {
-      const found = findByWords(app.people.list({ owner }), queryOf(args), wordsOn)
-      return found.map(personLine).join('\n') || 'No people profiles found.'
-    },
+    run: async (args, ctx) => listed(queryOf(args), ctx),
   },
   {
     name: 'people_get',
@@ -34,7 +31,10 @@ export const peopleTools: ToolDefinition[] = [
     description: 'Get one people profile by id or name, with its facts and contact details.',
     parameters: { type: 'object', properties: textParameters('id', 'name') },
     label: (args) => `People: get ${shownKey(args)}`,
-    async run(args, { app, owner }) {
+    async run(args, ctx) {
+      const { app, owner } = ctx
+      // "Whom do you know?"
+      if (!keyOf(args)) return listed('', ctx)
       const person = app.people.get(keyOf(args), { owner })
       if (!person) throw noProfile(args)
       return JSON.stringify(person, null, 1)
@@ -154,6 +154,11 @@ function draftAbout(input: PersonInput, ctx: ToolContext): ToolResult {
 /** Without the contact: nobody is found by a digit. */
 const wordsOn = (person: PersonProfile) =>
   [person.name, ...standingOf(person), person.notes, ...person.facts.map(({ text }) => text)].join(' ')
+
+function listed(query: string, { app, owner }: ToolContext): string {
+  const found = findByWords(app.people.list({ owner }), query, wordsOn)
+  return found.map(personLine).join('\n') || 'No people profiles found.'
+}
 
 const queryOf = (args: ToolArgs) => String(args.query || args.search || '')
 /** The id is exact, the name is what the person knows. */

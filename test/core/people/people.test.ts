@@ -171,6 +171,7 @@ test('a model is asked before it corrects somebody, and makes no second profile 
   expect(await call('people_remember', { name: 'Tia', fact: 'Sings' })).toBe('Saved profile for Tia.')
   await bench.post('/api/people', { name: 'Anna Berg' })
   expect(await call('people_get', { name: 'Anna' })).toContain('Which Anna: Anna Schmidt or Anna Berg?')
+  expect(await call('people_get', {})).toMatch(/- Anna Berg .*\n[\s\S]*- Anna Schmidt /)
   await bench.post('/api/people', { name: 'Landlord' })
   await bench.post('/api/people', { name: 'Dr. Shah', relationship: 'dentist' })
   expect(await call('people_get', { name: 'Mr Ruiz' })).toContain('José Ruiz')
