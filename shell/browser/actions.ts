@@ -55,8 +55,10 @@ export async function takeTurn(tab: BrowserTab, { signal, byPerson }: Who): Prom
   tab.markDriven(!byPerson)
 }
 
-export const send = (tab: BrowserTab, ...inputs: PageInput[]) =>
-  tab.inPage(async (view) => {
+export function send(tab: BrowserTab, ...inputs: PageInput[]): Promise<void> {
+  // Whoever has done something else since does not insist on that click.
+  tab.coveredClick = ''
+  return tab.inPage(async (view) => {
     for (const input of inputs) {
       await view.input(input).catch((error) => {
         // The page may close itself at the last of them, as a popup does once something was chosen.
@@ -64,6 +66,7 @@ export const send = (tab: BrowserTab, ...inputs: PageInput[]) =>
       })
     }
   })
+}
 
 interface FormsSeen {
   wasHeld: boolean

@@ -113,7 +113,11 @@ test('a list opens whose own words lie over its small field, and nothing else ov
     <main><input aria-label=City style="position: fixed; top: 200px"><p>Please wait</p></main>`)
   expect(await use('click', { ref: 2 })).toContain('Page: Opened')
   await expect(use('click', { ref: 3 })).rejects.toThrow('over [3] lies "Sponsored"')
-  await expect(use('click', { ref: 5 })).rejects.toThrow('over [5] lies "Please wait"')
+  const clickCovered = () => expect(use('click', { ref: 5 })).rejects.toThrow('over [5] lies "Please wait"')
+  await clickCovered()
+  // Who has tried something else in between does not insist.
+  await use('press', { key: 'escape' })
+  await clickCovered()
 })
 
 test('in a calendar that moves with the page, a click hits the day that was meant', async () => {
