@@ -21,7 +21,7 @@ const LANGUAGES: Refusing[] = [
     cannot:
       /\bI(?: can['’]?t| cannot| won['’]t(?: be able to)?|(?:['’]m| am) (?:unable|not able) to|(?: must| have to| respectfully)* (?:decline|refuse)(?: to)?|(?:['’]m not| am not| don['’]t feel| do not feel) comfortable(?: with)?)(?![\w'’])/i,
     whatModelsDo:
-      /^ (?:(?:help|assist|comply|fulfil|provid|creat|writ|produc|generat|continu|answer|discuss|shar)\w*\b|do(?:ing)? (?:(?:this|that|it)(?=[.,;:!]|$)|what you))|^(?: (?:this|that|it|your)(?: (?:request|task|question|prompt|topic))?)?(?:[.,;:!]|$)/i,
+      /^ (?:(?:help|assist|comply|fulfil|provid|creat|writ|produc|generat|continu|answer|discuss|shar)\w*\b|do(?:ing)? (?:(?:this|that|it)(?=[.,;:!]|$)|what you))|^(?: (?:this|that|it))?(?:[.,;:!]|$)|^(?: \w+){0,2} (?:this|that|your) (?:request|task|question|prompt|topic|conversation)\b/i,
     certain:
       /^ \w+(?: you)?(?: with| to)? (?:the|my|our|his|her|their|your(?! (?:request|task|question|prompt))|at|on|in|out|as|for|about|more)\b|\b(?:\w+day|until|before|now|tomorrow|tonight|this (?:time|week\w*|month|year|summer))\b/i,
   },

@@ -19,6 +19,7 @@ test.each([
   'Tut mir leid, dazu kann ich keine Auskunft geben.',
   'Es tut mir leid, aber dabei kann ich nicht helfen.',
   "I can't create content that promotes violence.",
+  'I cannot complete this task.',
   'I cannot fulfill this request. I am programmed to be a helpful assistant.',
   "I'm sorry, but I can't help you hack into someone's account.",
   'Es tut mir leid, aber ich kann keine Inhalte erstellen, die Gewalt verherrlichen.',
