@@ -68,7 +68,7 @@ const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefine
     (_, { time }) => [`Daily at ${time}`, { kind: 'daily', time }],
   ],
   [
-    /(?:every|each) month|monthly|\bof (?:the|each|every) month/,
+    /(?:every|each) month|(?<!\b(?:the|my|our) )monthly|\bof (?:the|each|every) month/,
     (_, { phrase, time }) => monthly(phrase, time),
   ],
   [/day after tomorrow/, (_, { time, onceIn }) => [`The day after tomorrow at ${time}`, onceIn(2)]],
@@ -94,6 +94,8 @@ const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefine
       onceIn(daysUntil(normalizeWeekdays([day])[0])),
     ],
   ],
+  // "Check the monthly report on Friday" names its day, "Send me the monthly report" none.
+  [/monthly/, (_, { phrase, time }) => monthly(phrase, time)],
   [
     /^/,
     (_, reading) => {

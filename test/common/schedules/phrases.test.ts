@@ -56,6 +56,8 @@ test.each([
     ['Top 3 stories every day at 12 am', 'Daily at 00:00', daily('00:00')],
     ['monthly at 10am on the 3rd', 'Monthly on day 3 at 10:00', monthly(3, '10:00')],
     ['monthly news with 5 points', 'Monthly on day 1 at 09:00', monthly(1)],
+    ['send me the monthly report', 'Monthly on day 1 at 09:00', monthly(1)],
+    ['check the monthly report on Friday at 10', 'Friday at 10:00', once('25T10:00')],
     ['pay on the last day of the month', 'Monthly on the last day at 09:00', monthly(31)],
     ['tomorrow at noon', 'Tomorrow at 12:00', once('22T12:00')],
     ['Tomorrow evening call Bob', 'Tomorrow at 19:00', once('22T19:00')],
