@@ -6,6 +6,8 @@ import type { Client } from '../../client.ts'
 import { ANN, BOB, EVE, withFrontEnd } from '../../fakes/web-front-end.ts'
 import { start } from '../../start.ts'
 import { ownDownloads } from '../agents/crew.ts'
+import { callTool } from '../memory/asking.ts'
+import { members } from '../playbooks/members.ts'
 import { FAMILIES, type Scene, SECRET, SOUGHT, setScene } from './families.ts'
 
 const ROUTES = [...TENANT_ROUTES].map((text) => {
@@ -190,6 +192,49 @@ async function smuggle(
   }
   return replies
 }
+
+test('what a colleague has is not found by its name either', async () => {
+  const CALLS: [tool: string, args: object][] = [
+    ['sheet_profile', { file_id: 'herd.csv' }],
+    ['edit_document', { document_id: 'Herd', ops: [{ op: 'set_title', title: 'Mine' }] }],
+    ['schedule_update', { id: 'Feeding', title: 'Mine' }],
+    ['schedule_delete', { id: 'Feeding' }],
+    ['people_get', { name: 'Tom' }],
+    ['people_forget', { name: 'Tom' }],
+    ['complete_task', { id: 'Buy hay' }],
+    ['search_everything', { query: 'herd' }],
+  ]
+  await using bench = await start({ settings: { alwaysAllow: CALLS.map(([tool]) => tool) } })
+  await using people = await members(bench)
+  const { acme, ann, bob } = people
+  for (const { user } of [ANN, BOB]) acme.approvals.grantAll(user)
+  const { id } = await ann.post('/api/chats')
+  const file = await ann.upload('herd.csv', `Animal\n${SECRET}`)
+  await ann.ask(id, `My ${SECRET}`, { attachmentIds: [file.id] })
+  const recurrence = { kind: 'daily', time: '07:00' }
+  const spec = { sheets: [{ name: 'Herd', rows: [[SECRET]] }] }
+  for (const [tool, args] of [
+    ['make_document', { kind: 'xlsx', title: 'Herd', spec }],
+    ['schedule_create', { title: 'Feeding', prompt: SECRET, kind: 'reminder', recurrence }],
+    ['people_remember', { name: 'Tom', fact: `Tom keeps a ${SECRET}` }],
+    ['add_task', { text: 'Buy hay' }],
+  ] as const)
+    expect((await callTool(ann, tool, args, id)).status, tool).toBe('done')
+  const hers = () =>
+    Promise.all(['documents', 'schedules', 'people', 'tasks'].map((of) => ann.get(`/api/${of}`)))
+  const before = await hers()
+
+  for (const stranger of [bob, bench]) {
+    for (const [tool, args] of CALLS) {
+      const { result } = await callTool(stranger, tool, args)
+      expect(result, tool).toMatch(/^(Error: |No )/)
+      expect(result, tool).not.toContain(SECRET)
+    }
+  }
+  expect(await hers()).toEqual(before)
+  // They were there to be found.
+  for (const [tool, args] of CALLS) expect((await callTool(ann, tool, args, id)).status, tool).toBe('done')
+})
 
 test("a member can neither push out a colleague's playbooks nor hold back their outbox", async () => {
   await using bench = await start()
