@@ -40,9 +40,9 @@ export function moreTools(left: ToolGroup[], { offered, most, bringIn }: Options
     },
     label: ({ name }) => `More tools: ${name ?? ''}`,
     async run({ name }) {
-      const asked = String(name ?? '')
-        .toLowerCase()
-        .split(/[\s,]+/)
+      const text = String(name ?? '').toLowerCase()
+      // "apps and games" is one name, "sheet_query sheet_export" are two.
+      const asked = [...text.split(/[\s,]+/), ...text.split(/ *, */).map((one) => one.replaceAll(' ', '_'))]
       const named = ({ name }: { name: string }) => asked.includes(name.toLowerCase())
       const tools = left.flatMap((group) => group.tools).filter(named)
       const family = left.find(named)

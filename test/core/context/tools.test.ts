@@ -29,6 +29,7 @@ test('a local model gets the few tools that it reads soon, and finds the others 
   // Nobody should ask for more before a reminder is set.
   expect(more.description).toMatch(/rarer tools for: .*\bschedules\b/)
   expect(await more.run({ name: 'websites' }, {} as any)).toContain('build_site')
+  expect(await more.run({ name: 'Saved prompts' }, {} as any)).toContain('prompt_template_use')
   expect(await more.run({ name: 'web_search' }, {} as any)).toMatch(/^You have .* already: web_search\./)
   await expect(async () => more.run({ name: 'magic' }, {} as any)).rejects.toThrow('Name one of these: ')
   const now = names((await next()).tools)
