@@ -43,7 +43,9 @@ export function paragraphsIn(text: string): string[] {
   return text.split(areOwn ? /\s*\n\s*/ : /\s*\n\s*\n\s*/)
 }
 
-const LISTED = /<w:numPr\b|<w:pStyle w:val="(?:List(?:Bullet|Number)|Aufz)/
+/** Some programs give each heading the list 0, which is none. */
+const LISTED =
+  /<w:numPr\b(?!>(?:<w:ilvl [^>]*>)?<w:numId w:val="0")|<w:pStyle w:val="(?:List(?:Bullet|Number)|Aufz)/
 const LIST_MARK = /^(?:[-*•]|\d{1,3}[.)])\s+/
 
 const NUMBER = /^[^\d\s-]*\s?(\d+)/
@@ -86,8 +88,9 @@ export function paragraphFor(blocks: Block[], place: number, given: string): Blo
     text === given
       ? near.find((block) => numbering && numberingIn(block) === numbering && !(isLong && isHeading(block)))
       : near.find((block) => isHeading(block) || (given.startsWith('[') && block.xml.includes('<w:numPr>')))
-  const alike =
-    same ?? near.find(({ xml, texts }) => isPoint(text) && (LISTED.test(xml) || isPoint(texts[0])))
+  const isListed = (block: Block) =>
+    (LISTED.test(block.xml) && !hasHeadingStyle(block)) || isPoint(block.texts[0])
+  const alike = same ?? near.find((block) => isPoint(text) && isListed(block))
   if (alike) return alike
   const isOther = (block: Block) =>
     isHeading(block) || isPoint(block.texts[0]) !== isPoint(textLike(text, block))

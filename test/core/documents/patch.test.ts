@@ -646,6 +646,17 @@ test('points with a mark of their own stay a list, as in the files that are writ
   )
 })
 
+test('a new point does not look like a heading that has a number, or the list 0', () => {
+  for (const list of ['0', '1']) {
+    const heading = `<w:p><w:pPr><w:pStyle w:val="Heading1"/><w:numPr><w:ilvl w:val="0"/><w:numId w:val="${list}"/></w:numPr></w:pPr>${run('Plan')}</w:p>`
+    const plan = (...points: string[]) =>
+      `<w:document xmlns:w="w"><w:body>${[heading, ...['We meet.', ...points].map((words) => `<w:p>${run(words)}</w:p>`)].join('')}</w:body></w:document>`
+    const op = { op: 'add_paragraph', text: '- Tent\n- Rope', after: 'We meet.' }
+    const { part } = edit(zip({ 'word/document.xml': plan() }), 'docx', op)
+    expect(part('word/document.xml')).toBe(plan('- Tent', '- Rope'))
+  }
+})
+
 test('a changed paragraph exchanges its words, and keeps their look, notes, pictures and tables', () => {
   const note = '<w:r><w:footnoteReference w:id="2"/></w:r><w:r><w:drawing><pic/></w:drawing></w:r>'
   const body = [
