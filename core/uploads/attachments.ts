@@ -206,7 +206,7 @@ async function buildTextParts(
 }
 
 const restNote = (id: string, kind: FileKind) =>
-  `[Where something is cut out: read_file with path "${id}" and ${kind === 'pdf' ? 'page' : 'offset'} gives it]`
+  `[Where something is cut out: search_files with root "${id}" and content finds words in it, read_file with path "${id}" and ${kind === 'pdf' ? 'page' : 'offset'} gives it]`
 
 /** Where the file lies on this PC; nobody outside it learns that, and private files lie nowhere. */
 function placeOf(store: Store, file: Attachment | FileMeta): string | undefined {

@@ -1,13 +1,11 @@
 import { type Dirent, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { hasClosedName, isClosedIn } from '../../store/closed-file.ts'
-import { readRegularFile } from '../../system/regular-file.ts'
-import { decodeText, markedEncoding } from '../../system/text-bytes.ts'
 import { PC_SKIP_DIRS } from '../paths.ts'
+import { matchingLines, textAt } from './matching-lines.ts'
 
-const MAX_BYTES = 5 * 1024 ** 2
+/** Of each file. */
 const MAX_LINES = 3
-const MAX_LINE = 200
 
 export interface Search {
   root: string
@@ -45,7 +43,7 @@ export default async function search(wanted: Search, report: (found: string) => 
       if (name && !name.test(entry.name)) continue
       let lines: string[] = []
       if (content) {
-        lines = matchingLines(path, content)
+        lines = linesIn(path, content)
         if (!lines.length) continue
       }
       found++
@@ -74,19 +72,11 @@ function entriesOf(folder: string): Dirent[] {
   }
 }
 
-function matchingLines(path: string, pattern: RegExp): string[] {
-  const found: string[] = []
+/** None where the file cannot be read. */
+function linesIn(path: string, pattern: RegExp): string[] {
   try {
-    const bytes = readRegularFile(path, MAX_BYTES)
-    if (!bytes) return found
-    if (!markedEncoding(bytes) && bytes.includes(0)) return found
-    for (const [i, line] of decodeText(bytes).split(/\r?\n/).entries()) {
-      if (!pattern.test(line)) continue
-      found.push(`    ${i + 1}: ${line.trim().slice(0, MAX_LINE)}`)
-      if (found.length === MAX_LINES) break
-    }
+    return matchingLines(textAt(path), pattern, MAX_LINES)
   } catch {
-    // The file cannot be read, or holds a line that is too long for the pattern.
+    return []
   }
-  return found
 }

@@ -1,7 +1,7 @@
 import { asText } from '../../../common/text.ts'
 import type { ToolDefinition } from '../../../common/tools.ts'
 import { config } from '../../config.ts'
-import { existing } from '../../pc/existing-file.ts'
+import { isFolder } from '../../pc/existing-file.ts'
 import { openableFile } from '../../pc/openable-file.ts'
 import { APPDATA_NAME, resolvePath } from '../../pc/paths.ts'
 import type { Search } from '../../pc/reader/search.ts'
@@ -9,6 +9,7 @@ import { FILE_SEARCH, FOLDER_LISTING } from '../../pc/reader-tasks.ts'
 import { closedFolder } from '../../store/closed-file.ts'
 import { readInWorker, TookTooLong } from '../../system/reader.ts'
 import { textArgument, wholeArgument } from '../arguments.ts'
+import { searchInFile } from './search-in-file.ts'
 
 const DEFAULT_RESULTS = 100
 
@@ -43,7 +44,7 @@ export const searchFilesTool: ToolDefinition = {
   parameters: {
     type: 'object',
     properties: {
-      root: { type: 'string', description: 'Folder to search' },
+      root: { type: 'string', description: 'Folder to search, or one file, also a PDF' },
       name: { type: 'string', description: 'File name glob, e.g. *.ps1 or report*' },
       content: { type: 'string', description: 'Regex to search inside text files' },
       max_results: { type: 'integer' },
@@ -52,18 +53,20 @@ export const searchFilesTool: ToolDefinition = {
   },
   label: ({ root, name, content }) => `Search ${root ?? ''} ${name || ''} ${content ? `/${content}/` : ''}`,
 
-  async run(args, { app, signal }) {
-    const path = await openableFile(app, textArgument(args, 'root'))
-    const info = await existing(path)
-    if (!info.isDirectory()) throw new Error(`${path} is a file; use read_file, or search its folder.`)
+  async run(args, ctx) {
+    const { app, signal } = ctx
+    const root = textArgument(args, 'root')
+    // Case never counts, so whoever says so as in other languages means nothing more.
+    const content = asText(args.content).replace(/^\(\?i\)/, '')
+    const path = await openableFile(app, root)
+    if (!(await isFolder(path))) return searchInFile(root, content, ctx)
     const name = fileName(asText(args.name))
     const searchFor = (name: string) =>
       search(
         {
           root: path,
           name,
-          // Case never counts, so whoever says so as in other languages means nothing more.
-          content: asText(args.content).replace(/^\(\?i\)/, ''),
+          content,
           max: wholeArgument(args.max_results || null, DEFAULT_RESULTS, 1),
           dataDir: closedFolder(app),
         },

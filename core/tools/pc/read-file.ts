@@ -1,6 +1,6 @@
 import type { FileMeta } from '../../../common/files.ts'
 import { isId } from '../../../common/ids.ts'
-import type { ToolArgs, ToolDefinition, ToolResult } from '../../../common/tools.ts'
+import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../../common/tools.ts'
 import { mayHaveOfficeText } from '../../documents/office-kind.ts'
 import { existingFile } from '../../pc/existing-file.ts'
 import { openableFile } from '../../pc/openable-file.ts'
@@ -35,7 +35,7 @@ async function readPicture({ path, size, signal }: Reading): Promise<ToolResult>
 }
 
 /** An upload was read when it came in. */
-async function pdfPages(store: Store, { path, signal }: Reading): Promise<string> {
+async function pdfPages(store: Store, { path, signal }: Pick<Reading, 'path' | 'signal'>): Promise<string> {
   const upload = uploadAt(store, path)
   const known = upload && (await readAttachmentText(store, upload.id))
   return known ?? readPdf(path, signal)
@@ -45,6 +45,13 @@ async function pdfPages(store: Store, { path, signal }: Reading): Promise<string
 async function readOfficeFile({ path, wanted, signal }: Reading): Promise<string | undefined> {
   const read = await readOffice(path, signal)
   return read && documentPart(`${read.kind.toUpperCase()} ${path}`, read.text, wanted)
+}
+
+/** All that a PDF or an Office file says; nothing of any other file. */
+export async function documentText(store: Store, path: string, signal: AbortSignal) {
+  const head = await headOf(path)
+  if (describeFile(path, undefined, head).kind === 'pdf') return pdfPages(store, { path, signal })
+  if (mayHaveOfficeText(head)) return (await readOffice(path, signal))?.text
 }
 
 async function readPrivate(store: Store, { id, name, kind }: FileMeta, wanted: Wanted): Promise<string> {
@@ -87,15 +94,12 @@ export const readFileTool: ToolDefinition = {
 
   async run(args, ctx) {
     const { app, signal } = ctx
-    const given = attachedId(textArgument(args, 'path'), ctx)
+    const given = textArgument(args, 'path')
     const wanted = wantedOf(args)
-    // A file in the home folder may be called so, too.
-    const id = isId(given) && (await fileIdOf(given, ctx).catch(() => given))
-    const upload = id ? app.store.fileMeta(id) : undefined
-    const isUpload = canUseFile(upload, ctx.owner)
+    const upload = await uploadNamed(given, ctx)
     // What a private chat was given lies nowhere.
-    if (isUpload && upload.private) return { text: await readPrivate(app.store, upload, wanted) }
-    const path = await openableFile(app, isUpload ? app.store.filePath(upload.id) : given)
+    if (upload?.private) return { text: await readPrivate(app.store, upload, wanted) }
+    const path = await openableFile(app, upload ? app.store.filePath(upload.id) : given)
     const { size } = await existingFile(path)
     const file = { path, size, wanted, signal }
     // The first bytes tell what a file is: uploads have no extension.
@@ -110,8 +114,17 @@ export const readFileTool: ToolDefinition = {
   },
 }
 
+/** The upload or document that a model means by an id or, within its chat, by a name. */
+export async function uploadNamed(given: string, ctx: ToolContext): Promise<FileMeta | undefined> {
+  const named = attachedId(given, ctx)
+  // A file in the home folder may be called so, too.
+  const id = isId(named) && (await fileIdOf(named, ctx).catch(() => named))
+  const upload = id ? ctx.app.store.fileMeta(id) : undefined
+  return canUseFile(upload, ctx.owner) ? upload : undefined
+}
+
 /** An upload's path ends in an id, which says nothing to a person. */
-function uploadAsSource(store: Store, path: string): ToolResult['meta'] {
+export function uploadAsSource(store: Store, path: string): ToolResult['meta'] {
   const upload = uploadAt(store, path)
   return upload && { sources: [{ fileId: upload.id, fileName: upload.name }] }
 }

@@ -8,6 +8,7 @@ import type { ToolArgs, ToolDefinition } from '../../../common/tools.ts'
 import { config } from '../../../core/config.ts'
 import { IS_WIN } from '../../../core/system/platform.ts'
 import { editFileTool, writeFileTool } from '../../../core/tools/pc/change-files.ts'
+import { savePrivateUpload, saveUpload } from '../../../core/uploads/uploads.ts'
 import { photo } from '../../fakes/media-pc.ts'
 import { pdfFile, wordFile } from '../../fakes/office-files.ts'
 import { type Bench, freshFolder } from '../../start.ts'
@@ -239,6 +240,31 @@ test('a search goes by name, by content or by both', async () => {
   expect((await search({ max_results: 2 }))[0]).toMatch(/^2 match/)
   expect(await search({ content: '(' })).toEqual([expect.stringContaining('Unterminated group')])
   expect((await use('search_files', { root: join(root, 'gone') })).startsWith('Error: ENOENT')).toBe(true)
+})
+
+test('a search finds where one document speaks of something', async () => {
+  const pdf = pdfFile(['The tide rises', 'The highest surge'])
+  const path = put('within/tides.pdf', pdf)
+  const word = put('within/letter.docx', wordFile(['Dear Ann', 'The surge is over']))
+  const text = put('within/log.txt', 'calm\nSurge at noon')
+  const { store } = bench.app
+  const upload = await saveUpload(store, 'Tides.pdf', undefined, Buffer.from(pdf))
+  const hidden = await savePrivateUpload(store, 'Mine.pdf', undefined, Buffer.from(pdf))
+  const table: [root: string, name: string, line: string][] = [
+    [path, path, 'page 2, line 5: The highest surge'],
+    [word, word, '2: The surge is over'],
+    [text, text, '2: Surge at noon'],
+    [upload.id, 'Tides.pdf', 'page 2, line 5: The highest surge'],
+    [hidden.id, 'Mine.pdf', 'page 2, line 5: The highest surge'],
+  ]
+  for (const [root, name, line] of table)
+    expect(await use('search_files', { root, content: 'surge' })).toBe(`1 line of ${name}:\n    ${line}`)
+  expect(await use('search_files', { root: path, content: 'storm' })).toBe(
+    `Nothing in ${path} matches. A single word finds more.`,
+  )
+  expect(await use('search_files', { root: path })).toContain('read it with read_file')
+  const scanned = put('within/scanned.pdf', pdfFile(['']))
+  expect(await use('search_files', { root: scanned, content: 'x' })).toContain('probably scanned')
 })
 
 test('a line that is too long for a pattern costs no other result', async () => {

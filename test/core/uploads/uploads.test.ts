@@ -58,7 +58,7 @@ test('of a long log a model gets both ends, as of any text', async () => {
   const log = Array.from({ length: 40_000 }, (_, i) => `Zeile ${i}: größer 😀`).join('\n')
   const meta = await saveUpload(store, 'app.log', undefined, Buffer.from(log))
   const [text] = await read(meta)
-  const rest = `[Where something is cut out: read_file with path "${meta.id}" and offset gives it]`
+  const rest = `[Where something is cut out: search_files with root "${meta.id}" and content finds words in it, read_file with path "${meta.id}" and offset gives it]`
   expect(text).toBe(`Attached file "app.log":\n${rest}\n\`\`\`log\n${truncate(log, 40_000)}\n\`\`\``)
   // Whole where it leaves half of the window free.
   expect((await read(meta, { ...LOCAL, context: 1_000_000 }))[0]).toContain(log)
