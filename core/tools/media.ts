@@ -9,14 +9,16 @@ import {
 } from '../../common/media/formats.ts'
 import { TARGETS } from '../../common/stories/story.ts'
 import { countNoun, cutEnd } from '../../common/text.ts'
-import type { ToolDefinition } from '../../common/tools.ts'
+import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { startMedia } from '../media/chat-requests.ts'
 import { editMedia } from '../media/edits.ts'
+import { isImageFile } from '../uploads/uploads.ts'
 import { optionalText, textArgument } from './arguments.ts'
-import { attachedId } from './attached-file.ts'
+import { attachedId, filesOfChat } from './attached-file.ts'
 
 const LABEL_LENGTH = 50
 const EDIT_TIME = 15 * 60_000
+const MOST_PICTURES = 10
 
 const USUAL_EDGE = { photo: 1350, video: 1920 }
 const WAITS = { photo: 'about 20 seconds', video: 'about 3 to 5 minutes' }
@@ -114,10 +116,12 @@ const editImage: ToolDefinition = {
   async run(args, ctx) {
     const { app, chatId, owner } = ctx
     const { source_file_id, keep, variations, strength, aspect } = args
+    const sourceFileId = attachedId(optionalText(source_file_id), ctx)
+    if (!app.store.fileMeta(sourceFileId)) tellPictures(ctx)
     const outcome = await editMedia(app, {
       chatId,
       owner,
-      sourceFileId: attachedId(optionalText(source_file_id), ctx),
+      sourceFileId,
       strength: optionalText(strength) || 'subtle',
       instruction: textArgument(args, 'instruction'),
       keep,
@@ -128,6 +132,16 @@ const editImage: ToolDefinition = {
     const { fileIds, parentFileId, prompt } = outcome
     return `Edited the image: ${countNoun(fileIds.length, 'variation')} saved as ${fileIds.join(', ')} (parent ${parentFileId}, original untouched) and posted in this chat. Prompt: ${prompt}`
   },
+}
+
+/** A model that has guessed learns the ids, and the person reads nothing of it. */
+function tellPictures(ctx: ToolContext): void {
+  const files = filesOfChat(ctx).map(({ id }) => ctx.app.store.fileMeta(id))
+  const lines = files.flatMap((file) => (file && isImageFile(file) ? `- ${file.id} "${file.name}"` : []))
+  if (!lines.length) return
+  throw new Error(
+    `Give the file id of a picture. Those of this chat, the newest first:\n${lines.slice(0, MOST_PICTURES).join('\n')}`,
+  )
 }
 
 const makeStory: ToolDefinition = {

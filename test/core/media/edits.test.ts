@@ -74,6 +74,15 @@ test('an edit gives its variations, shows once in the queue, and leaves the sour
   )
 })
 
+test('a model that names no picture learns which there are, and the person reads no refusal', async () => {
+  const { bench, chat, chatId, source } = await editing()
+  const call = { name: 'edit_image', args: { instruction: 'make it brighter', source_file_id: 'the photo' } }
+  bench.model.reply({ tools: [call] }, 'Which one?')
+  const { parts } = await bench.ask(chatId, 'Brighter, please', { attachmentIds: [source.id] })
+  expect(parts[0]).toMatchObject({ result: expect.stringContaining(`- ${source.id} "holiday.jpg"`) })
+  expect(chat().messages).toHaveLength(2)
+})
+
 test('a refusal is posted, and nothing is started', async () => {
   const { bench, pc, chat, chatId, source, edit, jobs } = await editing()
   const { store } = bench.app
