@@ -32,8 +32,12 @@ const OPERATIONS: Operations<DocumentIr> = {
 export function applyOps(before: DocumentIr, list: unknown): { ir: DocumentIr; diff: string } {
   const ir = validateIr(before)
   const diff = runOps(ir.kind, list, OPERATIONS, ir)
-  for (const section of ir.doc.sections)
+  for (const section of ir.doc.sections) {
+    if (section.heading === REMOVED) section.heading = ''
     section.paragraphs = section.paragraphs.filter((text) => text !== REMOVED)
+  }
+  const filled = ir.doc.sections.filter(({ heading, paragraphs }) => heading || paragraphs.length)
+  if (filled.length) ir.doc.sections = filled
   return { ir: validateIr(ir), diff }
 }
 

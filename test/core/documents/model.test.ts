@@ -481,6 +481,9 @@ test('a paragraph without a text goes, and the others keep their numbers until a
     { op: 'replace_paragraph', index: 3, text: 'Meals' },
   ]
   expect(applyOps(TEXT, ops).ir.doc.sections[1]).toEqual({ heading: 'Costs', paragraphs: ['Meals'] })
+  const gone = [1, 2, 3].map((index) => ({ op: 'replace_paragraph', index, text: '' }))
+  expect(applyOps(TEXT, gone.slice(0, 1)).ir.doc.sections[1].heading).toBe('')
+  expect(applyOps(TEXT, gone).ir.doc.sections).toEqual([TEXT.doc.sections[0]])
 })
 
 test('a new paragraph is not said to stand beside one that was taken out', () => {
