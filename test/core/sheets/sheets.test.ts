@@ -67,7 +67,7 @@ test('a table on this PC is asked by its path, by nobody who is elsewhere', asyn
     signal: new AbortController().signal,
     progress() {},
   }
-  await expect(profile.run({ file_id: path }, ctx)).rejects.toThrow('There is no file')
+  await expect(profile.run({ file_id: path }, ctx)).rejects.toThrow('the user has to attach it')
 })
 
 test('a workbook that was made or changed in a chat is asked for what it holds now', async () => {
