@@ -13,7 +13,9 @@ const isMarked = (text: string) => HEADING_MARK.test(text)
 /** Each heading and paragraph, and how to write it over. */
 const placesOf = (sections: DocumentSection[]): { text: string; put(text: string): void }[] =>
   sections.flatMap((section) => [
-    ...(section.heading ? [{ text: section.heading, put: (text: string) => (section.heading = text) }] : []),
+    ...(section.heading
+      ? [{ text: section.heading, put: (text: string) => (section.heading = text.replace(HEADING_MARK, '')) }]
+      : []),
     ...section.paragraphs.map((text, i) => ({ text, put: (text: string) => (section.paragraphs[i] = text) })),
   ])
 

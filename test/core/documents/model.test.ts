@@ -508,10 +508,13 @@ test('an edit counts the paragraphs as they were given, also where one holds emp
 })
 
 test('an edit changes one spot, keeps a date a date, and leaves no old total behind', () => {
-  const { ir: text } = applyOps(TEXT, [{ op: 'replace_paragraph', index: 2, text: 'Lease' }])
+  const { ir: text } = applyOps(TEXT, [
+    { op: 'replace_paragraph', index: 1, text: '## Prices' },
+    { op: 'replace_paragraph', index: 2, text: 'Lease' },
+  ])
   expect(text.doc.sections).toEqual([
     TEXT.doc.sections[0],
-    { heading: 'Costs', paragraphs: ['Lease', 'Food'] },
+    { heading: 'Prices', paragraphs: ['Lease', 'Food'] },
   ])
 
   const before = validateSpec('xlsx', sheet([[{ v: 45292, fmt: 'date' }, 3, { v: 6, f: '=B1*2' }]]), 'Sums')
