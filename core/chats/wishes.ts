@@ -18,6 +18,8 @@ const germanWish = (things: string) =>
 
 const REMINDERS = 'schedule_create schedule_list'
 const TODOS = 'add_task list_tasks complete_task'
+/** "Make it red" comes next, and means no second one. */
+const APPS = 'create_artifact edit_artifact'
 
 /**
  * Plain ways to ask for something, with the tools that do it, or their family. A request has little room for
@@ -95,12 +97,12 @@ export const WISHES: [RegExp, string][] = [
   // The program, a new table, or one that is there already.
   [/\bexcel\b/i, 'make_document edit_document open_target sheet_profile sheet_query'],
   [/\b(?:csv|xlsx?)\b/i, 'sheets'],
-  [wish('app|game|calculator|simulation|widget', MAKE), 'create_artifact'],
-  [germanWish('eine? (?:\\w+ )?(?:app|spiel)'), 'create_artifact'],
+  [wish('app|game|calculator|simulation|widget', MAKE), APPS],
+  [germanWish('eine? (?:\\w+ )?(?:app|spiel)'), APPS],
   // Whatever it is called: "Build me a timer", "Programmier ein Tetris". But not "How do I build a shed?"
   [
     /(?:^|[.!?\n] ?|\b(?:you|please|bitte) )(?:build|code|program|programmiere?|baue?)(?: (?:me|us|mir|uns|bitte))* (?:an?|eine?n?) /i,
-    'create_artifact',
+    APPS,
   ],
   [wish('web ?site|web ?page|landing page', `${MAKE}|publish`), 'websites'],
   [germanWish('web-?site|webseite|internetseite|homepage'), 'websites'],

@@ -55,6 +55,7 @@ const FURTHER: Brief[] = [
     'name? content',
     'Make a small app, game or tool to use at once: one complete HTML page.',
   ],
+  ['edit_artifact', 'id content', 'Change one that you made: the whole new page.'],
   ['web_screenshot', 'url', 'Look at a web page.'],
   ['http_request', 'url method? headers? body?', 'Send a request to an API.'],
   [

@@ -84,7 +84,7 @@ const PLAIN_WAYS: Record<string, string[]> = {
   people_get: ['What can I cook for my son?', 'Was schenke ich meiner Mutter?', '¿Qué come mi hija?'],
   narration: ['Make a voice-over of this text', 'Read this in my voice'],
   websites: ['Build a website for my dog', 'Ich brauche eine Homepage für den Verein'],
-  create_artifact: [
+  edit_artifact: [
     'Build me a small game',
     'Bau ein kleines Spiel',
     'Can you code a clock?',
