@@ -135,13 +135,13 @@ test('a run is claimed before it waits: neither a second start nor a restart rep
 test('what came due unseen is told as one, and stays over a restart until it was seen', async () => {
   await using bench = await start()
   await create(bench)
-  await create(bench, { title: 'Call Bob', recurrence: { at: utc('2026-12-21T12:00') } })
+  await create(bench, { title: 'Call Bob', recurrence: { at: utc('2026-12-21T09:00') } })
   await create(bench, { title: 'Quiet', notify: false })
   await bench.quit()
   setClock('2026-12-24T09:00')
   await bench.launch()
   const due = await bench.get('/api/reminders')
-  expect(due).toMatchObject([{ title: 'Water' }, { title: 'Call Bob', dueAt: utc('2026-12-21T12:00') }])
+  expect(due).toMatchObject([{ title: 'Water' }, { title: 'Call Bob', dueAt: utc('2026-12-21T09:00') }])
   expect(bench.bridge.notices).toEqual([
     {
       title: '2 reminders',
