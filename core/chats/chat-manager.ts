@@ -15,7 +15,14 @@ import { compactNow, editCheckpoint, getCheckpoints, getContext, undoCompaction 
 import { feedbackSummary, setFeedback } from './feedback.ts'
 import { fork } from './fork.ts'
 import { type NoteOptions, postNote } from './notes.ts'
-import { type BlockState, edit, regenerate, restoreEarlier, setStructuredState } from './operations.ts'
+import {
+  type BlockState,
+  edit,
+  regenerate,
+  restoreEarlier,
+  savePrivate,
+  setStructuredState,
+} from './operations.ts'
 import { send, unqueue } from './queue.ts'
 import { readAhead, type SentAhead, type Typed } from './read-ahead.ts'
 import { continueAfterRestart, markInterrupted, pauseForRestart } from './resume.ts'
@@ -137,6 +144,10 @@ export class ChatManager {
   /** A new chat that begins as a copy of this one, up to a message or whole. */
   fork(chatId: string, msgId?: string): Promise<Chat> {
     return fork(this, chatId, msgId)
+  }
+
+  savePrivate(chatId: string): Promise<Chat> {
+    return savePrivate(this, chatId)
   }
 
   /** `rating` is "up", "down" or null, which takes it back. */

@@ -3,10 +3,12 @@ import type { Chat } from '../../common/chats/chats.ts'
 import type { ChatMessage, TurnOptions, UserMessage } from '../../common/chats/messages.ts'
 import { notFound, StatusError } from '../../common/errors.ts'
 import { isDirectMedia } from '../../common/media/messages.ts'
+import { PRIVATE_CHAT } from '../store/create-chat.ts'
 import { setAside, takeBack } from '../store/replaced.ts'
 import { dropResults, partsOf } from '../store/results.ts'
 import type { ChatManager } from './chat-manager.ts'
 import { readNote } from './feedback.ts'
+import { firstWords } from './queue.ts'
 import { saveListed } from './saving.ts'
 import { startTurn } from './turn.ts'
 
@@ -139,4 +141,14 @@ export function setStructuredState(manager: ChatManager, chatId: string, change:
   store.saveChat(chat, true)
   events.emit('chat.structured', { chatId, msgId, partIndex, blockId, state })
   return { ok: true }
+}
+
+/** Puts a private chat into the history, under its first words: several would be called the same there. */
+export async function savePrivate({ app: { store } }: ChatManager, chatId: string): Promise<Chat> {
+  const chat = store.privateChats.get(chatId)
+  const first = chat?.messages.find((message) => message.role === 'user')
+  if (first && chat?.title === PRIVATE_CHAT) chat.title = firstWords(first)
+  const saved = await store.persistPrivateChat(chatId)
+  if (!saved) throw new StatusError(404, 'Not a private chat')
+  return saved
 }

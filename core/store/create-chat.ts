@@ -16,6 +16,9 @@ interface ChatOptions {
   private?: boolean
 }
 
+/** What every private chat is called. */
+export const PRIVATE_CHAT = 'Private chat'
+
 /** Given form: callers of every age pass options, or bare texts whose meaning has to be guessed. */
 export type ChatOption = ChatOptions | string | null | undefined
 
@@ -95,7 +98,7 @@ export function createChat(
     archived: Boolean(options.archived),
     archivedAt: options.archived ? empty.createdAt : null,
     ...(owner && { owner }),
-    ...(isPrivate && { private: true, title: 'Private chat' }),
+    ...(isPrivate && { private: true, title: PRIVATE_CHAT }),
   }
   try {
     store.saveChat(chat, true)

@@ -32,8 +32,7 @@ export function registerChatRoutes(route: Route, app: App): void {
   route('POST', '/api/chats', NEW_CHAT, ({ body, who }) => createChat(app, body, who))
 
   route('POST', '/api/chats/:id/save', async ({ params }) => {
-    const chat = await store.persistPrivateChat(params.id)
-    if (!chat) throw new StatusError(404, 'Not a private chat')
+    const chat = await chats.savePrivate(params.id)
     events.emit('chat.meta', chatMeta(chat))
     emitPrivate(app, chat, false)
     return chat

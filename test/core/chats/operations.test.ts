@@ -240,6 +240,16 @@ test('Direct to media stays out of the conversation', async () => {
   expect(messages).toHaveLength(2)
 })
 
+test('a private chat joins the history under its first words, and is named with the next answer', async () => {
+  await using bench = await start()
+  const { id } = await bench.post('/api/chats', { private: true })
+  await bench.ask(id, 'A trip to Bonn?')
+  expect((await bench.post(`/api/chats/${id}/save`)).title).toBe('A trip to Bonn?')
+  bench.model.title = 'Travel plans'
+  await bench.ask(id, 'And back?')
+  await vi.waitUntil(async () => (await read(bench, id)).title === 'Travel plans')
+})
+
 test('ratings are kept on the answer and summed up by model', async () => {
   await using bench = await start()
   const { id, messages } = await chatWith(bench, 'One', 'Two')
