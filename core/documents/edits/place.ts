@@ -74,14 +74,16 @@ interface Chapters extends Pick<Around<unknown>, 'isHeading'> {
 function asNextChapter(given: string, at: number, { texts, isHeading, numbers, placeOf }: Chapters) {
   const heading = `${numbers[at - 1] ?? ''} ${texts[at - 1]}`.trim()
   // Clauses that are numbered by hand may look like their texts: then these lie between one number and the next.
-  const following = placeOf(heading, 1) ?? 0
+  const next = placeOf(heading, 1) ?? 0
+  // "1. May" does not go on in a list that Word counts.
+  const following = !numbers[at - 1] === !numbers[next] ? next : 0
   const hasTexts = (placeOf(heading, -1) ?? at) < at - 2 || following > at
   // "4. Press the button." is a step.
   const isClause = hasTexts && isShortLine(given.split('\n', 1)[0])
   const text = (isClause || isHeading(at - 1)) && asChapter(given, heading, texts[at] ?? '')
   if (!text) return
-  const next = texts.findIndex((_, index) => index >= at && (isHeading(index) || index === following))
-  return { at: unsigned(texts, next < 0 ? texts.length : next, at), text }
+  const end = texts.findIndex((_, index) => index >= at && (isHeading(index) || index === following))
+  return { at: unsigned(texts, end < 0 ? texts.length : end, at), text }
 }
 
 /** "4. ", "§ 4 " or "Step 4: ", but not "4 eggs". A heading may be marked as such. */

@@ -47,6 +47,7 @@ export function paragraphsIn(text: string): string[] {
 const LISTED =
   /<w:numPr\b(?!>(?:<w:ilvl [^>]*>)?<w:numId w:val="0")|<w:pStyle w:val="(?:List(?:Bullet|Number)|Aufz)/
 const LIST_MARK = /^(?:[-*•]|\d{1,3}[.)])\s+/
+const BULLET = /^[-*•]\s+/
 
 const NUMBER = /^[^\d\s-]*\s?(\d+)/
 /** Points that a model may add or miscount. */
@@ -62,7 +63,17 @@ export function textLike(text: string, like: Block): string {
   if (own < counted || own > counted + MOST_AHEAD) return text
   // "30 days" begins with no number of a clause.
   if (like.number && /\D/.test(numbering) && numbering === numberingIn(like)) return withoutNumbering(text)
-  return like.number || LISTED.test(like.xml) ? text.replace(LIST_MARK, '') : asPoint(text, like.texts[0])
+  if (!like.number && !LISTED.test(like.xml)) return asPoint(text, like.texts[0])
+  // Where Word counts no number, "3. May" is a day.
+  return text.replace(like.number === '' ? BULLET : LIST_MARK, '')
+}
+
+/** The text in place of that of a paragraph: marks that this one did not have are those of Word. */
+export function textInPlace(text: string, old: Block): string {
+  const [words] = old.texts
+  if (HEADING_MARK.test(words) || LIST_MARK.test(words)) return text
+  const own = text.replace(HEADING_MARK, '')
+  return old.number || LISTED.test(old.xml) ? textLike(own, old) : own
 }
 
 /** As a person reads it. */

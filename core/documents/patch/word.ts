@@ -9,7 +9,7 @@ import { lineNumbers } from '../word-text.ts'
 import { headingStyles } from './heading-styles.ts'
 import { findLine, withLineText } from './lines.ts'
 import { childrenOf, type Element, elementOf, replaced, withInside } from './markup.ts'
-import { isParagraph } from './new-line.ts'
+import { isParagraph, textInPlace } from './new-line.ts'
 import type { OfficePackage } from './package.ts'
 import { withoutGoneRows, withoutRow } from './table-rows.ts'
 
@@ -29,7 +29,7 @@ const MARGIN = /^(Header|Footer): /
 export interface Block {
   xml: string
   texts: string[]
-  /** What Word counts for a paragraph, as "3." */
+  /** What Word counts for a paragraph, as "3."; empty beside a bullet, nothing where that is not known. */
   number?: string
   /** The styles of headings in its document. */
   headings?: Set<string>
@@ -86,11 +86,12 @@ export function replaceParagraph(file: OfficePackage, { blocks }: WordText, op: 
   const texts = blocks.flatMap(({ texts }) => texts)
   const isBeside = find != null && !hasWords(find, texts) && replaceBeside(file, wish)
   if (isBeside) return isBeside
-  const { index, text, change } = replacedParagraph(wish, texts)
+  const { index, text: given, change } = replacedParagraph(wish, texts)
   const { place, own } = blockAt(blocks, index)
-  blocks[place] = text.trim()
-    ? blockOf(withLine(blocks[place].xml, blocks[place].texts, own, text), blocks[place].headings)
-    : withoutText(blocks[place], own)
+  const block = blocks[place]
+  const text = isParagraph(block) ? textInPlace(given, block) : given
+  const xml = text.trim() && withLine(block.xml, block.texts, own, text)
+  blocks[place] = xml ? { ...blockOf(xml, block.headings), number: block.number } : withoutText(block, own)
   const isLeft =
     find != null && op.index == null && linesBeside(file).some(({ lines }) => hasWords(find, lines))
   return isLeft ? `${change}; the same words still stand in the margin of the pages or in a note` : change

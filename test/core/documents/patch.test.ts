@@ -623,6 +623,32 @@ test('where Word counts the clauses, a new one takes its place among them and no
   expect(edit(file, 'docx', day).part('word/document.xml')).toBe(lease(clause('§ 1 of the house rules')))
 })
 
+test('where Word draws the marks of a list, new words bring none, and "3. May" is a day', () => {
+  const listed = (list: number, words: string) =>
+    `<w:p><w:pPr><w:numPr><w:numId w:val="${list}"/></w:numPr></w:pPr>${run(words)}</w:p>`
+  const heading = (words: string) => `<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr>${run(words)}</w:p>`
+  const plan = (title: string, days: string[], steps: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${[heading(title), ...days.map((words) => listed(1, words)), ...steps.map((words) => listed(2, words))].join('')}</w:body></w:document>`
+  const list = (id: number, format: string, sign: string) =>
+    `<w:abstractNum w:abstractNumId="${id}"><w:lvl w:ilvl="0"><w:numFmt w:val="${format}"/><w:lvlText w:val="${sign}"/></w:lvl></w:abstractNum><w:num w:numId="${id}"><w:abstractNumId w:val="${id}"/></w:num>`
+  const file = zip({
+    'word/document.xml': plan('Days', ['Start', 'Party'], ['Cut', 'Cook']),
+    'word/numbering.xml': `<w:numbering xmlns:w="w">${list(1, 'bullet', '•')}${list(2, 'decimal', '%1.')}</w:numbering>`,
+  })
+  const { part } = edit(
+    file,
+    'docx',
+    { op: 'replace_paragraph', find: 'Days', text: '## Plan' },
+    { op: 'replace_paragraph', find: 'Start', text: '- 1. May: Start' },
+    { op: 'replace_paragraph', find: 'Cut', text: '1. Peel' },
+    { op: 'add_paragraph', text: '3. May: Feast', after: 'Start' },
+    { op: 'add_paragraph', text: '3. Eat', after: 'Cook' },
+  )
+  expect(part('word/document.xml')).toBe(
+    plan('Plan', ['1. May: Start', '3. May: Feast', 'Party'], ['Peel', 'Cook', 'Eat']),
+  )
+})
+
 test('points with a mark of their own stay a list, as in the files that are written here', () => {
   const point = (words: string, mark = '-') =>
     `<w:p><w:pPr><w:pStyle w:val="List"/></w:pPr><w:r><w:t xml:space="preserve">${mark}</w:t><w:tab/><w:t xml:space="preserve">${words}</w:t></w:r></w:p>`
