@@ -1,5 +1,6 @@
 import type { ChatMessage } from '../../common/chats/messages.ts'
 import { documentFileName } from '../../common/documents.ts'
+import { asText } from '../../common/text.ts'
 import type { ToolContext } from '../../common/tools.ts'
 
 type Caller = Pick<ToolContext, 'app' | 'chatId'>
@@ -20,6 +21,9 @@ export function attachedId<T>(given: T, ctx: Caller): T | string {
   return named?.id ?? given
 }
 
+/** Theirs lie on this PC, where the path is all that names them. */
+const WRITES = /^(?:write|edit)_file$/
+
 /** What was attached to a chat, and made there: the newest first. */
 export function filesOfChat({ app, chatId }: Caller): NamedFile[] {
   const chat = chatId ? app.store.getChat(chatId) : undefined
@@ -30,6 +34,10 @@ function filesIn(message: ChatMessage, { store }: Caller['app']): NamedFile[] {
   if (message.role === 'user') return message.attachments
   return message.parts.flatMap((part) => {
     if (part.type === 'media') return part.variations ?? part.file
+    if (part.type === 'tool' && part.status === 'done' && WRITES.test(part.name)) {
+      const path = asText(part.args.path)
+      return { id: path, name: path }
+    }
     if (part.type === 'tool') return store.fileMeta(part.meta?.exportedFileId ?? '') ?? []
     // An upload that was changed goes by its own id still.
     if (part.type !== 'document' || (part.document.takenOver && !part.document.path)) return []

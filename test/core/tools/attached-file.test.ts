@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Agent } from '../../../common/agents/agent.ts'
 import { start } from '../../start.ts'
+import { homeWith } from '../file-index/home.ts'
 
 test('an attached file that a model calls by its name reaches the tables, the reader and agents', async () => {
   await using bench = await start({ settings: { alwaysAllow: ['sheet_export'] } })
@@ -44,4 +45,23 @@ test('a document made in a chat reaches the slides that are made of it, and agen
   await call('spawn_agent', { name: 'Ada', task: 'Check it', attachment_ids: [document] })
   const [agent]: Agent[] = bench.app.agents.agents.values().toArray()
   expect(agent.attachments).toMatchObject([{ name: 'Costs.docx' }])
+})
+
+test('a file that a model has written is the one that it reads, whatever is attached under that name', async () => {
+  await homeWith()
+  await using bench = await start({ settings: { alwaysAllow: ['write_file'] } })
+  const { id: fileId } = await bench.upload('notes.md', 'Old words')
+  const { id } = await bench.post('/api/chats')
+  const path = 'notes.md'
+  const calls = [
+    { name: 'read_file', args: { path } },
+    { name: 'write_file', args: { path, content: 'New words' } },
+    { name: 'read_file', args: { path } },
+  ]
+  for (const call of calls) bench.model.reply({ tools: [call] })
+  bench.model.reply('Done.')
+  const { parts } = await bench.ask(id, 'Make them new', { attachmentIds: [fileId] })
+  const [old, , written] = parts.flatMap((part) => (part.type === 'tool' ? part.result : []))
+  expect(old).toContain('Old words')
+  expect(written).toContain('New words')
 })
