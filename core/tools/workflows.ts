@@ -24,8 +24,13 @@ const runWorkflow: ToolDefinition = {
   async run(args, ctx) {
     const { workflows } = ctx.app
     const key = args.workflow_id ? 'id' : 'name'
-    const workflow = workflows.list(callerOf(ctx)).find((workflow) => workflow[key] === named(args))
-    if (!workflow) throw new Error(`${`No workflow ${named(args)}`.trim()}.`)
+    const saved = workflows.list(callerOf(ctx))
+    const workflow = saved.find((workflow) => workflow[key] === named(args))
+    if (!workflow) {
+      // No tool lists them, and people say "my quotes workflow" for "Quotes".
+      const names = [...new Set(saved.map(({ name }) => `"${name}"`))].join(', ')
+      throw new Error(`${`No workflow ${named(args)}`.trim()}.${names && ` There are: ${names}.`}`)
+    }
     const { id } = workflows.start(workflow, ctx.chatId)
     return {
       text: `Started workflow "${workflow.name}" (run ${id}). Its nodes are running; the final result will be posted in this chat and shown in the Workflows panel.`,

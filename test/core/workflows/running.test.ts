@@ -88,7 +88,9 @@ test('a chat runs the newest workflow of a name, and gets its result after the a
     'End done',
     'workflow.done',
   ])
-  await expect(use(bench, 'run_workflow', { workflow_name: 'quotes' })).rejects.toThrow('No workflow quotes.')
+  await expect(use(bench, 'run_workflow', { workflow_name: 'quotes' })).rejects.toThrow(
+    'No workflow quotes. There are: "Quotes".',
+  )
 })
 
 test('judges pass on what they can, and long inputs share the room', async () => {
