@@ -26,7 +26,7 @@ const WAITS = { photo: 'about 20 seconds', video: 'about 3 to 5 minutes' }
 /** What models write in place of our looks, such as "cartoon". A drawing that looks real is drawn. */
 const LOOKS: [RegExp, Style][] = [
   [/3d|cgi|render/i, 'cgi'],
-  [/2d|anim|cartoon|comic|draw|sketch|illustrat|paint|watercolou?r/i, 'animated'],
+  [/2d|anim(?:e|at)|cartoon|comic|draw|sketch|illustrat|paint|watercolou?r/i, 'animated'],
   [/photo|real/i, 'photoreal'],
 ]
 

@@ -41,6 +41,7 @@ test('a look in words of its own is made as the nearest, and the answer tells wh
   const looks = [
     ['cartoon', 'Animated', 'animated'],
     ['Photorealistic', 'Photoreal', 'photoreal'],
+    ['animal photography', 'Photoreal', 'photoreal'],
     ['3D render', 'CGI', 'cgi'],
     ['CGI', 'CGI', 'cgi'],
     ['gloomy', 'Animated', 'animated'],
