@@ -14,11 +14,14 @@ import { readInWorker } from '../../system/reader.ts'
 import { headOf } from '../../uploads/file-kind.ts'
 import { textArgument } from '../arguments.ts'
 import { assertShownTarget, tellLink } from './link-target.ts'
+import { uploadNamed } from './read-file.ts'
 
 const LOOK_TIME = 1000
 
 /** As `read_file` shows a line. */
 const NUMBERED = /^ *\d+ {2}/
+const IS_ATTACHED =
+  'is attached to the chat, and no file of this PC that could be changed. Give the new text as your answer, or save it with write_file.'
 const NO_NUMBERS = ' The line numbers that read_file shows are not in it: leave them out.'
 
 const writeLabel = ({ path, append }: Record<string, unknown>) =>
@@ -127,7 +130,8 @@ export const editFileTool: ToolDefinition = {
       `- ${textArgument(args, 'old_text')}\n+ ${textArgument(args, 'new_text')}`,
     ),
 
-  async run(args, { app, signal }) {
+  async run(args, ctx) {
+    const { app, signal } = ctx
     const path = await openableFile(app, textArgument(args, 'path'))
     const oldText = textArgument(args, 'old_text')
     const newText = textArgument(args, 'new_text')
@@ -136,7 +140,10 @@ export const editFileTool: ToolDefinition = {
       // Another call may have put a link there meanwhile.
       await openableFile(app, path)
       assertShownTarget(args, target)
-      await existingFile(path)
+      await existingFile(path).catch(async (error) => {
+        const attached = await uploadNamed(textArgument(args, 'path'), ctx)
+        throw attached ? new Error(`"${attached.name}" ${IS_ATTACHED}`) : error
+      })
       await refuseDocuments(target)
       const { count, bytes } = await readInWorker(
         REPLACE_TEXT,

@@ -49,19 +49,21 @@ test('a document made in a chat reaches the slides that are made of it, and agen
 
 test('a file that a model has written is the one that it reads, whatever is attached under that name', async () => {
   await homeWith()
-  await using bench = await start({ settings: { alwaysAllow: ['write_file'] } })
+  await using bench = await start({ settings: { alwaysAllow: ['write_file', 'edit_file'] } })
   const { id: fileId } = await bench.upload('notes.md', 'Old words')
   const { id } = await bench.post('/api/chats')
   const path = 'notes.md'
   const calls = [
     { name: 'read_file', args: { path } },
+    { name: 'edit_file', args: { path, old_text: 'Old', new_text: 'New' } },
     { name: 'write_file', args: { path, content: 'New words' } },
     { name: 'read_file', args: { path } },
   ]
   for (const call of calls) bench.model.reply({ tools: [call] })
   bench.model.reply('Done.')
   const { parts } = await bench.ask(id, 'Make them new', { attachmentIds: [fileId] })
-  const [old, , written] = parts.flatMap((part) => (part.type === 'tool' ? part.result : []))
+  const [old, edited, , written] = parts.flatMap((part) => (part.type === 'tool' ? part.result : []))
   expect(old).toContain('Old words')
+  expect(edited).toContain('"notes.md" is attached to the chat')
   expect(written).toContain('New words')
 })
