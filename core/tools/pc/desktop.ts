@@ -1,11 +1,18 @@
 import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { extname } from 'node:path'
+import { isId } from '../../../common/ids.ts'
 import { truncate } from '../../../common/text.ts'
-import type { ToolDefinition } from '../../../common/tools.ts'
+import type { ToolContext, ToolDefinition } from '../../../common/tools.ts'
+import { saveToDownloads } from '../../export/downloads.ts'
 import { openableFile } from '../../pc/openable-file.ts'
 import { startProgram } from '../../pc/programs.ts'
 import { isOwnAddress } from '../../system/own-address.ts'
 import { IS_WIN } from '../../system/platform.ts'
+import { canUseFile, fileOnDisk } from '../../uploads/uploads.ts'
 import { textArgument } from '../arguments.ts'
+import { attachedId } from '../attached-file.ts'
+import { fileIdOf } from '../documents.ts'
 
 const MAX_CLIPBOARD = 50_000
 const CLIPBOARD = IS_WIN ? 'Windows clipboard' : 'clipboard'
@@ -34,21 +41,39 @@ export const openTargetTool: ToolDefinition = {
   label: opening,
   summary: opening,
 
-  async run(args, { app }) {
+  async run(args, ctx) {
+    const { app } = ctx
     const target = textArgument(args, 'target')
     if (!isAddress(target)) {
       const path = await openableFile(app, target)
-      const isProgram = NAME_ALONE.test(target) && !existsSync(path)
+      const isThere = existsSync(path)
+      const isProgram = NAME_ALONE.test(target) && !isThere
       const started = isProgram && (await startProgram(target.trim()))
       if (started) return `Started ${started}`
-      const refusal = await app.bridge.openPath(path)
+      const ofChat = isThere ? undefined : await fileOfChat(target, ctx)
+      const refusal = await app.bridge.openPath(ofChat ?? path)
       if (refusal) throw new Error(isProgram ? `${refusal} No program is called so either.` : refusal)
+      if (ofChat) return `Opened ${ofChat}. To change what is open now, give that path to edit_document.`
     } else {
       if (isOwnAddress(app, target)) throw new Error('The pages of Brennic AI open only in its own window.')
       await app.bridge.openExternal(target)
     }
     return `Opened ${target}`
   },
+}
+
+/** What was attached to a chat, or made there, lies in no folder: a copy under its own name goes to the Downloads. */
+async function fileOfChat(target: string, ctx: ToolContext): Promise<string | undefined> {
+  const { app, owner } = ctx
+  const id = attachedId(target, ctx)
+  if (!isId(id)) return
+  const document = id.startsWith('d_') ? await app.documents.get(id, owner) : undefined
+  if (document?.path) return document.path
+  const file = fileOnDisk(app.store, await fileIdOf(id, ctx))
+  if (!file || !canUseFile(file.meta, owner)) return
+  const extension = extname(file.meta.name)
+  const name = file.meta.name.slice(0, file.meta.name.length - extension.length)
+  return saveToDownloads(app, name, extension, await readFile(file.path))
 }
 
 export const clipboardReadTool: ToolDefinition = {

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -30,6 +30,17 @@ test('addresses and paths open with the programs of this PC', async () => {
   expect(await open('~/odd.xyz')).toBe('Error: No program opens that.')
   expect(await open(`${bench.url}/?t=x`)).toContain('open only in its own window')
   expect(bench.bridge.opened).toHaveLength(targets.length)
+})
+
+test('what was given to a chat opens under its own name', async () => {
+  bench.app.downloadsDir = join(bench.dir, 'Downloads')
+  const { id: fileId } = await bench.upload('Plan.csv', 'Day,Hour')
+  const { id } = await bench.post('/api/chats')
+  bench.model.reply({ tools: [{ name: 'open_target', args: { target: 'Plan.csv' } }] }, 'Done.')
+  const { parts } = await bench.ask(id, 'Open it', { attachmentIds: [fileId] })
+  const path = join(bench.dir, 'Downloads/Plan.csv')
+  expect(parts[0]).toMatchObject({ result: expect.stringContaining(`Opened ${path}.`) })
+  expect([bench.bridge.opened, readFileSync(path, 'utf8')]).toEqual([[path], 'Day,Hour'])
 })
 
 test.runIf(IS_LINUX)('a program opens by the name that people call it', async () => {
