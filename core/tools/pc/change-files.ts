@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import type { App } from '../../../common/app.ts'
+import type { FileMeta } from '../../../common/files.ts'
 import { HIDDEN } from '../../../common/secrets.ts'
 import { asText, paragraphs } from '../../../common/text.ts'
 import { withTimeout } from '../../../common/time.ts'
@@ -12,6 +13,7 @@ import { REPLACE_TEXT } from '../../pc/reader-tasks.ts'
 import { hideSecrets } from '../../system/hide-secrets.ts'
 import { readInWorker } from '../../system/reader.ts'
 import { headOf } from '../../uploads/file-kind.ts'
+import { uploadAt } from '../../uploads/uploads.ts'
 import { textArgument } from '../arguments.ts'
 import { assertShownTarget, tellLink } from './link-target.ts'
 import { uploadNamed } from './read-file.ts'
@@ -20,8 +22,6 @@ const LOOK_TIME = 1000
 
 /** As `read_file` shows a line. */
 const NUMBERED = /^ *\d+ {2}/
-const IS_ATTACHED =
-  'is attached to the chat, and no file of this PC that could be changed. Give the new text as your answer, or save it with write_file.'
 const NO_NUMBERS = ' The line numbers that read_file shows are not in it: leave them out.'
 
 const writeLabel = ({ path, append }: Record<string, unknown>) =>
@@ -53,6 +53,7 @@ export const writeFileTool: ToolDefinition = {
 
   async run(args, { app, signal }) {
     const path = await openableFile(app, textArgument(args, 'path'))
+    refuseUpload(uploadAt(app.store, path))
     const content = textArgument(args, 'content')
     const append = args.append === true
     await changeFile(path, async (target) => {
@@ -66,6 +67,14 @@ export const writeFileTool: ToolDefinition = {
     })
     return `${append ? 'Appended' : 'Wrote'} ${content.length} characters to ${path}`
   },
+}
+
+/** The person's own file would stay as it is, and what was sent would be lost. */
+function refuseUpload(file?: FileMeta): void {
+  if (!file) return
+  throw new Error(
+    `"${file.name}" belongs to a chat, and is no file of this PC that could be changed. Give the new text as your answer, or save it with write_file.`,
+  )
 }
 
 const OFFICE_NAME = /\.(?:do[ct][xm]|xl[st][xmb]|p[po][ts][xm]|od[tsp])$/i
@@ -133,6 +142,7 @@ export const editFileTool: ToolDefinition = {
   async run(args, ctx) {
     const { app, signal } = ctx
     const path = await openableFile(app, textArgument(args, 'path'))
+    refuseUpload(uploadAt(app.store, path))
     const oldText = textArgument(args, 'old_text')
     const newText = textArgument(args, 'new_text')
     const all = args.replace_all === true
@@ -141,8 +151,8 @@ export const editFileTool: ToolDefinition = {
       await openableFile(app, path)
       assertShownTarget(args, target)
       await existingFile(path).catch(async (error) => {
-        const attached = await uploadNamed(textArgument(args, 'path'), ctx)
-        throw attached ? new Error(`"${attached.name}" ${IS_ATTACHED}`) : error
+        refuseUpload(await uploadNamed(textArgument(args, 'path'), ctx))
+        throw error
       })
       await refuseDocuments(target)
       const { count, bytes } = await readInWorker(

@@ -55,15 +55,18 @@ test('a file that a model has written is the one that it reads, whatever is atta
   const path = 'notes.md'
   const calls = [
     { name: 'read_file', args: { path } },
-    { name: 'edit_file', args: { path, old_text: 'Old', new_text: 'New' } },
+    ...[path, bench.app.store.filePath(fileId)].map((path) => ({
+      name: 'edit_file',
+      args: { path, old_text: 'Old', new_text: 'New' },
+    })),
     { name: 'write_file', args: { path, content: 'New words' } },
     { name: 'read_file', args: { path } },
   ]
   for (const call of calls) bench.model.reply({ tools: [call] })
   bench.model.reply('Done.')
   const { parts } = await bench.ask(id, 'Make them new', { attachmentIds: [fileId] })
-  const [old, edited, , written] = parts.flatMap((part) => (part.type === 'tool' ? part.result : []))
+  const [old, ...more] = parts.flatMap((part) => (part.type === 'tool' ? (part.result ?? []) : []))
   expect(old).toContain('Old words')
-  expect(edited).toContain('"notes.md" is attached to the chat')
-  expect(written).toContain('New words')
+  for (const edited of more.slice(0, 2)) expect(edited).toContain('"notes.md" belongs to a chat')
+  expect(more.at(-1)).toContain('New words')
 })
