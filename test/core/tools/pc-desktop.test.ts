@@ -16,6 +16,17 @@ beforeEach(() => {
   bench.bridge.opened = []
 })
 
+test('what was given to a chat opens under its own name', async () => {
+  bench.app.downloadsDir = join(bench.dir, 'Downloads')
+  const { id: fileId } = await bench.upload('Plan.csv', 'Day,Hour')
+  const { id } = await bench.post('/api/chats')
+  bench.model.reply({ tools: [{ name: 'open_target', args: { target: 'Plan.csv' } }] }, 'Done.')
+  const { parts } = await bench.ask(id, 'Open it', { attachmentIds: [fileId] })
+  const path = join(bench.dir, 'Downloads/Plan.csv')
+  expect(parts[0]).toMatchObject({ result: expect.stringContaining(`Opened ${path}.`) })
+  expect([bench.bridge.opened, readFileSync(path, 'utf8')]).toEqual([[path], 'Day,Hour'])
+})
+
 test('addresses and paths open with the programs of this PC', async () => {
   const open = (target: string) => call(bench, 'open_target', { target })
   const targets = ['https://example.com/a', 'mailto:ann@example.com', 'C:/Users', 'C:\\Users', '~/Downloads']
@@ -30,17 +41,6 @@ test('addresses and paths open with the programs of this PC', async () => {
   expect(await open('~/odd.xyz')).toBe('Error: No program opens that.')
   expect(await open(`${bench.url}/?t=x`)).toContain('open only in its own window')
   expect(bench.bridge.opened).toHaveLength(targets.length)
-})
-
-test('what was given to a chat opens under its own name', async () => {
-  bench.app.downloadsDir = join(bench.dir, 'Downloads')
-  const { id: fileId } = await bench.upload('Plan.csv', 'Day,Hour')
-  const { id } = await bench.post('/api/chats')
-  bench.model.reply({ tools: [{ name: 'open_target', args: { target: 'Plan.csv' } }] }, 'Done.')
-  const { parts } = await bench.ask(id, 'Open it', { attachmentIds: [fileId] })
-  const path = join(bench.dir, 'Downloads/Plan.csv')
-  expect(parts[0]).toMatchObject({ result: expect.stringContaining(`Opened ${path}.`) })
-  expect([bench.bridge.opened, readFileSync(path, 'utf8')]).toEqual([[path], 'Day,Hour'])
 })
 
 test.runIf(IS_LINUX)('a program opens by the name that people call it', async () => {
