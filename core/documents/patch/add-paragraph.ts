@@ -96,7 +96,7 @@ function putParagraph({ xml, body, blocks }: WordText, given: string, at: number
   const count = blocks.reduce((sum, { texts }) => sum + texts.length, 0)
   if (at < count || isAfter) {
     const { place, own } = blockAt(blocks, isAfter ? at - 1 : at)
-    const like = paragraphFor(blocks, place, given)
+    const like = paragraphFor(blocks, place, given, !isAfter)
     const line = withNewLine(blocks[place], own, like ? textLike(text, like) : text, {
       isBefore: !isAfter,
       like: like?.xml,

@@ -50,15 +50,14 @@ const LIST_MARK = /^(?:[-*•]|\d{1,3}[.)])\s+/
 const BULLET = /^[-*•]\s+/
 
 const NUMBER = /^[^\d\s-]*\s?(\d+)/
+const numberAt = (text = '') => Number(NUMBER.exec(text)?.[1] ?? Number.NaN)
 /** Points that a model may add or miscount. */
 const MOST_AHEAD = 5
 
 /** The text as one more point where that is one. Word itself draws most marks, and counts most numbers. */
 export function textLike(text: string, like: Block): string {
   const numbering = numberingOf(text)
-  const [own, counted] = [text, like.number ?? ''].map((words) =>
-    Number(NUMBER.exec(words)?.[1] ?? Number.NaN),
-  )
+  const [own, counted] = [text, like.number].map(numberAt)
   // "1. July" behind point 3 is a day.
   if (own < counted || own > counted + MOST_AHEAD) return text
   // "30 days" begins with no number of a clause.
@@ -83,14 +82,35 @@ export const isParagraph = ({ xml, texts }: Block): boolean =>
   texts.length === 1 && elementOf(xml)?.name === 'p'
 
 /**
+ * Tells the points of lists in which a new text has no place: "1. Call" below a list of three steps would be counted as
+ * the fourth, and has no bullet.
+ */
+function ofOtherLists(blocks: Block[], place: number, text: string, isBefore: boolean) {
+  const beside = blocks.slice(Math.max(0, place - (isBefore ? 1 : 0))).slice(0, 2)
+  const last = blocks.slice(0, place + 1).findLast(({ number }) => number)
+  const goesOn = numberAt(last?.number) + 1 === numberAt(text)
+  const hasBullet = ({ number, xml }: Block) => number === '' && LISTED.test(xml)
+  return (block: Block): boolean =>
+    !beside.includes(block) &&
+    !hasHeadingStyle(block) &&
+    (block.number ? !goesOn : hasBullet(block) && /^\d/.test(text))
+}
+
+/**
  * The paragraph whose look a new one takes: clauses look like clauses, and a text below a heading is none. `given` is
  * the text as a model wrote it.
  */
-export function paragraphFor(blocks: Block[], place: number, given: string): Block | undefined {
+export function paragraphFor(
+  blocks: Block[],
+  place: number,
+  given: string,
+  isBefore = false,
+): Block | undefined {
   // A letter paper has none yet.
   if (place < 0) return
+  const isOfOther = ofOtherLists(blocks, place, given, isBefore)
   const near = [blocks[place], ...blocks.slice(0, place).reverse(), ...blocks.slice(place + 1)].filter(
-    isParagraph,
+    (block) => isParagraph(block) && !isOfOther(block),
   )
   const text = given.replace(HEADING_MARK, '')
   const numbering = numberingOf(text)
@@ -105,8 +125,8 @@ export function paragraphFor(blocks: Block[], place: number, given: string): Blo
   if (alike) return alike
   const isOther = (block: Block) =>
     isHeading(block) || isPoint(block.texts[0]) !== isPoint(textLike(text, block))
-  const [beside] = near
-  if (!beside || !isOther(beside)) return beside
+  const [nearest] = near
+  if (!nearest || !isOther(nearest)) return nearest
   // Below a heading it looks like what stands there; below a new one like the text of the chapters before.
   const [below, above] = [blocks.slice(place + 1), blocks.slice(0, place).reverse()].map((all) =>
     all.filter(isParagraph),

@@ -623,17 +623,40 @@ test('where Word counts the clauses, a new one takes its place among them and no
   expect(edit(file, 'docx', day).part('word/document.xml')).toBe(lease(clause('§ 1 of the house rules')))
 })
 
+const numbering = (id: number, format: string, sign: string) =>
+  `<w:abstractNum w:abstractNumId="${id}"><w:lvl w:ilvl="0"><w:numFmt w:val="${format}"/><w:lvlText w:val="${sign}"/></w:lvl></w:abstractNum><w:num w:numId="${id}"><w:abstractNumId w:val="${id}"/></w:num>`
+/** 1 has bullets, and 2 numbers. */
+const LISTS = `<w:numbering xmlns:w="w">${numbering(1, 'bullet', '•')}${numbering(2, 'decimal', '%1.')}</w:numbering>`
+
+test('a new list is not counted with another that stands elsewhere', () => {
+  const step = `<w:p><w:pPr><w:numPr><w:numId w:val="2"/></w:numPr></w:pPr>${run('Cut')}</w:p>`
+  const soup = (above: string[], below: string[]) => {
+    const [intro, end] = [above, below].map((all) => all.map((words) => `<w:p>${run(words)}</w:p>`).join(''))
+    return `<w:document xmlns:w="w"><w:body>${intro}${step}${end}</w:body></w:document>`
+  }
+  const file = zip({
+    'word/document.xml': soup(['Soup', 'For four.'], ['Enjoy!']),
+    'word/numbering.xml': LISTS,
+  })
+  const add = { op: 'add_paragraph', text: '1. Call Ann\n2. Call Tom' }
+  const calls = ['1. Call Ann', '2. Call Tom']
+  expect(edit(file, 'docx', add).part('word/document.xml')).toBe(
+    soup(['Soup', 'For four.'], ['Enjoy!', ...calls]),
+  )
+  expect(edit(file, 'docx', { ...add, after: 'Soup' }).part('word/document.xml')).toBe(
+    soup(['Soup', ...calls, 'For four.'], ['Enjoy!']),
+  )
+})
+
 test('where Word draws the marks of a list, new words bring none, and "3. May" is a day', () => {
   const listed = (list: number, words: string) =>
     `<w:p><w:pPr><w:numPr><w:numId w:val="${list}"/></w:numPr></w:pPr>${run(words)}</w:p>`
   const heading = (words: string) => `<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr>${run(words)}</w:p>`
   const plan = (title: string, days: string[], steps: string[]) =>
     `<w:document xmlns:w="w"><w:body>${[heading(title), ...days.map((words) => listed(1, words)), ...steps.map((words) => listed(2, words))].join('')}</w:body></w:document>`
-  const list = (id: number, format: string, sign: string) =>
-    `<w:abstractNum w:abstractNumId="${id}"><w:lvl w:ilvl="0"><w:numFmt w:val="${format}"/><w:lvlText w:val="${sign}"/></w:lvl></w:abstractNum><w:num w:numId="${id}"><w:abstractNumId w:val="${id}"/></w:num>`
   const file = zip({
     'word/document.xml': plan('Days', ['Start', 'Party'], ['Cut', 'Cook']),
-    'word/numbering.xml': `<w:numbering xmlns:w="w">${list(1, 'bullet', '•')}${list(2, 'decimal', '%1.')}</w:numbering>`,
+    'word/numbering.xml': LISTS,
   })
   const { part } = edit(
     file,
