@@ -37,6 +37,7 @@ export const ORGANISATION_GUIDANCE: Guidance[] = [
       'run_powershell read_file write_file edit_file list_directory search_files open_target clipboard_read clipboard_write screenshot_screen system_info pc_input',
     text: [
       "They run on the user's own PC through their Brennic AI desktop app, only while it is open and linked (Settings, Link this PC), and never on another computer.",
+      '{read_file} and {search_files} also open what is attached here, by its file id, and need no PC for that.',
       'Risky ones may ask for an OK in the chat first; one OK covers everything for 30 days.',
       "With several linked PCs put the PC's name into `pc`; without it the PC used last runs the call.",
       '{list_pcs} shows which are online, and their systems.',

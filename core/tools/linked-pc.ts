@@ -1,7 +1,11 @@
+import type { FileMeta } from '../../common/files.ts'
+import { isOwnIn } from '../../common/owners.ts'
 import { LINK_TOOL_NAMES } from '../../common/pc-tools.ts'
-import { trimmed } from '../../common/text.ts'
-import type { ToolDefinition } from '../../common/tools.ts'
+import { asText, trimmed } from '../../common/text.ts'
+import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { callLinkedPc, linkedTimeLimit, listPcs, STATUS_TIMEOUT_MS } from '../web-link/linked-pcs.ts'
+import { readUpload, uploadNamed } from './pc/read-file.ts'
+import { searchIn } from './pc/search-in-file.ts'
 import { shellTool } from './pc/shell.ts'
 import { pcTools } from './pc.ts'
 
@@ -43,6 +47,41 @@ function linkedCopy(tool: ToolDefinition): ToolDefinition {
   }
 }
 
+/** Of an upload, or of a document made in a chat. */
+const FILE_ID = /^[fd]_[\w-]{12,16}$/
+
+/**
+ * What a member has attached lies here, not on their PC. By its id it is opened without a question, and no PC is ever
+ * asked for it.
+ */
+function alsoForUploads(tool: ToolDefinition): ToolDefinition {
+  const { name, run } = tool
+  if (name !== 'read_file' && name !== 'search_files') return tool
+  const named = name === 'read_file' ? 'path' : 'root'
+  return {
+    ...tool,
+    risk: (args) => (FILE_ID.test(asText(args[named])) ? 'pc-link' : 'read'),
+    async run(args, ctx) {
+      const given = asText(args[named])
+      const upload = await ownUpload(given, ctx)
+      const isFileId = FILE_ID.test(given)
+      if (isFileId && !upload) throw new Error(`There is no file "${given}".`)
+      if (!upload || (!isFileId && (upload.name !== given || trimmed(args.pc)))) return run(args, ctx)
+      return name === 'read_file'
+        ? readUpload(ctx.app.store, upload, args)
+        : searchIn(upload, asText(args.content), ctx)
+    },
+  }
+}
+
+async function ownUpload(given: string, ctx: ToolContext): Promise<FileMeta | undefined> {
+  const { app, owner, chatId } = ctx
+  const upload = await uploadNamed(given, ctx)
+  if (!upload || !isOwnIn(app, upload, owner)) return
+  // A private chat keeps its files to itself.
+  return upload.private && !app.store.leavesNoTrace(chatId) ? undefined : upload
+}
+
 const listPcsTool: ToolDefinition = {
   name: 'list_pcs',
   category: 'pc',
@@ -58,6 +97,9 @@ const listPcsTool: ToolDefinition = {
 
 /** What an organisation has in place of the PC tools: the same ones, on the member's own PC. */
 export const linkPcTools: ToolDefinition[] = [
-  ...pcTools.filter(({ name }) => LINK_TOOL_NAMES.includes(name)).map(linkedCopy),
+  ...pcTools
+    .filter(({ name }) => LINK_TOOL_NAMES.includes(name))
+    .map(linkedCopy)
+    .map(alsoForUploads),
   listPcsTool,
 ]

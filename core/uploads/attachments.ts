@@ -200,8 +200,7 @@ async function buildTextParts(
   const language = name.slice(name.lastIndexOf('.') + 1)
   const title = kind === 'pdf' ? `Attached PDF "${name}" (text extracted):` : `Attached file "${name}":`
   const content = kind === 'pdf' ? `\n${text}` : `\`\`\`${language}\n${text}\n\`\`\``
-  // Members of an organisation have no tool that opens uploads.
-  const rest = text.length > LONG_TEXT && !store.tenant && restNote(id, kind)
+  const rest = text.length > LONG_TEXT && restNote(id, kind)
   return [{ type: 'text', text: lines(title, rest, content) }]
 }
 

@@ -9,7 +9,7 @@ import type { Store } from '../../store/store.ts'
 import { IS_WIN } from '../../system/platform.ts'
 import { readInWorker } from '../../system/reader.ts'
 import { describeFile, headOf } from '../../uploads/file-kind.ts'
-import { COPY_MIME, UNSEEN_PICTURE } from '../../uploads/pictures.ts'
+import { COPY_MIME, pictureCopy, UNSEEN_PICTURE } from '../../uploads/pictures.ts'
 import { PICTURE_COPY } from '../../uploads/reader-tasks.ts'
 import { canUseFile, readAttachmentText, uploadAt } from '../../uploads/uploads.ts'
 import { textArgument, wholeArgument } from '../arguments.ts'
@@ -18,6 +18,8 @@ import { fileIdOf } from '../documents.ts'
 import { documentPart, pdfPart, readOffice, readPdf, type Wanted } from './read-document.ts'
 
 const DEFAULT_LINES = 2000
+/** Characters. */
+const LONGEST_TEXT = 50_000_000
 
 const IN_PIECES = IS_WIN ? 'Get-Content -TotalCount / -Tail' : 'head, tail or sed -n'
 
@@ -54,10 +56,25 @@ export async function documentText(store: Store, path: string, signal: AbortSign
   if (mayHaveOfficeText(head)) return (await readOffice(path, signal))?.text
 }
 
-async function readPrivate(store: Store, { id, name, kind }: FileMeta, wanted: Wanted): Promise<string> {
+/** An upload that lies nowhere, or is read for somebody who must not learn where. */
+export async function readUpload(store: Store, upload: FileMeta, args: ToolArgs): Promise<ToolResult> {
+  const { id, name, kind } = upload
+  const meta = asSource(upload)
+  if (kind === 'image') {
+    const copy = await pictureCopy(store, id)
+    if (!copy) throw new Error(UNSEEN_PICTURE)
+    return { text: `Image ${name}`, images: [{ mime: COPY_MIME, data: copy.whole }], meta }
+  }
+  const text = await uploadText(store, upload)
+  const part = kind === 'pdf' ? pdfPart : documentPart
+  return { text: part(name, text, wantedOf(args)), meta }
+}
+
+export async function uploadText(store: Store, { id, name, chars = 0 }: FileMeta): Promise<string> {
+  if (chars > LONGEST_TEXT) throw new Error(`${name} is too long to be read here.`)
   const text = await readAttachmentText(store, id)
   if (text === undefined) throw new Error(`${name} has no text.`)
-  return kind === 'pdf' ? pdfPart(name, text, wanted) : documentPart(name, text, wanted)
+  return text
 }
 
 async function readLines({ path, wanted, signal }: Reading): Promise<string> {
@@ -95,12 +112,11 @@ export const readFileTool: ToolDefinition = {
   async run(args, ctx) {
     const { app, signal } = ctx
     const given = textArgument(args, 'path')
-    const wanted = wantedOf(args)
     const upload = await uploadNamed(given, ctx)
-    // What a private chat was given lies nowhere.
-    if (upload?.private) return { text: await readPrivate(app.store, upload, wanted) }
+    if (upload?.private) return readUpload(app.store, upload, args)
     const path = await openableFile(app, upload ? app.store.filePath(upload.id) : given)
     const { size } = await existingFile(path)
+    const wanted = wantedOf(args)
     const file = { path, size, wanted, signal }
     // The first bytes tell what a file is: uploads have no extension.
     const head = await headOf(path)
@@ -126,5 +142,7 @@ export async function uploadNamed(given: string, ctx: ToolContext): Promise<File
 /** An upload's path ends in an id, which says nothing to a person. */
 export function uploadAsSource(store: Store, path: string): ToolResult['meta'] {
   const upload = uploadAt(store, path)
-  return upload && { sources: [{ fileId: upload.id, fileName: upload.name }] }
+  return upload && asSource(upload)
 }
+
+const asSource = ({ id, name }: FileMeta) => ({ sources: [{ fileId: id, fileName: name }] })

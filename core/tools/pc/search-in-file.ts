@@ -1,3 +1,4 @@
+import type { FileMeta } from '../../../common/files.ts'
 import { countNoun } from '../../../common/text.ts'
 import type { ToolContext, ToolResult } from '../../../common/tools.ts'
 import { config } from '../../config.ts'
@@ -6,28 +7,36 @@ import { existingFile } from '../../pc/existing-file.ts'
 import { openableFile } from '../../pc/openable-file.ts'
 import { MATCHING_LINES } from '../../pc/reader-tasks.ts'
 import { readInWorker } from '../../system/reader.ts'
-import { readAttachmentText } from '../../uploads/uploads.ts'
-import { documentText, uploadAsSource, uploadNamed } from './read-file.ts'
+import { documentText, uploadAsSource, uploadNamed, uploadText } from './read-file.ts'
 
 const MAX_LINES = 20
 
 /** Where a long document speaks of something: a model with a small window gets only both of its ends. */
 export async function searchInFile(given: string, content: string, ctx: ToolContext): Promise<ToolResult> {
-  const { store } = ctx.app
   const upload = await uploadNamed(given, ctx)
-  const path = upload ? store.filePath(upload.id) : await openableFile(ctx.app, given)
+  return searchIn(upload ?? (await openableFile(ctx.app, given)), content, ctx)
+}
+
+/** An upload, or a path of this PC. */
+export async function searchIn(
+  file: FileMeta | string,
+  content: string,
+  { app, signal }: ToolContext,
+): Promise<ToolResult> {
+  const { store, tenant } = app
+  const [upload, path] = typeof file === 'string' ? [undefined, file] : [file, store.filePath(file.id)]
   const name = upload?.name ?? path
-  if (!upload?.private) await existingFile(path)
+  // What was read out of it when it came in: a private upload lies nowhere, and members learn no path of this PC.
+  const kept = upload?.private || tenant ? upload : undefined
+  if (!kept) await existingFile(path)
   if (!content) throw new Error(`${name} is a file: read it with read_file, or give content to search in it.`)
 
-  const text = upload?.private
-    ? await readAttachmentText(store, upload.id)
-    : await documentText(store, path, ctx.signal)
+  const text = kept ? await uploadText(store, kept) : await documentText(store, path, signal)
   if (text === '') return { text: `${name}: ${SCANNED}` }
   const found = await readInWorker(
     MATCHING_LINES,
     { path, text, content, max: MAX_LINES },
-    { timeoutMs: config.searchTime, signal: ctx.signal },
+    { timeoutMs: config.searchTime, signal },
   )
   if (!found.length) return { text: `Nothing in ${name} matches. A single word finds more.` }
   return {

@@ -5,15 +5,22 @@ import { expect, test } from 'vitest'
 import { LINK_TOOL_NAMES } from '../../../common/pc-tools.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
 import type { Client } from '../../client.ts'
+import { photo } from '../../fakes/media-pc.ts'
 import { ANN, BOB, withFrontEnd } from '../../fakes/web-front-end.ts'
 import { type Bench, start } from '../../start.ts'
 
 const LINKED = [...LINK_TOOL_NAMES, 'list_pcs'].sort()
 
-/** What the model is told of a call that it makes in a new chat of the member's. */
-async function modelCalls({ model }: Bench, member: Client, name: string, args: ToolArgs = {}) {
+/** What the model is told of a call that it makes in a chat of the member's, a new one unless it is given. */
+async function modelCalls(
+  { model }: Bench,
+  member: Client,
+  name: string,
+  args: ToolArgs = {},
+  chatId?: string,
+) {
   model.reply({ tools: [{ name, args }] }, 'Done.')
-  await member.ask((await member.post('/api/chats')).id, 'Go')
+  await member.ask(chatId ?? (await member.post('/api/chats')).id, 'Go')
   return model.calls.at(-1)!.body.messages.findLast(({ role }: any) => role === 'tool').content
 }
 
@@ -64,6 +71,56 @@ test("a member's PC tools run on their own linked PC, and on nobody else's", asy
     stopped.catch(() => {}),
     annsPc.event('approval.resolved', (answer) => answer.id === id),
   ])
+})
+
+test('what a member has attached is read where it lies, by nobody else, and needs no PC', async () => {
+  await using host = await start()
+  const front = await withFrontEnd(host)
+  const [ann, bob] = [await front.enter(ANN), await front.enter(BOB)]
+  const text = Array.from({ length: 2000 }, (_, i) => `Row ${i + 1} of the report`).join('\n')
+  const [report, cat] = [
+    await ann.upload('report.txt', text),
+    await ann.upload('cat.jpg', await photo(40, 30)),
+  ]
+  const hosts = await host.upload('hosts.txt', 'Of the host')
+  const chats = await Promise.all([ann, ann, bob].map((member) => member.post('/api/chats')))
+  const [chat, other, bobs] = chats.map(({ id }) => id)
+  host.model.reply('Fine.')
+  await ann.ask(chat, 'Keep them', { attachmentIds: [report.id, cat.id] })
+  expect(JSON.stringify(host.model.calls.at(-1)!.body)).toContain(`read_file with path \\"${report.id}`)
+  const read = (member: Client, path: string, chatId: string, more = {}) =>
+    modelCalls(host, member, 'read_file', { path, ...more }, chatId)
+
+  // No question comes, which would wait for ever.
+  expect(await read(ann, report.id, chat, { offset: 1500, limit: 1 })).toContain('Row 1500 of')
+  expect(await read(ann, cat.id, chat)).toContain('Image cat.jpg')
+  const sought = { root: report.id, content: 'row 150[12]' }
+  expect(await modelCalls(host, ann, 'search_files', sought, chat)).toContain('1502: Row 1502 of')
+
+  const { id: hidden } = await ann.post('/api/chats', { private: true })
+  const diary = await ann.upload('diary.txt', 'Dear diary', { private: '1', chat: hidden })
+  expect(await read(ann, diary.id, hidden)).toContain('Dear diary')
+  const strangers: [Client, string, string][] = [
+    [ann, diary.id, chat],
+    [ann, hosts.id, chat],
+    [bob, report.id, bobs],
+  ]
+  for (const [member, id, chatId] of strangers)
+    expect(await read(member, id, chatId)).toBe(`Error: There is no file "${id}".`)
+
+  // Whatever is no attachment of this chat is looked for on the member's PC, never here.
+  const { approvals, store } = host.app.webTenants!.get('acme')!
+  for (const { user } of [ANN, BOB]) approvals.grantAll(user)
+  expect(await read(ann, 'report.txt', chat, { limit: 1 })).toContain('Row 1 of')
+  const elsewhere: [Client, string, string][] = [
+    [ann, 'report.txt', other],
+    [bob, 'report.txt', bobs],
+    [ann, 'hosts.txt', chat],
+    [ann, store.filePath(report.id), chat],
+    [ann, `../files/${report.id}`, chat],
+  ]
+  for (const [member, path, chatId] of elsewhere)
+    expect(await read(member, path, chatId), path).toMatch(/^Your Brennic AI desktop app isn't linked/)
 })
 
 test('whatever the front end answers, the model gets a sentence', async () => {
