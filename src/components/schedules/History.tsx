@@ -31,7 +31,7 @@ export function History() {
 }
 
 function RunCard({ schedule, run }: { schedule: ScheduleRecord; run: ScheduleRun }) {
-  const { title, timezone } = schedule
+  const { title } = schedule
   const { at, status, durationMs, note, error } = run
   const chatId = run.chatId ?? schedule.chatId
   const coversChat = useIsMobile()
@@ -57,7 +57,7 @@ function RunCard({ schedule, run }: { schedule: ScheduleRecord; run: ScheduleRun
         </ActionButton>
       </header>
       <p className="schedules-note">
-        {formatScheduleTime(at, timezone)}
+        {formatScheduleTime(at)}
         {durationMs !== undefined && ` · ${(durationMs / 1000).toFixed(1)}s`}
       </p>
       {note && <p className="schedules-note">{note}</p>}

@@ -116,6 +116,12 @@ test('a message becomes a schedule, which is run, edited, paused and deleted', a
   await pressText(page, 'New chat')
   await gone(page, '::-p-text(Your week is free.)')
   await openTab(page, 'History')
+  // It goes by the clocks of Tokyo, and whoever looks by their own.
+  const began = await page.evaluate(
+    (at) => new Date(at).toLocaleTimeString('en-US', { timeStyle: 'short' }),
+    stored().runs[0].at,
+  )
+  await see(page, `, ${began} ·`)
   await press(page, 'Open run of Plan in chat')
   await see(page, 'Your week is free.')
 
