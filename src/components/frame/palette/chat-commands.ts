@@ -1,3 +1,4 @@
+import { isCard } from '../../../../common/chats/cards.ts'
 import { WINDOW_EVENTS } from '../../../constants.ts'
 import type { Command } from '../../../slots/commands.ts'
 import { offers } from '../../../slots/messages.ts'
@@ -35,7 +36,7 @@ export const chatCommands: Record<string, Command> = {
     hint: 'Try the last reply again',
     keywords: 'regenerate retry again redo reply',
     run({ chat, toast }) {
-      const last = chat?.messages.findLast(({ role }) => role === 'assistant')
+      const last = chat?.messages.findLast((message) => message.role === 'assistant' && !isCard(message))
       if (chat && last && offers(last, 'regenerate')) return regenerate(chat.id, last.id)
       toast('There is no reply to try again.')
     },

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { start } from '../../../start.ts'
-import { named, openWindow } from '../../window.ts'
+import { named, openChat, openWindow, press, see } from '../../window.ts'
 
 test('the command palette finds a setting by the word for it, and commands as before', async () => {
   await using bench = await start()
@@ -41,4 +41,18 @@ test('the command palette finds a setting by the word for it, and commands as be
   await page.keyboard.press('Enter')
   const theme = await page.waitForSelector('::-p-aria([name="Theme"])')
   await expect.poll(() => theme!.isIntersectingViewport({ threshold: 1 })).toBe(true)
+})
+
+test('"Regenerate reply" is about the answer, also where the card of its document stands below', async () => {
+  await using bench = await start({ settings: { alwaysAllow: ['make_document'] } })
+  const chat = await bench.post('/api/chats')
+  const spec = { sections: [{ paragraphs: ['Dear Ann'] }] }
+  const call = { name: 'make_document', args: { kind: 'docx', title: 'Letter', spec } }
+  bench.model.reply({ tools: [call] }, 'Here it is.', 'Another one.')
+  await bench.ask(chat.id, 'Write to Ann')
+  const page = await openChat(bench, chat)
+  await press(page, 'Open command palette (Ctrl K)')
+  await page.locator('[role=combobox]').fill('regenerate')
+  await page.keyboard.press('Enter')
+  await see(page, 'Another one.')
 })
