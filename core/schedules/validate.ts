@@ -118,10 +118,12 @@ function momentOf(value: unknown, zone: string): number | null {
 const SECOND = 1000
 const MAKE_SINGLE_ONES = 'Make one for each time, with the recurrence {kind: "once", at}.'
 const IS_TOO_RARE = `No schedule runs less often than each month. ${MAKE_SINGLE_ONES}`
+const NEEDS_MINUTES = 'Every two hours is {kind: "interval", intervalMinutes: 120}.'
 
 function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
   const given = data.recurrence ?? data.when ?? {}
-  const named = oneOf(RECURRENCE_KINDS, given.kind || 'once', 'recurrence', IS_TOO_RARE)
+  const advice = /hour|minute/i.test(String(given.kind)) ? NEEDS_MINUTES : IS_TOO_RARE
+  const named = oneOf(RECURRENCE_KINDS, given.kind || 'once', 'recurrence', advice)
   const step = stepOf(named, given)
   const kind = step ? 'interval' : named
   const end = given.endAt ? { endAt: momentOf(given.endAt, zone) } : {}
@@ -131,7 +133,10 @@ function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
     return { kind, at, ...end }
   }
   if (kind === 'interval') {
-    const intervalMinutes = step ?? intervalMinutesOf(given.intervalMinutes ?? given.interval)
+    const minutes = given.intervalMinutes ?? given.interval
+    // "Two hours" would become the usual one.
+    if (minutes && Number.isNaN(Number(minutes))) throw new Error(NEEDS_MINUTES)
+    const intervalMinutes = step ?? intervalMinutesOf(minutes)
     const at = momentOf(given.at, zone) ?? firstOf(given, intervalMinutes, zone)
     return { kind, intervalMinutes, ...(at && { at }), ...end }
   }

@@ -20,6 +20,8 @@ test('input is put in order, or refused with a sentence', async () => {
       { recurrence: { kind: 'yearly' } },
       'recurrence must be one of once, daily, weekdays, weekly, monthly, interval.',
     ],
+    [{ recurrence: { kind: 'hourly' } }, 'intervalMinutes: 120'],
+    [{ recurrence: { kind: 'interval', intervalMinutes: 'two hours' } }, 'intervalMinutes: 120'],
     [{ recurrence: { at: '2026-13-45T09:00' } }, 'needs a time (recurrence.at), such as "'],
     [{ recurrence: { at: 1e300 } }, 'needs a time (recurrence.at), such as "'],
     [{ recurrence: { at: 1000 } }, 'It would never run: 1/1/1970'],
