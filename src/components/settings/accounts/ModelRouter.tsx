@@ -1,5 +1,6 @@
 import type { OpenRouterStatus } from '../../../../common/state.ts'
 import { post } from '../../../api/client.ts'
+import { isThisPc } from '../../../api/this-pc.ts'
 import { isLimitedWebUser } from '../../../store/start.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
@@ -14,11 +15,14 @@ import { AccountBadge } from './AccountState.tsx'
 import { LimitTest } from './LimitTest.tsx'
 import { OtherWay } from './OtherWay.tsx'
 
-const keyStoreWording = isMacPlatform
-  ? 'with the macOS Keychain'
-  : isLinuxPlatform
-    ? 'with the desktop keyring (when the keyring is locked or missing it is saved readable only by you)'
-    : 'with Windows'
+/** From elsewhere nobody can tell which system the key comes to. */
+const keyStoreWording = !isThisPc
+  ? 'on the PC that runs Brennic AI'
+  : isMacPlatform
+    ? 'encrypted with the macOS Keychain'
+    : isLinuxPlatform
+      ? 'encrypted with the desktop keyring (when the keyring is locked or missing it is saved readable only by you)'
+      : 'encrypted with Windows'
 
 export function ModelRouter() {
   const account = useAppStore((state) => state.status?.openrouter)
@@ -48,7 +52,7 @@ export function ModelRouter() {
       <p>
         {isLimited
           ? 'OpenRouter creates a key for your organization and sends it back here; it is never shown. '
-          : `OpenRouter creates a key for this app and sends it back here; it's stored encrypted ${keyStoreWording}. `}
+          : `OpenRouter creates a key for this app and sends it back here; it's stored ${keyStoreWording}. `}
         Stealth models may log prompts for training, so keep secrets out of agent tasks.
       </p>
       <OtherWay title="Or paste a key" secret="openrouterKey">
