@@ -98,13 +98,13 @@ function ofOtherLists(blocks: Block[], place: number, text: string, isBefore: bo
 
 /**
  * The paragraph whose look a new one takes: clauses look like clauses, and a text below a heading is none. `given` is
- * the text as a model wrote it.
+ * the text as a model wrote it, and `isInList` tells that it came with others of its kind.
  */
 export function paragraphFor(
   blocks: Block[],
   place: number,
   given: string,
-  isBefore = false,
+  { isBefore = false, isInList = false } = {},
 ): Block | undefined {
   // A letter paper has none yet.
   if (place < 0) return
@@ -114,13 +114,14 @@ export function paragraphFor(
   )
   const text = given.replace(HEADING_MARK, '')
   const numbering = numberingOf(text)
-  const isLong = text.length > LONGEST_HEADING || /[.;,]$/.test(text)
+  const isNoHeading = isInList || text.length > LONGEST_HEADING || /[.;,]$/.test(text)
   const same =
     text === given
-      ? near.find((block) => numbering && numberingIn(block) === numbering && !(isLong && isHeading(block)))
+      ? near.find(
+          (block) => numbering && numberingIn(block) === numbering && !(isNoHeading && isHeading(block)),
+        )
       : near.find((block) => isHeading(block) || (given.startsWith('[') && block.xml.includes('<w:numPr>')))
-  const isListed = (block: Block) =>
-    (LISTED.test(block.xml) && !hasHeadingStyle(block)) || isPoint(block.texts[0])
+  const isListed = (block: Block) => !isHeading(block) && (LISTED.test(block.xml) || isPoint(block.texts[0]))
   const alike = same ?? near.find((block) => isPoint(text) && isListed(block))
   if (alike) return alike
   const isOther = (block: Block) =>

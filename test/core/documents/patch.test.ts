@@ -695,14 +695,24 @@ test('points with a mark of their own stay a list, as in the files that are writ
   )
 })
 
-test('a new point does not look like a heading that has a number, or the list 0', () => {
-  for (const list of ['0', '1']) {
-    const heading = `<w:p><w:pPr><w:pStyle w:val="Heading1"/><w:numPr><w:ilvl w:val="0"/><w:numId w:val="${list}"/></w:numPr></w:pPr>${run('Plan')}</w:p>`
+test('new points do not look like a heading that has a number, be it by hand, or the list 0', () => {
+  const listed = (id: number) => `<w:numPr><w:ilvl w:val="0"/><w:numId w:val="${id}"/></w:numPr>`
+  for (const [title, more] of [
+    ['Plan', listed(0)],
+    ['Plan', listed(1)],
+    ['1. Plan', ''],
+  ]) {
+    const heading = `<w:p><w:pPr><w:pStyle w:val="Heading1"/>${more}</w:pPr>${run(title)}</w:p>`
     const plan = (...points: string[]) =>
       `<w:document xmlns:w="w"><w:body>${[heading, ...['We meet.', ...points].map((words) => `<w:p>${run(words)}</w:p>`)].join('')}</w:body></w:document>`
-    const op = { op: 'add_paragraph', text: '- Tent\n- Rope', after: 'We meet.' }
-    const { part } = edit(zip({ 'word/document.xml': plan() }), 'docx', op)
-    expect(part('word/document.xml')).toBe(plan('- Tent', '- Rope'))
+    for (const points of [
+      ['- Tent', '- Rope'],
+      ['1. Pack', '2. Drive'],
+    ]) {
+      const op = { op: 'add_paragraph', text: points.join('\n'), after: 'We meet.' }
+      const { part } = edit(zip({ 'word/document.xml': plan() }), 'docx', op)
+      expect(part('word/document.xml')).toBe(plan(...points))
+    }
   }
 })
 
