@@ -62,8 +62,12 @@ export const taskTools: ToolDefinition[] = [
       const chatId = named && (!app.tenant || app.store.chatOwner(named) === owner) ? named : ctx.chatId
       const today = todayOf(ctx)
       const dueAt = parseDueHint(asText(dueHint), today)
-      const task = app.tasks.addByHand({ text, dueHint, dueAt, chatId, owner })
-      return `Added task: ${task.text}${dueNote(task, today) || unreadHint(task)}`
+      // For "eggs and butter" some models write a list.
+      const texts = Array.isArray(text) && text.length ? text : [text]
+      const tasks = texts.map((text) => app.tasks.addByHand({ text, dueHint, dueAt, chatId, owner }))
+      return tasks
+        .map((task) => `Added task: ${task.text}${dueNote(task, today) || unreadHint(task)}`)
+        .join('\n')
     },
   },
   {
