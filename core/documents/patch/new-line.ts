@@ -72,7 +72,9 @@ export function textInPlace(text: string, old: Block): string {
   const [words] = old.texts
   if (HEADING_MARK.test(words) || LIST_MARK.test(words)) return text
   const own = text.replace(HEADING_MARK, '')
-  return old.number || LISTED.test(old.xml) ? textLike(own, old) : own
+  if (!old.number && !LISTED.test(old.xml)) return own
+  const isNumber = !old.number || numberAt(own) === numberAt(old.number)
+  return isNumber ? textLike(own, old) : own.replace(BULLET, '')
 }
 
 /** As a person reads it. */

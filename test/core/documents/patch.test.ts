@@ -664,11 +664,12 @@ test('where Word draws the marks of a list, new words bring none, and "3. May" i
     { op: 'replace_paragraph', find: 'Days', text: '## Plan' },
     { op: 'replace_paragraph', find: 'Start', text: '- 1. May: Start' },
     { op: 'replace_paragraph', find: 'Cut', text: '1. Peel' },
+    { op: 'replace_paragraph', find: 'Cook', text: '5. May: Cook' },
     { op: 'add_paragraph', text: '3. May: Feast', after: 'Start' },
     { op: 'add_paragraph', text: '3. Eat', after: 'Cook' },
   )
   expect(part('word/document.xml')).toBe(
-    plan('Plan', ['1. May: Start', '3. May: Feast', 'Party'], ['Peel', 'Cook', 'Eat']),
+    plan('Plan', ['1. May: Start', '3. May: Feast', 'Party'], ['Peel', '5. May: Cook', 'Eat']),
   )
 })
 
