@@ -1,7 +1,9 @@
 import { readRegularFile } from '../../system/regular-file.ts'
 import { decodeText, markedEncoding } from '../../system/text-bytes.ts'
 
-const MAX_BYTES = 5 * 1024 ** 2
+/** Of each file of a folder, and of one that is named. */
+const MAX_BYTES = { each: 5 * 1024 ** 2, named: 50 * 1024 ** 2 }
+const TOO_LARGE = 'The file is larger than 50 MB; search it with run_powershell.'
 const MAX_LINE = 200
 /** As `numberPages` writes it above each page of a PDF. */
 const PAGE = /^--- (page \d+) ---$/
@@ -16,8 +18,11 @@ interface Wanted {
 }
 
 /** The lines of one file that fit. */
-export default ({ path, text, content, max }: Wanted): string[] =>
-  matchingLines(text ?? textAt(path), new RegExp(content, 'i'), max)
+export default function linesOfFile({ path, text, content, max }: Wanted): string[] {
+  const searched = text ?? textAt(path, MAX_BYTES.named)
+  if (searched === undefined) throw new Error(TOO_LARGE)
+  return matchingLines(searched, new RegExp(content, 'i'), max)
+}
 
 /** The first lines that fit, each behind its number and, in a PDF, its page. */
 export function matchingLines(text: string, pattern: RegExp, max: number): string[] {
@@ -37,8 +42,8 @@ export function matchingLines(text: string, pattern: RegExp, max: number): strin
   return found
 }
 
-/** Empty when it is no text file, or a very large one. */
-export function textAt(path: string): string {
-  const bytes = readRegularFile(path, MAX_BYTES)
-  return !bytes || (!markedEncoding(bytes) && bytes.includes(0)) ? '' : decodeText(bytes)
+/** Empty when it is no text file; nothing when it is too large. */
+export function textAt(path: string, max = MAX_BYTES.each): string | undefined {
+  const bytes = readRegularFile(path, max)
+  return bytes && (!markedEncoding(bytes) && bytes.includes(0) ? '' : decodeText(bytes))
 }

@@ -75,7 +75,7 @@ function entriesOf(folder: string): Dirent[] {
 /** None where the file cannot be read. */
 function linesIn(path: string, pattern: RegExp): string[] {
   try {
-    return matchingLines(textAt(path), pattern, MAX_LINES)
+    return matchingLines(textAt(path) ?? '', pattern, MAX_LINES)
   } catch {
     return []
   }

@@ -247,6 +247,7 @@ test('a search finds where one document speaks of something', async () => {
   const path = put('within/tides.pdf', pdf)
   const word = put('within/letter.docx', wordFile(['Dear Ann', 'The surge is over']))
   const text = put('within/log.txt', 'calm\nSurge at noon')
+  const long = put('within/year.log', `${'calm\n'.repeat(1_500_000)}Surge at night`)
   const { store } = bench.app
   const upload = await saveUpload(store, 'Tides.pdf', undefined, Buffer.from(pdf))
   const hidden = await savePrivateUpload(store, 'Mine.pdf', undefined, Buffer.from(pdf))
@@ -254,6 +255,7 @@ test('a search finds where one document speaks of something', async () => {
     [path, path, 'page 2, line 5: The highest surge'],
     [word, word, '2: The surge is over'],
     [text, text, '2: Surge at noon'],
+    [long, long, '1500001: Surge at night'],
     [upload.id, 'Tides.pdf', 'page 2, line 5: The highest surge'],
     [hidden.id, 'Mine.pdf', 'page 2, line 5: The highest surge'],
   ]
@@ -263,6 +265,8 @@ test('a search finds where one document speaks of something', async () => {
     `Nothing in ${path} matches. A single word finds more.`,
   )
   expect(await use('search_files', { root: path })).toContain('read it with read_file')
+  truncateSync(long, 51 * 1024 ** 2)
+  expect(await use('search_files', { root: long, content: 'surge' })).toContain('larger than 50 MB')
   const scanned = put('within/scanned.pdf', pdfFile(['']))
   expect(await use('search_files', { root: scanned, content: 'x' })).toContain('probably scanned')
 })
