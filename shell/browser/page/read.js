@@ -58,8 +58,26 @@ export function readDocument({ limits, reading, secrets, hidden }) {
       .join('')
   }
 
+  /** What gets the hand only while the mouse is over it, as the days of many a calendar. */
+  function* handsUnderMouse(holder) {
+    let rules = []
+    try {
+      rules = holder.cssRules ?? []
+    } catch {
+      // The style sheets of other sites are closed.
+    }
+    for (const rule of rules) {
+      const isHand = rule.style?.cursor === 'pointer' && rule.selectorText?.includes(':hover')
+      if (isHand) yield rule.selectorText.replaceAll(':hover', '')
+      yield* handsUnderMouse(rule)
+    }
+  }
+  const sheets = [...document.styleSheets, ...document.adoptedStyleSheets]
+  // `:is` passes over what is no selector any more.
+  const underMouse = `:is(${sheets.flatMap((sheet) => [...handsUnderMouse(sheet)]).join()})`
   /** Many a control is one only by its script, and by the hand that the mouse becomes there. */
-  const hasHand = (element) => !!element && getComputedStyle(element).cursor === 'pointer'
+  const hasHand = (element) =>
+    !!element && (getComputedStyle(element).cursor === 'pointer' || element.matches(underMouse))
   const around = (element) => element.parentElement ?? element.getRootNode().host
   function isWithinControl(element) {
     let outer = element

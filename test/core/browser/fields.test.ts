@@ -137,6 +137,15 @@ test('a calendar that shows two months tells their days apart', async () => {
   ])
 })
 
+test('the days of a calendar are listed that look like buttons only under the mouse', async () => {
+  const page =
+    await open(`<style>@media screen { .day:hover, .day.chosen { cursor: pointer } } u:not(:hover) { cursor: pointer }</style>
+    <p id=days><b>May</b> <b class=day>30</b> <b class=day>31</b></p><script>
+    days.onclick = ({ target }) => { document.title = 'Day ' + target.textContent }</script>`)
+  expect(elementsOf(page)).toEqual(['[1] b "30"', '[2] b "31"'])
+  expect(await use('click', { ref: 2 })).toContain('Page: Day 31')
+})
+
 test('a button that lies half below the scroll bar is clicked', async () => {
   await open(`<style>::-webkit-scrollbar { width: 20px }</style><body style="height: 200vh; overflow-y: scroll">
     <button style="position: fixed; top: 0; left: calc(100vw - 30px); width: 40px" onclick="document.title = 'Open'">x`)
