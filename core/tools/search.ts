@@ -5,7 +5,7 @@ import { SEARCH_TYPES, type SearchResult } from '../../common/search.ts'
 import { excerpt, oneLine } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { readableChat } from '../search/chat-search.ts'
-import { oneOf, optionalText, textArgument, textParameters, wholeArgument } from './arguments.ts'
+import { oneOf, optionalText, textParameters, wholeArgument } from './arguments.ts'
 import { dayAt, dayIn, zoneOf } from './days.ts'
 
 const USUAL_RESULTS = 20
@@ -42,7 +42,8 @@ export const searchTools: ToolDefinition[] = [
     label: ({ query }) => `Search everything: ${optionalText(query)}`,
     async run(args, ctx) {
       const { app, owner } = ctx
-      const query = textArgument(args, 'query')
+      // "What did we talk about last week?" has days, and no words.
+      const query = optionalText(args.query).trim()
       const options = {
         type: oneOf(SEARCH_TYPES, args.type),
         limit: wholeArgument(args.limit, 0) || USUAL_RESULTS,
@@ -54,9 +55,9 @@ export const searchTools: ToolDefinition[] = [
       const { results, isNear } = await app.search.find(query, options)
       const lines = withAnswers(results, ctx)
       if (results.length && !isNear) return lines.join('\n')
-      const found = isNear ? [NEAR, ...lines] : [nothing(query)]
+      const found = isNear ? [NEAR, ...lines] : query ? [nothing(query)] : []
       const chats = !options.type || options.type === 'chat' ? newestChats(ctx, options) : []
-      return [...found, ...chats].join('\n')
+      return [...found, ...chats].join('\n') || nothing(query)
     },
   },
 ]

@@ -186,6 +186,9 @@ test('a model that is asked about last month finds what was said then', async ()
   expect(await found({ query: 'vehicle', ...november })).toMatch(
     /The chats of these days\..*:\n- Fabia or Golf\?, 2026-11-30\n- A red car\?, 2026-11-01$/,
   )
+  expect(await found(november)).toMatch(
+    /^The chats of these days\..*:\n- Fabia or Golf\?.*\n- A red car\?.*$/,
+  )
   expect(await found({ query: 'car', from: 'November' })).toContain('Write it as 2027-01-15.')
 
   // Both go by the clock of whoever asks.
