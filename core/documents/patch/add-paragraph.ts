@@ -9,16 +9,10 @@ import { hasWords } from '../edits/paragraph-edits.ts'
 import { isWish, placedParagraph, tellPlace, wordsNamed } from '../edits/place.ts'
 import { isPoint } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
+import { hasHeadingStyle, isHeading } from './heading-styles.ts'
+import { textLike } from './list-marks.ts'
 import { elementOf } from './markup.ts'
-import {
-  gapFor,
-  hasHeadingStyle,
-  isHeading,
-  isParagraph,
-  paragraphFor,
-  textLike,
-  withNewLine,
-} from './new-line.ts'
+import { gapFor, isParagraph, paragraphFor, withNewLine } from './new-line.ts'
 import { partsOf, putTable } from './new-table.ts'
 import { paragraphLike } from './paragraph.ts'
 import { withTextInCell } from './table-rows.ts'

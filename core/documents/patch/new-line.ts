@@ -1,34 +1,14 @@
 /** A new paragraph among those of a Word document, or a new row of a table in it. */
-import { HEADING_MARK, LONGEST_HEADING, numberingOf, withoutNumbering } from '../edits/headings.ts'
-import { asPoint, isPoint, isRow } from '../edits/rows-and-points.ts'
+import { HEADING_MARK, LONGEST_HEADING, numberingOf } from '../edits/headings.ts'
+import { isPoint, isRow } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
+import { isHeading } from './heading-styles.ts'
 import { findLine } from './lines.ts'
+import { LISTED, numberingIn, ofOtherLists, textLike } from './list-marks.ts'
 import { elementOf, replaced } from './markup.ts'
 import { paragraphLike } from './paragraph.ts'
 import { rowAround, UNIQUE, withNewRow } from './table-rows.ts'
 import type { Block } from './word.ts'
-
-/** Some files name these styles and have none. */
-const HEADING = /<w:pStyle w:val="(?:Heading|Title)|<w:outlineLvl\b/i
-const STYLE = /<w:pStyle w:val="([^"]+)"/
-
-export const hasHeadingStyle = ({ xml, headings }: Block): boolean =>
-  HEADING.test(xml) || !!headings?.has(STYLE.exec(xml)?.[1] ?? '')
-
-/** By its style or by its look. */
-export function isHeading(block: Block): boolean {
-  if (hasHeadingStyle(block)) return true
-  const {
-    xml,
-    texts: [text = ''],
-  } = block
-  const runs = xml.match(/<w:r[ >].*?<\/w:r>/gs)?.filter((run) => run.includes('<w:t')) ?? []
-  return (
-    text.length < LONGEST_HEADING &&
-    runs.length > 0 &&
-    runs.every((run) => /<w:b(?:\/| w:val="(?:1|true)")/.test(run))
-  )
-}
 
 /** Points of a list and rows of a table, besides what has a number. */
 const OWN_LINE = /^(?:[-*•] |\|)|\t/
@@ -43,60 +23,8 @@ export function paragraphsIn(text: string): string[] {
   return text.split(areOwn ? /\s*\n\s*/ : /\s*\n\s*\n\s*/)
 }
 
-/** Some programs give each heading the list 0, which is none. */
-const LISTED =
-  /<w:numPr\b(?!>(?:<w:ilvl [^>]*>)?<w:numId w:val="0")|<w:pStyle w:val="(?:List(?:Bullet|Number)|Aufz)/
-const LIST_MARK = /^(?:[-*•]|\d{1,3}[.)])\s+/
-const BULLET = /^[-*•]\s+/
-
-const NUMBER = /^[^\d\s-]*\s?(\d+)/
-const numberAt = (text = '') => Number(NUMBER.exec(text)?.[1] ?? Number.NaN)
-/** Points that a model may add or miscount. */
-const MOST_AHEAD = 5
-
-/** The text as one more point where that is one. Word itself draws most marks, and counts most numbers. */
-export function textLike(text: string, like: Block): string {
-  const numbering = numberingOf(text)
-  const [own, counted] = [text, like.number].map(numberAt)
-  // "1. July" behind point 3 is a day.
-  if (own < counted || own > counted + MOST_AHEAD) return text
-  // "30 days" begins with no number of a clause.
-  if (like.number && /\D/.test(numbering) && numbering === numberingIn(like)) return withoutNumbering(text)
-  if (!like.number && !LISTED.test(like.xml)) return asPoint(text, like.texts[0])
-  // Where Word counts no number, "3. May" is a day.
-  return text.replace(like.number === '' ? BULLET : LIST_MARK, '')
-}
-
-/** The text in place of that of a paragraph: marks that this one did not have are those of Word. */
-export function textInPlace(text: string, old: Block): string {
-  const [words] = old.texts
-  if (HEADING_MARK.test(words) || LIST_MARK.test(words)) return text
-  const own = text.replace(HEADING_MARK, '')
-  if (!old.number && !LISTED.test(old.xml)) return own
-  const isNumber = !old.number || numberAt(own) === numberAt(old.number)
-  return isNumber ? textLike(own, old) : own.replace(BULLET, '')
-}
-
-/** As a person reads it. */
-const numberingIn = ({ number, texts }: Block) => numberingOf(number ? `${number} ` : texts[0])
-
 export const isParagraph = ({ xml, texts }: Block): boolean =>
   texts.length === 1 && elementOf(xml)?.name === 'p'
-
-/**
- * Tells the points of lists in which a new text has no place: "1. Call" below a list of three steps would be counted as
- * the fourth, and has no bullet.
- */
-function ofOtherLists(blocks: Block[], place: number, text: string, isBefore: boolean) {
-  const beside = blocks.slice(Math.max(0, place - (isBefore ? 1 : 0))).slice(0, 2)
-  const last = blocks.slice(0, place + 1).findLast(({ number }) => number)
-  const goesOn = numberAt(last?.number) + 1 === numberAt(text)
-  const hasBullet = ({ number, xml }: Block) => number === '' && LISTED.test(xml)
-  return (block: Block): boolean =>
-    !beside.includes(block) &&
-    !hasHeadingStyle(block) &&
-    (block.number ? !goesOn : hasBullet(block) && /^\d/.test(text))
-}
 
 /**
  * The paragraph whose look a new one takes: clauses look like clauses, and a text below a heading is none. `given` is

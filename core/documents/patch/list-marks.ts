@@ -1,0 +1,57 @@
+/** The lists of a Word document. Word itself draws their bullets, and counts their numbers. */
+import { HEADING_MARK, numberingOf, withoutNumbering } from '../edits/headings.ts'
+import { asPoint } from '../edits/rows-and-points.ts'
+import { hasHeadingStyle } from './heading-styles.ts'
+import type { Block } from './word.ts'
+
+/** Some programs give each heading the list 0, which is none. */
+export const LISTED =
+  /<w:numPr\b(?!>(?:<w:ilvl [^>]*>)?<w:numId w:val="0")|<w:pStyle w:val="(?:List(?:Bullet|Number)|Aufz)/
+const LIST_MARK = /^(?:[-*•]|\d{1,3}[.)])\s+/
+const BULLET = /^[-*•]\s+/
+
+const NUMBER = /^[^\d\s-]*\s?(\d+)/
+const numberAt = (text = '') => Number(NUMBER.exec(text)?.[1] ?? Number.NaN)
+/** Points that a model may add or miscount. */
+const MOST_AHEAD = 5
+
+/** The text as one more point where that is one. Word itself draws most marks, and counts most numbers. */
+export function textLike(text: string, like: Block): string {
+  const numbering = numberingOf(text)
+  const [own, counted] = [text, like.number].map(numberAt)
+  // "1. July" behind point 3 is a day.
+  if (own < counted || own > counted + MOST_AHEAD) return text
+  // "30 days" begins with no number of a clause.
+  if (like.number && /\D/.test(numbering) && numbering === numberingIn(like)) return withoutNumbering(text)
+  if (!like.number && !LISTED.test(like.xml)) return asPoint(text, like.texts[0])
+  // Where Word counts no number, "3. May" is a day.
+  return text.replace(like.number === '' ? BULLET : LIST_MARK, '')
+}
+
+/** The text in place of that of a paragraph: marks that this one did not have are those of Word. */
+export function textInPlace(text: string, old: Block): string {
+  const [words] = old.texts
+  if (HEADING_MARK.test(words) || LIST_MARK.test(words)) return text
+  const own = text.replace(HEADING_MARK, '')
+  if (!old.number && !LISTED.test(old.xml)) return own
+  const isNumber = !old.number || numberAt(own) === numberAt(old.number)
+  return isNumber ? textLike(own, old) : own.replace(BULLET, '')
+}
+
+/** As a person reads it. */
+export const numberingIn = ({ number, texts }: Block) => numberingOf(number ? `${number} ` : texts[0])
+
+/**
+ * Tells the points of lists in which a new text has no place: "1. Call" below a list of three steps would be counted as
+ * the fourth, and has no bullet.
+ */
+export function ofOtherLists(blocks: Block[], place: number, text: string, isBefore: boolean) {
+  const beside = blocks.slice(Math.max(0, place - (isBefore ? 1 : 0))).slice(0, 2)
+  const last = blocks.slice(0, place + 1).findLast(({ number }) => number)
+  const goesOn = numberAt(last?.number) + 1 === numberAt(text)
+  const hasBullet = ({ number, xml }: Block) => number === '' && LISTED.test(xml)
+  return (block: Block): boolean =>
+    !beside.includes(block) &&
+    !hasHeadingStyle(block) &&
+    (block.number ? !goesOn : hasBullet(block) && /^\d/.test(text))
+}
