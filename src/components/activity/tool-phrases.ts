@@ -1,7 +1,15 @@
 import { numberOf } from '../../../common/numbers.ts'
 import { countNoun, lowerFirst } from '../../../common/text.ts'
 import type { ToolArgs } from '../../../common/tools.ts'
-import { fileBaseName, isReadMethod, pcLabel, quoteArg, targetLabel, urlLabel } from './words.ts'
+import {
+  fileBaseName,
+  isFileOfChat,
+  isReadMethod,
+  pcLabel,
+  quoteArg,
+  targetLabel,
+  urlLabel,
+} from './words.ts'
 
 /** Like steps are counted together. */
 export type ToolKind =
@@ -69,7 +77,11 @@ export const TOOL_PHRASES: Record<string, ToolEntry> = {
   run_powershell: ['command', ({ pc }) => `Running a command on ${pcLabel(pc)}`],
   read_file: ['file', ({ args, on }) => `Opening ${fileBaseName(args.path)}${on}`],
   list_directory: ['file', ({ args, on }) => `Looking in ${fileBaseName(args.path)}${on}`],
-  search_files: ['file', ({ args, on }) => `Searching for files in ${fileBaseName(args.root)}${on}`],
+  search_files: [
+    'file',
+    ({ args, on }) =>
+      `Searching ${isFileOfChat(args.root) ? '' : 'for files in '}${fileBaseName(args.root)}${on}`,
+  ],
   find_files: ['file', ({ args }) => `Looking for the file ${quoteArg(args.query)}`],
   write_file: ['write', ({ args, on }) => `Saving ${fileBaseName(args.path)}${on}`],
   edit_file: ['write', ({ args, on }) => `Editing ${fileBaseName(args.path)}${on}`],

@@ -24,8 +24,14 @@ export function urlLabel(value: unknown): string {
   return url.hostname.replace(/^www\./, '') + excerpt(url.pathname.replace(/\/$/, ''), 0, MAX_URL_PATH)
 }
 
+/** What was attached to a chat, or made in it, has an id in place of a name. */
+const FILE_ID = /^(?:.*[/\\]files[/\\])?[fd]_[\w-]{12,16}$/
+
+export const isFileOfChat = (path: unknown) => FILE_ID.test(String(path ?? ''))
+
 export function fileBaseName(path: unknown): string {
   const text = String(path ?? '')
+  if (isFileOfChat(text)) return 'a file of this chat'
   return text.split(/[/\\]/).findLast(Boolean) ?? (text || 'a file')
 }
 
