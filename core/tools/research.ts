@@ -41,7 +41,7 @@ const deepResearch: ToolDefinition = {
 
 async function createRun(args: ToolArgs, ctx: ToolContext): Promise<ResearchRun> {
   const goal = asText(args.goal).trim() || asText(args.name).trim()
-  if (!goal) throw new Error('Give a goal or question.')
+  if (!goal) throw new Error('Give a goal or question. Its place is "goal".')
   const study = newStudy('dr_', args.swarm_name || args.name, goal, ctx)
   return {
     ...study,

@@ -429,6 +429,7 @@ test("a member's run is theirs alone, its plan allows nothing else, and their or
   const { bench, play } = await researchBench()
   await using people = await members(bench)
   const { acme, ann, bob } = people
+  await expect(use(ann, 'deep_research', { question: 'G' })).rejects.toThrow('Its place is "goal".')
   await expect(use(ann, 'deep_research', { goal: 'G', context_paths: ['/etc'] })).rejects.toThrow(
     'not available here',
   )
