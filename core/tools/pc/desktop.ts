@@ -43,7 +43,7 @@ export const openTargetTool: ToolDefinition = {
 
   async run(args, ctx) {
     const { app } = ctx
-    const target = textArgument(args, 'target')
+    const target = textArgument(args, 'target').replace(/^www\./i, 'https://$&')
     if (!isAddress(target)) {
       const path = await openableFile(app, target)
       const isThere = existsSync(path)
@@ -52,7 +52,13 @@ export const openTargetTool: ToolDefinition = {
       if (started) return `Started ${started}`
       const ofChat = isThere ? undefined : await fileOfChat(target, ctx)
       const refusal = await app.bridge.openPath(ofChat ?? path)
-      if (refusal) throw new Error(isProgram ? `${refusal} No program is called so either.` : refusal)
+      if (refusal) {
+        const { parse } = await import('tldts')
+        const noProgram = isProgram && 'No program is called so either.'
+        // "bbc.com" is one, and "notes.md" could be.
+        const site = !isThere && parse(target).isIcann && `A website opens as https://${target}.`
+        throw new Error([refusal, noProgram, site].filter(Boolean).join(' '))
+      }
       if (ofChat) return `Opened ${ofChat}. To change what is open now, give that path to edit_document.`
     } else {
       if (isOwnAddress(app, target)) throw new Error('The pages of Brennic AI open only in its own window.')

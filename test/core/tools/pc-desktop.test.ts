@@ -39,6 +39,9 @@ test('addresses and paths open with the programs of this PC', async () => {
 
   bench.bridge.openPath = async () => 'No program opens that.'
   expect(await open('~/odd.xyz')).toBe('Error: No program opens that.')
+  expect(await open('bbc.com/news')).toBe(
+    'Error: No program opens that. A website opens as https://bbc.com/news.',
+  )
   expect(await open(`${bench.url}/?t=x`)).toContain('open only in its own window')
   expect(bench.bridge.opened).toHaveLength(targets.length)
 })
