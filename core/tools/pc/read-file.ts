@@ -112,6 +112,7 @@ export const readFileTool: ToolDefinition = {
   async run(args, ctx) {
     const { app, signal } = ctx
     const given = textArgument(args, 'path')
+    if (/^https?:\/\//i.test(given)) throw new Error(`${given} is an address. Read it with web_fetch.`)
     const upload = await uploadNamed(given, ctx)
     if (upload?.private) return readUpload(app.store, upload, args)
     const path = await openableFile(app, upload ? app.store.filePath(upload.id) : given)

@@ -88,6 +88,7 @@ test('documents are read as text, pictures are seen', async () => {
 test('what cannot be read is refused with the next step', async () => {
   const cases: [path: string, answer: string][] = [
     [folder, `${folder} is a folder; use list_directory.`],
+    ['https://example.org/a.pdf', 'https://example.org/a.pdf is an address. Read it with web_fetch.'],
     [
       join(folder, 'no/such.txt'),
       `ENOENT: no such file or directory, stat '${join(folder, 'no/such.txt')}'. ${folder} exists; list_directory shows what is in it.`,
