@@ -12,6 +12,20 @@ const PART_OF_CHAPTER = /^#{3}/
 export const numberingOf = (text: string): string =>
   (NUMBERING.exec(text)?.[0] ?? '').replace(/\d+[a-z]?/gi, '1').replace(/^\(?[a-z]\)/i, 'a)')
 
+const numberIn = (text: string) => {
+  const [, number, letter = ''] = /(\d+)([a-z]?)\D*$/i.exec(NUMBERING.exec(text)?.[0] ?? '') ?? []
+  return Number(number ?? Number.NaN) + (letter ? 0.5 : 0)
+}
+
+/**
+ * Whether a numbered text may be the chapter below that heading. "1. Pack" behind "2. Trip" is a step, and so are several
+ * lines with numbers.
+ */
+export function isNextChapter(text: string, heading: string): boolean {
+  const [first, second = ''] = text.split(/\s*\n\s*/)
+  return numberingOf(second) !== numberingOf(first) && !(numberIn(first) <= numberIn(heading))
+}
+
 /** Where Word counts the clauses, a number of its own would be a second one. */
 export const withoutNumbering = (text: string): string => text.replace(NUMBERING, '').trimStart()
 
@@ -36,8 +50,14 @@ export function asChapter(text: string, heading: string, below: string): string 
   if (HEADING_MARK.test(text)) return PART_OF_CHAPTER.test(text) ? undefined : text
   const numbering = numberingOf(text)
   const isBold = isBoldLine(heading)
-  const isAlike = numbering === numberingOf(isBold ? heading.slice(2) : heading)
-  if (numbering ? !isAlike : !isTitled(text.split(/\s*\n\s*/)) || isEntry(below.split('\n'))) return
+  const plain = isBold ? heading.slice(2) : heading
+  const isAlike = numbering === numberingOf(plain)
+  if (
+    numbering
+      ? !isAlike || !isNextChapter(text, plain)
+      : !isTitled(text.split(/\s*\n\s*/)) || isEntry(below.split('\n'))
+  )
+    return
   if (isBold) return text.replace(/^[^*\n]+/, '**$&**')
   return numbering ? text : `## ${text}`
 }

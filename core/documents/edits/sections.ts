@@ -2,7 +2,7 @@
 import type { DocumentSection } from '../../../common/documents.ts'
 import { asText } from '../../../common/text.ts'
 import { refuse } from '../model.ts'
-import { HEADING_MARK, isBoldLine, isShortLine, numberingOf } from './headings.ts'
+import { HEADING_MARK, isBoldLine, isNextChapter, isShortLine, numberingOf } from './headings.ts'
 import { isWish } from './place.ts'
 
 /** Deeper ones part the text of a section. */
@@ -48,7 +48,7 @@ export function placeOfSection(sections: DocumentSection[], wish: unknown): { st
 
 /** A heading like those of the sections begins a new one. */
 export function putText(sections: DocumentSection[], at: number, text: string): void {
-  const heading = headingLike(sections, text)
+  const heading = headingLike(sections, at, text)
   const own = heading ? text.replace(/^.*\n*/, '') : text
   const paragraphs = own ? [own] : []
   if (at === 0 && (heading || sections[0].heading)) {
@@ -67,13 +67,23 @@ export function putText(sections: DocumentSection[], at: number, text: string): 
   }
 }
 
-/** The heading with which a text begins, where it is marked or numbered like one of the sections. */
-function headingLike(sections: DocumentSection[], text: string): string {
+/** The heading with which a text begins, where it is marked, or numbered like those of the sections. */
+function headingLike(sections: DocumentSection[], at: number, text: string): string {
   const [first] = text.split('\n', 1)
   const words = first.replace(HEADING_MARK, '')
   const headings = sections.map(({ heading }) => heading).filter(Boolean)
   const isChapter = CHAPTER_MARK.test(first) && !sections.some(({ paragraphs }) => paragraphs.some(isMarked))
-  const numbering = isShortLine(words) && numberingOf(words)
+  const isNumbered = isShortLine(words) && (isMarked(first) || !isStep(sections, at, text))
+  const numbering = isNumbered && numberingOf(words)
   const isLike = isChapter || headings.some((heading) => numbering && numberingOf(heading) === numbering)
   return headings.length && isLike ? words : ''
+}
+
+/** "2. Drive" behind "1. Pack", or what begins to count again within a chapter. */
+function isStep(sections: DocumentSection[], at: number, text: string): boolean {
+  const above = textsOf(sections).slice(0, at)
+  const isHeading = headingsOf(sections)
+  const last = above.findLast((_, index) => isHeading[index]) ?? ''
+  const goesOn = !isHeading[at - 1] && numberingOf(above.at(-1) ?? '') === numberingOf(text)
+  return goesOn || !isNextChapter(text, last)
 }

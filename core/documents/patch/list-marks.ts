@@ -46,8 +46,9 @@ export const numberingIn = ({ number, texts }: Block) => numberingOf(number ? `$
  * the fourth, and has no bullet.
  */
 export function ofOtherLists(blocks: Block[], place: number, text: string, isBefore: boolean) {
-  const beside = blocks.slice(Math.max(0, place - (isBefore ? 1 : 0))).slice(0, 2)
-  const last = blocks.slice(0, place + 1).findLast(({ number }) => number)
+  const at = place + (isBefore ? 0 : 1)
+  const beside = blocks.slice(Math.max(0, at - 1), at + 1)
+  const last = blocks.slice(0, at).findLast(({ number }) => number)
   const goesOn = numberAt(last?.number) + 1 === numberAt(text)
   const hasBullet = ({ number, xml }: Block) => number === '' && LISTED.test(xml)
   return (block: Block): boolean =>

@@ -1,5 +1,5 @@
 /** A new paragraph among those of a Word document, or a new row of a table in it. */
-import { HEADING_MARK, LONGEST_HEADING, numberingOf } from '../edits/headings.ts'
+import { HEADING_MARK, isNextChapter, LONGEST_HEADING, numberingOf } from '../edits/headings.ts'
 import { isPoint, isRow } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
 import { isHeading } from './heading-styles.ts'
@@ -28,13 +28,13 @@ export const isParagraph = ({ xml, texts }: Block): boolean =>
 
 /**
  * The paragraph whose look a new one takes: clauses look like clauses, and a text below a heading is none. `given` is
- * the text as a model wrote it, and `isInList` tells that it came with others of its kind.
+ * the text as a model wrote it.
  */
 export function paragraphFor(
   blocks: Block[],
   place: number,
   given: string,
-  { isBefore = false, isInList = false } = {},
+  isBefore = false,
 ): Block | undefined {
   // A letter paper has none yet.
   if (place < 0) return
@@ -44,7 +44,11 @@ export function paragraphFor(
   )
   const text = given.replace(HEADING_MARK, '')
   const numbering = numberingOf(text)
-  const isNoHeading = isInList || text.length > LONGEST_HEADING || /[.;,]$/.test(text)
+  const last = blocks
+    .slice(0, place + (isBefore ? 0 : 1))
+    .findLast((block) => isParagraph(block) && isHeading(block))
+  const isStep = !isNextChapter(text, `${last?.number ?? ''} ${last?.texts[0] ?? ''}`.trim())
+  const isNoHeading = isStep || text.length > LONGEST_HEADING || /[.;,]$/.test(text)
   const same =
     text === given
       ? near.find(

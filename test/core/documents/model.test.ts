@@ -213,6 +213,25 @@ test('without a place, a text follows the one that has the number before', () =>
     expect(applyOps(cake, [{ op: 'add_paragraph', text }]).diff).toContain('at the end')
 })
 
+test('steps below "2. Shed" are no chapters, though their numbers look alike', () => {
+  const sections = [
+    { heading: '1. Budget', paragraphs: ['It is 300.'] },
+    { heading: '2. Shed', paragraphs: ['It is old.'] },
+  ]
+  const minutes = validateSpec('docx', { sections }, 'Minutes')
+  const steps = ['1. Clean it', '2. Paint it', '3. Dry it']
+  const add = (text: string, after: string) => ({ op: 'add_paragraph', text, after })
+  const added = (...ops: object[]) =>
+    applyOps(minutes, ops).ir.doc.sections.map(({ heading, paragraphs }) =>
+      [heading, ...paragraphs].join('|'),
+    )
+  expect(added(add(steps.join('\n'), '2. Shed'))[1]).toBe(`2. Shed|${steps.join('\n')}|It is old.`)
+  expect(added(...steps.map((step, i) => add(step, steps[i - 1] ?? 'It is old.')))[1]).toBe(
+    `2. Shed|It is old.|${steps.join('|')}`,
+  )
+  expect(added(add('3. Party\nIn July.', '2. Shed'))[2]).toBe('3. Party|In July.')
+})
+
 test('a chapter that is numbered like the others is one of them, also where parts of chapters have marks', () => {
   const sections = [
     { heading: '1 Life', paragraphs: ['## 1.1 Winter', 'They stay inside.'] },
