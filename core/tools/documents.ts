@@ -13,6 +13,7 @@ import { found } from '../../common/errors.ts'
 import { extensionOf, type FileMeta } from '../../common/files.ts'
 import { isId } from '../../common/ids.ts'
 import { maySee } from '../../common/owners.ts'
+import { itemsOf, recordOf } from '../../common/records.ts'
 import { asText, cutEnd, lines, textOf } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition, ToolResult } from '../../common/tools.ts'
 import { postCard } from '../chats/notes.ts'
@@ -141,6 +142,7 @@ async function make(args: ToolArgs, ctx: ToolContext): Promise<DocumentSummary> 
   const path = args.path && (await newFilePath(args, ctx))
   const spec = typeof args.spec === 'string' ? parseSpec(args.spec) : args.spec
   refusePictures(spec, ctx)
+  refuseDrawn(spec)
   const files = usableFiles(args.attachment_ids, ctx)
   const unread = files.find(({ extractError, kind }) => extractError && kind !== 'image')
   if (unread)
@@ -171,6 +173,20 @@ function refusePictures(content: unknown, ctx: ToolContext): void {
     if (/^(?:f_|https?:|data:)/.test(source) || attachedId(source, ctx) !== source)
       throw new Error(
         `No picture can be put into a document here. Leave ${cutEnd(picture, PICTURE_SHOWN)} out, and tell the user to add it in an Office program.`,
+      )
+  }
+}
+
+const DRAWN = /^(?:chart|image|picture)s?$/i
+
+/** A sheet or slide would come without it, and be told as if it had one. */
+function refuseDrawn(spec: unknown): void {
+  const { doc, sheets, slides } = recordOf(spec)
+  for (const place of [spec, doc, ...itemsOf(sheets), ...itemsOf(slides)]) {
+    const [drawn] = Object.entries(recordOf(place)).find(([name, value]) => DRAWN.test(name) && value) ?? []
+    if (drawn)
+      throw new Error(
+        `A document made here has no ${drawn}. Leave "${drawn}" out, and tell the user to add that in an Office program.`,
       )
   }
 }

@@ -177,7 +177,7 @@ test("a model's guess at a total does not reach the file", async () => {
   expect(sheets[0].rows[0][2]).toEqual({ v: 0, f: '=A1+B1' })
 })
 
-test('a model that puts a picture into a document learns that none can be', async () => {
+test('a model that puts a picture or a chart into a document learns that none can be', async () => {
   await using bench = await start({ settings: ALLOWED })
   const { id } = await bench.post('/api/chats')
   const fox = await bench.upload('fox.txt', 'A fox')
@@ -193,6 +193,12 @@ test('a model that puts a picture into a document learns that none can be', asyn
   })
   for (const source of [fox.id, 'fox.txt', 'https://example.org/fox.png'])
     expect(await call('make_document', letter(`![Fox](${source})`))).toContain(`Leave ![Fox](${source}) out`)
+  const chart = {
+    kind: 'xlsx',
+    title: 'Costs',
+    spec: { sheets: [{ rows: [['Rent', 5]], chart: { type: 'pie' } }] },
+  }
+  expect(await call('make_document', chart)).toContain('Leave "chart" out')
   // What explains how such a line is written is no picture.
   expect(await call('make_document', letter('Write ![words](address)'))).toContain('Made Letter')
   const out = { op: 'replace_paragraph', find: `![Fox](${fox.id})`, text: '' }
