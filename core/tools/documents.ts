@@ -183,7 +183,8 @@ const DRAWN = /^(?:chart|image|picture)s?$/i
 function refuseDrawn(spec: unknown): void {
   const { doc, sheets, slides } = recordOf(spec)
   for (const place of [spec, doc, ...itemsOf(sheets), ...itemsOf(slides)]) {
-    const [drawn] = Object.entries(recordOf(place)).find(([name, value]) => DRAWN.test(name) && value) ?? []
+    const isDrawn = ([name, value]: [string, unknown]) => DRAWN.test(name) && [value].flat().some(Boolean)
+    const [drawn] = Object.entries(recordOf(place)).find(isDrawn) ?? []
     if (drawn)
       throw new Error(
         `A document made here has no ${drawn}. Leave "${drawn}" out, and tell the user to add that in an Office program.`,

@@ -199,6 +199,8 @@ test('a model that puts a picture or a chart into a document learns that none ca
     spec: { sheets: [{ rows: [['Rent', 5]], chart: { type: 'pie' } }] },
   }
   expect(await call('make_document', chart)).toContain('Leave "chart" out')
+  const none = { kind: 'xlsx', title: 'Costs', spec: { sheets: [{ rows: [['Rent', 5]], charts: [] }] } }
+  expect(await call('make_document', none)).toContain('Made Costs')
   // What explains how such a line is written is no picture.
   expect(await call('make_document', letter('Write ![words](address)'))).toContain('Made Letter')
   const out = { op: 'replace_paragraph', find: `![Fox](${fox.id})`, text: '' }
