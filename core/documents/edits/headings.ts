@@ -51,13 +51,10 @@ export function asChapter(text: string, heading: string, below: string): string 
   const numbering = numberingOf(text)
   const isBold = isBoldLine(heading)
   const plain = isBold ? heading.slice(2) : heading
-  const isAlike = numbering === numberingOf(plain)
-  if (
-    numbering
-      ? !isAlike || !isNextChapter(text, plain)
-      : !isTitled(text.split(/\s*\n\s*/)) || isEntry(below.split('\n'))
-  )
-    return
+  const isChapter = numbering
+    ? numbering === numberingOf(plain) && isNextChapter(text, plain)
+    : isTitled(text.split(/\s*\n\s*/)) && !isEntry(below.split('\n'))
+  if (!isChapter) return
   if (isBold) return text.replace(/^[^*\n]+/, '**$&**')
   return numbering ? text : `## ${text}`
 }

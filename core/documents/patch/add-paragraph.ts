@@ -7,6 +7,7 @@ import { HEADING_MARK, numberingOf } from '../edits/headings.ts'
 import type { Op } from '../edits/operations.ts'
 import { hasWords } from '../edits/paragraph-edits.ts'
 import { isWish, placedParagraph, tellPlace, wordsNamed } from '../edits/place.ts'
+import { isPoint } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
 import { hasHeadingStyle, isHeading } from './heading-styles.ts'
 import { textLike } from './list-marks.ts'
@@ -47,7 +48,9 @@ export function addParagraph(doc: WordText, op: Op) {
   const inCell = isText && addInCell(doc, paragraphs, place, at)
   if (inCell) return inCell
   const isAfter = !!entry || isWish(op.after)
-  for (const [i, own] of paragraphs.entries()) putParagraph(doc, own, at + i, i > 0 || isAfter)
+  const isInList = paragraphs.length > 1 && paragraphs.every((own) => isPoint(own))
+  for (const [i, own] of paragraphs.entries())
+    putParagraph(doc, own, at + i, { isAfter: i > 0 || isAfter, isInList })
   // Tables come last: a text below one would else look like its cells.
   let next = at
   for (const part of parts) next += typeof part === 'string' ? 1 : putTable(doc.blocks, part, next)
@@ -85,12 +88,17 @@ const endsWithHeading = (last?: Block) =>
   (hasHeadingStyle(last) || (isHeading(last) && numberingOf(last.texts[0]) !== ''))
 
 /** `at` counts the texts of the document. Between two of them, the new one goes with that above it or below it. */
-function putParagraph({ xml, body, blocks }: WordText, given: string, at: number, isAfter: boolean): void {
+function putParagraph(
+  { xml, body, blocks }: WordText,
+  given: string,
+  at: number,
+  { isAfter, isInList }: { isAfter: boolean; isInList: boolean },
+): void {
   const text = asText(asInFile(given)).replace(HEADING_MARK, '')
   const count = blocks.reduce((sum, { texts }) => sum + texts.length, 0)
   if (at < count || isAfter) {
     const { place, own } = blockAt(blocks, isAfter ? at - 1 : at)
-    const like = paragraphFor(blocks, place, given, !isAfter)
+    const like = paragraphFor(blocks, place, given, { isBefore: !isAfter, isInList })
     const line = withNewLine(blocks[place], own, like ? textLike(text, like) : text, {
       isBefore: !isAfter,
       like: like?.xml,
@@ -104,7 +112,7 @@ function putParagraph({ xml, body, blocks }: WordText, given: string, at: number
     const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
     const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')
     const isOther = HEADING_MARK.test(given) || numberingOf(text) !== '' || endsWithHeading(blocks[lastText])
-    const like = isOther ? paragraphFor(blocks, lastText, given) : blocks[lastText]
+    const like = isOther ? paragraphFor(blocks, lastText, given, { isInList }) : blocks[lastText]
     const paragraph = like
       ? paragraphLike(like.xml, elementOf(like.xml)!, textLike(text, like))
       : paragraphLike(xml, body, text)

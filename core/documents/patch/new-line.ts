@@ -28,13 +28,13 @@ export const isParagraph = ({ xml, texts }: Block): boolean =>
 
 /**
  * The paragraph whose look a new one takes: clauses look like clauses, and a text below a heading is none. `given` is
- * the text as a model wrote it.
+ * the text as a model wrote it, and `isInList` tells that it came with others of its kind.
  */
 export function paragraphFor(
   blocks: Block[],
   place: number,
   given: string,
-  isBefore = false,
+  { isBefore = false, isInList = false } = {},
 ): Block | undefined {
   // A letter paper has none yet.
   if (place < 0) return
@@ -47,7 +47,7 @@ export function paragraphFor(
   const last = blocks
     .slice(0, place + (isBefore ? 0 : 1))
     .findLast((block) => isParagraph(block) && isHeading(block))
-  const isStep = !isNextChapter(text, `${last?.number ?? ''} ${last?.texts[0] ?? ''}`.trim())
+  const isStep = isInList || !isNextChapter(text, `${last?.number ?? ''} ${last?.texts[0] ?? ''}`.trim())
   const isNoHeading = isStep || text.length > LONGEST_HEADING || /[.;,]$/.test(text)
   const same =
     text === given

@@ -704,15 +704,19 @@ test('new points do not look like a heading that has a number, be it by hand, or
     ['1. Plan', ''],
   ]) {
     const heading = `<w:p><w:pPr><w:pStyle w:val="Heading1"/>${more}</w:pPr>${run(title)}</w:p>`
-    const plan = (...points: string[]) =>
-      `<w:document xmlns:w="w"><w:body>${[heading, ...['We meet.', ...points].map((words) => `<w:p>${run(words)}</w:p>`)].join('')}</w:body></w:document>`
+    const plan = (isBelow: boolean, ...points: string[]) => {
+      const texts = ['We meet.', ...points].map((words) => `<w:p>${run(words)}</w:p>`).join('')
+      return `<w:document xmlns:w="w"><w:body>${isBelow ? texts + heading : heading + texts}</w:body></w:document>`
+    }
     for (const points of [
       ['- Tent', '- Rope'],
       ['1. Pack', '2. Drive'],
     ]) {
       const op = { op: 'add_paragraph', text: points.join('\n'), after: 'We meet.' }
-      const { part } = edit(zip({ 'word/document.xml': plan() }), 'docx', op)
-      expect(part('word/document.xml')).toBe(plan(...points))
+      for (const isBelow of [false, true]) {
+        const { part } = edit(zip({ 'word/document.xml': plan(isBelow) }), 'docx', op)
+        expect(part('word/document.xml')).toBe(plan(isBelow, ...points))
+      }
     }
   }
 })
