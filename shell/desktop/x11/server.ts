@@ -25,6 +25,8 @@ export class XServer {
     this.display = display
     this.X = display.client
     this.root = display.screen[0].root
+    // Else all connections share one list, and each X server has numbers of its own.
+    this.X.atoms = { ...this.X.atoms }
     // A window may go away between two requests. Whoever waits for an answer hears of it there.
     this.X.on('error', () => {})
     this.X.setMaxListeners(0)

@@ -29,6 +29,8 @@ declare module 'x11' {
   export type Callback<T> = (error: Error | null, result: T) => void
 
   export interface XClient extends EventEmitter {
+    /** The numbers of the names that are known. */
+    atoms: Record<string, number>
     stream: EventEmitter
     AllocID(): number
     CreateWindow(
