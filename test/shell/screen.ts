@@ -55,9 +55,13 @@ export async function startScreen(size = '1600x1000') {
         OTHER,
       )
       server.X.MapWindow(id)
-      await vi.waitFor(async () => {
-        if ((await this.activeWindow()) !== OTHER) throw new Error('no keyboard yet')
-      })
+      // Window managers refuse the keyboard to a new window while another is still being given it. The person clicks.
+      const clicks = setInterval(() => void server.tellManager(id, '_NET_ACTIVE_WINDOW', [2, 0, 0]), 3000)
+      await vi
+        .waitFor(async () => {
+          if ((await this.activeWindow()) !== OTHER) throw new Error('no keyboard yet')
+        })
+        .finally(() => clearInterval(clicks))
     },
     /** Whether the window that came last is minimised. */
     async isMinimized(): Promise<boolean> {
