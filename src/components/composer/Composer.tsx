@@ -1,4 +1,4 @@
-import { type DragEvent, type FocusEvent, useRef, useState } from 'react'
+import { type DragEvent, type FocusEvent, type PointerEvent, useRef, useState } from 'react'
 import type { BarProps } from '../../slots/bars.ts'
 import { composerPanels } from '../../slots/composer.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -29,12 +29,14 @@ export function Composer({ chatId, paneIndex }: BarProps) {
 const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
 
 const SWITCH = '[type=checkbox], [aria-pressed]'
+/** What holds buttons is the ground between them. */
+const GROUND = ':has(button, textarea)'
 
 function ChatComposer(place: BarProps) {
   const composer = useComposerState(place)
   const [isDraggedOver, setDraggedOver] = useState(false)
   const { isPrivate, uploadFiles, box } = composer
-  const pointer = useRef('')
+  const pressed = useRef<PointerEvent>(null)
 
   function drop(event: DragEvent): void {
     setDraggedOver(false)
@@ -45,8 +47,16 @@ function ChatComposer(place: BarProps) {
 
   /** Whoever flips a switch with the mouse types on in the box: there a blank would flip it back. */
   function typeOn({ target }: FocusEvent): void {
-    const isByMouse = pointer.current === 'mouse' && !target.matches(':focus-visible')
+    const isByMouse = pressed.current?.pointerType === 'mouse' && !target.matches(':focus-visible')
     if (isByMouse && target.matches(SWITCH)) box.current?.focus()
+  }
+
+  /** Whoever clicks beside the text or between the buttons means to type: a "?" would open the shortcuts. */
+  function typeHere({ target, currentTarget, pointerType }: PointerEvent): void {
+    const isGround = currentTarget.contains(target as Node) && (target as Element).matches(GROUND)
+    // Words of a panel's field may be marked until here.
+    const isClick = pointerType === 'mouse' && pressed.current?.target === target
+    if (isGround && isClick && getSelection()?.isCollapsed) box.current?.focus()
   }
 
   return (
@@ -62,10 +72,11 @@ function ChatComposer(place: BarProps) {
             event.currentTarget.contains(event.relatedTarget as Node | null) || setDraggedOver(false)
           }
           onDrop={drop}
-          onPointerDown={({ pointerType }) => {
-            pointer.current = pointerType
+          onPointerDown={(event) => {
+            pressed.current = event
           }}
           onFocus={typeOn}
+          onPointerUp={typeHere}
         >
           <Panels of={composerPanels.aboveBox} />
           <TextBox isDraggedOver={isDraggedOver} />

@@ -28,12 +28,16 @@ test('typing goes on in the box after a switch or the open chat was clicked, and
   await page.keyboard.type('.')
   expect(await draftIn(page)).toBe('So it is.')
   expect(await page.$$eval('.composer :checked[type=checkbox]', (ticked) => ticked.length)).toBe(2)
+  // A click beside the text is meant for the box.
+  await page.locator('.composer').click({ offset: { x: 3, y: 3 } })
+  await page.keyboard.type(' Or?')
+  expect(await draftIn(page)).toBe('So it is. Or?')
   // The fields of a panel keep what is typed there.
   await press(page, 'Story')
   await press(page, 'Story topic')
   await page.keyboard.type('Owls')
   await page.waitForFunction(() => document.activeElement!.matches('[aria-label="Story topic"]'))
-  expect(await draftIn(page)).toBe('So it is.')
+  expect(await draftIn(page)).toBe('So it is. Or?')
   await press(page, 'Story')
   await page.focus('#composer')
   while (!(await page.$(`${named('Verify answers')}:focus`))) await page.keyboard.press('Tab')
