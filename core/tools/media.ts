@@ -171,7 +171,7 @@ const makeStory: ToolDefinition = {
   label: ({ topic, source_text }) =>
     `Make story video: ${optionalText(topic || source_text || 'from this chat').slice(0, LABEL_LENGTH)}`,
   async run(args, { app, chatId, owner }) {
-    const { id, title } = app.stories.createStory({
+    const { id, title, ...story } = app.stories.createStory({
       topic: optionalText(args.topic),
       sourceText: optionalText(args.source_text),
       fromChat: args.from_chat === true,
@@ -181,7 +181,9 @@ const makeStory: ToolDefinition = {
       chatId,
       owner,
     })
-    return `Started story video "${title}" (${id}). It will appear in this chat by itself with a storyboard, narration and captions. Tell the user that in one short sentence; don't wait for it.`
+    const voice = story.voice === 'silent' ? 'no voice' : "narration in the owner's voice"
+    const captions = story.captions ? 'captions' : 'no captions'
+    return `Started story video "${title}" (${id}) of about ${story.targetSeconds} seconds. It will appear in this chat by itself with a storyboard, ${voice} and ${captions}. Tell the user that in one short sentence; don't wait for it.`
   },
 }
 

@@ -57,7 +57,7 @@ test('make_story narrates the last answer, not the one that calls it, and its ca
   await giveVoice(bench, [14])
   bench.model.reply('Kites fly because the wind pushes them.')
   await bench.ask(chatId, 'Why do kites fly?')
-  const call = { name: 'make_story', args: { from_chat: true, target_seconds: 30 } }
+  const call = { name: 'make_story', args: { from_chat: true, target_seconds: 30, captions: false } }
   bench.model.reply({ text: 'I will film that.', tools: [call] })
   bench.model.answer = ({ body }) =>
     body.tools ? 'On its way.' : `Here:\n\`\`\`json\n${script(PICTURES)}\n\`\`\``
@@ -65,8 +65,9 @@ test('make_story narrates the last answer, not the one that calls it, and its ca
 
   const [{ id }] = (await bench.get('/api/stories')).stories
   expect(JSON.stringify(answer)).toContain(
-    `Started story video \\"Kites fly because the wind pushes them.\\" (${id})`,
+    `Started story video \\"Kites fly because the wind pushes them.\\" (${id}) of about 30 seconds.`,
   )
+  expect(JSON.stringify(answer)).toContain("narration in the owner's voice and no captions.")
   expect(chat().messages.at(-1)).toMatchObject({ source: 'story', parts: [{ type: 'story', storyId: id }] })
   expect((await bench.get('/api/state')).chats[0].preview).toBe('I will film that.')
 
