@@ -25,6 +25,8 @@ test('what was given to a chat opens under its own name', async () => {
   const path = join(bench.dir, 'Downloads/Plan.csv')
   expect(parts[0]).toMatchObject({ result: expect.stringContaining(`Opened ${path}.`) })
   expect([bench.bridge.opened, readFileSync(path, 'utf8')]).toEqual([[path], 'Day,Hour'])
+  const tool = bench.app.tools.forMain().find(({ name }) => name === 'open_target')!
+  expect(tool.summary!({ target: fileId }, { app: bench.app, chatId: id })).toBe('Open Plan.csv')
 })
 
 test('addresses and paths open with the programs of this PC', async () => {
