@@ -19,11 +19,14 @@ const numberIn = (text: string) => {
 
 /**
  * Whether a numbered text may be the chapter below that heading. "1. Pack" behind "2. Trip" is a step, and so are several
- * lines with numbers.
+ * lines with numbers; "5 people came" is neither.
  */
 export function isNextChapter(text: string, heading: string): boolean {
   const [first, second = ''] = text.split(/\s*\n\s*/)
-  return numberingOf(second) !== numberingOf(first) && !(numberIn(first) <= numberIn(heading))
+  const numbering = numberingOf(first)
+  const steps = numberIn(first) - numberIn(heading)
+  const isCount = numbering === '1' && steps > 1
+  return numberingOf(second) !== numbering && !(steps <= 0 || isCount)
 }
 
 /** Where Word counts the clauses, a number of its own would be a second one. */

@@ -83,7 +83,7 @@ function headingLike(sections: DocumentSection[], at: number, text: string): str
 function isStep(sections: DocumentSection[], at: number, text: string): boolean {
   const above = textsOf(sections).slice(0, at)
   const isHeading = headingsOf(sections)
-  const last = above.findLast((_, index) => isHeading[index]) ?? ''
-  const goesOn = !isHeading[at - 1] && numberingOf(above.at(-1) ?? '') === numberingOf(text)
-  return goesOn || !isNextChapter(text, last)
+  const isAlike = (other = '') => numberingOf(other) === numberingOf(text)
+  const last = above.findLast((other, index) => isHeading[index] && isAlike(other)) ?? ''
+  return (!isHeading[at - 1] && isAlike(above.at(-1))) || !isNextChapter(text, last)
 }

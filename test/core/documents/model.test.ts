@@ -243,6 +243,7 @@ test('a chapter that is numbered like the others is one of them, also where part
     ]).ir.doc.sections.map(({ heading }) => heading)
   expect(add('## 2 Dangers\nMites.')).toEqual(['1 Life', '2 Dangers', '2 Sources'])
   expect(add('## 1.2 Summer\nThey fly.')).toEqual(['1 Life', '2 Sources'])
+  expect(add('5 people came')).toEqual(['1 Life', '2 Sources'])
 })
 
 test('a new chapter behind a list is no point of it', () => {
