@@ -3,7 +3,7 @@ import { documentFileName } from '../../common/documents.ts'
 import { asText } from '../../common/text.ts'
 import type { ToolContext } from '../../common/tools.ts'
 
-type Caller = Pick<ToolContext, 'app' | 'chatId'>
+type Caller = Pick<ToolContext, 'app'> & { chatId?: string | null }
 
 interface NamedFile {
   id: string
@@ -20,6 +20,10 @@ export function attachedId<T>(given: T, ctx: Caller): T | string {
     files.find(({ name }) => name === given) ?? files.find(({ name }) => name.startsWith(`${given}.`))
   return named?.id ?? given
 }
+
+/** For a question: an id tells the person nothing. */
+export const nameInChat = (given: unknown, ctx?: Caller): string =>
+  (ctx && filesOfChat(ctx).find(({ id }) => id === given)?.name) ?? asText(given)
 
 /** Theirs lie on this PC, where the path is all that names them. */
 const WRITES = /^(?:write|edit)_file$/

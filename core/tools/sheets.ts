@@ -12,7 +12,7 @@ import { querySheet, querySheetAt, type SheetAnswer } from '../sheets/sheets.ts'
 import { AGG_FNS } from '../sheets/statistics.ts'
 import { canUseFile, savePrivateUpload, saveUpload } from '../uploads/uploads.ts'
 import { optionalText, textParameters } from './arguments.ts'
-import { attachedId } from './attached-file.ts'
+import { attachedId, nameInChat } from './attached-file.ts'
 import { fileIdOf } from './documents.ts'
 
 const PROFILE_ROWS = 50
@@ -117,7 +117,7 @@ export const sheetTools: ToolDefinition[] = [
       required: ['file_id'],
     },
     label: ({ file_id }) => `Export sheet ${file_id ?? ''}`,
-    summary: ({ file_id }) => `Export queried rows from ${file_id ?? ''} as a CSV download`,
+    summary: ({ file_id }, ctx) => `Export queried rows from ${nameInChat(file_id, ctx)} as a CSV download`,
     async run(args, ctx) {
       const answer = await ask(args, specFromArgs(args), ctx, true)
       const file = await saveCsv(answer, optionalText(args.filename), ctx)

@@ -7,7 +7,7 @@ import { lentFiles } from '../../browser/lent-files.ts'
 import { openableFile } from '../../pc/openable-file.ts'
 import { uploadBytes } from '../../uploads/uploads.ts'
 import { textArgument } from '../arguments.ts'
-import { attachedId } from '../attached-file.ts'
+import { attachedId, nameInChat } from '../attached-file.ts'
 import { fileIdOf } from '../documents.ts'
 import { ACTION_TIME, REF, refOf } from './actions.ts'
 import { after, type BrowserTool } from './step.ts'
@@ -40,7 +40,7 @@ export const uploadFile: BrowserTool = {
   },
   required: ['file_path'],
   label: ({ file_path = '' }) => `Browser: attach ${baseName(String(file_path))}`,
-  summary: ({ file_path = '' }) => `Upload ${file_path}`,
+  summary: ({ file_path }, ctx) => `Upload ${nameInChat(file_path, ctx)}`,
   traceLabel: () => 'Attach file',
   timeoutMs: ACTION_TIME,
   async run(args, step) {

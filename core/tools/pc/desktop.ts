@@ -11,7 +11,7 @@ import { isOwnAddress } from '../../system/own-address.ts'
 import { IS_WIN } from '../../system/platform.ts'
 import { canUseFile, fileOnDisk } from '../../uploads/uploads.ts'
 import { textArgument } from '../arguments.ts'
-import { attachedId, filesOfChat } from '../attached-file.ts'
+import { attachedId, nameInChat } from '../attached-file.ts'
 import { fileIdOf } from '../documents.ts'
 
 const MAX_CLIPBOARD = 50_000
@@ -39,11 +39,7 @@ export const openTargetTool: ToolDefinition = {
     required: ['target'],
   },
   label: opening,
-  // An id tells the person nothing.
-  summary: ({ target }, ctx) => {
-    const file = ctx && filesOfChat(ctx).find(({ id }) => id === target)
-    return opening({ target: file?.name ?? target })
-  },
+  summary: ({ target }, ctx) => opening({ target: nameInChat(target, ctx) }),
 
   async run(args, ctx) {
     const { app } = ctx

@@ -22,6 +22,12 @@ test('an attached file that a model calls by its name reaches the tables, the re
   expect(exported).toContain('Query on "bonn.csv" matched 1 rows')
   const [agent]: Agent[] = bench.app.agents.agents.values().toArray()
   expect(agent.attachments).toMatchObject([{ id: fileId }])
+
+  // Whoever is asked reads the name, whatever the model calls it.
+  const question = (name: string, args: object) =>
+    bench.app.tools.forMain().find((tool) => tool.name === name)!.summary!(args, { ...bench, chatId: id })
+  expect(await question('browser_upload_file', { file_path: fileId })).toBe('Upload sales.csv')
+  expect(await question('sheet_export', { file_id: fileId })).toContain('from sales.csv')
 })
 
 test('a document made in a chat reaches the slides that are made of it, and agents', async () => {
