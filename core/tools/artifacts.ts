@@ -1,3 +1,4 @@
+import type { App } from '../../common/app.ts'
 import {
   ARTIFACT_KINDS,
   type Artifact,
@@ -5,7 +6,7 @@ import {
   UNTITLED_ARTIFACT,
 } from '../../common/artifacts.ts'
 import { asText, countNoun } from '../../common/text.ts'
-import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { CallerContext, ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { artifactNotFound } from '../artifacts/artifacts.ts'
 import { outsideSources } from '../artifacts/sanitize.ts'
 import { NEEDS_ID } from './arguments.ts'
@@ -39,6 +40,12 @@ function whatFails(content: unknown): string {
   return faults.length
     ? ` But first mend this and save it again with edit_artifact: ${faults.join(' And ')}`
     : ''
+}
+
+/** An id tells the person nothing. */
+function shownName(id: unknown, ctx?: CallerContext & { app: App }): string {
+  const artifact = ctx?.app.artifacts.get(asText(id), ctx.owner)
+  return artifact ? `"${artifact.name}"` : asText(id)
 }
 
 export const artifactTools: ToolDefinition[] = [
@@ -107,7 +114,7 @@ export const artifactTools: ToolDefinition[] = [
       required: ['id', 'content'],
     },
     label: ({ id }) => `Edit artifact: ${asText(id)}`,
-    summary: ({ id }) => `Save a new version of artifact ${asText(id)}`,
+    summary: ({ id }, ctx) => `Save a new version of the artifact ${shownName(id, ctx)}`,
     timeoutMs: TIMEOUT_MS,
     async run(args, ctx) {
       const { artifacts } = ctx.app
@@ -151,10 +158,7 @@ export const artifactTools: ToolDefinition[] = [
     description: 'Delete a live HTML artifact and its versions.',
     parameters: NEEDS_ID,
     label: ({ id }) => `Delete artifact: ${asText(id)}`,
-    summary: ({ id }, ctx) => {
-      const artifact = ctx?.app.artifacts.get(asText(id), ctx.owner)
-      return `Delete the artifact ${artifact ? `"${artifact.name}"` : asText(id)} with all its versions`
-    },
+    summary: ({ id }, ctx) => `Delete the artifact ${shownName(id, ctx)} with all its versions`,
     run: async ({ id }, ctx) =>
       sees(ctx, id) && ctx.app.artifacts.remove(id)
         ? `Deleted artifact ${id}.`

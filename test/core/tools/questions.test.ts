@@ -22,6 +22,7 @@ test('the question before a change names the thing, whatever its id', async () =
     ['site_publish', { site_id: site.id }, 'Publish the site "Riverbend Plumbing" on GitHub.'],
     ['site_delete', { site_id: site.id }, 'Delete the site "Riverbend Plumbing"'],
     ['site_delete', {}, 'Delete site '],
+    ['edit_artifact', { id: artifact.id }, 'Save a new version of the artifact "Rates"'],
     ['delete_artifact', { id: artifact.id }, 'Delete the artifact "Rates"'],
     ['people_forget', { id: ada.id }, 'Forget Ada Berg'],
     ['people_merge', { from_id: twin.id, into_id: ada.id }, 'Merge A. Berg into Ada Berg'],
