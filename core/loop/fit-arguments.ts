@@ -41,12 +41,22 @@ function fitValue(given: unknown, schema: unknown, isStrict: boolean): unknown {
     !isStrict || !isEmpty(inner) || itemsOf(required).includes(name) || takes(properties[name], inner)
   return Object.fromEntries(
     Object.entries(value)
+      .map(([name, inner]): [string, unknown] => [knownName(name, value, properties), inner])
       .filter(isMeant)
       .map(([name, inner]) => [
         name,
         Object.hasOwn(properties, name) ? fitValue(inner, properties[name], isStrict) : inner,
       ]),
   )
+}
+
+const lettersOf = (name: string) => name.toLowerCase().replaceAll(/[_-]/g, '')
+
+/** Many models write "dueHint" for "due_hint", and a tool would do its work without it. */
+function knownName(name: string, given: object, properties: object): string {
+  if (Object.hasOwn(properties, name)) return name
+  const meant = Object.keys(properties).find((known) => lettersOf(known) === lettersOf(name))
+  return meant && !Object.hasOwn(given, meant) ? meant : name
 }
 
 /** The kinds that a value may have; nothing where the schema leaves that open. */

@@ -97,6 +97,12 @@ test.each<[schema: object, written: unknown, given: unknown, toConnector?: unkno
   [{ type: 'array', items: { type: 'object' } }, { a: 1 }, [{ a: 1 }]],
   [{ type: 'string' }, '', ''],
   [{ type: 'object', properties: { on: { type: 'boolean' } } }, '{"on":"false"}', { on: false }],
+  [{ type: 'object', properties: { due_hint: {} } }, { dueHint: 'today' }, { due_hint: 'today' }],
+  [
+    { type: 'object', properties: { due_hint: {} } },
+    { dueHint: 1, due_hint: 2 },
+    { dueHint: 1, due_hint: 2 },
+  ],
   [{ type: 'object' }, 'none', 'none'],
   [{ type: 'object', properties: {}, required: true }, { a: null }, { a: null }],
 ])('a tool that takes %j is given %j as %j', async (schema, written, given, toConnector = given) => {
