@@ -1,4 +1,4 @@
-import { type DragEvent, type FocusEvent, type PointerEvent, useRef, useState } from 'react'
+import { type DragEvent, type FocusEvent, type MouseEvent, useRef, useState } from 'react'
 import type { BarProps } from '../../slots/bars.ts'
 import { composerPanels } from '../../slots/composer.ts'
 import { useAppStore } from '../../store/store.ts'
@@ -36,7 +36,7 @@ function ChatComposer(place: BarProps) {
   const composer = useComposerState(place)
   const [isDraggedOver, setDraggedOver] = useState(false)
   const { isPrivate, uploadFiles, box } = composer
-  const pressed = useRef<PointerEvent>(null)
+  const pointer = useRef('')
 
   function drop(event: DragEvent): void {
     setDraggedOver(false)
@@ -47,16 +47,16 @@ function ChatComposer(place: BarProps) {
 
   /** Whoever flips a switch with the mouse types on in the box: there a blank would flip it back. */
   function typeOn({ target }: FocusEvent): void {
-    const isByMouse = pressed.current?.pointerType === 'mouse' && !target.matches(':focus-visible')
+    const isByMouse = pointer.current === 'mouse' && !target.matches(':focus-visible')
     if (isByMouse && target.matches(SWITCH)) box.current?.focus()
   }
 
-  /** Whoever clicks beside the text or between the buttons means to type: a "?" would open the shortcuts. */
-  function typeHere({ target, currentTarget, pointerType }: PointerEvent): void {
-    const isGround = currentTarget.contains(target as Node) && (target as Element).matches(GROUND)
-    // Words of a panel's field may be marked until here.
-    const isClick = pointerType === 'mouse' && pressed.current?.target === target
-    if (isGround && isClick && getSelection()?.isCollapsed) box.current?.focus()
+  /** A click between the buttons takes the text from nobody: a "?" typed after it would open the shortcuts. */
+  function keepTyping(event: MouseEvent<Element>): void {
+    const [frame, target] = [event.currentTarget, event.target as Element]
+    if (pointer.current !== 'mouse' || !frame.contains(target) || !target.matches(GROUND)) return
+    event.preventDefault()
+    if (!frame.querySelector('textarea:focus, input:focus')) box.current?.focus()
   }
 
   return (
@@ -72,11 +72,11 @@ function ChatComposer(place: BarProps) {
             event.currentTarget.contains(event.relatedTarget as Node | null) || setDraggedOver(false)
           }
           onDrop={drop}
-          onPointerDown={(event) => {
-            pressed.current = event
+          onPointerDown={({ pointerType }) => {
+            pointer.current = pointerType
           }}
           onFocus={typeOn}
-          onPointerUp={typeHere}
+          onMouseDown={keepTyping}
         >
           <Panels of={composerPanels.aboveBox} />
           <TextBox isDraggedOver={isDraggedOver} />

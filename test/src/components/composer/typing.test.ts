@@ -29,6 +29,7 @@ test('typing goes on in the box after a switch or the open chat was clicked, and
   expect(await draftIn(page)).toBe('So it is.')
   expect(await page.$$eval('.composer :checked[type=checkbox]', (ticked) => ticked.length)).toBe(2)
   // A click beside the text is meant for the box.
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur())
   await page.locator('.composer').click({ offset: { x: 3, y: 3 } })
   await page.keyboard.type(' Or?')
   expect(await draftIn(page)).toBe('So it is. Or?')
@@ -37,6 +38,8 @@ test('typing goes on in the box after a switch or the open chat was clicked, and
   await press(page, 'Story topic')
   await page.keyboard.type('Owls')
   await page.waitForFunction(() => document.activeElement!.matches('[aria-label="Story topic"]'))
+  await page.locator('.composer').click({ offset: { x: 3, y: 3 } })
+  await page.keyboard.type('!')
   expect(await draftIn(page)).toBe('So it is. Or?')
   await press(page, 'Story')
   await page.focus('#composer')
