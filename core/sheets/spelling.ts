@@ -8,6 +8,7 @@ type Fields = Record<string, unknown>
 const OPERATORS = new Map([
   ['=', 'eq'],
   ['==', 'eq'],
+  ['equals', 'eq'],
   ['!=', 'ne'],
   ['<>', 'ne'],
   ['>', 'gt'],
@@ -35,6 +36,12 @@ export function wellSpelled(query: SheetQuery, columns: string[]): SheetQuery {
     const { op = operator, ...wish } = { col: column, ...own } as Fields
     return { ...namedIn(wish, 'col'), op: OPERATORS.get(asText(op)) ?? op }
   }
+  /** {"City": "Bonn"} says all, too. */
+  const conditionsIn = (wish: unknown) => {
+    const pairs = isRecord(wish) && !('col' in wish || 'column' in wish) ? Object.entries(wish) : []
+    const areColumns = pairs.length > 0 && pairs.every(([name]) => known.has(name.toLowerCase()))
+    return areColumns ? pairs.map(([col, value]) => ({ col, op: 'eq', value })) : [wish]
+  }
   const calculation = (fn: unknown) => {
     const name = typeof fn === 'string' ? fn.toLowerCase() : fn
     return CALCULATIONS.get(asText(name)) ?? name
@@ -48,7 +55,7 @@ export function wellSpelled(query: SheetQuery, columns: string[]): SheetQuery {
 
   return {
     ...query,
-    where: query.where ? each(query.where, condition) : [],
+    where: query.where ? each([query.where].flat().flatMap(conditionsIn), condition) : [],
     groupBy: query.groupBy && [query.groupBy].flat().map(named),
     aggregations: query.aggregations && each(query.aggregations, aggregate),
     pivot: isRecord(query.pivot)

@@ -155,7 +155,7 @@ async function ask(args: ToolArgs, query: SheetQuery, ctx: ToolContext, asCsv = 
 /** Models spell the names in more than one way. */
 const specFromArgs = (args: ToolArgs): SheetQuery => ({
   sheet: args.sheet,
-  where: Array.isArray(args.where) ? args.where : [args.filter || args.where].flat(),
+  where: Array.isArray(args.where) ? args.where : [args.filter || args.filters || args.where].flat(),
   q: args.q || args.search,
   groupBy: args.group_by || args.groupBy,
   aggregations: args.aggregations,

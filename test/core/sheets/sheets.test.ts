@@ -40,6 +40,12 @@ test('a model profiles a sheet, asks it, and saves the answer', async () => {
   const where = [{ col: 'Left', op: 'gt', value: 9 }]
   expect((await callTool(bench, 'sheet_query', { file_id: mixed, where })).result).toContain('Rows: Left=12.')
 
+  const only = [{ filters: [{ column: 'Left', operator: 'equals', value: 12 }] }, { where: { left: 12 } }]
+  for (const wish of only)
+    expect((await callTool(bench, 'sheet_query', { file_id: mixed, ...wish })).result).toContain(
+      'Rows: Left=12.',
+    )
+
   const filter = { col: 'A', op: 'eq', value: 'one' }
   const saved = await callTool(bench, 'sheet_export', { file_id: gaps, filter, filename: 'report.txt' })
   const id = saved.meta!.exportedFileId
