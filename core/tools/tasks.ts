@@ -4,7 +4,7 @@ import type { TaskRecord } from '../../common/tasks/task.ts'
 import { asText, comparable } from '../../common/text.ts'
 import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { assertKept } from '../tasks/task-store.ts'
-import { NEEDS_ID, textParameters } from './arguments.ts'
+import { NEEDS_ID, textParameters, textsOf } from './arguments.ts'
 import { findByName } from './find-by-words.ts'
 
 const LABEL_LENGTH = 60
@@ -63,8 +63,10 @@ export const taskTools: ToolDefinition[] = [
       const today = todayOf(ctx)
       const dueAt = parseDueHint(asText(dueHint), today)
       // For "eggs and butter" some models write a list.
-      const texts = Array.isArray(text) && text.length ? text : [text]
-      const tasks = texts.map((text) => app.tasks.addByHand({ text, dueHint, dueAt, chatId, owner }))
+      const texts = textsOf(text)
+      const tasks = (texts.length ? texts : ['']).map((text) =>
+        app.tasks.addByHand({ text, dueHint, dueAt, chatId, owner }),
+      )
       return tasks
         .map((task) => `Added task: ${task.text}${dueNote(task, today) || unreadHint(task)}`)
         .join('\n')

@@ -112,7 +112,8 @@ test('a model adds, lists, snoozes and completes to-dos, but keeps none of a pri
   expect(await call('add_task', { text: 'Secret', chat_id: chatId }, secret.id)).toContain(refusal)
   await expect(bench.post('/api/tasks', { text: 'Secret', chatId: secret.id })).rejects.toThrow(refusal)
   expect(bench.app.tasks.list()).toHaveLength(3)
-  expect(await call('add_task', { text: ['Eggs', 'Butter'] })).toBe('Added task: Eggs\nAdded task: Butter')
+  const list = ['Eggs', 'Butter', '']
+  expect(await call('add_task', { text: list })).toBe('Added task: Eggs\nAdded task: Butter')
 })
 
 test.for([
