@@ -1,12 +1,13 @@
 /** Other programs' windows: through our extension under GNOME, where nothing else may touch them, else on X11. */
 import { existsSync } from 'node:fs'
 import { safeJson } from '../../common/json.ts'
+import { asText } from '../../common/text.ts'
 import { sleep } from '../../common/time.ts'
 import { runProgram } from '../system/platform.ts'
 import type { Bounds } from './displays.ts'
+import { listTitles, severalFit, windowsNamed } from './named-window.ts'
 
 const PATIENCE = 5000
-const MAX_TITLES = 20
 /** Milliseconds for a window to come to the front. */
 const TO_COME = 1500
 const LOOK_EVERY = 50
@@ -49,16 +50,23 @@ interface FrontWindow {
   title: string
 }
 
-/** Brings the window that `part` names to the front. Gives nothing when there is none. */
-export async function raiseWindow(part: string): Promise<FrontWindow | undefined> {
-  const raised = await askExtension('Activate', part)
-  if (raised !== undefined) return raised ? { title: raised } : undefined
-  const window = await findXWindow(part)
+/** Brings the window of that name to the front. Gives nothing when there is none. */
+export async function raiseWindow(name: string): Promise<FrontWindow | undefined> {
+  const title = await findGnomeWindow(name)
+  if (title !== undefined) return title ? raiseGnomeWindow(title) : undefined
+  const window = await findXWindow(name)
   if (!window) return
   // By its number: another window's title may hold this one.
   if ((await ask('wmctrl', ['-i', '-a', window.id])) === undefined)
     throw new Error(`'${window.title}' could not be brought to the front`)
   return { id: await comeForward(window), title: window.title }
+}
+
+async function raiseGnomeWindow(title: string): Promise<FrontWindow | undefined> {
+  const raised = await askExtension('Activate', title)
+  // An extension that was installed long ago takes the first title that holds this one.
+  if (raised && raised !== title) throw new Error(`'${raised}' came to the front instead of '${title}'`)
+  return raised ? { title } : undefined
 }
 
 /** Gives the window that has the keyboard then: this one, or a question that its program wants answered first. */
@@ -80,28 +88,48 @@ export const mayHaveExtension = () => /gnome|^$/i.test(process.env.XDG_CURRENT_D
 
 /** For whoever named a window that is not there. */
 export async function visibleTitles(): Promise<string> {
-  const listed = safeJson<unknown>(await askExtension('List'), null)
-  const titles = Array.isArray(listed) ? listed : (await xWindows())?.flatMap(({ title }) => title || [])
-  if (titles) return titles.slice(0, MAX_TITLES).join(' | ')
+  const titles = (await gnomeTitles()) ?? (await xWindows())?.map(({ title }) => title)
+  if (titles) return listTitles(titles)
   if (process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) return NO_WMCTRL
   return mayHaveExtension() ? NO_EXTENSION : `(${NO_LIST})`
 }
 
+/** The topmost first; nothing where our extension is missing. */
+async function gnomeTitles(): Promise<string[] | undefined> {
+  const titles = safeJson<unknown>(await askExtension('List'), null)
+  return Array.isArray(titles) ? titles.map(asText) : undefined
+}
+
+/** The whole title of the window that is meant under GNOME; empty when there is none. Fails when several are. */
+export async function findGnomeWindow(name: string): Promise<string | undefined> {
+  const windows = (await gnomeTitles())?.map((title) => ({ title }))
+  if (!windows) return
+  const fitting = windowsNamed(name, windows)
+  if (fitting.length > 1) throw severalFit(name, fitting)
+  return fitting[0]?.title ?? ''
+}
+
 /**
- * The window that is meant, on X11: by its title or a part of it, else by its program, and of several the one in front.
- * Without a name it is the active one. Null when there is none, nothing where the windows cannot be listed.
+ * The window that is meant, on X11; without a name the active one. Null when there is none, nothing where the windows
+ * cannot be listed. Fails when several are.
  */
-export async function findXWindow(part: string): Promise<XWindow | null | undefined> {
+export async function findXWindow(name: string): Promise<XWindow | null | undefined> {
   const windows = await xWindows()
   if (!windows) return
-  if (!part) return windows[0] ?? null
-  const wanted = part.toLowerCase()
-  return (
-    windows.find(({ title }) => title.toLowerCase() === wanted) ??
-    windows.find(({ title }) => title.toLowerCase().includes(wanted)) ??
-    windows.find(({ program }) => program.toLowerCase().includes(wanted)) ??
-    null
+  if (!name) return windows[0] ?? null
+  const fitting = windowsNamed(name, windows)
+  if (fitting.length > 1 && !(await areOneFamily(fitting))) throw severalFit(name, fitting)
+  return fitting[0] ?? null
+}
+
+/** A question comes to the front with the window that asks it. */
+async function areOneFamily(windows: XWindow[]): Promise<boolean> {
+  const owners = await Promise.all(
+    windows.map(({ id }) => askX('xprop', ['-id', id, '-notype', 'WM_TRANSIENT_FOR'])),
   )
+  const hasOwner = (owner = '') =>
+    windows.some(({ id }) => Number(id) === Number(/0x[\da-f]+/.exec(owner)?.[0]))
+  return owners.filter((owner) => !hasOwner(owner)).length === 1
 }
 
 export const foregroundTitle = async (): Promise<string> =>
@@ -150,7 +178,7 @@ async function gnomeScale(): Promise<number> {
 }
 
 /** The active window first, then from the top. */
-async function xWindows(): Promise<XWindow[] | undefined> {
+export async function xWindows(): Promise<XWindow[] | undefined> {
   const [listed, stack] = await Promise.all([
     askX('wmctrl', ['-l', '-p', '-x']),
     askX('xprop', ['-root', '_NET_CLIENT_LIST_STACKING', '_NET_ACTIVE_WINDOW']),

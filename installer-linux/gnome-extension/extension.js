@@ -26,7 +26,11 @@ const METHODS = {
   List: () => JSON.stringify(windows().map(titleOf)),
   Focused: () => titleOf(global.display.focus_window),
   Activate(part) {
-    const window = windows().find((one) => titleOf(one).toLowerCase().includes(curly(part).toLowerCase()))
+    const wanted = curly(part).toLowerCase()
+    const all = windows()
+    const window =
+      all.find((one) => titleOf(one).toLowerCase() === wanted) ??
+      all.find((one) => titleOf(one).toLowerCase().includes(wanted))
     if (window) activateWindow(window)
     return titleOf(window)
   },

@@ -3,7 +3,14 @@ import { safeJson } from '../../../common/json.ts'
 import type { ShellOptions } from '../../system/platform.ts'
 import { NO_BINDINGS, runPython } from '../../system/python.ts'
 import type { Bounds, Point } from '../displays.ts'
-import { findXWindow, gnomeFrame, mayHaveExtension, xFrame } from '../linux-windows.ts'
+import {
+  findGnomeWindow,
+  findXWindow,
+  gnomeFrame,
+  mayHaveExtension,
+  xFrame,
+  xWindows,
+} from '../linux-windows.ts'
 import { type Listing, placed, readControls } from './elements.ts'
 
 const INSTALL =
@@ -25,11 +32,17 @@ interface Printed {
 }
 
 /** In screen pixels, however the program counts: a wrong place would be a click into something else. */
-export async function enumerateLinuxElements(part: string, options: ShellOptions): Promise<Listing> {
+export async function enumerateLinuxElements(name: string, options: ShellOptions): Promise<Listing> {
   // Under Wayland X11 knows only some of the windows.
-  const window = process.env.WAYLAND_DISPLAY ? undefined : await findXWindow(part)
-  if (window === null) return { controls: [] }
-  const env = { ...options.env, BRENNIC_WINDOW: part, BRENNIC_TITLE: window?.title, BRENNIC_PID: window?.pid }
+  const window = process.env.WAYLAND_DISPLAY ? undefined : await findXWindow(name)
+  const onGnome = window === undefined && name ? await findGnomeWindow(name) : undefined
+  if (window === null || onGnome === '') return { controls: [] }
+  const env = {
+    ...options.env,
+    BRENNIC_WINDOW: onGnome ?? name,
+    BRENNIC_TITLE: window?.title,
+    BRENNIC_PID: window?.pid,
+  }
   const { code, out } = await runPython(join(import.meta.dirname, 'list-linux.py'), [], { ...options, env })
   if (code === NO_BINDINGS || code === -1) return { controls: [], advice: INSTALL }
   const printed = (code === 0 && safeJson<Printed | null>(out)) || {}
@@ -39,8 +52,8 @@ export async function enumerateLinuxElements(part: string, options: ShellOptions
   const { title = '', toolkit, relative } = printed
   if (toolkit === 'chromium' && controls.length === 1) return { controls: [], advice: CHROMIUM_SILENT }
   const listed = controls[0].bounds
-  const shown = window ?? (await findXWindow(title))
-  const onX = shown && (window || shown.title === title.trim()) ? await xFrame(shown) : undefined
+  const shown = window ?? (await xWindows())?.find((one) => one.title === title.trim())
+  const onX = shown && (await xFrame(shown))
   // Under Wayland no program knows where its window is.
   const knowsPlace = !relative && (onX || !process.env.WAYLAND_DISPLAY)
   const frame = onX ?? (knowsPlace ? listed : await gnomeFrame(title))

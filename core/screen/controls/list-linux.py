@@ -112,6 +112,11 @@ def title_of(window):
         return ""
 
 
+def plain(title):
+    """GNOME's titles come with the other apostrophe."""
+    return title.lower().replace("’", "'")
+
+
 def is_of(window, pid):
     try:
         return str(window.get_process_id()) == pid
@@ -136,8 +141,8 @@ def find_window(title, pid, part):
         asking = [one for one in windows if is_of(one, pid) and is_question(one)]
         return next(iter(fitting + sorted(asking, key=is_active, reverse=True)), None)
     if part and not pid:
-        fitting = [window for window in windows if part.lower() in title_of(window).lower()]
-        return next(filter(is_active, fitting), next(iter(fitting), None))
+        fitting = [one for one in windows if plain(part) in plain(title_of(one))]
+        return max(fitting, key=lambda one: (plain(title_of(one)) == plain(part), is_active(one)), default=None)
     # A question has no title.
     return next((one for one in windows if is_active(one) and (not pid or is_of(one, pid))), None)
 

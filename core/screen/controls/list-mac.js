@@ -1,5 +1,5 @@
-// JavaScript for Automation: prints the controls of the window whose title holds BRENNIC_WINDOW, or else of the
-// program in front, as JSON.
+// JavaScript for Automation: prints the controls of the window called BRENNIC_WINDOW, else of the first whose title
+// holds that, or without it of the program in front, as JSON.
 
 const MAX_DEPTH = 10
 const MAX_CONTROLS = 350
@@ -39,10 +39,20 @@ function run() {
 }
 
 function findWindow(processes, part) {
+  let holding
+  let failure
   for (const program of processes.whose({ visible: true })()) {
-    const index = program.windows.name().findIndex((title) => (title || '').toLowerCase().includes(part))
-    if (index >= 0) return program.windows[index]
+    try {
+      const titles = program.windows.name().map((title) => (title || '').toLowerCase())
+      if (titles.includes(part)) return program.windows[titles.indexOf(part)]
+      const index = titles.findIndex((title) => title.includes(part))
+      if (!holding && index >= 0) holding = program.windows[index]
+    } catch (error) {
+      failure = error
+    }
   }
+  if (!holding && failure) throw failure
+  return holding
 }
 
 function orNone(ask) {

@@ -1,4 +1,5 @@
-# Prints the controls of the window whose title holds BRENNIC_WINDOW, or else of the one with the keyboard, as JSON.
+# Prints the controls of the window called BRENNIC_WINDOW, else of the first whose title holds that, or without it of
+# the one with the keyboard, as JSON.
 $ErrorActionPreference = 'Stop'
 [Console]::OutputEncoding = [Text.UTF8Encoding]::new($false)
 
@@ -26,12 +27,15 @@ $walker = [Windows.Automation.TreeWalker]::RawViewWalker
 $found = New-Object Collections.ArrayList
 
 function Find-Window($part) {
+  $holding = $null
   $window = $walker.GetFirstChild([Windows.Automation.AutomationElement]::RootElement)
   while ($window) {
     $title = [string]$window.Current.Name
-    if ($title.IndexOf($part, [StringComparison]::OrdinalIgnoreCase) -ge 0) { return $window }
+    if ($title -eq $part) { return $window }
+    if (-not $holding -and $title.IndexOf($part, [StringComparison]::OrdinalIgnoreCase) -ge 0) { $holding = $window }
     $window = $walker.GetNextSibling($window)
   }
+  return $holding
 }
 
 function Find-Focused {

@@ -70,15 +70,20 @@ public static class VInput {
   public static void Scroll(int amount) { SendMouse(WHEEL, 0, 0, amount * WHEEL_NOTCH); }
 
   public static string Titles() {
-    List<string> titles = Windows().ConvertAll<string>(Title);
-    return string.Join(" | ", titles.GetRange(0, Math.Min(MAX_TITLES, titles.Count)));
+    return Join(Windows().ConvertAll<string>(Title));
   }
 
   public static string Foreground() { return Title(GetForegroundWindow()); }
 
-  // The title of the window that came to the front; null when none holds the part.
-  public static string Focus(string part) {
-    IntPtr window = Windows().Find(one => Title(one).IndexOf(part, StringComparison.OrdinalIgnoreCase) >= 0);
+  // The titles that the name fits equally well; empty unless there are several. Many a program has a hidden double.
+  public static string Several(string name) {
+    var titles = new HashSet<string>(Named(name).ConvertAll<string>(Title));
+    return titles.Count > 1 ? Join(new List<string>(titles)) : "";
+  }
+
+  // The title of the window that came to the front; null when none has the name.
+  public static string Focus(string name) {
+    IntPtr window = Named(name).Find(one => true);
     if (window == IntPtr.Zero) return null;
     if (IsIconic(window)) ShowWindow(window, SW_RESTORE);
 
@@ -91,6 +96,17 @@ public static class VInput {
     BringWindowToTop(window);
     if (attached) AttachThreadInput(own, front, false);
     return Title(window);
+  }
+
+  // By the whole title, else by a part of it.
+  static List<IntPtr> Named(string name) {
+    List<IntPtr> called = Windows().FindAll(one => Title(one).Equals(name, StringComparison.OrdinalIgnoreCase));
+    if (called.Count > 0) return called;
+    return Windows().FindAll(one => Title(one).IndexOf(name, StringComparison.OrdinalIgnoreCase) >= 0);
+  }
+
+  static string Join(List<string> titles) {
+    return string.Join(" | ", titles.GetRange(0, Math.Min(MAX_TITLES, titles.Count)));
   }
 
   static List<IntPtr> Windows() {

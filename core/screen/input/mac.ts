@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { runProgram, type ShellOptions } from '../../system/platform.ts'
 import { accessibilityAdvice, OSASCRIPT } from '../mac-scripts.ts'
+import { NAME_ONE } from '../named-window.ts'
 import { type InputPlan, PAUSES, releasesOf } from './plan.ts'
 import { type Limits, RELEASING, scriptResult } from './script-result.ts'
 
@@ -24,5 +25,5 @@ export async function macScript(plan: InputPlan): Promise<string> {
     /[^ -~]/g,
     (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`,
   )
-  return `${program}\nplay(${data}, ${PAUSES.raise})\n`
+  return `${program}\nplay(${data}, ${PAUSES.raise}, ${JSON.stringify(NAME_ONE)})\n`
 }

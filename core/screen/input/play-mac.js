@@ -47,15 +47,20 @@ const PLAYERS = {
 }
 
 // biome-ignore lint/correctness/noUnusedVariables: called below the end of this file
-function play({ window, steps, log }, afterRaising) {
+function play({ window, steps, log }, afterRaising, nameOne) {
   // Without the permission macOS drops every event and says nothing.
   if (!$.AXIsProcessTrusted()) throw new Error('Brennic AI is not allowed to send keys and clicks.')
   const raised = []
   if (window) {
     const windows = visibleWindows()
-    const found = windows.find(({ title }) => title.toLowerCase().includes(window.toLowerCase()))
-    const titles = windows.slice(0, MAX_TITLES).map(({ title }) => title)
-    if (!found) return `No window matched '${window}'. Visible windows: ${titles.join(' | ')}`
+    const wanted = window.toLowerCase()
+    const called = windows.filter(({ title }) => title.toLowerCase() === wanted)
+    const fitting = called.length
+      ? called
+      : windows.filter(({ title }) => title.toLowerCase().includes(wanted))
+    if (!fitting.length) return `No window matched '${window}'. Visible windows: ${titlesOf(windows)}`
+    if (fitting.length > 1) return `Several windows match '${window}': ${titlesOf(fitting)}. ${nameOne}`
+    const [found] = fitting
     found.program.frontmost = true
     quietly(() => found.program.windows[found.index].actions.byName('AXRaise').perform())
     raised.push(`Brought '${found.title}' to the front`)
@@ -64,6 +69,12 @@ function play({ window, steps, log }, afterRaising) {
   for (const step of steps) PLAYERS[step.op](step)
   return [...raised, ...log, `Foreground window: ${quietly(foregroundTitle) || ''}`].join('\n')
 }
+
+const titlesOf = (windows) =>
+  windows
+    .slice(0, MAX_TITLES)
+    .map(({ title }) => title)
+    .join(' | ')
 
 function visibleWindows() {
   return systemEvents.applicationProcesses

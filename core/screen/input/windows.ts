@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { runPowerShellFile } from '../../pc/shell.ts'
+import { NAME_ONE } from '../named-window.ts'
 import { type InputPlan, type InputStep, PAUSES, releasesOf } from './plan.ts'
 import { type Limits, RELEASING, scriptResult } from './script-result.ts'
 
@@ -29,6 +30,8 @@ export async function buildInputScript({ window, steps, log }: InputPlan): Promi
 }
 
 const raise = (window: string) => [
+  `$several = [VInput]::Several(${literal(window)})`,
+  `if ($several) { ${literal(`Several windows match ${window}: `)} + $several + ${literal(`. ${NAME_ONE}`)}; exit 0 }`,
   `$title = [VInput]::Focus(${literal(window)})`,
   `if (-not $title) { ${literal(`No window matched ${window}. Visible windows: `)} + [VInput]::Titles(); exit 0 }`,
   `$log += 'Brought ''' + $title + ''' to the front'`,

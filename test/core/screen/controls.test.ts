@@ -81,10 +81,16 @@ test('under Wayland, windows are raised and controls placed through the extensio
     'gdbus',
     `const [method, part] = process.argv.slice(-2)
     if (part === 'ScreenSize') console.log('(<(1440, 900)>,)')
-    else console.log(method.endsWith('Frame') ? \`('${frame}',)\` : part === '"-n"' ? "('-notes',)" : "('',)")`,
+    else if (part.endsWith('.List')) console.log(\`('["-notes", "Bob’s list", "My list"]',)\`)
+    else console.log(method.endsWith('Frame') ? \`('${frame}',)\` : \`('\${JSON.parse(part)}',)\`)`,
   )
   expect((await list()).controls[1].bounds).toEqual({ x: 1080, y: 680, width: 40, height: 80 })
-  expect([await raiseWindow('-n'), await raiseWindow('Mail')]).toEqual([{ title: '-notes' }, undefined])
+  expect([await raiseWindow('-n'), await raiseWindow("bob's list"), await raiseWindow('Mail')]).toEqual([
+    { title: '-notes' },
+    { title: 'Bob’s list' },
+    undefined,
+  ])
+  await expect(raiseWindow('list')).rejects.toThrow("Several windows match 'list': Bob’s list | My list.")
 
   // On a display at 150 or 200 % programs of X have two pixels for each of these units.
   vi.stubEnv('DISPLAY', ':9')

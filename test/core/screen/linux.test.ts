@@ -120,6 +120,29 @@ test('a named window is listed from behind and raised; a control that moved or i
   expect([form.all('saved'), other.all('saved')]).toEqual([[true], []])
 })
 
+test('a name that fits two windows types into neither, and a whole title into its own', async () => {
+  await using list = await openForm('List – Editor')
+  execSync('xdotool key Shift_L+Tab')
+  await using notes = await openForm('Shopping list – Notes', { left: 900 })
+  execSync('xdotool key Shift_L+Tab')
+  await using bench = await startWithHands()
+  const milk = [{ type: 'text', text: 'milk' }]
+  const several =
+    "Several windows match 'List': Shopping list – Notes | List – Editor. Name one by its whole title"
+  expect(await input(bench, milk, 'List')).toContain(`Input failed: ${several}`)
+  expect(await call(bench, 'pc_snapshot', { window: 'List' })).toContain(several)
+  expect(await input(bench, milk, 'list – editor')).toContain("Brought 'List – Editor' to the front")
+  await expect.poll(list.text).toBe('milk')
+  expect(notes.text()).toBe('')
+})
+
+test('a program that asks something is one window with its question', async () => {
+  await using form = await openForm('Order form')
+  await using bench = await startWithHands()
+  await form.order('ask')
+  await expect.poll(() => call(bench, 'pc_snapshot', { window: 'order desk' })).toMatch(/button "Yes"/)
+})
+
 test.each([
   ['has no title', 'ask'],
   ['is called otherwise by its toolkit', 'ask by title'],

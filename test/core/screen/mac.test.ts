@@ -19,11 +19,14 @@ const element = (properties: object, ...children: object[]) => ({
   uiElements: elements(children),
 })
 
-function mac({ isTrusted = true, window = '' } = {}) {
+function mac({ isTrusted = true, window = '', others = [] as string[] } = {}) {
   const posted: unknown[] = []
   const save = element({ name: 'Save', class: 'button', position: [5, 6], size: [70, 20], enabled: false })
   const notes = element({ name: 'My Notes', class: 'window', position: [0, 0], size: [400, 300] }, save)
-  const program = { ...element({ name: 'Notes' }, notes), windows: elements([notes]) }
+  const program = {
+    ...element({ name: 'Notes' }, notes),
+    windows: elements([notes, ...others.map((name) => element({ name }))]),
+  }
   const system = {
     ObjC: { import() {}, unwrap: (value: unknown) => value },
     delay() {},
@@ -72,6 +75,15 @@ test('keys carry their modifiers, clicks their count, and text arrives as it was
     ],
     HOSTILE,
   ])
+})
+
+test('a name that fits two windows sends nothing, and a whole title goes before a longer one', async () => {
+  const key = [{ type: 'key', key: 'a' }]
+  const { posted, run } = mac({ others: ['Notes'] })
+  expect(run(await scriptOf(key, 'note'))).toContain("Several windows match 'note': My Notes | Notes. ")
+  expect(posted).toEqual([])
+  const called = await scriptOf(key, 'notes')
+  expect(mac({ others: ['Notes'] }).run(called)).toMatch(/^Brought 'Notes' to the front/)
 })
 
 test('without the window or the permission nothing is sent', async () => {

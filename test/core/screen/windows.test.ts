@@ -38,6 +38,8 @@ test('what a model wrote is only ever text in the script', async () => {
   )
   expect(texts.filter((text) => text.includes('calc'))).toEqual([
     HOSTILE,
+    `Several windows match ${HOSTILE}: `,
+    HOSTILE,
     `No window matched ${HOSTILE}. Visible windows: `,
     HOSTILE,
   ])
