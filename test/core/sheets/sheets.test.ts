@@ -46,6 +46,11 @@ test('a model profiles a sheet, asks it, and saves the answer', async () => {
       'Rows: Left=12.',
     )
 
+  for (const left of [[12, 5], { gt: 9 }])
+    expect((await callTool(bench, 'sheet_query', { file_id: mixed, where: { left } })).result).toContain(
+      'could not be applied',
+    )
+
   const filter = { col: 'A', op: 'eq', value: 'one' }
   const saved = await callTool(bench, 'sheet_export', { file_id: gaps, filter, filename: 'report.txt' })
   const id = saved.meta!.exportedFileId
