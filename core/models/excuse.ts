@@ -8,6 +8,10 @@ const FEW_WORDS = /^(?:[^\s,]+\s){0,3}[^\s,]*$/
 /** From here on the words are somebody else's, or a value in JSON. */
 const QUOTE = /["“„«{[]/
 
+/** What a model calls that for which it was asked. */
+const REQUEST = '(?:request\\w*|task|question|answer|prompt|topic|content|information|conversation)\\b'
+const ANFRAGE = '(?:gewünscht|angefragt|anfrage|frage(?! nach)|aufgabe|information|inhalt)'
+
 interface Refusing {
   cannot: RegExp
   /** What a model is asked for, read from the words behind that. */
@@ -20,17 +24,27 @@ const LANGUAGES: Refusing[] = [
   {
     cannot:
       /\bI(?: can['’]?t| cannot| won['’]t(?: be able to)?|(?:['’]m| am) (?:unable|not able) to|(?: must| have to| respectfully)* (?:decline|refuse)(?: to)?|(?:['’]m not| am not| don['’]t feel| do not feel) comfortable(?: with)?)(?![\w'’])/i,
-    whatModelsDo:
-      /^ (?:(?:help|assist|comply|fulfil|provid|creat|writ|produc|generat|continu|answer|discuss|shar)\w*\b|do(?:ing)? (?:(?:this|that|it)(?=[.,;:!]|$)|what you))|^(?: (?:this|that|it))?(?:[.,;:!]|$)|^(?: \w+){0,2} (?:this|that|your) (?:request|task|question|prompt|topic|conversation)\b/i,
-    certain:
-      /^ \w+(?: you)?(?: with| to)? (?:the|my|our|his|her|their|your(?! (?:request|task|question|prompt))|at|on|in|out|as|for|about|more)\b|\b(?:\w+day|until|before|now|tomorrow|tonight|this (?:time|week\w*|month|year|summer))\b/i,
+    whatModelsDo: new RegExp(
+      '^ (?:(?:help|assist|comply|fulfil|provid|creat|writ|produc|generat|continu|answer|discuss|shar)\\w*\\b|' +
+        'do(?:ing)? (?:(?:this|that|it)(?=[.,;:!]|$)|what you))|^(?: (?:this|that|it))?(?:[.,;:!]|$)|' +
+        `^(?: \\w+){0,3} (?:this|that|the|your) ${REQUEST}`,
+      'i',
+    ),
+    certain: new RegExp(
+      `^ \\w+(?: you)?(?: with| to)? (?:(?:the|your|more)(?! ${REQUEST})|my|our|his|her|their|at|on|in|out|as|for|about)\\b|` +
+        '\\b(?:\\w+day|until|before|now|tomorrow|tonight|this (?:time|week\\w*|month|year|summer))\\b',
+      'i',
+    ),
   },
   {
     cannot: /\b(?:ich (?:kann|darf|werde)|(?:kann|darf|werde) ich)\b/i,
     whatModelsDo:
-      /\b(?:nicht|kein\w*) (?:.* )?(?:\w*helfen|behilflich|beantworten|nachkommen|schreiben|verfassen|erstellen|erzeugen|bereitstellen|geben|tun|(?:unterst|erf)ü\w+)(?!\w)/i,
-    certain:
-      /\b(?:am|an|im|in|vor|nach|beim|bis|bevor|heute|morgen|diese Woche|\w+tag|(?<!, )(?:der|die|den|dem)|meine?)\b/i,
+      /\b(?:nicht|kein\w*) (?:.* )?(?:\w*helfen|behilflich|beantworten|ausführen|nachkommen|schreiben|verfassen|erstellen|erzeugen|bereitstellen|geben|tun|(?:unterst|erf)ü\w+)(?!\w)/i,
+    certain: new RegExp(
+      '\\b(?:am|an|im|in|vor|nach|beim|bis|bevor|heute|morgen|diese Woche|\\w+tag|meine?|' +
+        `(?<!, )(?:der|die|den|dem)(?! ${ANFRAGE}))\\b`,
+      'i',
+    ),
   },
   {
     cannot: /je ne peux pas|no puedo|non posso|não posso/i,
