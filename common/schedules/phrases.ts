@@ -41,7 +41,7 @@ type Found = [title: string, recurrence: Recurrence]
 /** What phrases mean; the first pattern that matches decides. */
 const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefined][] = [
   [
-    new RegExp(`every (?:2|(\\d+) ?weeks?)(?: weeks?)?(?: on)? (${DAYS})(?! of)`),
+    new RegExp(`every (?:2|(\\d+) ?weeks?)(?: weeks?)?,?(?: on)? (${DAYS})(?! of)`),
     ([, count = '2', days], reading) => everyFewWeeks(Number(count), days, reading),
   ],
   [

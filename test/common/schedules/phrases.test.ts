@@ -35,7 +35,7 @@ test.each([
       { ...interval(20_160), at: at('22T09:00') },
     ],
     [
-      'every 3 weeks on Friday at 17:00',
+      'every 3 weeks, on Friday, at 17:00',
       'Every 3 weeks on Friday at 17:00',
       { ...interval(30_240), at: at('25T17:00') },
     ],
