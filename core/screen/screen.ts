@@ -35,6 +35,8 @@ export class Screen {
   lastScreens: ScreenEntry[] = []
   /** The controls as a model was last told them. */
   lastSnapshot: DesktopElement[] = []
+  /** The name of the window that they are in; empty for the one that was in front. */
+  lastSnapshotWindow = ''
   /** Two calls at once would type into each other's words. */
   keyboard = new Limiter(1)
   /** When a model last typed or clicked. */

@@ -1,7 +1,8 @@
 import { asText } from '../../../common/text.ts'
-import type { ToolDefinition } from '../../../common/tools.ts'
+import type { ToolArgs, ToolDefinition } from '../../../common/tools.ts'
 import type { DesktopElement } from '../../screen/controls/elements.ts'
 import { type Action, actionsOf, INPUT_TIME, numberIn } from '../../screen/input/actions.ts'
+import type { Screen } from '../../screen/screen.ts'
 import { IS_MAC, IS_WIN } from '../../system/platform.ts'
 
 const OPENINGS = {
@@ -62,15 +63,24 @@ export const inputTool: ToolDefinition = {
   },
   label: ({ window }) => `Input${window ? ` in ${asText(window)}` : ''}`,
 
-  summary({ window, actions }, ctx) {
-    const phrases = actionsOf(actions).map((action) => phraseOf(action, ctx?.app.screen.lastSnapshot ?? []))
-    return `${window ? `In the window "${asText(window)}": ` : ''}${phrases.join(', ')}`
+  summary(args, ctx) {
+    const screen = ctx?.app.screen
+    const phrases = actionsOf(args.actions).map((action) => phraseOf(action, screen?.lastSnapshot ?? []))
+    const window = windowOf(args, screen)
+    return `${window && `In the window "${window}": `}${phrases.join(', ')}`
   },
 
-  async run({ window, screen, actions }, { app, signal }) {
+  async run(args, { app, signal }) {
     const { sendInput } = await import('../../screen/input/send.ts')
-    return sendInput(app.screen, { window: asText(window), screen, actions: actionsOf(actions) }, signal)
+    const call = { window: windowOf(args, app.screen), screen: args.screen, actions: actionsOf(args.actions) }
+    return sendInput(app.screen, call, signal)
   },
+}
+
+/** A number means a control of the window that was listed, though another with the same controls may be in front. */
+function windowOf({ window, actions }: ToolArgs, screen?: Screen): string {
+  const hasNumbers = actionsOf(actions).some((action) => numberIn(action) !== undefined)
+  return asText(window) || (hasNumbers && screen?.lastSnapshotWindow) || ''
 }
 
 function clickOf({ button, double }: Action): string {

@@ -51,6 +51,7 @@ export const snapshotTool: ToolDefinition = {
     }
     const listing = await screen.behindWindows(look, { stop: signal })
     screen.lastSnapshot = assignRefs(listing.controls)
+    screen.lastSnapshotWindow = window
     return formatSnapshot(listing, window)
   },
 }

@@ -136,6 +136,16 @@ test('a name that fits two windows types into neither, and a whole title into it
   expect(notes.text()).toBe('')
 })
 
+test('a numbered control is clicked in the window that was listed, not in one like it in front', async () => {
+  await using form = await openForm('Order form')
+  await using invoice = await openForm('Invoice')
+  await using bench = onThisScreen(await startWithHands())
+  await call(bench, 'pc_snapshot', { window: 'Order form' })
+  await input(bench, [{ type: 'text', element: 2, text: 'Two chairs' }])
+  await expect.poll(form.text).toBe('Two chairs')
+  expect(invoice.text()).toBe('')
+})
+
 test('a program that asks something is one window with its question', async () => {
   await using form = await openForm('Order form')
   await using bench = await startWithHands()
