@@ -56,7 +56,7 @@ export function tokenHash(app: App): string {
 const chosenAddress = (app: App) => storeOf(app).settings.media?.url?.trim()
 
 /** Where the runner is looked for, in this order. */
-export function baseUrls(app: App): string[] {
+function baseUrls(app: App): string[] {
   const first = chosenAddress(app) || config.mediaRunner
   const url = !first || /^https?:/i.test(first) ? first : `http://${first}`
   return [...new Set([url.replace(/\/+$/, ''), config.localMediaRunner])].filter(Boolean)

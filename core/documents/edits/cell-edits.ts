@@ -79,7 +79,7 @@ export function sumsColumnAbove(formula: string, row: number): boolean {
 const NUMBER = /^[+-]?\d+(\.\d+)?$/
 /** Half of Europe writes thirteen hundred like that. */
 const THOUSANDS = /^[+-]?[1-9]\d{0,2}\.\d{3}$/
-export const PERCENTAGE = /^[+-]?\d+(\.\d+)? ?%$/
+const PERCENTAGE = /^[+-]?\d+(\.\d+)? ?%$/
 /** An amount with a currency or separators, which mean one thing here and another there. 00123 is a code. */
 const WRITTEN_NUMBER = /^[-+$€£¥\s]*(?!0\d)\d{1,3}([.,' ]?\d{3})*([.,]\d+)?[%$€£¥\s]*$/
 /** A day whose month stands here in one place and there in another. */
