@@ -62,12 +62,12 @@ export function paragraphFor(
     isHeading(block) || isPoint(block.texts[0]) !== isPoint(textLike(text, block))
   const [nearest] = near
   if (!nearest || !isOther(nearest)) return nearest
-  // Below a heading it looks like what stands there; below a new one like the text of the chapters before.
-  const [below, above] = [blocks.slice(place + 1), blocks.slice(0, place).reverse()].map((all) =>
+  // Below a heading it looks like what stands there; below a new one, or as the first point, like the text around.
+  const [below, above] = [blocks.slice(place + 1), blocks.slice(0, place + 1).reverse()].map((all) =>
     all.filter(isParagraph),
   )
   if (below.length && !isOther(below[0])) return below[0]
-  const isText = (block: Block) => !isOther(block) && !LISTED.test(block.xml) && !isPoint(block.texts[0])
+  const isText = (block: Block) => !isHeading(block) && !LISTED.test(block.xml) && !isPoint(block.texts[0])
   return [...above, ...below].find(isText) ?? PLAIN
 }
 

@@ -696,7 +696,7 @@ test('points with a mark of their own stay a list, as in the files that are writ
   )
 })
 
-test('new points do not look like a heading that has a number, be it by hand, or the list 0', () => {
+test('new points look like the text above, and not like a heading that has a number, by hand or the list 0', () => {
   const listed = (id: number) => `<w:numPr><w:ilvl w:val="0"/><w:numId w:val="${id}"/></w:numPr>`
   for (const [title, more] of [
     ['Plan', listed(0)],
@@ -705,7 +705,8 @@ test('new points do not look like a heading that has a number, be it by hand, or
   ]) {
     const heading = `<w:p><w:pPr><w:pStyle w:val="Heading1"/>${more}</w:pPr>${run(title)}</w:p>`
     const plan = (isBelow: boolean, ...points: string[]) => {
-      const texts = ['We meet.', ...points].map((words) => `<w:p>${run(words)}</w:p>`).join('')
+      const close = '<w:pPr><w:spacing w:after="80"/></w:pPr>'
+      const texts = ['We meet.', ...points].map((words) => `<w:p>${close}${run(words)}</w:p>`).join('')
       return `<w:document xmlns:w="w"><w:body>${isBelow ? texts + heading : heading + texts}</w:body></w:document>`
     }
     for (const points of [
