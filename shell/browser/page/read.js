@@ -59,7 +59,7 @@ export function readDocument({ limits, reading, secrets, hidden }) {
   }
 
   /** What gets the hand only while the mouse is over it, as the days of many a calendar. */
-  function* handsUnderMouse(holder) {
+  function* handsUnderMouse(holder, outer = '') {
     let rules = []
     try {
       rules = holder.cssRules ?? []
@@ -67,17 +67,20 @@ export function readDocument({ limits, reading, secrets, hidden }) {
       // The style sheets of other sites are closed.
     }
     for (const rule of rules) {
-      const isHand = rule.style?.cursor === 'pointer' && rule.selectorText?.includes(':hover')
-      if (isHand) yield rule.selectorText.replaceAll(':hover', '')
-      yield* handsUnderMouse(rule)
+      // A rule within another means what that one selects by `&`. Alone, that would be every element.
+      const selector = rule.selectorText?.replaceAll('&', `:is(${outer})`) ?? outer
+      const isHand = rule.style?.cursor === 'pointer' && selector.includes(':hover')
+      if (isHand) yield selector.replaceAll(':hover', '')
+      yield* handsUnderMouse(rule, selector)
     }
   }
   const sheets = [...document.styleSheets, ...document.adoptedStyleSheets]
   // `:is` passes over what is no selector any more.
-  const underMouse = `:is(${sheets.flatMap((sheet) => [...handsUnderMouse(sheet)]).join()})`
+  const selectors = sheets.flatMap((sheet) => [...handsUnderMouse(sheet)])
+  const underMouse = new Set(document.querySelectorAll(`:is(${selectors.join()})`))
   /** Many a control is one only by its script, and by the hand that the mouse becomes there. */
   const hasHand = (element) =>
-    !!element && (getComputedStyle(element).cursor === 'pointer' || element.matches(underMouse))
+    !!element && (getComputedStyle(element).cursor === 'pointer' || underMouse.has(element))
   const around = (element) => element.parentElement ?? element.getRootNode().host
   function isWithinControl(element) {
     let outer = element
