@@ -8,7 +8,7 @@ let typesetter: typeof katex | undefined
 
 /** Large, and few texts have a formula: it is asked for before the first of `content` is written. */
 export async function loadFormulas(content: unknown): Promise<void> {
-  if (FORMULA.test(JSON.stringify(content).replaceAll('\\\\', '\\')))
+  if (FORMULA.test(JSON.stringify(content ?? '').replaceAll('\\\\', '\\')))
     typesetter ??= (await import('katex')).default
 }
 
