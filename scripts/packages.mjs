@@ -37,6 +37,9 @@ const HARDLY_ANY_ROOM = 50
 const NO_NETWORK =
   /EAI_AGAIN|ENOTFOUND|ECONN|ETIMEDOUT|ENETUNREACH|EHOSTUNREACH|SOCKET_TIMEOUT|Exit handler never called/
 
+/** What it prints where a company's network opens and closes again what is encrypted. */
+const READ_BY_NETWORK = /SELF_SIGNED_CERT|UNABLE_TO_GET_ISSUER_CERT|UNABLE_TO_VERIFY_LEAF/
+
 const RETRIES = ['--fetch-retries=2', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=3000']
 /** By itself npm asks for each package so often, for half an hour where nobody answers. */
 const GIVEN_UP = /attempt 3 failed with E/
@@ -126,6 +129,8 @@ export function askForRefused() {
 function reasonOf(/** @type {string} */ output) {
   if (output.includes('ENOSPC') || freeRoom() < HARDLY_ANY_ROOM)
     return `The disk is full, and the packages need ${ROOM} MB. Make room and start again.`
+  if (READ_BY_NETWORK.test(output))
+    return 'This network reads encrypted connections, and npm does not know its certificate. Ask whoever runs the network for the file, set NODE_EXTRA_CA_CERTS to its path, and start again.'
   const errors = output.replace(CHATTER, '').trim()
   if (!errors || NO_NETWORK.test(errors))
     return "The packages could not be fetched. Check the network, or npm's registry setting, and start again."
