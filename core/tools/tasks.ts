@@ -2,7 +2,7 @@ import { timezoneOfChat } from '../../common/chats/timezone.ts'
 import { dueLabel, parseDueHint, todayIn } from '../../common/tasks/due.ts'
 import type { TaskRecord } from '../../common/tasks/task.ts'
 import { asText, comparable } from '../../common/text.ts'
-import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { assertKept } from '../tasks/task-store.ts'
 import { NEEDS_ID, textParameters, textsOf } from './arguments.ts'
 import { findByName } from './find-by-words.ts'
@@ -54,8 +54,9 @@ export const taskTools: ToolDefinition[] = [
       required: ['text'],
     },
     label: ({ text }) => `Add task: ${asText(text).slice(0, LABEL_LENGTH)}`,
-    async run({ text, due_hint: dueHint, chat_id }, ctx) {
+    async run({ text, chat_id, ...when }, ctx) {
       const { app } = ctx
+      const dueHint = dueHintOf(when)
       assertKept(app, ctx.chatId)
       const owner = callerOf(ctx)
       const named = asText(chat_id)
@@ -111,7 +112,8 @@ export const taskTools: ToolDefinition[] = [
       },
     },
     label: ({ id }) => `Snooze task ${asText(id)}`,
-    async run({ id, due_hint: hint }, ctx) {
+    async run({ id, ...when }, ctx) {
+      const hint = dueHintOf(when)
       const today = todayOf(ctx)
       const dueHint = asText(hint) || 'tomorrow'
       const task = ctx.app.tasks.snooze(idOf(ctx, id), { dueHint, dueAt: parseDueHint(dueHint, today) })
@@ -121,6 +123,10 @@ export const taskTools: ToolDefinition[] = [
     },
   },
 ]
+
+/** Models also call it by its usual names. Left out, the to-do would be due on no day, or tomorrow. */
+const dueHintOf = ({ due_hint, due_date, due, date, until }: ToolArgs): unknown =>
+  due_hint || due_date || due || date || until
 
 const callerOf = ({ app, owner, chatId }: ToolContext) => owner || app.store.chatOwner(chatId ?? '') || null
 

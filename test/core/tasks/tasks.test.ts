@@ -127,7 +127,9 @@ test.for([
   const call = async (name: string, args: object) => (await callTool(bench, name, args, chatId)).result
   expect(await call('add_task', { text: 'Pay rent', due_hint: 'tomorrow' })).toContain('(due Tomorrow · ')
   expect(bench.app.tasks.list()).toMatchObject([{ dueAt: noon(tomorrow) }])
-  await call('snooze_task', { id: 'Pay rent', due_hint: 'today' })
+  await call('add_task', { text: 'Pay tax', due_date: 'tomorrow' })
+  expect(bench.app.tasks.list()).toMatchObject([{ dueAt: noon(tomorrow) }, { dueAt: noon(tomorrow) }])
+  await call('snooze_task', { id: 'Pay rent', until: 'today' })
   expect(await call('list_tasks', { when: 'today' })).toContain('Pay rent (due Today)')
 })
 
