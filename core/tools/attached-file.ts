@@ -37,7 +37,8 @@ export function filesOfChat({ app, chatId }: Caller): NamedFile[] {
 function filesIn(message: ChatMessage, { store }: Caller['app']): NamedFile[] {
   if (message.role === 'user') return message.attachments
   return message.parts.flatMap((part) => {
-    if (part.type === 'media') return part.variations ?? part.file
+    // A damaged record has lost its file.
+    if (part.type === 'media') return part.variations ?? part.file ?? []
     if (part.type === 'tool' && part.status === 'done' && WRITES.test(part.name)) {
       const path = asText(part.args.path)
       return { id: path, name: path }

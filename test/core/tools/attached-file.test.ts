@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Agent } from '../../../common/agents/agent.ts'
+import type { MessagePart } from '../../../common/chats/messages.ts'
 import { start } from '../../start.ts'
 import { homeWith } from '../file-index/home.ts'
 
@@ -58,10 +59,12 @@ test('a file that a model has written is the one that it reads, whatever is atta
   await using bench = await start({ settings: { alwaysAllow: ['write_file', 'edit_file'] } })
   const { id: fileId } = await bench.upload('notes.md', 'Old words')
   const { id } = await bench.post('/api/chats')
-  const path = 'notes.md'
+  const damaged = { type: 'media' } as MessagePart
+  await bench.app.chats.postNote(id, [damaged], { source: 'media' })
+  const [path, place] = ['notes.md', bench.app.store.filePath(fileId)]
   const calls = [
-    { name: 'read_file', args: { path } },
-    ...[path, bench.app.store.filePath(fileId)].map((path) => ({
+    { name: 'read_file', args: { path: place } },
+    ...[path, place].map((path) => ({
       name: 'edit_file',
       args: { path, old_text: 'Old', new_text: 'New' },
     })),
