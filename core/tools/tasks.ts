@@ -141,6 +141,7 @@ const reaches = (ctx: ToolContext, task: TaskRecord | null) =>
 function idOf(ctx: ToolContext, key: unknown): string {
   const { tasks } = ctx.app
   const words = asText(key).trim()
+  if (!words) throw new Error('"id" is missing. list_tasks gives the ids.')
   const known = tasks.get(words)
   if (known) return reaches(ctx, known) ? known.id : ''
   const listed = tasks.list({ owner: callerOf(ctx) }).filter((task) => reaches(ctx, task))

@@ -104,6 +104,7 @@ test('a model adds, lists, snoozes and completes to-dos, but keeps none of a pri
   expect(await call('complete_task', { id: 'rent' })).toMatch(/^Error: Several hold "rent"\..*\n- .*\n- /)
   expect(await call('complete_task', { id: 'pay rent' })).toBe('Done: Pay rent')
   expect(await call('complete_task', { id: 'pay rent' })).toContain('"Pay rent" is done already.')
+  expect(await call('complete_task', { text: 'Deposit' })).toContain('"id" is missing.')
   expect(await call('complete_task', { id: 'Deposit' })).toBe('Done: Pay rent deposit')
   expect(await call('list_tasks')).not.toContain('Pay rent')
 
