@@ -13,7 +13,7 @@ import { type Op, type Operations, runOps } from './operations.ts'
 import { replacedParagraph } from './paragraph-edits.ts'
 import { isWish, placedParagraph, REMOVED, tellPlace, wordsNamed } from './place.ts'
 import { asPoint, asTableRow, belowHeader, tablesIn, withLine } from './rows-and-points.ts'
-import { headingsOf, placeOfSection, putText, setText, textsOf } from './sections.ts'
+import { headingLevels, placeOfSection, putText, setText, textsOf } from './sections.ts'
 import { newBullets, newSlideTitle, placeOfSlide, slideIndex, tellNewSlide } from './slide-edits.ts'
 
 const OPERATIONS: Operations<DocumentIr> = {
@@ -93,9 +93,9 @@ function replaceParagraph({ doc: { sections } }: DocumentIr, op: Op): string {
 /** A place within a table or a list that is one paragraph lies between its lines. */
 function addParagraph({ doc: { sections } }: DocumentIr, op: Op) {
   const texts = textsOf(sections)
-  const headings = headingsOf(sections)
+  const levels = headingLevels(sections)
   const placed = placedParagraph(op, texts, {
-    isHeading: (index) => headings[index],
+    levelOf: (index) => levels[index],
     tables: tablesIn(texts),
     ...placeOfSection(sections, op.section),
   })
@@ -112,7 +112,7 @@ function addParagraph({ doc: { sections } }: DocumentIr, op: Op) {
   const at = belowHeader(texts, placed.at)
   const [above = '', below = ''] = [texts[at - 1], texts[at]]
   const isRow = [above, below].some(isTableRow)
-  const text = isRow ? asTableRow(given) : asPoint(given, isBefore || headings[at - 1] ? below : above)
+  const text = isRow ? asTableRow(given) : asPoint(given, isBefore || levels[at - 1] ? below : above)
   putText(sections, at, text)
   const change = `paragraph added${tellPlace(texts.toSpliced(at, 0, text), at)}`
   return { change, from: at, last: at + textsOf(sections).length - texts.length - 1 }

@@ -6,7 +6,9 @@ export const LONGEST_HEADING = 80
 
 /** "## Noise", or "[no. 5] Noise" where Word counts the clauses. */
 export const HEADING_MARK = /^(?:#{1,6} +|\[no\. [^\]]+\] ?)/
-const PART_OF_CHAPTER = /^#{3}/
+const PART_OF_CHAPTER = /^#{3,6} +/
+/** Deeper ones part the text of a chapter. */
+export const isChapterMarked = (text: string): boolean => /^##? /.test(text)
 
 /** The same for all clauses that are numbered alike. */
 export const numberingOf = (text: string): string =>
@@ -50,14 +52,16 @@ export const isBoldLine = (text: string): boolean => /^\*\*[^*\n]+\*\*$/.test(te
  * what stands under the heading: among entries a text with a title is one more.
  */
 export function asChapter(text: string, heading: string, below: string): string | undefined {
-  if (HEADING_MARK.test(text)) return PART_OF_CHAPTER.test(text) ? undefined : text
+  if (HEADING_MARK.test(text))
+    return PART_OF_CHAPTER.test(text) && !PART_OF_CHAPTER.test(heading) ? undefined : text
   const numbering = numberingOf(text)
   const isBold = isBoldLine(heading)
-  const plain = isBold ? heading.slice(2) : heading
+  const mark = PART_OF_CHAPTER.exec(heading)?.[0] ?? ''
+  const plain = heading.slice(isBold ? 2 : mark.length)
   const isChapter = numbering
     ? numbering === numberingOf(plain) && isNextChapter(text, plain)
     : isTitled(text.split(/\s*\n\s*/)) && !isEntry(below.split('\n'))
   if (!isChapter) return
   if (isBold) return text.replace(/^[^*\n]+/, '**$&**')
-  return numbering ? text : `## ${text}`
+  return (mark || (numbering ? '' : '## ')) + text
 }

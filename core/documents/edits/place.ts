@@ -7,7 +7,7 @@
 import { asText, cutLine } from '../../../common/text.ts'
 import { checkedText, refuse } from '../model.ts'
 import { isTableRule } from '../write/word-table.ts'
-import { asChapter, isShortLine } from './headings.ts'
+import { asChapter, isChapterMarked, isShortLine, numberingOf } from './headings.ts'
 import type { Op } from './operations.ts'
 import { patternOf } from './paragraph-edits.ts'
 import { entryAbove, hasTotalBelow, isRow, namedParts, type Row } from './rows-and-points.ts'
@@ -30,7 +30,8 @@ export function wantedPlace(op: Op, texts: string[], what: 'paragraph' | 'slide'
 }
 
 interface Around<R> {
-  isHeading(index: number): boolean
+  /** The level of a heading, such as 1 for a chapter and 2 for a part of one; 0 for any other text. */
+  levelOf(index: number): number
   /** The rows of each table among the texts. */
   tables: R[][]
   /** What Word counts for each text, as "3.", where that is not a part of it. */
@@ -40,12 +41,15 @@ interface Around<R> {
   end?: number
 }
 
-/** A new paragraph and its index, by the rule above; `entry` is the row of a table below which it is one more. */
+/**
+ * A new paragraph and its index, by the rule above; `entry` is the row of a table below which it is one more, and `like`
+ * the heading of another chapter where it is one.
+ */
 export function placedParagraph<R extends Row>(
   op: Op,
   texts: string[],
-  { isHeading, tables, numbers = [], start = 0, end = texts.length }: Around<R>,
-): { at: number; text: string; entry?: R } {
+  { levelOf, tables, numbers = [], start = 0, end = texts.length }: Around<R>,
+): { at: number; text: string; entry?: R; like?: number } {
   const words = checkedText(op.text, 'paragraph')
   // In a table's row they stand for empty cells.
   const text = words.includes('\t') ? /^\t*/.exec(asText(op.text))![0] + words : words
@@ -59,19 +63,28 @@ export function placedParagraph<R extends Row>(
   const placeOf = numberedPlaces(texts, numbers)
   const before = placeOf(text, -1)
   const at = before === undefined || !isInside(before) ? named : before + 1
-  if (at === undefined) return { at: isSignature(text) ? end : unsigned(texts, end), text }
+  if (at === undefined) {
+    const like = isChapterMarked(text) ? lastChapter(texts.map((_, index) => levelOf(index))) : undefined
+    return { at: isSignature(text) ? end : unsigned(texts, end), text, like }
+  }
   const isBehind = isWish(op.after) || named === undefined
-  return (isBehind && asNextChapter(text, at, { texts, isHeading, numbers, placeOf })) || { at, text }
+  return (isBehind && asNextChapter(text, at, { texts, levelOf, numbers, placeOf })) || { at, text }
 }
 
-interface Chapters extends Pick<Around<unknown>, 'isHeading'> {
+/** The last of the highest headings of which there are several. A title is alone. */
+function lastChapter(levels: number[]): number | undefined {
+  const several = levels.filter((level, index) => level > 0 && levels.indexOf(level) < index)
+  return several.length ? levels.lastIndexOf(Math.min(...several)) : undefined
+}
+
+interface Chapters extends Pick<Around<unknown>, 'levelOf'> {
   texts: string[]
   numbers: string[]
   placeOf: ReturnType<typeof numberedPlaces>
 }
 
 /** Where a text is a chapter like the one whose heading lies right above `at`, it follows the text of that. */
-function asNextChapter(given: string, at: number, { texts, isHeading, numbers, placeOf }: Chapters) {
+function asNextChapter(given: string, at: number, { texts, levelOf, numbers, placeOf }: Chapters) {
   const heading = `${numbers[at - 1] ?? ''} ${texts[at - 1]}`.trim()
   // Clauses that are numbered by hand may look like their texts: then these lie between one number and the next.
   const next = placeOf(heading, 1) ?? 0
@@ -80,10 +93,15 @@ function asNextChapter(given: string, at: number, { texts, isHeading, numbers, p
   const hasTexts = (placeOf(heading, -1) ?? at) < at - 2 || following > at
   // "4. Press the button." is a step.
   const isClause = hasTexts && isShortLine(given.split('\n', 1)[0])
-  const text = (isClause || isHeading(at - 1)) && asChapter(given, heading, texts[at] ?? '')
+  const text = (isClause || levelOf(at - 1)) && asChapter(given, heading, texts[at] ?? '')
   if (!text) return
-  const end = texts.findIndex((_, index) => index >= at && (isHeading(index) || index === following))
-  return { at: unsigned(texts, end < 0 ? texts.length : end, at), text }
+  // A title has no other heading beside it, and all chapters below.
+  const own = levelOf(at - 1)
+  const isTitle =
+    !numberingOf(heading) && !texts.some((_, index) => index !== at - 1 && levelOf(index) === own)
+  const isNext = (index: number) => levelOf(index) > 0 && (!own || isTitle || levelOf(index) <= own)
+  const end = texts.findIndex((_, index) => index >= at && (isNext(index) || index === following))
+  return { at: unsigned(texts, end < 0 ? texts.length : end, at), text, ...(own && { like: at - 1 }) }
 }
 
 /** "4. ", "§ 4 " or "Step 4: ", but not "4 eggs". A heading may be marked as such. */

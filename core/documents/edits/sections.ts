@@ -2,11 +2,18 @@
 import type { DocumentSection } from '../../../common/documents.ts'
 import { asText } from '../../../common/text.ts'
 import { refuse } from '../model.ts'
-import { HEADING_MARK, isBoldLine, isNextChapter, isShortLine, numberingOf } from './headings.ts'
+import {
+  HEADING_MARK,
+  isBoldLine,
+  isChapterMarked,
+  isNextChapter,
+  isShortLine,
+  numberingOf,
+} from './headings.ts'
 import { isWish } from './place.ts'
 
-/** Deeper ones part the text of a section. */
-const CHAPTER_MARK = /^##? /
+/** A bold line within a text. */
+const LOWEST = 10
 
 const isMarked = (text: string) => HEADING_MARK.test(text)
 
@@ -24,11 +31,11 @@ export const textsOf = (sections: DocumentSection[]): string[] => placesOf(secti
 export const setText = (sections: DocumentSection[], index: number, text: string): void =>
   placesOf(sections)[index].put(text)
 
-/** For each of these texts, whether it is a heading. */
-export const headingsOf = (sections: DocumentSection[]): boolean[] =>
+/** For each of these texts its level as a heading: 1 for that of a section, and 0 for none. */
+export const headingLevels = (sections: DocumentSection[]): number[] =>
   sections.flatMap(({ heading, paragraphs }) => [
-    ...(heading ? [true] : []),
-    ...paragraphs.map((text) => isMarked(text) || isBoldLine(text)),
+    ...(heading ? [1] : []),
+    ...paragraphs.map((text) => (isBoldLine(text) ? LOWEST : (/^#+(?= )/.exec(text)?.[0].length ?? 0))),
   ])
 
 /** Its first text, and the index behind its last. A section goes by its heading or its number from 0; without one, all do. */
@@ -72,7 +79,8 @@ function headingLike(sections: DocumentSection[], at: number, text: string): str
   const [first] = text.split('\n', 1)
   const words = first.replace(HEADING_MARK, '')
   const headings = sections.map(({ heading }) => heading).filter(Boolean)
-  const isChapter = CHAPTER_MARK.test(first) && !sections.some(({ paragraphs }) => paragraphs.some(isMarked))
+  const isChapter =
+    isChapterMarked(first) && !sections.some(({ paragraphs }) => paragraphs.some(isChapterMarked))
   const isNumbered = isShortLine(words) && (isMarked(first) || !isStep(sections, at, text))
   const numbering = isNumbered && numberingOf(words)
   const isLike = isChapter || headings.some((heading) => numbering && numberingOf(heading) === numbering)
@@ -82,8 +90,8 @@ function headingLike(sections: DocumentSection[], at: number, text: string): str
 /** "2. Drive" behind "1. Pack", or what begins to count again within a chapter. */
 function isStep(sections: DocumentSection[], at: number, text: string): boolean {
   const above = textsOf(sections).slice(0, at)
-  const isHeading = headingsOf(sections)
+  const levels = headingLevels(sections)
   const isAlike = (other = '') => numberingOf(other) === numberingOf(text)
-  const last = above.findLast((other, index) => isHeading[index] && isAlike(other)) ?? ''
-  return (!isHeading[at - 1] && isAlike(above.at(-1))) || !isNextChapter(text, last)
+  const last = above.findLast((other, index) => levels[index] > 0 && isAlike(other)) ?? ''
+  return (!levels[at - 1] && isAlike(above.at(-1))) || !isNextChapter(text, last)
 }

@@ -9,7 +9,7 @@ import { hasWords } from '../edits/paragraph-edits.ts'
 import { isWish, placedParagraph, tellPlace, wordsNamed } from '../edits/place.ts'
 import { isPoint } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
-import { hasHeadingStyle, isHeading } from './heading-styles.ts'
+import { hasHeadingStyle, headingLevel, isHeading } from './heading-styles.ts'
 import { textLike } from './list-marks.ts'
 import { elementOf } from './markup.ts'
 import { gapFor, isParagraph, paragraphFor, withNewLine } from './new-line.ts'
@@ -37,8 +37,8 @@ export function addParagraph(doc: WordText, op: Op) {
     before: asInFile(op.before),
   }
   const owners = doc.blocks.flatMap((block) => block.texts.map(() => block))
-  const { at, text, entry } = placedParagraph(place, texts.map(asInFile) as string[], {
-    isHeading: (index) => isParagraph(owners[index]) && isHeading(owners[index]),
+  const { at, text, entry, like } = placedParagraph(place, texts.map(asInFile) as string[], {
+    levelOf: (index) => (isParagraph(owners[index]) ? headingLevel(owners[index]) : 0),
     tables: tablesOf(doc.blocks),
     numbers: owners.map(({ number = '' }) => number),
   })
@@ -49,8 +49,10 @@ export function addParagraph(doc: WordText, op: Op) {
   if (inCell) return inCell
   const isAfter = !!entry || isWish(op.after)
   const isInList = paragraphs.length > 1 && paragraphs.every((own) => isPoint(own))
-  for (const [i, own] of paragraphs.entries())
-    putParagraph(doc, own, at + i, { isAfter: i > 0 || isAfter, isInList })
+  for (const [i, own] of paragraphs.entries()) {
+    const model = i === 0 && like !== undefined ? owners[like] : undefined
+    putParagraph(doc, own, at + i, { isAfter: i > 0 || isAfter, isInList, model })
+  }
   // Tables come last: a text below one would else look like its cells.
   let next = at
   for (const part of parts) next += typeof part === 'string' ? 1 : putTable(doc.blocks, part, next)
@@ -92,13 +94,13 @@ function putParagraph(
   { xml, body, blocks }: WordText,
   given: string,
   at: number,
-  { isAfter, isInList }: { isAfter: boolean; isInList: boolean },
+  { isAfter, isInList, model }: { isAfter: boolean; isInList: boolean; model?: Block },
 ): void {
   const text = asText(asInFile(given)).replace(HEADING_MARK, '')
   const count = blocks.reduce((sum, { texts }) => sum + texts.length, 0)
   if (at < count || isAfter) {
     const { place, own } = blockAt(blocks, isAfter ? at - 1 : at)
-    const like = paragraphFor(blocks, place, given, { isBefore: !isAfter, isInList })
+    const like = model ?? paragraphFor(blocks, place, given, { isBefore: !isAfter, isInList })
     const line = withNewLine(blocks[place], own, like ? textLike(text, like) : text, {
       isBefore: !isAfter,
       like: like?.xml,
@@ -112,7 +114,7 @@ function putParagraph(
     const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
     const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')
     const isOther = HEADING_MARK.test(given) || numberingOf(text) !== '' || endsWithHeading(blocks[lastText])
-    const like = isOther ? paragraphFor(blocks, lastText, given, { isInList }) : blocks[lastText]
+    const like = model ?? (isOther ? paragraphFor(blocks, lastText, given, { isInList }) : blocks[lastText])
     const paragraph = like
       ? paragraphLike(like.xml, elementOf(like.xml)!, textLike(text, like))
       : paragraphLike(xml, body, text)

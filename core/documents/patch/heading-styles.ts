@@ -1,32 +1,46 @@
-/** Which paragraphs of a Word document are headings. */
+/** Which paragraphs of a Word document are headings, and of which level: 1 for the title, 2 for a chapter, 3 for a part of one. */
 import { LONGEST_HEADING } from '../edits/headings.ts'
 import type { Block } from './word.ts'
 
 const DEFINED = /<w:style\b[^>]*\sw:styleId="([^"]+)".*?<\/w:style>/gs
-/** The title has no level. Names are in English in every file, unlike the ids. */
+/** The title has no level of its own. Names are in English in every file, unlike the ids. */
 const TITLE = /<w:name w:val="title"/i
+const TITLE_LEVEL = 1
 /** As Word writes "no heading" into a style that is based on one. */
 const NO_LEVEL = '9'
+const OUTLINE = /<w:outlineLvl w:val="(\d)"/
 
-/** The styles of headings in a Word document. Word names them in its own language; their level in the outline tells. */
-export function headingStyles(styles: string): Set<string> {
+/** By its look alone a heading is one of the lowest. */
+const LOWEST = 11
+
+/** The styles of headings in a Word document, with their levels. Word names the styles in its own language. */
+export function headingStyles(styles: string): Map<string, number> {
   const known = new Map(Array.from(styles.matchAll(DEFINED), ([xml, id]) => [id, xml]))
-  const hasLevel = (id: string, seen: string[] = []): boolean => {
+  const levelOf = (id: string, seen: string[] = []): number => {
     const xml = known.get(id) ?? ''
-    const level = /<w:outlineLvl w:val="(\d)"/.exec(xml)?.[1]
-    if (level || TITLE.test(xml)) return level !== NO_LEVEL
+    const level = OUTLINE.exec(xml)?.[1]
+    if (level) return level === NO_LEVEL ? 0 : TITLE_LEVEL + 1 + Number(level)
+    if (TITLE.test(xml)) return TITLE_LEVEL
     const parent = /<w:basedOn w:val="([^"]+)"/.exec(xml)?.[1]
-    return !!parent && !seen.includes(parent) && hasLevel(parent, [...seen, id])
+    return parent && !seen.includes(parent) ? levelOf(parent, [...seen, id]) : 0
   }
-  return new Set([...known.keys()].filter((id) => hasLevel(id)))
+  return new Map([...known.keys()].map((id) => [id, levelOf(id)]))
 }
 
 /** Some files name these styles and have none. */
-const HEADING = /<w:pStyle w:val="(?:Heading|Title)|<w:outlineLvl\b/i
+const HEADING = /<w:pStyle w:val="(?:Heading(\d?)|Title)/i
 const STYLE = /<w:pStyle w:val="([^"]+)"/
 
-export const hasHeadingStyle = ({ xml, headings }: Block): boolean =>
-  HEADING.test(xml) || !!headings?.has(STYLE.exec(xml)?.[1] ?? '')
+function styledLevel({ xml, headings }: Block): number {
+  const outline = OUTLINE.exec(xml)
+  if (outline) return TITLE_LEVEL + 1 + Number(outline[1])
+  const named = HEADING.exec(xml)
+  return headings?.get(STYLE.exec(xml)?.[1] ?? '') || (named ? TITLE_LEVEL + Number(named[1] ?? 0) : 0)
+}
+
+export const hasHeadingStyle = (block: Block): boolean => styledLevel(block) > 0
+
+export const headingLevel = (block: Block): number => styledLevel(block) || (isHeading(block) ? LOWEST : 0)
 
 /** By its style or by its look. */
 export function isHeading(block: Block): boolean {

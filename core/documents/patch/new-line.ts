@@ -46,7 +46,7 @@ export function paragraphFor(
   const numbering = numberingOf(text)
   const last = blocks
     .slice(0, place + (isBefore ? 0 : 1))
-    .findLast((block) => isParagraph(block) && isHeading(block))
+    .findLast((block) => isParagraph(block) && isHeading(block) && numberingIn(block) === numbering)
   const isStep = isInList || !isNextChapter(text, `${last?.number ?? ''} ${last?.texts[0] ?? ''}`.trim())
   const isNoHeading = isStep || text.length > LONGEST_HEADING || /[.;,]$/.test(text)
   const same =

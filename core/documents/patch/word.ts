@@ -32,8 +32,8 @@ export interface Block {
   texts: string[]
   /** What Word counts for a paragraph, as "3."; empty beside a bullet, nothing where that is not known. */
   number?: string
-  /** The styles of headings in its document. */
-  headings?: Set<string>
+  /** The styles of headings in its document, with their levels. */
+  headings?: Map<string, number>
 }
 
 /** The text of a Word document while it is changed. Of a hundred changes each reads only its own block anew. */
@@ -45,7 +45,7 @@ export interface WordText {
   blocks: Block[]
 }
 
-export const blockOf = (xml: string, headings?: Set<string>): Block => ({
+export const blockOf = (xml: string, headings?: Map<string, number>): Block => ({
   xml,
   texts: countedLines(Buffer.from(xml)),
   headings,
@@ -66,7 +66,7 @@ export function openText(file: OfficePackage): WordText {
   return { part, xml, body, blocks }
 }
 
-export function blocksIn(xml: string, headings?: Set<string>): Block[] {
+export function blocksIn(xml: string, headings?: Map<string, number>): Block[] {
   let at = 0
   const blocks = Array.from(childrenOf(xml), ({ end }) => {
     const block = blockOf(xml.slice(at, end), headings)

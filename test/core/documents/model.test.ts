@@ -246,6 +246,26 @@ test('a chapter that is numbered like the others is one of them, also where part
   expect(add('5 people came')).toEqual(['1 Life', '2 Sources'])
 })
 
+test('a new chapter stands behind all parts of the one before it, and a new part among them', () => {
+  const sections = [
+    { heading: '1. Life', paragraphs: ['They fly.', '### 1.1 Winter', 'They stay inside.'] },
+    { heading: '2. Food', paragraphs: ['Nectar.', '### 2.1 Honey', 'It is sweet.'] },
+  ]
+  const added = (op: object) =>
+    applyOps(validateSpec('docx', { sections }, 'Bees'), [{ op: 'add_paragraph', ...op }]).ir.doc.sections
+  const sources = { heading: '3. Sources', paragraphs: ['Smith.'] }
+  for (const text of ['3. Sources\nSmith.', '## 3. Sources\nSmith.'])
+    expect(added({ text })).toMatchObject([...sections, sources])
+  const [life, food] = sections
+  expect(added({ text: '## Work\nThey build.', after: '1. Life' })).toMatchObject([
+    life,
+    { heading: 'Work', paragraphs: ['They build.'] },
+    food,
+  ])
+  for (const text of ['2.2 Wax\nIt melts.', '### 2.2 Wax\nIt melts.'])
+    expect(added({ text })[1].paragraphs).toEqual([...food.paragraphs, '### 2.2 Wax\nIt melts.'])
+})
+
 test('a new chapter behind a list is no point of it', () => {
   const sections = [{ heading: 'Bag', paragraphs: ['- Tent', '- Rope'] }]
   const pack = validateSpec('docx', { sections }, 'Trip')

@@ -487,6 +487,29 @@ test('a heading is known by its level in the outline, in whichever language Word
   expect(first.part('word/document.xml')).toContain(`<w:p>${run('Witamy w domu.')}</w:p>`)
 })
 
+test('a new chapter stands behind all parts of the one before it, and does not look like them', () => {
+  const heading = (level: number, words: string) =>
+    `<w:p><w:pPr><w:pStyle w:val="Heading${level}"/></w:pPr>${run(words)}</w:p>`
+  const text = (words: string) => `<w:p>${run(words)}</w:p>`
+  const [life, food] = ['Life', 'Food'].map((name, i) => [
+    ...[heading(1, `${i + 1} ${name}`), text(name)],
+    ...[heading(2, `${i + 1}.1 ${name} in winter`), text(`${name} in the cold`)],
+  ])
+  const bees = (...parts: string[][]) =>
+    `<w:document xmlns:w="w"><w:body>${parts.flat().join('')}</w:body></w:document>`
+  const add = (...ops: object[]) =>
+    edit(
+      zip({ 'word/document.xml': bees(life, food) }),
+      'docx',
+      ...ops.map((op) => ({ op: 'add_paragraph', ...op })),
+    ).part('word/document.xml')
+  const chapter = (name: string) => [heading(1, name), text('Smith.')]
+  for (const name of ['3 Sources', 'Sources'])
+    expect(add({ text: `## ${name}\nSmith.` })).toBe(bees(life, food, chapter(name)))
+  expect(add({ text: '3 Sources' }, { text: 'Smith.' })).toBe(bees(life, food, chapter('3 Sources')))
+  expect(add({ text: '## Sources\nSmith.', after: '1 Life' })).toBe(bees(life, chapter('Sources'), food))
+})
+
 test('a new heading keeps the distance of the others', () => {
   const heading = (words: string) => `<w:p>${run(words, BOLD)}</w:p>`
   const lease = (...clause: string[]) =>
