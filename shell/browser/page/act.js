@@ -112,12 +112,15 @@ export function setWhole({ text }) {
   // The engine makes one of its own of what is no colour or no number.
   const isRead = { color: field.value === text.trim().toLowerCase(), range: !Number.isNaN(+text) }
   const isSet = isRead[field.type] ?? !!field.value
-  const heard = { input: Event, change: Event }
-  // Many a slider tells its page what it holds only when a hand lets go of it.
-  if (field.type === 'range') Object.assign(heard, { pointerdown: PointerEvent, pointerup: PointerEvent })
   if (!isSet) field.value = before
-  else
-    for (const [type, Kind] of Object.entries(heard)) field.dispatchEvent(new Kind(type, { bubbles: true }))
+  else for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }))
+  // Many a slider tells its page what it holds only when a hand lets go of it.
+  for (const type of isSet && field.type === 'range' ? ['pointerdown', 'pointerup'] : []) {
+    const event = new PointerEvent(type, { bubbles: true, cancelable: true })
+    // Others would move to the place of the press, unless it is dealt with.
+    event.preventDefault()
+    field.dispatchEvent(event)
+  }
   return { type: field.type, isSet }
 }
 

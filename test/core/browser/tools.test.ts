@@ -112,7 +112,8 @@ test('a form is typed into, chosen in and sent, and the way leads back', async (
   }
 
   await open(
-    '<input type=date><input type=time><input type=range max=200 onpointerup="document.title = value"><input type=color>',
+    `<input type=date><input type=time><input type=range max=200 onpointerup="document.title = value"
+      onpointerdown="event.defaultPrevented || (value = 0)"><input type=color>`,
   )
   for (const [ref, text] of ['2026-12-24', '14:30', '130', '#FF8800'].entries())
     expect(await use('type', { ref: ref + 1, text })).toContain(`value="${text.toLowerCase()}"`)
