@@ -1,7 +1,7 @@
-import { AGENT_TOOL_CATEGORIES } from '../../../common/agents/agent.ts'
+import { AGENT_TOOL_CATEGORIES, isWorking } from '../../../common/agents/agent.ts'
 import type { FileMeta } from '../../../common/files.ts'
 import { recordOf } from '../../../common/records.ts'
-import { asText, textOf } from '../../../common/text.ts'
+import { asText, comparable, textOf } from '../../../common/text.ts'
 import type { ToolContext } from '../../../common/tools.ts'
 import { uploadsOf } from '../../agents/requests.ts'
 import { isToolGroup, type SpawnOptions } from '../../agents/spawn.ts'
@@ -63,6 +63,20 @@ export function ownAgentIds(ids: unknown, ctx: ToolContext): string[] {
   const { agents } = ctx.app
   const owner = scopeOwner(ctx)
   return textsOf(ids).filter((id) => !owner || agents.ownedBy(agents.get(id), owner))
+}
+
+/** Models also give the name of a swarm that works. */
+export function swarmNamed(given: string, ctx: ToolContext): string {
+  const { agents } = ctx.app
+  const owner = scopeOwner(ctx)
+  if (agents.members(given).length) return given
+  const called = agents.agents
+    .values()
+    .filter((agent) => isWorking(agent) && comparable(agent.swarmName ?? '') === comparable(given))
+    .filter((agent) => !owner || agents.ownedBy(agent, owner))
+  const [id, ...others] = new Set(called.map(({ swarmId }) => swarmId))
+  if (!id || others.length) throw new Error(`No swarm ${given}. list_agents gives the ids.`)
+  return id
 }
 
 export function assertOwnSwarm(swarmId: string, ctx: ToolContext): void {

@@ -11,6 +11,7 @@ import {
   ownAgentIds,
   reportsOf,
   scopeOwner,
+  swarmNamed,
   toAgentArgs,
   WAITING_STEP_MS,
 } from './shared.ts'
@@ -101,13 +102,15 @@ export const stopAgent: ToolDefinition = {
   parameters: { type: 'object', properties: { agent_id: { type: 'string' }, swarm_id: { type: 'string' } } },
   label: (args) => (args.swarm_id ? 'Stop swarm' : `Stop agent ${textOf(args.agent_id)}`),
   async run(args, ctx) {
-    const swarmId = textOf(args.swarm_id)
-    if (swarmId) {
+    const swarm = textOf(args.swarm_id)
+    if (swarm) {
+      const swarmId = swarmNamed(swarm, ctx)
       assertOwnSwarm(swarmId, ctx)
       await ctx.app.agents.stopSwarm(swarmId)
-      return `Stopping swarm ${swarmId}.`
+      return `Stopping swarm ${swarm}.`
     }
     const id = textOf(args.agent_id)
+    if (!id) throw new Error('Give the agent_id or the swarm_id. list_agents gives both.')
     const isKnown = ownAgentIds([id], ctx).length > 0 && ctx.app.agents.stop(id)
     return isKnown ? `Stopping ${id}.` : `No agent ${id}.`
   },

@@ -75,6 +75,8 @@ test('a chat starts agents, waits for them, merges and lists them', async () => 
     ['reconcile_agents', {}, 'Error: No agents to reconcile.'],
     ['steer_swarm', { swarm_id: a.swarmId, action: 'dance' }, 'Error: Unknown steer_swarm action dance'],
     ['stop_agent', { agent_id: 'a_x' }, 'No agent a_x.'],
+    ['stop_agent', {}, 'Error: Give the agent_id or the swarm_id. list_agents gives both.'],
+    ['stop_agent', { swarm_id: 'Pair' }, 'Error: No swarm Pair. list_agents gives the ids.'],
     [
       'spawn_swarm',
       { swarm_name: 'S', goal: 'Look', count: 'three' },
@@ -82,6 +84,16 @@ test('a chat starts agents, waits for them, merges and lists them', async () => 
     ],
   ]
   for (const [name, args, result] of failures) expect((await step(name, args)).result).toBe(result)
+})
+
+test('a swarm that a model calls by its name is stopped', async () => {
+  await using bench = await start()
+  holdAnswers(bench.model)
+  const swarmId = await startSwarm(bench, ['One', 'Two'])
+  const { result } = await use(bench, bench.model, 'stop_agent', { swarm_id: 'crew' })
+  expect(result).toBe('Stopping swarm crew.')
+  const statuses = () => bench.app.agents.members(swarmId).map(({ status }) => status)
+  await expect.poll(statuses).toEqual(['stopped', 'stopped'])
 })
 
 test('members of an organisation reach only their own agents and files', async () => {
