@@ -1,6 +1,7 @@
 /** Whether a new row fits the columns of a sheet. */
 import { type Cell, cellText, colName } from '../../../common/documents.ts'
 import { asText } from '../../../common/text.ts'
+import { readDay } from '../../../common/written/days.ts'
 import { isTotalLabel } from '../../../common/written/totals.ts'
 import { refuse } from '../model.ts'
 import { isFilled, isNumber, type List, type SheetRows } from './sheet-lists.ts'
@@ -21,6 +22,9 @@ const MAX_OFFSET = 10
 /** A single row beside a list is a note or a rate. */
 const FEWEST_ENTRIES = 2
 
+/** "12 April 2027" is a number, too, as sheets keep it. */
+const isWrittenNumber = (text: string) => NUMBER_LIKE.test(text) || !!readDay(text, 'day first')
+
 const givenValue = (given: unknown) => (given && typeof given === 'object' && 'v' in given ? given.v : given)
 const isFormula = (value: unknown) => typeof value === 'string' && value.startsWith('=')
 export const isGiven = (given: unknown) => given != null && givenValue(given) !== ''
@@ -35,7 +39,7 @@ function fitsColumns(cells: Cell[] = [], given: unknown[], offset: number): bool
       const cell = cells[col + offset]
       const text = asText(givenValue(value))
       if (typeof givenValue(value) === 'number') return !!cell.f || isNumberLike(cell)
-      return NUMBER_LIKE.test(text) || text.startsWith('=') || !isNumber(cell)
+      return isWrittenNumber(text) || text.startsWith('=') || !isNumber(cell)
     })
   )
 }
@@ -104,7 +108,7 @@ export function checkColumns({ name, rows }: SheetRows, { first, last }: List, e
     if (typeof value === 'number' || isFormula(value))
       return !cells.some((cell) => cell.f || isNumberLike(cell))
     // "unknown" may stand among numbers, and "Total" below them, but no name where the entries are numbered.
-    const isName = !NUMBER_LIKE.test(asText(value)) && !given.map(givenValue).some(isFormula)
+    const isName = !isWrittenNumber(asText(value)) && !given.map(givenValue).some(isFormula)
     return isName && col === columns[0] && cells.every(isNumber)
   }
   // With a value for each column, one of them may be of another kind. A row that begins too far left has more of these.

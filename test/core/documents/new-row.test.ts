@@ -416,6 +416,15 @@ test('a number of nights does not land among days where the room was left out', 
   expect(addRow(rooms, { row: ['2', 'Cem', 46_020, 4] }).sheet).toHaveLength(3)
 })
 
+test('a day may be written with the name of its month', () => {
+  const account = [
+    ['Date', 'Text', 'In', 'Balance'],
+    [{ v: 46000, fmt: 'date' }, 'Start', '', 500],
+    [{ v: 46001, fmt: 'date' }, 'Pay', 20, '=D2+C3'],
+  ]
+  expect(addRow(account, { row: ['12 January 2026', 'Gift', 5] }).sheet[3]).toBe('2026-01-12|Gift|5|=D3+C4')
+})
+
 test('a form without any sum is filled in below its heading, and its typed total is told', () => {
   const line = ['', '', '', '=B3*C3']
   const form = [['Bill'], ['Item', 'Qty', 'Price', 'Amount'], line, line, ['', '', 'Total', 0]]
