@@ -188,5 +188,5 @@ export function tellPlace(texts: string[], at: number): string {
 function whatIsLeft(texts: string[], at: number): string {
   const [own, next] = [texts[at], texts[at + 1]].map((text) => NUMBER.exec(text)?.[0])
   if (own && own === next) return `; "${own.trim()}" stands twice now, and what follows has its old numbers`
-  return hasTotalBelow(texts, at) ? '; the total below is a text: change it too' : ''
+  return hasTotalBelow(texts, at) ? '; the total below is a text: see that it counts this' : ''
 }

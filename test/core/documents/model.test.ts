@@ -349,7 +349,7 @@ test('a new line of a bill tells that its total is a text', () => {
     applyOps(validateSpec('docx', { sections: [{ paragraphs: [bill] }] }, 'Bill'), [
       { op: 'add_paragraph', text, after: 'Desk' },
     ]).diff
-  expect(add('Lamp\t30')).toMatch(/"\| Total \| 200 \|"; the total below is a text: change it too$/)
+  expect(add('Lamp\t30')).toMatch(/"\| Total \| 200 \|"; the total below is a text: see that it counts this$/)
   expect(add('Lamp\tfree')).toMatch(/"\| Total \| 200 \|"$/)
 })
 
