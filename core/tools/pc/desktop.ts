@@ -50,7 +50,9 @@ export const openTargetTool: ToolDefinition = {
       const isProgram = NAME_ALONE.test(target) && !isThere
       const started = isProgram && (await startProgram(target.trim()))
       if (started) return `Started ${started}`
-      const ofChat = isThere ? undefined : await fileOfChat(target, ctx)
+      // "Letter.docx" is the new one of this chat, not an old one in the home folder. But "plans" is a folder there.
+      const isOfChat = !isThere || nameInChat(attachedId(target, ctx), ctx) === target
+      const ofChat = isOfChat ? await fileOfChat(target, ctx) : undefined
       const refusal = await app.bridge.openPath(ofChat ?? path)
       if (refusal) {
         const { parse } = await import('tldts')

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { IS_LINUX, IS_WIN } from '../../../core/system/platform.ts'
 import type { Bench } from '../../start.ts'
+import { homeWith } from '../file-index/home.ts'
 import { call, startWithHands } from './pc-hands.ts'
 
 let bench: Bench
@@ -16,7 +17,8 @@ beforeEach(() => {
   bench.bridge.opened = []
 })
 
-test('what was given to a chat opens under its own name', async () => {
+test('what was given to a chat opens under its own name, also where an old one lies in the home folder', async () => {
+  await homeWith('Plan.csv', 'Plan/old.txt')
   bench.app.downloadsDir = join(bench.dir, 'Downloads')
   const { id: fileId } = await bench.upload('Plan.csv', 'Day,Hour')
   const { id } = await bench.post('/api/chats')
@@ -25,6 +27,12 @@ test('what was given to a chat opens under its own name', async () => {
   const path = join(bench.dir, 'Downloads/Plan.csv')
   expect(parts[0]).toMatchObject({ result: expect.stringContaining(`Opened ${path}.`) })
   expect([bench.bridge.opened, readFileSync(path, 'utf8')]).toEqual([[path], 'Day,Hour'])
+  // A folder of the home folder, or a whole path, is what it says.
+  for (const target of ['Plan', '~/Plan.csv']) {
+    bench.model.reply({ tools: [{ name: 'open_target', args: { target } }] }, 'Done.')
+    await bench.ask(id, 'Open that')
+  }
+  expect(bench.bridge.opened.slice(1)).toEqual([join(homedir(), 'Plan'), join(homedir(), 'Plan.csv')])
   const tool = bench.app.tools.forMain().find(({ name }) => name === 'open_target')!
   expect(tool.summary!({ target: fileId }, { app: bench.app, chatId: id })).toBe('Open Plan.csv')
 })
