@@ -4,6 +4,8 @@ import { decodeText, markedEncoding } from '../../system/text-bytes.ts'
 /** Of each file of a folder, and of one that is named. */
 const MAX_BYTES = { each: 5 * 1024 ** 2, named: 50 * 1024 ** 2 }
 const TOO_LARGE = 'The file is larger than 50 MB; search it with run_powershell.'
+const NO_TEXT =
+  'The file holds no text that could be searched. If it is a picture, look at it with read_file.'
 const MAX_LINE = 200
 /** As `numberPages` writes it above each page of a PDF. */
 const PAGE = /^--- (page \d+) ---$/
@@ -21,6 +23,7 @@ interface Wanted {
 export default function linesOfFile({ path, text, content, max }: Wanted): string[] {
   const searched = text ?? textAt(path, MAX_BYTES.named)
   if (searched === undefined) throw new Error(TOO_LARGE)
+  if (!searched) throw new Error(NO_TEXT)
   return matchingLines(searched, new RegExp(content, 'i'), max)
 }
 

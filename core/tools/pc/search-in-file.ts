@@ -35,12 +35,17 @@ export async function searchIn(
   if (text === '') return { text: `${name}: ${SCANNED}` }
   const found = await readInWorker(
     MATCHING_LINES,
-    { path, text, content, max: MAX_LINES },
+    { path, text, content, max: MAX_LINES + 1 },
     { timeoutMs: config.searchTime, signal },
   )
   if (!found.length) return { text: `Nothing in ${name} matches. A single word finds more.` }
+  // Else a model that counts them would tell this number as all.
+  const heading =
+    found.length > MAX_LINES
+      ? `More than ${MAX_LINES} lines of ${name} match. The first:`
+      : `${countNoun(found.length, 'line')} of ${name}:`
   return {
-    text: [`${countNoun(found.length, 'line')} of ${name}:`, ...found].join('\n'),
+    text: [heading, ...found.slice(0, MAX_LINES)].join('\n'),
     meta: uploadAsSource(store, path),
   }
 }

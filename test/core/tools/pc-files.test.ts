@@ -266,6 +266,15 @@ test('a search finds where one document speaks of something', async () => {
     `Nothing in ${path} matches. A single word finds more.`,
   )
   expect(await use('search_files', { root: path })).toContain('read it with read_file')
+  const errors = put('within/errors.log', 'error\n'.repeat(21))
+  const found = await use('search_files', { root: errors, content: 'error' })
+  expect([found.split('\n')[0], found.split('\n').length]).toEqual([
+    `More than 20 lines of ${errors} match. The first:`,
+    21,
+  ])
+  // That nothing matches would be told as what is in it.
+  const photo = put('within/photo.png', Uint8Array.of(137, 80, 78, 71, 0))
+  expect(await use('search_files', { root: photo, content: 'x' })).toContain('holds no text')
   truncateSync(long, 51 * 1024 ** 2)
   expect(await use('search_files', { root: long, content: 'surge' })).toContain('larger than 50 MB')
   const scanned = put('within/scanned.pdf', pdfFile(['']))
