@@ -171,11 +171,11 @@ function looksOf(xml: string, paragraph: Element): Looks {
     .map(({ text }) => text)
     .join('')
   const pattern = LABELS.find((label) => label.exec(words)?.[0] === words.trim())
-  const [main] = pieces
-    .slice(pattern ? end : 0)
-    .filter(({ look }) => look !== undefined)
-    .sort((a, b) => b.text.length - a.text.length)
-  return { look: main?.look ?? '', ...(pattern && { label: { pattern, look: first.look ?? '' } }) }
+  const lengths = new Map<string, number>()
+  for (const { text, look } of pieces.slice(pattern ? end : 0))
+    if (look !== undefined) lengths.set(look, (lengths.get(look) ?? 0) + text.length)
+  const [[main] = ['']] = [...lengths].sort(([, a], [, b]) => b - a)
+  return { look: main, ...(pattern && { label: { pattern, look: first.look ?? '' } }) }
 }
 
 function settingsOf(xml: string, settings?: Element): string {

@@ -601,6 +601,13 @@ test('a new line has a bold label where the one beside it has one, and a sentenc
   expect(part('word/document.xml')).toBe(
     flat(line('Rent:', ' 900'), line('Deposit:', ' 1800'), `<w:p>${run('Pets are welcome.')}</w:p>`),
   )
+  // The name is the longest piece, and still not how the line looks.
+  const greeting = `<w:p>${run('Dear ')}${run('Ms Schmidt', BOLD)}${run(', see ')}${run('us now.')}</w:p>`
+  const letter = edit(zip({ 'word/document.xml': flat(greeting) }), 'docx', {
+    op: 'add_paragraph',
+    text: 'We are open.',
+  })
+  expect(letter.part('word/document.xml')).toBe(flat(greeting, `<w:p>${run('We are open.')}</w:p>`))
 })
 
 test('a new entry with a bold first line looks like the others, and not like a heading', () => {
