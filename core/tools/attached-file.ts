@@ -1,9 +1,9 @@
-import type { ChatMessage } from '../../common/chats/messages.ts'
+import type { ChatMessage, MessagePart } from '../../common/chats/messages.ts'
 import { documentFileName } from '../../common/documents.ts'
 import { asText } from '../../common/text.ts'
 import type { ToolContext } from '../../common/tools.ts'
 
-type Caller = Pick<ToolContext, 'app'> & { chatId?: string | null }
+type Caller = Pick<ToolContext, 'app' | 'chatId' | 'agentId'>
 
 interface NamedFile {
   id: string
@@ -28,15 +28,20 @@ export const nameInChat = (given: unknown, ctx?: Caller): string =>
 /** Theirs lie on this PC, where the path is all that names them. */
 const WRITES = /^(?:write|edit)_file$/
 
-/** What was attached to a chat, and made there: the newest first. */
-export function filesOfChat({ app, chatId }: Caller): NamedFile[] {
-  const chat = chatId ? app.store.getChat(chatId) : undefined
-  return chat?.messages.flatMap((message) => filesIn(message, app)).reverse() ?? []
+/** What was attached to a chat or an agent, and made there: the newest first. */
+export function filesOfChat({ app, chatId, agentId }: Caller): NamedFile[] {
+  const messages = (chatId && app.store.getChat(chatId)?.messages) || []
+  const agent = agentId ? app.agents.get(agentId) : undefined
+  // An agent's own steps stand in no chat.
+  const own = agent ? [...agent.attachments, ...filesMade(agent.parts, app)] : []
+  return [...messages.flatMap((message) => filesIn(message, app)), ...own].reverse()
 }
 
-function filesIn(message: ChatMessage, { store }: Caller['app']): NamedFile[] {
-  if (message.role === 'user') return message.attachments
-  return message.parts.flatMap((part) => {
+const filesIn = (message: ChatMessage, app: Caller['app']): NamedFile[] =>
+  message.role === 'user' ? message.attachments : filesMade(message.parts, app)
+
+function filesMade(parts: MessagePart[], { store }: Caller['app']): NamedFile[] {
+  return parts.flatMap((part) => {
     // A damaged record has lost its file.
     if (part.type === 'media') return part.variations ?? part.file ?? []
     if (part.type === 'tool' && part.status === 'done' && WRITES.test(part.name)) {

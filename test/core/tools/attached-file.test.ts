@@ -78,4 +78,15 @@ test('a file that a model has written is the one that it reads, whatever is atta
   expect(old).toContain('Old words')
   for (const edited of more.slice(0, 2)) expect(edited).toContain('"notes.md" belongs to a chat')
   expect(more.at(-1)).toContain('New words')
+
+  // So does an agent, whose steps stand in no chat.
+  const { id: other } = await bench.post('/api/chats')
+  bench.model.reply('Hello.')
+  await bench.ask(other, 'Hello', { attachmentIds: [fileId] })
+  for (const call of calls.slice(-2)) bench.model.reply({ tools: [call] })
+  bench.model.reply('Done.')
+  const agent = bench.app.agents.spawn({ name: 'Ada', task: 'Go on', tools: ['pc'], parentChatId: other })
+  await expect.poll(() => agent.status).toBe('done')
+  const results = agent.parts.flatMap((part) => (part.type === 'tool' ? (part.result ?? []) : []))
+  expect(results.at(-1)).toContain('New words')
 })
