@@ -44,7 +44,7 @@ interface XWindow {
   title: string
 }
 
-interface FrontWindow {
+export interface FrontWindow {
   /** The window system's number for it; only on X11. */
   id?: number
   title: string

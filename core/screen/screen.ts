@@ -3,6 +3,7 @@ import { Limiter } from '../../common/limits.ts'
 import type { ScreenImage } from '../bridge.ts'
 import type { DesktopElement } from './controls/elements.ts'
 import type { Bounds, Point, ScreenEntry } from './displays.ts'
+import type { LastFront } from './input/front-window.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -41,6 +42,8 @@ export class Screen {
   keyboard = new Limiter(1)
   /** When a model last typed or clicked. */
   lastInput = 0
+  /** Nothing once a model has looked at the screen again. */
+  lastFront?: LastFront
   /** One look at a time: the first to end would bring our windows back over the screen of the others. */
   #behind = new Limiter(1)
   quitting = new AbortController()

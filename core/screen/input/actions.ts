@@ -13,6 +13,8 @@ export interface InputCall {
   /** The screen of the actions that name none. */
   screen?: unknown
   actions: Action[]
+  /** The chat or agent that it is from. */
+  caller?: string
 }
 
 export const actionsOf = (value: unknown): Action[] => itemsOf(value).map(recordOf)

@@ -7,6 +7,16 @@ const PATIENCE = 15_000
 /** By so much our own last key may seem to have come later than it did. */
 const INACCURACY = 100
 
+/** Milliseconds. */
+const idleTime = async ({ app }: Screen) =>
+  ((await app.bridge.idleSeconds?.()) ?? Number.POSITIVE_INFINITY) * 1000
+
+const isOurs = ({ lastInput }: Screen, idle: number) => Date.now() - idle <= lastInput + INACCURACY
+
+/** Whether they have touched keyboard or mouse since a model did. */
+export const hasPersonActed = async (screen: Screen): Promise<boolean> =>
+  !isOurs(screen, await idleTime(screen))
+
 /**
  * Waits until the person's hands rest: what they type would go into the window that a model brings to the front,
  * and its text among theirs. False when they type on.
@@ -18,8 +28,8 @@ export async function personPauses(screen: Screen, signal: AbortSignal): Promise
   /** Seconds in which only keys came, less those in which the mouse moved. */
   let typing = 0
   while (Date.now() < deadline) {
-    const idle = ((await bridge.idleSeconds?.()) ?? Number.POSITIVE_INFINITY) * 1000
-    if (idle >= PAUSE || Date.now() - idle <= screen.lastInput + INACCURACY) return true
+    const idle = await idleTime(screen)
+    if (idle >= PAUSE || isOurs(screen, idle)) return true
     await sleep(PAUSE - idle, signal)
     // Many a mouse trembles on its own, and would keep every model from the keyboard for good.
     const before = place

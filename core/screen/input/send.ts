@@ -5,6 +5,7 @@ import { enumerateDesktopElements } from '../controls/listing.ts'
 import { resolveElementActions } from '../controls/resolve.ts'
 import type { Screen } from '../screen.ts'
 import { type Action, INPUT_TIME, type InputCall, numberIn } from './actions.ts'
+import { assertStillThere, keepFront } from './front-window.ts'
 import { playOnLinux } from './linux.ts'
 import { playOnMac } from './mac.ts'
 import type { Clipboard } from './paste.ts'
@@ -63,7 +64,9 @@ async function send(
   if (hasPlaces && !hasNumbers) await screen.findDisplays()
 
   let plan: InputPlan
+  const { caller = '' } = call
   try {
+    if (!call.window) await assertStillThere(screen, caller)
     if (hasPlaces && !hasNumbers) await screen.assertSameDisplays()
     const actions = hasNumbers ? await withPlaces(screen, call, signal) : call.actions
     plan = buildInputPlan({ ...call, actions }, screen.lastScreens)
@@ -75,7 +78,9 @@ async function send(
     return 'Not done: the keyboard and mouse were busy with another call; look at the screen and try again'
   try {
     if (signal.aborted) throw new Error('Stopped')
-    return await play(plan, { signal, timeoutMs }, screen.app.bridge)
+    const done = await play(plan, { signal, timeoutMs }, screen.app.bridge)
+    await keepFront(screen, caller, plan.steps)
+    return done
   } catch (error) {
     const why = ownWindow.aborted ? OWN_WINDOW : errorText(error)
     return `Input failed: ${why.slice(0, MAX_ERROR)}`

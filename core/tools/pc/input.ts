@@ -70,9 +70,14 @@ export const inputTool: ToolDefinition = {
     return `${window && `In the window "${window}": `}${phrases.join(', ')}`
   },
 
-  async run(args, { app, signal }) {
+  async run(args, { app, signal, agentId, chatId }) {
     const { sendInput } = await import('../../screen/input/send.ts')
-    const call = { window: windowOf(args, app.screen), screen: args.screen, actions: actionsOf(args.actions) }
+    const call = {
+      window: windowOf(args, app.screen),
+      screen: args.screen,
+      actions: actionsOf(args.actions),
+      caller: agentId ?? chatId ?? undefined,
+    }
     return sendInput(app.screen, call, signal)
   },
 }

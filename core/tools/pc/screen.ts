@@ -15,6 +15,7 @@ export const screenshotTool: ToolDefinition = {
 
   async run(_, { app, signal }) {
     const shots = await app.screen.capture(signal)
+    app.screen.lastFront = undefined
     return { text: describeScreens(shots), images: shots.map(({ mime, data }) => ({ mime, data })) }
   },
 }
@@ -52,6 +53,7 @@ export const snapshotTool: ToolDefinition = {
     const listing = await screen.behindWindows(look, { stop: signal })
     screen.lastSnapshot = assignRefs(listing.controls)
     screen.lastSnapshotWindow = window
+    screen.lastFront = undefined
     return formatSnapshot(listing, window)
   },
 }

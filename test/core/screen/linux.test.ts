@@ -278,6 +278,32 @@ test('a model waits until the person pauses, and not for its own last keys', asy
   expect(idle).toHaveBeenCalledOnce()
 })
 
+test('what names no window does not follow the person into another one', async () => {
+  await using letter = await openForm('Letter')
+  execSync('xdotool key Shift_L+Tab')
+  await using notes = await openForm('Notes', { left: 900 })
+  execSync('xdotool key Shift_L+Tab')
+  await using bench = await startWithHands()
+  bench.bridge.idleSeconds = () => xIdleSeconds(server)
+  const write = (text: string, window?: string) => ({
+    tools: [{ name: 'pc_input', args: { window, actions: [{ type: 'text', text }] } }],
+  })
+  const answers = [
+    () => write('Dear John, ', 'Letter'),
+    () => write('hello. '),
+    () => {
+      execSync('wmctrl -a Notes && xdotool sleep 0.5 type milk')
+      return write('How are you?')
+    },
+    () => write('How are you?', 'Letter'),
+    () => 'Done.',
+  ]
+  bench.model.answer = () => answers.shift()!()
+  await bench.ask((await bench.post('/api/chats')).id, 'Write to John')
+  await expect.poll(letter.text).toBe('Dear John, hello. How are you?')
+  expect(notes.text()).toBe('milk')
+})
+
 test('a picture that is taken in the same answer shows what was typed', async () => {
   await using form = await openForm('Order form')
   await using bench = await startWithHands()
