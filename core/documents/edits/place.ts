@@ -71,10 +71,10 @@ export function placedParagraph<R extends Row>(
   return (isBehind && asNextChapter(text, at, { texts, levelOf, numbers, placeOf })) || { at, text }
 }
 
-/** The last of the highest headings of which there are several. A title is alone. */
+/** The last of the highest headings. The first of all may be a title above them. */
 function lastChapter(levels: number[]): number | undefined {
-  const several = levels.filter((level, index) => level > 0 && levels.indexOf(level) < index)
-  return several.length ? levels.lastIndexOf(Math.min(...several)) : undefined
+  const [, ...others] = levels.filter((level) => level > 0)
+  return others.length ? levels.lastIndexOf(Math.min(...others)) : undefined
 }
 
 interface Chapters extends Pick<Around<unknown>, 'levelOf'> {
@@ -95,13 +95,15 @@ function asNextChapter(given: string, at: number, { texts, levelOf, numbers, pla
   const isClause = hasTexts && isShortLine(given.split('\n', 1)[0])
   const text = (isClause || levelOf(at - 1)) && asChapter(given, heading, texts[at] ?? '')
   if (!text) return
-  // A title has no other heading beside it, and all chapters below.
   const own = levelOf(at - 1)
+  // A title has all other headings below it.
+  const isBeside = (index: number) => levelOf(index) > 0 && (index < at - 1 || levelOf(index) <= own)
   const isTitle =
-    !numberingOf(heading) && !texts.some((_, index) => index !== at - 1 && levelOf(index) === own)
+    own > 0 && !numberingOf(heading) && !texts.some((_, index) => index !== at - 1 && isBeside(index))
   const isNext = (index: number) => levelOf(index) > 0 && (!own || isTitle || levelOf(index) <= own)
   const end = texts.findIndex((_, index) => index >= at && (isNext(index) || index === following))
-  return { at: unsigned(texts, end < 0 ? texts.length : end, at), text, ...(own && { like: at - 1 }) }
+  const like = isTitle ? lastChapter(texts.map((_, index) => levelOf(index))) : own ? at - 1 : undefined
+  return { at: unsigned(texts, end < 0 ? texts.length : end, at), text, like }
 }
 
 /** "4. ", "§ 4 " or "Step 4: ", but not "4 eggs". A heading may be marked as such. */

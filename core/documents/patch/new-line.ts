@@ -2,7 +2,7 @@
 import { HEADING_MARK, isNextChapter, LONGEST_HEADING, numberingOf } from '../edits/headings.ts'
 import { isPoint, isRow } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
-import { isHeading } from './heading-styles.ts'
+import { firstHeading, headingAmong, isHeading } from './heading-styles.ts'
 import { findLine } from './lines.ts'
 import { LISTED, numberingIn, ofOtherLists, textLike } from './list-marks.ts'
 import { elementOf, replaced } from './markup.ts'
@@ -54,7 +54,9 @@ export function paragraphFor(
       ? near.find(
           (block) => numbering && numberingIn(block) === numbering && !(isNoHeading && isHeading(block)),
         )
-      : near.find((block) => isHeading(block) || (given.startsWith('[') && block.xml.includes('<w:numPr>')))
+      : given.startsWith('[')
+        ? near.find((block) => isHeading(block) || block.xml.includes('<w:numPr>'))
+        : (headingAmong(near) ?? firstHeading(near.find(isText) ?? PLAIN))
   const isListed = (block: Block) => !isHeading(block) && (LISTED.test(block.xml) || isPoint(block.texts[0]))
   const alike = same ?? near.find((block) => isPoint(text) && isListed(block))
   if (alike) return alike
@@ -67,11 +69,13 @@ export function paragraphFor(
     all.filter(isParagraph),
   )
   if (below.length && !isOther(below[0])) return below[0]
-  const isText = (block: Block) => !isHeading(block) && !LISTED.test(block.xml) && !isPoint(block.texts[0])
   return [...above, ...below].find(isText) ?? PLAIN
 }
 
-const PLAIN: Block = { xml: '<w:p/>', texts: [''] }
+const isText = (block: Block) => !isHeading(block) && !LISTED.test(block.xml) && !isPoint(block.texts[0])
+
+/** Its letter shows how a text looks there. */
+const PLAIN: Block = { xml: '<w:p><w:r><w:t>a</w:t></w:r></w:p>', texts: [''] }
 
 /** What parts a new heading from the text above, where others like it have an empty paragraph there. */
 export function gapFor(blocks: Block[], model?: Block): string {

@@ -510,6 +510,28 @@ test('a new chapter stands behind all parts of the one before it, and does not l
   expect(add({ text: '## Sources\nSmith.', after: '1 Life' })).toBe(bees(life, chapter('Sources'), food))
 })
 
+test('the first heading of a letter is one, and no second title', () => {
+  const paragraph = (words: string, settings: string) => `<w:p>${settings}${run(words)}</w:p>`
+  const styled = (id: string) => `<w:pPr><w:pStyle w:val="${id}"/></w:pPr>`
+  const letter = (...more: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${[paragraph('Trip', styled('Name')), paragraph('We go.', ''), ...more].join('')}</w:body></w:document>`
+  const title = '<w:style w:styleId="Name"><w:name w:val="Title"/></w:style>'
+  const chapter = '<w:style w:styleId="Kop1"><w:pPr><w:outlineLvl w:val="0"/></w:pPr></w:style>'
+  for (const [styles, heading] of [
+    [title + chapter, paragraph('Food', styled('Kop1'))],
+    [title, `<w:p><w:pPr><w:outlineLvl w:val="0"/></w:pPr>${run('Food', BOLD)}</w:p>`],
+  ]) {
+    const file = zip({ 'word/document.xml': letter(), 'word/styles.xml': `<w:styles>${styles}</w:styles>` })
+    const add = (text: string) => ({ op: 'add_paragraph', text })
+    const { part } = edit(file, 'docx', add('## Food'), add('We cook.'))
+    expect(part('word/document.xml')).toBe(letter(heading, paragraph('We cook.', '')))
+  }
+  const tent = '<w:p><w:pPr><w:pStyle w:val="ListBullet"/></w:pPr><w:r><w:t>Tent</w:t></w:r></w:p>'
+  const list = zip({ 'word/document.xml': `<w:document xmlns:w="w"><w:body>${tent}</w:body></w:document>` })
+  const { part } = edit(list, 'docx', { op: 'add_paragraph', text: '## Food' })
+  expect(part('word/document.xml')).toContain(run('Food', BOLD))
+})
+
 test('a new heading keeps the distance of the others', () => {
   const heading = (words: string) => `<w:p>${run(words, BOLD)}</w:p>`
   const lease = (...clause: string[]) =>
