@@ -77,7 +77,12 @@ async function fileOfChat(target: string, ctx: ToolContext): Promise<string | un
   if (!isId(id)) return
   const document = id.startsWith('d_') ? await app.documents.get(id, owner) : undefined
   if (document?.path) return document.path
-  const file = fileOnDisk(app.store, await fileIdOf(id, ctx))
+  // One that was changed there lies on the disk as a document.
+  const fileId = await fileIdOf(id, ctx)
+  const upload = app.store.fileMeta(fileId)
+  if (upload?.private && canUseFile(upload, owner))
+    throw new Error(`"${upload.name}" is kept in a private chat alone, so no other program can open it.`)
+  const file = fileOnDisk(app.store, fileId)
   if (!file || !canUseFile(file.meta, owner)) return
   const extension = extname(file.meta.name)
   const name = file.meta.name.slice(0, file.meta.name.length - extension.length)

@@ -37,6 +37,16 @@ test('what was given to a chat opens under its own name, also where an old one l
   expect(tool.summary!({ target: fileId }, { app: bench.app, chatId: id })).toBe('Open Plan.csv')
 })
 
+test('what a private chat was given opens nowhere, and no other file in its place', async () => {
+  await homeWith('Plan.csv')
+  const { id } = await bench.post('/api/chats', { private: true })
+  const { id: fileId } = await bench.upload('Plan.csv', 'Day,Hour', { private: '1', chat: id })
+  bench.model.reply({ tools: [{ name: 'open_target', args: { target: 'Plan.csv' } }] }, 'Done.')
+  const { parts } = await bench.ask(id, 'Open it', { attachmentIds: [fileId] })
+  expect(parts[0]).toMatchObject({ result: expect.stringContaining('kept in a private chat alone') })
+  expect(bench.bridge.opened).toEqual([])
+})
+
 test('addresses and paths open with the programs of this PC', async () => {
   const open = (target: string) => call(bench, 'open_target', { target })
   const targets = ['https://example.com/a', 'mailto:ann@example.com', 'C:/Users', 'C:\\Users', '~/Downloads']
