@@ -292,7 +292,8 @@ test('what names no window does not follow the person into another one', async (
     () => write('Dear John, ', 'Letter'),
     () => write('hello. '),
     () => {
-      execSync('wmctrl -a Notes && xdotool sleep 0.5 type milk')
+      // The pause tells the person's keys from the model's last ones.
+      execSync('xdotool search --name "^Notes$" windowactivate --sync sleep 0.5 type milk')
       return write('How are you?')
     },
     () => write('How are you?', 'Letter'),
