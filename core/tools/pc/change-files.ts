@@ -150,10 +150,16 @@ export const editFileTool: ToolDefinition = {
       // Another call may have put a link there meanwhile.
       await openableFile(app, path)
       assertShownTarget(args, target)
-      await existingFile(path).catch(async (error) => {
-        refuseUpload(await uploadNamed(textArgument(args, 'path'), ctx))
+      const upload = await uploadNamed(textArgument(args, 'path'), ctx)
+      const { size } = await existingFile(path).catch((error) => {
+        refuseUpload(upload)
         throw error
       })
+      // The model has read the attached one. Of the same size, it is a copy of this one.
+      if (upload && upload.size !== size)
+        throw new Error(
+          `"${upload.name}" belongs to this chat, and ${path} is another file. Give that path if you mean it.`,
+        )
       await refuseDocuments(target)
       const { count, bytes } = await readInWorker(
         REPLACE_TEXT,

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Agent } from '../../../common/agents/agent.ts'
 import type { MessagePart } from '../../../common/chats/messages.ts'
@@ -89,4 +90,22 @@ test('a file that a model has written is the one that it reads, whatever is atta
   await expect.poll(() => agent.status).toBe('done')
   const results = agent.parts.flatMap((part) => (part.type === 'tool' ? (part.result ?? []) : []))
   expect(results.at(-1)).toContain('New words')
+})
+
+test('of two files of one name a model changes the one that it has read, or none', async () => {
+  const home = await homeWith('plan.md', 'same.md')
+  await using bench = await start({ settings: { alwaysAllow: ['edit_file'] } })
+  const other = await bench.upload('plan.md', 'This is the new plan')
+  const same = await bench.upload('same.md', 'This is same.md')
+  const { id } = await bench.post('/api/chats')
+  const paths = ['plan.md', 'same.md', join(home, 'plan.md')]
+  for (const path of paths)
+    bench.model.reply({ tools: [{ name: 'edit_file', args: { path, old_text: 'This', new_text: 'That' } }] })
+  bench.model.reply('Done.')
+  const { parts } = await bench.ask(id, 'Change them', { attachmentIds: [other.id, same.id] })
+  expect(parts.flatMap((part) => (part.type === 'tool' ? part.result : []))).toEqual([
+    `Error: "plan.md" belongs to this chat, and ${paths[2]} is another file. Give that path if you mean it.`,
+    `Replaced 1 occurrence(s) in ${join(home, 'same.md')}`,
+    `Replaced 1 occurrence(s) in ${paths[2]}`,
+  ])
 })
