@@ -77,7 +77,6 @@ async function fileOfChat(target: string, ctx: ToolContext): Promise<string | un
   if (!isId(id)) return
   const document = id.startsWith('d_') ? await app.documents.get(id, owner) : undefined
   if (document?.path) return document.path
-  // One that was changed there lies on the disk as a document.
   const fileId = await fileIdOf(id, ctx)
   const upload = app.store.fileMeta(fileId)
   if (upload?.private && canUseFile(upload, owner))
