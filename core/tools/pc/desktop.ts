@@ -61,7 +61,7 @@ export const openTargetTool: ToolDefinition = {
         const site = !isThere && parse(target).isIcann && `A website opens as https://${target}.`
         throw new Error([refusal, noProgram, site].filter(Boolean).join(' '))
       }
-      if (ofChat) return `Opened ${ofChat}. To change what is open now, give that path to edit_document.`
+      if (ofChat) return `Opened ${ofChat}. To change what is open now, use that path.`
     } else {
       if (isOwnAddress(app, target)) throw new Error('The pages of Brennic AI open only in its own window.')
       await app.bridge.openExternal(target)
