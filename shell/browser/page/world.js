@@ -48,7 +48,9 @@ export function pageWorld() {
   function shownBy(element) {
     const isSeen = (one) => isLarge(one.getBoundingClientRect())
     if (element.matches('input[type=checkbox], input[type=radio]')) {
-      return isSeen(element) ? element : (element.labels?.[0] ?? element)
+      // In a row of buttons that is made of them, only their labels hear the mouse.
+      const takesMouse = isSeen(element) && getComputedStyle(element).pointerEvents !== 'none'
+      return takesMouse ? element : (element.labels?.[0] ?? element)
     }
     // The field of a code editor is a dot at the cursor, or lies within one.
     const isText = (element.localName === 'textarea' || element.editContext) && element.checkVisibility()

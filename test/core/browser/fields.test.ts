@@ -105,6 +105,13 @@ test('boxes, switches and lists that are drawn over their fields are read and us
   expect(await use('click', { ref: 7 })).toContain('[6] combobox "Small"')
 })
 
+test('in a row of buttons that is made of boxes to tick, the one that was meant is chosen', async () => {
+  const button = (name: string) => `<input type=radio name=side id=${name}><label for=${name}>${name}</label>`
+  await open(`<style>input { position: absolute; clip: rect(0, 0, 0, 0); pointer-events: none } label { padding: 20px }</style>
+    <div style="display: inline-flex; position: relative">${button('Left')}${button('Right')}</div>`)
+  expect(await use('click', { ref: 3 })).toContain('[3] input:radio "Right" value="on" (checked)')
+})
+
 test('a list opens whose own words lie over its small field, and nothing else over a field is clicked for it', async () => {
   await open(`<style>section { height: 30px; width: 300px; position: relative } input { width: 10px } section :not(div) { position: absolute }
     i, a { inset: 0 } p { position: fixed; inset: 99px 0 0 }</style>
