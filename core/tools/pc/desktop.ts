@@ -53,7 +53,7 @@ export const openTargetTool: ToolDefinition = {
       // "Letter.docx" is the new one of this chat, not an old one in the home folder. But "plans" is a folder there.
       const isOfChat = !isThere || nameInChat(attachedId(target, ctx), ctx) === target
       const ofChat = isOfChat ? await fileOfChat(target, ctx) : undefined
-      const refusal = await app.bridge.openPath(ofChat ?? path)
+      const refusal = await app.bridge.openPath(ofChat?.path ?? path)
       if (refusal) {
         const { parse } = await import('tldts')
         const noProgram = isProgram && 'No program is called so either.'
@@ -61,7 +61,11 @@ export const openTargetTool: ToolDefinition = {
         const site = !isThere && parse(target).isIcann && `A website opens as https://${target}.`
         throw new Error([refusal, noProgram, site].filter(Boolean).join(' '))
       }
-      if (ofChat) return `Opened ${ofChat}. To change what is open now, use that path.`
+      if (ofChat)
+        return {
+          text: `Opened ${ofChat.path}. To change what is open now, use that path.`,
+          meta: { openedCopy: ofChat },
+        }
     } else {
       if (isOwnAddress(app, target)) throw new Error('The pages of Brennic AI open only in its own window.')
       await app.bridge.openExternal(target)
@@ -70,22 +74,43 @@ export const openTargetTool: ToolDefinition = {
   },
 }
 
+declare module '../../../common/chats/messages.ts' {
+  interface ToolMeta {
+    openedCopy?: Copy
+  }
+}
+
+interface Copy {
+  fileId: string
+  path: string
+}
+
 /** What was attached to a chat, or made there, lies in no folder: a copy under its own name goes to the Downloads. */
-async function fileOfChat(target: string, ctx: ToolContext): Promise<string | undefined> {
+async function fileOfChat(target: string, ctx: ToolContext): Promise<Copy | undefined> {
   const { app, owner } = ctx
   const id = attachedId(target, ctx)
   if (!isId(id)) return
   const document = id.startsWith('d_') ? await app.documents.get(id, owner) : undefined
-  if (document?.path) return document.path
   const fileId = await fileIdOf(id, ctx)
+  if (document?.path) return { fileId, path: document.path }
   const upload = app.store.fileMeta(fileId)
   if (upload?.private && canUseFile(upload, owner))
     throw new Error(`"${upload.name}" is kept in a private chat alone, so no other program can open it.`)
   const file = fileOnDisk(app.store, fileId)
   if (!file || !canUseFile(file.meta, owner)) return
+  const opened = copyOpened(fileId, ctx)
+  if (opened) return opened
   const extension = extname(file.meta.name)
   const name = file.meta.name.slice(0, file.meta.name.length - extension.length)
-  return saveToDownloads(app, name, extension, await readFile(file.path))
+  return { fileId, path: await saveToDownloads(app, name, extension, await readFile(file.path)) }
+}
+
+/** The copy that was opened before: the person may have written in it. */
+function copyOpened(fileId: string, { app, chatId }: ToolContext): Copy | undefined {
+  const messages = (chatId && app.store.getChat(chatId)?.messages) || []
+  const parts = messages.flatMap((message) => (message.role === 'assistant' ? message.parts : []))
+  const copies = parts.flatMap((part) => (part.type === 'tool' ? (part.meta?.openedCopy ?? []) : []))
+  return copies.findLast((copy) => copy.fileId === fileId && existsSync(copy.path))
 }
 
 export const clipboardReadTool: ToolDefinition = {

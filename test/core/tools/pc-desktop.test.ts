@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -33,6 +33,11 @@ test('what was given to a chat opens under its own name, also where an old one l
     await bench.ask(id, 'Open that')
   }
   expect(bench.bridge.opened.slice(1)).toEqual([join(homedir(), 'Plan'), join(homedir(), 'Plan.csv')])
+  // What the person has written in it since is there when it opens again.
+  writeFileSync(path, 'Mine')
+  bench.model.reply({ tools: [{ name: 'open_target', args: { target: 'Plan.csv' } }] }, 'Done.')
+  await bench.ask(id, 'Open it again')
+  expect([bench.bridge.opened.at(-1), readFileSync(path, 'utf8')]).toEqual([path, 'Mine'])
   const tool = bench.app.tools.forMain().find(({ name }) => name === 'open_target')!
   expect(tool.summary!({ target: fileId }, { app: bench.app, chatId: id })).toBe('Open Plan.csv')
 })
