@@ -21,8 +21,9 @@ export function textLike(text: string, like: Block): string {
   const [own, counted] = [text, like.number].map(numberAt)
   // "1. July" behind point 3 is a day.
   if (own < counted || own > counted + MOST_AHEAD) return text
-  // "30 days" begins with no number of a clause.
-  if (like.number && /\D/.test(numbering) && numbering === numberingIn(like)) return withoutNumbering(text)
+  // "30 days" begins with no number of a clause, but "3 Sources" with that of a chapter.
+  const isNumber = /\D/.test(numbering) || (hasHeadingStyle(like) && /^\d+ \p{Lu}/u.test(text))
+  if (like.number && isNumber && numbering === numberingIn(like)) return withoutNumbering(text)
   if (!like.number && !LISTED.test(like.xml)) return asPoint(text, like.texts[0])
   // Where Word counts no number, "3. May" is a day.
   return text.replace(like.number === '' ? BULLET : LIST_MARK, '')

@@ -55,7 +55,8 @@ export function paragraphFor(
           (block) => numbering && numberingIn(block) === numbering && !(isNoHeading && isHeading(block)),
         )
       : given.startsWith('[')
-        ? near.find((block) => isHeading(block) || block.xml.includes('<w:numPr>'))
+        ? (near.find((block) => block.number && numberingIn(block) === numberingMarked(given)) ??
+          near.find((block) => isHeading(block) || block.xml.includes('<w:numPr>')))
         : (headingAmong(near) ?? firstHeading(near.find(isText) ?? PLAIN))
   const isListed = (block: Block) => !isHeading(block) && (LISTED.test(block.xml) || isPoint(block.texts[0]))
   const alike = same ?? near.find((block) => isPoint(text) && isListed(block))
@@ -71,6 +72,9 @@ export function paragraphFor(
   if (below.length && !isOther(below[0])) return below[0]
   return [...above, ...below].find(isText) ?? PLAIN
 }
+
+/** That of "[no. 3] Sources", as whoever reads the document gets it. */
+const numberingMarked = (text: string) => numberingOf(`${/^\[no\. ([^\]]+)\]/.exec(text)?.[1]} `)
 
 const isText = (block: Block) => !isHeading(block) && !LISTED.test(block.xml) && !isPoint(block.texts[0])
 

@@ -675,6 +675,30 @@ test('where Word counts the clauses, a new one takes its place among them and no
   expect(edit(file, 'docx', day).part('word/document.xml')).toBe(lease(clause('§ 1 of the house rules')))
 })
 
+test('a new chapter is counted by Word alone, also where its parts have numbers', () => {
+  const heading = (level: number, words: string) =>
+    `<w:p><w:pPr><w:pStyle w:val="Heading${level}"/></w:pPr>${run(words)}</w:p>`
+  const bees = (...more: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${[heading(1, 'Life'), heading(1, 'Food'), heading(2, 'Honey'), `<w:p>${run('Sweet.')}</w:p>`, ...more].join('')}</w:body></w:document>`
+  const levels = ['%1', '%1.%2'].map(
+    (sign, i) =>
+      `<w:lvl w:ilvl="${i}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:pStyle w:val="Heading${i + 1}"/><w:lvlText w:val="${sign}"/></w:lvl>`,
+  )
+  const styles = [0, 1].map(
+    (i) =>
+      `<w:style w:styleId="Heading${i + 1}"><w:pPr><w:numPr><w:ilvl w:val="${i}"/><w:numId w:val="1"/></w:numPr><w:outlineLvl w:val="${i}"/></w:pPr></w:style>`,
+  )
+  const file = zip({
+    'word/document.xml': bees(),
+    'word/styles.xml': `<w:styles xmlns:w="w">${styles.join('')}</w:styles>`,
+    'word/numbering.xml': `<w:numbering xmlns:w="w"><w:abstractNum w:abstractNumId="5">${levels.join('')}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="5"/></w:num></w:numbering>`,
+  })
+  for (const text of ['3 Sources', '## 3 Sources', '[no. 3] Sources', '## Sources'])
+    expect(edit(file, 'docx', { op: 'add_paragraph', text }).part('word/document.xml')).toBe(
+      bees(heading(1, 'Sources')),
+    )
+})
+
 const numbering = (id: number, format: string, sign: string) =>
   `<w:abstractNum w:abstractNumId="${id}"><w:lvl w:ilvl="0"><w:numFmt w:val="${format}"/><w:lvlText w:val="${sign}"/></w:lvl></w:abstractNum><w:num w:numId="${id}"><w:abstractNumId w:val="${id}"/></w:num>`
 /** 1 has bullets, and 2 numbers. */
