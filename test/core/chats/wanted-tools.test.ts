@@ -16,6 +16,7 @@ const PLAIN_WAYS: Record<string, string[]> = {
     'Let 200 agents look at this',
     'Can a swarm do that?',
     'Lass einen Schwarm von 20 Agenten Tee vergleichen',
+    'Schwarm starten: Preise von Tee',
   ],
   spawn_agents: ['Send some agents to look for flats', 'Have three agents check these pages'],
   spawn_agent: [
