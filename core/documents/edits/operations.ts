@@ -72,8 +72,11 @@ export function runOps<Target>(
   const edits = isRecord(given) ? [given] : given
   const ops = someOf(edits, 'ops must be a non-empty array of edits.').map((op) => checkedOp(kind, op))
   const moved: Place[] = []
+  const removed: number[] = []
   let before: ({ anchor: string } & Pick<Insertion, 'last'>) | undefined
-  const changes = ops.map(({ name, op }) => {
+  const changes = ops.map(({ name, op: given }) => {
+    const op = KIND_OF[name] === 'pptx' ? withSlidesGone(given, removed) : given
+    if (name === 'remove_slide') removed.push(Number(given.index ?? given.slide ?? 0))
     checkMoved(name, op, moved)
     const sheet = op.sheet ?? op.sheetName
     const anchor = op.after ? JSON.stringify([name, sheet, op.after]) : ''
@@ -87,6 +90,15 @@ export function runOps<Target>(
   })
   return `${countNoun(changes.length, 'change')}: ${changes.join('; ')}`
 }
+
+/** Slides keep their numbers until all edits are made, as paragraphs do: else the second of two would be another one. */
+const withSlidesGone = (op: Op, removed: number[]): Op =>
+  Object.fromEntries(
+    Object.entries(op).map(([field, value]) => {
+      const isNumber = SLIDE.includes(field) && /^\d+$/.test(asText(value))
+      return [field, isNumber ? Number(value) - removed.filter((gone) => gone < Number(value)).length : value]
+    }),
+  )
 
 interface Place {
   sheet?: unknown

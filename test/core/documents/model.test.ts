@@ -266,6 +266,16 @@ test('a new chapter stands behind all parts of the one before it, and a new part
     expect(added({ text })[1].paragraphs).toEqual([...food.paragraphs, '### 2.2 Wax\nIt melts.'])
 })
 
+test('slides keep their numbers until all edits are made', () => {
+  const talk = validateSpec('pptx', { slides: ['A', 'B', 'C', 'D'].map((title) => ({ title })) }, 'Talk')
+  const left = (...ops: object[]) => applyOps(talk, ops).ir.slides.map(({ title }) => title)
+  const remove = (index: number) => ({ op: 'remove_slide', index })
+  expect(left(remove(1), remove(2))).toEqual(['A', 'D'])
+  expect(left(remove(2), remove(1))).toEqual(['A', 'D'])
+  expect(left(remove(0), { op: 'set_slide_title', slide: 2, title: 'New' })).toEqual(['B', 'New', 'D'])
+  expect(left(remove(2), { op: 'add_slide', title: 'New', index: 2 })).toEqual(['A', 'B', 'New', 'D'])
+})
+
 test('a new chapter behind a list is no point of it', () => {
   const sections = [{ heading: 'Bag', paragraphs: ['- Tent', '- Rope'] }]
   const pack = validateSpec('docx', { sections }, 'Trip')
