@@ -13,7 +13,7 @@ import { type Op, type Operations, runOps } from './operations.ts'
 import { replacedParagraph } from './paragraph-edits.ts'
 import { isWish, placedParagraph, REMOVED, tellPlace, wordsNamed } from './place.ts'
 import { asPoint, asTableRow, belowHeader, tablesIn, withLine } from './rows-and-points.ts'
-import { headingLevels, placeOfSection, putText, setText, textsOf } from './sections.ts'
+import { headingLevels, headingLike, placeOfSection, putText, setText, textsOf } from './sections.ts'
 import { newBullets, newSlideTitle, placeOfSlide, slideIndex, tellNewSlide } from './slide-edits.ts'
 
 const OPERATIONS: Operations<DocumentIr> = {
@@ -103,7 +103,9 @@ function addParagraph({ doc: { sections } }: DocumentIr, op: Op) {
   const isBefore = isWish(op.before)
   const named = isBefore ? placed.at : placed.at - 1
   const grown = withLine(texts[named] ?? '', given, { beside: entry?.line ?? wordsNamed(op), isBefore })
-  if (grown) {
+  // "3. Party" behind the last point below "2. Trip" is the next chapter.
+  const isLast = !!grown && grown.at === grown.lines.length - 1
+  if (grown && !(isLast && headingLike(sections, placed.at, given))) {
     const { lines, at, own } = grown
     setText(sections, named, lines.join('\n'))
     const what = isTableRow(own) ? 'row added to a table' : 'point added to a list'

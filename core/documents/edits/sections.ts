@@ -75,7 +75,7 @@ export function putText(sections: DocumentSection[], at: number, text: string): 
 }
 
 /** The heading with which a text begins, where it is marked, or numbered like those of the sections. */
-function headingLike(sections: DocumentSection[], at: number, text: string): string {
+export function headingLike(sections: DocumentSection[], at: number, text: string): string {
   const [first] = text.split('\n', 1)
   const words = first.replace(HEADING_MARK, '')
   const headings = sections.map(({ heading }) => heading).filter(Boolean)

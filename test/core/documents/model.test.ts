@@ -230,6 +230,8 @@ test('steps below "2. Shed" are no chapters, though their numbers look alike', (
     `2. Shed|It is old.|${steps.join('|')}`,
   )
   expect(added(add('3. Party\nIn July.', '2. Shed'))[2]).toBe('3. Party|In July.')
+  const listed = [add('- Clean it\n- Paint it', 'It is old.'), add('3. Party\nIn July.', 'Paint it')]
+  expect(added(...listed)[2]).toBe('3. Party|In July.')
 })
 
 test('a chapter that is numbered like the others is one of them, also where parts of chapters have marks', () => {
