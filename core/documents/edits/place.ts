@@ -95,16 +95,19 @@ function asNextChapter(given: string, at: number, { texts, levelOf, numbers, pla
   const isClause = hasTexts && isShortLine(given.split('\n', 1)[0])
   const text = (isClause || levelOf(at - 1)) && asChapter(given, heading, texts[at] ?? '')
   if (!text) return
-  const own = levelOf(at - 1)
-  // A title has all other headings below it.
-  const isBeside = (index: number) => levelOf(index) > 0 && (index < at - 1 || levelOf(index) <= own)
-  const isTitle =
-    own > 0 && !numberingOf(heading) && !texts.some((_, index) => index !== at - 1 && isBeside(index))
-  const isNext = (index: number) => levelOf(index) > 0 && (!own || isTitle || levelOf(index) <= own)
-  const end = texts.findIndex((_, index) => index >= at && (isNext(index) || index === following))
-  const like = isTitle ? lastChapter(texts.map((_, index) => levelOf(index))) : own ? at - 1 : undefined
+  const levels = texts.map((_, index) => levelOf(index))
+  const own = levels[at - 1]
+  const isAboveAll = !numberingOf(heading) && isTitle(levels, at - 1)
+  const isNext = (level: number) => level > 0 && (!own || isAboveAll || level <= own)
+  const end = levels.findIndex((level, index) => index >= at && (isNext(level) || index === following))
+  const like = isAboveAll ? lastChapter(levels) : own ? at - 1 : undefined
   return { at: unsigned(texts, end < 0 ? texts.length : end, at), text, like }
 }
+
+/** Whether all other headings come behind that one, and are lower. */
+const isTitle = (levels: number[], index: number): boolean =>
+  levels[index] > 0 &&
+  levels.every((level, other) => !level || other === index || (other > index && level > levels[index]))
 
 /** "4. ", "§ 4 " or "Step 4: ", but not "4 eggs". A heading may be marked as such. */
 const NUMBER = /^(?:#{1,6} +|\*\*)?(\D{0,12}?|\d+\.)(\d+)(?:([.):])(?!\d)|(?<=\D\d+) )/
