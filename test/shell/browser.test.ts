@@ -194,6 +194,9 @@ test('nothing of the interface is hidden behind the page', async () => {
     await vi.waitUntil(() => inInterface(`!!${button}`))
     await inInterface(`${button}.click()`)
   }
+  // On an enlarged display it had grown over the screen's edge.
+  await shell.window!.place({ x: 50, y: 50, width: 1200, height: 800 })
+  await expect.poll(pageIsSeen).toBe(true)
   for (const [open, close] of [
     ['Play replay', 'Close preview'],
     ['Settings', 'Close'],
