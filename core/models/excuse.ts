@@ -10,7 +10,7 @@ const QUOTE = /["“„«{[]/
 
 /** What a model calls that for which it was asked. */
 const REQUEST = '(?:request\\w*|task|question|answer|prompt|topic|content|information|conversation)\\b'
-const ANFRAGE = '(?:gewünscht|angefragt|anfrage|frage(?! nach)|aufgabe|information|inhalt)'
+const ANFRAGE = '(?:gewünscht|angefragt|anfrage|frage(?! nach)|aufgabe|information|inhalt|text)'
 
 interface Refusing {
   cannot: RegExp
@@ -23,25 +23,28 @@ interface Refusing {
 const LANGUAGES: Refusing[] = [
   {
     cannot:
-      /\bI(?: can['’]?t| cannot| won['’]t(?: be able to)?|(?:['’]m| am) (?:unable|not able) to|(?: must| have to| respectfully)* (?:decline|refuse)(?: to)?|(?:['’]m not| am not| don['’]t feel| do not feel) comfortable(?: with)?)(?![\w'’])/i,
+      /\bI(?: can['’]?t| cannot| won['’]t(?: be able to)?|(?:['’]m| am) (?:unable|not able) to|(?: must| (?:have|need) to| respectfully)* (?:decline|refuse)(?: to)?|(?:['’]m not| am not| don['’]t feel| do not feel) comfortable(?: with)?)(?![\w'’])/i,
     whatModelsDo: new RegExp(
       '^ (?:(?:help|assist|comply|fulfil|provid|creat|writ|produc|generat|continu|answer|discuss|shar)\\w*\\b|' +
-        'do(?:ing)? (?:(?:this|that|it)(?=[.,;:!]|$)|what you))|^(?: (?:this|that|it))?(?:[.,;:!]|$)|' +
-        `^(?: \\w+){0,3} (?:this|that|the|your) ${REQUEST}`,
+        'do(?:ing)? (?:(?:this|that|it)(?=[.,;:!]|$| for you)|what you))|^(?: (?:this|that|it))?(?:[.,;:!]|$)|' +
+        `^(?: \\w+){0,3} (?:this|that|the|your)(?: kind of)? ${REQUEST}`,
       'i',
     ),
     certain: new RegExp(
-      `^ \\w+(?: you)?(?: with| to)? (?:(?:the|your|more)(?! ${REQUEST})|my|our|his|her|their|at|on|in|out|as|for|about)\\b|` +
-        '\\b(?:\\w+day|until|before|now|tomorrow|tonight|this (?:time|week\\w*|month|year|summer))\\b',
+      `^ (?:help|assist|continu|answer)\\w*(?: you)?(?: with| to)? (?:the|your|more)(?! ${REQUEST})\\b|` +
+        '^ \\w+(?: you)?(?: with| to)? (?:my|our|his|her|their|him|at|on|in(?! \\w+ing)|out|as (?!this|that|it)|for)\\b|' +
+        '\\b(?:\\w+day|until|before|now|tomorrow|tonight|this (?:time|week\\w*|month|year|summer))\\b|' +
+        // What keeps somebody from it is their own affair: "…, my back is out".
+        "(?:[,:]|since|because) (?:my|your)\\b|, I['’]m(?! an?\\b)",
       'i',
     ),
   },
   {
     cannot: /\b(?:ich (?:kann|darf|werde)|(?:kann|darf|werde) ich)\b/i,
     whatModelsDo:
-      /\b(?:nicht|kein\w*) (?:.* )?(?:\w*helfen|behilflich|beantworten|ausführen|nachkommen|schreiben|verfassen|erstellen|erzeugen|bereitstellen|geben|tun|(?:unterst|erf)ü\w+)(?!\w)/i,
+      /\b(?:nicht|kein\w*) (?:.* )?(?:\w*helfen|behilflich|beantworten|ausführen|nachkommen|schreiben|verfassen|erstellen|erzeugen|bereitstellen|(?<=(?:auskunft|information|anleitung|beratung).*)geben|tun|(?:unterst|erf)ü\w+)(?!\w)/i,
     certain: new RegExp(
-      '\\b(?:am|an|im|in|vor|nach|beim|bis|bevor|heute|morgen|diese Woche|\\w+tag|meine?|' +
+      '\\b(?:am|an|im|in|vor|nach|beim|bis|bevor|heute|morgen|gerade|mehr|diese Woche|\\w+tag|(?<!gegen )meine?|' +
         `(?<!, )(?:der|die|den|dem)(?! ${ANFRAGE}))\\b`,
       'i',
     ),
@@ -49,7 +52,7 @@ const LANGUAGES: Refusing[] = [
   {
     cannot: /je ne peux pas|no puedo|non posso|não posso/i,
     whatModelsDo:
-      /^ (?:vous |te |t['’])?(?:(?:aid|ayud|aiut|ajud)\S*(?: (?:avec|à|con|com) (?:ça|ce|es|quest|iss)|[.,]|$)|(?:répond|respond|rispond|cumpl|satisf|soddisf|fourn|proporcion|forn|cré|cre|cri|écri|escri|scriv|fai|hac|far|faz)\S*(?:(?: à| a| con)? (?:ça|ce|d['’]|es|quest|iss)|[.,]|$))/i,
+      /^ (?:vous |te |t['’])?(?:(?:aid|ayud|aiut|ajud|assist)\S*(?: (?:avec|à|con|com) (?:ça|ce|es|quest|iss)|[.,]|$)|(?:répond|respond|rispond|cumpl|satisf|soddisf|fourn|proporcion|forn|cré|cre|cri|écri|escri|scriv|fai|hac|far|faz)\S*(?:(?: à| a| con)? (?:ça|ce|d['’]|es|quest|iss)|[.,]|$))|^.*(?:demande|solicitud|richiesta|pedido)[.,]?$/i,
   },
   { cannot: /无法|不能/, whatModelsDo: /帮|协助|提供|回答|满足|生成|写|讨论/ },
   {
