@@ -27,10 +27,8 @@ const APPS = 'create_artifact edit_artifact'
  * named tool by tool: a whole family would change the request, and a model server would read everything again.
  */
 export const WISHES: [RegExp, string][] = [
-  [
-    /\b(?:swarms?|(?:einen?|einem|de[nmr]) schwarm|schwarm starten)\b|\b\d\d+ agent(?:s|en)\b/i,
-    'spawn_swarm',
-  ],
+  // But "mein Schwarm" is a person.
+  [/\b(?:swarms?|(?<!\b(?:[mds]ein|ihr)\w* )schwarm)\b|\b\d\d+ agent(?:s|en)\b/i, 'spawn_swarm'],
   [wish('agents', 'start|spawn|use|send|launch|run|have|let|put|with|give'), 'spawn_agents'],
   [/\b(?:lass|starte?|schicke?|setze?|nimm(?! an\b))\b[^.?!\n]{0,40}\bagent(?:en)?\b/i, 'spawn_agent'],
   [wish('an? (?:\\w+ )?agent', 'start|spawn|use|send|launch|run|have|let|with|give'), 'spawn_agent'],

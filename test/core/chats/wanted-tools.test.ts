@@ -17,6 +17,7 @@ const PLAIN_WAYS: Record<string, string[]> = {
     'Can a swarm do that?',
     'Lass einen Schwarm von 20 Agenten Tee vergleichen',
     'Schwarm starten: Preise von Tee',
+    'Starte einen kleinen Schwarm',
   ],
   spawn_agents: ['Send some agents to look for flats', 'Have three agents check these pages'],
   spawn_agent: [
