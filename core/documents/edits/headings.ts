@@ -4,15 +4,24 @@
 const NUMBERING = /^(?:(?:§|\p{L}{3,10}\.?)\s*)?(?:\d+[a-z]?(?:\.\d+)*[.):]?|\(?[a-z\d]{1,2}\))(?=\s)/iu
 export const LONGEST_HEADING = 80
 
+/** "3. May" in the languages that write a day with a point. */
+const DAY =
+  /^(?:#{1,6} +|\*\*)?\d{1,2}\. ?(jan(?:uary?|uar)?|feb(?:ruary?|ruar)?|mar(?:ch|t|ts|s)?|märz|apr(?:il)?|ma[ijy]|june?|juni|july?|juli|aug(?:ust)?|sept?(?:ember)?|o[ck]t(?:ober)?|nov(?:ember)?|de[cz](?:ember)?)(?!\p{L})/iu
+
+/** The month of a text that begins with a day, whose number is none of a clause or a step; else empty. */
+export const monthOf = (text: string): string => DAY.exec(text)?.[1].toLowerCase() ?? ''
+
 /** "## Noise", or "[no. 5] Noise" where Word counts the clauses. */
 export const HEADING_MARK = /^(?:#{1,6} +|\[no\. [^\]]+\] ?)/
 const PART_OF_CHAPTER = /^#{3,6} +/
 /** Deeper ones part the text of a chapter. */
 export const isChapterMarked = (text: string): boolean => /^##? /.test(text)
 
-/** The same for all clauses that are numbered alike. */
+/** The same for all clauses that are numbered alike, and for all days. */
 export const numberingOf = (text: string): string =>
-  (NUMBERING.exec(text)?.[0] ?? '').replace(/\d+[a-z]?/gi, '1').replace(/^\(?[a-z]\)/i, 'a)')
+  monthOf(text)
+    ? 'day'
+    : (NUMBERING.exec(text)?.[0] ?? '').replace(/\d+[a-z]?/gi, '1').replace(/^\(?[a-z]\)/i, 'a)')
 
 const numberIn = (text: string) => {
   const [, number, letter = ''] = /(\d+)([a-z]?)\D*$/i.exec(NUMBERING.exec(text)?.[0] ?? '') ?? []

@@ -7,7 +7,7 @@
 import { asText, cutLine } from '../../../common/text.ts'
 import { checkedText, refuse } from '../model.ts'
 import { isTableRule } from '../write/word-table.ts'
-import { asChapter, isChapterMarked, isShortLine, numberingOf } from './headings.ts'
+import { asChapter, isChapterMarked, isShortLine, monthOf, numberingOf } from './headings.ts'
 import type { Op } from './operations.ts'
 import { patternOf } from './paragraph-edits.ts'
 import { entryAbove, hasTotalBelow, isRow, namedParts, type Row } from './rows-and-points.ts'
@@ -112,14 +112,17 @@ const isTitle = (levels: number[], index: number): boolean =>
 /** "4. ", "§ 4 " or "Step 4: ", but not "4 eggs". A heading may be marked as such. */
 const NUMBER = /^(?:#{1,6} +|\*\*)?(\D{0,12}?|\d+\.)(\d+)(?:([.):])(?!\d)|(?<=\D\d+) )/
 
-/** Finds the one text whose number is so many steps from that of another: "4. Water the plants." follows "3. Sort the rubbish." */
+/**
+ * Finds the one text whose number is so many steps from that of another: "4. Water the plants." follows "3. Sort the
+ * rubbish.", and "3. May" a day of that month.
+ */
 function numberedPlaces(texts: string[], numbers: string[]) {
   const numberOf = (line: string, step = 0) => {
     const [, sign, number, end = ' '] = NUMBER.exec(line) ?? []
-    return number && sign + (Number(number) + step) + end
+    return number && sign + (Number(number) + step) + end + monthOf(line)
   }
   const lines = texts.map((text, index) =>
-    [`${numbers[index]} `, ...text.split('\n')].map((line) => numberOf(line)),
+    [`${numbers[index] ?? ''} ${text}`.trimStart(), ...text.split('\n')].map((line) => numberOf(line)),
   )
   return (text: string, step: number): number | undefined => {
     const wanted = numberOf(text, step)
@@ -192,6 +195,7 @@ export function tellPlace(texts: string[], at: number): string {
 /** What a person would change below a new text, too. */
 function whatIsLeft(texts: string[], at: number): string {
   const [own, next] = [texts[at], texts[at + 1]].map((text) => NUMBER.exec(text)?.[0])
-  if (own && own === next) return `; "${own.trim()}" stands twice now, and what follows has its old numbers`
+  if (own && own === next && !monthOf(texts[at]))
+    return `; "${own.trim()}" stands twice now, and what follows has its old numbers`
   return hasTotalBelow(texts, at) ? '; the total below is a text: see that it counts this' : ''
 }

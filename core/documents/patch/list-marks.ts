@@ -1,5 +1,5 @@
 /** The lists of a Word document. Word itself draws their bullets, and counts their numbers. */
-import { HEADING_MARK, numberingOf, withoutNumbering } from '../edits/headings.ts'
+import { HEADING_MARK, monthOf, numberingOf, withoutNumbering } from '../edits/headings.ts'
 import { asPoint } from '../edits/rows-and-points.ts'
 import { hasHeadingStyle } from './heading-styles.ts'
 import type { Block } from './word.ts'
@@ -19,14 +19,13 @@ const MOST_AHEAD = 5
 export function textLike(text: string, like: Block): string {
   const numbering = numberingOf(text)
   const [own, counted] = [text, like.number].map(numberAt)
-  // "1. July" behind point 3 is a day.
+  // "1. Bundesliga" behind point 3 is a name.
   if (own < counted || own > counted + MOST_AHEAD) return text
   // "30 days" begins with no number of a clause, but "3 Sources" with that of a chapter.
   const isNumber = /\D/.test(numbering) || (hasHeadingStyle(like) && /^\d+ \p{Lu}/u.test(text))
   if (like.number && isNumber && numbering === numberingIn(like)) return withoutNumbering(text)
   if (!like.number && !LISTED.test(like.xml)) return asPoint(text, like.texts[0])
-  // Where Word counts no number, "3. May" is a day.
-  return text.replace(like.number === '' ? BULLET : LIST_MARK, '')
+  return text.replace(like.number === '' || monthOf(text) ? BULLET : LIST_MARK, '')
 }
 
 /** The text in place of that of a paragraph: marks that this one did not have are those of Word. */
@@ -40,7 +39,8 @@ export function textInPlace(text: string, old: Block): string {
 }
 
 /** As a person reads it. */
-export const numberingIn = ({ number, texts }: Block) => numberingOf(number ? `${number} ` : texts[0])
+export const numberingIn = ({ number, texts }: Block) =>
+  numberingOf(number ? `${number} ${texts[0]}` : texts[0])
 
 /**
  * Tells the points of lists in which a new text has no place: "1. Call" below a list of three steps would be counted as

@@ -213,6 +213,17 @@ test('without a place, a text follows the one that has the number before', () =>
     expect(applyOps(cake, [{ op: 'add_paragraph', text }]).diff).toContain('at the end')
 })
 
+test('"3. May" follows the days of that month, and no step or clause', () => {
+  const paragraphs = ['2. Pack.', 'Dates:', '2. May: Museum', '4. May: Home', 'Bye.']
+  const trip = validateSpec('docx', { sections: [{ paragraphs }] }, 'Trip')
+  const add = (text: string, place = {}) =>
+    applyOps(trip, [{ op: 'add_paragraph', text, ...place }]).diff.replace(/^.* added /, '')
+  expect(add('3. May: Boat')).toBe('between "2. May: Museum" and "4. May: Home"')
+  expect(add('3. Drive.')).toBe('between "2. Pack." and "Dates:"')
+  expect(add('3. Juni: Party')).toBe('at the end, after "Bye."')
+  expect(add('2. May: Lunch', { before: 'Museum' })).toBe('between "Dates:" and "2. May: Museum"')
+})
+
 test('steps below "2. Shed" are no chapters, though their numbers look alike', () => {
   const sections = [
     { heading: '1. Budget', paragraphs: ['It is 300.'] },

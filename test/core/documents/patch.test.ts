@@ -743,9 +743,14 @@ test('where Word draws the marks of a list, new words bring none, and "3. May" i
     { op: 'replace_paragraph', find: 'Cook', text: '5. May: Cook' },
     { op: 'add_paragraph', text: '3. May: Feast', after: 'Start' },
     { op: 'add_paragraph', text: '3. Eat', after: 'Cook' },
+    { op: 'add_paragraph', text: '4. June: Rest', after: 'Eat' },
   )
   expect(part('word/document.xml')).toBe(
-    plan('Plan', ['1. May: Start', '3. May: Feast', 'Party'], ['Peel', '5. May: Cook', 'Eat']),
+    plan(
+      'Plan',
+      ['1. May: Start', '3. May: Feast', 'Party'],
+      ['Peel', '5. May: Cook', 'Eat', '4. June: Rest'],
+    ),
   )
 })
 
