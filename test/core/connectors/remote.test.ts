@@ -22,7 +22,6 @@ test('the reference server over HTTP: pictures, a death in the middle of a call,
   const slow = call(bench, 'all', 'trigger-long-running-operation', { duration: 100 }).catch(String)
   await call(bench, 'all', 'echo', { message: 'It has begun' })
   await first.kill()
-  expect(await slow).toContain('The connection was lost before the server answered.')
 
   // A server that is out of reach for a moment keeps its tools.
   expect(await bench.post('/api/mcp/all/probe')).toMatchObject({ ok: false, failureClass: 'network' })
@@ -31,6 +30,8 @@ test('the reference server over HTTP: pictures, a death in the middle of a call,
   await everythingOverHttp(first.port)
   const sums = await Promise.all([1, 2].map((a) => call(bench, 'all', 'get-sum', { a, b: 40 })))
   expect(sums.map(({ text }) => text)).toEqual([expect.stringContaining('41'), expect.stringContaining('42')])
+  // The library looks for it twice more, and until then another test's server might have taken the port.
+  expect(await slow).toContain('The connection was lost before the server answered.')
 })
 
 test('a server of the first protocol is understood, and its death in the middle of a call noticed', async () => {
