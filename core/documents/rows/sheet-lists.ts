@@ -127,7 +127,7 @@ function withCell(above: Numbers | undefined, cell: Cell, row: number): Numbers 
 }
 
 /** The totals that are called so. */
-function typedTotals(rows: Cell[][]): TypedTotal[] {
+export function typedTotals(rows: Cell[][]): TypedTotal[] {
   const above: (Numbers | undefined)[] = []
   return [...rows.entries()].flatMap(([row, cells = []]) => {
     const label = textOf(cells)
@@ -141,7 +141,7 @@ function typedTotals(rows: Cell[][]): TypedTotal[] {
   })
 }
 
-export function isTypedTotal(rows: Cell[][], { row, col }: CellPlace): boolean {
+function isTypedTotal(rows: Cell[][], { row, col }: CellPlace): boolean {
   const total = rows[row]?.[col]
   if (!isNumber(total)) return false
   const cellAt = (row: number) => rows[row]?.[col]

@@ -2,7 +2,7 @@
 import { cellRef } from '../../../common/documents.ts'
 import { labelOf, type RowPlace } from './new-row.ts'
 import { columnsOfList } from './row-cells.ts'
-import { isFilled, isNumber, isTypedTotal, type SheetRows, SUMMING } from './sheet-lists.ts'
+import { isFilled, isNumber, type SheetRows, SUMMING, typedTotals } from './sheet-lists.ts'
 
 const MAX_NAMED = 3
 /** Cells that are added up one by one. */
@@ -64,10 +64,10 @@ function totalsOf(
       else if (!reads(at) && reads(at - 1) && reads(at - 2)) missing.push(cellRef(row, col))
     }
   }
-  const before = rows.toSpliced(at, 1)
-  const typed = columns.flatMap((col) => {
-    const row = before.findIndex((cells, row) => row >= at && isNumber(cells?.[col]))
-    return row >= 0 && isTypedTotal(before, { row, col }) ? cellRef(row + 1, col) : []
+  const totals = typedTotals(rows.toSpliced(at, 1)).filter(({ first, row }) => first <= at && row >= at)
+  const typed = columns.flatMap((column) => {
+    const total = totals.find(({ col }) => col === column)
+    return total ? cellRef(total.row + 1, column) : []
   })
   return { counting, missing: [...missing, ...typed] }
 }

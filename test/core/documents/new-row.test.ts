@@ -173,6 +173,18 @@ test.each([
     'Total|10',
   ],
   [
+    'among entries that have a typed total',
+    [
+      ['Rent', 5],
+      ['Food', 2],
+      ['Total', 7],
+      ['Tax', 1],
+    ],
+    { row: ['Gym', 1], after: 'Rent' },
+    '2, between "Rent" and "Food"; B4 does not count it: change it with set_cell',
+    'Total|7',
+  ],
+  [
     'above a typed total that is out of date, with a rate below it',
     [
       ['Rent', 500],
