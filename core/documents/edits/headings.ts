@@ -14,8 +14,9 @@ export const monthOf = (text: string): string => DAY.exec(text)?.[1].toLowerCase
 /** "## Noise", or "[no. 5] Noise" where Word counts the clauses. */
 export const HEADING_MARK = /^(?:#{1,6} +|\[no\. [^\]]+\] ?)/
 const PART_OF_CHAPTER = /^#{3,6} +/
-/** Deeper ones part the text of a chapter. */
 export const isChapterMarked = (text: string): boolean => /^##? /.test(text)
+/** "### Winter" parts the text of a chapter. */
+export const isPartMarked = (text: string): boolean => PART_OF_CHAPTER.test(text)
 
 /** The same for all clauses that are numbered alike, and for all days. */
 export const numberingOf = (text: string): string =>
@@ -61,8 +62,7 @@ export const isBoldLine = (text: string): boolean => /^\*\*[^*\n]+\*\*$/.test(te
  * what stands under the heading: among entries a text with a title is one more.
  */
 export function asChapter(text: string, heading: string, below: string): string | undefined {
-  if (HEADING_MARK.test(text))
-    return PART_OF_CHAPTER.test(text) && !PART_OF_CHAPTER.test(heading) ? undefined : text
+  if (HEADING_MARK.test(text)) return text
   const numbering = numberingOf(text)
   const isBold = isBoldLine(heading)
   const mark = PART_OF_CHAPTER.exec(heading)?.[0] ?? ''

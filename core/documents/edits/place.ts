@@ -1,13 +1,14 @@
 /**
  * Where a new paragraph or slide goes, and how that is told. The rule is the same for documents made here and by others:
- * 1. The place that an edit names, by words or by a number. A chapter "after" the heading of another follows its text.
+ * 1. The place that an edit names, by words or by a number. A chapter "after" the heading of another follows its text, and
+ *    a part of it what stands above the other parts.
  * 2. Else a row goes below the last entry of its table, and "4. …" behind "3. …" or, where clauses have texts, behind that.
  * 3. Else it is the end; if signatures stand there, the place is asked for.
  */
 import { asText, cutLine } from '../../../common/text.ts'
 import { checkedText, refuse } from '../model.ts'
 import { isTableRule } from '../write/word-table.ts'
-import { asChapter, isChapterMarked, isShortLine, monthOf, numberingOf } from './headings.ts'
+import { asChapter, isChapterMarked, isPartMarked, isShortLine, monthOf, numberingOf } from './headings.ts'
 import type { Op } from './operations.ts'
 import { patternOf } from './paragraph-edits.ts'
 import { entryAbove, hasTotalBelow, isRow, namedParts, type Row } from './rows-and-points.ts'
@@ -29,8 +30,11 @@ export function wantedPlace(op: Op, texts: string[], what: 'paragraph' | 'slide'
   return index === texts.length || index in texts ? index : refuse(noSuch(op.index, texts, what))
 }
 
+/** A heading of a lower level parts a chapter. */
+const CHAPTER = 2
+
 interface Around<R> {
-  /** The level of a heading, such as 1 for a chapter and 2 for a part of one; 0 for any other text. */
+  /** The level of a heading: up to 2 for a title or a chapter, and more for a part of one; 0 for any other text. */
   levelOf(index: number): number
   /** The rows of each table among the texts. */
   tables: R[][]
@@ -93,14 +97,16 @@ function asNextChapter(given: string, at: number, { texts, levelOf, numbers, pla
   const hasTexts = (placeOf(heading, -1) ?? at) < at - 2 || following > at
   // "4. Press the button." is a step.
   const isClause = hasTexts && isShortLine(given.split('\n', 1)[0])
-  const text = (isClause || levelOf(at - 1)) && asChapter(given, heading, texts[at] ?? '')
-  if (!text) return
+  const own = levelOf(at - 1)
+  const text = (isClause || own) && asChapter(given, heading, texts[at] ?? '')
+  const isPart = isPartMarked(given) && own <= CHAPTER
+  // "### Overview" alone is for the text that stands there.
+  if (!text || (isPart && !given.includes('\n'))) return
   const levels = texts.map((_, index) => levelOf(index))
-  const own = levels[at - 1]
   const isAboveAll = !numberingOf(heading) && isTitle(levels, at - 1)
-  const isNext = (level: number) => level > 0 && (!own || isAboveAll || level <= own)
+  const isNext = (level: number) => level > 0 && (!own || isPart || isAboveAll || level <= own)
   const end = levels.findIndex((level, index) => index >= at && (isNext(level) || index === following))
-  const like = isAboveAll ? lastChapter(levels) : own ? at - 1 : undefined
+  const like = isAboveAll ? lastChapter(levels) : own && !isPart ? at - 1 : undefined
   return { at: unsigned(texts, end < 0 ? texts.length : end, at), text, like }
 }
 

@@ -42,29 +42,35 @@ export const hasHeadingStyle = (block: Block): boolean => styledLevel(block) > 0
 
 export const headingLevel = (block: Block): number => styledLevel(block) || (isHeading(block) ? LOWEST : 0)
 
-/** The heading whose look a new one takes. A title has other letters than the chapters below it. */
-export function headingAmong(blocks: Block[]): Block | undefined {
+/**
+ * The heading whose look a new one takes, of these in the order of their nearness. A title has other letters than the
+ * chapters below it, and these than their parts.
+ */
+export function headingAmong(blocks: Block[], isPart: boolean): Block | undefined {
   const headings = blocks.filter(isHeading)
   const [nearest, another] = headings
-  return headings.find((block) => headingLevel(block) > TITLE_LEVEL) ?? (another && nearest)
+  const below = headings.filter((block) => headingLevel(block) > TITLE_LEVEL)
+  const chapter = Math.min(...below.map(headingLevel))
+  const part =
+    isPart && (below.find((block) => headingLevel(block) > chapter) ?? styledBelow(chapter, nearest))
+  return part || (below[0] ?? (another && nearest))
+}
+
+/** A heading in the highest style below that level, where the document has one. */
+function styledBelow(level: number, { headings }: Pick<Block, 'headings'> = {}): Block | undefined {
+  const [style] = [...(headings ?? [])].filter(([, own]) => own > level).sort(([, a], [, b]) => a - b)
+  return style && { xml: `<w:p><w:pPr><w:pStyle w:val="${style[0]}"/></w:pPr></w:p>`, texts: [''], headings }
 }
 
 /** A first heading: in the style that the document has for it, else bold letters like those of this text. */
 export function firstHeading({ xml, headings }: Block): Block {
-  const [[style] = ['']] = [...(headings ?? [])]
-    .filter(([, level]) => level > TITLE_LEVEL)
-    .sort(([, a], [, b]) => a - b)
   const bold = xml
     .replace(/<w:b(?: [^>]*)?\/>/g, '')
     .replace(/<w:r(?: [^>]*)?>(?!<w:rPr)/g, '$&<w:rPr></w:rPr>')
     .replace(/<w:rPr>(?:<w:rStyle [^>]*\/>)?(?:<w:rFonts [^>]*\/>)?/g, '$&<w:b/>')
     .replace(/<w:p(?: [^>]*)?>(?!<w:pPr)/, '$&<w:pPr></w:pPr>')
     .replace('</w:pPr>', '<w:outlineLvl w:val="0"/></w:pPr>')
-  return {
-    xml: style ? `<w:p><w:pPr><w:pStyle w:val="${style}"/></w:pPr></w:p>` : bold,
-    texts: [''],
-    headings,
-  }
+  return styledBelow(TITLE_LEVEL, { headings }) ?? { xml: bold, texts: [''], headings }
 }
 
 /** By its style or by its look. */

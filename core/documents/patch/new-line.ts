@@ -1,5 +1,5 @@
 /** A new paragraph among those of a Word document, or a new row of a table in it. */
-import { HEADING_MARK, isNextChapter, LONGEST_HEADING, numberingOf } from '../edits/headings.ts'
+import { HEADING_MARK, isNextChapter, isPartMarked, LONGEST_HEADING, numberingOf } from '../edits/headings.ts'
 import { isPoint, isRow } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
 import { firstHeading, headingAmong, isHeading } from './heading-styles.ts'
@@ -57,7 +57,7 @@ export function paragraphFor(
       : given.startsWith('[')
         ? (near.find((block) => block.number && numberingIn(block) === numberingMarked(given)) ??
           near.find((block) => isHeading(block) || block.xml.includes('<w:numPr>')))
-        : (headingAmong(near) ?? firstHeading(near.find(isText) ?? PLAIN))
+        : (headingAmong(near, isPartMarked(given)) ?? firstHeading(near.find(isText) ?? PLAIN))
   const isListed = (block: Block) => !isHeading(block) && (LISTED.test(block.xml) || isPoint(block.texts[0]))
   const alike = same ?? near.find((block) => isPoint(text) && isListed(block))
   if (alike) return alike

@@ -277,6 +277,13 @@ test('a new chapter stands behind all parts of the one before it, and a new part
   ])
   for (const text of ['2.2 Wax\nIt melts.', '### 2.2 Wax\nIt melts.'])
     expect(added({ text })[1].paragraphs).toEqual([...food.paragraphs, '### 2.2 Wax\nIt melts.'])
+  const [fly, ...winter] = life.paragraphs
+  for (const [text, paragraphs] of [
+    ['### Summer\nThey work.', [fly, '### Summer\nThey work.', ...winter]],
+    // Alone it is for the text that stands there.
+    ['### Summer', ['### Summer', fly, ...winter]],
+  ])
+    expect(added({ text, after: '1. Life' })[0].paragraphs).toEqual(paragraphs)
 })
 
 test('slides keep their numbers until all edits are made', () => {
