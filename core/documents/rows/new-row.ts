@@ -58,13 +58,18 @@ export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<strin
     ? placeBeside(sheet, lists, entry, { row: named.row, isBelow: op.after != null })
     : placeInList(sheet, lists, entry)
   if (!place.isPrepared) checkTablesBeside(sheet, place.at, columns)
-  return { ...place, offset, columns, isFirst: isFirstEntry(sheet, place.at) }
+  const endsAbove = lists.some(({ last }) => last === place.at - 1)
+  const joins = !endsAbove && isBelowHeading(sheet, place.at, entry) ? 'below' : place.joins
+  return { ...place, joins, offset, columns }
 }
 
-function isFirstEntry({ rows }: SheetRows, at: number): boolean {
+/** Whether the row above names the columns or the entries that follow: the new one belongs to these, and looks like them. */
+function isBelowHeading({ rows }: SheetRows, at: number, { given, offset, columns }: NewEntry): boolean {
   const names = (rows[at - 1] ?? []).filter(isFilled)
-  const isHeader = names.length > 1 && names.every(({ v, f }) => !f && typeof v === 'string')
-  return isHeader && at - 1 === headerRow(rows) && !rows.slice(at).some((cells) => cells?.some(isFilled))
+  if (!names.length || names.some(({ v, f }) => f || typeof v !== 'string')) return false
+  const isHeader = names.length > 1 && at - 1 === headerRow(rows)
+  const isGroup = names.length === 1 && columns.length > 1
+  return rows[at]?.some(isFilled) ? (isHeader || isGroup) && isAlike(rows[at], given, offset) : isHeader
 }
 
 /** Of several lists beside each other, the new row begins with the one in which a text was named. */

@@ -6,13 +6,10 @@ export interface NewRow {
   at: number
   /** Ranges that end right above it, or begin right below, belong to the same list: they hold the new row too. */
   joins?: 'above' | 'below'
-  /** The first entry of a list: the row above names the columns, and looks so. */
-  isFirst?: boolean
 }
 
 /** The row whose look a new one takes. */
-export const rowLike = ({ at, joins, isFirst }: NewRow): number =>
-  joins === 'below' || isFirst ? at + 1 : at - 1
+export const rowLike = ({ at, joins }: NewRow): number => (joins === 'below' ? at + 1 : at - 1)
 
 interface Place {
   /** Whether cells without the name of a sheet are those of the sheet with the new row. */

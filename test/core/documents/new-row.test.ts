@@ -130,6 +130,13 @@ test.each([
     'Wed|0|25|=D4+B5-C5',
   ],
   [
+    'above the only entry of a list, with its formula',
+    [ACCOUNT[0], ['Mon', 100, 0, '=B2-C2']],
+    { row: ['Sun', 50, 0], after: 'Day' },
+    '2, between "Day" and "Mon"',
+    'Sun|50|0|=B2-C2',
+  ],
+  [
     'into a balance',
     ACCOUNT,
     { row: ['Wed', 0, 7], after: 'Tue' },
