@@ -78,17 +78,15 @@ function calculatedCell(
   rows: Cell[][],
   beside: number,
   col: number,
-  place: RowPlace,
+  { at, columns }: RowPlace,
   replaced?: string,
 ): Cell | undefined {
-  const f = formulaGoingDown(rows, beside, col, place, replaced)
+  const below = replaced ? { ...rows[at + 1][col], f: replaced } : undefined
+  // A balance begins with an amount, or with a formula of its own. A text alone is no entry of it.
+  if (replaced && columns.length > 1 && isBalance(replaced, { row: at, col })) return below
+  const f = formulaGoingDown(rows, beside, col, at, replaced)
   if (f) return { ...rows[beside][col], f }
-  if (!replaced) return undefined
-  const { at, columns } = place
-  // A balance begins with an amount. A text alone is no entry of it.
-  const isEntry = columns.length > 1 && isBalance(replaced, { row: at, col })
-  const goesOn = isEntry || rows[at + 2]?.[col]?.f === moveFormula(replaced, 2, 0)
-  return goesOn ? { ...rows[at + 1][col], f: replaced } : undefined
+  return replaced && rows[at + 2]?.[col]?.f === moveFormula(replaced, 2, 0) ? below : undefined
 }
 
 /** From the given cells as far as the rows around are filled: behind an empty column another list may lie. */
@@ -121,7 +119,7 @@ function formulaGoingDown(
   rows: Cell[][],
   row: number,
   col: number,
-  { at }: RowPlace,
+  at: number,
   replaced?: string,
 ): string | undefined {
   const formula = rows[row]?.[col]?.f
@@ -142,6 +140,9 @@ function formulasBelow(rows: Cell[][], at: number, replaced: (string | undefined
   return replaced.flatMap((formula, col) => {
     if (!formula || rows[at][col]?.f !== formula) return []
     const readsAbove = areasIn(withoutTexts(formula)).some(({ to }) => to.row === at - 1)
-    return readsAbove ? { col, f: moveFormula(formula, 1, 0) } : []
+    if (readsAbove) return { col, f: moveFormula(formula, 1, 0) }
+    // What was the first entry goes on from the new one, as the second does.
+    const next = rows[at + 2]?.[col]?.f
+    return next && isBalance(next, { row: at + 2, col }) ? { col, f: moveFormula(next, -1, 0) } : []
   })
 }

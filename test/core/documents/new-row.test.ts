@@ -137,6 +137,20 @@ test.each([
     'Sun|50|0|=B2-C2',
   ],
   [
+    'in front of a balance, which goes on from it',
+    ACCOUNT,
+    { row: ['Sun', 50, 0], before: 'Mon' },
+    '2, between "Day" and "Mon"',
+    'Sun|50|0|=B2-C2\nMon|100|0|=D2+B3-C3\nTue|0|30|=D3+B4-C4',
+  ],
+  [
+    'behind the first entry of a balance, which has a formula of its own',
+    ACCOUNT,
+    { row: ['Gift', 50, 0], after: 'Mon' },
+    '3, between "Mon" and "Tue"',
+    'Gift|50|0|=D2+B3-C3\nTue|0|30|=D3+B4-C4',
+  ],
+  [
     'into a balance',
     ACCOUNT,
     { row: ['Wed', 0, 7], after: 'Tue' },
