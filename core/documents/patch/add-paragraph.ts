@@ -113,7 +113,11 @@ function putParagraph(
   } else {
     const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
     const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')
-    const isOther = HEADING_MARK.test(given) || numberingOf(text) !== '' || endsWithHeading(blocks[lastText])
+    const isOther =
+      HEADING_MARK.test(given) ||
+      isPoint(text) ||
+      numberingOf(text) !== '' ||
+      endsWithHeading(blocks[lastText])
     const like = model ?? (isOther ? paragraphFor(blocks, lastText, given, { isInList }) : blocks[lastText])
     const paragraph = like
       ? paragraphLike(like.xml, elementOf(like.xml)!, textLike(text, like))

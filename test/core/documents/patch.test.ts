@@ -760,6 +760,14 @@ test('where Word draws the marks of a list, new words bring none, and "3. May" i
   )
 })
 
+test('a point at the end looks like the other points, also below a text', () => {
+  const point = (words: string) => `<w:p><w:pPr><w:pStyle w:val="ListBullet"/></w:pPr>${run(words)}</w:p>`
+  const trip = (...more: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${[point('Tent'), `<w:p>${run('See you.')}</w:p>`, ...more].join('')}</w:body></w:document>`
+  const { part } = edit(zip({ 'word/document.xml': trip() }), 'docx', { op: 'add_paragraph', text: '- Rope' })
+  expect(part('word/document.xml')).toBe(trip(point('Rope')))
+})
+
 test('points with a mark of their own stay a list, as in the files that are written here', () => {
   const point = (words: string, mark = '-') =>
     `<w:p><w:pPr><w:pStyle w:val="List"/></w:pPr><w:r><w:t xml:space="preserve">${mark}</w:t><w:tab/><w:t xml:space="preserve">${words}</w:t></w:r></w:p>`
