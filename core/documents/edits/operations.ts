@@ -95,8 +95,12 @@ export function runOps<Target>(
 const withSlidesGone = (op: Op, removed: number[]): Op =>
   Object.fromEntries(
     Object.entries(op).map(([field, value]) => {
-      const isNumber = SLIDE.includes(field) && /^\d+$/.test(asText(value))
-      return [field, isNumber ? Number(value) - removed.filter((gone) => gone < Number(value)).length : value]
+      // Beside which slide a new one is to stand may also be said by a title, such as "2027".
+      const isNumber = SLIDE.includes(field) ? /^\d+$/.test(asText(value)) : typeof value === 'number'
+      if (!isNumber) return [field, value]
+      const isGone = (slide: number) => slide < Number(value) || (field === 'after' && slide === value)
+      const place = Number(value) - removed.filter(isGone).length
+      return place < 0 ? ['before', 0] : [field, place]
     }),
   )
 
@@ -125,6 +129,8 @@ const PLACES: Partial<Record<OpName, (op: Op) => unknown>> = {
   add_paragraph: (op) => op.after ?? op.before ?? op.index,
   // A row may be named by one of its cells.
   add_row: (op) => asText(op.after ?? op.before).replace(/^[A-Z]{1,2}(?=\d+$)/i, ''),
+  // An index is the number that the new slide gets.
+  add_slide: (op) => op.after ?? op.before,
   set_slide_title: (op) => op.index ?? op.slide,
   set_slide_bullets: (op) => op.index ?? op.slide,
   remove_slide: (op) => op.index ?? op.slide,

@@ -293,7 +293,11 @@ test('slides keep their numbers until all edits are made', () => {
   expect(left(remove(1), remove(2))).toEqual(['A', 'D'])
   expect(left(remove(2), remove(1))).toEqual(['A', 'D'])
   expect(left(remove(0), { op: 'set_slide_title', slide: 2, title: 'New' })).toEqual(['B', 'New', 'D'])
-  expect(left(remove(2), { op: 'add_slide', title: 'New', index: 2 })).toEqual(['A', 'B', 'New', 'D'])
+  for (const place of [{ index: 2 }, { after: 1 }, { after: 2 }, { before: 3 }])
+    expect(left(remove(2), { op: 'add_slide', title: 'New', ...place })).toEqual(['A', 'B', 'New', 'D'])
+  expect(left(remove(0), { op: 'add_slide', title: 'New', after: 0 })).toEqual(['New', 'B', 'C', 'D'])
+  const add = (after: number) => ({ op: 'add_slide', title: 'New', after })
+  expect(() => left(add(0), add(2))).toThrow('Do it in a call of its own.')
 })
 
 test('a new chapter behind a list is no point of it', () => {
