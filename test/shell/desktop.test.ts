@@ -208,6 +208,23 @@ test("after a change of the display's scale the engine's menu stays covered, and
   expect(await server.read(id, '_NET_WM_OPAQUE_REGION')).toEqual([0, 0, 0, 0])
 })
 
+test("the window's shadow grows once with the display's scale, though the page tells the scale twice", async () => {
+  const server = await XServer.connect()
+  onTestFinished(() => server.X.terminate())
+  const id = server.X.AllocID()
+  server.X.CreateWindow(id, server.root, 0, 0, 808, 504, 0, 0, 0, 0, {})
+  await server.write(id, '_GTK_FRAME_EXTENTS', 'CARDINAL', [4, 4, 0, 4])
+  const frame = xFrame(server, { id, minimum: { width: 700, height: 400 } }, () => {})
+  const tellScale = () => frame.coverMenu!({ width: 90, height: 28, color: [0, 0, 0], pixelRatio: 2 }, 2)
+  const write = server.write.bind(server)
+  vi.spyOn(server, 'write').mockImplementationOnce(async (...shadow) => {
+    await write(...shadow)
+    await tellScale()
+  })
+  await tellScale()
+  expect(await server.read(id, '_GTK_FRAME_EXTENTS')).toEqual([8, 8, 0, 8])
+})
+
 test('a window that was put away comes back in its size, whatever the engine does with its shadow', async () => {
   const [ours, engine] = [await XServer.connect(), await XServer.connect()]
   onTestFinished(() => {

@@ -302,19 +302,22 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
 
   async function coverMenu(buttons: TitleButtons, scale: number): Promise<void> {
     covered = buttons
-    if (shadowScale !== scale) await rescale(scale)
+    const factor = scale / shadowScale
+    // At once: the page often tells it twice, and the shadow would grow twice.
+    shadowScale = scale
+    if (factor !== 1) await rescale(scale, factor)
     await placeCover(buttons)
   }
 
   /** The display's scale has changed. */
-  async function rescale(scale: number): Promise<void> {
+  async function rescale(scale: number, factor: number): Promise<void> {
     // Else the engine has drawn the whole window anew, as after a change of its state, and told all of it.
     if ((await shadow()).top === coverTop) {
-      await scaleShadow(server, id, scale / shadowScale)
+      await scaleShadow(server, id, factor)
       // A larger shadow would be white where the window was. Nothing is taken for solid until the next resize.
       await server.write(id, OPAQUE, 'CARDINAL', [0, 0, 0, 0])
     }
-    server.scale = shadowScale = scale
+    server.scale = scale
     const { width, height } = await setMinimum()
     const { bounds, maximized, hidden } = await look()
     if (maximized || hidden) return
