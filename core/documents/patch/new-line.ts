@@ -2,7 +2,7 @@
 import { HEADING_MARK, isNextChapter, isPartMarked, LONGEST_HEADING, numberingOf } from '../edits/headings.ts'
 import { isPoint, isRow } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
-import { firstHeading, headingAmong, isHeading } from './heading-styles.ts'
+import { firstHeading, hasHeadingStyle, headingAmong, isHeading } from './heading-styles.ts'
 import { findLine } from './lines.ts'
 import { LISTED, numberingIn, ofOtherLists, textLike } from './list-marks.ts'
 import { elementOf, replaced } from './markup.ts'
@@ -70,7 +70,10 @@ export function paragraphFor(
     all.filter(isParagraph),
   )
   if (below.length && !isOther(below[0])) return below[0]
-  return [...above, ...below].find(isText) ?? PLAIN
+  // On a poster all lines may be bold.
+  return (
+    [...above, ...below].find(isText) ?? (isHeading(nearest) && !hasHeadingStyle(nearest) ? nearest : PLAIN)
+  )
 }
 
 /** That of "[no. 3] Sources", as whoever reads the document gets it. */

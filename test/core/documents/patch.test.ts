@@ -638,6 +638,16 @@ test('a new line has a bold label where the one beside it has one, and a sentenc
   expect(letter.part('word/document.xml')).toBe(flat(greeting, `<w:p>${run('We are open.')}</w:p>`))
 })
 
+test('a new line of a poster is as bold as the others', () => {
+  const line = (words: string) => `<w:p>${run(words, BOLD)}</w:p>`
+  const poster = (...lines: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${[line('Flea market'), ...lines, line('School yard')].join('')}</w:body></w:document>`
+  const op = { op: 'add_paragraph', text: 'Cakes for all', after: 'market' }
+  expect(edit(zip({ 'word/document.xml': poster() }), 'docx', op).part('word/document.xml')).toBe(
+    poster(line('Cakes for all')),
+  )
+})
+
 test('a new entry with a bold first line looks like the others, and not like a heading', () => {
   const job = (name: string, firm: string) =>
     `<w:p>${run(name, BOLD)}<w:r><w:t xml:space="preserve"></w:t><w:br/><w:t xml:space="preserve">${firm}</w:t></w:r></w:p>`
