@@ -4,7 +4,7 @@ import type { FileMeta } from '../../../common/files.ts'
 import { HIDDEN } from '../../../common/secrets.ts'
 import { asText, paragraphs } from '../../../common/text.ts'
 import { withTimeout } from '../../../common/time.ts'
-import type { ToolArgs, ToolDefinition } from '../../../common/tools.ts'
+import type { ToolArgs, ToolContext, ToolDefinition } from '../../../common/tools.ts'
 import { mayBeOffice } from '../../documents/office-kind.ts'
 import { appendContent, changeFile, replaceContent } from '../../pc/change-file.ts'
 import { existingFile } from '../../pc/existing-file.ts'
@@ -51,7 +51,8 @@ export const writeFileTool: ToolDefinition = {
       asText(args.content),
     ),
 
-  async run(args, { app, signal }) {
+  async run(args, ctx) {
+    const { app, signal } = ctx
     const path = await openableFile(app, textArgument(args, 'path'))
     refuseUpload(uploadAt(app.store, path))
     const content = textArgument(args, 'content')
@@ -61,6 +62,7 @@ export const writeFileTool: ToolDefinition = {
       // Another call may have put a link there meanwhile.
       await openableFile(app, path)
       assertShownTarget(args, target)
+      await assertMeant(path, args, ctx, !append)
       await refuseDocuments(target)
       if (!append && content.includes(HIDDEN)) await refuseLostKeys(app, target)
       await (append ? appendContent : replaceContent)(target, content)
@@ -73,8 +75,19 @@ export const writeFileTool: ToolDefinition = {
 function refuseUpload(file?: FileMeta): void {
   if (!file) return
   throw new Error(
-    `"${file.name}" belongs to a chat, and is no file of this PC that could be changed. Give the new text as your answer, or save it with write_file.`,
+    `"${file.name}" belongs to a chat, and is no file of this PC that could be changed. Give the whole new text as your answer, or save it with write_file.`,
   )
+}
+
+/** By its name a model means the file of this chat, which it has read. One of the same size is a copy of it. */
+async function assertMeant(path: string, args: ToolArgs, ctx: ToolContext, mayBeNew = false): Promise<void> {
+  const upload = await uploadNamed(textArgument(args, 'path'), ctx)
+  const info = upload && (await stat(path).catch(() => undefined))
+  if (!info && !mayBeNew) refuseUpload(upload)
+  if (info && info.size !== upload.size)
+    throw new Error(
+      `"${upload.name}" belongs to this chat, and ${path} is another file. Give that path if you mean it.`,
+    )
 }
 
 const OFFICE_NAME = /\.(?:do[ct][xm]|xl[st][xmb]|p[po][ts][xm]|od[tsp])$/i
@@ -150,16 +163,8 @@ export const editFileTool: ToolDefinition = {
       // Another call may have put a link there meanwhile.
       await openableFile(app, path)
       assertShownTarget(args, target)
-      const upload = await uploadNamed(textArgument(args, 'path'), ctx)
-      const { size } = await existingFile(path).catch((error) => {
-        refuseUpload(upload)
-        throw error
-      })
-      // The model has read the attached one. Of the same size, it is a copy of this one.
-      if (upload && upload.size !== size)
-        throw new Error(
-          `"${upload.name}" belongs to this chat, and ${path} is another file. Give that path if you mean it.`,
-        )
+      await assertMeant(path, args, ctx)
+      await existingFile(path)
       await refuseDocuments(target)
       const { count, bytes } = await readInWorker(
         REPLACE_TEXT,

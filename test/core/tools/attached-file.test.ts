@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Agent } from '../../../common/agents/agent.ts'
@@ -90,6 +91,28 @@ test('a file that a model has written is the one that it reads, whatever is atta
   await expect.poll(() => agent.status).toBe('done')
   const results = agent.parts.flatMap((part) => (part.type === 'tool' ? (part.result ?? []) : []))
   expect(results.at(-1)).toContain('New words')
+})
+
+test('what is added to an attached file begins no new one, and goes into no other of that name', async () => {
+  const home = await homeWith('plan.md')
+  await using bench = await start({ settings: { alwaysAllow: ['write_file'] } })
+  const files = await Promise.all(['list.md', 'plan.md'].map((name) => bench.upload(name, 'Tea')))
+  const { id } = await bench.post('/api/chats')
+  const calls = [
+    { path: 'list.md', content: 'Milk', append: true },
+    { path: 'plan.md', content: 'Milk', append: true },
+    { path: 'plan.md', content: 'Tea, milk' },
+    { path: 'list.md', content: 'Tea, milk' },
+    { path: 'list.md', content: ', eggs', append: true },
+    { path: join(home, 'plan.md'), content: '!', append: true },
+  ]
+  for (const args of calls) bench.model.reply({ tools: [{ name: 'write_file', args }] })
+  bench.model.reply('Done.')
+  const { parts } = await bench.ask(id, 'Add milk', { attachmentIds: files.map(({ id }) => id) })
+  const isRefused = parts.flatMap((part) => (part.type === 'tool' ? part.status === 'error' : []))
+  expect(isRefused).toEqual([true, true, true, false, false, false])
+  const written = ['list.md', 'plan.md'].map((name) => readFileSync(join(home, name), 'utf8'))
+  expect(written).toEqual(['Tea, milk, eggs', 'This is plan.md!'])
 })
 
 test('of two files of one name a model changes the one that it has read, or none', async () => {
