@@ -34,7 +34,8 @@ export function filterRows({ columns, rows }: SheetTable, where: unknown[], sear
   const notes = new Set<string>()
   const tests: ((row: TableRow) => boolean)[] = []
   for (const wish of where.filter(Boolean)) {
-    const { col, op, value } = isRecord(wish) ? wish : {}
+    const { col, op, value: given } = isRecord(wish) ? wish : {}
+    const value = Array.isArray(given) && given.length === 1 ? given[0] : given
     if (col === undefined) {
       notes.add(`The condition ${asText(wish)} could not be applied: give "col", "op" and "value".`)
       continue
@@ -42,7 +43,7 @@ export function filterRows({ columns, rows }: SheetTable, where: unknown[], sear
     const index = columns.findIndex(({ name }) => name === col)
     const operator = lowerText(op || 'eq')
     const isShare = columns[index]?.unit === '%'
-    const wanted = isShare && typeof value === 'string' ? value.replace(/\s*%$/, '') : plain(value)
+    const wanted = (isShare && typeof value === 'string' ? value.replace(/\s*%$/, '') : value) as Wanted
     if (isShare && wanted === value && Math.abs(Number(wanted)) <= 1 && Number(wanted))
       notes.add(`${plain(col)} holds percentages, so ${wanted} was taken as ${wanted}%.`)
     const flaw = flawOf(columns[index], operator, wanted)
@@ -69,6 +70,7 @@ const DAY = /^\d{4}(-\d\d(-\d\d([T ]\d\d:\d\d.*)?)?)?$/
 function flawOf(column: SheetColumn | undefined, operator: string, wanted: Wanted): string | undefined {
   if (!column) return 'names no column'
   if (!OPERATORS.includes(operator)) return 'has an unknown operator'
+  if (wanted && typeof wanted === 'object' && !/empty$/.test(operator)) return 'needs a single value'
   if (!COMPARISONS.has(operator) || wanted === null || wanted === '') return
   if (isNumberType(column.type) && Number.isNaN(Number(wanted))) return 'needs a number'
   if (column.type === 'boolean' && isYes(String(wanted)) === undefined) return 'needs yes or no'

@@ -39,9 +39,7 @@ export function wellSpelled(query: SheetQuery, columns: string[]): SheetQuery {
   /** {"City": "Bonn"} says all, too. */
   const conditionsIn = (wish: unknown) => {
     const pairs = isRecord(wish) && !('col' in wish || 'column' in wish) ? Object.entries(wish) : []
-    const isCell = ([name, value]: [string, unknown]) =>
-      known.has(name.toLowerCase()) && (typeof value === 'string' || typeof value === 'number')
-    const areColumns = pairs.length > 0 && pairs.every(isCell)
+    const areColumns = pairs.length > 0 && pairs.every(([name]) => known.has(name.toLowerCase()))
     return areColumns ? pairs.map(([col, value]) => ({ col, op: 'eq', value })) : [wish]
   }
   const calculation = (fn: unknown) => {

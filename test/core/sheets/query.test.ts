@@ -54,6 +54,17 @@ test.each([
   ])
 })
 
+test('a condition takes a single value, as a list too', () => {
+  const among = (value: unknown, op = 'eq') => ask({ where: [{ col: 'city', op, value }] })
+  expect(among(['Rome'])).toMatchObject({ fromRows: 1, notes: [] })
+  for (const op of ['eq', 'contains'])
+    expect(among(['Paris', 'Rome'], op)).toMatchObject({
+      fromRows: 5,
+      notes: ['The condition on city needs a single value and could not be applied.'],
+    })
+  expect(among([], 'isempty')).toMatchObject({ fromRows: 1, notes: [] })
+})
+
 test.each([
   [{ q: 'ROM' }, 'c'],
   [{ sortBy: 'price' }, 'bdeac'],
