@@ -25,7 +25,8 @@ export const markedPieces = (text: string): MarkedPiece[] =>
     }),
   )
 
-function boldPieces(text: string): { text: string; isBold: boolean }[] {
+/** Only what is marked as bold stands apart here: a star or a tick may mean itself. */
+export function boldPieces(text: string): { text: string; isBold: boolean }[] {
   const pieces = []
   let done = 0
   for (const { index } of text.matchAll(OPENING)) {

@@ -2,14 +2,15 @@
  * Adds a paragraph to a Word document that somebody else made, or a row to a table in it. `edits/place.ts` says where it
  * goes, and `new-line.ts` how it looks.
  */
+import { withoutBoldMarks } from '../../../common/marked-text.ts'
 import { asText } from '../../../common/text.ts'
-import { HEADING_MARK, numberingOf } from '../edits/headings.ts'
+import { HEADING_MARK, isBoldLine, numberingOf } from '../edits/headings.ts'
 import type { Op } from '../edits/operations.ts'
 import { hasWords } from '../edits/paragraph-edits.ts'
 import { isWish, placedParagraph, tellPlace, wordsNamed } from '../edits/place.ts'
 import { isPoint } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
-import { hasHeadingStyle, headingLevel, isHeading } from './heading-styles.ts'
+import { headingLevel, isHeading } from './heading-styles.ts'
 import { textLike } from './list-marks.ts'
 import { elementOf } from './markup.ts'
 import { gapFor, isParagraph, paragraphFor, withNewLine } from './new-line.ts'
@@ -83,12 +84,6 @@ function addInCell({ blocks }: WordText, added: string[], op: Op, at: number) {
   return { change, last: added.at(-1)! }
 }
 
-/** A bold line at the end is more often a name than a heading. */
-const endsWithHeading = (last?: Block) =>
-  !!last &&
-  isParagraph(last) &&
-  (hasHeadingStyle(last) || (isHeading(last) && numberingOf(last.texts[0]) !== ''))
-
 /** `at` counts the texts of the document. Between two of them, the new one goes with that above it or below it. */
 function putParagraph(
   { xml, body, blocks }: WordText,
@@ -96,7 +91,8 @@ function putParagraph(
   at: number,
   { isAfter, isInList, model }: { isAfter: boolean; isInList: boolean; model?: Block },
 ): void {
-  const text = asText(asInFile(given)).replace(HEADING_MARK, '')
+  const words = asText(asInFile(given))
+  const text = HEADING_MARK.test(words) ? withoutBoldMarks(words.replace(HEADING_MARK, '')) : words
   const count = blocks.reduce((sum, { texts }) => sum + texts.length, 0)
   if (at < count || isAfter) {
     const { place, own } = blockAt(blocks, isAfter ? at - 1 : at)
@@ -113,11 +109,8 @@ function putParagraph(
   } else {
     const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
     const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')
-    const isOther =
-      HEADING_MARK.test(given) ||
-      isPoint(text) ||
-      numberingOf(text) !== '' ||
-      endsWithHeading(blocks[lastText])
+    const isBelowHeading = lastText >= 0 && isHeading(blocks[lastText]) && !isBoldLine(text)
+    const isOther = HEADING_MARK.test(given) || isPoint(text) || numberingOf(text) !== '' || isBelowHeading
     const like = model ?? (isOther ? paragraphFor(blocks, lastText, given, { isInList }) : blocks[lastText])
     const paragraph = like
       ? paragraphLike(like.xml, elementOf(like.xml)!, textLike(text, like))

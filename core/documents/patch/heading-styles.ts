@@ -1,5 +1,6 @@
 /** Which paragraphs of a Word document are headings, and of which level: 1 for the title, 2 for a chapter, 3 for a part of one. */
 import { LONGEST_HEADING } from '../edits/headings.ts'
+import { inBold } from './paragraph.ts'
 import type { Block } from './word.ts'
 
 const DEFINED = /<w:style\b[^>]*\sw:styleId="([^"]+)".*?<\/w:style>/gs
@@ -64,10 +65,7 @@ function styledBelow(level: number, { headings }: Pick<Block, 'headings'> = {}):
 
 /** A first heading: in the style that the document has for it, else bold letters like those of this text. */
 export function firstHeading({ xml, headings }: Block): Block {
-  const bold = xml
-    .replace(/<w:b(?: [^>]*)?\/>/g, '')
-    .replace(/<w:r(?: [^>]*)?>(?!<w:rPr)/g, '$&<w:rPr></w:rPr>')
-    .replace(/<w:rPr>(?:<w:rStyle [^>]*\/>)?(?:<w:rFonts [^>]*\/>)?/g, '$&<w:b/>')
+  const bold = inBold(xml.replace(/<w:r(?: [^>]*)?>(?!<w:rPr)/g, '$&<w:rPr></w:rPr>'))
     .replace(/<w:p(?: [^>]*)?>(?!<w:pPr)/, '$&<w:pPr></w:pPr>')
     .replace('</w:pPr>', '<w:outlineLvl w:val="0"/></w:pPr>')
   return styledBelow(TITLE_LEVEL, { headings }) ?? { xml: bold, texts: [''], headings }

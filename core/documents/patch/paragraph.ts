@@ -1,5 +1,5 @@
 /** The text of one paragraph of a Word document or a slide, and how to change it without touching the rest. */
-import { withoutBoldMarks } from '../../../common/marked-text.ts'
+import { boldPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
 import { FORMULA } from '../../../common/written/formulas.ts'
 import { refuse } from '../model.ts'
 import { SIGNS, withListTab } from '../paragraphs.ts'
@@ -137,15 +137,26 @@ const REFERENCE = /\sr:\w+="/
 export function paragraphLike(xml: string, model: Element, text: string): string {
   const { prefix } = model
   const settings = settingsOf(xml, childOf(xml, model, 'pPr'))
-  const words = withListTab(withoutBoldMarks(text), paragraphText(xml, model))
+  const marked = withListTab(text, paragraphText(xml, model))
+  const words = withoutBoldMarks(marked)
   const { label, look } = looksOf(xml, model)
   const start = label?.pattern.exec(words)?.[0].length ?? 0
-  const runs = [
-    ...(start ? [runMarkup(xml, prefix, words.slice(0, start), label!.look)] : []),
-    runMarkup(xml, prefix, words.slice(start), look),
-  ]
+  const bold = isWord(xml) ? inBold(look || `<${prefix}rPr></${prefix}rPr>`) : look
+  const pieces = start
+    ? [
+        { text: words.slice(0, start), look: label!.look },
+        { text: words.slice(start), look },
+      ]
+    : boldPieces(marked).map(({ text, isBold }) => ({ text, look: isBold ? bold : look }))
+  const runs = pieces.map(({ text, look }) => runMarkup(xml, prefix, text, look))
   return `<${prefix}p>${settings}${runs.join('')}</${prefix}p>`
 }
+
+/** The settings of letters in a Word document, with bold ones. */
+export const inBold = (xml: string): string =>
+  xml
+    .replace(/<w:b(?: [^>]*)?\/>/g, '')
+    .replace(/<w:rPr>(?:<w:rStyle [^>]*\/>)?(?:<w:rFonts [^>]*\/>)?/g, '$&<w:b/>')
 
 /** "Rent:", or a first line, as "Head baker" above the name of a firm. */
 const LABELS = [/^[^:\n]{1,40}:/, /^[^\n]{1,60}(?=\n)/]

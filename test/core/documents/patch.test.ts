@@ -638,6 +638,18 @@ test('a new line has a bold label where the one beside it has one, and a sentenc
   expect(letter.part('word/document.xml')).toBe(flat(greeting, `<w:p>${run('We are open.')}</w:p>`))
 })
 
+test('what a model marks as bold is bold in a Word file of somebody else, and the text below it is not', () => {
+  const faq = (...more: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${[run('Is it free?', BOLD), run('It is.'), ...more].map((runs) => `<w:p>${runs}</w:p>`).join('')}</w:body></w:document>`
+  const answer = run('In ') + run('Bonn', BOLD) + run(', near the river.')
+  for (const question of ['**Where is it?**', '## Where is it?']) {
+    const ops = [question, 'In **Bonn**, near the river.'].map((text) => ({ op: 'add_paragraph', text }))
+    const { part } = edit(zip({ 'word/document.xml': faq() }), 'docx', ...ops)
+    const body = part('word/document.xml').replace(/<w:pPr>.*?<\/w:pPr>/g, '')
+    expect(body).toBe(faq(run('Where is it?', BOLD), answer))
+  }
+})
+
 test('a new line of a poster is as bold as the others', () => {
   const line = (words: string) => `<w:p>${run(words, BOLD)}</w:p>`
   const poster = (...lines: string[]) =>
