@@ -1,6 +1,6 @@
 import { stripVTControlCharacters } from 'node:util'
 import { asText, truncate } from '../../../common/text.ts'
-import type { ToolDefinition } from '../../../common/tools.ts'
+import type { ToolArgs, ToolDefinition } from '../../../common/tools.ts'
 import { isFolder } from '../../pc/existing-file.ts'
 import { resolvePath } from '../../pc/paths.ts'
 import { runShell } from '../../pc/shell.ts'
@@ -42,11 +42,15 @@ export const shellTool: ToolDefinition = {
     required: ['command'],
   },
   label: ({ command }) => `${shellName()}: ${asText(command).split(/\r?\n/, 1)[0].slice(0, LABEL_LENGTH)}`,
-  summary: (args) => `${args.cwd ? `In ${asText(args.cwd)}:\n` : ''}${textArgument(args, 'command')}`,
+  summary(args) {
+    const folder = folderOf(args)
+    return `${folder ? `In ${folder}:\n` : ''}${textArgument(args, 'command')}`
+  },
 
   async run(args, { signal }) {
+    const folder = folderOf(args)
     const { code, out, err, killed } = await runShell(textArgument(args, 'command'), {
-      cwd: args.cwd ? await workingFolder(args.cwd) : undefined,
+      cwd: folder ? await workingFolder(folder) : undefined,
       timeoutMs: 1000 * wholeArgument(args.timeout_sec, DEFAULT_SECONDS, MIN_SECONDS, MAX_SECONDS),
       signal,
     })
@@ -57,6 +61,10 @@ export const shellTool: ToolDefinition = {
     ].join('\n')
   },
 }
+
+/** Models also call it as other programs do. Left out, the command would run in the home folder. */
+const folderOf = ({ cwd, workdir, working_directory }: ToolArgs): string =>
+  asText(cwd || workdir || working_directory)
 
 /** The person allowed the command for this folder: in another one it may delete what nobody meant. */
 async function workingFolder(path: string): Promise<string> {

@@ -22,9 +22,10 @@ describe.skipIf(IS_WIN)('a shell command', () => {
       'exit code 3\n--- stderr ---\n  no such thing',
     )
     expect(await run('printf "\\033[31mred\\033[0m"')).toBe('exit code 0\n--- stdout ---\nred')
-    expect(await run('pwd', { cwd: '$HOME/..' })).toBe(
-      `exit code 0\n--- stdout ---\n${join(homedir(), '..')}`,
-    )
+    for (const name of ['cwd', 'workdir', 'working_directory'])
+      expect(await run('pwd', { [name]: '$HOME/..' })).toBe(
+        `exit code 0\n--- stdout ---\n${join(homedir(), '..')}`,
+      )
   })
 
   test('that was allowed for a folder runs in no other', async () => {
