@@ -1,9 +1,9 @@
 /** A new table for a Word document that somebody else made. Models write it as in a chat, with bars. */
 import { withoutBoldMarks } from '../../../common/marked-text.ts'
-import { esc } from '../write/package.ts'
 import { type CellText, isTableStart, type Table, tablesApart, wordTable } from '../write/word-table.ts'
 import { elementOf } from './markup.ts'
 import { paragraphsIn } from './new-line.ts'
+import { markedRuns } from './paragraph.ts'
 import { type Block, blockAt, blocksIn } from './word.ts'
 
 /** The paragraphs and tables of a new text. */
@@ -23,9 +23,9 @@ export function putTable(blocks: Block[], table: Table, at: number): number {
     (look) => look.exec(above)?.[0],
   )
   const cell = ({ text, isName, side }: CellText) => {
-    const words = withoutBoldMarks(text)
-    const bold = isName || words !== text ? '<w:b/>' : ''
-    return `<w:p><w:pPr>${CLOSE}${side ? `<w:jc w:val="${side}"/>` : ''}</w:pPr><w:r><w:rPr>${font}${bold}${size}</w:rPr><w:t xml:space="preserve">${esc(words)}</w:t></w:r></w:p>`
+    const marked = isName && text ? `**${withoutBoldMarks(text)}**` : text
+    const runs = markedRuns('', 'w:', marked, `<w:rPr>${font}${size}</w:rPr>`)
+    return `<w:p><w:pPr>${CLOSE}${side ? `<w:jc w:val="${side}"/>` : ''}</w:pPr>${runs}</w:p>`
   }
   // Two tables right below each other would be one.
   const gap = elementOf(above)?.name === 'tbl' ? '<w:p/>' : ''

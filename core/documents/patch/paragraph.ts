@@ -141,15 +141,19 @@ export function paragraphLike(xml: string, model: Element, text: string): string
   const words = withoutBoldMarks(marked)
   const { label, look } = looksOf(xml, model)
   const start = label?.pattern.exec(words)?.[0].length ?? 0
+  const runs = start
+    ? runMarkup(xml, prefix, words.slice(0, start), label!.look) +
+      runMarkup(xml, prefix, words.slice(start), look)
+    : markedRuns(xml, prefix, marked, look)
+  return `<${prefix}p>${settings}${runs}</${prefix}p>`
+}
+
+/** A text in that look, in which bold is what a model marks so. */
+export function markedRuns(xml: string, prefix: string, marked: string, look: string): string {
   const bold = isWord(xml) ? inBold(look || `<${prefix}rPr></${prefix}rPr>`) : look
-  const pieces = start
-    ? [
-        { text: words.slice(0, start), look: label!.look },
-        { text: words.slice(start), look },
-      ]
-    : boldPieces(marked).map(({ text, isBold }) => ({ text, look: isBold ? bold : look }))
-  const runs = pieces.map(({ text, look }) => runMarkup(xml, prefix, text, look))
-  return `<${prefix}p>${settings}${runs.join('')}</${prefix}p>`
+  return boldPieces(marked)
+    .map(({ text, isBold }) => runMarkup(xml, prefix, text, isBold ? bold : look))
+    .join('')
 }
 
 /** The settings of letters in a Word document, with bold ones. */

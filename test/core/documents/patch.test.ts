@@ -301,6 +301,8 @@ test('a formula is one in a Word file of somebody else, too', async () => {
     const again = { op: 'replace_paragraph', find: 'r2', text: '$r^3$' }
     await expect(change(bytes, again)).rejects.toThrow('a formula stands there already')
   }
+  const table = { op: 'add_paragraph', text: '| Shape | Area |\n|---|---|\n| Square | $r^2$ |' }
+  expect((await change(before, table)).body).toMatch(/>Square<.*<m:sSup>.*<\/w:tbl>/)
   const template = zip({
     'word/document.xml': `<w:document xmlns:w="w"><w:body><w:p>${run('Dear $NAME$, bye')}</w:p></w:body></w:document>`,
   })
