@@ -50,10 +50,12 @@ export function isSameRelation(one: string, other: string): boolean {
   )
 }
 
-/** "Child" says less than "daughter", and "son" than "stepson". */
+/** "Child" says less than "daughter", "son" than "stepson", and "friend" than "friend and colleague". */
 export function saysLess(now: string, was: string): boolean {
-  const [less, more] = [relationOf(now), relationOf(was)]
-  return more === `step${less}` || !!IN_GENERAL.get(less)?.includes(more)
+  const less = relationOf(now)
+  const known = relationsIn(was).map(relationOf)
+  const isOneOfBoth = known.length > 1 && known.includes(less) && !withoutOur(now).includes(' ')
+  return isOneOfBoth || known.some((more) => more === `step${less}` || !!IN_GENERAL.get(less)?.includes(more))
 }
 
 /** A colleague may become a friend, but never a son. */

@@ -202,6 +202,9 @@ test('a model is asked before it corrects somebody, and makes no second profile 
   expect(await call('people_remember', { name: 'Kate', role: 'accountant' })).toMatch(
     /^Saved profile for Kate\. That is Kate \(wife, id /,
   )
+  for (const relationship of ['friend and colleague', 'colleague', 'my friend'])
+    await call('people_remember', { name: 'Kim', relationship })
+  expect(bench.app.people.get('Kim', {})!.relationship).toBe('friend and colleague')
 })
 
 test('people of one name stay apart, and a relationship changes only with a word', async () => {
