@@ -5,6 +5,7 @@ import { isRecord } from '../../../common/records.ts'
 import { asText, countNoun } from '../../../common/text.ts'
 import { LOOKS, refuse, someOf, TEXT_FIELDS } from '../model.ts'
 import { cellPlace } from './cell-edits.ts'
+import { rowsApart } from './rows-and-points.ts'
 
 export type Op = Record<string, unknown>
 
@@ -70,7 +71,9 @@ export function runOps<Target>(
 ): string {
   const given = typeof list === 'string' ? safeJson(list) : list
   const edits = isRecord(given) ? [given] : given
-  const ops = someOf(edits, 'ops must be a non-empty array of edits.').map((op) => checkedOp(kind, op))
+  const ops = someOf(edits, 'ops must be a non-empty array of edits.')
+    .map((op) => checkedOp(kind, op))
+    .flatMap(rowByRow)
   const moved: Place[] = []
   const removed: number[] = []
   let before: ({ anchor: string } & Pick<Insertion, 'last'>) | undefined
@@ -89,6 +92,12 @@ export function runOps<Target>(
     return told.change
   })
   return `${countNoun(changes.length, 'change')}: ${changes.join('; ')}`
+}
+
+/** Beside a row that is named by its words, several are added one by one. */
+function rowByRow({ name, op }: { name: OpName; op: Op }) {
+  const isWhole = name !== 'add_paragraph' || typeof op.text !== 'string' || numberedPlace(name, op)
+  return isWhole ? { name, op } : rowsApart(op.text as string).map((text) => ({ name, op: { ...op, text } }))
 }
 
 /** Slides keep their numbers until all edits are made, as paragraphs do: else the second of two would be another one. */

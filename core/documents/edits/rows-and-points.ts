@@ -128,3 +128,9 @@ export function entryAbove<R extends Row>(tables: R[][], text: string): R | unde
   }
   return all.length === 1 ? all[0] : undefined
 }
+
+/** The rows of a text that has nothing else, and is no table of its own: each goes below the one before. */
+export function rowsApart(text: string): string[] {
+  const lines = text.trim().split(/\s*\n\s*/)
+  return lines.every(isTableRow) && !isTableStart(lines) ? lines : [text]
+}

@@ -374,6 +374,11 @@ test('a new line of a table is a row of it, in whichever form a model wrote the 
       expect(add([...paragraphs, 'Thanks'], { text })).toBe(
         [...table.toSpliced(3, 0, line), 'Thanks'].join('\n'),
       )
+    const several = ['| Lamp | 30 |', '| Rug | 80 |']
+    for (const place of [{}, { after: 'Desk' }, { before: 'Total' }])
+      expect(add([...paragraphs, 'Thanks'], { text: several.join('\n'), ...place })).toBe(
+        [...table.toSpliced(3, 0, ...several), 'Thanks'].join('\n'),
+      )
   }
 })
 
