@@ -31,9 +31,8 @@ export function textLike(text: string, like: Block): string {
 /** The text in place of that of a paragraph: marks that this one did not have are those of Word. */
 export function textInPlace(text: string, old: Block): string {
   const [words] = old.texts
-  if (HEADING_MARK.test(words) || LIST_MARK.test(words)) return text
-  const own = text.replace(HEADING_MARK, '')
-  if (!old.number && !LISTED.test(old.xml)) return own
+  const own = HEADING_MARK.test(words) ? text : text.replace(HEADING_MARK, '')
+  if (LIST_MARK.test(words) || (!old.number && !LISTED.test(old.xml))) return own
   const isNumber = !old.number || numberAt(own) === numberAt(old.number)
   return isNumber ? textLike(own, old) : own.replace(BULLET, '')
 }

@@ -558,6 +558,15 @@ test('a new heading keeps the distance of the others', () => {
   }
 })
 
+test('a heading with a number by hand, changed to "## 2. Keys", has no signs in Word', () => {
+  const lease = (words: string) =>
+    `<w:document xmlns:w="w"><w:body><w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr>${run(words)}</w:p></w:body></w:document>`
+  const op = { op: 'replace_paragraph', index: 0, text: '## 2. Keys' }
+  expect(edit(zip({ 'word/document.xml': lease('2. Key') }), 'docx', op).part('word/document.xml')).toBe(
+    lease('2. Keys'),
+  )
+})
+
 test('what is given at once as a heading and its text, or as several points, stands in paragraphs', () => {
   const heading = (words: string) => `<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr>${run(words)}</w:p>`
   const point = (words: string) => `<w:p><w:pPr><w:numPr/></w:pPr>${run(words)}</w:p>`
