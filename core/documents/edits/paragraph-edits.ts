@@ -77,7 +77,9 @@ const EMPTY_LINE = /^\s*(?:[-*•]|\d{1,2}[.)])?\s*$/
 function withoutWords(before: string, after: string): string {
   const [above, below] = [before, after].map((text) => text.split('\n'))
   const line = above.pop()! + below.shift()!
-  return EMPTY_LINE.test(line) ? [...above, ...below].join('\n') : before + after
+  if (EMPTY_LINE.test(line)) return [...above, ...below].join('\n')
+  // The blank before the words went with them.
+  return (/^[\s.,;:!?)]/.test(after) ? before.replace(/ $/, '') : before) + after
 }
 
 /** Whether a whole sentence would stand in the place of its first words, with the rest of the old one behind it. */

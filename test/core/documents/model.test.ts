@@ -517,6 +517,16 @@ test('words are exchanged in their paragraph, also by a model that repeats all o
     })
 })
 
+test('words that are taken out leave no blank behind', () => {
+  const sentence = 'We sell milk, bread and tea on Sundays.'
+  const shop = validateSpec('docx', { sections: [{ paragraphs: [sentence] }] }, 'Shop')
+  const without = (find: string) =>
+    applyOps(shop, [{ op: 'replace_paragraph', find, text: '' }]).ir.doc.sections[0].paragraphs[0]
+  expect(without('milk,')).toBe('We sell bread and tea on Sundays.')
+  expect(without('on Sundays')).toBe('We sell milk, bread and tea.')
+  expect(without('We sell')).toBe('milk, bread and tea on Sundays.')
+})
+
 test('a paragraph is not written over with what was meant for its neighbour', () => {
   const paragraphs = ['It is due on the 1st.', 'The deposit is 1000.', 'Pets are allowed.']
   const ir = validateSpec('docx', { sections: [{ paragraphs }] }, 'Rent')
