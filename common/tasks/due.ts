@@ -77,6 +77,10 @@ export function parseDueHint(hint: string, from = Date.now()): number | null {
   return null
 }
 
+/** What is put off to "Monday" on a Monday waits for the next one. */
+export const parseSnoozeHint = (hint: string, from?: number): number | null =>
+  parseDueHint(hint.replace(/(?=\b\w+day\b)/i, 'next '), from)
+
 /** The day that it is in another zone, by this PC's clock: from there on "tomorrow" counts for whoever is there. */
 export function todayIn(zone?: string): number {
   if (!zone) return Date.now()

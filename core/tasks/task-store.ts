@@ -2,7 +2,7 @@ import type { App } from '../../common/app.ts'
 import { uid } from '../../common/ids.ts'
 import { clamp } from '../../common/numbers.ts'
 import { maySee } from '../../common/owners.ts'
-import { daysUntil, parseDueHint } from '../../common/tasks/due.ts'
+import { daysUntil, parseDueHint, parseSnoozeHint } from '../../common/tasks/due.ts'
 import { TASK_STATUSES, type TaskCounts, type TaskRecord, type TaskStatus } from '../../common/tasks/task.ts'
 import { asText, cleanLine } from '../../common/text.ts'
 import { listFile } from '../store/data-file.ts'
@@ -167,7 +167,7 @@ export class TaskStore {
   /** Null also when no day can be read; nothing changes then. */
   snooze(id: string, until: TaskPatch & { when?: unknown }): TaskRecord | null {
     const dueHint = asText(until.when || until.dueHint)
-    const dueAt = isNumber(until.dueAt) ? until.dueAt : parseDueHint(dueHint)
+    const dueAt = isNumber(until.dueAt) ? until.dueAt : parseSnoozeHint(dueHint)
     return dueAt ? this.update(id, { status: 'snoozed', dueAt, dueHint }) : null
   }
 

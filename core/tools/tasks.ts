@@ -1,5 +1,5 @@
 import { timezoneOfChat } from '../../common/chats/timezone.ts'
-import { dueLabel, parseDueHint, todayIn } from '../../common/tasks/due.ts'
+import { dueLabel, parseDueHint, parseSnoozeHint, todayIn } from '../../common/tasks/due.ts'
 import type { TaskRecord } from '../../common/tasks/task.ts'
 import { asText, comparable } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
@@ -116,7 +116,7 @@ export const taskTools: ToolDefinition[] = [
       const hint = dueHintOf(when)
       const today = todayOf(ctx)
       const dueHint = asText(hint) || 'tomorrow'
-      const task = ctx.app.tasks.snooze(idOf(ctx, id), { dueHint, dueAt: parseDueHint(dueHint, today) })
+      const task = ctx.app.tasks.snooze(idOf(ctx, id), { dueHint, dueAt: parseSnoozeHint(dueHint, today) })
       if (!task)
         throw new Error(`No task ${asText(id)}, or no due date could be read from "${asText(hint)}".`)
       return `Snoozed to ${dueLabel(task.dueAt, today)}: ${task.text}`

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { dueLabel, parseDueHint } from '../../../common/tasks/due.ts'
+import { dueLabel, parseDueHint, parseSnoozeHint } from '../../../common/tasks/due.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -39,6 +39,16 @@ test.each(['Europe/Berlin', 'America/New_York'])('a hint gives local noon of its
     expect(parseDueHint(hint, local(FRIDAY)), hint).toBe(local(`${day}T12:00`))
   for (const hint of ['', 'in 100 days', 'friend', 'todays', 'morgen', 'market 5'])
     expect(parseDueHint(hint), hint).toBeNull()
+})
+
+test('what is put off waits at least until tomorrow, unless "today" is said', () => {
+  for (const [hint, day] of [
+    ['on Friday', '2026-10-30'],
+    ['Saturday', '2026-10-24'],
+    ['today', '2026-10-23'],
+    ['the day after tomorrow', '2026-10-25'],
+  ])
+    expect(parseSnoozeHint(hint, local(FRIDAY)), hint).toBe(local(`${day}T12:00`))
 })
 
 test('a label goes by calendar days', () => {
