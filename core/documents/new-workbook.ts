@@ -1,11 +1,12 @@
 import { type Cell, type DocumentSheet, dayNumber, dayText } from '../../common/documents.ts'
 import { withoutBoldMarks } from '../../common/marked-text.ts'
 import { type DecimalSign, unitOf } from '../../common/written/numbers.ts'
+import { showDays } from './calculated-days.ts'
 import { checkAmount, checkThousands } from './edits/cell-edits.ts'
 import { areasIn, withoutTexts } from './formulas/areas.ts'
 import { CELL } from './formulas/formula-grammar.ts'
 import { headerRow } from './header-row.ts'
-import { CAPS, checkNames, parseRef } from './model.ts'
+import { CAPS, checkNames } from './model.ts'
 import { widthOf } from './outline.ts'
 import { decimalSign, readWrittenDays, writtenAmount } from './written-cells.ts'
 
@@ -44,36 +45,16 @@ export function finishSheets(sheets: DocumentSheet[]): void {
 const isCounted = (cell: Cell) => !!cell.f || typeof cell.v === 'number' || isMoney(cell)
 
 const DAY = /^\d{4}-\d\d-\d\d$/
-const GIVES_DAY = /^=(?:TODAY|DATE|EDATE|EOMONTH|WORKDAY)\([^()]*\)(?:[-+]\d+)?$/i
-/** A day alone, one some days away, or the first or last of several. */
-const TAKES_DAY = /^=(?:(?:MIN|MAX)\()?([A-Z]+\d+)(?:-([A-Z]+\d+)|[-+]\w+|:[A-Z]+\d+)?\)?$/i
 
-/** How many days lie between two. */
-const BETWEEN_DAYS = /^=(?:([A-Z]+\d+)|TODAY\(\))-(?:([A-Z]+\d+)|TODAY\(\))(?:[-+]\d+)?$/i
-
-/** Days and what is calculated from them would else be shown as texts and as numbers such as 46,384.00. */
 function readDays(rows: Cell[][], header: number): void {
   const others = rows.filter((_, row) => row !== header)
   for (let col = 0; col < widthOf(rows); col++) readWrittenDays(others.flatMap((cells) => cells[col] ?? []))
-  const usual = others.flat().find(({ fmt, numFmt }) => fmt && numFmt)?.numFmt
-  const isDay = (reference: string) => {
-    const { row, col } = parseRef(reference)
-    return rows[row]?.[col]?.fmt === 'date'
-  }
   for (const cell of others.flat()) {
-    const { v, f, numFmt } = cell
+    const { v, f } = cell
     if (!f && typeof v === 'string' && DAY.test(v) && dayText(dayNumber(v)) === v)
       Object.assign(cell, { v: dayNumber(v), fmt: 'date' })
-    if (!f || numFmt) continue
-    const formula = f.replaceAll(/[$\s]/g, '')
-    const [, day, other] = TAKES_DAY.exec(formula) ?? []
-    if (GIVES_DAY.test(formula) || (day && isDay(day) && !(other && isDay(other))))
-      Object.assign(cell, { fmt: 'date', ...(usual && { numFmt: usual }) })
   }
-  for (const cell of others.flat()) {
-    const days = BETWEEN_DAYS.exec(cell.f?.replaceAll(/[$\s]/g, '') ?? '')?.slice(1)
-    if (!cell.numFmt && days?.every((place) => !place || isDay(place))) cell.numFmt = '0'
-  }
+  showDays(rows)
 }
 
 function readNumber(cell: Cell, isNeeded: boolean, usual?: DecimalSign): void {

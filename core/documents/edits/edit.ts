@@ -2,6 +2,7 @@
 import { cellRef, cellText, type DocumentIr, type DocumentSheet } from '../../../common/documents.ts'
 import { isTableRow } from '../../../common/markdown.ts'
 import { countNoun } from '../../../common/text.ts'
+import { showDays } from '../calculated-days.ts'
 import { areasIn, withoutTexts } from '../formulas/areas.ts'
 import { checkedText, checkedTitle, checkNames, checkSheetSize, refuse, validateIr } from '../model.ts'
 import { placeForRow } from '../rows/new-row.ts'
@@ -32,6 +33,7 @@ const OPERATIONS: Operations<DocumentIr> = {
 export function applyOps(before: DocumentIr, list: unknown): { ir: DocumentIr; diff: string } {
   const ir = validateIr(before)
   const diff = runOps(ir.kind, list, OPERATIONS, ir)
+  for (const { rows } of ir.sheets) showDays(rows)
   for (const section of ir.doc.sections) {
     if (section.heading === REMOVED) section.heading = ''
     section.paragraphs = section.paragraphs.filter((text) => text !== REMOVED)

@@ -458,6 +458,21 @@ test('a day may be written with the name of its month', () => {
   expect(addRow(account, { row: ['12 January 2026', 'Gift', 5] }).sheet[3]).toBe('2026-01-12|Gift|5|=D3+C4')
 })
 
+test('a formula that an edit puts among days is shown as a day, and the time between two as a number', () => {
+  const plan = [
+    ['Task', 'Start', 'End'],
+    ['Draw', { v: 46000, fmt: 'date' }, { v: 46005, fmt: 'date' }],
+  ]
+  const { ir } = addRow(plan, { row: ['Build', '=C2+1', '=B3+9'] })
+  const cell = { op: 'set_cell', cell: 'D2', value: '=C2-B2' }
+  const [, drawn, built] = applyOps(ir, [cell]).ir.sheets[0].rows
+  expect(built.slice(1)).toMatchObject([
+    { f: '=C2+1', fmt: 'date' },
+    { f: '=B3+9', fmt: 'date' },
+  ])
+  expect(drawn[3]).toEqual({ v: 0, f: '=C2-B2', numFmt: '0' })
+})
+
 test('a form without any sum is filled in below its heading, and its typed total is told', () => {
   const line = ['', '', '', '=B3*C3']
   const form = [['Bill'], ['Item', 'Qty', 'Price', 'Amount'], line, line, ['', '', 'Total', 0]]
