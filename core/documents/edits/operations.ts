@@ -94,10 +94,13 @@ export function runOps<Target>(
   return `${countNoun(changes.length, 'change')}: ${changes.join('; ')}`
 }
 
-/** Beside a row that is named by its words, several are added one by one. */
-function rowByRow({ name, op }: { name: OpName; op: Op }) {
-  const isWhole = name !== 'add_paragraph' || typeof op.text !== 'string' || numberedPlace(name, op)
-  return isWhole ? { name, op } : rowsApart(op.text as string).map((text) => ({ name, op: { ...op, text } }))
+/** Several rows in one edit are added one by one. Beside a number only the first would know its place. */
+function rowByRow({ name, op }: { name: OpName; op: Op }): { name: OpName; op: Op }[] {
+  const { row = op.values ?? op.cells, text } = op
+  if (name === 'add_row' && Array.isArray(row) && row.length && row.every(Array.isArray))
+    return row.map((row) => ({ name, op: { ...op, row } }))
+  const isText = name === 'add_paragraph' && typeof text === 'string' && !numberedPlace(name, op)
+  return isText ? rowsApart(text).map((text) => ({ name, op: { ...op, text } })) : [{ name, op }]
 }
 
 /** Slides keep their numbers until all edits are made, as paragraphs do: else the second of two would be another one. */
