@@ -100,6 +100,7 @@ test('a match needs two words; the search also looks into steps', async () => {
     ['Implement a queue for rocket data', '', 'Q'],
     ['How old is Rocket League?', '', 'Q'],
     ['Is a rocket in the league?', '', 'Q'],
+    ['Rockets were in the league', '', 'Q'],
     ['Write a letter to my landlord', '', 'NC'],
     ["Write this month's letter to the club", 'N', 'NC'],
   ]) {
