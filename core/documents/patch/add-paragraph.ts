@@ -4,13 +4,13 @@
  */
 import { withoutBoldMarks } from '../../../common/marked-text.ts'
 import { asText } from '../../../common/text.ts'
-import { HEADING_MARK, isBoldLine, numberingOf } from '../edits/headings.ts'
+import { HEADING_MARK } from '../edits/headings.ts'
 import type { Op } from '../edits/operations.ts'
 import { hasWords } from '../edits/paragraph-edits.ts'
 import { isWish, placedParagraph, tellPlace, wordsNamed } from '../edits/place.ts'
 import { isPoint } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
-import { headingLevel, isHeading } from './heading-styles.ts'
+import { headingLevel } from './heading-styles.ts'
 import { textLike } from './list-marks.ts'
 import { elementOf } from './markup.ts'
 import { gapFor, isParagraph, paragraphFor, withNewLine } from './new-line.ts'
@@ -109,9 +109,7 @@ function putParagraph(
   } else {
     const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
     const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')
-    const isBelowHeading = lastText >= 0 && isHeading(blocks[lastText]) && !isBoldLine(text)
-    const isOther = HEADING_MARK.test(given) || isPoint(text) || numberingOf(text) !== '' || isBelowHeading
-    const like = model ?? (isOther ? paragraphFor(blocks, lastText, given, { isInList }) : blocks[lastText])
+    const like = model ?? paragraphFor(blocks, lastText, given, { isInList })
     const paragraph = like
       ? paragraphLike(like.xml, elementOf(like.xml)!, textLike(text, like))
       : paragraphLike(xml, body, text)

@@ -1,5 +1,12 @@
 /** A new paragraph among those of a Word document, or a new row of a table in it. */
-import { HEADING_MARK, isNextChapter, isPartMarked, LONGEST_HEADING, numberingOf } from '../edits/headings.ts'
+import {
+  HEADING_MARK,
+  isBoldLine,
+  isNextChapter,
+  isPartMarked,
+  LONGEST_HEADING,
+  numberingOf,
+} from '../edits/headings.ts'
 import { isPoint, isRow } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
 import { firstHeading, hasHeadingStyle, headingAmong, isHeading } from './heading-styles.ts'
@@ -62,7 +69,9 @@ export function paragraphFor(
   const alike = same ?? near.find((block) => isPoint(text) && isListed(block))
   if (alike) return alike
   const isOther = (block: Block) =>
-    isHeading(block) || isPoint(block.texts[0]) !== isPoint(textLike(text, block))
+    hasHeadingStyle(block) ||
+    (isHeading(block) && !isBoldLine(text)) ||
+    isPoint(block.texts[0]) !== isPoint(textLike(text, block))
   const [nearest] = near
   if (!nearest || !isOther(nearest)) return nearest
   // Below a heading it looks like what stands there; below a new one, or as the first point, like the text around.

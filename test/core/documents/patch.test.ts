@@ -799,6 +799,12 @@ test('a point at the end looks like the other points, also below a text', () => 
     `<w:document xmlns:w="w"><w:body>${[point('Tent'), `<w:p>${run('See you.')}</w:p>`, ...more].join('')}</w:body></w:document>`
   const { part } = edit(zip({ 'word/document.xml': trip() }), 'docx', { op: 'add_paragraph', text: '- Rope' })
   expect(part('word/document.xml')).toBe(trip(point('Rope')))
+  const list = `<w:document xmlns:w="w"><w:body><w:p>${run('We need:')}</w:p><w:p><w:pPr><w:ind w:left="720"/></w:pPr>${run('- Tent')}</w:p></w:body></w:document>`
+  const end = edit(zip({ 'word/document.xml': list }), 'docx', {
+    op: 'add_paragraph',
+    text: 'See you there.',
+  })
+  expect(end.part('word/document.xml')).toContain(`</w:p><w:p>${run('See you there.')}</w:p>`)
 })
 
 test('points with a mark of their own stay a list, as in the files that are written here', () => {
