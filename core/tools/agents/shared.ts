@@ -65,23 +65,19 @@ export function ownAgentIds(ids: unknown, ctx: ToolContext): string[] {
   return textsOf(ids).filter((id) => !owner || agents.ownedBy(agents.get(id), owner))
 }
 
-/** Models also give the name of a swarm that works. */
-export function swarmNamed(given: string, ctx: ToolContext): string {
+/** The id of a swarm that is the caller's. Models also give its name, while it works. */
+export function ownSwarm(given: string, ctx: ToolContext): string {
   const { agents } = ctx.app
   const owner = scopeOwner(ctx)
-  if (agents.members(given).length) return given
+  const isOwn = (swarmId: string) => !owner || agents.ownsSwarm(swarmId, owner)
+  if (agents.members(given).length && isOwn(given)) return given
   const called = agents.agents
     .values()
     .filter((agent) => isWorking(agent) && comparable(agent.swarmName ?? '') === comparable(given))
-    .filter((agent) => !owner || agents.ownedBy(agent, owner))
-  const [id, ...others] = new Set(called.map(({ swarmId }) => swarmId))
+    .map(({ swarmId }) => swarmId!)
+  const [id, ...others] = [...new Set(called)].filter(isOwn)
   if (!id || others.length) throw new Error(`No swarm ${given}. list_agents gives the ids.`)
   return id
-}
-
-export function assertOwnSwarm(swarmId: string, ctx: ToolContext): void {
-  const owner = scopeOwner(ctx)
-  if (owner && !ctx.app.agents.ownsSwarm(swarmId, owner)) throw new Error(`No swarm ${swarmId}.`)
 }
 
 /** Waits for the agents and gives their reports as they stand then. */

@@ -7,11 +7,10 @@ import { LONG_WAIT_MS } from '../../agents/wait.ts'
 import { listOf, TEXT_LIST, wholeArgument } from '../arguments.ts'
 import {
   agentSpec,
-  assertOwnSwarm,
   ownAgentIds,
+  ownSwarm,
   reportsOf,
   scopeOwner,
-  swarmNamed,
   toAgentArgs,
   WAITING_STEP_MS,
 } from './shared.ts'
@@ -94,6 +93,9 @@ function lineOf({ id, name, status, swarmId, swarmName, role, model, task }: Age
   return `- ${id} "${name}" ${status}${swarm} (${model.id}): ${task.slice(0, LISTED_TASK).replaceAll('\n', ' ')}`
 }
 
+/** Models also give its name. */
+const noAgent = (id: string) => `No agent ${id}. list_agents gives the ids.`
+
 export const stopAgent: ToolDefinition = {
   name: 'stop_agent',
   category: 'agents',
@@ -104,15 +106,13 @@ export const stopAgent: ToolDefinition = {
   async run(args, ctx) {
     const swarm = textOf(args.swarm_id)
     if (swarm) {
-      const swarmId = swarmNamed(swarm, ctx)
-      assertOwnSwarm(swarmId, ctx)
-      await ctx.app.agents.stopSwarm(swarmId)
+      await ctx.app.agents.stopSwarm(ownSwarm(swarm, ctx))
       return `Stopping swarm ${swarm}.`
     }
     const id = textOf(args.agent_id)
     if (!id) throw new Error('Give the agent_id or the swarm_id. list_agents gives both.')
     const isKnown = ownAgentIds([id], ctx).length > 0 && ctx.app.agents.stop(id)
-    return isKnown ? `Stopping ${id}.` : `No agent ${id}.`
+    return isKnown ? `Stopping ${id}.` : noAgent(id)
   },
 }
 
@@ -131,8 +131,9 @@ export const messageAgent: ToolDefinition = {
   timeoutMs: WAITING_STEP_MS,
   async run(args, ctx) {
     const id = textOf(args.agent_id)
-    if (!ownAgentIds([id], ctx).length) throw new Error(`No agent ${id}`)
-    const agent = ctx.app.agents.message(id, textOf(args.message))
+    const { agents } = ctx.app
+    if (!ownAgentIds([id], ctx).length || !agents.get(id)) throw new Error(noAgent(id))
+    const agent = agents.message(id, textOf(args.message))
     return reportOr(`Sent to ${agent.name}; it is working again.`, agent, args.wait, ctx)
   },
 }

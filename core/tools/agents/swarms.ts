@@ -10,9 +10,9 @@ import { SWARM_WAIT_MS } from '../../agents/wait.ts'
 import { listOf, TEXT_LIST, textsOf, wholeArgument } from '../arguments.ts'
 import {
   agentSpec,
-  assertOwnSwarm,
   GROUPS,
   ownAgentIds,
+  ownSwarm,
   ownUploads,
   reportsOf,
   toAgentArgs,
@@ -188,8 +188,8 @@ export const reconcileAgents: ToolDefinition = {
   label: (args) => `Reconcile ${args.swarm_id ? 'swarm' : `${listOf(args.agent_ids).length} agents`}`,
   timeoutMs: WAITING_STEP_MS,
   async run(args, ctx) {
-    const swarmId = textOf(args.swarm_id)
-    if (swarmId) assertOwnSwarm(swarmId, ctx)
+    const named = textOf(args.swarm_id)
+    const swarmId = named && ownSwarm(named, ctx)
     const agentIds = swarmId ? idsOf(ctx.app.agents.swarm(swarmId).workers) : ownAgentIds(args.agent_ids, ctx)
     const reconciler = await merge({ swarmId, agentIds }, args.instructions, ctx)
     return { text: outcomeOf(reconciler), meta: { agentIds: [reconciler.id], reconcilerId: reconciler.id } }
@@ -259,9 +259,8 @@ export const steerSwarm: ToolDefinition = {
   label: (args) => `Steer swarm (${textOf(args.action)})`,
   timeoutMs: 120_000,
   async run(args, ctx) {
-    const swarmId = textOf(args.swarm_id)
     const action = textOf(args.action)
-    assertOwnSwarm(swarmId, ctx)
+    const swarmId = ownSwarm(textOf(args.swarm_id), ctx)
     if (!Object.hasOwn(CONTROLS, action)) throw new Error(`Unknown steer_swarm action ${action}`)
     const text = [args.note, args.text, args.task, args.instructions].map(textOf).find(Boolean) ?? ''
     return CONTROLS[action](ctx.app.agents, swarmId, text, ctx.owner || 'user')

@@ -74,7 +74,12 @@ test('a chat starts agents, waits for them, merges and lists them', async () => 
     ['spawn_agents', { swarm_name: 'None', agents: [{ name: 'Idle' }] }, 'Error: No agents given.'],
     ['reconcile_agents', {}, 'Error: No agents to reconcile.'],
     ['steer_swarm', { swarm_id: a.swarmId, action: 'dance' }, 'Error: Unknown steer_swarm action dance'],
-    ['stop_agent', { agent_id: 'a_x' }, 'No agent a_x.'],
+    ['stop_agent', { agent_id: 'Lone' }, 'No agent Lone. list_agents gives the ids.'],
+    [
+      'message_agent',
+      { agent_id: 'Lone', message: 'More' },
+      'Error: No agent Lone. list_agents gives the ids.',
+    ],
     ['stop_agent', {}, 'Error: Give the agent_id or the swarm_id. list_agents gives both.'],
     ['stop_agent', { swarm_id: 'Pair' }, 'Error: No swarm Pair. list_agents gives the ids.'],
     [
@@ -86,12 +91,17 @@ test('a chat starts agents, waits for them, merges and lists them', async () => 
   for (const [name, args, result] of failures) expect((await step(name, args)).result).toBe(result)
 })
 
-test('a swarm that a model calls by its name is stopped', async () => {
+test('a swarm that a model calls by its name is paused, goes on and is stopped', async () => {
   await using bench = await start()
   holdAnswers(bench.model)
   const swarmId = await startSwarm(bench, ['One', 'Two'])
-  const { result } = await use(bench, bench.model, 'stop_agent', { swarm_id: 'crew' })
-  expect(result).toBe('Stopping swarm crew.')
+  const calls: [string, object, string][] = [
+    ['steer_swarm', { action: 'pause' }, `Paused swarm ${swarmId}.`],
+    ['steer_swarm', { action: 'resume' }, `Resumed swarm ${swarmId}.`],
+    ['stop_agent', {}, 'Stopping swarm crew.'],
+  ]
+  for (const [name, args, said] of calls)
+    expect((await use(bench, bench.model, name, { ...args, swarm_id: 'crew' })).result).toBe(said)
   const statuses = () => bench.app.agents.members(swarmId).map(({ status }) => status)
   await expect.poll(statuses).toEqual(['stopped', 'stopped'])
 })
@@ -123,10 +133,10 @@ test('members of an organisation reach only their own agents and files', async (
 
   const step = async (name: string, args = {}) => (await use(bob, bench.model, name, args)).result
   expect(await step('list_agents')).toBe('No agents yet.')
-  expect(await step('stop_agent', { agent_id: id })).toBe(`No agent ${id}.`)
-  expect(await step('message_agent', { agent_id: id, message: 'x' })).toBe(`Error: No agent ${id}`)
+  expect(await step('stop_agent', { agent_id: id })).toContain(`No agent ${id}.`)
+  expect(await step('message_agent', { agent_id: id, message: 'x' })).toContain(`No agent ${id}.`)
   for (const name of ['stop_agent', 'steer_swarm', 'reconcile_agents']) {
-    expect(await step(name, { swarm_id: swarmId, action: 'pause' })).toBe(`Error: No swarm ${swarmId}.`)
+    expect(await step(name, { swarm_id: swarmId, action: 'pause' })).toContain(`No swarm ${swarmId}.`)
   }
   const swarm = { swarm_name: 'Bob', goal: 'Read', count: 1, areas: ['a'], attachment_ids: [upload.id] }
   expect(await step('spawn_swarm', { ...swarm, context_paths: ['/etc'] })).toContain('not available here')
