@@ -36,7 +36,8 @@ export const peopleTools: ToolDefinition[] = [
       // "Whom do you know?"
       if (!keyOf(args)) return listed('', ctx)
       const person = app.people.get(keyOf(args), { owner })
-      if (!person) throw noProfile(args)
+      if (!person)
+        throw new Error(`${noProfile(args).message} To find what was said of them, call search_everything.`)
       return JSON.stringify(person, null, 1)
     },
   },

@@ -165,7 +165,8 @@ test('a model is asked before it corrects somebody, and makes no second profile 
   await bench.post('/api/people', { name: 'José Ruiz', relationship: 'Brother' })
   for (const name of ['Jose', 'Dr. José Ruiz', 'my brother'])
     expect(await call('people_remember', { name, fact: 'Cooks' })).toBe('Saved profile for José Ruiz.')
-  expect(await call('people_get', { name: "my brother's wife" })).toContain('No people profile found')
+  // What was said of somebody without a profile stands in the chats.
+  expect(await call('people_get', { name: "my brother's wife" })).toContain('call search_everything')
   await bench.post('/api/people', { name: 'Daisy', relationship: 'aunt' })
   expect(await call('people_remember', { name: 'my aunt', fact: 'Sings' })).toBe('Saved profile for Daisy.')
   expect(await call('people_remember', { name: 'Tia', fact: 'Sings' })).toBe('Saved profile for Tia.')
@@ -202,6 +203,18 @@ test('a model is asked before it corrects somebody, and makes no second profile 
   expect(await call('people_remember', { name: 'Kate', role: 'accountant' })).toMatch(
     /^Saved profile for Kate\. That is Kate \(wife, id /,
   )
+  for (const known of [
+    { name: 'Ben', relationship: 'son' },
+    { name: 'Ben Ray', org: 'Acme' },
+    { name: 'Mia', role: 'babysitter' },
+    { name: 'Mia Lang', relationship: 'friend' },
+  ])
+    await bench.post('/api/people', known)
+  for (const [said, name] of [
+    [{ name: 'Ben', org: 'ACME' }, 'Ben Ray'],
+    [{ name: 'Mia', relationship: 'friend' }, 'Mia Lang'],
+  ] as const)
+    expect(await call('people_remember', said)).toBe(`Saved profile for ${name}.`)
   for (const relationship of ['friend and colleague', 'colleague', 'my friend'])
     await call('people_remember', { name: 'Kim', relationship })
   expect(bench.app.people.get('Kim', {})!.relationship).toBe('friend and colleague')
