@@ -66,6 +66,9 @@ export function SheetPreview({ ir: { sheets }, request }: PreviewProps) {
   )
 }
 
+/** Of a file on this PC the first text counts as its heading. In a letter that is a sender with address, or a greeting. */
+const isTitle = (text: string) => !/\n|[,:.!]$/.test(text)
+
 export function DocPreview({ ir, isOwn, request }: PreviewProps) {
   const { sections } = ir.doc
   const first = sections.findIndex(({ heading, paragraphs }) => heading || paragraphs.length)
@@ -75,7 +78,7 @@ export function DocPreview({ ir, isOwn, request }: PreviewProps) {
         <Fragment key={section}>
           {heading && (
             <Spot
-              className="documents-heading"
+              className={isOwn || isTitle(heading) ? 'documents-heading' : ''}
               request={request(`heading "${heading}"`)}
               isFirst={section === first}
             >

@@ -6,7 +6,7 @@ import { type Bench, start } from '../../../start.ts'
 import { obstacles } from '../../inspect.ts'
 import { named, openChat, openWindow, press, pressText, say, see } from '../../window.ts'
 
-const ALLOWED = { alwaysAllow: ['make_document'] }
+const ALLOWED = { alwaysAllow: ['make_document', 'edit_file'] }
 const BUDGET = {
   kind: 'xlsx',
   title: 'Budget',
@@ -91,6 +91,24 @@ test('the text of a Word file stands on its card as on paper, and a click on a t
   await page.locator('.documents-spot td').click()
   await see(page, 'Composer filled.')
   expect(await boxes(page)).toEqual(['Edit paragraph 1 in Letter: '])
+})
+
+test('of a file on this PC a title stands in bold, and no sender of a letter', async () => {
+  await using bench = await start({ settings: ALLOWED })
+  const letter = { sections: [{ paragraphs: ['Ann Ray\n1 Mill Lane', 'Dear Ms Schmidt,'] }] }
+  const report = { sections: [{ paragraphs: ['Our year', 'It was warm.'] }] }
+  willMake(
+    bench,
+    { kind: 'docx', title: 'Letter', spec: letter, path: join(bench.dir, 'letter.docx') },
+    { kind: 'docx', title: 'Report', spec: report, path: join(bench.dir, 'report.docx') },
+  )
+  const chat = await bench.post('/api/chats')
+  await bench.ask(chat.id, 'A letter and a report')
+  const page = await openChat(bench, chat)
+  await see(page, 'It was warm.')
+  expect(await page.$$eval('.documents-heading', (all) => all.map((spot) => spot.textContent))).toEqual([
+    'Our year',
+  ])
 })
 
 test.each([
