@@ -7,7 +7,6 @@ import {
 } from '../../common/artifacts.ts'
 import { asText, countNoun } from '../../common/text.ts'
 import type { CallerContext, ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
-import { artifactNotFound } from '../artifacts/artifacts.ts'
 import { outsideSources } from '../artifacts/sanitize.ts'
 import { NEEDS_ID } from './arguments.ts'
 
@@ -41,6 +40,9 @@ function whatFails(content: unknown): string {
     ? ` But first mend this and save it again with edit_artifact: ${faults.join(' And ')}`
     : ''
 }
+
+/** Models also give its name. */
+const noArtifact = (id: unknown) => `No artifact ${asText(id)}. list_artifacts gives the ids.`
 
 /** An id tells the person nothing. */
 function shownName(id: unknown, ctx?: CallerContext & { app: App }): string {
@@ -118,7 +120,7 @@ export const artifactTools: ToolDefinition[] = [
     timeoutMs: TIMEOUT_MS,
     async run(args, ctx) {
       const { artifacts } = ctx.app
-      if (!sees(ctx, args.id)) throw artifactNotFound()
+      if (!sees(ctx, args.id)) throw new Error(noArtifact(args.id))
       const { id, name, currentVersion } = await artifacts.addVersion(args.id, args.content, ctx.owner)
       if (args.name) artifacts.change(id, { name: asText(args.name).slice(0, MAX_ARTIFACT_NAME) })
       return {
@@ -146,7 +148,7 @@ export const artifactTools: ToolDefinition[] = [
     label: ({ id }) => `Read artifact: ${asText(id)}`,
     async run({ id }, ctx) {
       const artifact = sees(ctx, id) && (await ctx.app.artifacts.getWithContent(id))
-      if (!artifact) throw new Error(`No artifact ${asText(id)}.`)
+      if (!artifact) throw new Error(noArtifact(id))
       const { name, currentVersion, versions, content } = artifact
       return `Artifact "${name}" version ${currentVersion} (${versions.length} versions):\n\n${content}`
     },
@@ -160,8 +162,6 @@ export const artifactTools: ToolDefinition[] = [
     label: ({ id }) => `Delete artifact: ${asText(id)}`,
     summary: ({ id }, ctx) => `Delete the artifact ${shownName(id, ctx)} with all its versions`,
     run: async ({ id }, ctx) =>
-      sees(ctx, id) && ctx.app.artifacts.remove(id)
-        ? `Deleted artifact ${id}.`
-        : `No artifact ${asText(id)}.`,
+      sees(ctx, id) && ctx.app.artifacts.remove(id) ? `Deleted artifact ${id}.` : noArtifact(id),
   },
 ]

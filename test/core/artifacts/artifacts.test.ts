@@ -52,7 +52,7 @@ test('a model makes, changes, reads and deletes one; versions and a new name out
   expect(await resultOf(bench, 'delete_artifact', { id })).toBe(`Deleted artifact ${id}.`)
   expect(await callTool(bench, 'delete_artifact', { id })).toMatchObject({
     status: 'done',
-    result: `No artifact ${id}.`,
+    result: `No artifact ${id}. list_artifacts gives the ids.`,
   })
   expect(await callTool(bench, 'get_artifact', { id })).toMatchObject({ status: 'error' })
   expect(bench.app.store.fileMeta(versions[0].fileId)?.name).toBe('Tip calc: beta!.html')
