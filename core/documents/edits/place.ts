@@ -12,7 +12,7 @@ import { asChapter, isChapterMarked, isPartMarked, isShortLine, monthOf, numberi
 import type { Op } from './operations.ts'
 import { patternOf } from './paragraph-edits.ts'
 import { entryAbove, hasTotalBelow, isRow, namedParts, type Row } from './rows-and-points.ts'
-import { isSignature } from './signatures.ts'
+import { isSignature, signatureIn } from './signatures.ts'
 
 const MAX_LABEL = 40
 /** So many paragraphs may take names, places and days beside the signatures. */
@@ -139,7 +139,7 @@ function numberedPlaces(texts: string[], numbers: string[]) {
 
 /** Nobody wants a clause below the signatures, and where they begin is not known for sure. */
 function unsigned(texts: string[], end: number, start = 0): number {
-  const signature = texts.slice(Math.max(start, end - MAX_SIGNED), end).find(isSignature)
+  const signature = signatureIn(texts.slice(Math.max(start, end - MAX_SIGNED), end))
   if (signature)
     refuse(
       `the text ends with a signature ("${cutLine(signature, MAX_LABEL)}"). Say where the new paragraph goes: "after" takes the last words of the paragraph before it.`,

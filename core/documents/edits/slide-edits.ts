@@ -3,10 +3,10 @@ import { asText } from '../../../common/text.ts'
 import { checkedText, refuse, slideBullets, TEXT_FIELDS } from '../model.ts'
 import type { Op } from './operations.ts'
 import { tellPlace, wantedPlace } from './place.ts'
+import { THANKS } from './signatures.ts'
 
 /** The title of a last slide behind which nobody wants another. */
-const CLOSING =
-  /^\W*(?:(?:many )?thank(?:s| you)|questions|q ?& ?a|(?:vielen )?dank|danke|fragen|merci|(?:muchas )?gracias|grazie|obrigad[oa]|bedankt)(?!\p{L}).{0,20}$/iu
+const CLOSING = new RegExp(String.raw`^\W*(?:${THANKS}|questions|q ?& ?a|fragen)(?!\p{L}).{0,20}$`, 'iu')
 
 /** From 0. */
 export function slideIndex(op: Op, slides: unknown[]): number {

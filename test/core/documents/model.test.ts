@@ -174,19 +174,24 @@ test('a new chapter follows the text of the one before it, and nothing goes belo
   expect(() => applyOps(signed, [clause])).toThrow('ends with a signature')
 })
 
-test.each(['Kind regards,', 'Best wishes', 'Sincerely,', 'Mit freundlichen Grüßen', 'Un cordial saludo,'])(
-  'below "%s" and a name only a postscript is added',
-  (greeting) => {
-    const letter = (...paragraphs: string[]) => validateSpec('docx', { sections: [{ paragraphs }] }, 'Letter')
-    const add = (text: string, ir = letter('Dear Ann,', 'we like the flat.', greeting, 'Tom')) =>
-      applyOps(ir, [{ op: 'add_paragraph', text }]).diff
-    for (const text of ['P.S. We have a cat.', 'PS: We have a cat.'])
-      expect(add(text)).toContain('at the end, after "Tom"')
-    expect(() => add('We have a cat.')).toThrow(`ends with a signature ("${greeting}")`)
-    const list = letter('Who comes:', `${greeting} were sent by Ida, who cannot come this year.`)
-    expect(add('Tom', list)).toContain('at the end')
-  },
-)
+test.each([
+  'Kind regards,',
+  'Best wishes',
+  'Many thanks,',
+  'Thank you and enjoy your stay!',
+  'Sincerely,',
+  'Mit freundlichen Grüßen',
+  'Un cordial saludo,',
+])('below "%s" and a name only a postscript is added', (greeting) => {
+  const letter = (...paragraphs: string[]) => validateSpec('docx', { sections: [{ paragraphs }] }, 'Letter')
+  const add = (text: string, ir = letter('Dear Ann,', 'we like the flat.', greeting, 'Tom')) =>
+    applyOps(ir, [{ op: 'add_paragraph', text }]).diff
+  for (const text of ['P.S. We have a cat.', 'PS: We have a cat.'])
+    expect(add(text)).toContain('at the end, after "Tom"')
+  expect(() => add('We have a cat.')).toThrow(`ends with a signature ("${greeting}")`)
+  const list = letter('Who comes:', `${greeting} were sent by Ida, who cannot come this year.`)
+  expect(add('Tom', list)).toContain('at the end')
+})
 
 test('without a place, a text follows the one that has the number before', () => {
   const paragraphs = ['1. No shoes.', '2. Quiet after 22:00.', 'Thank you!']
