@@ -64,19 +64,31 @@ export const findToRead = (people: PersonProfile[], key: string): PersonProfile 
 const isSameTo = (relationship: string) => (person: PersonProfile) =>
   !!relationship && isSameRelation(relationshipOf(person), relationship)
 
+/** What is said of somebody beside the name. */
+interface Said {
+  relationship: string
+  /** The company and the job, as far as they are given. */
+  work: string[]
+}
+
 /**
  * Whose profile something new belongs on: "my son Jonas" is not the colleague Jonas Weber. `others` bear the same
  * name, or nearly, and are somebody else as far as anybody can tell.
  */
-export function findForSaving(people: PersonProfile[], name: string, given: string) {
-  const relationship = given || relationshipOf({ name, relationship: '' })
+export function findForSaving(people: PersonProfile[], name: string, said: Said) {
+  const relationship = said.relationship || relationshipOf({ name, relationship: '' })
   const isSame = isSameTo(relationship)
   const known = knownAs(people, name)
   const longer = people.filter((person) => begins(name, person.name))
   const shorter = people.filter((person) => begins(person.name, name))
+  const isSaidToBe = (person: PersonProfile) =>
+    isSame(person) || (mayBe(person, relationship) && worksSo(person, said.work))
   const choices = [
+    // "Tom from Acme" is rather Tom Reed, who works there, than the son who is called just so.
+    known.filter(isSaidToBe),
+    longer.filter(isSaidToBe),
     known.filter((person) => person.id === name || mayBe(person, relationship)),
-    longer.filter((person) => !relationship || isSame(person)),
+    relationship ? [] : longer,
     // Two colleagues may be called Tom, but hardly two sons.
     shorter.filter((person) => isClose(relationOf(relationship)) && isSame(person)),
   ]
@@ -94,6 +106,9 @@ export function findForSaving(people: PersonProfile[], name: string, given: stri
   )
   return { person, others: [...new Set([...known, ...longer, ...shorter, ...twins])] }
 }
+
+const worksSo = ({ org, role }: PersonProfile, work: string[]) =>
+  [org, role].some((known) => known && work.some((one) => comparable(one) === comparable(known)))
 
 const isOnlyOne = (relationship: string) => /^(?:partner|mother|father)$/.test(relationOf(relationship))
 

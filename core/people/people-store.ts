@@ -172,7 +172,10 @@ export class PeopleStore {
 }
 
 const forSaving = (people: PersonProfile[], input: PersonInput) =>
-  findForSaving(people, inputName(input), relationshipIn(input))
+  findForSaving(people, inputName(input), {
+    relationship: relationshipIn(input),
+    work: [input.org || input.organization, input.role].map((text) => cleanText(text, LIMITS.org)),
+  })
 
 /** Small models leave it to the fact: "My son Jonas is allergic to nuts". */
 function relationshipIn(input: PersonInput): string {

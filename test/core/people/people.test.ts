@@ -211,7 +211,7 @@ test('a model is asked before it corrects somebody, and makes no second profile 
   ])
     await bench.post('/api/people', known)
   for (const [said, name] of [
-    [{ name: 'Ben', org: 'ACME' }, 'Ben Ray'],
+    [{ name: 'Ben', org: 'Acme' }, 'Ben Ray'],
     [{ name: 'Mia', relationship: 'friend' }, 'Mia Lang'],
   ] as const)
     expect(await call('people_remember', said)).toBe(`Saved profile for ${name}.`)
