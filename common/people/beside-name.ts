@@ -1,5 +1,6 @@
 /** What a text says beside a name of who that is: "my son Jonas", "Jonas from work". */
-import type { Written } from './names.ts'
+import { plainName, type Written } from './names.ts'
+import type { PersonProfile } from './person.ts'
 import { isRelation, KINDS } from './relation-words.ts'
 import { ANY_OF_THEM, OUR } from './relationships.ts'
 
@@ -52,4 +53,14 @@ export function roleBeside({ plain }: Written, at: number): string {
   const said = plain.slice(Math.max(0, at - BESIDE), at).replace(IS_WHO, ' ')
   const role = TO_US.exec(said)?.[1] ?? ''
   return isRelation(role) || SAYS_NOTHING.test(role) ? '' : role
+}
+
+/** "Tom from Acme", "the accountant Tom" */
+export function isWorkBeside({ plain }: Written, name: string, { org, role }: PersonProfile): boolean {
+  const who = RegExp.escape(plainName(name))
+  return [org, role].filter(Boolean).some((known) => {
+    const work = RegExp.escape(plainName(known))
+    const beside = `${work},? ${who}|${who},? \\(?(?:\\p{L}+ )?${work}`
+    return new RegExp(`(?<!\\p{L})(?:${beside})(?!\\p{L})`, 'u').test(plain)
+  })
 }

@@ -8,7 +8,7 @@
  * Otherwise the model is told of all who may be meant.
  */
 
-import { relationBeside, roleBeside } from '../../common/people/beside-name.ts'
+import { isWorkBeside, relationBeside, roleBeside } from '../../common/people/beside-name.ts'
 import { firstName, nameKey, relationshipOf } from '../../common/people/called-names.ts'
 import { calledByTitle, namedIn, nameIn } from '../../common/people/mentioned.ts'
 import { asWritten, findName, plainName, type Written } from '../../common/people/names.ts'
@@ -70,7 +70,10 @@ function surelyCalled(written: Written, named: PersonProfile[], others: PersonPr
   const isAlone = (person: PersonProfile) =>
     ![...called, ...others].some(
       (other) =>
-        isNamesake(person, other) || (other !== person && !exact.length && nameOf(person) === nameOf(other)),
+        isNamesake(person, other) ||
+        (other !== person &&
+          nameOf(person) === nameOf(other) &&
+          (!exact.length || fitsBetter(written, nameOf(person), other, person))),
     )
   // Of several profiles that nothing tells apart, the first.
   const isFirst = (person: PersonProfile) =>
@@ -82,6 +85,14 @@ function surelyCalled(written: Written, named: PersonProfile[], others: PersonPr
       !mayBeOfRelative(written, person) &&
       !hasOtherRole(written, person),
   )
+}
+
+/** "My friend Tom" and "Tom from Acme" are hardly the son who is called just so, but rather Tom Reed. */
+function fitsBetter(written: Written, name: string, other: PersonProfile, person: PersonProfile): boolean {
+  const { relation } = saidBeside(written, name)
+  const isSaidToBe = (one: PersonProfile) =>
+    (!!relation && isSameRelation(relation, relationshipOf(one))) || isWorkBeside(written, name, one)
+  return isSaidToBe(other) && !isSaidToBe(person)
 }
 
 /** "Jonas (the user's youngest) is ill" is hardly about a colleague who is known as Jonas. */
