@@ -225,6 +225,21 @@ test("the window's shadow grows once with the display's scale, though the page t
   expect(await server.read(id, '_GTK_FRAME_EXTENTS')).toEqual([8, 8, 0, 8])
 })
 
+test('a window is shown that a quick window manager had for a moment, and still calls its own', async () => {
+  const [ours, engine] = [await XServer.connect(), await XServer.connect()]
+  onTestFinished(() => {
+    for (const { X } of [ours, engine]) X.terminate()
+  })
+  const id = engine.X.AllocID()
+  engine.X.CreateWindow(id, engine.root, 0, 0, 300, 200, 0, 0, 0, 0, {})
+  await engine.write(id, 'WM_STATE', 'WM_STATE', [1, 0])
+  const frame = xFrame(ours, { id, minimum: { width: 300, height: 200 } }, () => {})
+  expect(await frame.look()).toMatchObject({ hidden: true })
+  const before = await screen.windows()
+  await frame.show({ focus: false })
+  await expect.poll(screen.windows).toBe(before + 1)
+})
+
 test('a window that was put away comes back in its size, whatever the engine does with its shadow', async () => {
   const [ours, engine] = [await XServer.connect(), await XServer.connect()]
   onTestFinished(() => {

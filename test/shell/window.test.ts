@@ -290,4 +290,10 @@ test('a web engine that ends and does not start again at once brings the window 
     .poll(() => readFileSync(log, 'utf8'))
     .toMatch(/did not open again: There is no memory left\.\n$/)
   await interfaceBack()
+  await expect.poll(screen.activeWindow).toContain('Brennic AI')
+  // The person can type on.
+  const focus = () => inPage(`document.querySelector('#composer')?.focus(), document.activeElement.id`)
+  await expect.poll(focus).toBe('composer')
+  await press('h', 'i')
+  await expect.poll(() => inPage(`document.querySelector('#composer').value`)).toBe('hi')
 })

@@ -99,6 +99,8 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
   let returnedAt = 0
   /** The window that had the keyboard last, other than this one. */
   let activeBefore = 0
+  /** Whether it was given to the window manager. A quick one had it before, for a moment, and may still say so. */
+  let isGiven = false
 
   X.ChangeWindowAttributes(id, { eventMask: eventMask.StructureNotify | eventMask.PropertyChange })
   const stopWatching = server.watch((event) => {
@@ -123,7 +125,7 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
   }
 
   async function read(): Promise<WindowState> {
-    const [[managed = WITHDRAWN], states, [active], maximizedAtoms, room, size, corner] = await Promise.all([
+    const [[told = WITHDRAWN], states, [active], maximizedAtoms, room, size, corner] = await Promise.all([
       server.read(id, 'WM_STATE'),
       server.read(id, STATE),
       server.read(root, '_NET_ACTIVE_WINDOW'),
@@ -133,6 +135,7 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
       answer<{ destX: number; destY: number }>((done) => X.TranslateCoordinates(id, root, 0, 0, done)),
     ])
     const { scale } = server
+    const managed = isGiven ? told : WITHDRAWN
     const maximized = maximizedAtoms.every((atom) => states.includes(atom))
     if (active && active !== id) activeBefore = active
     hasShadow ||= !floating && room.top > 0
@@ -205,6 +208,7 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
       if (!focus) await server.write(id, '_NET_WM_USER_TIME', 'CARDINAL', [0])
       if (hasShadow && !maximized && !minimized) await regainShadow()
       await setMinimum()
+      isGiven = true
       X.MapWindow(id)
       await managed((now) => now !== WITHDRAWN)
       // Only now: a window that takes the keyboard is given it when it appears.
@@ -237,6 +241,7 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
   }
 
   async function withdraw(): Promise<void> {
+    isGiven = false
     X.UnmapWindow(id)
     // Window managers let go of a window only when they are told so, too.
     const gone = { name: 'UnmapNotify', event: root, wid: id, fromConfigure: false }
