@@ -102,8 +102,9 @@ export function pageWorld() {
     return top
   }
 
-  /** Many a drawn list has a field that is only as wide as what is typed into it. */
-  function isOnlyInLine(around, element) {
+  /** Many a drawn list shows its own words over its field. Over any other control lies what does not belong to it. */
+  function isDrawnList(around, element) {
+    if (!element.matches('[role=combobox]')) return false
     const heightOf = (one) => one.getBoundingClientRect().height
     let line = around
     // What stands in a fixed place gives nothing around it a height.
@@ -119,7 +120,7 @@ export function pageWorld() {
     let common = element
     while (common && !holds(common, top)) common = parentOf(common)
     if (!common?.getBoundingClientRect || common.matches('body, html')) return false
-    return isFrameOf(common, element) || isOnlyInLine(common, element)
+    return isFrameOf(common, element) || isDrawnList(common, element)
   }
 
   /**

@@ -117,9 +117,11 @@ test('a list opens whose own words lie over its small field, and nothing else ov
     i, a { inset: 0 } p { position: fixed; inset: 99px 0 0 }</style>
     <section onclick="document.title = 'Opened'"><div><input role=combobox aria-label=Zone><i>Select</i></div></section>
     <section><input aria-label=Name><a href="/away">Sponsored</a></section>
-    <main><input aria-label=City style="position: fixed; top: 200px"><p>Please wait</p></main>`)
+    <main><input role=combobox aria-label=City style="position: fixed; top: 200px"><p>Please wait</p></main>
+    <section><button>Pay</button><i style="background: #fffa">Working</i></section>`)
   expect(await use('click', { ref: 2 })).toContain('Page: Opened')
   await expect(use('click', { ref: 3 })).rejects.toThrow('over [3] lies "Sponsored"')
+  await expect(use('click', { ref: 6 })).rejects.toThrow('over [6] lies "Working"')
   const clickCovered = () => expect(use('click', { ref: 5 })).rejects.toThrow('over [5] lies "Please wait"')
   await clickCovered()
   // Who has tried something else in between does not insist.
