@@ -373,14 +373,16 @@ test.each([
 })
 
 test.each([{}, { after: 'Rent' }, { before: 'Rent' }])(
-  'shares and running sums count a new row (%j)',
+  'shares, ranks and running sums count a new row (%j)',
   (place) => {
     const list = (...entries: [string, number][]) => [
-      ['Item', 'Sum', 'Share', 'So far'],
+      ['Item', 'Sum', 'Share', 'So far', 'Rank', 'Left'],
       ...entries.map((entry, i) => [
         ...entry,
         `=B${i + 2}/SUM($B$2:$B$${entries.length + 1})`,
         `=SUM($B$2:B${i + 2})`,
+        `=RANK(B${i + 2},B$2:B$${entries.length + 1})`,
+        i ? `=F${i + 1}-B${i + 2}` : '=90-B2',
       ]),
     ]
     const entries: [string, number][] = [
