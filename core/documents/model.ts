@@ -159,8 +159,11 @@ export function parseRef(ref: unknown): { col: number; row: number } {
 
 /** What a slide says below its title, under whatever name a model gives it. */
 export function slideBullets(fields: Record<string, unknown>): string[] {
-  const bullets = listOf(fields.bullets ?? [], 'slide bullets must be an array.')
-  const texts = [...bullets, ...otherTexts(fields, ['title', 'bullets', 'notes'])]
+  const bullets = fields.bullets || []
+  // "[" begins a list that was written as a text.
+  const isText = typeof bullets === 'string' && !bullets.startsWith('[')
+  const given = isText ? linesOf(bullets) : listOf(bullets, 'slide bullets must be an array.')
+  const texts = [...given, ...otherTexts(fields, ['title', 'bullets', 'notes'])]
   return texts.map((text) => withoutBullet(checkedText(text, 'bullet')))
 }
 
@@ -269,11 +272,13 @@ export const LOOKS = ['layout', 'style', 'theme', 'type']
 /** An indented line belongs to the one above, as in a list within a list. */
 const BEFORE_PARAGRAPH = /\s*\n(?=\S)/
 
+const linesOf = (text: string, between = /\s*\n\s*/) => partsOf(text.trim(), between)
+
 /** Nothing that a model wrote is left out in silence. Each line of a text becomes a text of its own. */
-function otherTexts(fields: Record<string, unknown>, known: string[], between = /\s*\n\s*/): unknown[] {
+function otherTexts(fields: Record<string, unknown>, known: string[], between?: RegExp): unknown[] {
   return Object.entries(fields).flatMap(([name, value]) => {
     if (known.includes(name) || LOOKS.includes(name) || !value) return []
-    if (TEXT_FIELDS.includes(name)) return typeof value === 'string' ? partsOf(value.trim(), between) : value
+    if (TEXT_FIELDS.includes(name)) return typeof value === 'string' ? linesOf(value, between) : value
     return holdsText(value) ? refuse(`unknown field "${name}". Use ${known.join(', ')}.`) : []
   })
 }

@@ -58,7 +58,7 @@ test.each([
   ],
   ['pptx', { slides: many(101, { title: 'a' }) }, 'at most 100 slides.'],
   ['pptx', { slides: [{ title: ' ' }] }, 'every slide needs a title.'],
-  ['pptx', { slides: [{ title: 'a', bullets: 'b' }] }, 'slide bullets must be an array.'],
+  ['pptx', { slides: [{ title: 'a', bullets: '["b", "c"]' }] }, 'slide bullets must be an array.'],
 ])('a bad description (%s, %#) gets its sentence', (kind, spec, message) => {
   expect(() => validateSpec(kind, spec, 'Title')).toThrow(expect.objectContaining({ status: 400, message }))
 })
@@ -102,6 +102,8 @@ test('texts under another name are taken', () => {
   ])
   const slides = [{ title: 'Talk', subtitle: 'For Ann', content: ['- One'], layout: 'Title Slide' }]
   expect(validateSpec('pptx', { slides }, 'a').slides[0].bullets).toEqual(['For Ann', 'One'])
+  const listed = [{ title: 'Talk', bullets: '- One\n- Two' }]
+  expect(validateSpec('pptx', { slides: listed }, 'a').slides[0].bullets).toEqual(['One', 'Two'])
 })
 
 test.each([
