@@ -1,23 +1,15 @@
-import { sleep } from '../../../common/time.ts'
 import type { Frame, TitleButtons } from '../chromium/frame.ts'
 import { UNSEEN } from '../chromium/frame.ts'
 import type { Rect, ShowOptions, Size, WindowState } from '../desktop.ts'
 import { xDisplays } from './displays.ts'
+import { giveKeyboard, giveKeyboardBack, ICONIC, NORMAL, THE_PERSON, until, WITHDRAWN } from './manager.ts'
+import { menuCover } from './menu-cover.ts'
 import { answer, eventMask, type XServer } from './server.ts'
+import { scaleShadow, shadowOf } from './shadow.ts'
 
-/** The window manager is waited for in steps, and no longer than the patience. */
-const STEP = 5
-const PATIENCE = 500
-const TRIES = 3
 /** In which a window that is back from the taskbar gets its shadow again, and with it its size. */
 const RETURN = 300
 
-/** WM_STATE: what the window manager says of a window. */
-const WITHDRAWN = 0
-const NORMAL = 1
-const ICONIC = 3
-
-const SHADOW = '_GTK_FRAME_EXTENTS'
 /** What of a window is solid: all within the shadow. */
 const OPAQUE = '_NET_WM_OPAQUE_REGION'
 const STATE = '_NET_WM_STATE'
@@ -49,32 +41,13 @@ const PLACED_BY_PERSON = 1
 const HAS_MINIMUM = 16
 const MINIMUM = 5
 
-/** Who asks for a window to become the active one; a program's own wish may be refused. */
-const THE_PERSON = 2
 /** A window's place beside another in the stack. */
 const BELOW = 1
-
-/** The engine's menu stands left of the window's buttons. */
-const MENU_WIDTH = 58
-const NORTH_EAST = 3
 
 interface XWindow {
   id: number
   minimum: Size
   floating?: boolean
-}
-
-/** The engine leaves room for a shadow around a window, except while it is maximised. */
-export async function shadowOf(server: XServer, id: number) {
-  const [left = 0, right = 0, top = 0, bottom = 0] = await server.read(id, SHADOW)
-  return { left, right, top, bottom }
-}
-
-/** After a change of the display's scale the engine draws another shadow, and does not tell its new size. */
-export async function scaleShadow(server: XServer, id: number, factor: number): Promise<void> {
-  const { left, right, top, bottom } = await shadowOf(server, id)
-  const told = [left, right, top, bottom].map((pixels) => Math.round(pixels * factor))
-  await server.write(id, SHADOW, 'CARDINAL', told)
 }
 
 /**
@@ -84,13 +57,10 @@ export async function scaleShadow(server: XServer, id: number, factor: number): 
 export function xFrame(server: XServer, window: XWindow, changed: () => void): Frame {
   const { id, minimum, floating } = window
   const { X, root } = server
+  const cover = menuCover(server, id)
   let state = { ...UNSEEN }
   let looking: Promise<WindowState> | undefined
   let stale = false
-  let cover: number | undefined
-  /** What the cover lies on, and how far below the shadow's edge. */
-  let covered: TitleButtons | undefined
-  let coverTop = 0
   /** The display's, as it was when this window's shadow was told. */
   let shadowScale = server.scale
   /** Where a compositor draws it. */
@@ -140,7 +110,7 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
     if (active && active !== id) activeBefore = active
     hasShadow ||= !floating && room.top > 0
     // A window has no shadow while it is maximised.
-    if (covered && room.top !== coverTop) void placeCover(covered).catch(() => {})
+    cover.follow(room.top)
     if (managed === NORMAL && state.minimized) returnedAt = Date.now()
     const isFree = managed === NORMAL && !maximized && Date.now() - returnedAt > RETURN
     return {
@@ -218,7 +188,7 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
     if (focus) {
       X.MapWindow(id)
       // Whoever works the screen next would take it for put away, and have it come into the midst of the typing.
-      await giveKeyboard(id)
+      await giveKeyboard(server, id)
     }
   }
 
@@ -229,7 +199,7 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
     const isThere = active && active !== id && (await server.read(active, 'WM_STATE').catch(() => [])).length
     if (isThere) await server.tellManager(id, '_NET_RESTACK_WINDOW', [THE_PERSON, active, BELOW])
     // Under Wayland a program that does without X may have the keyboard, and nobody tells.
-    else if (takesFreeKeyboard && !process.env.WAYLAND_DISPLAY) await giveKeyboard(id)
+    else if (takesFreeKeyboard && !process.env.WAYLAND_DISPLAY) await giveKeyboard(server, id)
   }
 
   async function hide(): Promise<void> {
@@ -255,27 +225,8 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
     const before = activeBefore
     await server.tellManager(id, 'WM_CHANGE_STATE', [ICONIC])
     await managed((now) => now === ICONIC)
-    if (before) await activate(before)
+    if (before) await giveKeyboardBack(server, before)
     await look()
-  }
-
-  /** The other window may be gone by now, or out of view. */
-  async function activate(other: number): Promise<void> {
-    const [[managed], [active]] = await Promise.all([
-      server.read(other, 'WM_STATE').catch(() => []),
-      server.read(root, '_NET_ACTIVE_WINDOW'),
-    ])
-    if (managed === NORMAL && active !== other) await giveKeyboard(other)
-  }
-
-  /** Asks again when it is lost at once: on a slow PC the program that had it before may still be taking it. */
-  async function giveKeyboard(window: number): Promise<void> {
-    const hasIt = async () => (await server.read(root, '_NET_ACTIVE_WINDOW'))[0] === window
-    for (let tries = 0; tries < TRIES; tries++) {
-      await server.tellManager(window, '_NET_ACTIVE_WINDOW', [THE_PERSON, 0, 0])
-      await until(hasIt)
-      if (await hasIt()) return
-    }
   }
 
   const managed = (isDone: (state: number) => boolean) =>
@@ -283,10 +234,6 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
       const [now = WITHDRAWN] = await server.read(id, 'WM_STATE')
       return isDone(now)
     })
-
-  async function until(isDone: () => Promise<boolean>): Promise<void> {
-    for (let waited = 0; waited < PATIENCE && !(await isDone()); waited += STEP) await sleep(STEP)
-  }
 
   async function setMinimum(): Promise<Size> {
     const [{ left, right, top, bottom }, displays, words] = await Promise.all([
@@ -306,18 +253,17 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
   }
 
   async function coverMenu(buttons: TitleButtons, scale: number): Promise<void> {
-    covered = buttons
     const factor = scale / shadowScale
     // At once: the page often tells it twice, and the shadow would grow twice.
     shadowScale = scale
     if (factor !== 1) await rescale(scale, factor)
-    await placeCover(buttons)
+    await cover.put(buttons)
   }
 
   /** The display's scale has changed. */
   async function rescale(scale: number, factor: number): Promise<void> {
     // Else the engine has drawn the whole window anew, as after a change of its state, and told all of it.
-    if ((await shadow()).top === coverTop) {
+    if ((await shadow()).top === cover.top) {
       await scaleShadow(server, id, factor)
       // A larger shadow would be white where the window was. Nothing is taken for solid until the next resize.
       await server.write(id, OPAQUE, 'CARDINAL', [0, 0, 0, 0])
@@ -333,32 +279,6 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
       height: Math.max(height, bounds.height),
     }
     await placeAnew(wanted)
-  }
-
-  /** A patch in the title bar's colour: the menu could turn the window into a browser's, or uninstall it. */
-  async function placeCover({ width, height, color, pixelRatio }: TitleButtons): Promise<void> {
-    const [red, green, blue] = color
-    const { scale } = server
-    const [room, size] = await Promise.all([shadow(), answer<Size>((done) => X.GetGeometry(id, done))])
-    coverTop = room.top
-    const patch = {
-      x: size.width - room.right - Math.round(width * pixelRatio),
-      y: room.top,
-      width: Math.round(Math.min(width * pixelRatio, MENU_WIDTH * scale)),
-      height: Math.round(height * pixelRatio),
-    }
-    const backgroundPixel = ((0xff << 24) | (red << 16) | (green << 8) | blue) >>> 0
-    if (cover === undefined) {
-      cover = X.AllocID()
-      // What the pointer does here never reaches the engine.
-      const { ButtonPress, ButtonRelease, PointerMotion } = eventMask
-      const values = { winGravity: NORTH_EAST, eventMask: ButtonPress | ButtonRelease | PointerMotion }
-      X.CreateWindow(cover, id, patch.x, patch.y, patch.width, patch.height, 0, 0, 0, 0, values)
-      X.MapWindow(cover)
-    }
-    X.ConfigureWindow(cover, patch)
-    X.ChangeWindowAttributes(cover, { backgroundPixel })
-    X.ClearArea(cover, 0, 0, 0, 0, 0)
   }
 
   return {

@@ -1,6 +1,6 @@
 import type { Area, BrowserBounds } from '../../../common/browser.ts'
-import { shadowOf } from './frame.ts'
 import { answer, eventMask, type XServer } from './server.ts'
+import { shadowOf } from './shadow.ts'
 
 const ANY_KEY = 0
 const ANY_MODIFIER = 0x8000

@@ -1,10 +1,10 @@
 import { sleep } from '../../../common/time.ts'
 import type { Stage, StagedWindow, WindowOwner } from '../chromium/tabs/stage.ts'
 import type { Size } from '../desktop.ts'
-import { scaleShadow, shadowOf } from './frame.ts'
 import { onNewWindow } from './new-windows.ts'
 import { panelHolder } from './panel.ts'
 import { answer, eventMask, type XServer } from './server.ts'
+import { scaleShadow, shadowOf } from './shadow.ts'
 
 /** By this name the windows of tabs are told from the program's own. */
 const TAB_CLASS = 'brennic-ai-tabs'
