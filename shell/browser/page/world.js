@@ -50,7 +50,8 @@ export function pageWorld() {
     if (element.matches('input[type=checkbox], input[type=radio]')) {
       // In a row of buttons that is made of them, only their labels hear the mouse.
       const takesMouse = isSeen(element) && getComputedStyle(element).pointerEvents !== 'none'
-      return takesMouse ? element : (element.labels?.[0] ?? element)
+      const label = element.labels?.[0]
+      return !takesMouse && label && isSeen(label) ? label : element
     }
     // The field of a code editor is a dot at the cursor, or lies within one.
     const isText = (element.localName === 'textarea' || element.editContext) && element.checkVisibility()

@@ -110,6 +110,11 @@ test('in a row of buttons that is made of boxes to tick, the one that was meant 
   await open(`<style>input { position: absolute; clip: rect(0, 0, 0, 0); pointer-events: none } label { padding: 20px }</style>
     <div style="display: inline-flex; position: relative">${button('Left')}${button('Right')}</div>`)
   expect(await use('click', { ref: 3 })).toContain('[3] input:radio "Right" value="on" (checked)')
+  // A widespread style sheet keeps the mouse from such a box, whose words only screen readers find.
+  const page =
+    await open(`<style>input { pointer-events: none } label { position: absolute; width: 1px; height: 1px; overflow: hidden }</style>
+    <input type=checkbox checked disabled id=row><label for=row>Select row</label>`)
+  expect(elementsOf(page)).toEqual(['[1] input:checkbox "Select row" value="on" (checked) (disabled)'])
 })
 
 test('a list opens whose own words lie over its small field, and nothing else over a field is clicked for it', async () => {
