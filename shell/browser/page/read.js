@@ -70,7 +70,7 @@ export function readDocument({ limits, reading, secrets, hidden }) {
       // A rule within another means what that one selects by `&`. Alone, that would be every element.
       const selector = rule.selectorText?.replaceAll('&', `:is(${outer})`) ?? outer
       const isHand = rule.style?.cursor === 'pointer' && selector.includes(':hover')
-      if (isHand) yield selector.replaceAll(':hover', '')
+      if (isHand) yield selector.replaceAll(':hover', ':is(*)')
       yield* handsUnderMouse(rule, selector)
     }
   }

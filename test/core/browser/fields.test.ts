@@ -153,10 +153,10 @@ test('a calendar that shows two months tells their days apart', async () => {
 
 test('the days of a calendar are listed that look like buttons only under the mouse', async () => {
   const page =
-    await open(`<style>@media screen { .day { &:hover, &.chosen { cursor: pointer } } } u:not(:hover) { cursor: pointer }</style>
+    await open(`<style>@media screen { .day { &:hover, &.chosen { cursor: pointer } } } u:not(:hover), nav :hover { cursor: pointer }</style>
     <p id=days><b>May</b> <b class=day>30</b> <b class=day>31</b></p><script>
-    days.onclick = ({ target }) => { document.title = 'Day ' + target.textContent }</script>`)
-  expect(elementsOf(page)).toEqual(['[1] b "30"', '[2] b "31"'])
+    days.onclick = ({ target }) => { document.title = 'Day ' + target.textContent }</script><nav><p>File<p>Edit</nav>`)
+  expect(elementsOf(page)).toEqual(['[1] b "30"', '[2] b "31"', '[3] p "File"', '[4] p "Edit"'])
   expect(await use('click', { ref: 2 })).toContain('Page: Day 31')
 })
 
