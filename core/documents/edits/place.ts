@@ -1,14 +1,16 @@
 /**
  * Where a new paragraph or slide goes, and how that is told. The rule is the same for documents made here and by others:
  * 1. The place that an edit names, by words or by a number. A chapter "after" the heading of another follows its text, and
- *    a part of it what stands above the other parts.
+ *    a part of it what stands above the other parts (`next-chapter.ts`).
  * 2. Else a row goes below the last entry of its table, and "4. …" behind "3. …" or, where clauses have texts, behind that.
  * 3. Else it is the end; if signatures stand there, the place is asked for.
  */
 import { asText, cutLine } from '../../../common/text.ts'
 import { checkedText, refuse } from '../model.ts'
 import { isTableRule } from '../write/word-table.ts'
-import { asChapter, isChapterMarked, isPartMarked, isShortLine, monthOf, numberingOf } from './headings.ts'
+import { isChapterMarked, monthOf } from './headings.ts'
+import { asNextChapter, lastChapter, levelsOf, type Outline } from './next-chapter.ts'
+import { numberAtStart, numberedPlaces } from './numbered-texts.ts'
 import type { Op } from './operations.ts'
 import { patternOf } from './paragraph-edits.ts'
 import { entryAbove, hasTotalBelow, isRow, namedParts, type Row } from './rows-and-points.ts'
@@ -30,12 +32,7 @@ export function wantedPlace(op: Op, texts: string[], what: 'paragraph' | 'slide'
   return index === texts.length || index in texts ? index : refuse(noSuch(op.index, texts, what))
 }
 
-/** A heading of a lower level parts a chapter. */
-const CHAPTER = 2
-
-interface Around<R> {
-  /** The level of a heading: up to 2 for a title or a chapter, and more for a part of one; 0 for any other text. */
-  levelOf(index: number): number
+interface Around<R> extends Pick<Outline, 'levelOf'> {
   /** The rows of each table among the texts. */
   tables: R[][]
   /** What Word counts for each text, as "3.", where that is not a part of it. */
@@ -64,77 +61,16 @@ export function placedParagraph<R extends Row>(
     text,
   )
   if (entry) return { at: entry.index + 1, text, entry }
-  const placeOf = numberedPlaces(texts, numbers)
-  const before = placeOf(text, -1)
+  const outline = { texts, numbers, levelOf, placeOf: numberedPlaces(texts, numbers) }
+  const before = outline.placeOf(text, -1)
   const at = before === undefined || !isInside(before) ? named : before + 1
   if (at === undefined) {
-    const like = isChapterMarked(text) ? lastChapter(texts.map((_, index) => levelOf(index))) : undefined
+    const like = isChapterMarked(text) ? lastChapter(levelsOf(outline)) : undefined
     return { at: isSignature(text) ? end : unsigned(texts, end), text, like }
   }
   const isBehind = isWish(op.after) || named === undefined
-  return (isBehind && asNextChapter(text, at, { texts, levelOf, numbers, placeOf })) || { at, text }
-}
-
-/** The last of the highest headings. The first of all may be a title above them. */
-function lastChapter(levels: number[]): number | undefined {
-  const [, ...others] = levels.filter((level) => level > 0)
-  return others.length ? levels.lastIndexOf(Math.min(...others)) : undefined
-}
-
-interface Chapters extends Pick<Around<unknown>, 'levelOf'> {
-  texts: string[]
-  numbers: string[]
-  placeOf: ReturnType<typeof numberedPlaces>
-}
-
-/** Where a text is a chapter like the one whose heading lies right above `at`, it follows the text of that. */
-function asNextChapter(given: string, at: number, { texts, levelOf, numbers, placeOf }: Chapters) {
-  const heading = `${numbers[at - 1] ?? ''} ${texts[at - 1]}`.trim()
-  // Clauses that are numbered by hand may look like their texts: then these lie between one number and the next.
-  const next = placeOf(heading, 1) ?? 0
-  // "1. May" does not go on in a list that Word counts.
-  const following = !numbers[at - 1] === !numbers[next] ? next : 0
-  const hasTexts = (placeOf(heading, -1) ?? at) < at - 2 || following > at
-  // "4. Press the button." is a step.
-  const isClause = hasTexts && isShortLine(given.split('\n', 1)[0])
-  const own = levelOf(at - 1)
-  const text = (isClause || own) && asChapter(given, heading, texts[at] ?? '')
-  const isPart = isPartMarked(given) && own <= CHAPTER
-  // "### Overview" alone is for the text that stands there.
-  if (!text || (isPart && !given.includes('\n'))) return
-  const levels = texts.map((_, index) => levelOf(index))
-  const isAboveAll = !numberingOf(heading) && isTitle(levels, at - 1)
-  const isNext = (level: number) => level > 0 && (!own || isPart || isAboveAll || level <= own)
-  const end = levels.findIndex((level, index) => index >= at && (isNext(level) || index === following))
-  const like = isAboveAll ? lastChapter(levels) : own && !isPart ? at - 1 : undefined
-  return { at: unsigned(texts, end < 0 ? texts.length : end, at), text, like }
-}
-
-/** Whether all other headings come behind that one, and are lower. */
-const isTitle = (levels: number[], index: number): boolean =>
-  levels[index] > 0 &&
-  levels.every((level, other) => !level || other === index || (other > index && level > levels[index]))
-
-/** "4. ", "§ 4 " or "Step 4: ", but not "4 eggs". A heading may be marked as such. */
-const NUMBER = /^(?:#{1,6} +|\*\*)?(\D{0,12}?|\d+\.)(\d+)(?:([.):])(?!\d)|(?<=\D\d+) )/
-
-/**
- * Finds the one text whose number is so many steps from that of another: "4. Water the plants." follows "3. Sort the
- * rubbish.", and "3. May" a day of that month.
- */
-function numberedPlaces(texts: string[], numbers: string[]) {
-  const numberOf = (line: string, step = 0) => {
-    const [, sign, number, end = ' '] = NUMBER.exec(line) ?? []
-    return number && sign + (Number(number) + step) + end + monthOf(line)
-  }
-  const lines = texts.map((text, index) =>
-    [`${numbers[index] ?? ''} ${text}`.trimStart(), ...text.split('\n')].map((line) => numberOf(line)),
-  )
-  return (text: string, step: number): number | undefined => {
-    const wanted = numberOf(text, step)
-    const found = wanted ? [...lines.keys()].filter((index) => lines[index].includes(wanted)) : []
-    return found.length === 1 ? found[0] : undefined
-  }
+  const chapter = isBehind && asNextChapter(text, at, outline)
+  return chapter ? { ...chapter, at: unsigned(texts, chapter.at, at) } : { at, text }
 }
 
 /** Nobody wants a clause below the signatures, and where they begin is not known for sure. */
@@ -200,7 +136,7 @@ export function tellPlace(texts: string[], at: number): string {
 
 /** What a person would change below a new text, too. */
 function whatIsLeft(texts: string[], at: number): string {
-  const [own, next] = [texts[at], texts[at + 1]].map((text) => NUMBER.exec(text)?.[0])
+  const [own, next] = [texts[at], texts[at + 1]].map(numberAtStart)
   if (own && own === next && !monthOf(texts[at]))
     return `; "${own.trim()}" stands twice now, and what follows has its old numbers`
   return hasTotalBelow(texts, at) ? '; the total below is a text: see that it counts this' : ''

@@ -1,0 +1,26 @@
+/** Steps and clauses that are numbered by hand, or by Word. */
+import { monthOf } from './headings.ts'
+
+/** "4. ", "§ 4 " or "Step 4: ", but not "4 eggs". A heading may be marked as such. */
+const NUMBER = /^(?:#{1,6} +|\*\*)?(\D{0,12}?|\d+\.)(\d+)(?:([.):])(?!\d)|(?<=\D\d+) )/
+
+export const numberAtStart = (text: string): string | undefined => NUMBER.exec(text)?.[0]
+
+/**
+ * Finds the one text whose number is so many steps from that of another: "4. Water the plants." follows "3. Sort the
+ * rubbish.", and "3. May" a day of that month. `counted` is what Word counts for each text.
+ */
+export function numberedPlaces(texts: string[], counted: string[]) {
+  const numberOf = (line: string, step = 0) => {
+    const [, sign, number, end = ' '] = NUMBER.exec(line) ?? []
+    return number && sign + (Number(number) + step) + end + monthOf(line)
+  }
+  const numbers = texts.map((text, index) =>
+    [`${counted[index] ?? ''} ${text}`.trimStart(), ...text.split('\n')].map((line) => numberOf(line)),
+  )
+  return (text: string, step: number): number | undefined => {
+    const wanted = numberOf(text, step)
+    const found = wanted ? [...numbers.keys()].filter((index) => numbers[index].includes(wanted)) : []
+    return found.length === 1 ? found[0] : undefined
+  }
+}
