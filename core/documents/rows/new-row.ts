@@ -65,11 +65,16 @@ export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<strin
 
 /** Whether the row above names the columns or the entries that follow: the new one belongs to these, and looks like them. */
 function isBelowHeading({ rows }: SheetRows, at: number, { given, offset, columns }: NewEntry): boolean {
-  const names = (rows[at - 1] ?? []).filter(isFilled)
-  if (!names.length || names.some(({ v, f }) => f || typeof v !== 'string')) return false
-  const isHeader = names.length > 1 && at - 1 === headerRow(rows)
-  const isGroup = names.length === 1 && columns.length > 1
+  const names = namesIn(rows[at - 1])
+  const isHeader = names > 1 && at - 1 === headerRow(rows)
+  const isGroup = names === 1 && columns.length > 1
   return rows[at]?.some(isFilled) ? (isHeader || isGroup) && isAlike(rows[at], given, offset) : isHeader
+}
+
+/** How many texts a row has that has nothing else. */
+function namesIn(cells: Cell[] = []): number {
+  const filled = cells.filter(isFilled)
+  return filled.every(({ v, f }) => !f && typeof v === 'string') ? filled.length : 0
 }
 
 /** Of several lists beside each other, the new row begins with the one in which a text was named. */
@@ -104,7 +109,8 @@ function placeBeside(
   }
 }
 
-function placeInList(sheet: SheetRows, lists: List[], entry: NewEntry) {
+function placeInList(sheet: SheetRows, summed: List[], entry: NewEntry) {
+  const lists = summed.length ? [...headedList(sheet, summed, entry), ...summed] : summed
   if (lists.length > 1) refuse(severalLists(sheet, lists, entry.columns[0]))
   const joins = 'above' as const
   const [list] = lists
@@ -116,6 +122,16 @@ function placeInList(sheet: SheetRows, lists: List[], entry: NewEntry) {
     joins,
     isPrepared: prepared !== undefined,
   }
+}
+
+/** Beside the lists that have a sum: the entries below the names of the columns, where the new row may be one of them. */
+function headedList({ rows }: SheetRows, summed: List[], { given, offset }: NewEntry): List[] {
+  const header = headerRow(rows)
+  let last = header
+  while (rows[last + 1]?.some(isFilled)) last++
+  const alike = rows.slice(header + 1, last + 1).filter((cells) => isAlike(cells, given, offset))
+  const isSummed = summed.some((list) => list.first <= last && list.last > header)
+  return namesIn(rows[header]) > 1 && alike.length > 1 && !isSummed ? [{ first: header + 1, last }] : []
 }
 
 /** A row goes through the whole sheet: another table would get an empty one. */

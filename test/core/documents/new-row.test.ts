@@ -540,6 +540,17 @@ test('where a row may belong to several lists, or to none, its place is asked fo
     ['Total phase 2', 55],
   ]
   expect(() => addRow([...phases, ['Grand total', 85]], { row: ['Paint', 5] })).toThrow('Data has 2 lists')
+  // Only one of them has a sum.
+  const party = [
+    ['Guest', 'Diet'],
+    ['Ann', 'vegan'],
+    ['Ben', 'none'],
+    [],
+    ['Hall', 800],
+    ['Total', '=SUM(B5:B5)'],
+  ]
+  expect(() => addRow(party, { row: ['Cem', 'halal'] })).toThrow('rows 2 to 3 ("Ann" to "Ben"), rows 5 to 5')
+  expect(addRow(party, { row: ['Band', 400] }).said).toBe('6, between "Hall" and "Total"; B7 counts it')
   for (const place of [{}, { before: 'Total' }])
     expect(() => addRow(SIDE_BY_SIDE, { row: ['Gym', 35], ...place })).toThrow(
       'Data has lists beside each other, which begin in columns A and D.',
