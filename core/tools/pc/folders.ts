@@ -12,6 +12,9 @@ import { textArgument, wholeArgument } from '../arguments.ts'
 import { searchInFile } from './search-in-file.ts'
 
 const DEFAULT_RESULTS = 100
+/** Else a model would tell that no contract speaks of it. */
+const ONLY_TEXT =
+  ' Only text files were searched: to look into a PDF or an Office file, give its path as root.'
 
 export const listDirectoryTool: ToolDefinition = {
   name: 'list_directory',
@@ -76,7 +79,7 @@ export const searchFilesTool: ToolDefinition = {
     const part = exact.found.length || exact.late ? '' : partOfName(name)
     const { found, scanned, late } = part ? await searchFor(part) : exact
     const looked = `${scanned} files scanned${late ? ` (stopped after ${config.searchTime / 1000} s)` : ''}`
-    if (!found.length) return `No matches (${looked}).`
+    if (!found.length) return `No matches (${looked}).${content && ONLY_TEXT}`
     return [`${found.length} match(es)${part && ` for ${part}`}, ${looked}:`, ...found].join('\n')
   },
 }

@@ -266,6 +266,10 @@ test('a search finds where one document speaks of something', async () => {
     `Nothing in ${path} matches. A single word finds more.`,
   )
   expect(await use('search_files', { root: path })).toContain('read it with read_file')
+  // Of a folder only the text files are searched.
+  expect(await use('search_files', { root: join(folder, 'within'), content: 'Dear Ann' })).toMatch(
+    /^No matches.*to look into a PDF or an Office file, give its path as root/,
+  )
   const errors = put('within/errors.log', 'error\n'.repeat(21))
   const found = await use('search_files', { root: errors, content: 'error' })
   expect([found.split('\n')[0], found.split('\n').length]).toEqual([
