@@ -46,49 +46,55 @@ export function paragraphFor(
   // A letter paper has none yet.
   if (place < 0) return
   const isOfOther = ofOtherLists(blocks, place, given, isBefore)
-  const near = [blocks[place], ...blocks.slice(0, place).reverse(), ...blocks.slice(place + 1)].filter(
-    (block) => isParagraph(block) && !isOfOther(block),
+  const [above, below] = [blocks.slice(0, place + 1).reverse(), blocks.slice(place + 1)].map((some) =>
+    some.filter(isParagraph),
   )
-  const text = given.replace(HEADING_MARK, '')
-  const numbering = numberingOf(text)
-  const last = blocks
-    .slice(0, place + (isBefore ? 0 : 1))
-    .findLast((block) => isParagraph(block) && isHeading(block) && numberingIn(block) === numbering)
-  const isStep = isInList || !isNextChapter(text, `${last?.number ?? ''} ${last?.texts[0] ?? ''}`.trim())
-  const isNoHeading = isStep || text.length > LONGEST_HEADING || /[.;,]$/.test(text)
-  const same =
-    text === given
-      ? near.find(
-          (block) => numbering && numberingIn(block) === numbering && !(isNoHeading && isHeading(block)),
-        )
-      : given.startsWith('[')
-        ? (near.find((block) => block.number && numberingIn(block) === numberingMarked(given)) ??
-          near.find((block) => isHeading(block) || block.xml.includes('<w:numPr>')))
-        : (headingAmong(near, isPartMarked(given)) ?? firstHeading(near.find(isText) ?? PLAIN))
-  const isListed = (block: Block) => !isHeading(block) && (LISTED.test(block.xml) || isPoint(block.texts[0]))
-  const alike = same ?? near.find((block) => isPoint(text) && isListed(block))
-  if (alike) return alike
-  const isOther = (block: Block) =>
-    hasHeadingStyle(block) ||
-    (isHeading(block) && !isBoldLine(text)) ||
-    isPoint(block.texts[0]) !== isPoint(textLike(text, block))
-  const [nearest] = near
-  if (!nearest || !isOther(nearest)) return nearest
-  // Below a heading it looks like what stands there; below a new one, or as the first point, like the text around.
-  const [below, above] = [blocks.slice(place + 1), blocks.slice(0, place + 1).reverse()].map((all) =>
-    all.filter(isParagraph),
-  )
-  if (below.length && !isOther(below[0])) return below[0]
-  // On a poster all lines may be bold.
-  return (
-    [...above, ...below].find(isText) ?? (isHeading(nearest) && !hasHeadingStyle(nearest) ? nearest : PLAIN)
-  )
+  const near = [...above, ...below].filter((block) => !isOfOther(block))
+  if (HEADING_MARK.test(given)) return headingFor(given, near)
+  const headings = (isBefore ? above.filter((block) => block !== blocks[place]) : above).filter(isHeading)
+  const alike =
+    clauseFor(given, near, isInList ? undefined : headings) ?? (isPoint(given) && near.find(isListed))
+  return alike || textFor(given, { above, below, nearest: near[0] })
 }
+
+const headingFor = (given: string, near: Block[]): Block | undefined =>
+  given.startsWith('[')
+    ? (near.find((block) => block.number && numberingIn(block) === numberingMarked(given)) ??
+      near.find((block) => isHeading(block) || block.xml.includes('<w:numPr>')))
+    : (headingAmong(near, isPartMarked(given)) ?? firstHeading(near.find(isText) ?? PLAIN))
 
 /** That of "[no. 3] Sources", as whoever reads the document gets it. */
 const numberingMarked = (text: string) => numberingOf(`${/^\[no\. ([^\]]+)\]/.exec(text)?.[1]} `)
 
-const isText = (block: Block) => !isHeading(block) && !LISTED.test(block.xml) && !isPoint(block.texts[0])
+/** One that is numbered alike. Only below `headings` the text may be a heading itself. */
+function clauseFor(text: string, near: Block[], headings?: Block[]): Block | undefined {
+  const numbering = numberingOf(text)
+  if (!numbering) return
+  const last = headings?.find((block) => numberingIn(block) === numbering)
+  const isStep = !headings || !isNextChapter(text, `${last?.number ?? ''} ${last?.texts[0] ?? ''}`.trim())
+  const isNoHeading = isStep || text.length > LONGEST_HEADING || /[.;,]$/.test(text)
+  return near.find((block) => numberingIn(block) === numbering && !(isNoHeading && isHeading(block)))
+}
+
+const isListed = (block: Block) => !isHeading(block) && (LISTED.test(block.xml) || isPoint(block.texts[0]))
+
+/** Below a heading it looks like what stands there; below a new one, or as the first point, like the text around. */
+function textFor(
+  text: string,
+  { above, below, nearest }: { above: Block[]; below: Block[]; nearest?: Block },
+): Block | undefined {
+  const isOther = (block: Block) =>
+    hasHeadingStyle(block) ||
+    (isHeading(block) && !isBoldLine(text)) ||
+    isPoint(block.texts[0]) !== isPoint(textLike(text, block))
+  if (!nearest || !isOther(nearest)) return nearest
+  if (below.length && !isOther(below[0])) return below[0]
+  // On a poster all lines may be bold.
+  const isBold = isHeading(nearest) && !hasHeadingStyle(nearest)
+  return [...above, ...below].find(isText) ?? (isBold ? nearest : PLAIN)
+}
+
+const isText = (block: Block) => !isHeading(block) && !isListed(block)
 
 /** Its letter shows how a text looks there. */
 const PLAIN: Block = { xml: '<w:p><w:r><w:t>a</w:t></w:r></w:p>', texts: [''] }
