@@ -23,17 +23,23 @@ const WITH_HALF = /\b(\d{1,2})(?:[:.](\d{2}))?(?::\d{2})? ?([ap])\.? ?m\b\.?/
 const WITH_MINUTES = /\b(\d{1,2}):(\d{2})(?::\d{2})?\b/
 /** "every day at 8", "at 8 on monday", but not "look at 3 sites". */
 const BARE = new RegExp(
-  `(?<=(?:day|days|daily|tomorrow|month|monthly|today|tonight|${PART_OF_DAY}|mon|tue|wed|thu|fri|sat|sun|\\dst|\\dnd|\\drd|\\dth) )at (\\d{1,2})\\b(?![.:%]\\d)|` +
-    "\\bat (\\d{1,2})(?= ?(?:$|[,.;!?]|o'clock|every\\b|each\\b|on\\b|in the\\b|tomorrow\\b|to\\b))",
+  '\\bat (\\d{1,2})\\b(?![.:%]\\d| ?[ap]\\.? ?m\\b)' +
+    `(?:(?<=(?:day|days|daily|tomorrow|month|monthly|today|tonight|${PART_OF_DAY}|mon|tue|wed|thu|fri|sat|sun|\\dst|\\dnd|\\drd|\\dth) at \\d{1,2})|` +
+    "(?= ?(?:$|[,.;!?]|o'clock|every\\b|each\\b|on\\b|in the\\b|tomorrow\\b|to\\b)))",
 )
 const FORMS = [WITH_HALF, WITH_MINUTES, BARE]
 
+/** "Tomorrow at 8 remind me of the 10am call" is for eight. */
+const firstTime = (text: string): RegExpExecArray | undefined =>
+  FORMS.map((form) => form.exec(text))
+    .filter((match) => match !== null)
+    .sort((a, b) => a.index - b.index)[0]
+
 /** The time that a text names, as `HH:MM`; the text is in lower case. */
 export function writtenTime(text: string): string | undefined {
-  const [, hours, minutes = '0', half] = WITH_HALF.exec(text) ?? WITH_MINUTES.exec(text) ?? []
+  const [, hours = Number.NaN, minutes = '0', half] = firstTime(text) ?? []
   if (half) return clockTime((Number(hours) % 12) + (half === 'p' ? 12 : 0), Number(minutes))
-  const [, afterDay, beforeOthers] = (!hours && BARE.exec(text)) || []
-  const hour = Number(hours ?? afterDay ?? beforeOthers ?? Number.NaN)
+  const hour = Number(hours)
   const isLate = LATE.test(text) && hour < 12 && !(hour < EARLIEST && NIGHT.test(text))
   if (hour <= 24) return clockTime(isLate ? hour + 12 : hour % 24, Number(minutes))
   return WORDS.find(([words]) => words.test(text))?.[1]
@@ -42,8 +48,8 @@ export function writtenTime(text: string): string | undefined {
 /** The time that people mean: nobody thinks of three in the morning when they say "tomorrow at 3". */
 export function spokenTime(text: string): string | undefined {
   const time = writtenTime(text)
-  const isOpen =
-    /(?<![\d:.])[1-5]\b/.test(text) && !/\b(?:morning|night)\b/.test(text) && !WITH_HALF.test(text)
+  const [said = '', , , half] = firstTime(text) ?? []
+  const isOpen = !half && /^(?:at )?[1-5]\b/.test(said) && !/\b(?:morning|night)\b/.test(text)
   const hour = Number(time?.slice(0, 2))
   return time && isOpen && hour > 0 && hour < EARLIEST ? clockTime(hour + 12, Number(time.slice(3))) : time
 }
@@ -77,6 +83,6 @@ export const timesInFigures = (text: string): string =>
     .replace(HOUR_IN_WORDS, (_, name: string) => `at ${NUMBERS.indexOf(name) + 1}`)
 
 export function withoutTime(text: string): string {
-  const form = FORMS.find((form) => form.test(text))
-  return form ? text.replace(form, ' ').replace(/ +/g, ' ') : text
+  const [said] = firstTime(text) ?? []
+  return said ? text.replace(said, ' ').replace(/ +/g, ' ') : text
 }

@@ -60,6 +60,8 @@ test.each([
     ['check the monthly report on Friday at 10', 'Friday at 10:00', once('25T10:00')],
     ['pay on the last day of the month', 'Monthly on the last day at 09:00', monthly(31)],
     ['tomorrow at noon', 'Tomorrow at 12:00', once('22T12:00')],
+    ['tomorrow at 8 remind me of the 10am call', 'Tomorrow at 08:00', once('22T08:00')],
+    ['in 2 days at 03:00', 'In 2 days at 03:00', once('23T03:00')],
     ['Tomorrow evening call Bob', 'Tomorrow at 19:00', once('22T19:00')],
     ['Call Bob tomorrow at 3', 'Tomorrow at 15:00', once('22T15:00')],
     ['Tomorrow 3 things are due', 'Tomorrow at 09:00', once('22T09:00')],
