@@ -51,9 +51,9 @@ export function paragraphFor(
   )
   const near = [...above, ...below].filter((block) => !isOfOther(block))
   if (HEADING_MARK.test(given)) return headingFor(given, near)
-  const headings = (isBefore ? above.filter((block) => block !== blocks[place]) : above).filter(isHeading)
+  const before = isBefore ? above.filter((block) => block !== blocks[place]) : above
   const alike =
-    clauseFor(given, near, isInList ? undefined : headings) ?? (isPoint(given) && near.find(isListed))
+    clauseFor(given, near, isInList ? undefined : before) ?? (isPoint(given) && near.find(isListed))
   return alike || textFor(given, { above, below, nearest: near[0] })
 }
 
@@ -66,12 +66,12 @@ const headingFor = (given: string, near: Block[]): Block | undefined =>
 /** That of "[no. 3] Sources", as whoever reads the document gets it. */
 const numberingMarked = (text: string) => numberingOf(`${/^\[no\. ([^\]]+)\]/.exec(text)?.[1]} `)
 
-/** One that is numbered alike. Only below `headings` the text may be a heading itself. */
-function clauseFor(text: string, near: Block[], headings?: Block[]): Block | undefined {
+/** One that is numbered alike; a heading only where the text may be the next one behind those `above`. */
+function clauseFor(text: string, near: Block[], above?: Block[]): Block | undefined {
   const numbering = numberingOf(text)
   if (!numbering) return
-  const last = headings?.find((block) => numberingIn(block) === numbering)
-  const isStep = !headings || !isNextChapter(text, `${last?.number ?? ''} ${last?.texts[0] ?? ''}`.trim())
+  const last = above?.find((block) => numberingIn(block) === numbering && isHeading(block))
+  const isStep = !above || !isNextChapter(text, `${last?.number ?? ''} ${last?.texts[0] ?? ''}`.trim())
   const isNoHeading = isStep || text.length > LONGEST_HEADING || /[.;,]$/.test(text)
   return near.find((block) => numberingIn(block) === numbering && !(isNoHeading && isHeading(block)))
 }
