@@ -77,8 +77,8 @@ public static class VInput {
 
   // The titles that the name fits equally well; empty unless there are several. Many a program has a hidden double.
   public static string Several(string name) {
-    var titles = new HashSet<string>(Named(name).ConvertAll<string>(Title));
-    return titles.Count > 1 ? Join(new List<string>(titles)) : "";
+    List<string> titles = Named(name).ConvertAll<string>(Title);
+    return titles.Exists(title => title != titles[0]) ? Join(titles) : "";
   }
 
   // The title of the window that came to the front; null when none has the name.

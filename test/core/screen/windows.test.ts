@@ -24,8 +24,15 @@ test('the C# compiles with the language that Windows PowerShell knows', async ()
   ]
   const files = scripts.map((_, index) => join(folder, `${index}.cs`))
   for (const [index, file] of files.entries()) await writeFile(file, scripts[index].match(SOURCE)![1])
-  // Add-Type takes a warning for an error.
-  const options = ['-langversion:5', '-warnaserror', '-target:library', `-out:${folder}/all.dll`]
+  // Add-Type takes a warning for an error, and of the libraries beside the first it surely knows only this one.
+  const options = [
+    '-langversion:5',
+    '-noconfig',
+    '-r:System.dll',
+    '-warnaserror',
+    '-target:library',
+    `-out:${folder}/all.dll`,
+  ]
   execFileSync('mcs', [...options, ...files, 'shell/desktop/capture/Screens.cs'])
 })
 
