@@ -7,7 +7,7 @@ const MAX_MENTIONED = 5
 const MAX_RECENT = 3
 const MAX_FACTS = 5
 /** With older ones that the question is about. */
-const MOST_FACTS = 10
+const MOST_FACTS = 15
 const NO_CONTACT = { phone: '', email: '', website: '' }
 
 /** Whom a model is told about, out of people in the order in which they were last seen. */
@@ -21,7 +21,7 @@ export function selectPeople(people: PersonProfile[], text: string) {
 export function peopleBlock(mentioned: PersonProfile[], recent: PersonProfile[], question: string): string {
   const asked = subjectWords(question)
   const lines = [
-    ...mentioned.map((person) => personLine(person, asked)),
+    ...mentioned.map((person) => personLine(person, asked, MAX_FACTS)),
     ...recent.map((person) => personLine({ ...person, contact: NO_CONTACT }, asked)),
   ].filter(Boolean)
   const isLong = [...mentioned, ...recent].some(({ facts }) => facts.length > 1)
@@ -29,21 +29,25 @@ export function peopleBlock(mentioned: PersonProfile[], recent: PersonProfile[],
   return lines.length ? ['\n\n## People you remember', ...note, ...lines].join('\n') : ''
 }
 
-/** The newest, and of the others those that the question is about: an allergy is known for years. */
-function factsFor({ name, facts }: PersonProfile, asked: Set<string>): string[] {
+/**
+ * The newest, those that the question is about, and the `first` that were told: who asks for a cake does not speak of
+ * an allergy that is known for years.
+ */
+function factsFor({ name, facts }: PersonProfile, asked: Set<string>, first: number): string[] {
   const words = asked.difference(subjectWords(name))
   const told = facts.filter(
-    ({ text }, index) => index >= facts.length - MAX_FACTS || !words.isDisjointFrom(subjectWords(text)),
+    ({ text }, index) =>
+      index < first || index >= facts.length - MAX_FACTS || !words.isDisjointFrom(subjectWords(text)),
   )
   return told.slice(-MOST_FACTS).map(({ text }) => text)
 }
 
 /** Empty where nothing but the name is known. */
-function personLine(person: PersonProfile, asked: Set<string>): string {
+function personLine(person: PersonProfile, asked: Set<string>, firstFacts = 0): string {
   const { phone, email, website } = person.contact
   const standing = standingOf(person).join(', ')
   const contact = factsLine(phone, email, website)
-  const facts = factsFor(person, asked)
+  const facts = factsFor(person, asked, firstFacts)
   const known = [
     person.notes && `notes: ${person.notes}`,
     contact && `contact: ${contact}`,

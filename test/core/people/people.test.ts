@@ -20,7 +20,7 @@ test('a question comes with whom it names and the last three seen, until they ar
     organization: 'Acme',
     notes: 'Call\nlate',
     contact: { phone: '123', email: 'al@acme.example' },
-    facts: ['Allergic to nuts', 'a', 'b', 'B', 'c', 'd', 'e', 'f'],
+    facts: ['Allergic to nuts', ...'abBcdefg', 'Has a boat', ...'hijkl'],
     lastSeenAt: 1,
   })
   for (const [index, name] of ['Bo', 'Cy', 'Di', 'Ed'].entries()) {
@@ -31,14 +31,12 @@ test('a question comes with whom it names and the last three seen, until they ar
   expect(told(await nextRequest(bench, 'That also'))).toEqual(['- Ed (Friend)', '- Cy (Friend)'])
   await bench.patch('/api/people/Ed', { phone: '555' })
   expect(told(await nextRequest(bench, 'Write to AL'))).toEqual([
-    '- Al (Brother, Acme) — notes: Call late — contact: 123 · al@acme.example — facts: b; c; d; e; f',
+    '- Al (Brother, Acme) — notes: Call late — contact: 123 · al@acme.example — facts: Allergic to nuts; a; b; c; d; h; i; j; k; l',
     '- Ed (Friend)',
     '- Cy (Friend)',
   ])
-  // An old fact goes along when the question is about it.
-  expect(told(await nextRequest(bench, 'Can Al eat a nut cake?'))[0]).toContain(
-    'facts: Allergic to nuts; b; c',
-  )
+  // One from the middle goes along when the question is about it.
+  expect(told(await nextRequest(bench, 'Can Al sail a boat?'))[0]).toContain('c; d; Has a boat; h; i')
   const { people } = await bench.get('/api/people')
   expect(people).toMatchObject([{ name: 'Al' }, ...[5, 4, 3, 2].map((lastSeenAt) => ({ lastSeenAt }))])
 
