@@ -64,11 +64,12 @@ export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<strin
 }
 
 /** Whether the row above names the columns or the entries that follow: the new one belongs to these, and looks like them. */
-function isBelowHeading({ rows }: SheetRows, at: number, { given, offset, columns }: NewEntry): boolean {
-  const names = namesIn(rows[at - 1])
-  const isHeader = names > 1 && at - 1 === headerRow(rows)
-  const isGroup = names === 1 && columns.length > 1
-  return rows[at]?.some(isFilled) ? (isHeader || isGroup) && isAlike(rows[at], given, offset) : isHeader
+function isBelowHeading({ rows }: SheetRows, at: number, { given, offset }: NewEntry): boolean {
+  const [above, below] = [rows[at - 1], rows[at]]
+  const isHeader = namesIn(above) > 1 && at - 1 === headerRow(rows)
+  if (!below?.some(isFilled)) return isHeader
+  const isHeading = isHeader || (namesIn(above) > 0 && !isAlike(above, given, offset))
+  return isHeading && isAlike(below, given, offset)
 }
 
 /** How many texts a row has that has nothing else. */

@@ -137,6 +137,17 @@ test.each([
     'Sun|50|0|=B2-C2',
   ],
   [
+    'above the only entry below a heading of two rows, with its formula',
+    [
+      ['', '2026', '2027'],
+      ['Item', 'Plan', 'Twice'],
+      ['Rent', 5, '=B3*2'],
+    ],
+    { row: ['Gym', 1], after: 'Item' },
+    '3, between "Item" and "Rent"',
+    'Gym|1|=B3*2',
+  ],
+  [
     'in front of a balance, which goes on from it',
     ACCOUNT,
     { row: ['Sun', 50, 0], before: 'Mon' },
