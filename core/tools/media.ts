@@ -1,5 +1,6 @@
 import {
   ASPECTS,
+  aspectIn,
   ENGINES,
   keyIn,
   kindOf,
@@ -80,7 +81,7 @@ const makeMedia: ToolDefinition = {
       style: style ?? LOOKS.find(([words]) => words.test(wanted))?.[1] ?? chosen.style,
       engine: args.engine || chosen.engine,
       seconds: args.seconds || chosen.seconds,
-      aspect: args.aspect || shape.aspect || usualAspect(kind),
+      aspect: aspectIn(args.aspect) || shape.aspect || usualAspect(kind),
       longEdge: args.long_edge || shape.longEdge || USUAL_EDGE[kind],
     })
     const length = kind === 'video' ? `, ${made.seconds} seconds` : ''

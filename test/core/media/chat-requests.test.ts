@@ -37,7 +37,7 @@ test('the tool answers at once; the video comes as a message of its own, which t
 
 test('a look in words of its own is made as the nearest, and the answer tells which', async () => {
   const { bench, pc, chat, chatId } = await studio()
-  await bench.put('/api/settings', { mediaDefaults: { style: 'animated' } })
+  await bench.put('/api/settings', { mediaDefaults: { kind: 'photo', style: 'animated', aspect: 'square' } })
   const looks = [
     ['cartoon', 'Animated', 'animated'],
     ['Photorealistic', 'Photoreal', 'photoreal'],
@@ -49,7 +49,7 @@ test('a look in words of its own is made as the nearest, and the answer tells wh
   for (const [i, [style, name, ordered]] of looks.entries()) {
     const call = {
       name: 'make_media',
-      args: { kind: 'photo', description: 'a harbour', style, aspect: '1:1' },
+      args: { kind: 'photo', description: 'a harbour', style, aspect: i % 2 ? '1:1' : 'auto' },
     }
     bench.model.answer = ({ body }) =>
       !body.tools ? PROMPT : body.messages.at(-1).role === 'tool' ? 'On its way.' : { tools: [call] }
