@@ -208,9 +208,12 @@ function belowEntries(sheet: SheetRows, newEntry: NewEntry) {
   const { given, offset, columns } = newEntry
   const last = rows.findLastIndex((cells) => cells?.some(isFilled))
   const isEntry = (row: number) => isAlike(rows[row], given, offset) && !isSum(rows, row)
-  // Below a list may stand a note, which is a single text like a name.
-  const full = rows.findLastIndex((cells, row) => isEntry(row) && cells.filter(isFilled).length > 1)
-  const entry = full < 0 ? rows.findLastIndex((_, row) => isEntry(row)) : full
+  // Below a list may stand a note, which is a single text like a name, and has no entry above it.
+  const isFull = (row: number) => rows[row].filter(isFilled).length > 1
+  const found = [isFull, (row: number) => isEntry(row - 1), isEntry].map((isLikely) =>
+    rows.findLastIndex((_, row) => isEntry(row) && isLikely(row)),
+  )
+  const entry = found.find((row) => row >= 0) ?? -1
   const above = entry < 0 ? rows.findLastIndex((cells) => isHeaderOf(cells, columns)) : entry
   const entries = entriesOf(sheet)
   if (columns.length) checkColumns(sheet, entries, newEntry)

@@ -297,6 +297,13 @@ test.each([
     'Dora',
   ],
   [
+    'above a note, where all entries are single texts',
+    [['To buy'], ['Milk'], ['Bread'], [], ['Tom goes on Friday']],
+    { row: ['Eggs'] },
+    '4, below "Bread"',
+    'Eggs',
+  ],
+  [
     'above the total, also with a name alone',
     [
       ['Name', 'Persons'],
