@@ -19,8 +19,8 @@ const MOST_AHEAD = 5
 export function textLike(text: string, like: Block): string {
   const numbering = numberingOf(text)
   const [own, counted] = [text, like.number].map(numberAt)
-  // "1. Bundesliga" behind point 3 is a name.
-  if (own < counted || own > counted + MOST_AHEAD) return text
+  // "§ 1 of the house rules" behind § 2 is a name. In a list, models begin to count again.
+  if ((own < counted && hasHeadingStyle(like)) || own > counted + MOST_AHEAD) return text
   // "30 days" begins with no number of a clause, but "3 Sources" with that of a chapter.
   const isNumber = /\D/.test(numbering) || (hasHeadingStyle(like) && /^\d+ \p{Lu}/u.test(text))
   if (like.number && isNumber && numbering === numberingIn(like)) return withoutNumbering(text)
@@ -33,8 +33,7 @@ export function textInPlace(text: string, old: Block): string {
   const [words] = old.texts
   const own = HEADING_MARK.test(words) ? text : text.replace(HEADING_MARK, '')
   if (LIST_MARK.test(words) || (!old.number && !LISTED.test(old.xml))) return own
-  const isNumber = !old.number || numberAt(own) === numberAt(old.number)
-  return isNumber ? textLike(own, old) : own.replace(BULLET, '')
+  return textLike(own, old)
 }
 
 /** As a person reads it. */

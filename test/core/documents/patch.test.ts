@@ -783,12 +783,14 @@ test('where Word draws the marks of a list, new words bring none, and "3. May" i
     { op: 'add_paragraph', text: '3. May: Feast', after: 'Start' },
     { op: 'add_paragraph', text: '3. Eat', after: 'Cook' },
     { op: 'add_paragraph', text: '4. June: Rest', after: 'Eat' },
+    // Models begin to count again.
+    { op: 'add_paragraph', text: '1. Wash up', after: 'June: Rest' },
   )
   expect(part('word/document.xml')).toBe(
     plan(
       'Plan',
       ['1. May: Start', '3. May: Feast', 'Party'],
-      ['Peel', '5. May: Cook', 'Eat', '4. June: Rest'],
+      ['Peel', '5. May: Cook', 'Eat', '4. June: Rest', 'Wash up'],
     ),
   )
 })
