@@ -49,10 +49,12 @@ export function addParagraph(doc: WordText, op: Op) {
   const inCell = isText && addInCell(doc, paragraphs, place, at)
   if (inCell) return inCell
   const isAfter = !!entry || isWish(op.after)
-  const isInList = paragraphs.length > 1 && paragraphs.every((own) => isPoint(own))
+  const points = paragraphs.filter(isPoint)
+  const isInList = points.length > 1 && points.length === paragraphs.length
   for (const [i, own] of paragraphs.entries()) {
     const model = i === 0 && like !== undefined ? owners[like] : undefined
-    putParagraph(doc, own, at + i, { isAfter: i > 0 || isAfter, isInList, model })
+    const isNoPoint = points.length > 0 && !isPoint(own)
+    putParagraph(doc, own, at + i, { isAfter: i > 0 || isAfter, isInList, isNoPoint, model })
   }
   // Tables come last: a text below one would else look like its cells.
   let next = at
@@ -89,14 +91,14 @@ function putParagraph(
   { xml, body, blocks }: WordText,
   given: string,
   at: number,
-  { isAfter, isInList, model }: { isAfter: boolean; isInList: boolean; model?: Block },
+  { isAfter, model, ...kind }: { isAfter: boolean; isInList: boolean; isNoPoint: boolean; model?: Block },
 ): void {
   const words = asText(asInFile(given))
   const text = HEADING_MARK.test(words) ? withoutBoldMarks(words.replace(HEADING_MARK, '')) : words
   const count = blocks.reduce((sum, { texts }) => sum + texts.length, 0)
   if (at < count || isAfter) {
     const { place, own } = blockAt(blocks, isAfter ? at - 1 : at)
-    const like = model ?? paragraphFor(blocks, place, given, { isBefore: !isAfter, isInList })
+    const like = model ?? paragraphFor(blocks, place, given, { isBefore: !isAfter, ...kind })
     const line = withNewLine(blocks[place], own, like ? textLike(text, like) : text, {
       isBefore: !isAfter,
       like: like?.xml,
@@ -109,7 +111,7 @@ function putParagraph(
   } else {
     const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
     const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')
-    const like = model ?? paragraphFor(blocks, lastText, given, { isInList })
+    const like = model ?? paragraphFor(blocks, lastText, given, kind)
     const paragraph = like
       ? paragraphLike(like.xml, elementOf(like.xml)!, textLike(text, like))
       : paragraphLike(xml, body, text)

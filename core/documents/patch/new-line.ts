@@ -27,7 +27,18 @@ const OWN_LINE = /^(?:[-*•] |\|)|\t/
 export function paragraphsIn(text: string): string[] {
   const [first] = text.split('\n', 1)
   const areOwn = HEADING_MARK.test(first) || OWN_LINE.test(first) || numberingOf(first) !== ''
-  return text.split(areOwn ? /\s*\n\s*/ : /\s*\n\s*\n\s*/)
+  return areOwn ? text.split(/\s*\n\s*/) : text.split(/\s*\n\s*\n\s*/).flatMap(pointsApart)
+}
+
+/** "Please bring:" above several points. One may be a dash. */
+function pointsApart(text: string): string[] {
+  const lines = text.split(/\s*\n\s*/)
+  if (lines.filter(isPoint).length < 2) return [text]
+  const parts: string[] = []
+  for (const [i, line] of lines.entries())
+    if (i && !isPoint(line) && !isPoint(lines[i - 1])) parts[parts.length - 1] += `\n${line}`
+    else parts.push(line)
+  return parts
 }
 
 export const isParagraph = ({ xml, texts }: Block): boolean =>
@@ -35,13 +46,13 @@ export const isParagraph = ({ xml, texts }: Block): boolean =>
 
 /**
  * The paragraph whose look a new one takes: clauses look like clauses, and a text below a heading is none. `given` is
- * the text as a model wrote it, and `isInList` tells that it came with others of its kind.
+ * the text as a model wrote it, `isInList` tells that it came with others of its kind, and `isNoPoint` with points.
  */
 export function paragraphFor(
   blocks: Block[],
   place: number,
   given: string,
-  { isBefore = false, isInList = false } = {},
+  { isBefore = false, isInList = false, isNoPoint = false } = {},
 ): Block | undefined {
   // A letter paper has none yet.
   if (place < 0) return
@@ -54,7 +65,7 @@ export function paragraphFor(
   const before = isBefore ? above.filter((block) => block !== blocks[place]) : above
   const alike =
     clauseFor(given, near, isInList ? undefined : before) ?? (isPoint(given) && near.find(isListed))
-  return alike || textFor(given, { above, below, nearest: near[0] })
+  return alike || textFor(given, { above, below, nearest: near[0], isNoPoint })
 }
 
 const headingFor = (given: string, near: Block[]): Block | undefined =>
@@ -81,11 +92,17 @@ const isListed = (block: Block) => !isHeading(block) && (LISTED.test(block.xml) 
 /** Below a heading it looks like what stands there; below a new one, or as the first point, like the text around. */
 function textFor(
   text: string,
-  { above, below, nearest }: { above: Block[]; below: Block[]; nearest?: Block },
+  {
+    above,
+    below,
+    nearest,
+    isNoPoint,
+  }: { above: Block[]; below: Block[]; nearest?: Block; isNoPoint: boolean },
 ): Block | undefined {
   const isOther = (block: Block) =>
     hasHeadingStyle(block) ||
     (isHeading(block) && !isBoldLine(text)) ||
+    (isNoPoint && isListed(block)) ||
     isPoint(block.texts[0]) !== isPoint(textLike(text, block))
   if (!nearest || !isOther(nearest)) return nearest
   if (below.length && !isOther(below[0])) return below[0]

@@ -809,6 +809,24 @@ test('a point at the end looks like the other points, also below a text', () => 
   expect(end.part('word/document.xml')).toContain(`</w:p><w:p>${run('See you there.')}</w:p>`)
 })
 
+test('a text that comes with points is none of them, and each point has a line of its own', () => {
+  const point = (words: string) => `<w:p><w:pPr><w:pStyle w:val="ListBullet"/></w:pPr>${run(words)}</w:p>`
+  const body = (words: string) => `<w:p>${run(words)}</w:p>`
+  const trip = (...more: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${[body('We go.'), point('Tent'), ...more].join('')}</w:body></w:document>`
+  for (const gap of ['\n', '\n\n']) {
+    const text = ['For the car:', '- Map\n- Water', 'See you.\nAnn'].join(gap)
+    const { part } = edit(zip({ 'word/document.xml': trip() }), 'docx', {
+      op: 'add_paragraph',
+      text,
+      after: 'Tent',
+    })
+    const [intro, end, name] = ['For the car:', 'See you.', 'Ann'].map(body)
+    const signed = end.replace('</w:t></w:r></w:p>', '</w:t><w:br/>') + name.replace(/^<w:p><w:r>/, '')
+    expect(part('word/document.xml')).toBe(trip(intro, point('Map'), point('Water'), signed))
+  }
+})
+
 test('points with a mark of their own stay a list, as in the files that are written here', () => {
   const point = (words: string, mark = '-') =>
     `<w:p><w:pPr><w:pStyle w:val="List"/></w:pPr><w:r><w:t xml:space="preserve">${mark}</w:t><w:tab/><w:t xml:space="preserve">${words}</w:t></w:r></w:p>`
