@@ -6,18 +6,22 @@ const NUMBER = /^(?:#{1,6} +|\*\*)?(\D{0,12}?|\d+\.)(\d+)(?:([.):])(?!\d)|(?<=\D
 
 export const numberAtStart = (text: string): string | undefined => NUMBER.exec(text)?.[0]
 
+/** "3 Results": among other texts than headings it may be a count. */
+const BARE = /^(?:#{1,6} +)?(\d+) (?=\p{Lu})/u
+
 /**
  * Finds the one text whose number is so many steps from that of another: "4. Water the plants." follows "3. Sort the
  * rubbish.", and "3. May" a day of that month. `counted` is what Word counts for each text.
  */
-export function numberedPlaces(texts: string[], counted: string[]) {
+export function numberedPlaces(texts: string[], counted: string[], isHeading: (index: number) => boolean) {
   const numberOf = (line: string, step = 0) => {
-    const [, sign, number, end = ' '] = NUMBER.exec(line) ?? []
+    const [, sign, number, end = ' '] = NUMBER.exec(line) ?? ['', '', BARE.exec(line)?.[1]]
     return number && sign + (Number(number) + step) + end + monthOf(line)
   }
-  const numbers = texts.map((text, index) =>
-    [`${counted[index] ?? ''} ${text}`.trimStart(), ...text.split('\n')].map((line) => numberOf(line)),
-  )
+  const numbers = texts.map((text, index) => {
+    const lines = [`${counted[index] ?? ''} ${text}`.trimStart(), ...text.split('\n')]
+    return lines.map((line) => (BARE.test(line) && !isHeading(index) ? undefined : numberOf(line)))
+  })
   return (text: string, step: number): number | undefined => {
     const wanted = numberOf(text, step)
     const found = wanted ? [...numbers.keys()].filter((index) => numbers[index].includes(wanted)) : []

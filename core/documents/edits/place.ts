@@ -61,7 +61,8 @@ export function placedParagraph<R extends Row>(
     text,
   )
   if (entry) return { at: entry.index + 1, text, entry }
-  const outline = { texts, numbers, levelOf, placeOf: numberedPlaces(texts, numbers) }
+  const placeOf = numberedPlaces(texts, numbers, (index) => levelOf(index) > 0)
+  const outline = { texts, numbers, levelOf, placeOf }
   const before = outline.placeOf(text, -1)
   const at = before === undefined || !isInside(before) ? named : before + 1
   if (at === undefined) {

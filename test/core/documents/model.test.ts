@@ -264,6 +264,14 @@ test('a chapter that is numbered like the others is one of them, also where part
   expect(add('## 2 Dangers\nMites.')).toEqual(['1 Life', '2 Dangers', '2 Sources'])
   expect(add('## 1.2 Summer\nThey fly.')).toEqual(['1 Life', '2 Sources'])
   expect(add('5 people came')).toEqual(['1 Life', '2 Sources'])
+  const thesis = validateSpec(
+    'docx',
+    { sections: [...sections, { heading: 'Index', paragraphs: ['Ant'] }] },
+    'Bees',
+  )
+  const place = (text: string) => applyOps(thesis, [{ op: 'add_paragraph', text }]).diff
+  expect(place('3 Prices\nThey rise.')).toContain('between "Smith" and "Index"')
+  expect(place('3 people came')).toContain('at the end')
 })
 
 test('a new chapter stands behind all parts of the one before it, and a new part among them', () => {
