@@ -234,7 +234,8 @@ async function studioId(args: ToolArgs, ctx: ToolContext): Promise<unknown> {
   const { id, file, path } = await namedBy(args, ctx)
   if (!file && !path) return id
   const document = await (file ? takeOver(file, ctx) : ctx.app.documents.openFile(path!, ctx.signal))
-  if (!document) throw new Error(`"${file?.name ?? path}" is no Word, Excel or PowerPoint file.`)
+  const next = file ? '' : ' For a text, such as a CSV file, take edit_file.'
+  if (!document) throw new Error(`"${file?.name ?? path}" is no Word, Excel or PowerPoint file.${next}`)
   return document.id
 }
 

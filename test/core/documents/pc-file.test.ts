@@ -92,6 +92,9 @@ test('a new document is saved where it was asked for, and takes no file away', a
   const ops = [{ op: 'add_paragraph', text: 'A lamp' }]
   expect(await call(bench, 'edit_document', { document_id: path, ops })).toContain('Now v2.')
   expect(textOf(path)).toEqual(['Bring', 'A tent', 'A lamp'])
+  const table = join(bench.dir, 'costs.csv')
+  writeFileSync(table, 'Item,Cost')
+  expect(await call(bench, 'edit_document', { path: table, ops })).toContain('CSV file, take edit_file')
   expect(await make(bench.dir, 'pdf')).toContain('For a PDF make the docx with a path')
 })
 
