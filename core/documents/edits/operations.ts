@@ -82,7 +82,7 @@ export function runOps<Target>(
     if (name === 'remove_slide') removed.push(Number(given.index ?? given.slide ?? 0))
     checkMoved(name, op, moved)
     const sheet = op.sheet ?? op.sheetName
-    const anchor = op.after ? JSON.stringify([name, sheet, op.after]) : ''
+    const anchor = asText(op.after) ? JSON.stringify([name, sheet, op.after]) : ''
     // A heading and its text, both "after" the same words, stand in the order in which they were given.
     const after = anchor && anchor === before?.anchor ? before.last : op.after
     const told = operations[name](target, { ...op, after })

@@ -297,6 +297,7 @@ test('a new chapter stands behind all parts of the one before it, and a new part
     ['### Summer\nThey work.', [fly, '### Summer\nThey work.', ...winter]],
     // Alone it is for the text that stands there.
     ['### Summer', ['### Summer', fly, ...winter]],
+    ['1.2 Summer\nThey work.', [fly, ...winter, '### 1.2 Summer\nThey work.']],
   ])
     expect(added({ text, after: '1. Life' })[0].paragraphs).toEqual(paragraphs)
 })
@@ -313,6 +314,7 @@ test('slides keep their numbers until all edits are made', () => {
   expect(left(remove(0), { op: 'add_slide', title: 'New', after: 0 })).toEqual(['New', 'B', 'C', 'D'])
   const add = (after: number) => ({ op: 'add_slide', title: 'New', after })
   expect(() => left(add(0), add(2))).toThrow('Do it in a call of its own.')
+  expect(left(add(0), { ...add(0), title: 'Next' })).toEqual(['A', 'New', 'Next', 'B', 'C', 'D'])
 })
 
 test('a new chapter behind a list is no point of it', () => {
