@@ -24,9 +24,20 @@ export const numberingOf = (text: string): string =>
     ? 'day'
     : (NUMBERING.exec(text)?.[0] ?? '').replace(/\d+[a-z]?/gi, '1').replace(/^\(?[a-z]\)/i, 'a)')
 
+/** More than any chapter has parts. */
+const PARTS = 1000
+
+/** By which clauses follow each other: "2.10" is more than "2.9", and "3a" than "3". */
 const numberIn = (text: string) => {
-  const [, number, letter = ''] = /(\d+)([a-z]?)\D*$/i.exec(NUMBERING.exec(text)?.[0] ?? '') ?? []
-  return Number(number ?? Number.NaN) + (letter ? 0.5 : 0)
+  const [, number, letter = ''] = /(\d[\d.]*)([a-z]?)\D*$/i.exec(NUMBERING.exec(text)?.[0] ?? '') ?? []
+  const parts = number?.split('.').filter(Boolean) ?? [Number.NaN]
+  return parts.reduce((sum: number, part) => sum * PARTS + Number(part), 0) + (letter ? 0.5 : 0)
+}
+
+/** "3.1 Numbers" below "3 Results". */
+export function isPartNumbered(text: string, heading: string): boolean {
+  const [chapter] = /^[\d.]*\d(?=\.?\s)/.exec(heading) ?? []
+  return !!chapter && text.startsWith(`${chapter}.`) && /^\d/.test(text.slice(chapter.length + 1))
 }
 
 /**
@@ -68,7 +79,7 @@ export function asChapter(text: string, heading: string, below: string): string 
   const mark = PART_OF_CHAPTER.exec(heading)?.[0] ?? ''
   const plain = heading.slice(isBold ? 2 : mark.length)
   const isChapter = numbering
-    ? numbering === numberingOf(plain) && isNextChapter(text, plain)
+    ? isPartNumbered(text, plain) || (numbering === numberingOf(plain) && isNextChapter(text, plain))
     : isTitled(text.split(/\s*\n\s*/)) && !isEntry(below.split('\n'))
   if (!isChapter) return
   if (isBold) return text.replace(/^[^*\n]+/, '**$&**')

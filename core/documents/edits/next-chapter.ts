@@ -1,5 +1,5 @@
 /** Where a chapter goes that is to follow the heading of another: behind the text of that. */
-import { asChapter, isPartMarked, isShortLine, numberingOf } from './headings.ts'
+import { asChapter, isPartMarked, isPartNumbered, isShortLine, numberingOf } from './headings.ts'
 import type { numberedPlaces } from './numbered-texts.ts'
 
 /** A heading of a lower level parts a chapter. */
@@ -34,15 +34,18 @@ export function asNextChapter(given: string, at: number, outline: Outline) {
   // "4. Press the button." is a step.
   const isClause = clause.hasText && isShortLine(given.split('\n', 1)[0])
   const text = (isClause || level) && asChapter(given, heading, texts[at] ?? '')
-  const isPart = isPartMarked(given) && level <= CHAPTER
+  const isPart = (isPartMarked(given) || isPartNumbered(given, heading)) && level <= CHAPTER
+  // "2.3 Tools" follows the part 2.2.
+  const from = isPart ? Math.max(at, (outline.placeOf(given, -1) ?? 0) + 1) : at
   // "### Overview" alone is for the text that stands there.
-  if (!text || (isPart && !given.includes('\n'))) return
+  if (!text || (isPart && from === at && !given.includes('\n'))) return
   const levels = levelsOf(outline)
   const isAboveAll = !numberingOf(heading) && isTitle(levels, at - 1)
   const endsText = (other: number) => other > 0 && (!level || isPart || isAboveAll || other <= level)
-  const end = levels.findIndex((other, index) => index >= at && (endsText(other) || index === clause.next))
+  const end = levels.findIndex((other, index) => index >= from && (endsText(other) || index === clause.next))
   const like = isAboveAll ? lastChapter(levels) : level && !isPart ? at - 1 : undefined
-  return { at: end < 0 ? texts.length : end, text, like }
+  const own = isPart && level && !isPartMarked(text) ? `### ${text}` : text
+  return { at: end < 0 ? texts.length : end, text: own, like }
 }
 
 /** Clauses that are numbered by hand may look like their texts: then these lie between one number and the next. */

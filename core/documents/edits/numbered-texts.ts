@@ -4,7 +4,9 @@ import { monthOf } from './headings.ts'
 /** "4. ", "§ 4 " or "Step 4: ", but not "4 eggs". A heading may be marked as such. */
 const NUMBER = /^(?:#{1,6} +|\*\*)?(\D{0,12}?|\d+\.)(\d+)(?:([.):])(?!\d)|(?<=\D\d+) )/
 
-export const numberAtStart = (text: string): string | undefined => NUMBER.exec(text)?.[0]
+/** As it is written, without the marks of a heading. */
+export const numberAtStart = (text: string): string | undefined =>
+  NUMBER.exec(text)?.slice(1).join('') || undefined
 
 /** "3 Results": among other texts than headings it may be a count. */
 const BARE = /^(?:#{1,6} +)?(\d+) (?=\p{Lu})/u

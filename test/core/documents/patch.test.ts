@@ -515,6 +515,10 @@ test('a new chapter stands behind all parts of the one before it, and does not l
   for (const name of ['3 Sources', 'Sources'])
     expect(add({ text: `## ${name}\nSmith.` })).toBe(bees(life, food, chapter(name)))
   expect(add({ text: '3 Sources' }, { text: 'Smith.' })).toBe(bees(life, food, chapter('3 Sources')))
+  const books = { text: '3.1 Books\nTwo.', after: 'Smith.' }
+  expect(add({ text: '3 Sources' }, { text: 'Smith.' }, books)).toBe(
+    bees(life, food, chapter('3 Sources'), [heading(2, '3.1 Books'), text('Two.')]),
+  )
   expect(add({ text: '## Sources\nSmith.', after: '1 Life' })).toBe(bees(life, chapter('Sources'), food))
 })
 
