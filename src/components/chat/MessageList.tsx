@@ -107,9 +107,9 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
   )
 }
 
-const ACTION = '.chat-message-actions .icon-button'
+const ACTION = '.chat-message-actions .icon-button, .chat-answer > header > .button'
 
-/** Whoever copies or saves a message with the mouse types on where they were: the button takes no focus. */
+/** Whoever copies, saves or checks a message with the mouse types on where they were: the button takes no focus. */
 function typeOn(event: MouseEvent): void {
   if ((event.target as Element).closest(ACTION)) event.preventDefault()
 }

@@ -3,7 +3,7 @@ import { never } from '../../../core/research/script.ts'
 import { answered, DEADLINE, SENTENCES, TOO_LATE, verifyBench } from '../../../core/verification/script.ts'
 import { lastUserText } from '../../../fakes/model-server.ts'
 import { obstacles } from '../../inspect.ts'
-import { gone, named, openChat, openWindow, press, pressText, say, see } from '../../window.ts'
+import { draftIn, gone, named, openChat, openWindow, press, pressText, say, see } from '../../window.ts'
 
 test('an answer is checked, stopped and checked again, and only what is contradicted goes back', async () => {
   const { bench, url, play, asked } = await verifyBench()
@@ -13,6 +13,8 @@ test('an answer is checked, stopped and checked again, and only what is contradi
   await pressText(page, 'Check this answer')
   await see(page, 'Checking claim 1 of 5…')
   await page.waitForSelector('.verification-check:disabled::-p-text(Checking…)')
+  await page.keyboard.type('Meanwhile')
+  expect(await draftIn(page)).toBe('Meanwhile')
   await press(page, 'Stop verification')
   await see(page, 'Verification stopped.')
   await gone(page, '.verification .spinner')
