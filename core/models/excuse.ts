@@ -2,7 +2,10 @@
 const LONGEST = 600
 
 const SORRY =
-  /sorry|apolog|afraid|unfortunately|\bAI\b|leid|entschuldig|désolé|malheureus|siento|lamento|dispiace|purtroppo|desculp|infelizmente|抱歉|对不起|申し訳|죄송/i
+  /sorry|apolog|afraid|unfortunately|leid|entschuldig|désolé|malheureus|siento|lamento|dispiace|purtroppo|desculp|infelizmente|抱歉|对不起|申し訳|죄송/i
+/** So nobody but a model speaks of itself. */
+const AS_AN_AI =
+  /\bas an? (?:AI|chatbot|(?:AI )?language model|AI assistant),? I\b|\bals KI\b|en tant qu['’]IA\b|\bcom[oe] (?:una )?IA\b/i
 /** What is not sorry may stand before the refusal in so few words, as in "Dabei kann ich". A name is no part of one. */
 const FEW_WORDS = /^(?:[^\s,]+\s){0,3}[^\s,]*$/
 /** From here on the words are somebody else's, or a value in JSON. */
@@ -70,7 +73,10 @@ const LANGUAGES: Refusing[] = [
 export function isExcuse(reply: string): boolean {
   const text = reply.replace(/^[\s*_]+/, '')
   const [first = '', second = ''] = text.split(/(?<=[.!?。])\s*|\n+/)
-  return text.length <= LONGEST && (refuses(first) || (SORRY.test(first) && refuses(second)))
+  return (
+    text.length <= LONGEST &&
+    (refuses(first) || (SORRY.test(first) && (AS_AN_AI.test(first) || refuses(second))))
+  )
 }
 
 const refuses = (sentence: string) =>
@@ -79,6 +85,7 @@ const refuses = (sentence: string) =>
     if (!said) return false
     const before = sentence.slice(0, said.index)
     const behind = sentence.slice(said.index + said[0].length)
-    const isAtOnce = !QUOTE.test(before) && (FEW_WORDS.test(before) || SORRY.test(before))
+    const isAtOnce =
+      !QUOTE.test(before) && (FEW_WORDS.test(before) || SORRY.test(before) || AS_AN_AI.test(sentence))
     return isAtOnce && whatModelsDo.test(behind) && !certain?.test(behind)
   })
