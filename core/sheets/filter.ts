@@ -48,6 +48,8 @@ export function filterRows({ columns, rows }: SheetTable, where: unknown[], sear
       notes.add(`${plain(col)} holds percentages, so ${wanted} was taken as ${wanted}%.`)
     const flaw = flawOf(columns[index], operator, wanted)
     if (flaw) notes.add(`The condition on ${plain(col)} ${flaw} and could not be applied.`)
+    const alike = !flaw && operator === 'eq' && typeof wanted === 'string' && otherCase(rows, index, wanted)
+    if (alike) notes.add(`No ${plain(col)} is "${wanted}", but "${alike}" is there: ask for that.`)
     const holds = !flaw && cellTest(columns[index], operator, wanted)
     if (holds) tests.push((row) => holds(cellAt(row, index)))
   }
@@ -56,6 +58,16 @@ export function filterRows({ columns, rows }: SheetTable, where: unknown[], sear
     tests.push((row) => row.some(holds))
   }
   return { rows: rows.filter((row) => tests.every((holds) => holds(row))), notes: [...notes] }
+}
+
+/** Where no cell is the wanted text: one that differs in its capitals alone. People write "edeka" of "Edeka". */
+function otherCase(rows: TableRow[], index: number, wanted: string): string | undefined {
+  const text = wanted.toLowerCase()
+  const alike = rows.flatMap((row) => {
+    const cell = cellAt(row, index)
+    return typeof cell === 'string' && cell.toLowerCase() === text ? cell : []
+  })
+  return alike.includes(wanted) ? undefined : alike[0]
 }
 
 /** Models also send lists and records where one value belongs. */

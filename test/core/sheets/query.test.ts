@@ -54,6 +54,15 @@ test.each([
   ])
 })
 
+test('an empty finding tells of the same word in other letters', () => {
+  const among = (value: string) => ask({ where: [{ col: 'city', op: 'eq', value }] })
+  expect(among('rome')).toMatchObject({
+    fromRows: 0,
+    notes: ['No city is "rome", but "Rome" is there: ask for that.'],
+  })
+  for (const city of ['paris', 'Oslo']) expect(among(city).notes).toEqual([])
+})
+
 test('a condition takes a single value, as a list too', () => {
   const among = (value: unknown, op = 'eq') => ask({ where: [{ col: 'city', op, value }] })
   expect(among(['Rome'])).toMatchObject({ fromRows: 1, notes: [] })
