@@ -1,7 +1,7 @@
 import { LampDesk, Link, Monitor } from 'lucide-react'
 import { memo, useCallback, useState } from 'react'
 import { isCard } from '../../../common/chats/cards.ts'
-import { type MessagePart, modelOf } from '../../../common/chats/messages.ts'
+import { modelOf } from '../../../common/chats/messages.ts'
 import type { ProviderName } from '../../../common/models/models.ts'
 import { countNoun } from '../../../common/text.ts'
 import { type AnswerProps, answerMarks, answerNotes } from '../../slots/messages.ts'
@@ -13,7 +13,7 @@ import { Entries } from '../widgets/Entries.tsx'
 import { modelLabel } from '../widgets/format.ts'
 import { AnswerEnd } from './AnswerEnd.tsx'
 import { AnswerFooter } from './AnswerFooter.tsx'
-import { LateStart } from './LateStart.tsx'
+import { LateStart, lastWritten } from './LateStart.tsx'
 import { MessageParts } from './MessageParts.tsx'
 import { Pause } from './Pause.tsx'
 
@@ -43,7 +43,7 @@ export const AssistantMessage = memo(function AssistantMessage(props: AnswerProp
         highlights={bookmark?.highlights}
       />
       {isLive && (
-        <Pause retry={message.retry} hasBegun={parts.some(isSeen)}>
+        <Pause retry={message.retry} hasBegun={!!lastWritten(message)}>
           <LateStart message={message} chatId={chatId} />
         </Pause>
       )}
@@ -72,9 +72,6 @@ export const AssistantMessage = memo(function AssistantMessage(props: AnswerProp
     </div>
   )
 })
-
-/** A text that was cut off stays empty until the answer begins anew. */
-const isSeen = (part: MessagePart) => part?.type !== 'text' || !!part.text
 
 const PLACES: Partial<Record<ProviderName, string>> = { local: '· this PC', hermes: '· Hermes Agent' }
 

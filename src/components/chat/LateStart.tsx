@@ -24,7 +24,7 @@ export function LateStart({ message, chatId }: { message: AssistantMessage; chat
 }
 
 /** Words that were cut off leave an empty part until the answer begins anew. */
-const lastWritten = ({ parts }: AssistantMessage) =>
+export const lastWritten = ({ parts }: AssistantMessage) =>
   parts.findLast((part) => part && (!('text' in part) || part.text))
 
 /** When the last step ended, unless another is at work or the model writes. */
