@@ -1,8 +1,9 @@
 /** So long at most: who refuses explains little. */
 const LONGEST = 600
 
+/** At the beginning: a letter greets first. */
 const SORRY =
-  /sorry|apolog|afraid|unfortunately|leid|entschuldig|désolé|malheureus|siento|lamento|dispiace|purtroppo|desculp|infelizmente|抱歉|对不起|申し訳|죄송/i
+  /^(?:[^\s,]+\s){0,4}[^\s,"“„«{]*(?:sorry|apolog|afraid|unfortunately|leid|entschuldig|désolé|malheureus|siento|lamento|dispiace|purtroppo|desculp|infelizmente|抱歉|对不起|申し訳|죄송)/i
 /** So nobody but a model speaks of itself. */
 const AS_AN_AI =
   /\bas an? (?:AI|chatbot|(?:AI )?language model|AI assistant),? I\b|\bals KI\b|en tant qu['’]IA\b|\bcom[oe] (?:una )?IA\b/i
