@@ -14,7 +14,11 @@ export function Attach() {
         icon={Paperclip}
         label="Attach files"
         title={t('attach')}
-        onClick={() => picker.current!.click()}
+        onClick={() => {
+          // Whoever closes the picker without a file types on there.
+          box.current?.focus()
+          picker.current!.click()
+        }}
       />
       <input
         ref={picker}
@@ -23,7 +27,6 @@ export function Attach() {
         hidden
         onChange={({ target }) => {
           void uploadFiles([...target.files!])
-          box.current?.focus()
           // The same file may be chosen again.
           target.value = ''
         }}
