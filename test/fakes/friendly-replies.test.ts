@@ -26,6 +26,8 @@ test('the practice model runs errands with the tools that it is offered', () => 
   expect(ask('read README.md', []).tools).toBeUndefined()
   expect(ask('Show me a table').text).toContain('| Egg |')
   expect(ask('hi').text).toContain('practice model')
+  const file = 'Attached file "a.txt":\n```txt\nA chart\n```\n\n[Attached: a.txt (file id f_1)]'
+  expect(ask(`${file}\n\nShow me a table`).text).toContain('| Egg |')
 })
 
 test('without a key the practice model shows what its greeting offers', async () => {

@@ -100,8 +100,8 @@ const PLAIN: Answer = {
   text: 'I am a practice model and cannot work on this text. Pick a real model at the top of the window.',
 }
 
-/** What the program adds to a message: what it has looked up, the names of its files, and the time. */
-const ADDED = /^[\s\S]*\[The user's message\]\n+|\[Attached: [^\n]*\]\n+|(\n+\[[^\n]*\])+$/g
+/** What the program adds to a message: what it has looked up, its files, and the time. */
+const ADDED = /^[\s\S]*\[(?:The user's message|Attached: [^\n]*)\]\n+|(\n+\[[^\n]*\])+$/g
 
 /** What asks for which tool; the last group is its argument. */
 const ERRANDS: [RegExp, tool: string, argument: string][] = [
