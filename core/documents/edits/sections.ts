@@ -53,8 +53,9 @@ export function placeOfSection(sections: DocumentSection[], wish: unknown): { st
   return { start: lengthOf(sections.slice(0, index)), end: lengthOf(sections.slice(0, index + 1)) }
 }
 
-/** A heading like those of the sections begins a new one. */
-export function putText(sections: DocumentSection[], at: number, text: string): void {
+/** A heading like those of the sections begins a new one. Right above a part of a chapter it is another part. */
+export function putText(sections: DocumentSection[], at: number, given: string): void {
+  const text = asPartAbove(textsOf(sections)[at], given)
   const heading = headingLike(sections, at, text)
   const own = heading ? text.replace(/^.*\n*/, '') : text
   const paragraphs = own ? [own] : []
@@ -72,6 +73,12 @@ export function putText(sections: DocumentSection[], at: number, text: string): 
     else section.paragraphs.push(...paragraphs, ...below)
     return
   }
+}
+
+function asPartAbove(next = '', text: string): string {
+  const [mark] = /^#{3,6} /.exec(next) ?? []
+  if (mark) return text.replace(/^##? /, mark)
+  return isBoldLine(next) ? text.replace(/^##? +(.+)/, '**$1**') : text
 }
 
 /** The heading with which a text begins, where it is marked, or numbered like those of the sections. */

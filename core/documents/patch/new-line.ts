@@ -9,7 +9,7 @@ import {
 } from '../edits/headings.ts'
 import { isPoint, isRow } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
-import { firstHeading, hasHeadingStyle, headingAmong, isHeading } from './heading-styles.ts'
+import { firstHeading, hasHeadingStyle, headingAmong, headingLevel, isHeading } from './heading-styles.ts'
 import { findLine } from './lines.ts'
 import { LISTED, numberingIn, ofOtherLists, textLike } from './list-marks.ts'
 import { elementOf, replaced } from './markup.ts'
@@ -61,18 +61,23 @@ export function paragraphFor(
     some.filter(isParagraph),
   )
   const near = [...above, ...below].filter((block) => !isOfOther(block))
-  if (HEADING_MARK.test(given)) return headingFor(given, near)
+  if (HEADING_MARK.test(given)) return headingFor(given, near, blocks[place + 1])
   const before = isBefore ? above.filter((block) => block !== blocks[place]) : above
   const alike =
     clauseFor(given, near, isInList ? undefined : before) ?? (isPoint(given) && near.find(isListed))
   return alike || textFor(given, { above, below, nearest: near[0], isNoPoint })
 }
 
-const headingFor = (given: string, near: Block[]): Block | undefined =>
-  given.startsWith('[')
-    ? (near.find((block) => block.number && numberingIn(block) === numberingMarked(given)) ??
-      near.find((block) => isHeading(block) || block.xml.includes('<w:numPr>')))
-    : (headingAmong(near, isPartMarked(given)) ?? firstHeading(near.find(isText) ?? PLAIN))
+function headingFor(given: string, near: Block[], next?: Block): Block | undefined {
+  if (given.startsWith('['))
+    return (
+      near.find((block) => block.number && numberingIn(block) === numberingMarked(given)) ??
+      near.find((block) => isHeading(block) || block.xml.includes('<w:numPr>'))
+    )
+  const like = headingAmong(near, isPartMarked(given)) ?? firstHeading(near.find(isText) ?? PLAIN)
+  // Right above a part of a chapter it is another part.
+  return next && hasHeadingStyle(next) && headingLevel(next) > headingLevel(like) ? next : like
+}
 
 /** That of "[no. 3] Sources", as whoever reads the document gets it. */
 const numberingMarked = (text: string) => numberingOf(`${/^\[no\. ([^\]]+)\]/.exec(text)?.[1]} `)

@@ -292,6 +292,8 @@ test('a new chapter stands behind all parts of the one before it, and a new part
   ])
   for (const text of ['2.2 Wax\nIt melts.', '### 2.2 Wax\nIt melts.'])
     expect(added({ text })[1].paragraphs).toEqual([...food.paragraphs, '### 2.2 Wax\nIt melts.'])
+  // Right above a part it is another one, and takes the others of the chapter from nobody.
+  expect(added({ text: '## Wax\nIt melts.', after: 'Nectar.' })[1].paragraphs[1]).toBe('### Wax\nIt melts.')
   const [fly, ...winter] = life.paragraphs
   for (const [text, paragraphs] of [
     ['### Summer\nThey work.', [fly, '### Summer\nThey work.', ...winter]],
@@ -352,6 +354,7 @@ test('below a bold line that heads a list or a text, what is added goes by its k
     applyOps(pack, [{ op: 'add_paragraph', text, after }]).ir.doc.sections[0].paragraphs
   expect(add('Rope', 'For the bag')[1]).toBe('- Rope')
   expect(add('For us\nWe need food.', 'For the car').at(-1)).toBe('**For us**\nWe need food.')
+  expect(add('## For us\nWe need food.', 'Tent')[2]).toBe('**For us**\nWe need food.')
 })
 
 test('what is to follow the same words stands in the order in which it was given', () => {

@@ -520,6 +520,14 @@ test('a new chapter stands behind all parts of the one before it, and does not l
     bees(life, food, chapter('3 Sources'), [heading(2, '3.1 Books'), text('Two.')]),
   )
   expect(add({ text: '## Sources\nSmith.', after: '1 Life' })).toBe(bees(life, chapter('Sources'), food))
+  const [title, intro, ...winter] = life
+  const summer = bees([title, intro], [heading(2, 'Summer'), text('Hot.')], winter, food)
+  for (const op of [
+    { text: '### Summer\nHot.', after: '1 Life' },
+    // Models know but one mark of a heading. Right above a part of a chapter it is that of another.
+    { text: '## Summer\nHot.', after: 'Life' },
+  ])
+    expect(add(op)).toBe(summer)
 })
 
 test('the first heading of a letter is one, and no second title', () => {
