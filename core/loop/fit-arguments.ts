@@ -41,7 +41,7 @@ function fitValue(given: unknown, schema: unknown, isStrict: boolean): unknown {
     !isStrict || !isEmpty(inner) || itemsOf(required).includes(name) || takes(properties[name], inner)
   return Object.fromEntries(
     Object.entries(value)
-      .map(([name, inner]): [string, unknown] => [knownName(name, value, properties), inner])
+      .map(([name, inner]): [string, unknown] => [knownName(name, value, properties, isStrict), inner])
       .filter(isMeant)
       .map(([name, inner]) => [
         name,
@@ -52,11 +52,23 @@ function fitValue(given: unknown, schema: unknown, isStrict: boolean): unknown {
 
 const lettersOf = (name: string) => name.toLowerCase().replaceAll(/[_-]/g, '')
 
-/** Many models write "dueHint" for "due_hint", and a tool would do its work without it. */
-function knownName(name: string, given: object, properties: object): string {
+/** A "file_path" is a path, but a "content_type" is no content. */
+const isKindOf = (name: string, known: string) =>
+  name
+    .replaceAll(/(?<=[a-z])(?=[A-Z])/g, '_')
+    .toLowerCase()
+    .endsWith(`_${known}`)
+
+/** Many models write "dueHint" for "due_hint", or "file_path" for "path", and a tool would do its work without it. */
+function knownName(name: string, given: object, properties: object, isStrict: boolean): string {
   if (Object.hasOwn(properties, name)) return name
-  const meant = Object.keys(properties).find((known) => lettersOf(known) === lettersOf(name))
-  return meant && !Object.hasOwn(given, meant) ? meant : name
+  const open = Object.keys(properties).filter((known) => !Object.hasOwn(given, known))
+  const same = open.find((known) => lettersOf(known) === lettersOf(name))
+  // A connector may take more names than it lists.
+  if (same || isStrict) return same ?? name
+  const meant = open.find((known) => isKindOf(name, known))
+  const isOnly = Object.keys(given).filter((other) => meant && isKindOf(other, meant)).length === 1
+  return meant && isOnly ? meant : name
 }
 
 /** The kinds that a value may have; nothing where the schema leaves that open. */

@@ -103,6 +103,15 @@ test.each<[schema: object, written: unknown, given: unknown, toConnector?: unkno
     { dueHint: 1, due_hint: 2 },
     { dueHint: 1, due_hint: 2 },
   ],
+  [{ type: 'object', properties: { path: {} } }, { file_path: 'a' }, { path: 'a' }, { file_path: 'a' }],
+  [{ type: 'object', properties: { id: {} } }, { taskId: 'a' }, { id: 'a' }, { taskId: 'a' }],
+  [
+    { type: 'object', properties: { text: {} } },
+    { old_text: 'a', new_text: 'b' },
+    { old_text: 'a', new_text: 'b' },
+  ],
+  [{ type: 'object', properties: { text: {} } }, { context: 'a' }, { context: 'a' }],
+  [{ type: 'object', properties: { content: {} } }, { content_type: 'a' }, { content_type: 'a' }],
   [{ type: 'object' }, 'none', 'none'],
   [{ type: 'object', properties: {}, required: true }, { a: null }, { a: null }],
 ])('a tool that takes %j is given %j as %j', async (schema, written, given, toConnector = given) => {
