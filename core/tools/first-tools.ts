@@ -19,7 +19,7 @@ const FIRST: Brief[] = [
     'Set a reminder, an event, or a job for you (chat). recurrence: {kind:"once",at:"YYYY-MM-DDTHH:MM"}, or kind daily, weekdays, weekly or monthly with time:"HH:MM", weekdays:[1], monthDay',
   ],
   ['remember', 'fact', 'Save a lasting fact about the user or their people.'],
-  ['add_task', 'text due_hint?', 'Put something on the to-do or shopping list. due_hint: YYYY-MM-DD'],
+  ['add_task', 'text due_hint?', 'Put one thing on the to-do or shopping list. due_hint: YYYY-MM-DD'],
   ['list_tasks', '', 'The to-do list, with ids.'],
   ['schedule_list', 'from? to?', 'Reminders and calendar events, with ids. Dates as YYYY-MM-DD.'],
   ['search_everything', 'query from? to?', 'Search earlier chats and uploaded files.'],
