@@ -47,7 +47,7 @@ const bidPack: ToolDefinition = {
 }
 
 async function newRun(args: ToolArgs, ctx: ToolContext): Promise<BidRun> {
-  const contextPaths = contextPathsOf(args.context_paths, ctx)
+  const contextPaths = await contextPathsOf(args.context_paths, ctx)
   const goal = asText(args.goal).trim() || asText(args.name).trim()
   if (!goal) throw new Error('Give a goal for the bid pack.')
   if (!textsOf(args.attachment_ids).length && !contextPaths.length)

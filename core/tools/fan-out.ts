@@ -1,15 +1,14 @@
 import { localDate } from '../../common/dates.ts'
 import { uid } from '../../common/ids.ts'
 import { asText, cutLine, textOf } from '../../common/text.ts'
-import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
+import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { assertSwarmSize } from '../agents/spawn.ts'
 import { LENSES } from '../fan-out/council.ts'
 import type { FanOutRun } from '../fan-out/run.ts'
 import { modelLadder } from '../models/ladder.ts'
-import { resolvePath } from '../pc/paths.ts'
 import { leadModel, waitNote } from '../studies/run.ts'
 import { TEXT_LIST, textsOf, wholeArgument } from './arguments.ts'
-import { BY_ID } from './studies.ts'
+import { BY_ID, contextPathsOf } from './studies.ts'
 
 const NAME_LENGTH = 60
 const MAX_BRANCHES = 50
@@ -71,11 +70,12 @@ const fanOut: ToolDefinition = {
     required: ['name', 'goal'],
   },
   label: ({ name }) => `Fan out: ${asText(name)}`,
-  async run(args, { app, chatId = null }) {
-    if (app.store.leavesNoTrace(chatId)) {
+  async run(args, ctx) {
+    const { app } = ctx
+    if (app.store.leavesNoTrace(ctx.chatId)) {
       throw new Error('A fan out keeps its work on disk. Save this private chat to history first.')
     }
-    const run = newRun(args, chatId)
+    const run = await newRun(args, ctx)
     // Now, and not when thousands of prompt engineers have worked for nothing.
     assertSwarmSize(countBranches(run) * run.agentsPerBranch)
     const { name: model } = leadModel(await modelLadder(app))
@@ -84,7 +84,7 @@ const fanOut: ToolDefinition = {
   },
 }
 
-function newRun(args: ToolArgs, chatId: string | null): FanOutRun {
+async function newRun(args: ToolArgs, ctx: ToolContext): Promise<FanOutRun> {
   const size = (value: unknown, usual: number, most: number) => wholeArgument(value || usual, usual, 1, most)
   const deployTools = textsOf(args.deploy_tools)
   const topics = textsOf(args.branches).filter((topic) => topic.trim())
@@ -94,7 +94,7 @@ function newRun(args: ToolArgs, chatId: string | null): FanOutRun {
     id: uid('fo_'),
     name: cutLine(args.name, NAME_LENGTH) || 'Fan out',
     goal: asText(args.goal) || asText(args.name),
-    chatId,
+    chatId: ctx.chatId ?? null,
     branches: isCount ? [] : topics.slice(0, MAX_BRANCHES),
     branchCount: size(isCount ? topics[0] : args.branch_count, 10, MAX_BRANCHES),
     engineers: size(args.engineers_per_branch, 30, 200),
@@ -102,7 +102,7 @@ function newRun(args: ToolArgs, chatId: string | null): FanOutRun {
     bestPerBranch: size(args.best_per_branch, 25, 200),
     itemFields: asText(args.item_fields),
     instructions: asText(args.instructions),
-    contextPaths: textsOf(args.context_paths).map(resolvePath),
+    contextPaths: await contextPathsOf(args.context_paths, ctx),
     deploy: textOf(args.deploy).trim(),
     deployTools: deployTools.length ? deployTools : DEPLOY_TOOLS,
     startedAt: Date.now(),

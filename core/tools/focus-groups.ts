@@ -98,7 +98,7 @@ const focusGroup: ToolDefinition = {
 async function newRun(args: ToolArgs, ctx: ToolContext): Promise<FocusGroupRun> {
   const target = asText(args.target).trim()
   const attachments = await ownUploads(args.attachment_ids, ctx)
-  const contextPaths = contextPathsOf(args.context_paths, ctx)
+  const contextPaths = await contextPathsOf(args.context_paths, ctx)
   if (!target && !attachments.length && !contextPaths.length)
     throw new Error('Give a target: a URL to test, or files or a description to react to.')
 

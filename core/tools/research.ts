@@ -45,7 +45,7 @@ async function createRun(args: ToolArgs, ctx: ToolContext): Promise<ResearchRun>
   const study = newStudy('dr_', args.swarm_name || args.name, goal, ctx)
   return {
     ...study,
-    contextPaths: contextPathsOf(args.context_paths, ctx),
+    contextPaths: await contextPathsOf(args.context_paths, ctx),
     note: '',
     swarms: [],
     unfinished: {},

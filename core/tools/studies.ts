@@ -5,6 +5,7 @@ import { memberIn } from '../../common/owners.ts'
 import { hasEnded } from '../../common/studies.ts'
 import { asText, cutLine, upperFirst } from '../../common/text.ts'
 import type { ToolContext } from '../../common/tools.ts'
+import { existing } from '../pc/existing-file.ts'
 import { resolvePath } from '../pc/paths.ts'
 import type { Live, StudyRun } from '../studies/run.ts'
 import type { StudyRuns } from '../studies/study-runs.ts'
@@ -39,14 +40,17 @@ export const newStudy = (prefix: string, name: unknown, goal: string, ctx: ToolC
 export const countArgument = (value: unknown, bounds: { usual: number; least: number; most: number }) =>
   wholeArgument(value || bounds.usual, bounds.usual, bounds.least, bounds.most)
 
-export function contextPathsOf(argument: unknown, { app }: ToolContext): string[] {
+/** Fails where there is nothing: hundreds of agents would work without what they were to read. */
+export async function contextPathsOf(argument: unknown, { app }: ToolContext): Promise<string[]> {
   const paths = textsOf(argument).filter((path) => path.trim())
   if (paths.length && app.tenant) {
     throw new Error(
       'Folders and files on the host PC are not available here. Attach files to the chat instead.',
     )
   }
-  return paths.map(resolvePath)
+  const places = paths.map(resolvePath)
+  await Promise.all(places.map(existing))
+  return places
 }
 
 /** For a plan. */

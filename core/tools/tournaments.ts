@@ -95,7 +95,7 @@ async function newRun(args: ToolArgs, ctx: ToolContext): Promise<TournamentRun> 
     ...parseSchema(args.schema),
     contestants,
     reconcile: args.reconcile !== false,
-    contextPaths: contextPathsOf(args.context_paths, ctx),
+    contextPaths: await contextPathsOf(args.context_paths, ctx),
     cp: {
       ...study.cp,
       attachments: await ownUploads(args.attachment_ids, ctx),

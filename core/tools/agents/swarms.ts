@@ -7,7 +7,8 @@ import type { MergeOptions } from '../../agents/merge.ts'
 import { answerOf } from '../../agents/report.ts'
 import { readingTools } from '../../agents/tool-lists.ts'
 import { SWARM_WAIT_MS } from '../../agents/wait.ts'
-import { listOf, TEXT_LIST, textsOf, wholeArgument } from '../arguments.ts'
+import { listOf, TEXT_LIST, wholeArgument } from '../arguments.ts'
+import { contextPathsOf } from '../studies.ts'
 import {
   agentSpec,
   GROUPS,
@@ -82,7 +83,7 @@ export const spawnSwarm: ToolDefinition = {
     // Of "three", or "2,500", a single agent would start.
     if (args.count && Number.isNaN(Number(args.count)))
       throw new Error(`"${args.count}" is no number. Write the count in digits, such as 2500.`)
-    const contextPaths = textsOf(args.context_paths)
+    const contextPaths = await contextPathsOf(args.context_paths, ctx)
     using waits = new DisposableStack()
     const { text, meta } = await app.agents.launchSwarm({
       name,

@@ -6,6 +6,7 @@ import type { Client } from '../../client.ts'
 import type { ModelServer } from '../../fakes/model-server.ts'
 import { openWebDoor, webUser } from '../../fakes/web-door.ts'
 import { start } from '../../start.ts'
+import { homeWith } from '../file-index/home.ts'
 import { allAgents, holdAnswers, isMerge, startSwarm, tailOf, taskOf, toolsOf } from './crew.ts'
 
 /** Has a chat's model call one tool, and gives that step. Agents are answered as before. */
@@ -104,6 +105,19 @@ test('a swarm that a model calls by its name is paused, goes on and is stopped',
     expect((await use(bench, bench.model, name, { ...args, swarm_id: 'crew' })).result).toBe(said)
   const statuses = () => bench.app.agents.members(swarmId).map(({ status }) => status)
   await expect.poll(statuses).toEqual(['stopped', 'stopped'])
+})
+
+test('the folder for a swarm is found as people write it, and without it none starts', async () => {
+  await homeWith('plans/tea.md')
+  await using bench = await start()
+  holdAnswers(bench.model)
+  const crew = { swarm_name: 'Crew', name: 'Crew', goal: 'Read', count: 2, areas: ['a', 'b'] }
+  const begin = async (tool: string, place: string) =>
+    (await use(bench, bench.model, tool, { ...crew, context_paths: [place] })).result
+  for (const tool of ['spawn_swarm', 'fan_out']) expect(await begin(tool, '~/pans')).toContain('ENOENT')
+  expect(bench.app.agents.agents.size).toBe(0)
+  for (const place of ['~/plans', 'plans'])
+    expect(await begin('spawn_swarm', place)).toContain('a context pack of 1 files')
 })
 
 test('members of an organisation reach only their own agents and files', async () => {
