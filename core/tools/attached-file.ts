@@ -2,6 +2,7 @@ import type { ChatMessage, MessagePart } from '../../common/chats/messages.ts'
 import { documentFileName } from '../../common/documents.ts'
 import { asText } from '../../common/text.ts'
 import type { ToolContext } from '../../common/tools.ts'
+import { folded } from '../../common/words.ts'
 
 type Caller = Pick<ToolContext, 'app' | 'chatId' | 'agentId'>
 
@@ -12,12 +13,15 @@ interface NamedFile {
 
 /**
  * Small models give the name of a file in place of its id: the newest of the chat is meant, attached or made there. Some
- * leave out the extension.
+ * leave out the extension. An "ü" from a Mac is two letters, and a model writes the one.
  */
 export function attachedId<T>(given: T, ctx: Caller): T | string {
   const files = given ? filesOfChat(ctx) : []
+  const wanted = folded(asText(given))
   const named =
-    files.find(({ name }) => name === given) ?? files.find(({ name }) => name.startsWith(`${given}.`))
+    files.find(({ name }) => name === given) ??
+    files.find(({ name }) => folded(name) === wanted) ??
+    files.find(({ name }) => folded(name).startsWith(`${wanted}.`))
   return named?.id ?? given
 }
 

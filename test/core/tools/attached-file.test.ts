@@ -33,6 +33,18 @@ test('an attached file that a model calls by its name reaches the tables, the re
   expect(await question('sheet_export', { file_id: fileId })).toContain('from sales.csv')
 })
 
+test('an attached file is found however its name is written', async () => {
+  await using bench = await start()
+  // As a Mac writes it.
+  const { id: fileId } = await bench.upload('Übersicht.MD'.normalize('NFD'), 'Tea')
+  const { id } = await bench.post('/api/chats')
+  for (const path of ['Übersicht.MD', 'übersicht.md', 'Übersicht'])
+    bench.model.reply({ tools: [{ name: 'read_file', args: { path } }] })
+  bench.model.reply('Done.')
+  const { parts } = await bench.ask(id, 'Read it', { attachmentIds: [fileId] })
+  for (const part of parts.slice(0, 3)) expect(part).toMatchObject({ result: expect.stringContaining('Tea') })
+})
+
 test('a document made in a chat reaches the slides that are made of it, and agents', async () => {
   await using bench = await start({ settings: { alwaysAllow: ['make_document', 'edit_document'] } })
   const { id } = await bench.post('/api/chats')
