@@ -5,7 +5,7 @@
  *   "Will" and "Rose" are words as well: what stands beside them decides (`name-words.ts`).
  * - their first name, but "Anna Schmidt" names no other Anna.
  * - a title and the surname: "Frau Schmidt".
- * - what they are to the person: "my brother" (`speaks-of.ts`, `relation-words.ts`).
+ * - what they are to the person: "my brother", "my accountant" (`speaks-of.ts`, `relation-words.ts`).
  *
  * Many may be meant, and nothing is lost by telling of all. Where a fact is to be saved it must be one:
  * see `core/people/whose-fact.ts`.
@@ -22,7 +22,8 @@ export function mentionedPeople(people: PersonProfile[], text: string): PersonPr
   const named = new Set([...whole, ...first, ...calledByTitle(people, rest)])
   return people.filter(
     (person) =>
-      named.has(person) || relationsIn(relationshipOf(person)).some((relation) => speaksOf(rest, relation)),
+      named.has(person) ||
+      [...relationsIn(relationshipOf(person)), person.role].some((relation) => speaksOf(rest, relation)),
   )
 }
 

@@ -53,12 +53,14 @@ export function findPerson(people: PersonProfile[], key: string): PersonProfile 
   return theOne(key, same.length ? same : found)
 }
 
-/** Also by the family name, as "Mr Evans". Nobody is deleted by that. */
+/** Also by the family name, as "Mr Evans", or the job, as "my accountant". Nobody is deleted by that. */
 export const findToRead = (people: PersonProfile[], key: string): PersonProfile | undefined =>
   findPerson(people, key) ??
   theOne(
     key,
-    people.filter(({ name }) => isAlike(key, name)),
+    people.filter(
+      ({ name, role }) => isAlike(key, name) || (role && comparable(role) === withoutOur(comparable(key))),
+    ),
   )
 
 const isSameTo = (relationship: string) => (person: PersonProfile) =>

@@ -198,6 +198,7 @@ test('a model is asked before it corrects somebody, and makes no second profile 
     ['friend', /^Saved profile for Theo\. That is Theo \(Acme, designer, id /],
   ] as const)
     expect(await call('people_remember', { name: 'Theo', relationship })).toMatch(answer)
+  expect(await call('people_get', { name: 'my designer' })).toContain('"org": "Acme"')
   expect(await call('people_remember', { name: 'Kate', role: 'accountant' })).toMatch(
     /^Saved profile for Kate\. That is Kate \(wife, id /,
   )
