@@ -11,7 +11,7 @@ import { walkLive } from '../../file-index/live-walk.ts'
 import { isFolder } from '../../pc/existing-file.ts'
 import { expandHome } from '../../pc/paths.ts'
 import { inPersonalFolder } from '../../system/personal-folders.ts'
-import { wholeArgument } from '../arguments.ts'
+import { textArgument, wholeArgument } from '../arguments.ts'
 
 const MAX_RESULTS = 50
 const JUST_NOW = 2000
@@ -45,6 +45,8 @@ export const findFilesTool: ToolDefinition = {
     const kind = ENTRY_KINDS.find((one) => one === asText(args.kind).toLowerCase())
     const root = folderMeant(asText(args.root).trim())
     const limit = wholeArgument(args.limit || null, MAX_RESULTS, 1, MAX_RESULTS)
+    // Under another name it is lost, and whatever lies there would be told as found.
+    if (!kind && !root) textArgument(args, 'query')
     if (await unlessStopped(index.renew(), signal)) {
       const find = () => index.search(query, { kind, root, limit })
       let hits = await find()

@@ -171,6 +171,7 @@ test('a model finds files by a walk while there can be no list, and then by the 
     /^Nothing of the kind "image" matches "tax"\. Other matches:\n\S+tax \(folder/,
   )
   expect(await find({ query: 'xylophone', kind: 'image' })).toBe('No files match "xylophone".')
+  expect(await find({ name: 'invoice' })).toContain('"query" is missing')
 })
 
 test.runIf(process.platform === 'linux')(
