@@ -127,23 +127,31 @@ function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
   const step = stepOf(named, given)
   const kind = step ? 'interval' : named
   const end = given.endAt ? { endAt: momentOf(given.endAt, zone) } : {}
-  if (kind === 'once') {
-    const at = momentOf(given.at ?? data.at, zone)
-    if (!at) throw new Error('A one-off schedule needs a time (recurrence.at), such as "2027-01-15T18:30".')
-    return { kind, at, ...end }
-  }
-  if (kind === 'interval') {
-    const minutes = given.intervalMinutes ?? given.interval
-    // "Two hours" would become the usual one.
-    if (minutes && Number.isNaN(Number(minutes))) throw new Error(NEEDS_MINUTES)
-    const intervalMinutes = step ?? intervalMinutesOf(minutes)
-    const at = momentOf(given.at, zone) ?? firstOf(given, intervalMinutes, zone)
-    return { kind, intervalMinutes, ...(at && { at }), ...end }
-  }
+  if (kind === 'once') return { kind, at: onlyTime(given.at ?? data.at, zone), ...end }
+  if (kind === 'interval') return { kind, ...stepsFrom(given, step, zone), ...end }
   const time = timeOf(given.time || timeIn(given.at, zone))
-  if (kind === 'daily') return { kind, time, ...end }
+  return { kind, time, ...daysOf(kind, given, zone), ...end }
+}
+
+function onlyTime(given: unknown, zone: string): number {
+  const at = momentOf(given, zone)
+  if (!at) throw new Error('A one-off schedule needs a time (recurrence.at), such as "2027-01-15T18:30".')
+  return at
+}
+
+function stepsFrom(given: RecurrenceInput, step: number | undefined, zone: string) {
+  const minutes = given.intervalMinutes ?? given.interval
+  // "Two hours" would become the usual one.
+  if (minutes && Number.isNaN(Number(minutes))) throw new Error(NEEDS_MINUTES)
+  const intervalMinutes = step ?? intervalMinutesOf(minutes)
+  const at = momentOf(given.at, zone) ?? firstOf(given, intervalMinutes, zone)
+  return { intervalMinutes, ...(at && { at }) }
+}
+
+/** On which days it runs. Small models give the date of the first run alone. */
+function daysOf(kind: RecurrenceKind, given: RecurrenceInput, zone: string) {
+  if (kind === 'daily') return {}
   const weekdays = normalizeWeekdays(splitAt(',', given.weekdays))
-  // Small models give the date of the first run alone.
   const first = momentIn(given.at, zone)
   const date = first ? dateIn(zone, first) : undefined
   if (kind === 'monthly') {
@@ -151,16 +159,11 @@ function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
       throw new Error(
         `A monthly schedule falls on a day of the month (recurrence.monthDay), not on its second Monday. ${MAKE_SINGLE_ONES}`,
       )
-    return { kind, time, monthDay: monthDayOf(given.monthDay || date?.getUTCDate()), ...end }
+    return { monthDay: monthDayOf(given.monthDay || date?.getUTCDate()) }
   }
-  if (kind === 'weekly' && !weekdays.length) {
-    if (!date)
-      throw new Error(
-        'Name the days of a weekly schedule (recurrence.weekdays), such as [1, 4]; 0 is Sunday.',
-      )
-    weekdays.push(date.getUTCDay())
-  }
-  return { kind, time, weekdays, ...end }
+  if (kind === 'weekdays' || weekdays.length) return { weekdays }
+  if (date) return { weekdays: [date.getUTCDay()] }
+  throw new Error('Name the days of a weekly schedule (recurrence.weekdays), such as [1, 4]; 0 is Sunday.')
 }
 
 /** The minutes from one time to the next of what is "weekly" with an interval of 2, or of 20160 minutes. */
