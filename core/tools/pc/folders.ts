@@ -29,6 +29,8 @@ export const listDirectoryTool: ToolDefinition = {
   label: ({ path }) => `List ${path ?? ''}`,
 
   async run(args, { signal }) {
+    // Under another name it is lost, and the home folder would be told as the one that was meant.
+    if (Object.values(args).some((value) => typeof value === 'string')) textArgument(args, 'path')
     const path = resolvePath(args.path)
     const lines = await readInWorker(
       FOLDER_LISTING,

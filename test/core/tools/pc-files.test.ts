@@ -203,6 +203,8 @@ test('a folder is listed with sizes, as deep as asked', async () => {
   ])
   const gone = join(path, 'gone')
   expect(await use('list_directory', { path: gone })).toBe(`${gone}\n(cannot read: ENOENT)`)
+  expect(await use('list_directory', { directory: path })).toContain('"path" is missing')
+  expect(await use('list_directory', { path: null, depth: 1 })).toContain(homedir())
 })
 
 test('a search goes by name, by content or by both', async () => {
