@@ -27,8 +27,9 @@ export function relationOf(relationship: string): string {
     .replace(DETAILS, '')
     .replace(/^ex-/, '')
     .split(' ')
-  // "hija menor", "older son"
-  const word = words.findLast((word) => KINDS.has(word)) ?? words.at(-1)!
+  const last = words.at(-1)!
+  // "hija menor", "older son"; but a "dog sitter" is no dog.
+  const word = /er$/.test(last) ? last : (words.findLast((word) => KINDS.has(word)) ?? last)
   return KINDS.get(word) ?? word
 }
 

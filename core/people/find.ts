@@ -78,9 +78,11 @@ interface Said {
  * name, or nearly, and are somebody else as far as anybody can tell.
  */
 export function findForSaving(people: PersonProfile[], name: string, said: Said) {
-  const relationship = said.relationship || relationshipOf({ name, relationship: '' })
-  const isSame = isSameTo(relationship)
   const known = knownAs(people, name)
+  // "Our dog sitter" is no dog called Sitter.
+  const isJob = known.some((person) => comparable(person.relationship) === withoutOur(comparable(name)))
+  const relationship = said.relationship || (isJob ? '' : relationshipOf({ name, relationship: '' }))
+  const isSame = isSameTo(relationship)
   const longer = people.filter((person) => begins(name, person.name))
   const shorter = people.filter((person) => begins(person.name, name))
   const isSaidToBe = (person: PersonProfile) =>

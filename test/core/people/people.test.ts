@@ -207,11 +207,14 @@ test('a model is asked before it corrects somebody, and makes no second profile 
     { name: 'Ben Ray', org: 'Acme' },
     { name: 'Mia', role: 'babysitter' },
     { name: 'Mia Lang', relationship: 'friend' },
+    { name: 'Uli', relationship: 'dog sitter' },
   ])
     await bench.post('/api/people', known)
   for (const [said, name] of [
     [{ name: 'Ben', org: 'Acme' }, 'Ben Ray'],
     [{ name: 'Mia', relationship: 'friend' }, 'Mia Lang'],
+    [{ name: 'our dog sitter' }, 'Uli'],
+    [{ name: 'our dog' }, 'our dog'],
   ] as const)
     expect(await call('people_remember', said)).toBe(`Saved profile for ${name}.`)
   for (const relationship of ['friend and colleague', 'colleague', 'my friend'])
