@@ -29,6 +29,7 @@ export function Composer({ chatId, paneIndex }: BarProps) {
 const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
 
 const SWITCH = '[type=checkbox], [aria-pressed]'
+const TEXT_FIELD = 'textarea, input:not([type=checkbox])'
 /** What holds buttons is the ground between them. */
 const GROUND = ':has(button, textarea)'
 
@@ -45,10 +46,12 @@ function ChatComposer(place: BarProps) {
     void collectDroppedFiles(event.dataTransfer).then(uploadFiles)
   }
 
-  /** Whoever flips a switch with the mouse types on in the box: there a blank would flip it back. */
-  function typeOn({ target }: FocusEvent): void {
+  /** Whoever flips a switch with the mouse types on in the box, or in a panel's field: a blank would flip it back. */
+  function typeOn({ currentTarget: frame, target, relatedTarget: left }: FocusEvent<HTMLElement>): void {
     const isByMouse = pointer.current === 'mouse' && !target.matches(':focus-visible')
-    if (isByMouse && target.matches(SWITCH)) box.current?.focus()
+    if (!isByMouse || !target.matches(SWITCH)) return
+    const field = frame.contains(left) && left?.matches(TEXT_FIELD) ? left : box.current
+    field?.focus()
   }
 
   /** A click between the buttons takes the text from nobody: a "?" typed after it would open the shortcuts. */
