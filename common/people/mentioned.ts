@@ -14,7 +14,7 @@ import { callNames, firstName, isPolitelyNamed, relationshipOf } from './called-
 import { asWritten, findName, plainName, titledNames, type Written } from './names.ts'
 import type { PersonProfile } from './person.ts'
 import { relationsIn } from './relationships.ts'
-import { speaksOf } from './speaks-of.ts'
+import { speaksOf, speaksOfJob } from './speaks-of.ts'
 
 /** The people whom a text names: by any name they go by, as "Frau Schmidt" or as "my brother". */
 export function mentionedPeople(people: PersonProfile[], text: string): PersonProfile[] {
@@ -23,7 +23,8 @@ export function mentionedPeople(people: PersonProfile[], text: string): PersonPr
   return people.filter(
     (person) =>
       named.has(person) ||
-      [...relationsIn(relationshipOf(person)), person.role].some((relation) => speaksOf(rest, relation)),
+      relationsIn(relationshipOf(person)).some((relation) => speaksOf(rest, relation)) ||
+      speaksOfJob(rest, person.role),
   )
 }
 

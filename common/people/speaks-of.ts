@@ -29,7 +29,7 @@ const IS_ENGLISH = /^(?:[Mm]y|[Oo]ur) (?:.* )?\p{Ll}\S*$/u
 
 /** Whether a text speaks of "my brother", "das Zimmer meines Sohnes", "our kids" or "Grandma". */
 export function speaksOf(written: Written, relationship: string): boolean {
-  const { text, plain } = written
+  const { plain } = written
   const who = foldedInPlace(comparable(relationship))
   if (!who) return false
   const kind = relationOf(relationship)
@@ -40,19 +40,33 @@ export function speaksOf(written: Written, relationship: string): boolean {
   const said = words.filter((word) => plain.includes(word))
   if (!said.length) return false
   const ours = IS_THE_ONLY_ONE.test(kind) ? `(?:${OUR}|${THE})` : OUR
-  const ending = HAS_MANY.test(kind) ? '' : '(?:e?s|en?)?'
-  const theirs = `(?:${said.map(RegExp.escape).join('|')})${ending}`
-  const places = plain.matchAll(
-    new RegExp(`(?<!\\p{L})${ours} (?:${ANY_OF_THEM} )?${theirs}(?![\\p{L}-])`, 'gu'),
-  )
+  const ending = HAS_MANY.test(kind) ? '' : ENDING
   return (
-    places.some(({ 0: found, index }) => {
-      const end = index + found.length
-      return !IS_ENGLISH.test(text.slice(index, end)) || !IS_NAME_BEHIND.test(text.slice(end))
-    }) ||
+    speaksOfOurs(written, ours, said, ending) ||
     (isClose(kind) && said.some((word) => IS_JAPANESE.test(word) && speaksJapaneseOf(plain, word))) ||
     names.some((name) => said.includes(name) && speaksOfOwn(written, name))
   )
+}
+
+/** "Das Büro meines Steuerberaters" */
+const ENDING = '(?:e?s|en?)?'
+
+/** "My brother", but not "my brother Paul", who is another one. */
+function speaksOfOurs({ text, plain }: Written, ours: string, words: string[], ending: string): boolean {
+  const theirs = `(?:${words.map(RegExp.escape).join('|')})${ending}`
+  const places = plain.matchAll(
+    new RegExp(`(?<!\\p{L})${ours} (?:${ANY_OF_THEM} )?${theirs}(?![\\p{L}-])`, 'gu'),
+  )
+  return places.some(({ 0: found, index }) => {
+    const end = index + found.length
+    return !IS_ENGLISH.test(text.slice(index, end)) || !IS_NAME_BEHIND.test(text.slice(end))
+  })
+}
+
+/** "My accountant"; by no other word, since a manager whom one knows is not "my boss". */
+export function speaksOfJob(written: Written, role: string): boolean {
+  const job = foldedInPlace(comparable(role))
+  return !!job && written.plain.includes(job) && speaksOfOurs(written, OUR, [job], ENDING)
 }
 
 /** "Omas Rezept"; "moms birthday" lacks its apostrophe. */

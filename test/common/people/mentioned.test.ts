@@ -122,8 +122,9 @@ test('a relative needs no name', () => {
   expect(namesOf(mentionedPeople(known, 'Ruf meinen Zahnarzt an'))).toEqual(['Öztürk'])
   const both = [profile('Kim', { relationship: 'friend and neighbour' })]
   expect(namesOf(mentionedPeople(both, 'Thank my neighbour'))).toEqual(['Kim'])
-  const accountant = [profile('Tom', { role: 'Accountant' })]
-  expect(namesOf(mentionedPeople(accountant, "What's my accountant's number?"))).toEqual(['Tom'])
+  const atWork = [profile('Tom', { role: 'Accountant' }), profile('Lisa', { role: 'Manager' })]
+  expect(namesOf(mentionedPeople(atWork, "What's my accountant's number?"))).toEqual(['Tom'])
+  expect(namesOf(mentionedPeople(atWork, 'What does my boss like?'))).toEqual([])
   const friend = [profile('Jo', { relationship: 'Freundin' })]
   expect(namesOf(mentionedPeople(friend, 'Was schenke ich meiner besten Freundin?'))).toEqual(['Jo'])
   expect(namesOf(mentionedPeople(known, 'A brother is a male sibling, not my brotherhood'))).toEqual([])
