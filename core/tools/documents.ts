@@ -96,11 +96,12 @@ export const documentTools: ToolDefinition[] = [
       const { instruction, ops } = args
       refusePictures(ops, ctx)
       const id = await studioId(args, ctx)
-      const { path } = await app.documents.get(id, owner)
+      const { path, ir } = await app.documents.get(id, owner)
       if (path) await askForFile(path, args, ctx)
       const { document, diff } = await app.documents.edit(id, { instruction, ops, owner })
       const text = `Edited ${document.title}: ${diff}. Now v${document.version}.`
-      return deliver(document, text + (path ? savedIn(path) : ''), ctx)
+      const note = path ? savedIn(path) : await oldNameNote(ir, document, ctx)
+      return deliver(document, text + note, ctx)
     },
   },
   {
@@ -128,6 +129,14 @@ function unchangedNote({ kind, takenOver }: DocumentSummary, files: FileMeta[]):
   const file = !takenOver && files.find(({ name }) => extensionOf(name) === kind)
   if (!file) return ''
   return ` This is a new file. To change "${file.name}" itself and keep its design, call edit_document with document_id ${file.id}.`
+}
+
+/** "Make the January invoice from this one": the text has its new name, the file still that of the old invoice. */
+async function oldNameNote(before: DocumentIr, document: DocumentSummary, { app }: ToolContext) {
+  const { title } = document
+  const isInText = ({ doc }: DocumentIr) => JSON.stringify(doc).includes(title)
+  if (!isInText(before) || isInText(await app.documents.contentOf(document))) return ''
+  return ` The file is still named "${title}". If it became a new one, name that with set_title.`
 }
 
 const NO_PDF = `kind must be one of ${KINDS.join(', ')}. For a PDF make the docx with a path, and let an Office program on this PC save that as a PDF.`

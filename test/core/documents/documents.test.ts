@@ -267,6 +267,24 @@ test('an attached file is edited itself, also in a private chat, with which it g
   expect((await bench.post(`/api/documents/${document.id}/edit`, { ops })).document.version).toBe(4)
 })
 
+test('"Make the next invoice from this one" gives a file with a new name', async () => {
+  await using bench = await start({ settings: ALLOWED })
+  const file = await bench.upload('Invoice 7.docx', wordFile(['Invoice 7', 'Rent: 500']))
+  const replace = (find: string, text: string) => ({
+    tools: [
+      {
+        name: 'edit_document',
+        args: { document_id: file.id, ops: [{ op: 'replace_paragraph', find, text }] },
+      },
+    ],
+  })
+  bench.model.reply(replace('500', '600'), replace('Invoice 7', 'Invoice 8'), 'Done.')
+  const { id } = await bench.post('/api/chats')
+  const [rent, name] = steps(await bench.ask(id, 'The next one, please', { attachmentIds: [file.id] }))
+  expect(rent.result).not.toContain('set_title')
+  expect(name.result).toContain('The file is still named "Invoice 7".')
+})
+
 test('a file that unpacks without end is refused while another chat is answered', async () => {
   await using bench = await start()
   const buffer = zipBomb('word/document.xml')
