@@ -52,6 +52,8 @@ export const evenSigns = (value: string): string =>
     .replaceAll('İ', 'I')
     .replaceAll('’', "'")
     .replace(/(?<=mother|father|brother|sister|son|daughter) in (?=law\b)/gi, '-in-')
+    // One word, as it is in a list of relationships: a business partner is nobody's wife.
+    .replace(/(?<=\bbusiness) (?=partner)/gi, '-')
 
 export function asWritten(value: string): Written {
   const text = evenSigns(questionIn(value))

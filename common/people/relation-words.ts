@@ -33,6 +33,8 @@ const FAMILY = {
   godparent: 'godmother godfather patentante patenonkel padrino madrina parrain marraine',
 }
 const OTHERS = {
+  // "My partner" may be this one, too, but the next is likelier.
+  'business-partner': 'business-partner partner',
   partner:
     'partner partnerin wife husband spouse girlfriend boyfriend fiance fiancee frau mann ehefrau ehemann ' +
     'esposa esposo marido mujer novia novio femme mari moglie marito 妻 夫 老婆 老公 妻子 丈夫 彼女 彼氏 жена жене жену жены муж мужа мужу',

@@ -24,6 +24,7 @@ export function relationOf(relationship: string): string {
   if (IS_SOMEBODY_ELSES.test(who)) return plain
   const words = plain
     .replace(/ in[ -]law\b/, '-in-law')
+    .replace('business partner', 'business-partner')
     .replace(DETAILS, '')
     .replace(/^ex-/, '')
     .split(' ')

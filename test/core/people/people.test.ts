@@ -175,6 +175,7 @@ test('a model is asked before it corrects somebody, and makes no second profile 
   await bench.post('/api/people', { name: 'Dr. Shah', relationship: 'dentist' })
   expect(await call('people_get', { name: 'Mr Ruiz' })).toContain('José Ruiz')
   await bench.post('/api/people', { name: 'Tom', relationship: 'ex-husband' })
+  await bench.post('/api/people', { name: 'Ida', relationship: 'business partner' })
   expect(await call('people_remember', { name: 'the dentist', fact: 'Sings' })).toMatch(/for Dr\. Shah\.$/)
   expect(await call('people_remember', { name: 'my husband', fact: 'Sings' })).toBe(
     'Saved profile for my husband.',
