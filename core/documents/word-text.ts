@@ -36,21 +36,8 @@ export function wordLines(parts: Parts): string[] {
   ]
 }
 
-/** For each line by which edits count, the number that Word counts for it; empty where it has none. */
-export function lineNumbers(parts: Parts): string[] {
-  const numberOf = paragraphNumbers(parts)
-  const markOf = (element: string, attributes: Attributes) => {
-    const number = numberOf(element, attributes)
-    return number && MARK + number + MARK
-  }
-  const lines = paragraphTexts(parts.get(wordMainPart(parts)), { inRows: true, markOf })
-  return lines.map((line) => (line.startsWith(MARK) ? line.split(MARK)[1] : ''))
-}
-
-const MARK = '\0'
-
 /** Gives a paragraph's number where its text begins. */
-function paragraphNumbers(parts: Parts): (element: string, attributes: Attributes) => string {
+export function paragraphNumbers(parts: Parts): (element: string, attributes: Attributes) => string {
   const numberOf = listNumbers(parts)
   let place: Parameters<typeof numberOf>[0] | undefined
   let isOld = false
@@ -70,10 +57,9 @@ function paragraphNumbers(parts: Parts): (element: string, attributes: Attribute
     // What follows this element was so before a change.
     if (element === 'pPrChange') isOld = true
     if (!place || isOld) return ''
-    const value = attributeOf(attributes, 'val')
-    if (element === 'pStyle') place.style = value
-    if (element === 'numId') place.list = value
-    if (element === 'ilvl') place.level = Number(value)
+    if (element === 'pStyle') place.style = attributeOf(attributes, 'val')
+    if (element === 'numId') place.list = attributeOf(attributes, 'val')
+    if (element === 'ilvl') place.level = Number(attributeOf(attributes, 'val'))
     return ''
   }
 }

@@ -4,8 +4,10 @@ import { hasWords, replacedParagraph } from '../edits/paragraph-edits.ts'
 import { withTabs } from '../edits/rows-and-points.ts'
 import { countedLines } from '../import.ts'
 import { refuse } from '../model.ts'
-import { wordMainPart } from '../paragraphs.ts'
-import { lineNumbers } from '../word-text.ts'
+import { paragraphTexts, wordMainPart } from '../paragraphs.ts'
+import { paragraphNumbers } from '../word-text.ts'
+import type { Attributes } from '../xml.ts'
+import type { Parts } from '../zip.ts'
 import { headingStyles } from './heading-styles.ts'
 import { findLine, withLineText } from './lines.ts'
 import { textInPlace } from './list-marks.ts'
@@ -56,20 +58,29 @@ export function openText(file: OfficePackage): WordText {
   const xml = file.xml(part)
   const body = elementOf(xml, 'body') ?? refuse('that document has no text.')
   const headings = headingStyles(file.has('word/styles.xml') ? file.xml('word/styles.xml') : '')
-  const blocks = blocksIn(xml.slice(body.inner, body.innerEnd), headings)
-  const numbers = file.has('word/numbering.xml') ? lineNumbers(file.parts) : []
-  let count = 0
-  for (const block of blocks) {
-    if (isParagraph(block)) block.number = numbers[count]
-    count += block.texts.length
-  }
+  const read = file.has('word/numbering.xml') ? numberedBlocks(file.parts) : blockOf
+  const blocks = blocksIn(xml.slice(body.inner, body.innerEnd), headings, read)
   return { part, xml, body, blocks }
 }
 
-export function blocksIn(xml: string, headings?: Map<string, number>): Block[] {
+/** Reads the blocks of a document in their order, with the numbers that Word counts. */
+function numberedBlocks(parts: Parts): typeof blockOf {
+  const numberOf = paragraphNumbers(parts)
+  return (xml, headings) => {
+    let number = ''
+    const markOf = (element: string, attributes: Attributes) => {
+      number = numberOf(element, attributes) || number
+      return ''
+    }
+    const block = { xml, texts: paragraphTexts(Buffer.from(xml), { inRows: true, markOf }), headings }
+    return isParagraph(block) ? { ...block, number } : block
+  }
+}
+
+export function blocksIn(xml: string, headings?: Map<string, number>, read = blockOf): Block[] {
   let at = 0
   const blocks = Array.from(childrenOf(xml), ({ end }) => {
-    const block = blockOf(xml.slice(at, end), headings)
+    const block = read(xml.slice(at, end), headings)
     at = end
     return block
   })

@@ -807,6 +807,16 @@ test('where Word draws the marks of a list, new words bring none, and "3. May" i
   )
 })
 
+test('an empty step of a list lends its number to no other text', () => {
+  const step = (words: string) =>
+    `<w:p><w:pPr><w:numPr><w:numId w:val="2"/></w:numPr></w:pPr>${run(words)}</w:p>`
+  const soup = (end: string) =>
+    `<w:document xmlns:w="w"><w:body>${step('Cut')}${step(' ')}${step('Cook')}<w:p>${run(end)}</w:p></w:body></w:document>`
+  const file = zip({ 'word/document.xml': soup('Enjoy!'), 'word/numbering.xml': LISTS })
+  const { part } = edit(file, 'docx', { op: 'replace_paragraph', find: 'Enjoy!', text: '4. Eat' })
+  expect(part('word/document.xml')).toBe(soup('4. Eat'))
+})
+
 test('a point at the end looks like the other points, also below a text', () => {
   const point = (words: string) => `<w:p><w:pPr><w:pStyle w:val="ListBullet"/></w:pPr>${run(words)}</w:p>`
   const trip = (...more: string[]) =>
