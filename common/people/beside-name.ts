@@ -1,8 +1,9 @@
 /** What a text says beside a name of who that is: "my son Jonas", "Jonas from work". */
-import { plainName, type Written } from './names.ts'
+import { relationshipOf } from './called-names.ts'
+import { findName, plainName, type Written } from './names.ts'
 import type { PersonProfile } from './person.ts'
-import { isRelation, KINDS } from './relation-words.ts'
-import { ANY_OF_THEM, OUR } from './relationships.ts'
+import { isClose, isRelation, KINDS } from './relation-words.ts'
+import { ANY_OF_THEM, isSameRelation, OUR, relationOf } from './relationships.ts'
 
 /** How many characters are read on either side of the name. */
 const BESIDE = 60
@@ -43,6 +44,27 @@ export function relationBeside({ plain }: Written, at: number, end: number): str
   if (FROM_WORK.test(after)) return 'colleague'
   const saidAfter = AFTER_NAME.exec(after)?.[1].split(' ') ?? []
   return saidAfter.map((word) => KINDS.get(word)).find(Boolean) ?? ''
+}
+
+/** "Sarah's son", "Stefans Sohn", "the son of Sarah" */
+const THEIRS =
+  "(?![Uu]ser|[Nn]utzer|[Ff]amily)(?:\\p{L}+['’]s?|\\p{Lu}\\p{L}+s) (?:\\p{Ll}+ )?([\\p{L}-]+)|" +
+  '([\\p{L}-]+) (?:of|von|de) (?!User)\\p{Lu}\\p{L}+'
+const THEIRS_BEFORE = new RegExp(`(?<!\\p{L})(?:${THEIRS}),? $`, 'u')
+const THEIRS_AFTER = new RegExp(
+  `^(?:,? (?:is |ist |es )?| ?[(（])(?:(?:the|my|our|de[nr]|die|el|la) )?(?:${THEIRS})(?![\\p{L}'’-])`,
+  'u',
+)
+
+/** "Lukas, Sarah's son" is hardly one's own son Lukas. */
+export function isSomebodyElses(written: Written, name: string, person: PersonProfile): boolean {
+  const at = findName(written, name)
+  const end = at + plainName(name).length
+  const before = THEIRS_BEFORE.exec(written.text.slice(Math.max(0, at - BESIDE), at))
+  const said = before ?? THEIRS_AFTER.exec(written.text.slice(end, end + BESIDE)) ?? []
+  const [, word = said[2]] = said
+  const relationship = relationshipOf(person)
+  return !!word && isClose(relationOf(relationship)) && isSameRelation(word, relationship)
 }
 
 const TO_US = new RegExp(`(?:^|[^\\p{L}])${OUR} (\\p{L}{4,}) $`, 'u')

@@ -12,6 +12,8 @@ export const ANY_OF_THEM =
 const IS_OURS = new RegExp(`^(?:${OUR}|the|der|die|el|la|le|il) `, 'iu')
 /** "Lena's teacher", "the mother of Mia", but not "friend of the family" */
 const IS_SOMEBODY_ELSES = /\p{L}['’]s? \p{L}| (?:of|von|de|di) \p{Lu}/u
+/** "Stefans Sohn"; but a "Class Teacher" is one's own. */
+const MAY_BE_SOMEBODY_ELSES = /^\p{Lu}\p{Ll}+s \p{Lu}/u
 /** "Friend from work", "son, 8 years old", "friend and neighbour" */
 const DETAILS = / ?(?:[,;/(（]| (?:and|und|y|et|at|from|in|of|who|with|aus|bei|im|vom|von|de|del|di) ).*/
 
@@ -31,7 +33,8 @@ export function relationOf(relationship: string): string {
   const last = words.at(-1)!
   // "hija menor", "older son"; but a "dog sitter" is no dog.
   const word = /er$/.test(last) ? last : (words.findLast((word) => KINDS.has(word)) ?? last)
-  return KINDS.get(word) ?? word
+  const kind = KINDS.get(word) ?? word
+  return isFamily(kind) && MAY_BE_SOMEBODY_ELSES.test(who) ? plain : kind
 }
 
 const IS_BOTH = /^([\p{L}-]+)(?: ?[/&,] ?| (?:and|und|y|et|e) )([\p{L}-]+)$/u

@@ -8,7 +8,7 @@
  * Otherwise the model is told of all who may be meant.
  */
 
-import { isWorkBeside, relationBeside, roleBeside } from '../../common/people/beside-name.ts'
+import { isSomebodyElses, isWorkBeside, relationBeside, roleBeside } from '../../common/people/beside-name.ts'
 import { firstName, nameKey, relationshipOf } from '../../common/people/called-names.ts'
 import { calledByTitle, namedIn, nameIn } from '../../common/people/mentioned.ts'
 import { asWritten, findName, plainName, type Written } from '../../common/people/names.ts'
@@ -54,7 +54,8 @@ export function whoseFact(people: PersonProfile[], fact: string): Whose {
   if (named.length)
     return { surely: surelyCalled(written, named, byFirstName), perhaps: [...named, ...byFirstName] }
   const [one, other] = byFirstName
-  const isSure = one && !other && besideFirstName(one).relation
+  const isSure =
+    one && !other && besideFirstName(one).relation && !isSomebodyElses(rest, firstName(one.name), one)
   return {
     surely: isSure ? [one] : [],
     perhaps: [...new Set([...byFirstName, ...calledByTitle(people, rest)])],
@@ -75,6 +76,8 @@ function surelyCalled(written: Written, named: PersonProfile[], others: PersonPr
           nameOf(person) === nameOf(other) &&
           (!exact.length || fitsBetter(written, nameOf(person), other, person))),
     )
+  // "Lukas, Kate's son" is one's own where Kate is the wife.
+  const isOfPartner = called.some((one) => relationOf(relationshipOf(one)) === 'partner')
   // Of several profiles that nothing tells apart, the first.
   const isFirst = (person: PersonProfile) =>
     called.find((other) => nameOf(other) === nameOf(person)) === person
@@ -82,6 +85,7 @@ function surelyCalled(written: Written, named: PersonProfile[], others: PersonPr
     (person) =>
       isFirst(person) &&
       isAlone(person) &&
+      (isOfPartner || !isSomebodyElses(written, nameIn(written, person), person)) &&
       !mayBeOfRelative(written, person) &&
       !hasOtherRole(written, person),
   )

@@ -197,6 +197,7 @@ test('a model is asked before it corrects somebody, and makes no second profile 
   for (const [relationship, answer] of [
     ['son', /^Saved a new profile for Theo \(son, .+, apart from Theo \(Acme, designer, id /],
     ['friend', /^Saved profile for Theo\. That is Theo \(Acme, designer, id /],
+    ['Stefans Sohn', /^Saved a new profile for Theo \(Stefans Sohn, .+, apart from .*Theo \(son, id /],
   ] as const)
     expect(await call('people_remember', { name: 'Theo', relationship })).toMatch(answer)
   expect(await call('people_get', { name: 'my designer' })).toContain('"org": "Acme"')
