@@ -140,7 +140,7 @@ export class Artifacts {
 
   #find(id: string, viewer?: Viewer): Artifact {
     const artifact = this.get(id, viewer)
-    if (!artifact) throw artifactNotFound()
+    if (!artifact) throw new StatusError(404, 'Artifact not found')
     return artifact
   }
 
@@ -154,8 +154,6 @@ export class Artifacts {
     return { ...artifact, versions, content: current?.content ?? '' }
   }
 }
-
-export const artifactNotFound = () => new StatusError(404, 'Artifact not found')
 
 function pageOf(text: unknown, kind: ArtifactKind): string {
   if (typeof text !== 'string' || !text.trim()) throw new Error('content is required.')
