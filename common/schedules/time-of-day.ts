@@ -29,11 +29,17 @@ const BARE = new RegExp(
 )
 const FORMS = [WITH_HALF, WITH_MINUTES, BARE]
 
-/** "Tomorrow at 8 remind me of the 10am call" is for eight. */
-const firstTime = (text: string): RegExpExecArray | undefined =>
+const firstIn = (text: string): RegExpExecArray | undefined =>
   FORMS.map((form) => form.exec(text))
     .filter((match) => match !== null)
     .sort((a, b) => a.index - b.index)[0]
+
+/** "The 9:30 standup", "my 3pm call" */
+const TIME_OF_A_THING = /\b(?:the|my|our) \d{1,2}(?:[:.]\d{2}| ?[ap]\.? ?m\b)/g
+
+/** "Remind me of the 10am call tomorrow at 8" is for eight, and without the "at 8" for ten. */
+const firstTime = (text: string): RegExpExecArray | undefined =>
+  firstIn(text.replace(TIME_OF_A_THING, '')) ?? firstIn(text)
 
 /** The time that a text names, as `HH:MM`; the text is in lower case. */
 export function writtenTime(text: string): string | undefined {

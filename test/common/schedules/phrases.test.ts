@@ -61,6 +61,8 @@ test.each([
     ['pay on the last day of the month', 'Monthly on the last day at 09:00', monthly(31)],
     ['tomorrow at noon', 'Tomorrow at 12:00', once('22T12:00')],
     ['tomorrow at 8 remind me of the 10am call', 'Tomorrow at 08:00', once('22T08:00')],
+    ['tomorrow remind me of the 9:30 standup at 9am', 'Tomorrow at 09:00', once('22T09:00')],
+    ['tomorrow prepare the 9:30 standup', 'Tomorrow at 09:30', once('22T09:30')],
     ['in 2 days at 03:00', 'In 2 days at 03:00', once('23T03:00')],
     ['Tomorrow evening call Bob', 'Tomorrow at 19:00', once('22T19:00')],
     ['Call Bob tomorrow at 3', 'Tomorrow at 15:00', once('22T15:00')],
