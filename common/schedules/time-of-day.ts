@@ -77,7 +77,7 @@ export const NUMBERS = [
 const IN_WORDS = new RegExp(`\\b(half|quarter) (past|to) (\\d{1,2}|${NUMBERS.join('|')})\\b`, 'g')
 const HOUR_IN_WORDS = new RegExp(`\\bat (${NUMBERS.join('|')})\\b`, 'g')
 
-/** "at half past eight", "at 8.30" and "at 8h30" become "at 8:30". */
+/** "at half past eight", "at 8.30" and "at 8h30" become "at 8:30", and "at noon" "at 12:00". */
 export const timesInFigures = (text: string): string =>
   text
     .replace(/\bat (\d{1,2})[.h]([0-5]\d)\b(?![.%])/g, 'at $1:$2')
@@ -87,6 +87,8 @@ export const timesInFigures = (text: string): string =>
       return side === 'past' ? `${hour}:${minutes}` : `${hour - 1 || 12}:${60 - minutes}`
     })
     .replace(HOUR_IN_WORDS, (_, name: string) => `at ${NUMBERS.indexOf(name) + 1}`)
+    .replace(/\bat (?:noon|midday)\b/g, 'at 12:00')
+    .replace(/\bat midnight\b/g, 'at 24:00')
 
 export function withoutTime(text: string): string {
   const [said] = firstTime(text) ?? []
