@@ -25,7 +25,7 @@ export interface Recurrence {
   endAt?: number | null
 }
 
-/** What a calendar file says of a repeating event beyond its recurrence. */
+/** What a repeating event has beyond its recurrence; calendar files say the most. */
 export interface Series {
   /** No run lies on an earlier date. */
   start: number
@@ -92,7 +92,7 @@ export interface ScheduleRecord extends ScheduleFields {
   failCount: number
   /** The last runs, oldest first. */
   runs: ScheduleRun[]
-  /** An imported event's own days, for as long as they stay as they were. */
+  /** From when on it runs, and an imported event's own days, for as long as they stay as they were. */
   series?: Series
   /** What else is known of an imported event. */
   event?: EventFacts

@@ -6,14 +6,22 @@ import { dateIn, instantOn } from '../../common/schedules/zones.ts'
 import { planNext } from './plan.ts'
 import { isUsedUp } from './runs.ts'
 import type { Owner, ScheduleManager } from './schedule-manager.ts'
-import { type RecurrenceInput, type ScheduleInput, timeIn, timeOf, validateSchedule } from './validate.ts'
+import {
+  type RecurrenceInput,
+  type ScheduleInput,
+  seriesOf,
+  timeIn,
+  timeOf,
+  validateSchedule,
+} from './validate.ts'
 
 const MAX_ACTIVE_PER_USER = 50
 
 export function create(manager: ScheduleManager, data: ScheduleInput, owner: Owner): ScheduleRecord {
   const fields = checkedFields(manager, data, owner)
-  assertRuns(fields)
-  const record = add(manager, fields, owner)
+  const series = seriesOf(data, fields)
+  assertRuns({ ...fields, series })
+  const record = add(manager, fields, owner, { series })
   announce(manager, 'schedule.created', [record])
   return record
 }
@@ -23,6 +31,8 @@ export function update(manager: ScheduleManager, record: ScheduleRecord, patch: 
   const fields = checkedFields(manager, { ...record, ...patch, recurrence }, owner)
   if (JSON.stringify(fields.recurrence) !== JSON.stringify(record.recurrence)) assertRuns(fields)
   keepImported(record, fields)
+  // An imported event may leave out weeks, and keeps them.
+  if (record.kind !== 'event') record.series = seriesOf(patch, fields, record.series)
   Object.assign(record, fields)
   plan(record, record.status === 'paused')
   announce(manager, 'schedule.updated', [record])
@@ -54,7 +64,7 @@ function changedRecurrence(
 }
 
 /** An event may be over already. */
-function assertRuns(fields: ScheduleFields): void {
+function assertRuns(fields: ScheduleFields & Pick<ScheduleRecord, 'series'>): void {
   if (fields.kind === 'event' || computeNextRun({ ...fields, createdAt: Date.now() })) return
   const { at, endAt } = fields.recurrence
   const past = new Date(at ?? endAt ?? 0).toLocaleString('en-US', { timeZone: fields.timezone })

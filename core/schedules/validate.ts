@@ -16,6 +16,7 @@ import {
   type Recurrence,
   type RecurrenceKind,
   type ScheduleFields,
+  type Series,
   TITLE_LENGTH,
 } from '../../common/schedules/schedule.ts'
 import { writtenTime } from '../../common/schedules/time-of-day.ts'
@@ -164,6 +165,15 @@ function daysOf(kind: RecurrenceKind, given: RecurrenceInput, zone: string) {
   if (kind === 'weekdays' || weekdays.length) return { weekdays }
   if (date) return { weekdays: [date.getUTCDay()] }
   throw new Error('Name the days of a weekly schedule (recurrence.weekdays), such as [1, 4]; 0 is Sunday.')
+}
+
+/** "Every day from 1 February" is a series, as in a calendar. Where no date is given, `known` holds. */
+export function seriesOf(data: ScheduleInput, fields: ScheduleFields, known?: Series): Series | undefined {
+  const { recurrence, timezone } = fields
+  const first = momentIn((data.recurrence ?? data.when)?.at, timezone)
+  if (!first || recurrence.kind === 'once' || recurrence.kind === 'interval') return known
+  const next = computeNextRun(fields)
+  return next && next < first ? { start: first, every: 1, weekStart: 1 } : undefined
 }
 
 /** The minutes from one time to the next of what is "weekly" with an interval of 2, or of 20160 minutes. */

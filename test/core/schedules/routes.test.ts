@@ -119,6 +119,12 @@ test('an interval begins when it was asked for, and every other Tuesday keeps it
     bench.post(`/api/schedules/${id}`, { recurrence: { kind: 'monthly', ...more } })
   expect(runs(await monthly({ monthDay: 8 }))[0]).toBe('10-08T16:00')
   await expect(monthly({ weekdays: [1] })).rejects.toThrow('not on its second Monday')
+  const later = await create({ kind: 'weekly', weekdays: [1, 4], at: '2026-11-05T08:00' })
+  expect(runs(later)).toEqual(['11-05T07:00', '11-09T07:00', '11-12T07:00'])
+  const changed = (recurrence: object) => bench.post(`/api/schedules/${later.id}`, { recurrence })
+  for (const hour of [{ time: '9:00' }, { at: '9 am' }])
+    expect(runs(await changed(hour))[0]).toBe('11-05T08:00')
+  expect(runs(await changed({ at: '2026-10-08T09:00' }))[0]).toBe('10-08T07:00')
   expect(runs(await create({ intervalMinutes: 90, at: '2026-10-04T12:10' }))[0]).toBe('10-05T07:10')
   expect(runs(await create({ intervalMinutes: 90 }))[0]).toBe('10-05T08:30')
 
