@@ -29,6 +29,7 @@ export function Composer({ chatId, paneIndex }: BarProps) {
 const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
 
 const SWITCH = '[type=checkbox], [aria-pressed]'
+const CHOICE = 'select.composer-tool'
 const TEXT_FIELD = 'textarea, input:not([type=checkbox])'
 /** What holds buttons is the ground between them. */
 const GROUND = ':has(button, textarea)'
@@ -49,7 +50,9 @@ function ChatComposer(place: BarProps) {
   /** Whoever flips a switch with the mouse types on in the box, or in a panel's field: a blank would flip it back. */
   function typeOn({ currentTarget: frame, target, relatedTarget: left }: FocusEvent<HTMLElement>): void {
     const isByMouse = pointer.current === 'mouse' && !target.matches(':focus-visible')
-    if (!isByMouse || !target.matches(SWITCH)) return
+    // A choice gets the focus back from its options.
+    const isMade = target.matches(SWITCH) || (target.matches(CHOICE) && target.contains(left))
+    if (!isByMouse || !isMade) return
     const field = frame.contains(left) && left?.matches(TEXT_FIELD) ? left : box.current
     field?.focus()
   }
