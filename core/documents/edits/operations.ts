@@ -108,7 +108,9 @@ const withSlidesGone = (op: Op, removed: number[]): Op =>
   Object.fromEntries(
     Object.entries(op).map(([field, value]) => {
       // Beside which slide a new one is to stand may also be said by a title, such as "2027".
-      const isNumber = SLIDE.includes(field) ? /^\d+$/.test(asText(value)) : typeof value === 'number'
+      const isNumber = SLIDE.includes(field)
+        ? /^\d+$/.test(asText(value))
+        : PLACE.includes(field) && typeof value === 'number'
       if (!isNumber) return [field, value]
       const isGone = (slide: number) => slide < Number(value) || (field === 'after' && slide === value)
       const place = Number(value) - removed.filter(isGone).length
