@@ -128,7 +128,7 @@ test('"Undo" takes back what was typed in one go, not letter by letter', async (
 
   await press(page, 'Edit message')
   const editor = await page.waitForSelector('.chat-messages textarea:focus')
-  await page.keyboard.type(' and goodbye')
+  await page.keyboard.sendCharacter(' and goodbye')
   await undo()
   expect(await editor!.evaluate((field) => (field as HTMLTextAreaElement).value)).toBe('Hello')
 })
