@@ -36,8 +36,8 @@ const SIGNS: [isThere: (place: Place) => boolean, isSomebody: boolean][] = [
   [({ name, before, after }) => MONTHS.has(name) && isDate(before, after), false],
   // "dinner ideas for max"
   [isMostlyName, true],
-  // "penny hates coriander"
-  [({ before, after }) => !before && DOES.test(after), true],
+  // "penny hates coriander"; but "may works for me"
+  [({ name, before, after }) => !before && !MONTHS.has(name) && DOES.test(after), true],
   [({ isLowerCase }) => isLowerCase, false],
   // "Does she like Rose?", "Rose plays the violin"; but "Rose petals will do", "Will Fred come?"
   [

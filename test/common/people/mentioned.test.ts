@@ -63,6 +63,7 @@ test.each([
   'Will it rain? Will Fred come?',
   'May I ask what may happen on May 5 or in May?',
   'March to May is quiet, and so are April, May and June.',
+  'may works better for the trip',
   'Mark all as read. Which mark did I get?',
   'Where can I buy a rose? Rose petals will do.',
   'Meinst du das im Ernst? Ernst gemeinte Frage.',
