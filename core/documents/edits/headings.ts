@@ -40,6 +40,9 @@ export function isPartNumbered(text: string, heading: string): boolean {
   return !!chapter && text.startsWith(`${chapter}.`) && /^\d/.test(text.slice(chapter.length + 1))
 }
 
+/** The jobs of a CV and the days of a diary may follow each other in any order. */
+const isDated = (text: string) => monthOf(text) !== '' || /^(?:19|20)\d\d\b/.test(text)
+
 /**
  * Whether a numbered text may be the chapter below that heading. "1. Pack" behind "2. Trip" is a step, and so are several
  * lines with numbers; "5 people came" is neither.
@@ -49,7 +52,9 @@ export function isNextChapter(text: string, heading: string): boolean {
   const numbering = numberingOf(first)
   const steps = numberIn(first) - numberIn(heading)
   const isCount = numbering === '1' && steps > 1
-  return numberingOf(second) !== numbering && !(steps <= 0 || isCount)
+  if (numberingOf(second) === numbering) return false
+  if (isDated(first) && isDated(heading)) return true
+  return !(steps <= 0 || isCount)
 }
 
 /** Where Word counts the clauses, a number of its own would be a second one. */

@@ -335,6 +335,18 @@ test('the text of a new chapter is no point of the list above it, and no heading
   expect(question.part('word/document.xml')).toContain(heading('How long?'))
 })
 
+test('an older job stands behind the text of the one above it, and looks like it', () => {
+  const job = (name: string, work: string) => `<w:p>${run(name, BOLD)}</w:p><w:p>${run(work)}</w:p>`
+  const cv = (...jobs: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${jobs.join('')}<w:p>${run('Languages', BOLD)}</w:p></w:body></w:document>`
+  const baker = job('2018 – 2022: Baker', 'Made bread.')
+  for (const after of ['2018 – 2022', 'Made bread.']) {
+    const older = { op: 'add_paragraph', text: '2016 – 2017: Waiter\nServed tea.', after }
+    const { part } = edit(zip({ 'word/document.xml': cv(baker) }), 'docx', older)
+    expect(part('word/document.xml')).toBe(cv(baker, job('2016 – 2017: Waiter', 'Served tea.')))
+  }
+})
+
 test('a new clause looks like a clause, and a new line of a table is one', () => {
   const heading = (words: string) => `<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr>${run(words)}</w:p>`
   const body = (words: string) => `<w:p>${run(words)}</w:p>`
