@@ -50,11 +50,10 @@ const isDated = (text: string) => monthOf(text) !== '' || /^(?:19|20)\d\d\b/.tes
 export function isNextChapter(text: string, heading: string): boolean {
   const [first, second = ''] = text.split(/\s*\n\s*/)
   const numbering = numberingOf(first)
-  const steps = numberIn(first) - numberIn(heading)
-  const isCount = numbering === '1' && steps > 1
-  if (numberingOf(second) === numbering) return false
+  const isCount = (line: string, above: string) => numbering === '1' && numberIn(line) > numberIn(above) + 1
+  if (numberingOf(second) === numbering && !isCount(second, first)) return false
   if (isDated(first) && isDated(heading)) return true
-  return !(steps <= 0 || isCount)
+  return !(numberIn(first) <= numberIn(heading) || isCount(first, heading))
 }
 
 /** Where Word counts the clauses, a number of its own would be a second one. */

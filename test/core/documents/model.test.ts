@@ -270,7 +270,8 @@ test('a chapter that is numbered like the others is one of them, also where part
     'Bees',
   )
   const place = (text: string) => applyOps(thesis, [{ op: 'add_paragraph', text }]).diff
-  expect(place('3 Prices\nThey rise.')).toContain('between "Smith" and "Index"')
+  for (const text of ['They rise.', '400 euros a year.'])
+    expect(place(`3 Prices\n${text}`)).toContain('between "Smith" and "Index"')
   expect(place('3 people came')).toContain('at the end')
 })
 
