@@ -107,7 +107,7 @@ export function MessageList({ chatId, paneIndex }: BarProps) {
   )
 }
 
-const ACTION = '.chat-message-actions .icon-button, .chat-answer > header > .button'
+const ACTION = '.chat-message-actions .icon-button, .chat-answer > header > .button, .reply header button'
 
 /** Whoever copies, saves or checks a message with the mouse types on where they were: the button takes no focus. */
 function typeOn(event: MouseEvent): void {

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { CitationSource } from '../../../../common/chats/citations.ts'
 import type { AssistantMessage } from '../../../../common/chats/messages.ts'
 import { type Bench, start } from '../../../start.ts'
-import { named, openChat, press, pressText, see } from '../../window.ts'
+import { draftIn, named, openChat, press, pressText, see } from '../../window.ts'
 
 const texts = (page: Page, selector: string) =>
   page.$$eval(selector, (all) => all.map((one) => one.textContent))
@@ -228,6 +228,8 @@ test('while a reply streams its pieces stand still; then they can be used, and n
   await pressText(page, 'Copy code')
   await see(page, 'Copied')
   expect(await clipboard(page)).toBe('const a = "b"')
+  await page.keyboard.type('It runs')
+  expect(await draftIn(page)).toBe('It runs')
 
   // A longer table grows in stretches, which keep to the columns of the first.
   const seen = Promise.withResolvers<void>()
