@@ -106,6 +106,7 @@ const lastEntry = <R extends Row>(rows: R[], width?: number): R | undefined =>
 
 /** Whether a table has a total below an entry with a number: in a text nothing adds it up. */
 export function hasTotalBelow(texts: string[], entry: number): boolean {
+  if (!isRow(texts[entry])) return false
   const end = texts.findIndex((text, index) => index > entry && !isRow(text))
   const rows = texts.slice(entry, end < 0 ? undefined : end).filter((row) => /\d/.test(row))
   return (

@@ -405,13 +405,14 @@ test('a new line of a table is a row of it, in whichever form a model wrote the 
 })
 
 test('a new line of a bill tells that its total is a text', () => {
-  const bill = '| Item | Sum |\n|---|---|\n| Desk | 200 |\n| Total | 200 |'
-  const add = (text: string) =>
-    applyOps(validateSpec('docx', { sections: [{ paragraphs: [bill] }] }, 'Bill'), [
-      { op: 'add_paragraph', text, after: 'Desk' },
+  const bill = ['To Ann', '| Item | Sum |', '|---|---|', '| Desk | 200 |', '| Total | 200 |']
+  const add = (text: string, after = 'Desk') =>
+    applyOps(validateSpec('docx', { sections: [{ paragraphs: bill }] }, 'Bill'), [
+      { op: 'add_paragraph', text, after },
     ]).diff
   expect(add('Lamp\t30')).toMatch(/"\| Total \| 200 \|"; the total below is a text: see that it counts this$/)
   expect(add('Lamp\tfree')).toMatch(/"\| Total \| 200 \|"$/)
+  expect(add('Order 55', 'To Ann')).toMatch(/"\| Item \| Sum \|"$/)
 })
 
 test('a row for a section goes into its table, and not below the total', () => {
