@@ -121,8 +121,15 @@ const MAKE_SINGLE_ONES = 'Make one for each time, with the recurrence {kind: "on
 const IS_TOO_RARE = `No schedule runs less often than each month. ${MAKE_SINGLE_ONES}`
 const NEEDS_MINUTES = 'Every two hours is {kind: "interval", intervalMinutes: 120}.'
 
+/** A date and the time beside it are one moment. */
+function givenRecurrence({ recurrence, when }: ScheduleInput): RecurrenceInput {
+  const given = recurrence ?? when ?? {}
+  const isDate = /^\d{4}-\d\d-\d\d$/.test(textOf(given.at))
+  return isDate && given.time ? { ...given, at: `${given.at}T${timeOf(given.time)}` } : given
+}
+
 function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
-  const given = data.recurrence ?? data.when ?? {}
+  const given = givenRecurrence(data)
   const advice = /hour|minute/i.test(String(given.kind)) ? NEEDS_MINUTES : IS_TOO_RARE
   const named = oneOf(RECURRENCE_KINDS, given.kind || 'once', 'recurrence', advice)
   const step = stepOf(named, given)
@@ -170,7 +177,7 @@ function daysOf(kind: RecurrenceKind, given: RecurrenceInput, zone: string) {
 /** "Every day from 1 February" is a series, as in a calendar. Where no date is given, `known` holds. */
 export function seriesOf(data: ScheduleInput, fields: ScheduleFields, known?: Series): Series | undefined {
   const { recurrence, timezone } = fields
-  const first = momentIn((data.recurrence ?? data.when)?.at, timezone)
+  const first = momentIn(givenRecurrence(data).at, timezone)
   if (!first || recurrence.kind === 'once' || recurrence.kind === 'interval') return known
   const next = computeNextRun(fields)
   return next && next < first ? { start: first, every: 1, weekStart: 1 } : undefined

@@ -49,7 +49,7 @@ export const scheduleTools: ToolDefinition[] = [
     // What works again and again while nobody looks may have been planted by a page that the model has read.
     risk: ({ kind }) => (kind === 'reminder' || kind === 'event' ? 'read' : 'write'),
     description:
-      'Create a scheduled task or reminder in plain language. Recurrence: once (recurrence {kind:"once", at:"2027-01-15T18:30"}, in the user\'s time), daily/weekdays/weekly ({kind, time:"08:00", weekdays:[1..5]}), monthly ({kind, monthDay}), or interval ({kind:"interval", intervalMinutes>=15, at: its first time}). kind: chat (runs the prompt as a chat turn), agent (spawns a background agent), reminder (posts a reminder), event (plain calendar event). Timezone defaults to the user\'s; the schedule stores it. Creating a schedule that acts on the PC asks under the approval policy.',
+      'Create a scheduled task or reminder in plain language. Recurrence: once (recurrence {kind:"once", at:"2027-01-15T18:30"}, in the user\'s time), daily/weekdays/weekly ({kind, time:"08:00", weekdays:[1..5]}), monthly ({kind, monthDay}), or interval ({kind:"interval", intervalMinutes>=15}). What repeats may begin later (at: its first time). kind: chat (runs the prompt as a chat turn), agent (spawns a background agent), reminder (posts a reminder), event (plain calendar event). Timezone defaults to the user\'s; the schedule stores it. Creating a schedule that acts on the PC asks under the approval policy.',
     parameters: { type: 'object', properties: AT_CREATION, required: ['title', 'prompt'] },
     label: ({ title }) => `Schedule: ${title ?? ''}`,
     async run(args, ctx) {

@@ -121,6 +121,8 @@ test('an interval begins when it was asked for, and every other Tuesday keeps it
   await expect(monthly({ weekdays: [1] })).rejects.toThrow('not on its second Monday')
   const later = await create({ kind: 'weekly', weekdays: [1, 4], at: '2026-11-05T08:00' })
   expect(runs(later)).toEqual(['11-05T07:00', '11-09T07:00', '11-12T07:00'])
+  for (const kind of ['daily', 'once'])
+    expect(runs(await create({ kind, time: '08:00', at: '2026-11-05' }))[0]).toBe('11-05T07:00')
   const changed = (recurrence: object) => bench.post(`/api/schedules/${later.id}`, { recurrence })
   for (const hour of [{ time: '9:00' }, { at: '9 am' }])
     expect(runs(await changed(hour))[0]).toBe('11-05T08:00')
