@@ -13,15 +13,13 @@ export function menuCover(server: XServer, window: number) {
   let patch: number | undefined
   let buttons: TitleButtons | undefined
   let top = 0
+  const windowSize = () => answer<Size>((done) => X.GetGeometry(window, done))
 
   async function place(): Promise<void> {
     if (!buttons) return
     const { width, height, color, pixelRatio } = buttons
     const [red, green, blue] = color
-    const [shadow, size] = await Promise.all([
-      shadowOf(server, window),
-      answer<Size>((done) => X.GetGeometry(window, done)),
-    ])
+    const [shadow, size] = await Promise.all([shadowOf(server, window), windowSize()])
     top = shadow.top
     const bounds = {
       x: size.width - shadow.right - Math.round(width * pixelRatio),
@@ -41,6 +39,8 @@ export function menuCover(server: XServer, window: number) {
     X.ConfigureWindow(patch, bounds)
     X.ChangeWindowAttributes(patch, { backgroundPixel })
     X.ClearArea(patch, 0, 0, 0, 0, 0)
+    // A slow window manager may have resized the window in between.
+    if ((await windowSize()).width !== size.width) await place()
   }
 
   return {
