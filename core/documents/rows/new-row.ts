@@ -18,6 +18,7 @@ import {
   isHeaderOf,
   type NewEntry,
   startsOf,
+  withNumbers,
   withoutResults,
 } from './row-columns.ts'
 import {
@@ -130,7 +131,8 @@ function headedList({ rows }: SheetRows, summed: List[], { given, offset }: NewE
   const header = headerRow(rows)
   let last = header
   while (rows[last + 1]?.some(isFilled)) last++
-  const alike = rows.slice(header + 1, last + 1).filter((cells) => isAlike(cells, given, offset))
+  const typed = withNumbers(given)
+  const alike = rows.slice(header + 1, last + 1).filter((cells) => isAlike(cells, typed, offset))
   const isSummed = summed.some((list) => list.first <= last && list.last > header)
   return namesIn(rows[header]) > 1 && alike.length > 1 && !isSummed ? [{ first: header + 1, last }] : []
 }

@@ -44,6 +44,10 @@ function fitsColumns(cells: Cell[] = [], given: unknown[], offset: number): bool
   )
 }
 
+/** With a number in place of each text that says one, as "8 €". */
+export const withNumbers = (given: unknown[]): unknown[] =>
+  given.map((value) => (isWrittenNumber(asText(givenValue(value))) ? 0 : value))
+
 /** Without the numbers that were given for columns of formulas: models read the results there. */
 export const withoutResults = (rows: Cell[][], given: unknown[], offset: number): unknown[] =>
   given.map((value, col) => {

@@ -568,7 +568,8 @@ test('where a row may belong to several lists, or to none, its place is asked fo
     ['Total', '=SUM(B5:B5)'],
   ]
   expect(() => addRow(party, { row: ['Cem', 'halal'] })).toThrow('rows 2 to 3 ("Ann" to "Ben"), rows 5 to 5')
-  expect(addRow(party, { row: ['Band', 400] }).said).toBe('6, between "Hall" and "Total"; B7 counts it')
+  for (const price of [400, '400 €'])
+    expect(addRow(party, { row: ['Band', price] }).said).toBe('6, between "Hall" and "Total"; B7 counts it')
   for (const place of [{}, { before: 'Total' }])
     expect(() => addRow(SIDE_BY_SIDE, { row: ['Gym', 35], ...place })).toThrow(
       'Data has lists beside each other, which begin in columns A and D.',
