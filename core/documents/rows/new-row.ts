@@ -60,17 +60,20 @@ export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<strin
     : placeInList(sheet, lists, entry)
   if (!place.isPrepared) checkTablesBeside(sheet, place.at, columns)
   const endsAbove = lists.some(({ last }) => last === place.at - 1)
-  const joins = !endsAbove && isBelowHeading(sheet, place.at, entry) ? 'below' : place.joins
+  const joins = !endsAbove && beginsEntries(sheet, place.at, entry) ? 'below' : place.joins
   return { ...place, joins, offset, columns }
 }
 
-/** Whether the row above names the columns or the entries that follow: the new one belongs to these, and looks like them. */
-function isBelowHeading({ rows }: SheetRows, at: number, { given, offset }: NewEntry): boolean {
+/**
+ * Whether the row above names the columns or the entries that follow, or has nothing: the new one belongs to these, and
+ * looks like them.
+ */
+function beginsEntries({ rows }: SheetRows, at: number, { given, offset }: NewEntry): boolean {
   const [above, below] = [rows[at - 1], rows[at]]
   const isHeader = namesIn(above) > 1 && at - 1 === headerRow(rows)
   if (!below?.some(isFilled)) return isHeader
-  const isHeading = isHeader || (namesIn(above) > 0 && !isAlike(above, given, offset))
-  return isHeading && isAlike(below, given, offset)
+  const isNoEntry = !above?.some(isFilled) || (namesIn(above) > 0 && !isAlike(above, given, offset))
+  return (isHeader || isNoEntry) && isAlike(below, given, offset)
 }
 
 /** How many texts a row has that has nothing else. */

@@ -176,11 +176,15 @@ test('the first entry of a list does not look like the names of its columns', ()
   const prepared = row(2, '<c r="A2" s="3"/><c r="B2" s="4"/>')
   expect(editSheet(names + prepared, add).sheet).toContain(cells(' s="3"', ' s="4"'))
   const diary = names + row(2, '<c r="A2" s="5"><v>46000</v></c><c r="B2" s="2"><v>5</v></c>')
+  const newest = { op: 'add_row', row: ['2025-12-10', 7] }
   // A text among days would be neither sorted nor found.
-  const newest = { op: 'add_row', row: ['2025-12-10', 7], after: 'Name' }
-  expect(editSheet(diary, newest).sheet).toContain(
-    '<row r="2" ht="20"><c r="A2" s="5"><v>46001</v></c><c r="B2" s="2"><v>7</v></c></row>',
-  )
+  for (const [rows, place] of [
+    [diary, { after: 'Name' }],
+    [diary.slice(names.length), { before: 2 }],
+  ] as const)
+    expect(editSheet(rows, { ...newest, ...place }).sheet).toContain(
+      '<row r="2" ht="20"><c r="A2" s="5"><v>46001</v></c><c r="B2" s="2"><v>7</v></c></row>',
+    )
 })
 
 test('a new entry of a group belongs to its merged cell', () => {
