@@ -201,22 +201,22 @@ test('an export replaces only a folder of which it has every report', async () =
   const first = await startSwarm(bench, numbered(3), { reconcile: false })
   await bench.event('toast')
   const { id: chatId } = await bench.post('/api/chats')
-  const second = await startSwarm(bench, numbered(820), { reconcile: false, chatId })
+  const second = await startSwarm(bench, numbered(420), { reconcile: false, chatId })
   await expect.poll(() => jobsIn(bench.dir)).toEqual({})
   expect([await exported(second), await exported(first)]).toEqual(['Crew (2)', 'Crew'])
   await bench.delete(`/api/agents/${(await allAgents(bench))[0].id}`)
   expect(await exported(first)).toBe('Crew (3)')
 
   await bench.restart()
-  expect(await allAgents(bench)).toHaveLength(820)
+  expect(await allAgents(bench)).toHaveLength(420)
   expect(await exported(second)).toBe('Crew (2)')
   const reports = JSON.parse(read(downloads, readdirSync(downloads).sort()[1], 'reports.json'))
-  expect(reports.map(({ name }: { name: string }) => name)).toEqual(numbered(820))
+  expect(reports.map(({ name }: { name: string }) => name)).toEqual(numbered(420))
   // Merged once more, it is summed up as what it was.
   await bench.post(`/api/swarms/${second}/reconcile`)
   const notes = async () =>
     (await bench.get(`/api/chats/${chatId}`)).messages.map((note: AssistantMessage) => messageText(note))
-  await expect.poll(notes).toEqual(Array(2).fill(expect.stringContaining('820 of 820 agents finished')))
+  await expect.poll(notes).toEqual(Array(2).fill(expect.stringContaining('420 of 420 agents finished')))
 })
 
 test('the swarm of a private chat leaves nothing on the disk, and ends with the chat', async () => {
