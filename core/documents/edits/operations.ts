@@ -71,16 +71,11 @@ export function runOps<Target>(
 ): string {
   const given = typeof list === 'string' ? safeJson(list) : list
   const edits = isRecord(given) ? [given] : given
-  const ops = someOf(edits, 'ops must be a non-empty array of edits.')
-    .map((op) => checkedOp(kind, op))
-    .flatMap(rowByRow)
+  const ops = someOf(edits, 'ops must be a non-empty array of edits.').map((op) => checkedOp(kind, op))
   const moved: Place[] = []
   const removed: number[] = []
   let before: ({ anchor: string } & Pick<Insertion, 'last'>) | undefined
-  const changes = ops.map(({ name, op: given }) => {
-    const op = KIND_OF[name] === 'pptx' ? withSlidesGone(given, removed) : given
-    if (name === 'remove_slide') removed.push(Number(given.index ?? given.slide ?? 0))
-    checkMoved(name, op, moved)
+  const changed = (name: OpName, op: Op): string => {
     const sheet = op.sheet ?? op.sheetName
     const anchor = asText(op.after) ? JSON.stringify([name, sheet, op.after]) : ''
     // A heading and its text, both "after" the same words, stand in the order in which they were given.
@@ -90,18 +85,28 @@ export function runOps<Target>(
     if (typeof told === 'string') return told
     if (told.from !== undefined) moved.push({ sheet, number: told.from })
     return told.change
+  }
+  const changes = ops.flatMap(({ name, op: given }) => {
+    const op = KIND_OF[name] === 'pptx' ? withSlidesGone(given, removed) : given
+    if (name === 'remove_slide') removed.push(Number(given.index ?? given.slide ?? 0))
+    checkMoved(name, op, moved)
+    return rowByRow(name, op).map((own) => changed(name, own))
   })
   return `${countNoun(changes.length, 'change')}: ${changes.join('; ')}`
 }
 
-/** Several rows in one edit are added one by one. Beside a number only the first would know its place. */
-function rowByRow({ name, op }: { name: OpName; op: Op }): { name: OpName; op: Op }[] {
-  const { row = op.values ?? op.cells, text } = op
+/** Several rows in one edit are added one by one. Beside a number only the first text would know its place. */
+function rowByRow(name: OpName, op: Op): Op[] {
+  const { row = op.values ?? op.cells, text, before } = op
   if (name === 'add_row' && Array.isArray(row) && row.length && row.every(Array.isArray))
-    return row.map((row) => ({ name, op: { ...op, row } }))
+    return row.map((row, i) => ({ ...op, row, before: rowBelow(before, i) }))
   const isText = name === 'add_paragraph' && typeof text === 'string' && !numberedPlace(name, op)
-  return isText ? rowsApart(text).map((text) => ({ name, op: { ...op, text } })) : [{ name, op }]
+  return isText ? rowsApart(text).map((text) => ({ ...op, text })) : [op]
 }
+
+/** The row that was named by its number or by a cell, once so many others stand above it. */
+const rowBelow = (wish: unknown, added: number): unknown =>
+  wish && asText(wish).replace(/^([A-Z]{0,2})(\d+)$/i, (_, column, row) => column + (Number(row) + added))
 
 /** Slides keep their numbers until all edits are made, as paragraphs do: else the second of two would be another one. */
 const withSlidesGone = (op: Op, removed: number[]): Op =>
