@@ -478,17 +478,21 @@ test('a day may be written with the name of its month', () => {
   expect(addRow(account, { row: ['12 January 2026', 'Gift', 5] }).sheet[3]).toBe('2026-01-12|Gift|5|=D3+C4')
 })
 
-test.each([{}, { after: 'Food' }, { after: 3 }, { before: 'Total' }, { before: 4 }, { before: 'A4' }])(
-  'several rows in one edit are rows (%j)',
-  (place) => {
-    const several = [
-      ['Gym', 35],
-      ['Bus', 20],
-    ]
-    const { sheet } = addRow(BUDGET, { row: several, ...place })
-    expect(sheet.slice(2, 6)).toEqual(['Food|450', 'Gym|35', 'Bus|20', 'Total|=SUM(B2:B5)'])
-  },
-)
+test.each([
+  { after: '', before: '' },
+  { after: 'Food' },
+  { after: 3 },
+  { before: 'Total' },
+  { before: 4 },
+  { before: 'A4' },
+])('several rows in one edit are rows (%j)', (place) => {
+  const several = [
+    ['Gym', 35],
+    ['Bus', 20],
+  ]
+  const { sheet } = addRow(BUDGET, { row: several, ...place })
+  expect(sheet.slice(2, 6)).toEqual(['Food|450', 'Gym|35', 'Bus|20', 'Total|=SUM(B2:B5)'])
+})
 
 test('a formula that an edit puts among days is shown as a day, and the time between two as a number', () => {
   const plan = [
