@@ -54,13 +54,16 @@ test.each([
   ])
 })
 
-test('an empty finding tells of the same word in other letters', () => {
-  const among = (value: string) => ask({ where: [{ col: 'city', op: 'eq', value }] })
+test('a word that stands there only in other letters is told', () => {
+  const among = (value: string, op = 'eq') => ask({ where: [{ col: 'city', op, value }] })
   expect(among('rome')).toMatchObject({
     fromRows: 0,
     notes: ['No city is "rome", but "Rome" is there: ask for that.'],
   })
   for (const city of ['paris', 'Oslo']) expect(among(city).notes).toEqual([])
+  // Here "No" was understood.
+  const paid = ask({ where: [{ col: 'paid', value: 'No' }] }, 'id,paid\n1,yes\n2,no\n3,no')
+  expect(paid).toMatchObject({ fromRows: 2, notes: [] })
 })
 
 test('a condition takes a single value, as a list too', () => {
