@@ -48,7 +48,7 @@ export function filterRows({ columns, rows }: SheetTable, where: unknown[], sear
       notes.add(`${plain(col)} holds percentages, so ${wanted} was taken as ${wanted}%.`)
     const flaw = flawOf(columns[index], operator, wanted)
     if (flaw) notes.add(`The condition on ${plain(col)} ${flaw} and could not be applied.`)
-    const isWord = operator === 'eq' && columns[index]?.type === 'text'
+    const isWord = ['eq', 'ne'].includes(operator) && columns[index]?.type === 'text'
     const alike = isWord && typeof wanted === 'string' && otherCase(rows, index, wanted)
     if (alike) notes.add(`No ${plain(col)} is "${wanted}", but "${alike}" is there: ask for that.`)
     const holds = !flaw && cellTest(columns[index], operator, wanted)

@@ -56,10 +56,14 @@ test.each([
 
 test('a word that stands there only in other letters is told', () => {
   const among = (value: string, op = 'eq') => ask({ where: [{ col: 'city', op, value }] })
-  expect(among('rome')).toMatchObject({
-    fromRows: 0,
-    notes: ['No city is "rome", but "Rome" is there: ask for that.'],
-  })
+  for (const [op, fromRows] of [
+    ['eq', 0],
+    ['ne', 5],
+  ] as const)
+    expect(among('rome', op)).toMatchObject({
+      fromRows,
+      notes: ['No city is "rome", but "Rome" is there: ask for that.'],
+    })
   for (const city of ['paris', 'Oslo']) expect(among(city).notes).toEqual([])
   // Here "No" was understood.
   const paid = ask({ where: [{ col: 'paid', value: 'No' }] }, 'id,paid\n1,yes\n2,no\n3,no')
