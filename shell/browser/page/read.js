@@ -69,7 +69,7 @@ export function readDocument({ limits, reading, secrets, hidden }) {
     for (const rule of rules) {
       // A rule within another means what that one selects by `&`. Alone, that would be every element.
       const selector = rule.selectorText?.replaceAll('&', `:is(${outer})`) ?? outer
-      const isHand = rule.style?.cursor === 'pointer' && selector.includes(':hover')
+      const isHand = selector.includes(':hover') && rule.style?.cursor === 'pointer'
       if (isHand) yield selector.replaceAll(':hover', ':is(*)')
       yield* handsUnderMouse(rule, selector)
     }
