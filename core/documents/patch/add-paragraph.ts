@@ -45,15 +45,15 @@ export function addParagraph(doc: WordText, op: Op) {
   })
   const parts = partsOf(text)
   const paragraphs = parts.filter((part) => typeof part === 'string')
-  const isText = paragraphs.length === parts.length && !text.includes('\t')
-  const inCell = isText && addInCell(doc, paragraphs, place, at)
+  const hasTable = paragraphs.length < parts.length
+  const inCell = !hasTable && !text.includes('\t') && addInCell(doc, paragraphs, place, at)
   if (inCell) return inCell
   const isAfter = !!entry || isWish(op.after)
   const points = paragraphs.filter(isPoint)
   const isInList = points.length > 1 && points.length === paragraphs.length
   for (const [i, own] of paragraphs.entries()) {
     const model = i === 0 && like !== undefined ? owners[like] : undefined
-    const isNoPoint = points.length > 0 && !isPoint(own)
+    const isNoPoint = (hasTable || points.length > 0) && !isPoint(own)
     putParagraph(doc, own, at + i, { isAfter: i > 0 || isAfter, isInList, isNoPoint, model })
   }
   // Tables come last: a text below one would else look like its cells.

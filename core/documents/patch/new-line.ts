@@ -46,7 +46,7 @@ export const isParagraph = ({ xml, texts }: Block): boolean =>
 
 /**
  * The paragraph whose look a new one takes: clauses look like clauses, and a text below a heading is none. `given` is
- * the text as a model wrote it, `isInList` tells that it came with others of its kind, and `isNoPoint` with points.
+ * the text as a model wrote it, `isInList` tells that it came with others of its kind, `isNoPoint` with points or a table.
  */
 export function paragraphFor(
   blocks: Block[],

@@ -847,7 +847,7 @@ test('a point at the end looks like the other points, also below a text', () => 
   expect(end.part('word/document.xml')).toContain(`</w:p><w:p>${run('See you there.')}</w:p>`)
 })
 
-test('a text that comes with points is none of them, and each point has a line of its own', () => {
+test('a text that comes with points or a table is no point, and each point has a line of its own', () => {
   const point = (words: string) => `<w:p><w:pPr><w:pStyle w:val="ListBullet"/></w:pPr>${run(words)}</w:p>`
   const body = (words: string) => `<w:p>${run(words)}</w:p>`
   const trip = (...more: string[]) =>
@@ -863,6 +863,14 @@ test('a text that comes with points is none of them, and each point has a line o
     const signed = end.replace('</w:t></w:r></w:p>', '</w:t><w:br/>') + name.replace(/^<w:p><w:r>/, '')
     expect(part('word/document.xml')).toBe(trip(intro, point('Map'), point('Water'), signed))
   }
+  const costs = {
+    op: 'add_paragraph',
+    text: 'Costs:\n\n| Item | Sum |\n|---|---|\n| Map | 5 |',
+    after: 'Tent',
+  }
+  expect(edit(zip({ 'word/document.xml': trip() }), 'docx', costs).part('word/document.xml')).toContain(
+    `${point('Tent')}${body('Costs:')}<w:tbl>`,
+  )
 })
 
 test('points with a mark of their own stay a list, as in the files that are written here', () => {
