@@ -20,7 +20,7 @@ const IS_THE_ONLY_ONE = /^(?:doctor|dentist|pediatrician|vet)$/
 const THE = 'the|der|den|dem|zum|zur|vom|beim|le|la|el|al|del|il'
 
 /** "Grandma Joan" and "my son Will" are others than those who are known; but "call mom Monday", "tell my boss I …" */
-const IS_NAME_BEHIND = /^ (?!\p{L}+day(?!\p{L}))\p{Lu}\p{Ll}/u
+const IS_NAME_BEHIND = /^ (?!\p{L}+(?:day|tag)(?!\p{L}))\p{Lu}\p{Ll}/u
 /** There, nouns have capitals, too: "Hat Oma Husten?" Only "Oma Inge kommt" must be a name. */
 const IS_GERMAN = /^(?:om[ai]|op[ai]|mam[ai]|mutti|pap[ai]|vati)$/
 const BEGINS_SENTENCE = /(?:^|[.!?:;…])$/

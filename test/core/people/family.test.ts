@@ -52,6 +52,7 @@ const QUESTIONS: [question: string, ...names: string[]][] = [
   ['What does Grandma like?', 'Oma Hilde'],
   ['Oma Inge kommt'],
   ['Hat Oma Husten?', 'Oma Hilde'],
+  ['Oma Geburtstag Geschenkideen', 'Oma Hilde'],
   ['Tell my boss I am ill', 'Karl Weiss'],
   ['Remind me to call my mom Monday', 'Karin Berg'],
   ['Wie ging Omas Apfelkuchen?', 'Oma Hilde'],
