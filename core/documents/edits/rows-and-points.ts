@@ -121,13 +121,13 @@ export function entryAbove<R extends Row>(tables: R[][], text: string): R | unde
   const alike = tables.flatMap((rows) => lastEntry(rows, width) ?? [])
   // A text with a tab may be none.
   const all = isTableRow(text) && !alike.length ? tables.flatMap((rows) => lastEntry(rows) ?? []) : alike
-  if (all.length > 1 && isTableRow(text)) {
+  if (all.length > 1) {
     const labels = all.map(({ cells }) => `"${cells.find(Boolean)}"`).join(', ')
     refuse(
       `there are ${all.length} tables, which end with ${labels}. Name the row above the new one as "after".`,
     )
   }
-  return all.length === 1 ? all[0] : undefined
+  return all[0]
 }
 
 /** The rows of a text that has nothing else, and is no table of its own: each goes below the one before. */

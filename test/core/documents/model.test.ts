@@ -423,7 +423,8 @@ test('a row for a section goes into its table, and not below the total', () => {
     applyOps(ir, [{ op: 'add_paragraph', text, section: 'home' }]).ir.doc.sections[0].paragraphs
   expect(add('Lamp\t30')[0]).toContain('| Desk | 200 |\n| Lamp | 30 |\n| Total')
   expect(add('Hello').at(-1)).toBe('Hello')
-  expect(() => applyOps(ir, [{ op: 'add_paragraph', text: '| Lamp | 30 |' }])).toThrow('there are 2 tables')
+  for (const text of ['| Lamp | 30 |', 'Lamp\t30'])
+    expect(() => applyOps(ir, [{ op: 'add_paragraph', text }])).toThrow('there are 2 tables')
 })
 
 test('a row above the first of a table belongs to it', () => {
