@@ -178,8 +178,12 @@ function checkedOp(documentKind: DocumentKind, given: unknown): { name: OpName; 
   const kind = KIND_OF[name] ?? documentKind
   if (kind !== documentKind) refuse(`${name} only works on ${KIND_WORDS[kind]}.`)
   checkFields(name, op)
-  return { name, op }
+  return { name, op: withoutEmptyPlaces(op) }
 }
+
+/** Some models fill in every field. */
+const withoutEmptyPlaces = (op: Op): Op =>
+  Object.fromEntries(Object.entries(op).filter(([field, value]) => value !== '' || !PLACE.includes(field)))
 
 /** `{ find: "old", replace: "new" }` would take the old words out, and a place that is passed over is the wrong one. */
 function checkFields(name: OpName, op: Op): void {

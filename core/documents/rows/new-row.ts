@@ -8,7 +8,6 @@
  */
 import { type Cell, cellText, colIndex, colName } from '../../../common/documents.ts'
 import { asText, cutLine, oneLine } from '../../../common/text.ts'
-import { isWish } from '../edits/place.ts'
 import { headerRow } from '../header-row.ts'
 import { refuse } from '../model.ts'
 import {
@@ -50,15 +49,14 @@ const COMPARED = 50
 
 /** `after` and `before` name a row by a text in it, by its number or by a cell, as B3. */
 export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<string, unknown>): RowPlace {
-  const isBelow = isWish(op.after)
-  const wish = isBelow ? op.after : op.before
-  const named = isWish(wish) ? rowNamed(sheet, wish) : undefined
+  const wish = op.after ?? op.before
+  const named = wish == null ? undefined : rowNamed(sheet, wish)
   const offset = isGiven(given[0]) ? startFor(sheet, given, named) : 0
   const columns = [...given.keys()].filter((col) => isGiven(given[col])).map((col) => col + offset)
   const lists = listsOf(sheet, columns)
   const entry: NewEntry = { given: withoutResults(sheet.rows, given, offset), offset, columns }
   const place = named
-    ? placeBeside(sheet, lists, entry, { row: named.row, isBelow })
+    ? placeBeside(sheet, lists, entry, { row: named.row, isBelow: op.after != null })
     : placeInList(sheet, lists, entry)
   if (!place.isPrepared) checkTablesBeside(sheet, place.at, columns)
   const endsAbove = lists.some(({ last }) => last === place.at - 1)

@@ -543,6 +543,7 @@ test('a cell named by its number is not taken for another that a new row has mov
     [add, set('B4')],
     [add, { ...add, after: 4 }],
     [add, { ...add, after: 'A4' }],
+    [add, { ...add, after: '', before: 4 }],
   ])
     expect(() => diff(...ops)).toThrow('Do it in a call of its own.')
 })
