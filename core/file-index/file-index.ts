@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { statfs } from 'node:fs/promises'
 import { homedir } from 'node:os'
+import { join } from 'node:path'
 import type { App } from '../../common/app.ts'
 import { errorText } from '../../common/errors.ts'
 import type {
@@ -10,6 +11,7 @@ import type {
   FileIndexStatus,
 } from '../../common/file-index.ts'
 import { MINUTE, sleep, withTimeout } from '../../common/time.ts'
+import { installOf } from '../../scripts/versions.mjs'
 import { config } from '../config.ts'
 import { resolvePath } from '../pc/paths.ts'
 import { inBackground } from '../system/background.ts'
@@ -25,6 +27,7 @@ declare module '../../common/app.ts' {
   }
 }
 
+const PROGRAM = installOf(join(import.meta.dirname, '..', '..'))
 const MAX_ROOTS = 20
 const HOME_FOLDERS = ['Documents', 'Desktop', 'Downloads', 'Pictures']
 /** Milliseconds. */
@@ -110,12 +113,13 @@ export class FileIndex {
 
   async search(query: string, filter: FileFilter = {}): Promise<FileIndexHit[]> {
     await this.#renewBehind()
-    return searchEntries(this.#entries, query, { ...filter, pins: this.#app.store.settings.fileIndexPins })
+    const pins = this.#app.store.settings.fileIndexPins
+    return searchEntries(this.#entries, query, { program: PROGRAM, ...filter, pins })
   }
 
   async recent(filter: FileFilter = {}): Promise<FileIndexHit[]> {
     await this.#renewBehind()
-    return recentEntries(this.#entries, filter)
+    return recentEntries(this.#entries, { program: PROGRAM, ...filter })
   }
 
   /** Whoever looks gets the old list at once; the window looks again when the new one is there. */

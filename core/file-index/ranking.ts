@@ -5,6 +5,7 @@ import { DAY } from '../../common/time.ts'
 import { folded } from '../../common/words.ts'
 import { breather } from '../system/breather.ts'
 import { fuzzyScorer } from './fuzzy-score.ts'
+import { isWithin } from './names.ts'
 
 const LIMIT = { usual: 50, most: 200 }
 /** No name is longer. */
@@ -12,6 +13,8 @@ const QUERY_LENGTH = 255
 /** Up to here a name only happens to share letters with the query; one with two typos has a little more. */
 const NO_MATCH = 28
 const PIN_POINTS = 15
+/** What a file of this program loses: "letters.ts" would come before the person's "Letter to the school". */
+const PROGRAM_POINTS = 300
 /** What a file gains that changed less than so many days ago. */
 const RECENCY = [
   { days: 1, points: 12 },
@@ -30,6 +33,8 @@ export interface FileFilter {
   /** The oldest time of change. */
   since?: number
   limit?: number
+  /** The folder of this program, whose files are seldom meant. */
+  program?: string
 }
 
 interface Ranked {
@@ -53,15 +58,21 @@ export function searchEntries(
     if (wanted && score <= NO_MATCH) return
     const recency = RECENCY.find(({ days }) => now - entry.mtime < days * DAY)?.points ?? 0
     const isPinned = pins.some((pin) => entry.path.toLowerCase().includes(pin))
-    return { entry, score, weight: score + recency + (isPinned ? PIN_POINTS : 0) }
+    const weight = score + recency + (isPinned ? PIN_POINTS : 0) - programPoints(entry, filter)
+    return { entry, score, weight }
   })
 }
 
 /** The newest first. Folders only when asked for: they change with everything in them, and would always lead. */
 export const recentEntries = (entries: FileIndexEntry[], filter: FileFilter): Promise<FileIndexHit[]> =>
   best(entries, filter, (entry) =>
-    entry.kind === 'folder' && filter.kind !== 'folder' ? undefined : { entry, weight: 0 },
+    entry.kind === 'folder' && filter.kind !== 'folder'
+      ? undefined
+      : { entry, weight: -programPoints(entry, filter) },
   )
+
+const programPoints = ({ path }: FileIndexEntry, { program }: FileFilter) =>
+  program && isWithin(path, program) ? PROGRAM_POINTS : 0
 
 export function fitting({ kind, root, since }: FileFilter): (entry: FileIndexEntry) => boolean {
   const piece = root?.trim().toLowerCase()

@@ -35,6 +35,21 @@ test('among equal names a pin counts once, then recency, the time and the path',
   )
 })
 
+test("this program's own files come after the person's, and are still found", async () => {
+  const program = '/home/brennic-ai'
+  const names = [
+    'brennic-ai/core/letters.ts',
+    'brennic-ai/core/turn.ts',
+    'Letter to the school.docx',
+    'tern.txt',
+  ]
+  const entries = names.map((name, i) => file(`/home/${name}`, 9 - i))
+  const first = async (query: string) => (await paths(searchEntries(entries, query, { program })))[0]
+  expect(await first('letter')).toBe('/home/Letter to the school.docx')
+  expect(await first('turn.ts')).toBe('/home/brennic-ai/core/turn.ts')
+  expect((await paths(recentEntries(entries, { program })))[0]).toBe('/home/Letter to the school.docx')
+})
+
 test('the best of a long list are kept, within the limit and the filters', async () => {
   const times = Array.from({ length: 3000 }, (_, at) => (at * 7) % 3000)
   const entries = times.map((time) => file(`/Box${time % 2}/${time}.${time % 3 ? 'pdf' : 'png'}`, time))
