@@ -215,7 +215,10 @@ function belowEntries(sheet: SheetRows, newEntry: NewEntry) {
   const isEntry = (row: number) => isAlike(rows[row], given, offset) && !isSum(rows, row)
   // Below a list may stand a note, which is a single text like a name, and has no entry above it.
   const isFull = (row: number) => rows[row].filter(isFilled).length > 1
-  const found = [isFull, (row: number) => isEntry(row - 1), isEntry].map((isLikely) =>
+  // "Approved by: Tom" below a list of holidays has no days.
+  const typed = withNumbers(given)
+  const isExact = (row: number) => isFull(row) && isAlike(rows[row], typed, offset)
+  const found = [isExact, isFull, (row: number) => isEntry(row - 1), isEntry].map((isLikely) =>
     rows.findLastIndex((_, row) => isEntry(row) && isLikely(row)),
   )
   const entry = found.find((row) => row >= 0) ?? -1

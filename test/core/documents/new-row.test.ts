@@ -315,6 +315,18 @@ test.each([
     'Dora',
   ],
   [
+    'above the name of who approved the days of the others',
+    [
+      ['Name', 'From', 'To'],
+      ['Ann', { v: 46000, fmt: 'date' }, { v: 46001, fmt: 'date' }],
+      [],
+      ['Approved by:', 'Tom'],
+    ],
+    { row: ['Cem', '2026-05-04', '2026-05-06'] },
+    '3, below "Ann"',
+    'Cem|2026-05-04|2026-05-06',
+  ],
+  [
     'as a total below days',
     [
       ['Day', 'Km', 'Note'],
