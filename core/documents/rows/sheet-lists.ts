@@ -102,9 +102,12 @@ function goesOnTo(rows: Cell[][], columns: number[], { from, to }: Range): boole
   return between.length > 0 && between.every((col) => entries.some((cells) => isFilled(cells?.[col])))
 }
 
-/** Whether the row has the total of the numbers above it as a plain number. */
-export const isSum = (rows: Cell[][], row: number): boolean =>
-  (rows[row] ?? []).some((_, col) => isTypedTotal(rows, { row, col }))
+/** Whether the row has the total of the numbers above it as a plain number, or is called so and has no formula. */
+export function isSum(rows: Cell[][], row: number): boolean {
+  const cells = rows[row] ?? []
+  const isCalledTotal = isTotalLabel(textOf(cells)) && !cells.some(({ f }) => f)
+  return isCalledTotal || cells.some((_, col) => isTypedTotal(rows, { row, col }))
+}
 
 /** The first text of a row. */
 const textOf = (cells: Cell[] = []) =>

@@ -326,6 +326,17 @@ test.each([
     '3, below "Ann"',
     'Cem|2026-05-04|2026-05-06',
   ],
+  ...['900,00 €', 0].map((total): [string, unknown[][], object, string, string] => [
+    `above the total ${total}, which adds up nothing`,
+    [
+      ['Item', 'Sum'],
+      ['Rent', '900,00 €'],
+      ['Total', total],
+    ],
+    { row: ['Gas', '60,00 €'] },
+    '3, between "Rent" and "Total"',
+    'Gas|60,00 €',
+  ]),
   [
     'as a total below days',
     [
