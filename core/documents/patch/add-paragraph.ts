@@ -105,7 +105,7 @@ function putParagraph(
       gap: gapFor(blocks, like),
     })
     const old = blocks[place]
-    const number = like?.number && /^\S+/.exec(text)?.[0]
+    const number = countedLike(text, like)
     const added = blocksIn(line, old.headings)
     blocks.splice(place, 1, ...added.map((own) => (own.xml === old.xml ? old : { ...own, number })))
   } else {
@@ -115,6 +115,10 @@ function putParagraph(
     const paragraph = like
       ? paragraphLike(like.xml, elementOf(like.xml)!, textLike(text, like))
       : paragraphLike(xml, body, text)
-    blocks.splice(last + 1, 0, blockOf(paragraph, blocks[0]?.headings))
+    const added = blockOf(paragraph, blocks[0]?.headings)
+    blocks.splice(last + 1, 0, { ...added, number: countedLike(text, like) })
   }
 }
+
+/** What Word will count for a new text, as its author gave it. */
+const countedLike = (text: string, like?: Block) => like?.number && /^\S*\d\S*/.exec(text)?.[0]

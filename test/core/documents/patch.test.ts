@@ -789,6 +789,12 @@ test('a new list is not counted with another that stands elsewhere', () => {
   expect(edit(file, 'docx', { ...add, after: 'Soup' }).part('word/document.xml')).toBe(
     soup(['Soup', ...calls, 'For four.'], ['Enjoy!']),
   )
+  // What the same call has added is known like the others.
+  const salt = '<w:p><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr>'
+  const list = soup(['Soup'], ['Bring:']).replace('</w:body>', `${salt}${run('Salt')}</w:p></w:body>`)
+  const ops = ['- Oil\nThen:', '1. Call Ann', '2. Pay'].map((text) => ({ op: 'add_paragraph', text }))
+  const { ir } = edit(zip({ 'word/document.xml': list, 'word/numbering.xml': LISTS }), 'docx', ...ops)
+  expect(ir.doc.sections[0].paragraphs.slice(-5)).toEqual(['Salt', 'Oil', 'Then:', '1. Call Ann', '2. Pay'])
 })
 
 test('where Word draws the marks of a list, new words bring none, and "3. May" is a day', () => {
