@@ -4,7 +4,7 @@
  */
 import { withoutBoldMarks } from '../../../common/marked-text.ts'
 import { asText } from '../../../common/text.ts'
-import { HEADING_MARK } from '../edits/headings.ts'
+import { HEADING_MARK, isShortLine } from '../edits/headings.ts'
 import type { Op } from '../edits/operations.ts'
 import { hasWords } from '../edits/paragraph-edits.ts'
 import { isWish, placedParagraph, tellPlace, wordsNamed } from '../edits/place.ts'
@@ -111,7 +111,10 @@ function putParagraph(
   } else {
     const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
     const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')
-    const like = model ?? paragraphFor(blocks, lastText, given, kind)
+    // A sentence below a list of words ends it.
+    const isNoPoint = kind.isNoPoint || (!isShortLine(text) && isShortLine(blocks[lastText]?.texts[0] ?? ''))
+    const like =
+      model ?? paragraphFor(blocks, lastText, given, { ...kind, isNoPoint: isNoPoint && !isPoint(text) })
     const paragraph = like
       ? paragraphLike(like.xml, elementOf(like.xml)!, textLike(text, like))
       : paragraphLike(xml, body, text)

@@ -851,6 +851,10 @@ test('a point at the end looks like the other points, also below a text', () => 
     text: 'See you there.',
   })
   expect(end.part('word/document.xml')).toContain(`</w:p><w:p>${run('See you there.')}</w:p>`)
+  // A sentence is no point among words, also where Word draws the bullets.
+  const bag = `<w:document xmlns:w="w"><w:body><w:p>${run('We need:')}</w:p>${point('Tent')}</w:body></w:document>`
+  const all = edit(zip({ 'word/document.xml': bag }), 'docx', { op: 'add_paragraph', text: 'That is all.' })
+  expect(all.part('word/document.xml')).toContain(`${point('Tent')}<w:p>${run('That is all.')}</w:p>`)
 })
 
 test('a text that comes with points or a table is no point, and each point has a line of its own', () => {
