@@ -1,10 +1,11 @@
 /** What stands in a new row: what was given for it, and the formulas that go down the whole list. */
-import type { Cell } from '../../../common/documents.ts'
+import { type Cell, cellRef } from '../../../common/documents.ts'
 import { givenRow, newRowCell } from '../edits/cell-edits.ts'
 import type { Op } from '../edits/operations.ts'
 import { areasIn, withoutTexts } from '../formulas/areas.ts'
 import { moveFormula } from '../formulas/formulas.ts'
-import type { CellPlace, Range } from '../patch/cells.ts'
+import { refuse } from '../model.ts'
+import { type CellPlace, holds, type Range } from '../patch/cells.ts'
 import { isResultOf } from './given-results.ts'
 import type { RowPlace } from './new-row.ts'
 import { isFilled, type SheetRows } from './sheet-lists.ts'
@@ -24,6 +25,7 @@ export function addToRows(sheet: SheetRows, op: Op, place: RowPlace) {
     rows.splice(at, 0, [])
   }
   const cells = cellsForRow(sheet, op, place, replaced)
+  checkCircles(sheet, cells, at)
   rows[at] = cells
   const below = formulasBelow(rows, at, replaced)
   for (const { col, f } of below) rows[at + 1][col].f = f
@@ -40,6 +42,20 @@ export function shiftSheet(
   for (const [row, cells] of rows.entries())
     for (const cell of cells ?? [])
       if (cell.f) cell.f = shiftFormula(cell.f, newRow, { isOwn: isGrown, ...(isGrown() && { row }) })
+}
+
+/** These ask where a cell stands, and not what it holds. */
+const PLACE_OF = /\b(?:ROWS?|COLUMNS?|OFFSET)\([^()]*\)/gi
+
+/** The tax on a total, put above it, would be a part of what it is calculated from. */
+function checkCircles({ areasOf }: SheetRows, cells: Cell[], row: number): void {
+  for (const [col, { f = '' }] of cells.entries()) {
+    const areas = [...areasOf(f.replace(PLACE_OF, '0'), { row, col })]
+    if (areas.some((area) => holds(area, { row, col })))
+      refuse(
+        `"${f}" would stand in ${cellRef(row, col)} and read itself. Name the row above the new one as "after" (below a total, that is the total), and cells by the places that they have now.`,
+      )
+  }
 }
 
 /** `replaced` are the formulas of the row whose place the new one takes, as they read before. */

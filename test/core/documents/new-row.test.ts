@@ -571,6 +571,22 @@ test('a cell named by its number is not taken for another that a new row has mov
     expect(() => diff(...ops)).toThrow('Do it in a call of its own.')
 })
 
+test('the tax on a total stands below it, and never reads itself', () => {
+  const tax = { row: ['Tax', '=B4*0.19'] }
+  expect(() => addRow(BUDGET, tax)).toThrow('"=B4*0.19" would stand in B4 and read itself.')
+  expect(addRow(BUDGET, { ...tax, after: 'Total' }).sheet[4]).toBe('Tax|=B4*0.19')
+  // This asks only where the cell stands.
+  expect(
+    addRow(
+      [
+        [1, 'Ann'],
+        [2, 'Ben'],
+      ],
+      { row: ['=ROW(A3)', 'Cem'] },
+    ).sheet[2],
+  ).toBe('=ROW(A3)|Cem')
+})
+
 test('where a row may belong to several lists, or to none, its place is asked for', () => {
   const add = (op: object) => () => addRow(TWO_LISTS, { row: ['Gym', 35], ...op })
   expect(add({})).toThrow(
