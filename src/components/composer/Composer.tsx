@@ -53,7 +53,8 @@ function ChatComposer(place: BarProps) {
     // A choice gets the focus back from its options.
     const isMade = target.matches(SWITCH) || (target.matches(CHOICE) && target.contains(left))
     if (!isByMouse || !isMade) return
-    const field = frame.contains(left) && left?.matches(TEXT_FIELD) ? left : box.current
+    const wasTyping = left instanceof HTMLElement && frame.contains(left) && left.matches(TEXT_FIELD)
+    const field = wasTyping ? left : box.current
     field?.focus()
   }
 
