@@ -139,6 +139,6 @@ export function tellPlace(texts: string[], at: number): string {
 function whatIsLeft(texts: string[], at: number): string {
   const [own, next] = [texts[at], texts[at + 1]].map(numberAtStart)
   if (own && own === next && !monthOf(texts[at]))
-    return `; "${own.trim()}" stands twice now, and what follows has its old numbers`
+    return `; "${own.trim()}" also stands below: see that the numbers go on`
   return hasTotalBelow(texts, at) ? '; the total below is a text: see that it counts this' : ''
 }

@@ -202,9 +202,7 @@ test('without a place, a text follows the one that has the number before', () =>
   expect(add('3. No smoking.')).toContain('between "2. Quiet after 22:00." and "Thank you!"')
   expect(add('4. No smoking.')).toContain('at the end')
   const inserted = { op: 'add_paragraph', text: '2. No smoking.', after: 'No shoes.' }
-  expect(applyOps(ir, [inserted]).diff).toMatch(
-    /"2\." stands twice now, and what follows has its old numbers$/,
-  )
+  expect(applyOps(ir, [inserted]).diff).toMatch(/"2\." also stands below: see that the numbers go on$/)
   const [first, second, thanks] = paragraphs
   const joined = validateSpec(
     'docx',
