@@ -6,7 +6,7 @@ const SORRY =
   /^(?:[^\s,]+\s){0,4}[^\s,"“„«{]*(?:sorry|apolog|afraid|unfortunately|leid|entschuldig|désolé|malheureus|siento|lamento|dispiace|purtroppo|desculp|infelizmente|抱歉|对不起|申し訳|죄송)/i
 /** So nobody but a model speaks of itself. */
 const AS_AN_AI =
-  /\bas an? (?:AI|chatbot|(?:AI )?language model|AI assistant),? I\b|\bals KI\b|en tant qu['’]IA\b|\bcom[oe] (?:una )?IA\b/i
+  /\b(?:as|I['’]m(?: just| only)?) an? (?:AI(?: assistant)?|chatbot|(?:AI |large )?language model),? I\b|\bals KI\b|en tant qu['’]IA\b|\bcom[oe] (?:una )?IA\b/i
 /** What is not sorry may stand before the refusal in so few words, as in "Dabei kann ich". A name is no part of one. */
 const FEW_WORDS = /^(?:[^\s,]+\s){0,3}[^\s,]*$/
 /** From here on the words are somebody else's, or a value in JSON. */
@@ -38,8 +38,8 @@ const LANGUAGES: Refusing[] = [
       `^ (?:help|assist|continu|answer)\\w*(?: you)?(?: with| to)? (?:the|your|more)(?! ${REQUEST})\\b|` +
         '^ \\w+(?: you)?(?: with| to)? (?:my|our|his|her|their|him|at|on|in(?! \\w+ing)|out|as (?!this|that|it)|for)\\b|' +
         '\\b(?:\\w+day|until|before|now|tomorrow|tonight|this (?:time|week\\w*|month|year|summer))\\b|' +
-        // What keeps somebody from it is their own affair: "…, my back is out".
-        "(?:[,:]|since|because) (?:my|your)\\b|, I['’]m(?! an?\\b)",
+        // What keeps somebody from it is a thing of its own: "…, my back is out".
+        "(?:[,:]|since|because) (?:my|your|the)\\b|, I['’]m(?! an?\\b)",
       'i',
     ),
   },
