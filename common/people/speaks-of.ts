@@ -21,9 +21,11 @@ const THE = 'the|der|den|dem|zum|zur|vom|beim|le|la|el|al|del|il'
 
 /** "Grandma Joan" and "my son Will" are others than those who are known; but "call mom Monday", "tell my boss I …" */
 const IS_NAME_BEHIND = /^ (?!\p{L}+(?:day|tag)(?!\p{L}))\p{Lu}\p{Ll}/u
-/** There, nouns have capitals, too: "Hat Oma Husten?" Only "Oma Inge kommt" must be a name. */
+/** There, nouns have capitals, too: "Hat Oma Husten?", "Papa Medikamente". Only "Oma Inge kommt" must be a name. */
 const IS_GERMAN = /^(?:om[ai]|op[ai]|mam[ai]|mutti|pap[ai]|vati)$/
 const BEGINS_SENTENCE = /(?:^|[.!?:;…])$/
+/** "Inge kommt", but not "Medikamente nicht vergessen" */
+const IS_DOING = /^ \p{L}+ (?!(?:jetzt|mit|nicht|seit) )(?:\p{Ll}+t|darf|kann|mag|muss|war|will)(?!\p{L})/u
 /** "My son", not "mein Sohn" or "My Son Is Ill" */
 const IS_ENGLISH = /^(?:[Mm]y|[Oo]ur) (?:.* )?\p{Ll}\S*$/u
 
@@ -80,7 +82,8 @@ function speaksOfOwn({ text, plain }: Written, name: string): boolean {
   if (at < 0 || IS_OTHERS.test(before)) return false
   const behind = text.slice(at + name.length)
   if (behind.startsWith('s')) return OWNS.test(behind)
-  return !IS_NAME_BEHIND.test(behind) || (IS_GERMAN.test(name) && !BEGINS_SENTENCE.test(before))
+  const isNoun = IS_GERMAN.test(name) && !(BEGINS_SENTENCE.test(before) && IS_DOING.test(behind))
+  return isNoun || !IS_NAME_BEHIND.test(behind)
 }
 
 const IS_JAPANESE = /^[\p{sc=Han}\p{sc=Hira}]+$/u
