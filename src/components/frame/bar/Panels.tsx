@@ -80,6 +80,8 @@ function PanelButton({ panel, icon, word, name, title }: PanelButtonProps) {
       label={`${isOpen ? 'Hide' : 'Show'} ${name}`}
       title={title}
       active={isOpen}
+      // Whoever looks something up with the mouse writes on where they were: a blank would close it again.
+      onMouseDown={(event) => event.preventDefault()}
       onClick={() => togglePanel(panel)(useAppStore.getState())}
     >
       {panel === 'agents' && <AgentCounts />}

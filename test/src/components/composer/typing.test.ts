@@ -34,6 +34,8 @@ test('typing goes on in the box after a switch or the open chat was clicked, and
   await page.keyboard.type(' Or?')
   const [picker] = await Promise.all([page.waitForFileChooser(), press(page, 'Attach files')])
   await picker.cancel()
+  await press(page, 'Show schedule')
+  await page.waitForSelector(named('Hide schedule'))
   await page.keyboard.type(' So')
   await press(page, 'Reasoning effort')
   await page.locator('option::-p-text(Effort: low)').click()
