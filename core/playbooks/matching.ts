@@ -12,7 +12,7 @@ const WORDS_PER_CHANCE = 25
 
 /** Who asks this wants to know something, not to have it done; and "Sales were bad this week" only tells. */
 const ASKS =
-  /^\W*(?:(?:\p{L}+ ){1,2}(?:were|waren)|how|what|which|why|who|when|where|is|are|does|did|(?:do|have) (?:i|we|you|they)|tell me (?:if|when|what|how)|wie|was|welche[mnrs]?|warum|wieso|wer|wann|wo|comment|quel(?:le)?s?|pourquoi|qui|cómo|qué|cuál|como|qual|come|quale|perché|как|что|какой|почему|кто)(?!\p{L})/iu
+  /^[^\p{L}\d]*(?:(?:\p{L}+ ){1,2}(?:were|waren)|how|what|which|why|who|when|where|is|are|does|did|(?:do|have) (?:i|we|you|they)|tell me (?:if|when|what|how)|wie|was|welche[mnrs]?|warum|wieso|wer|wann|wo|comment|quel(?:le)?s?|pourquoi|qui|cómo|qué|cuál|como|qual|come|quale|perché|как|что|какой|почему|кто)(?!\p{L})/iu
 
 /** "3v3", "c++" and "e-mail" are words; dots and hyphens at the end are not part of one. */
 const split = tokenizer('', { joiners: String.raw`+#.\-`, shortest: 2 })

@@ -87,6 +87,7 @@ test('a match needs two words; the search also looks into steps', async () => {
   playbooks.save({ title: 'Newsletter', task: 'Write the monthly letter', steps: ['Greet the club'] })
   playbooks.save({ title: 'تقرير المبيعات الأسبوعي', steps: ['افتح الدفتر'] })
   playbooks.save({ title: '週次売上レポート', steps: ['開く'] })
+  playbooks.save({ title: 'Отчёт о продажах', steps: ['Открыть книгу'] })
   const titles = (found: { title: string }[]) => found.map(({ title }) => title[0]).join('')
   for (const [text, matched, found] of [
     ['rocket', '', 'Q'],
@@ -94,9 +95,11 @@ test('a match needs two words; the search also looks into steps', async () => {
     ['launch', '', 'Q'],
     ['3v3, --e-mail--', 'C', 'C'],
     ['casual 3v3 rocket league queue', 'QC', 'QC'],
-    ['open the a', '', '週تNCQ'],
+    ['open the a', '', 'О週تNCQ'],
     ['تقرير المبيعات الأسبوعي', 'ت', 'ت'],
     ['売上レポートを作って', '週', '週'],
+    ['Отчёт о продажах, и всё, что важно', 'О', 'О'],
+    ['Что говорит отчёт о продажах?', '', 'О'],
     ['Implement a queue for rocket data', '', 'Q'],
     ['How old is Rocket League?', '', 'Q'],
     ['Is a rocket in the league?', '', 'Q'],
