@@ -8,7 +8,7 @@
 import { asText, cutLine } from '../../../common/text.ts'
 import { checkedText, refuse } from '../model.ts'
 import { isTableRule } from '../write/word-table.ts'
-import { isChapterMarked, monthOf } from './headings.ts'
+import { isChapterMarked, monthOf, numberingOf } from './headings.ts'
 import { asNextChapter, lastChapter, levelsOf, type Outline } from './next-chapter.ts'
 import { numberAtStart, numberedPlaces } from './numbered-texts.ts'
 import type { Op } from './operations.ts'
@@ -71,7 +71,17 @@ export function placedParagraph<R extends Row>(
   }
   const isBehind = isWish(op.after) || named === undefined
   const chapter = isBehind && asNextChapter(text, at, outline)
-  return chapter ? { ...chapter, at: unsigned(texts, chapter.at, at) } : { at, text }
+  if (chapter) return { ...chapter, at: unsigned(texts, chapter.at, at) }
+  return { at: isBehind && before === at - 1 ? behindPoints(texts, at, text) : at, text }
+}
+
+const POINT = /^ *(?:[-*•]|\(?[a-z]\)) /i
+
+/** "a) Paris" belongs to the question above it: the next one follows its answers. */
+function behindPoints(texts: string[], at: number, text: string): number {
+  const isOther = (other: string) => !POINT.test(other) || numberingOf(other) === numberingOf(text)
+  const end = texts.findIndex((other, index) => index >= at && isOther(other))
+  return end < 0 ? texts.length : end
 }
 
 /** Nobody wants a clause below the signatures, and where they begin is not known for sure. */

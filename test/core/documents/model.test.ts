@@ -347,6 +347,17 @@ test('a new clause follows the text of the one before it, also where no heading 
     )
 })
 
+test('a new question takes the answers of no other', () => {
+  const paragraphs = ['1. Which is red?', 'a) Rose', 'b) Fern', '2. Which is tall?', '- Oak', 'Good luck!']
+  const quiz = validateSpec('docx', { sections: [{ paragraphs }] }, 'Quiz')
+  const add = (text: string, place = {}) =>
+    applyOps(quiz, [{ op: 'add_paragraph', text, ...place }]).diff.replace(/^.* added /, '')
+  for (const place of [{}, { after: 'Which is tall?' }])
+    expect(add('3. Which is old?\na) Oak', place)).toBe('between "- Oak" and "Good luck!"')
+  expect(add('b) Poppy', { after: 'Rose' })).toContain('between "a) Rose" and "b) Fern"')
+  expect(add('2. Which is wet?', { before: 'Rose' })).toContain('between "1. Which is red?" and "a) Rose"')
+})
+
 test('below a bold line that heads a list or a text, what is added goes by its kind', () => {
   const paragraphs = ['**For the bag**', '- Tent', '**For the car**', '- Map', 'It is full.']
   const pack = validateSpec('docx', { sections: [{ paragraphs }] }, 'Trip')
