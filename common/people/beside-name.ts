@@ -46,10 +46,14 @@ export function relationBeside({ plain }: Written, at: number, end: number): str
   return saidAfter.map((word) => KINDS.get(word)).find(Boolean) ?? ''
 }
 
-/** "Sarah's son", "Stefans Sohn", "the son of Sarah" */
+/** "Stefans Sohn"; but "Has son Jonas" and "Visits Oma Hilde" begin with a verb. */
+const GERMAN_RELATIVES =
+  'Sohn|Tochter|Bruder|Schwester|Mutter|Vater|Frau|Mann|Onkel|Tante|Neffe|Nichte|Enkel(?:in)?'
+/** "Sarah's son", "the son of Sarah", "Stefans Sohn" */
 const THEIRS =
-  "(?![Uu]ser|[Nn]utzer|[Ff]amily)(?:\\p{L}+['’]s?|\\p{Lu}\\p{L}+s) (?:\\p{Ll}+ )?([\\p{L}-]+)|" +
-  '([\\p{L}-]+) (?:of|von|de) (?!User)\\p{Lu}\\p{L}+'
+  "(?![Uu]ser|[Nn]utzer|[Ff]amily)\\p{L}+['’]s? (?:\\p{Ll}+ )?([\\p{L}-]+)|" +
+  '([\\p{L}-]+) (?:of|von|de) (?!User)\\p{Lu}\\p{L}+|' +
+  `(?!Nutzer)\\p{Lu}\\p{L}+s (?:\\p{Ll}+ )?(${GERMAN_RELATIVES})`
 const THEIRS_BEFORE = new RegExp(`(?<!\\p{L})(?:${THEIRS}),? $`, 'u')
 const THEIRS_AFTER = new RegExp(
   `^(?:,? (?:is |ist |es )?| ?[(（])(?:(?:the|my|our|de[nr]|die|el|la) )?(?:${THEIRS})(?![\\p{L}'’-])`,
@@ -62,7 +66,7 @@ export function isSomebodyElses(written: Written, name: string, person: PersonPr
   const end = at + plainName(name).length
   const before = THEIRS_BEFORE.exec(written.text.slice(Math.max(0, at - BESIDE), at))
   const said = before ?? THEIRS_AFTER.exec(written.text.slice(end, end + BESIDE)) ?? []
-  const [, word = said[2]] = said
+  const word = said.slice(1).find(Boolean)
   const relationship = relationshipOf(person)
   return !!word && isClose(relationOf(relationship)) && isSameRelation(word, relationship)
 }

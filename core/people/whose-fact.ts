@@ -77,7 +77,8 @@ function surelyCalled(written: Written, named: PersonProfile[], others: PersonPr
           (!exact.length || fitsBetter(written, nameOf(person), other, person))),
     )
   // "Lukas, Kate's son" is one's own where Kate is the wife.
-  const isOfPartner = called.some((one) => relationOf(relationshipOf(one)) === 'partner')
+  const isOfPartner = (person: PersonProfile) =>
+    called.some((one) => one !== person && relationOf(relationshipOf(one)) === 'partner')
   // Of several profiles that nothing tells apart, the first.
   const isFirst = (person: PersonProfile) =>
     called.find((other) => nameOf(other) === nameOf(person)) === person
@@ -85,7 +86,7 @@ function surelyCalled(written: Written, named: PersonProfile[], others: PersonPr
     (person) =>
       isFirst(person) &&
       isAlone(person) &&
-      (isOfPartner || !isSomebodyElses(written, nameIn(written, person), person)) &&
+      (isOfPartner(person) || !isSomebodyElses(written, nameIn(written, person), person)) &&
       !mayBeOfRelative(written, person) &&
       !hasOtherRole(written, person),
   )
