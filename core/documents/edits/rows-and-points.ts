@@ -66,7 +66,10 @@ export function withLine(
   const lines = paragraph.split('\n')
   const found = typeof beside === 'number' ? beside : lineNamed(lines, beside, text)
   if (found === undefined || lines.length === 1) return
-  const at = isBefore ? found : belowHeader(lines, found + 1)
+  const depthOf = (line = '') => line.search(/\S/)
+  let at = isBefore ? found : belowHeader(lines, found + 1)
+  // What is further to the right belongs to the point above it.
+  while (!isBefore && depthOf(lines[at]) > depthOf(lines[found])) at++
   const own = isTableRow(lines[found]) ? asTableRow(text) : asPoint(text, lines[found])
   // The line below the first row makes it a table, and follows whichever is the first.
   if (isBefore && isTableStart([lines[found], lines[found + 1]]))

@@ -470,6 +470,15 @@ test('points of a list come and go, in whichever form a model wrote the list', (
   }
 })
 
+test('a new point leaves the one above it its own points', () => {
+  const paragraphs = ['- Kitchen\n  - Oven\n  - Sink\n- Bath']
+  const flat = validateSpec('docx', { sections: [{ paragraphs }] }, 'Flat')
+  const add = (text: string, after: string) =>
+    applyOps(flat, [{ op: 'add_paragraph', text, after }]).ir.doc.sections[0].paragraphs[0]
+  expect(add('Hall', 'Kitchen')).toBe('- Kitchen\n  - Oven\n  - Sink\n- Hall\n- Bath')
+  expect(add('Hob', 'Oven')).toBe('- Kitchen\n  - Oven\n  - Hob\n  - Sink\n- Bath')
+})
+
 test('a new slide stands where it was asked for', () => {
   const talk = validateSpec(
     'pptx',
