@@ -39,7 +39,16 @@ export function PlaceLinks() {
   return (
     <div className="sidebar-places">
       {shown.map(({ icon: Icon, word, label, open }) => (
-        <button key={word} type="button" className="row" aria-label={label} title={word} onClick={open}>
+        <button
+          key={word}
+          type="button"
+          className="row"
+          aria-label={label}
+          title={word}
+          // Whoever looks something up with the mouse writes on where they were.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={open}
+        >
           <Icon />
           <span>{word}</span>
         </button>
