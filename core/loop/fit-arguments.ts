@@ -60,15 +60,24 @@ const isKindOf = (name: string, known: string) =>
     .endsWith(`_${known}`)
 
 /** Many models write "dueHint" for "due_hint", or "file_path" for "path", and a tool would do its work without it. */
-function knownName(name: string, given: object, properties: object, isStrict: boolean): string {
+function knownName(
+  name: string,
+  given: Record<string, unknown>,
+  properties: Record<string, unknown>,
+  isStrict: boolean,
+): string {
   if (Object.hasOwn(properties, name)) return name
   const open = Object.keys(properties).filter((known) => !Object.hasOwn(given, known))
   const same = open.find((known) => lettersOf(known) === lettersOf(name))
   // A connector may take more names than it lists.
   if (same || isStrict) return same ?? name
-  const meant = open.find((known) => isKindOf(name, known))
-  const isOnly = Object.keys(given).filter((other) => meant && isKindOf(other, meant)).length === 1
-  return meant && isOnly ? meant : name
+  const value = given[name]
+  // But "num_steps: 3" gives no steps.
+  const fits = (known: string) => typeof value === 'string' || takes(properties[known], value)
+  const meant = open.find((known) => isKindOf(name, known) && fits(known))
+  if (!meant) return name
+  const unknown = Object.keys(given).filter((other) => !Object.hasOwn(properties, other))
+  return unknown.filter((other) => isKindOf(other, meant)).length === 1 ? meant : name
 }
 
 /** The kinds that a value may have; nothing where the schema leaves that open. */

@@ -110,6 +110,13 @@ test.each<[schema: object, written: unknown, given: unknown, toConnector?: unkno
     { old_text: 'a', new_text: 'b' },
     { old_text: 'a', new_text: 'b' },
   ],
+  [
+    { type: 'object', properties: { name: {}, new_name: {} } },
+    { old_name: 'a', new_name: 'b' },
+    { name: 'a', new_name: 'b' },
+    { old_name: 'a', new_name: 'b' },
+  ],
+  [{ type: 'object', properties: { steps: { type: 'array' } } }, { num_steps: 3 }, { num_steps: 3 }],
   [{ type: 'object', properties: { text: {} } }, { context: 'a' }, { context: 'a' }],
   [{ type: 'object', properties: { content: {} } }, { content_type: 'a' }, { content_type: 'a' }],
   [{ type: 'object' }, 'none', 'none'],
