@@ -3,6 +3,7 @@
 import { oneLine } from '../text.ts'
 import { foldedInPlace, UNSPACED } from '../words.ts'
 import { isWord, meansSomebody } from './name-words.ts'
+import { PARTNERS_FOR } from './relation-words.ts'
 
 /** A text as it is written, and, sign by sign, the same in lower case and without accents. */
 export interface Written {
@@ -46,14 +47,16 @@ const END_READ = 20_000
 const questionIn = (value: string) =>
   value.length > 2 * END_READ ? `${value.slice(0, END_READ)} … ${value.slice(-END_READ)}` : value
 
+/** "Tennis partner" is one word, as "mother-in-law" is. */
+const IS_OTHER_PARTNER = new RegExp(`(?<=\\b(?:${PARTNERS_FOR.replaceAll(' ', '|')})) (?=partner)`, 'gi')
+
 /** People type ' or ’, and "mother in law". The Turkish İ is the one letter that grows in lower case. */
 export const evenSigns = (value: string): string =>
   oneLine(value)
     .replaceAll('İ', 'I')
     .replaceAll('’', "'")
     .replace(/(?<=mother|father|brother|sister|son|daughter) in (?=law\b)/gi, '-in-')
-    // One word, as it is in a list of relationships: a business partner is nobody's wife.
-    .replace(/(?<=\bbusiness) (?=partner)/gi, '-')
+    .replace(IS_OTHER_PARTNER, '-')
 
 export function asWritten(value: string): Written {
   const text = evenSigns(questionIn(value))

@@ -32,9 +32,15 @@ const FAMILY = {
     'godchild godson goddaughter patenkind patensohn patentochter ahijado ahijada filleul filleule figlioccio figlioccia',
   godparent: 'godmother godfather patentante patenonkel padrino madrina parrain marraine',
 }
+/** What people have a partner for who is nobody's wife or husband. */
+export const PARTNERS_FOR =
+  'badminton business chess climbing dance dancing golf gym hiking language law running squash study tandem tennis ' +
+  'training walking workout'
 const OTHERS = {
-  // "My partner" may be this one, too, but the next is likelier.
-  'business-partner': 'business-partner partner',
+  // "My partner" may be one of these, too, but the next is likelier.
+  ...Object.fromEntries(
+    PARTNERS_FOR.split(' ').map((what) => [`${what}-partner`, `${what}-partner partner`]),
+  ),
   partner:
     'partner partnerin wife husband spouse girlfriend boyfriend fiance fiancee frau mann ehefrau ehemann ' +
     'esposa esposo marido mujer novia novio femme mari moglie marito 妻 夫 老婆 老公 妻子 丈夫 彼女 彼氏 жена жене жену жены муж мужа мужу',
