@@ -63,6 +63,7 @@ test.each([
     ['at midnight tonight', 'At 00:00', once('22T00:00')],
     ['tomorrow at 8 remind me of the 10am call', 'Tomorrow at 08:00', once('22T08:00')],
     ['tomorrow remind me of the 9:30 standup at 9am', 'Tomorrow at 09:00', once('22T09:00')],
+    ['tomorrow remind me at 7 about the 8:15 train', 'Tomorrow at 07:00', once('22T07:00')],
     ['tomorrow prepare the 9:30 standup', 'Tomorrow at 09:30', once('22T09:30')],
     ['in 2 days at 03:00', 'In 2 days at 03:00', once('23T03:00')],
     ['Tomorrow evening call Bob', 'Tomorrow at 19:00', once('22T19:00')],
