@@ -5,11 +5,12 @@ import { memberIn } from '../../common/owners.ts'
 import { hasEnded } from '../../common/studies.ts'
 import { asText, cutLine, upperFirst } from '../../common/text.ts'
 import type { ToolContext } from '../../common/tools.ts'
-import { existing } from '../pc/existing-file.ts'
+import { existing, isFolder } from '../pc/existing-file.ts'
 import { resolvePath } from '../pc/paths.ts'
 import type { Live, StudyRun } from '../studies/run.ts'
 import type { StudyRuns } from '../studies/study-runs.ts'
 import { textsOf, wholeArgument } from './arguments.ts'
+import { uploadNamed } from './pc/read-file.ts'
 
 const NAME_LENGTH = 60
 
@@ -41,16 +42,27 @@ export const countArgument = (value: unknown, bounds: { usual: number; least: nu
   wholeArgument(value || bounds.usual, bounds.usual, bounds.least, bounds.most)
 
 /** Fails where there is nothing: hundreds of agents would work without what they were to read. */
-export async function contextPathsOf(argument: unknown, { app }: ToolContext): Promise<string[]> {
+export async function contextPathsOf(argument: unknown, ctx: ToolContext): Promise<string[]> {
   const paths = textsOf(argument).filter((path) => path.trim())
-  if (paths.length && app.tenant) {
+  if (paths.length && ctx.app.tenant) {
     throw new Error(
       'Folders and files on the host PC are not available here. Attach files to the chat instead.',
     )
   }
-  const places = paths.map(resolvePath)
-  await Promise.all(places.map(existing))
-  return places
+  return Promise.all(paths.map((path) => placeOf(path, ctx)))
+}
+
+async function placeOf(given: string, ctx: ToolContext): Promise<string> {
+  const path = resolvePath(given)
+  if (await isFolder(path)) return path
+  // By its name a model means the file of this chat, which it has read.
+  const upload = await uploadNamed(given, ctx)
+  if (upload)
+    throw new Error(
+      `"${upload.name}" belongs to this chat. Name it in attachment_ids, or put what matters of it into the goal.`,
+    )
+  await existing(path)
+  return path
 }
 
 /** For a plan. */

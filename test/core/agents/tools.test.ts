@@ -10,7 +10,13 @@ import { homeWith } from '../file-index/home.ts'
 import { allAgents, holdAnswers, isMerge, startSwarm, tailOf, taskOf, toolsOf } from './crew.ts'
 
 /** Has a chat's model call one tool, and gives that step. Agents are answered as before. */
-async function use(client: Client, model: ModelServer, name: string, args = {}): Promise<ToolPart> {
+async function use(
+  client: Client,
+  model: ModelServer,
+  name: string,
+  args = {},
+  attachmentIds: string[] = [],
+): Promise<ToolPart> {
   const { answer } = model
   model.answer = (call) => {
     if (toolsOf(call).includes('spawn_swarm'))
@@ -18,7 +24,7 @@ async function use(client: Client, model: ModelServer, name: string, args = {}):
     return typeof answer === 'function' ? answer(call) : answer
   }
   const { id } = await client.post('/api/chats')
-  const { parts } = await client.ask(id, 'Do it')
+  const { parts } = await client.ask(id, 'Do it', { attachmentIds })
   model.answer = answer
   return parts[0] as ToolPart
 }
@@ -118,6 +124,20 @@ test('the folder for a swarm is found as people write it, and without it none st
   expect(bench.app.agents.agents.size).toBe(0)
   for (const place of ['~/plans', 'plans'])
     expect(await begin('spawn_swarm', place)).toContain('a context pack of 1 files')
+})
+
+test('an attached file is not taken for one of that name on this PC', async () => {
+  await homeWith('sales.csv', 'sales/2026.csv')
+  await using bench = await start()
+  holdAnswers(bench.model)
+  const { id: fileId } = await bench.upload('sales.csv', 'City,Sum')
+  const begin = async (place: string) => {
+    const crew = { swarm_name: 'Crew', goal: 'Read', count: 2, areas: ['a', 'b'], context_paths: [place] }
+    return (await use(bench, bench.model, 'spawn_swarm', crew, [fileId])).result
+  }
+  expect(await begin('sales.csv')).toContain('"sales.csv" belongs to this chat. Name it in attachment_ids')
+  for (const place of ['sales', '~/sales.csv'])
+    expect(await begin(place)).toContain('a context pack of 1 files')
 })
 
 test('members of an organisation reach only their own agents and files', async () => {
