@@ -2,7 +2,8 @@ import type { FileMeta } from '../../common/files.ts'
 import { isOwnIn } from '../../common/owners.ts'
 import { LINK_TOOL_NAMES } from '../../common/pc-tools.ts'
 import { asText, trimmed } from '../../common/text.ts'
-import type { ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import { folded } from '../../common/words.ts'
 import { callLinkedPc, linkedTimeLimit, listPcs, STATUS_TIMEOUT_MS } from '../web-link/linked-pcs.ts'
 import { readUpload, uploadNamed } from './pc/read-file.ts'
 import { searchIn } from './pc/search-in-file.ts'
@@ -66,13 +67,17 @@ function alsoForUploads(tool: ToolDefinition): ToolDefinition {
       const upload = await ownUpload(given, ctx)
       const isFileId = FILE_ID.test(given)
       if (isFileId && !upload) throw new Error(`There is no file "${given}".`)
-      if (!upload || (!isFileId && (upload.name !== given || trimmed(args.pc)))) return run(args, ctx)
+      if (!upload || (!isFileId && !isCalled(upload, given, args))) return run(args, ctx)
       return name === 'read_file'
         ? readUpload(ctx.app.store, upload, args)
         : searchIn(upload, asText(args.content), ctx)
     },
   }
 }
+
+/** A Mac writes "ü" as two letters, and a model the one. Whoever names the PC as well means a file there. */
+const isCalled = ({ name }: FileMeta, given: string, { pc }: ToolArgs) =>
+  folded(name) === folded(given) && !trimmed(pc)
 
 async function ownUpload(given: string, ctx: ToolContext): Promise<FileMeta | undefined> {
   const { app, owner, chatId } = ctx

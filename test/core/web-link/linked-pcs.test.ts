@@ -78,15 +78,17 @@ test('what a member has attached is read where it lies, by nobody else, and need
   const front = await withFrontEnd(host)
   const [ann, bob] = [await front.enter(ANN), await front.enter(BOB)]
   const text = Array.from({ length: 2000 }, (_, i) => `Row ${i + 1} of the report`).join('\n')
-  const [report, cat] = [
+  const [report, cat, tea] = [
     await ann.upload('report.txt', text),
     await ann.upload('cat.jpg', await photo(40, 30)),
+    // As a Mac writes it.
+    await ann.upload('Übersicht.md'.normalize('NFD'), 'Tea'),
   ]
   const hosts = await host.upload('hosts.txt', 'Of the host')
   const chats = await Promise.all([ann, ann, bob].map((member) => member.post('/api/chats')))
   const [chat, other, bobs] = chats.map(({ id }) => id)
   host.model.reply('Fine.')
-  await ann.ask(chat, 'Keep them', { attachmentIds: [report.id, cat.id] })
+  await ann.ask(chat, 'Keep them', { attachmentIds: [report.id, cat.id, tea.id] })
   expect(JSON.stringify(host.model.calls.at(-1)!.body)).toContain(`read_file with path \\"${report.id}`)
   const read = (member: Client, path: string, chatId: string, more = {}) =>
     modelCalls(host, member, 'read_file', { path, ...more }, chatId)
@@ -112,6 +114,7 @@ test('what a member has attached is read where it lies, by nobody else, and need
   const { approvals, store } = host.app.webTenants!.get('acme')!
   for (const { user } of [ANN, BOB]) approvals.grantAll(user)
   expect(await read(ann, 'report.txt', chat, { limit: 1 })).toContain('Row 1 of')
+  expect(await read(ann, 'Übersicht.md', chat)).toContain('Tea')
   const elsewhere: [Client, string, string][] = [
     [ann, 'report.txt', other],
     [bob, 'report.txt', bobs],
