@@ -121,10 +121,12 @@ const MAKE_SINGLE_ONES = 'Make one for each time, with the recurrence {kind: "on
 const IS_TOO_RARE = `No schedule runs less often than each month. ${MAKE_SINGLE_ONES}`
 const NEEDS_MINUTES = 'Every two hours is {kind: "interval", intervalMinutes: 120}.'
 
+const IS_DATE = /^\d{4}-\d\d-\d\d$/
+
 /** A date and the time beside it are one moment. */
 function givenRecurrence({ recurrence, when }: ScheduleInput): RecurrenceInput {
   const given = recurrence ?? when ?? {}
-  const isDate = /^\d{4}-\d\d-\d\d$/.test(textOf(given.at))
+  const isDate = IS_DATE.test(textOf(given.at))
   return isDate && given.time ? { ...given, at: `${given.at}T${timeOf(given.time)}` } : given
 }
 
@@ -134,12 +136,16 @@ function recurrenceOf(data: ScheduleInput, zone: string): Recurrence {
   const named = oneOf(RECURRENCE_KINDS, given.kind || 'once', 'recurrence', advice)
   const step = stepOf(named, given)
   const kind = step ? 'interval' : named
-  const end = given.endAt ? { endAt: momentOf(given.endAt, zone) } : {}
+  const end = given.endAt ? { endAt: endOf(given.endAt, zone) } : {}
   if (kind === 'once') return { kind, at: onlyTime(given.at ?? data.at, zone), ...end }
   if (kind === 'interval') return { kind, ...stepsFrom(given, step, zone), ...end }
   const time = timeOf(given.time || timeIn(given.at, zone))
   return { kind, time, ...daysOf(kind, given, zone), ...end }
 }
+
+/** The last day is still one of them. */
+const endOf = (given: unknown, zone: string) =>
+  momentOf(IS_DATE.test(textOf(given)) ? `${given}T23:59` : given, zone)
 
 function onlyTime(given: unknown, zone: string): number {
   const at = momentOf(given, zone)

@@ -45,6 +45,10 @@ test('input is put in order, or refused with a sentence', async () => {
       { recurrence: { time: '07:30', monthDay: 31, endAt: null } },
     ],
     [{ recurrence: { kind: 'daily', time: '9:30 PM' } }, { recurrence: { time: '21:30' } }],
+    [
+      { timezone: 'UTC', recurrence: { kind: 'daily', endAt: '2100-01-05' } },
+      { recurrence: { endAt: Date.UTC(2100, 0, 5, 23, 59) } },
+    ],
     [{ recurrence: { kind: 'daily', at: '18:30' } }, { recurrence: { time: '18:30' } }],
     [{ recurrence: { kind: 'daily', at: '2100-01-05T18:00:00' } }, { recurrence: { time: '18:00' } }],
     [{ recurrence: { kind: 'monthly', monthDay: 'last' } }, { recurrence: { monthDay: 31 } }],
