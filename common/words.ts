@@ -60,12 +60,6 @@ export function holdsWords(text: string, query: string): boolean {
   return plain.includes(wanted) || wanted.split(/\s+/).every(holds)
 }
 
-/** Makes what tells of many texts whether they hold these words, which are `folded`. */
-export function holding(words: string): (text: string) => boolean {
-  const asWritten = new RegExp(RegExp.escape(words), 'i')
-  return (text) => asWritten.test(text) || (BEYOND_ASCII.test(text) && folded(text).includes(words))
-}
-
 /** A text as it is compared, letter for letter: what is found in it stands at the same place in the text. */
 export function foldedInPlace(text: string): string {
   if (!BEYOND_ASCII.test(text)) return text.toLowerCase()

@@ -1,9 +1,9 @@
 import { beginningsOfWords } from '../../common/everyday-words.ts'
 import type { SearchResult } from '../../common/search.ts'
 import { excerpt, oneLine } from '../../common/text.ts'
-import { folded, foldedInPlace, holding } from '../../common/words.ts'
+import { folded, foldedInPlace } from '../../common/words.ts'
 import type { SearchEntry } from './entries.ts'
-import { type Chunk, type TermIndex, tokenize } from './term-index.ts'
+import { type Chunk, holding, type TermIndex, tokenize } from './term-index.ts'
 
 const POINTS = {
   term: 1,

@@ -1,4 +1,4 @@
-import { holding, IS_SHORT, tokenizer } from '../../common/words.ts'
+import { folded, IS_SHORT, tokenizer } from '../../common/words.ts'
 import { breather } from '../system/breather.ts'
 import type { SearchEntry } from './entries.ts'
 import { PackedTerms, termPacker } from './packed-terms.ts'
@@ -210,6 +210,14 @@ export async function restored(entries: SearchEntry[], packed?: PackedTerms): Pr
     await breathe()
   }
   return index
+}
+
+/** Makes what tells of many texts whether they hold these words, which are `folded`. */
+export function holding(words: string): (text: string) => boolean {
+  const asWritten = new RegExp(RegExp.escape(words), 'i')
+  // Several times as quick as a pattern that looks for such a letter.
+  const isBeyondAscii = (text: string) => Buffer.byteLength(text) > text.length
+  return (text) => asWritten.test(text) || (isBeyondAscii(text) && folded(text).includes(words))
 }
 
 function holdingTerm(term: string): (text: string) => boolean {
