@@ -79,6 +79,25 @@ function alsoForUploads(tool: ToolDefinition): ToolDefinition {
 const isCalled = ({ name }: FileMeta, given: string, { pc }: ToolArgs) =>
   folded(name) === folded(given) && !trimmed(pc)
 
+/** On the PC, a line for an attached file would begin a new one, or go into another of that name. */
+function neverForUploads(tool: ToolDefinition): ToolDefinition {
+  const { name, run } = tool
+  if (name !== 'write_file' && name !== 'edit_file') return tool
+  return {
+    ...tool,
+    async run(args, ctx) {
+      const given = asText(args.path)
+      const isNew = name === 'write_file' && args.append !== true
+      const upload = await ownUpload(given, ctx)
+      if (upload && (FILE_ID.test(given) || (!isNew && isCalled(upload, given, args))))
+        throw new Error(
+          `"${upload.name}" belongs to this chat, and is no file on a PC. Give the whole new text as your answer, or save it with write_file. If you mean a file on the PC, give its whole path.`,
+        )
+      return run(args, ctx)
+    },
+  }
+}
+
 async function ownUpload(given: string, ctx: ToolContext): Promise<FileMeta | undefined> {
   const { app, owner, chatId } = ctx
   const upload = await uploadNamed(given, ctx)
@@ -105,6 +124,7 @@ export const linkPcTools: ToolDefinition[] = [
   ...pcTools
     .filter(({ name }) => LINK_TOOL_NAMES.includes(name))
     .map(linkedCopy)
-    .map(alsoForUploads),
+    .map(alsoForUploads)
+    .map(neverForUploads),
   listPcsTool,
 ]
