@@ -47,8 +47,12 @@ const END_READ = 20_000
 const questionIn = (value: string) =>
   value.length > 2 * END_READ ? `${value.slice(0, END_READ)} … ${value.slice(-END_READ)}` : value
 
-/** "Tennis partner" is one word, as "mother-in-law" is. */
-const IS_OTHER_PARTNER = new RegExp(`(?<=\\b(?:${PARTNERS_FOR.replaceAll(' ', '|')})) (?=partner)`, 'gi')
+/** "Tennis partner" and "dog sitter" are one word, as "mother-in-law" is: neither is a partner or a dog. */
+const IS_WITHIN_WORD = new RegExp(
+  `(?<=\\b(?:${PARTNERS_FOR.replaceAll(' ', '|')})) (?=partner)|` +
+    '(?<=\\b(?:baby|cat|child|dog|pet)) (?=(?:breeder|groomer|minder|owner|psychologist|sitter|walker)\\b)',
+  'gi',
+)
 
 /** People type ' or ’, and "mother in law". The Turkish İ is the one letter that grows in lower case. */
 export const evenSigns = (value: string): string =>
@@ -56,7 +60,7 @@ export const evenSigns = (value: string): string =>
     .replaceAll('İ', 'I')
     .replaceAll('’', "'")
     .replace(/(?<=mother|father|brother|sister|son|daughter) in (?=law\b)/gi, '-in-')
-    .replace(IS_OTHER_PARTNER, '-')
+    .replace(IS_WITHIN_WORD, '-')
 
 export function asWritten(value: string): Written {
   const text = evenSigns(questionIn(value))

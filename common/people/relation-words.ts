@@ -64,7 +64,7 @@ const OTHERS = {
   pet: 'pet haustier mascota',
   dog: 'dog puppy hund hundin perro perra chien chienne cane собака собаку 犬 狗',
   cat: 'cat kitten katze kater gato gata chatte gatto gatta кошка кошку кот 猫',
-  nanny: 'nanny babysitter babysitterin kindermadchen tagesmutter ninera nounou',
+  nanny: 'nanny babysitter baby-sitter babysitterin kindermadchen tagesmutter ninera nounou',
   lawyer: 'lawyer attorney solicitor anwalt anwaltin abogado abogada avocat avocate avvocato',
   trainer: 'trainer trainerin coach entrenador entrenadora entraineur allenatore',
   therapist: 'therapist therapeut therapeutin terapeuta therapeute',

@@ -26,9 +26,8 @@ export function relationOf(relationship: string): string {
   const plain = plainName(who)
   if (IS_SOMEBODY_ELSES.test(who)) return plain
   const words = plain.replace(DETAILS, '').replace(/^ex-/, '').split(' ')
-  const last = words.at(-1)!
-  // "hija menor", "older son"; but a "dog sitter" is no dog.
-  const word = /er$/.test(last) ? last : (words.findLast((word) => KINDS.has(word)) ?? last)
+  // "hija menor", "older son"
+  const word = words.findLast((word) => KINDS.has(word)) ?? words.at(-1)!
   const kind = KINDS.get(word) ?? word
   return isFamily(kind) && MAY_BE_SOMEBODY_ELSES.test(who) ? plain : kind
 }

@@ -1,7 +1,5 @@
 /** Whether a text speaks of somebody by what they are to the person: "my brother", "our kids", "Grandma". */
-import { comparable } from '../text.ts'
-import { foldedInPlace } from '../words.ts'
-import type { Written } from './names.ts'
+import { plainName, type Written } from './names.ts'
 import { GROUPS, isClose, KINDS, NAMES_OF_RELATIVES, RELATION_WORDS, TOGETHER } from './relation-words.ts'
 import { ANY_OF_THEM, OUR, relationOf } from './relationships.ts'
 
@@ -32,7 +30,7 @@ const IS_ENGLISH = /^(?:[Mm]y|[Oo]ur) (?:.* )?\p{Ll}\S*$/u
 /** Whether a text speaks of "my brother", "das Zimmer meines Sohnes", "our kids" or "Grandma". */
 export function speaksOf(written: Written, relationship: string): boolean {
   const { plain } = written
-  const who = foldedInPlace(comparable(relationship))
+  const who = plainName(relationship)
   if (!who) return false
   const kind = relationOf(relationship)
   if (TOGETHER.get(kind)?.includes('kids') && OUR_KIDS.test(plain)) return true
@@ -67,7 +65,7 @@ function speaksOfOurs({ text, plain }: Written, ours: string, words: string[], e
 
 /** "My accountant"; by no other word, since a manager whom one knows is not "my boss". */
 export function speaksOfJob(written: Written, role: string): boolean {
-  const job = foldedInPlace(comparable(role))
+  const job = plainName(role)
   return !!job && written.plain.includes(job) && speaksOfOurs(written, OUR, [job], ENDING)
 }
 

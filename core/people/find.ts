@@ -79,7 +79,7 @@ interface Said {
  */
 export function findForSaving(people: PersonProfile[], name: string, said: Said) {
   const known = knownAs(people, name)
-  // "Our dog sitter" is no dog called Sitter.
+  // "Our dog trainer" is no dog called Trainer.
   const isJob = known.some((person) => comparable(person.relationship) === withoutOur(comparable(name)))
   const relationship = said.relationship || (isJob ? '' : relationshipOf({ name, relationship: '' }))
   const isSame = isSameTo(relationship)

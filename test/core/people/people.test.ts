@@ -210,12 +210,14 @@ test('a model is asked before it corrects somebody, and makes no second profile 
     { name: 'Mia', role: 'babysitter' },
     { name: 'Mia Lang', relationship: 'friend' },
     { name: 'Uli', relationship: 'dog sitter' },
+    { name: 'Kai', relationship: 'dog trainer' },
   ])
     await bench.post('/api/people', known)
   for (const [said, name] of [
     [{ name: 'Ben', org: 'Acme' }, 'Ben Ray'],
     [{ name: 'Mia', relationship: 'friend' }, 'Mia Lang'],
     [{ name: 'our dog sitter' }, 'Uli'],
+    [{ name: 'our dog trainer' }, 'Kai'],
     [{ name: 'our dog' }, 'our dog'],
   ] as const)
     expect(await call('people_remember', said)).toBe(`Saved profile for ${name}.`)
