@@ -1,10 +1,13 @@
 /** Which cell an edit means, and what stands in it afterwards. */
-import { type Cell, dayNumber, dayText } from '../../../common/documents.ts'
+import { type Cell, cellRef, dayNumber, dayText } from '../../../common/documents.ts'
 import { isRecord } from '../../../common/records.ts'
 import { asText } from '../../../common/text.ts'
 import { DAY } from '../../../common/time.ts'
 import { readDay } from '../../../common/written/days.ts'
+import { readsItself } from '../formulas/circles.ts'
 import { listOf, normCell, parseRef, refuse } from '../model.ts'
+import type { CellPlace } from '../patch/cells.ts'
+import type { SheetRows } from '../rows/sheet-lists.ts'
 import { readWrittenDays, writtenAmount } from '../written-cells.ts'
 import type { Op } from './operations.ts'
 
@@ -45,6 +48,14 @@ export function newCell(op: Op, old: Cell, above?: Cell): Cell {
   const like = old.v === '' && !old.f ? above : old
   const typed = typeof value === 'string' && like ? typedCell(value.trim(), like) : undefined
   return shownLike(like, typed ?? normCell(value), like === above)
+}
+
+/** A total that takes in its own cell has no result. */
+export function checkOwnCell({ f }: Cell, place: CellPlace, areasOf: SheetRows['areasOf']): void {
+  if (f && readsItself(f, place, areasOf))
+    refuse(
+      `"${f}" in ${cellRef(place.row, place.col)} would read itself. Name other cells, or give the result.`,
+    )
 }
 
 /** Where a number or a formula takes the place of a number, 0.15 stays 15%. */

@@ -9,7 +9,7 @@ import { placeForRow } from '../rows/new-row.ts'
 import { addToRows, shiftSheet } from '../rows/row-cells.ts'
 import type { SheetRows } from '../rows/sheet-lists.ts'
 import { tellNewRow } from '../rows/tell-new-row.ts'
-import { cellPlace, findNamed, givenRow, newCell } from './cell-edits.ts'
+import { cellPlace, checkOwnCell, findNamed, givenRow, newCell } from './cell-edits.ts'
 import { type Op, type Operations, runOps } from './operations.ts'
 import { replacedParagraph } from './paragraph-edits.ts'
 import { isWish, placedParagraph, REMOVED, tellPlace, wordsNamed } from './place.ts'
@@ -55,7 +55,8 @@ const findSheet = ({ sheets }: DocumentIr, ref: unknown): DocumentSheet =>
 
 function setCell(ir: DocumentIr, op: Op): string {
   const { sheet, row, col } = cellPlace(op)
-  const { name, rows } = findSheet(ir, sheet)
+  const own = findSheet(ir, sheet)
+  const { name, rows } = own
   checkSheetSize(name, row + 1, col + 1)
 
   while (rows.length <= row) rows.push([])
@@ -63,6 +64,7 @@ function setCell(ir: DocumentIr, op: Op): string {
   const old = rows[row][col]
   rows[row][col] = newCell(op, old, rows[row - 1]?.[col])
   checkNames(rows[row][col], sheetNames(ir))
+  checkOwnCell(rows[row][col], { row, col }, rowsOf(own).areasOf)
   forgetResults(ir)
   return `${cellRef(row, col)} ${cellText(old)}->${cellText(rows[row][col])}`
 }

@@ -1,5 +1,5 @@
 import { type Cell, cellRef, cellText } from '../../../common/documents.ts'
-import { cellPlace, findNamed, givenRow, newCell } from '../edits/cell-edits.ts'
+import { cellPlace, checkOwnCell, findNamed, givenRow, newCell } from '../edits/cell-edits.ts'
 import type { Op } from '../edits/operations.ts'
 import { isSpilling } from '../formulas/later-functions.ts'
 import { importedCell } from '../import.ts'
@@ -55,6 +55,7 @@ export function setCell(book: Book, op: Op): string {
   )
   const oldCell = cellOf(book, old) ?? { v: '' }
   const cell = newCell(op, oldCell, cellOf(book, above))
+  if (cell.f) checkOwnCell(cell, { row, col }, namedAreas(book.file.parts, book, sheet.name).areasOf)
   const around = styleAround(book.file.xml(sheet.part), { row, col }) ?? styleLike(above, cell)
   checkMerged(book.file.xml(sheet.part), [{ row, col }])
   putCells(book, sheet, row, [{ col, cell, style: old ? old.style : around }])

@@ -3,9 +3,10 @@ import { type Cell, cellRef } from '../../../common/documents.ts'
 import { givenRow, newRowCell } from '../edits/cell-edits.ts'
 import type { Op } from '../edits/operations.ts'
 import { areasIn, withoutTexts } from '../formulas/areas.ts'
+import { readsItself } from '../formulas/circles.ts'
 import { moveFormula } from '../formulas/formulas.ts'
 import { refuse } from '../model.ts'
-import { type CellPlace, holds, type Range } from '../patch/cells.ts'
+import type { CellPlace, Range } from '../patch/cells.ts'
 import { isResultOf } from './given-results.ts'
 import type { RowPlace } from './new-row.ts'
 import { isFilled, type SheetRows } from './sheet-lists.ts'
@@ -44,18 +45,13 @@ export function shiftSheet(
       if (cell.f) cell.f = shiftFormula(cell.f, newRow, { isOwn: isGrown, ...(isGrown() && { row }) })
 }
 
-/** These ask where a cell stands, and not what it holds. */
-const PLACE_OF = /\b(?:ROWS?|COLUMNS?|OFFSET)\([^()]*\)/gi
-
 /** The tax on a total, put above it, would be a part of what it is calculated from. */
 function checkCircles({ areasOf }: SheetRows, cells: Cell[], row: number): void {
-  for (const [col, { f = '' }] of cells.entries()) {
-    const areas = [...areasOf(f.replace(PLACE_OF, '0'), { row, col })]
-    if (areas.some((area) => holds(area, { row, col })))
+  for (const [col, { f = '' }] of cells.entries())
+    if (readsItself(f, { row, col }, areasOf))
       refuse(
         `"${f}" would stand in ${cellRef(row, col)} and read itself. Name the row above the new one as "after" (below a total, that is the total), and cells by the places that they have now.`,
       )
-  }
 }
 
 /** `replaced` are the formulas of the row whose place the new one takes, as they read before. */

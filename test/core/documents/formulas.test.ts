@@ -91,6 +91,22 @@ test('a workbook follows its own names and sums its numbers, however a model wri
   expect(set('=rent*2')).toThrow('=rent*2 names "rent", which is not there. Name the cells, such as B3.')
 })
 
+test('a formula that reads its own cell is refused, and one that asks where it stands is not', () => {
+  const rows = [['Rent', 1200], ['Food', 450], ['Total']]
+  const before = validateSpec('xlsx', { sheets: [{ rows }] }, 'Costs')
+  const set = (value: string) =>
+    applyOps(before, [{ op: 'set_cell', cell: 'B3', value }]).ir.sheets[0].rows[2][1].f
+  for (const value of ['=SUM(B1:B3)', '=SUM(B:B)', '=B3*1.1'])
+    expect(() => set(value)).toThrow(`"${value}" in B3 would read itself.`)
+  for (const value of [
+    '=SUM(B1:B2)',
+    '=SUM(B1:INDEX(B:B,ROW()-1))',
+    '=SUM(B1:OFFSET(B3,-1,0))',
+    '="B3"&ROW(B3)',
+  ])
+    expect(set(value)).toBe(value)
+})
+
 /** The first price of a column with a total. */
 function priced(...prices: string[]) {
   const rows = [['Price'], ...prices.map((price) => [price]), [`=SUM(A2:A${prices.length + 1})`]]

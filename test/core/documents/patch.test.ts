@@ -264,6 +264,10 @@ test.each([
   [{ cell: 'B9', value: '2027-02-30' }, '2027-02-30 is no day of the calendar.'],
   [{ cell: 'B9', value: '3/4/2027' }, '"3/4/2027" would be a text among dates. Give the day as 2026-12-31.'],
   [{ sheet: 'Plan', cell: 'B4', value: 1 }, 'no sheet "Plan". Sheets: Lists, Budget.'],
+  [
+    { cell: 'B5', value: '=SUM(Costs)' },
+    '"=SUM(Costs)" in B5 would read itself. Name other cells, or give the result.',
+  ],
 ])('what would damage a workbook is refused (%#)', (place, message) => {
   const array =
     '<row r="9"><c r="A9"><f t="array" ref="A9:A10">B4:B5</f><v>1</v></c><c r="B9" s="5"><v>46000</v></c></row><row r="10"><c r="A10"><v>1</v></c></row>'
