@@ -65,7 +65,7 @@ export function mayBecome(was: string, now: string): boolean {
 }
 
 /** Words for relatives and friends that are first names, too: a new Tia is not the aunt. */
-export const IS_FIRST_NAME = /^(?:amie?|buddy|irma|mae|primo|tia|zia)$/
+export const IS_FIRST_NAME = /^(?:amie?|buddy|hala|irma|mae|mari|nin[ao]|nora|prim[ao]|tia|zia)$/
 
 /** What somebody is who bears no other name: "Mom", "my brother", "Landlord". */
 export function relationNamed(name: string): string {

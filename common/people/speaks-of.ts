@@ -1,7 +1,7 @@
 /** Whether a text speaks of somebody by what they are to the person: "my brother", "our kids", "Grandma". */
 import { plainName, type Written } from './names.ts'
 import { GROUPS, isClose, KINDS, NAMES_OF_RELATIVES, RELATION_WORDS, TOGETHER } from './relation-words.ts'
-import { ANY_OF_THEM, OUR, relationOf } from './relationships.ts'
+import { ANY_OF_THEM, IS_FIRST_NAME, OUR, relationOf } from './relationships.ts'
 
 /** "Your mom", "Tom's dad", but "What's Dad's number?" */
 const IS_OTHERS =
@@ -109,5 +109,5 @@ export const speaksOfFamily = (written: Written): boolean =>
   OTHER_CHILDREN.test(written.plain) ||
   wordsOf(written).some((word) => {
     const kind = KINDS.get(word) ?? KINDS.get(word.replace(/s$/, '')) ?? ''
-    return (isClose(kind) && !IS_TITLE.test(word)) || GROUPS.has(word)
+    return (isClose(kind) && !IS_TITLE.test(word) && !IS_FIRST_NAME.test(word)) || GROUPS.has(word)
   })

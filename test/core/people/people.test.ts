@@ -194,6 +194,10 @@ test('a model is asked before it corrects somebody, and makes no second profile 
     'Saved profile for Sarah Lee. The role was "accountant" and is now "lawyer".',
   )
   await call('people_remember', { name: 'Theo', org: 'Acme', role: 'designer' })
+  await call('people_remember', { name: 'Nora', fact: 'Sings' })
+  expect(await call('people_remember', { name: 'Nora', relationship: 'colleague' })).toBe(
+    'Saved profile for Nora.',
+  )
   for (const [relationship, answer] of [
     ['son', /^Saved a new profile for Theo \(son, .+, apart from Theo \(Acme, designer, id /],
     ['friend', /^Saved profile for Theo\. That is Theo \(Acme, designer, id /],

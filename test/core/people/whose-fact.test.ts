@@ -70,6 +70,7 @@ test.each<[string, PersonProfile[], number | null]>([
   ['Bill met an accountant', known(['Bill', 'son'], ['Bill Reed', '', 'accountant']), 0],
   ['My friend Bill is ill', known(['Bill', '', 'accountant'], ['Bill Reed', 'friend']), null],
   ['My husband Bill is ill', known(['Bill', 'business partner']), null],
+  ['Nina is ill', known(['Nina', 'colleague']), 0],
   ['Kim is my dog sitter', known(['Kim', 'dog sitter']), 0],
   ['My wife Kim is ill', known(['Kim', 'tennis partner']), null],
   ['Tennis partner Kim is ill', known(['Kim', 'tennis partner'], ['Kim Lee', 'wife']), 0],
