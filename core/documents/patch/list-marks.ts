@@ -1,6 +1,6 @@
 /** The lists of a Word document. Word itself draws their bullets, and counts their numbers. */
 import { HEADING_MARK, monthOf, numberingOf, withoutNumbering } from '../edits/headings.ts'
-import { asPoint } from '../edits/rows-and-points.ts'
+import { asPoint, isPoint } from '../edits/rows-and-points.ts'
 import { hasHeadingStyle } from './heading-styles.ts'
 import type { Block } from './word.ts'
 
@@ -49,9 +49,13 @@ export function ofOtherLists(blocks: Block[], place: number, text: string, isBef
   const beside = blocks.slice(Math.max(0, at - 1), at + 1)
   const last = blocks.slice(0, at).findLast(({ number }) => number)
   const goesOn = numberAt(last?.number) + 1 === numberAt(text)
+  // Right below a bullet "1 egg" and "1. May" are points like it.
+  const hasNumber = /^\d/.test(text)
+  const isStep = hasNumber && isPoint(text) && !monthOf(text)
   const hasBullet = ({ number, xml }: Block) => number === '' && LISTED.test(xml)
-  return (block: Block): boolean =>
-    !beside.includes(block) &&
-    !hasHeadingStyle(block) &&
-    (block.number ? !goesOn : hasBullet(block) && /^\d/.test(text))
+  return (block: Block): boolean => {
+    if (hasHeadingStyle(block)) return false
+    if (beside.includes(block)) return isStep && hasBullet(block) && !isPoint(block.texts[0])
+    return block.number ? !goesOn : hasBullet(block) && hasNumber
+  }
 }

@@ -799,6 +799,12 @@ test('a new list is not counted with another that stands elsewhere', () => {
   const ops = ['- Oil\nThen:', '1. Call Ann', '2. Pay'].map((text) => ({ op: 'add_paragraph', text }))
   const { ir } = edit(zip({ 'word/document.xml': list, 'word/numbering.xml': LISTS }), 'docx', ...ops)
   expect(ir.doc.sections[0].paragraphs.slice(-5)).toEqual(['Salt', 'Oil', 'Then:', '1. Call Ann', '2. Pay'])
+  // Right below a bullet, steps keep their numbers and have none.
+  const steps = { op: 'add_paragraph', text: '- 2 eggs\n1. Cut.\n2. Stir.' }
+  const below = edit(zip({ 'word/document.xml': list, 'word/numbering.xml': LISTS }), 'docx', steps)
+  expect(below.part('word/document.xml')).toContain(
+    `${salt}${run('2 eggs')}</w:p>${['1. Cut.', '2. Stir.'].map((words) => `<w:p>${run(words)}</w:p>`).join('')}</w:body>`,
+  )
 })
 
 test('where Word draws the marks of a list, new words bring none, and "3. May" is a day', () => {
