@@ -30,9 +30,13 @@ export function update(manager: ScheduleManager, record: ScheduleRecord, patch: 
   const recurrence = changedRecurrence(record, patch.recurrence ?? patch.when ?? {})
   const fields = checkedFields(manager, { ...record, ...patch, recurrence }, owner)
   if (JSON.stringify(fields.recurrence) !== JSON.stringify(record.recurrence)) assertRuns(fields)
+  const at = record.series?.start
   keepImported(record, fields)
-  // An imported event may leave out weeks, and keeps them.
-  if (record.kind !== 'event') record.series = seriesOf(patch, fields, record.series)
+  if (!record.event) {
+    // What begins in February still does when it moves from Mondays to Tuesdays.
+    const known = record.series ?? seriesOf({ recurrence: { at } }, fields)
+    record.series = seriesOf(patch, fields, known)
+  }
   Object.assign(record, fields)
   plan(record, record.status === 'paused')
   announce(manager, 'schedule.updated', [record])

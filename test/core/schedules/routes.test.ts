@@ -130,6 +130,8 @@ test('an interval begins when it was asked for, and every other Tuesday keeps it
   const changed = (recurrence: object) => bench.post(`/api/schedules/${later.id}`, { recurrence })
   for (const hour of [{ time: '9:00' }, { at: '9 am' }])
     expect(runs(await changed(hour))[0]).toBe('11-05T08:00')
+  expect(runs(await changed({ weekdays: [2] }))[0]).toBe('11-10T08:00')
+  expect(runs(await changed({ weekdays: [1, 4] }))[0]).toBe('11-05T08:00')
   expect(runs(await changed({ at: '2026-10-08T09:00' }))[0]).toBe('10-08T07:00')
   expect(runs(await create({ intervalMinutes: 90, at: '2026-10-04T12:10' }))[0]).toBe('10-05T07:10')
   expect(runs(await create({ intervalMinutes: 90 }))[0]).toBe('10-05T08:30')
