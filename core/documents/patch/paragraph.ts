@@ -1,5 +1,5 @@
 /** The text of one paragraph of a Word document or a slide, and how to change it without touching the rest. */
-import { boldPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
+import { boldPieces, markedPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
 import { FORMULA } from '../../../common/written/formulas.ts'
 import { refuse } from '../model.ts'
 import { SIGNS, withListTab } from '../paragraphs.ts'
@@ -38,7 +38,8 @@ export const paragraphText = (xml: string, paragraph: Element): string =>
 export function withParagraphText(xml: string, paragraph: Element, wanted: string): string {
   const pieces = [...piecesOf(xml, paragraph)]
   const old = pieces.map(({ text }) => text).join('')
-  const text = withListTab(old.includes('**') ? wanted : withoutBoldMarks(wanted), old)
+  const plain = old.includes('*') ? withoutBoldMarks(wanted) : withoutMarks(wanted)
+  const text = withListTab(old.includes('**') ? wanted : plain, old)
   const { start, end, words } = difference(old, withBlanksOf(old, text))
   if (start === end && !words) return xml
 
@@ -138,7 +139,7 @@ export function paragraphLike(xml: string, model: Element, text: string): string
   const { prefix } = model
   const settings = settingsOf(xml, childOf(xml, model, 'pPr'))
   const marked = withListTab(text, paragraphText(xml, model))
-  const words = withoutBoldMarks(marked)
+  const words = withoutMarks(marked)
   const { label, look } = looksOf(xml, model)
   const start = label?.pattern.exec(words)?.[0].length ?? 0
   const runs = start
@@ -148,11 +149,26 @@ export function paragraphLike(xml: string, model: Element, text: string): string
   return `<${prefix}p>${settings}${runs}</${prefix}p>`
 }
 
-/** A text in that look, in which bold is what a model marks so. */
+/** What a model marked as bold or italic. Ticks may mean themselves here, and the stars of a formula do. */
+const piecesMarked = (text: string) =>
+  FORMULA.test(text)
+    ? boldPieces(text).map((piece) => ({ ...piece, isItalic: false }))
+    : markedPieces(text).map((piece) => (piece.isCode ? { ...piece, text: `\`${piece.text}\`` } : piece))
+
+const withoutMarks = (text: string) =>
+  piecesMarked(text)
+    .map((piece) => piece.text)
+    .join('')
+
+/** A text in that look, in which bold and italic is what a model marks so. */
 export function markedRuns(xml: string, prefix: string, marked: string, look: string): string {
-  const bold = isWord(xml) ? inBold(look || `<${prefix}rPr></${prefix}rPr>`) : look
-  return boldPieces(marked)
-    .map(({ text, isBold }) => runMarkup(xml, prefix, text, isBold ? bold : look))
+  return piecesMarked(marked)
+    .map(({ text, isBold, isItalic }) => {
+      if (!isWord(xml) || !(isBold || isItalic)) return runMarkup(xml, prefix, text, look)
+      const given = look || `<${prefix}rPr></${prefix}rPr>`
+      const slanted = isItalic ? inItalics(given) : given
+      return runMarkup(xml, prefix, text, isBold ? inBold(slanted) : slanted)
+    })
     .join('')
 }
 
@@ -161,6 +177,14 @@ export const inBold = (xml: string): string =>
   xml
     .replace(/<w:b(?: [^>]*)?\/>/g, '')
     .replace(/<w:rPr>(?:<w:rStyle [^>]*\/>)?(?:<w:rFonts [^>]*\/>)?/g, '$&<w:b/>')
+
+const inItalics = (xml: string): string =>
+  xml
+    .replace(/<w:i(?: [^>]*)?\/>/g, '')
+    .replace(
+      /<w:rPr>(?:<w:rStyle [^>]*\/>)?(?:<w:rFonts [^>]*\/>)?(?:<w:b(?:Cs)?(?: [^>]*)?\/>)*/g,
+      '$&<w:i/>',
+    )
 
 /** "Rent:", or a first line, as "Head baker" above the name of a firm. */
 const LABELS = [/^[^:\n]{1,40}:/, /^[^\n]{1,60}(?=\n)/]

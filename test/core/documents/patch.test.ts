@@ -693,6 +693,24 @@ test('what a model marks as bold is bold in a Word file of somebody else, and th
   }
 })
 
+test('what a model marks as italic is so in a Word file of somebody else, and other stars stay', () => {
+  const body = (...texts: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${texts.map((runs) => `<w:p>${runs}</w:p>`).join('')}</w:body></w:document>`
+  const change = (op: object, old = 'It is late.') =>
+    edit(zip({ 'word/document.xml': body(run(old)) }), 'docx', op).part('word/document.xml')
+  const really = run('That is ') + run('really', '<w:rPr><w:i/></w:rPr>') + run(' all.')
+  expect(change({ op: 'add_paragraph', text: 'That is *really* all.' })).toBe(
+    body(run('It is late.'), really),
+  )
+  for (const text of ['Open *.doc and *.txt.', '5 * 3 * 2', 'Milk* and eggs*', '* with VAT'])
+    expect(change({ op: 'add_paragraph', text })).toBe(body(run('It is late.'), run(text)))
+  expect(change({ op: 'replace_paragraph', find: 'late', text: '*very* late' })).toBe(
+    body(run('It is very late.')),
+  )
+  const noted = { op: 'replace_paragraph', find: 'late', text: 'early' }
+  expect(change(noted, '*A* is late.')).toBe(body(run('*A* is early.')))
+})
+
 test('a new line of a poster is as bold as the others', () => {
   const line = (words: string) => `<w:p>${run(words, BOLD)}</w:p>`
   const poster = (...lines: string[]) =>
