@@ -25,7 +25,7 @@ const SIGNS: [isThere: (place: Place) => boolean, isSomebody: boolean][] = [
   [({ before, after }) => ASKS_ABOUT_SOMEBODY.some((asked) => asked.test(`${before} _${after}`)), true],
   // "the rose", "a rose"; but "eine Karte an Rose", "I think that Rose is ill"
   [({ before, isLowerCase }) => IS_THING.test(before) || (isLowerCase && IS_ANY.test(before)), false],
-  // "Rose's birthday"
+  // "Rose's birthday", "Mias Geburtstag"
   [({ after }) => OWNS.test(after), true],
   // "max. 5", "ein böser Wolf", "since May"
   [({ after }) => IS_SHORT_FOR_A_WORD.test(after), false],
@@ -50,7 +50,7 @@ const SIGNS: [isThere: (place: Place) => boolean, isSomebody: boolean][] = [
 /** How many characters are looked at on either side. */
 const BESIDE = 40
 
-const OWNS = /^['’]s\b/
+const OWNS = /^['’]?s\b/
 const IS_SPOKEN_TO =
   /(?:^| )(?:ask|tell|invite|frag|frage|sag)$|(?:^(?:please |bitte )?|remind me to )(?:call|text|email|phone|message|ring|remind|thank|ruf|schreib)$/
 const IS_THING =

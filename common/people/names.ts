@@ -3,6 +3,7 @@
 import { oneLine } from '../text.ts'
 import { foldedInPlace, UNSPACED } from '../words.ts'
 import { isWord, meansSomebody } from './name-words.ts'
+import { MOSTLY_NAMES } from './names-that-are-words.ts'
 import { PARTNERS_FOR } from './relation-words.ts'
 
 /** A text as it is written, and, sign by sign, the same in lower case and without accents. */
@@ -77,7 +78,7 @@ export function findName(written: Written, name: string): number {
   const { words, plain } = written
   for (let at = plain.indexOf(wanted); at >= 0; at = plain.indexOf(wanted, at + 1)) {
     const end = at + wanted.length
-    if (isInsideWord(words, at) || (isInsideWord(words, end) && !hasEnding(words, wanted, end))) continue
+    if (isInsideWord(words, at) || (isInsideWord(words, end) && !hasEnding(written, wanted, end))) continue
     if (!isWord(wanted) || meansSomebody(written, at, end)) return at
   }
   return IS_RUSSIAN.test(wanted) ? findInOtherCase(written, wanted) : -1
@@ -108,8 +109,12 @@ function isInsideWord(text: string, at: number): boolean {
   return BETWEEN_LETTERS.test(text)
 }
 
-/** Whether the name ends as in "Annas" or "민수는". */
-function hasEnding(words: string, name: string, end: number): boolean {
+/** "Omas Rezept"; "moms birthday" lacks its apostrophe. */
+export const OWNS = /^s (?:\p{Lu}|(?:birthday|number|phone|address|email|pills|house|car)(?!\p{L}))/u
+
+/** Whether the name ends as in "Annas" or "민수는". "Bills" are to be paid, but "Mias Geburtstag" is hers. */
+function hasEnding({ text, words }: Written, name: string, end: number): boolean {
   ENDING.lastIndex = end
-  return ENDING.test(words) && !isWord(name) && !ENDS_IN_S.has(`${name}s`)
+  const isTheirs = !isWord(name) || (MOSTLY_NAMES.has(name) && OWNS.test(text.slice(end)))
+  return ENDING.test(words) && isTheirs && !ENDS_IN_S.has(`${name}s`)
 }

@@ -1,5 +1,5 @@
 /** Whether a text speaks of somebody by what they are to the person: "my brother", "our kids", "Grandma". */
-import { plainName, type Written } from './names.ts'
+import { OWNS, plainName, type Written } from './names.ts'
 import { GROUPS, isClose, KINDS, NAMES_OF_RELATIVES, RELATION_WORDS, TOGETHER } from './relation-words.ts'
 import { ANY_OF_THEM, IS_FIRST_NAME, OUR, relationOf } from './relationships.ts'
 
@@ -68,9 +68,6 @@ export function speaksOfJob(written: Written, role: string): boolean {
   const job = plainName(role)
   return !!job && written.plain.includes(job) && speaksOfOurs(written, OUR, [job], ENDING)
 }
-
-/** "Omas Rezept"; "moms birthday" lacks its apostrophe. */
-const OWNS = /^s (?:\p{Lu}|(?:birthday|number|phone|address|email|pills|house|car)(?!\p{L}))/u
 
 /** "What does Grandma like?" */
 function speaksOfOwn({ text, plain }: Written, name: string): boolean {

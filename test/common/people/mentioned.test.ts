@@ -76,6 +76,7 @@ test.each([
   'can i sue my landlord?',
   'a rose needs water. mark this as done. send the mark sheet.',
   'Rose bushes need sun. Mark these done. Will need help tomorrow.',
+  'Roses For Mom. Where do wills lie?',
 ])('a name that is a word, in %j, names nobody', (text) => {
   expect(namesOf(mentionedPeople(WORD_NAMES, text))).toEqual([])
 })
@@ -91,6 +92,7 @@ test.each([
   ['what can mia not eat?', ['Mia']],
   ['What can I cook for max and jan tonight?', ['Max', 'Jan']],
   ['wann hat rose geburtstag?', ['Rose']],
+  ['Wann ist Mias Geburtstag?', ['Mia']],
   ['Max allergies', ['Max']],
   ["Mark can't eat gluten", ['Mark']],
   ['is will vegan? dinner with mark on friday', ['Will', 'Mark']],
