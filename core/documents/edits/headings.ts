@@ -62,8 +62,10 @@ export const withoutNumbering = (text: string): string => text.replace(NUMBERING
 export const isShortLine = (line: string): boolean => line.length < LONGEST_HEADING && !/[.,;:!?]$/.test(line)
 
 /** "Payment\nBills are due within 14 days." An address has no sentence. */
-const isTitled = ([first, ...others]: string[]) =>
-  isShortLine(first) && others.some((line) => /[.!?]$/.test(line))
+export function isTitled(text: string): boolean {
+  const [first, ...others] = text.split(/\s*\n\s*/)
+  return isShortLine(first) && others.some((line) => /[.!?]$/.test(line))
+}
 
 /** A text of several lines that begins with a name, as a job in a CV. */
 const isEntry = ([first, ...others]: string[]) =>
@@ -84,7 +86,7 @@ export function asChapter(text: string, heading: string, below: string): string 
   const plain = heading.slice(isBold ? 2 : mark.length)
   const isChapter = numbering
     ? isPartNumbered(text, plain) || (numbering === numberingOf(plain) && isNextChapter(text, plain))
-    : isTitled(text.split(/\s*\n\s*/)) && !isEntry(below.split('\n'))
+    : isTitled(text) && !isEntry(below.split('\n'))
   if (!isChapter) return
   if (isBold) return text.replace(/^[^*\n]+/, '**$&**')
   return (mark || (numbering ? '' : '## ')) + text

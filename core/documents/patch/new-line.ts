@@ -4,6 +4,7 @@ import {
   isBoldLine,
   isNextChapter,
   isPartMarked,
+  isTitled,
   LONGEST_HEADING,
   numberingOf,
 } from '../edits/headings.ts'
@@ -65,7 +66,10 @@ export function paragraphFor(
   const before = isBefore ? above.filter((block) => block !== blocks[place]) : above
   const alike =
     clauseFor(given, near, isInList ? undefined : before) ?? (isPoint(given) && near.find(isListed))
-  return alike || textFor(given, { above, below, nearest: near[0], isNoPoint })
+  // "Storage\nKeep it cool." below short steps is none of them.
+  const endsList = !isBefore && isTitled(given) && !below.slice(0, 1).some(isListed)
+  const isOwn = endsList && !near[0]?.texts[0].includes('\n')
+  return alike || textFor(given, { above, below, nearest: near[0], isNoPoint: isNoPoint || isOwn })
 }
 
 function headingFor(given: string, near: Block[], next?: Block): Block | undefined {

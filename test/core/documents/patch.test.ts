@@ -885,6 +885,26 @@ test('a point at the end looks like the other points, also below a text', () => 
   expect(all.part('word/document.xml')).toContain(`${point('Tent')}<w:p>${run('That is all.')}</w:p>`)
 })
 
+test('a title with its text is no step below short ones, and one more among steps like it', () => {
+  const step = (words: string) =>
+    `<w:p><w:pPr><w:numPr><w:numId w:val="2"/></w:numPr></w:pPr>${run(words).replace('|', '</w:t><w:br/><w:t xml:space="preserve">')}</w:p>`
+  const soup = (...lines: string[]) =>
+    `<w:document xmlns:w="w"><w:body><w:p>${run('Soup')}</w:p>${lines.join('')}</w:body></w:document>`
+  const add = (text: string, after: string, ...lines: string[]) =>
+    edit(zip({ 'word/document.xml': soup(...lines), 'word/numbering.xml': LISTS }), 'docx', {
+      op: 'add_paragraph',
+      text,
+      after,
+    }).part('word/document.xml')
+  const [cut, cook] = [step('Cut'), step('Cook')]
+  const storage = 'Storage\nKeep it cool.'
+  const own = step('Storage|Keep it cool.')
+  expect(add(storage, 'Cook', cut, cook)).toBe(soup(cut, cook, own.replace(/<w:pPr>.*<\/w:pPr>/, '')))
+  expect(add(storage, 'Cut', cut, cook)).toBe(soup(cut, own, cook))
+  const long = step('Cook|For an hour.')
+  expect(add(storage, 'Cook', cut, long)).toBe(soup(cut, long, own))
+})
+
 test('a text that comes with points or a table is no point, and each point has a line of its own', () => {
   const point = (words: string) => `<w:p><w:pPr><w:pStyle w:val="ListBullet"/></w:pPr>${run(words)}</w:p>`
   const body = (words: string) => `<w:p>${run(words)}</w:p>`
