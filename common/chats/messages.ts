@@ -136,6 +136,8 @@ export interface UserMessage {
   /** The message waits for a running answer. */
   queued?: boolean
   queueOpts?: TurnOptions
+  /** The program was ended while the message waited. */
+  unanswered?: true
   source?: string
   bookmark?: MessageBookmark
 }

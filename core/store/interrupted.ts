@@ -1,5 +1,10 @@
 import type { Chat } from '../../common/chats/chats.ts'
-import type { AssistantMessage, ChatMessage, MessagePart } from '../../common/chats/messages.ts'
+import {
+  type AssistantMessage,
+  type ChatMessage,
+  isQueued,
+  type MessagePart,
+} from '../../common/chats/messages.ts'
 import { CLOSED_ANSWER } from '../../common/recovery-rules.ts'
 
 const UNFINISHED = ['pending', 'running', 'awaiting_approval']
@@ -10,6 +15,7 @@ const UPDATED_STEP = 'Interrupted by an app update.'
 /** Closes what a restart or a crash cut off, so that nothing seems to be at work or to wait for ever. */
 export function closeInterrupted(chat: Chat): void {
   for (const message of chat.messages) {
+    if (isQueued(message)) Object.assign(message, { unanswered: true })
     release(message)
     if (message.role !== 'assistant') continue
     if (message.status !== 'streaming' && message.status !== 'interrupted') continue

@@ -51,7 +51,7 @@ export const Message = memo(function Message(props: MessageProps) {
       {isDrawn ? (
         <Guard retryOn={message}>
           {message.role === 'user' ? (
-            <UserMessage message={message} chatId={chatId} />
+            <UserMessage message={message} chatId={chatId} isLast={isLast} />
           ) : (
             <AssistantMessage message={message} chatId={chatId} isLast={isLast} />
           )}

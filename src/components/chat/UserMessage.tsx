@@ -4,6 +4,7 @@ import { post } from '../../api/client.ts'
 import { type AttachmentProps, attachmentViews } from '../../slots/attachments.ts'
 import { offers, type QuestionProps, questionActions } from '../../slots/messages.ts'
 import { useIsBusy } from '../../store/pane-hooks.ts'
+import { regenerate } from '../../store/regenerate.ts'
 import { useAppStore } from '../../store/store.ts'
 import { AttachmentChip } from '../widgets/AttachmentChip.tsx'
 import { IconButton } from '../widgets/buttons.tsx'
@@ -21,9 +22,14 @@ import { SavedButtons } from './SavedButtons.tsx'
 const LONG_TEXT = 6000
 const LONG_LINES = 60
 
+interface UserMessageProps extends QuestionProps {
+  /** Only cards stand behind the message. */
+  isLast: boolean
+}
+
 /** What the person wrote. */
-export const UserMessage = memo(function UserMessage({ message, chatId }: QuestionProps) {
-  const { id, text, attachments, queued, bookmark } = message
+export const UserMessage = memo(function UserMessage({ message, chatId, isLast }: UserMessageProps) {
+  const { id, text, attachments, queued, unanswered, bookmark } = message
   const [isEditing, setEditing] = useState(false)
   return (
     <div className="chat-question">
@@ -44,6 +50,7 @@ export const UserMessage = memo(function UserMessage({ message, chatId }: Questi
         )
       )}
       {queued && <Waiting message={message} chatId={chatId} />}
+      {unanswered && isLast && !queued && <Unanswered message={message} chatId={chatId} />}
       {!isEditing && (
         <div className="chat-message-actions">
           <CopyButton label="Copy message" text={text} />
@@ -118,6 +125,22 @@ function Waiting({ message, chatId }: QuestionProps) {
         onClick={onFirstClick(() => toastFailure(takeBack(chatId, message)))}
       >
         Remove
+      </button>
+    </p>
+  )
+}
+
+function Unanswered({ message, chatId }: QuestionProps) {
+  if (useIsBusy(chatId)) return null
+  return (
+    <p className="chat-waiting">
+      Brennic AI was closed before it answered this.
+      <button
+        type="button"
+        className="link"
+        onClick={onFirstClick(() => toastFailure(regenerate(chatId, message.id)))}
+      >
+        Answer now
       </button>
     </p>
   )

@@ -287,7 +287,9 @@ test('after a kill no answer seems to stream and no message to wait for ever', a
       status: 'interrupted',
       parts: [{ text: 'Half' }],
     })
-    expect((await read(bench, id)).messages.at(-1)).not.toHaveProperty('queued')
+    const waited = (await read(bench, id)).messages.at(-1)
+    expect(waited).not.toHaveProperty('queued')
+    expect(waited).toMatchObject({ text: 'And more', unanswered: true })
     expect(answerOf(await read(bench, newest))).toMatchObject({ status: 'interrupted' })
     expect((await bench.get('/api/state')).busy).toEqual([])
   } finally {

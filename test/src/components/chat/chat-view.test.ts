@@ -251,6 +251,23 @@ test('waiting messages stand in line and can be taken back', async () => {
   ])
 })
 
+test('what waited when the program was killed says so, and is answered on a click', async () => {
+  await using bench = await start()
+  const chat = await bench.post('/api/chats')
+  await bench.ask(chat.id, 'First')
+  const waited = { role: 'user', attachments: [], createdAt: 1, unanswered: true } as const
+  bench.app.store
+    .getChat(chat.id)!
+    .messages.push({ ...waited, id: 'm_2', text: 'Second' }, { ...waited, id: 'm_3', text: 'Third' })
+  const page = await openChat(bench, chat)
+  await see(page, 'Brennic AI was closed before it answered this.')
+  bench.model.reply('Here it is.')
+  await pressText(page, 'Answer now')
+  await see(page, 'Here it is.')
+  await gone(page, '::-p-text(closed before it answered)')
+  expect(await articles(page)).toHaveLength(5)
+})
+
 test('with the keyboard alone: move, rate, regenerate with a note, edit, save and branch', async () => {
   await using bench = await start()
   const chat = await bench.post('/api/chats')
