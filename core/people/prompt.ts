@@ -39,7 +39,8 @@ function factsFor({ name, facts }: PersonProfile, asked: Set<string>, first: num
     ({ text }, index) =>
       index < first || index >= facts.length - MAX_FACTS || !words.isDisjointFrom(subjectWords(text)),
   )
-  return told.slice(-MOST_FACTS).map(({ text }) => text)
+  const others = told.slice(first).slice(first - MOST_FACTS)
+  return [...told.slice(0, first), ...others].map(({ text }) => text)
 }
 
 /** Empty where nothing but the name is known. */

@@ -37,6 +37,9 @@ test('a question comes with whom it names and the last three seen, until they ar
   ])
   // One from the middle goes along when the question is about it.
   expect(told(await nextRequest(bench, 'Can Al sail a boat?'))[0]).toContain('c; d; Has a boat; h; i')
+  const lunches = Array.from({ length: 20 }, (_, index) => `Had soup ${index} for lunch`)
+  await bench.patch('/api/people/Al', { facts: ['Allergic to nuts', ...lunches] })
+  expect(told(await nextRequest(bench, 'Lunch for Al?'))[0]).toMatch(/facts: Allergic to nuts; .*soup 19/)
   const { people } = await bench.get('/api/people')
   expect(people).toMatchObject([{ name: 'Al' }, ...[5, 4, 3, 2].map((lastSeenAt) => ({ lastSeenAt }))])
 
