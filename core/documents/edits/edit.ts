@@ -1,4 +1,4 @@
-/** Edits of a document that the studio writes itself. */
+/** Edits of the studio's own documents, which are written anew. For Office files of others see `patch/patch.ts`. */
 import { cellRef, cellText, type DocumentIr, type DocumentSheet } from '../../../common/documents.ts'
 import { isTableRow } from '../../../common/markdown.ts'
 import { countNoun } from '../../../common/text.ts'

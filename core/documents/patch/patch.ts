@@ -1,3 +1,7 @@
+/**
+ * Edits of an Office file that somebody else made: each changes its own spot there, and nothing else. Those of the
+ * studio's own documents stand in `edits/edit.ts`.
+ */
 import type { DocumentIr } from '../../../common/documents.ts'
 import { type Operations, runOps } from '../edits/operations.ts'
 import { readOfficeParts } from '../import.ts'
@@ -38,7 +42,7 @@ const OPERATIONS: Operations<Patch> = {
   },
 }
 
-/** Changes these spots of an Office file that somebody else made, and nothing else in it. */
+/** The file with these edits, as a document too, and one line that tells them. */
 export function patchOffice(
   bytes: Uint8Array,
   { kind, title }: Pick<DocumentIr, 'kind' | 'title'>,

@@ -1,3 +1,4 @@
+/** Changes titles and points of slides that somebody else made. `slide-list.ts` adds slides and takes some out. */
 import { countNoun, oneLine } from '../../../common/text.ts'
 import type { Op } from '../edits/operations.ts'
 import { newBullets, newSlideTitle, slideIndex } from '../edits/slide-edits.ts'

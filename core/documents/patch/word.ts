@@ -1,3 +1,4 @@
+/** The text of a Word document that somebody else made, block by block, and how its paragraphs are changed. */
 import { asText } from '../../../common/text.ts'
 import type { Op } from '../edits/operations.ts'
 import { hasWords, replacedParagraph } from '../edits/paragraph-edits.ts'

@@ -1,3 +1,4 @@
+/** Changes cells of a workbook that somebody else made, and adds rows. `rows/new-row.ts` says where these go. */
 import { type Cell, cellRef, cellText } from '../../../common/documents.ts'
 import { cellPlace, checkOwnCell, findNamed, givenRow, newCell } from '../edits/cell-edits.ts'
 import type { Op } from '../edits/operations.ts'
