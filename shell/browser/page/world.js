@@ -105,7 +105,8 @@ export function pageWorld() {
 
   /** Many a drawn list shows its own words over its field. Over any other control lies what does not belong to it. */
   function isDrawnList(around, element) {
-    if (!element.matches('[role=combobox]')) return false
+    // Older ones say it of what is around the field, or only that they offer something to choose.
+    if (!element.matches('[role=combobox], [role=combobox] *, [aria-autocomplete=list]')) return false
     const heightOf = (one) => one.getBoundingClientRect().height
     let line = around
     // What stands in a fixed place gives nothing around it a height.

@@ -134,6 +134,17 @@ test('a list opens whose own words lie over its small field, and nothing else ov
   await clickCovered()
 })
 
+test.each(['<input aria-label=Zone aria-autocomplete=list>', '<b role=combobox><input aria-label=Zone></b>'])(
+  'a drawn list of an older kind opens, too: %s',
+  async (field) => {
+    const page =
+      await open(`<style>section { height: 30px; width: 300px; position: relative } input { width: 10px } i { position: absolute; inset: 0 }</style>
+      <section onclick="document.title = 'Opened'">${field}<i>Select</i></section>`)
+    const ref = elementsOf(page).findIndex((line) => line.includes('input:text "Zone"')) + 1
+    expect(await use('click', { ref })).toContain('Page: Opened')
+  },
+)
+
 test('in a calendar that moves with the page, a click hits the day that was meant', async () => {
   const days = Array.from({ length: 31 }, (_, day) => `<button>${day + 1}</button>`).join('')
   await open(`<style>button { display: block; height: 20px }</style><body style="height: 3000px">
