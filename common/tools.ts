@@ -92,7 +92,7 @@ export interface ToolDefinition {
   brief?: Pick<ToolDefinition, 'description' | 'parameters'>
   /** Title of the step on the screen. */
   label?(args: ToolArgs): string
-  /** Text of the approval card. */
+  /** Text of the approval card; the label and the arguments when absent. */
   summary?(args: ToolArgs, ctx?: CallerContext & { app: App }): string | Promise<string>
   /** The arguments as the step, the card and later turns may show them; only `run` gets the real ones. */
   redactArgs?(args: ToolArgs): ToolArgs

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { CallToolResult, ContentBlock, Tool } from '@modelcontextprotocol/client'
 import { BRAND_CONNECTOR_ID } from '../../common/connectors.ts'
+import { plainRows } from '../../common/plain-rows.ts'
 import { cutEnd, lines, paragraphs } from '../../common/text.ts'
 import type { ToolDefinition, ToolResult } from '../../common/tools.ts'
 import type { Connection } from './connection.ts'
@@ -57,7 +58,7 @@ function toolDefinition(connection: Connection, tool: Tool, offered: string): To
       return `${name}: ${tool.title || tool.name}${target && typeof target !== 'object' ? ` → ${target}` : ''}`
     },
     // Whole: what is left out of a question is allowed unseen.
-    summary: (args) => paragraphs(`${name} · ${tool.name}`, JSON.stringify(args, null, 1)),
+    summary: (args) => paragraphs(`${name} · ${tool.name}`, plainRows(args)),
     timeoutMs: CALL_TIME,
     run: (args, { signal }) => connection.call(tool.name, args, signal),
   }

@@ -1,3 +1,4 @@
+import { plainRows } from '../../common/plain-rows.ts'
 import { asText, truncate } from '../../common/text.ts'
 import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
 import { isGraphqlQuery } from '../code-host/graphql.ts'
@@ -32,7 +33,7 @@ function callsService(service: string, call: typeof callGitHub) {
   }
   return {
     label,
-    summary: (args) => label(args) + (args.body == null ? '' : `\n\n${indented(args.body)}`),
+    summary: (args) => label(args) + (args.body == null ? '' : `\n\n${plainRows(args.body)}`),
     run: async (args, { app, signal }) =>
       answerText(await call(app, { ...requestOf(args), path: textArgument(args, 'path'), signal })),
   } satisfies Partial<ToolDefinition>

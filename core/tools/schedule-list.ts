@@ -59,7 +59,7 @@ function eventLine(event: CalendarOccurrence, zone: string, others: number): str
 
 const DAY = { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' } as const
 const dayText = (date: string) => new Date(date).toLocaleDateString('en-US', { timeZone: 'UTC', ...DAY })
-const timeText = (timeZone: string, at: number) =>
+export const timeText = (timeZone: string, at: number) =>
   new Date(at).toLocaleString('en-US', { timeZone, ...DAY, hour: 'numeric', minute: '2-digit' })
 
 export function nextRun(schedule: ScheduleRecord, none = '—'): string {

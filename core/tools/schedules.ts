@@ -1,16 +1,22 @@
+import type { App } from '../../common/app.ts'
 import { timezoneOfChat } from '../../common/chats/timezone.ts'
+import { WEEKDAYS } from '../../common/dates.ts'
 import { maySee } from '../../common/owners.ts'
+import { plainRows } from '../../common/plain-rows.ts'
 import { isRecord } from '../../common/records.ts'
+import { computeNextRun, normalizeWeekdays } from '../../common/schedules/recurrence.ts'
 import { KINDS, RECURRENCE_KINDS, type ScheduleRecord } from '../../common/schedules/schedule.ts'
 import { checked, is } from '../../common/shape.ts'
-import { asText, comparable } from '../../common/text.ts'
-import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
-import { SCHEDULE_INPUT, type ScheduleInput } from '../schedules/validate.ts'
+import { asText, comparable, lines, splitAt, upperFirst } from '../../common/text.ts'
+import type { CallerContext, ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import { SCHEDULE_INPUT, type ScheduleInput, seriesOf, validateSchedule } from '../schedules/validate.ts'
 import { toolGroupsOf } from './agents/shared.ts'
 import { TEXT_LIST, textArgument, textParameters } from './arguments.ts'
 import { findByName } from './find-by-words.ts'
 import { modelNamed } from './model-named.ts'
-import { lineOf, nextRun, scheduleList } from './schedule-list.ts'
+import { lineOf, nextRun, scheduleList, timeText } from './schedule-list.ts'
+
+type Caller = CallerContext & { app: App }
 
 const INPUT = is.record(SCHEDULE_INPUT)
 const FIELD_OF: Record<string, string> = { chat_id: 'chatId', tools_on: 'toolsOn' }
@@ -39,7 +45,27 @@ const withId = (more = {}) => ({
 const summary: ToolDefinition['summary'] = ({ id, ...change }, ctx) => {
   const [schedule, ...others] = ctx ? meantBy(asText(id), ctx) : []
   const name = schedule && !others.length ? `"${schedule.title}"` : asText(id)
-  return `Schedule ${name}${Object.keys(change).length ? `\n${JSON.stringify(change, null, 2)}` : ''}`
+  return lines(`Schedule ${name}`, fieldsInWords(change))
+}
+
+/** What is to run, and when for the first time: a recurrence alone does not tell the date. */
+function newSummary(args: ToolArgs, ctx?: Caller): string {
+  const input = ctx && newInput(args, ctx)
+  const fields = input && validateSchedule(input)
+  const first =
+    fields && computeNextRun({ ...fields, series: seriesOf(input, fields), createdAt: Date.now() })
+  return lines(
+    first && `First run: ${timeText(fields.timezone, first)} (${fields.timezone})`,
+    fieldsInWords(args),
+  )
+}
+
+function fieldsInWords(args: ToolArgs): string {
+  const { recurrence } = args
+  const days = isRecord(recurrence) ? normalizeWeekdays(splitAt(',', recurrence.weekdays)) : []
+  if (!days.length) return Object.keys(args).length ? plainRows(args) : ''
+  const weekdays = days.map((day) => upperFirst(WEEKDAYS[day]))
+  return plainRows({ ...args, recurrence: { ...recurrence, weekdays } })
 }
 
 export const scheduleTools: ToolDefinition[] = [
@@ -52,9 +78,9 @@ export const scheduleTools: ToolDefinition[] = [
       'Create a scheduled task or reminder in plain language. Recurrence: once (recurrence {kind:"once", at:"2027-01-15T18:30"}, in the user\'s time), daily/weekdays/weekly ({kind, time:"08:00", weekdays:[1..5]}), monthly ({kind, monthDay}), or interval ({kind:"interval", intervalMinutes>=15}). What repeats may begin later (at: its first time). kind: chat (runs the prompt as a chat turn), agent (spawns a background agent), reminder (posts a reminder), event (plain calendar event). Timezone defaults to the user\'s; the schedule stores it. Creating a schedule that acts on the PC asks under the approval policy.',
     parameters: { type: 'object', properties: AT_CREATION, required: ['title', 'prompt'] },
     label: ({ title }) => `Schedule: ${title ?? ''}`,
+    summary: newSummary,
     async run(args, ctx) {
-      const timezone = timezoneOfChat(ctx.app.store.getChat(ctx.chatId ?? ''))
-      const input = { timezone, ...inputOf(args, AT_CREATION, ctx) }
+      const input = newInput(args, ctx)
       // Some models write false for whatever they do not mean to give, and nobody would see that reminder.
       if (input.kind === 'reminder') input.notify = true
       // This PC tells its own person; a member may be away, and finds the reminder where it was asked for.
@@ -131,7 +157,7 @@ export const scheduleTools: ToolDefinition[] = [
 ]
 
 /** By its id, or else all that bear the name and are not over. */
-function meantBy(key: string, { app, owner }: Pick<ToolContext, 'app' | 'owner'>): ScheduleRecord[] {
+function meantBy(key: string, { app, owner }: Caller): ScheduleRecord[] {
   const known = app.schedules.get(key)
   if (known) return maySee(known, owner) ? [known] : []
   const coming = app.schedules.list({ owner }).filter(({ status }) => status !== 'done')
@@ -168,8 +194,13 @@ function recurrenceIn(text: string) {
   )
 }
 
+const newInput = (args: ToolArgs, ctx: Caller): ScheduleInput => ({
+  timezone: timezoneOfChat(ctx.app.store.getChat(ctx.chatId ?? '')),
+  ...inputOf(args, AT_CREATION, ctx),
+})
+
 /** What is to be stored: those of the tool's parameters that the call gives. */
-function inputOf(args: ToolArgs, parameters: object, { app, chatId }: ToolContext): ScheduleInput {
+function inputOf(args: ToolArgs, parameters: object, { app, chatId }: Caller): ScheduleInput {
   if (app.store.leavesNoTrace(chatId)) throw new Error('Schedules are not saved from private chats.')
   const given = Object.keys(parameters).filter((name) => isGiven(args[name]))
   const input = Object.fromEntries(given.map((name) => [FIELD_OF[name] ?? name, args[name]]))

@@ -59,7 +59,7 @@ test('a query runs at once, and a dressed-up delete waits for the person', async
 
   const deleting = callTool(bench, 'github_api', graphql(VIEWER, '/graphql/../repos/o/r', 'DELETE'))
   const { id, summary } = await bench.event('approval.request')
-  expect(summary).toBe(`GitHub DELETE /graphql/../repos/o/r\n\n{\n "query": "${VIEWER}"\n}`)
+  expect(summary).toBe('GitHub DELETE /graphql/../repos/o/r\n\nQuery: { viewer { login } }')
   await bench.post(`/api/approvals/${id}`, { decision: 'deny' })
   expect(await deleting).toMatchObject({ status: 'denied' })
   expect(host.writes).toHaveLength(1)

@@ -31,6 +31,42 @@ test('the question before a change names the thing, whatever its id', async () =
   for (const [name, args, words] of table) expect(await question(name, args)).toContain(words)
 })
 
+test('a question says in plain words what is done, and when', async () => {
+  await using bench = await start()
+  const { app } = bench
+  const asked = async (name: string, args: object) => {
+    const calling = callTool(bench, name, args)
+    await expect.poll(() => app.approvals.list().length).toBe(1)
+    const [{ id, summary }] = app.approvals.list()
+    app.approvals.resolve(id, 'deny')
+    await calling
+    return summary
+  }
+  const job = { title: 'Tidy up', prompt: 'Sort my downloads', timezone: 'Europe/Berlin' }
+  const once = { ...job, kind: 'agent', recurrence: { kind: 'once', at: '2099-01-15T18:30' } }
+  expect(await asked('schedule_create', once)).toMatch(
+    /^First run: Thu, Jan 15, 2099, 6:30 PM \(Europe\/Berlin\)\nTitle: Tidy up\nPrompt: Sort my downloads\n/,
+  )
+  const weekly = { ...job, recurrence: { kind: 'weekly', weekdays: [1, 4], time: '09:00' } }
+  expect(await asked('schedule_create', weekly)).toContain('\n  Weekdays: Monday, Thursday\n  Time: 09:00')
+  // A tool without words of its own.
+  expect(await asked('prompt_template_save', { title: 'Offer', tags: ['a', 'b'] })).toBe(
+    'Save template: Offer\nTitle: Offer\nTags: a, b',
+  )
+  const { id } = await app.documents.create({
+    kind: 'pptx',
+    title: 'Plan',
+    spec: { slides: [{ title: 'A' }, { title: 'B' }] },
+  })
+  const ops = [
+    { op: 'remove_slide', index: 1 },
+    { op: 'set_slide_title', index: 0, title: 'Goals' },
+  ]
+  expect(await asked('edit_document', { document_id: id, ops })).toBe(
+    'Change "Plan"\nRemove slide:\n  Number: 2\nSet slide title:\n  Number: 1\n  Title: Goals',
+  )
+})
+
 test('a call that lacks what it needs goes back to the model, and nobody is asked', async () => {
   await using bench = await start()
   const table: [string, object, string][] = [
