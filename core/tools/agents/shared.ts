@@ -1,4 +1,4 @@
-import { AGENT_TOOL_CATEGORIES, isWorking } from '../../../common/agents/agent.ts'
+import { AGENT_TOOL_CATEGORIES, type Agent, isWorking } from '../../../common/agents/agent.ts'
 import type { FileMeta } from '../../../common/files.ts'
 import { recordOf } from '../../../common/records.ts'
 import { asText, comparable, textOf } from '../../../common/text.ts'
@@ -65,6 +65,10 @@ export function ownAgentIds(ids: unknown, ctx: ToolContext): string[] {
   return textsOf(ids).filter((id) => !owner || agents.ownedBy(agents.get(id), owner))
 }
 
+/** What another chat learns is written down with it. */
+export const isInSight = (agent: Agent, { chatId }: ToolContext) =>
+  !agent.private || agent.parentChatId === chatId
+
 /** The id of a swarm that is the caller's. Models also give its name, while it works. */
 export function ownSwarm(given: string, ctx: ToolContext): string {
   const { agents } = ctx.app
@@ -73,7 +77,8 @@ export function ownSwarm(given: string, ctx: ToolContext): string {
   if (agents.members(given).length && isOwn(given)) return given
   const called = agents.agents
     .values()
-    .filter((agent) => isWorking(agent) && comparable(agent.swarmName ?? '') === comparable(given))
+    .filter((agent) => isWorking(agent) && isInSight(agent, ctx))
+    .filter(({ swarmName }) => comparable(swarmName ?? '') === comparable(given))
     .map(({ swarmId }) => swarmId!)
   const [id, ...others] = [...new Set(called)].filter(isOwn)
   if (!id || others.length) throw new Error(`No swarm ${given}. list_agents gives the ids.`)

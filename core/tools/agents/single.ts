@@ -7,6 +7,7 @@ import { LONG_WAIT_MS } from '../../agents/wait.ts'
 import { listOf, TEXT_LIST, wholeArgument } from '../arguments.ts'
 import {
   agentSpec,
+  isInSight,
   ownAgentIds,
   ownSwarm,
   reportsOf,
@@ -82,9 +83,6 @@ export const listAgents: ToolDefinition = {
     return own.slice(0, LISTED).map(lineOf).join('\n') || 'No agents yet.'
   },
 }
-
-/** What another chat learns is written down with it. */
-const isInSight = (agent: Agent, { chatId }: ToolContext) => !agent.private || agent.parentChatId === chatId
 
 function lineOf({ id, name, status, swarmId, swarmName, role, model, task }: Agent): string {
   const swarm = swarmId

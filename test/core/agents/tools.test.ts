@@ -102,6 +102,9 @@ test('a swarm that a model calls by its name is paused, goes on and is stopped',
   await using bench = await start()
   holdAnswers(bench.model)
   const swarmId = await startSwarm(bench, ['One', 'Two'])
+  // A private chat has one of the same name, of which no other chat knows.
+  const { id: chatId } = await bench.post('/api/chats', { private: true })
+  const hidden = await startSwarm(bench, ['Three'], { chatId })
   const calls: [string, object, string][] = [
     ['steer_swarm', { action: 'pause' }, `Paused swarm ${swarmId}.`],
     ['steer_swarm', { action: 'resume' }, `Resumed swarm ${swarmId}.`],
@@ -111,6 +114,9 @@ test('a swarm that a model calls by its name is paused, goes on and is stopped',
     expect((await use(bench, bench.model, name, { ...args, swarm_id: 'crew' })).result).toBe(said)
   const statuses = () => bench.app.agents.members(swarmId).map(({ status }) => status)
   await expect.poll(statuses).toEqual(['stopped', 'stopped'])
+  const { result } = await use(bench, bench.model, 'stop_agent', { swarm_id: 'crew' })
+  expect(result).toContain('No swarm crew.')
+  expect(bench.app.agents.members(hidden)).toMatchObject([{ status: 'running' }])
 })
 
 test('the folder for a swarm is found as people write it, and without it none starts', async () => {
