@@ -32,7 +32,6 @@ import { note, postsChatId } from './posts-chat.ts'
 
 /** Characters. */
 const REASON_SHOWN = 300
-const CAPTION_SHOWN = 400
 
 const MAY_BE_ONLINE = 'This post may already be online from an earlier try: check before you post it again.'
 
@@ -174,7 +173,7 @@ async function isAllowedHere(post: Post, readyLine: string): Promise<boolean> {
   const summary = [
     `Post to ${platform} now?${isRepeat ? ` ${MAY_BE_ONLINE}` : ''}`,
     '',
-    `"${truncate(caption, CAPTION_SHOWN)}"`,
+    `"${caption}"`,
     '',
     ...(file ? [`With ${basename(file)}.`] : []),
     readyLine,
