@@ -44,22 +44,22 @@ export const countArgument = (value: unknown, bounds: { usual: number; least: nu
 /** Fails where there is nothing: hundreds of agents would work without what they were to read. */
 export async function contextPathsOf(argument: unknown, ctx: ToolContext): Promise<string[]> {
   const paths = textsOf(argument).filter((path) => path.trim())
-  if (paths.length && ctx.app.tenant) {
-    throw new Error(
-      'Folders and files on the host PC are not available here. Attach files to the chat instead.',
-    )
-  }
   return Promise.all(paths.map((path) => placeOf(path, ctx)))
 }
 
 async function placeOf(given: string, ctx: ToolContext): Promise<string> {
   const path = resolvePath(given)
-  if (await isFolder(path)) return path
+  const isMember = !!ctx.app.tenant
+  if (!isMember && (await isFolder(path))) return path
   // By its name a model means the file of this chat, which it has read.
   const upload = await uploadNamed(given, ctx)
   if (upload)
     throw new Error(
       `"${upload.name}" belongs to this chat. Name it in attachment_ids, or put what matters of it into the goal.`,
+    )
+  if (isMember)
+    throw new Error(
+      'Folders and files on the host PC are not available here. Attach files to the chat instead.',
     )
   await existing(path)
   return path

@@ -180,6 +180,10 @@ test('members of an organisation reach only their own agents and files', async (
   }
   const swarm = { swarm_name: 'Bob', goal: 'Read', count: 1, areas: ['a'], attachment_ids: [upload.id] }
   expect(await step('spawn_swarm', { ...swarm, context_paths: ['/etc'] })).toContain('not available here')
+  const { id: table } = await bob.upload('sales.csv', 'City,Sum')
+  const named = { ...swarm, context_paths: ['sales.csv'] }
+  const { result } = await use(bob, bench.model, 'spawn_swarm', named, [table])
+  expect(result).toContain('"sales.csv" belongs to this chat. Name it in attachment_ids')
   expect(await step('spawn_swarm', { ...swarm, reconcile: false })).toContain(
     'When they finish, a summary is posted in this chat automatically. Tell',
   )
