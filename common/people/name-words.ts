@@ -101,7 +101,7 @@ const ONE_DID = `\\p{Ll}+[^\\P{L}e]ed|${anyOf(
 )}`
 /** What stands after a name that begins a sentence, and seldom after a verb or a thing. */
 const SPEAKS_OF_SOMEBODY = new RegExp(
-  `^(?:$|[,.?!:;)…]| (?:&|a(?= (?:\\d|\\p{L}+é))|from work|can not|can['’]t|doesn['’]t|isn['’]t|won['’]t|${ONE_DID}|${anyOf(
+  `^(?:$|[,.?!:;)…]| \\(| (?:&|a(?= (?:\\d|\\p{L}+é))|from work|can not|can['’]t|doesn['’]t|isn['’]t|won['’]t|${ONE_DID}|${anyOf(
     `${oneDoes(`${VERBS} ${OTHER_VERBS}`)} ${FOREIGN_VERBS} ` +
       'and or also now is has does can cannot could may might must should will would ' +
       'und oder ist war hat hatte kann sagte darf è es está no tiene come ne est va',

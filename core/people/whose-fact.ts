@@ -2,7 +2,8 @@
  * Whom a fact is about. Many bear the same first name, so it goes only to somebody
  *
  * - who is called by a name of their own, or by a first name with what they are: "my colleague Tom",
- * - of whom the text says nothing that does not fit: "my son Tom" is no colleague, and "Tom Hill" no other Tom,
+ * - of whom the text says nothing that does not fit: "my son Tom" is no colleague, "Sarah's son Tom" not one's own,
+ *   and "Tom Hill" no other Tom,
  * - and who has no namesake.
  *
  * Otherwise the model is told of all who may be meant.
