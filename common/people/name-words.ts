@@ -113,7 +113,7 @@ const SPEAKS_OF_SOMEBODY = new RegExp(
 const IS_ROMANCE =
   /(?:^|[ '’])(?:il|lo|la|le|les|gli|di|che|è|non|con|un|una|une|et|del|della|el|los|las|de|que|por|en|y|mi|tu|se|dove|cosa|sono|ho)(?= )/
 const IS_MAXIMUM =
-  /^ (?:\d|out\b|speed|volume|size|length|width|height|weight|number|amount|value|price|temp)/
+  /^ (?:\d|out\b|rent\b|budget|cost|distance|speed|volume|size|length|width|height|weight|number|amount|value|price|temp)/
 
 const ASKS =
   '(?:can|could|does|did|do|is|was|has|had|should|would|kann|darf|soll|hat|ist|war|mag|möchte|puede|tiene|es)'

@@ -70,6 +70,7 @@ test.each([
   'Kann ein Wolf schwimmen? Der Wolf im Märchen.',
   'WHAT WILL THE WEATHER BE LIKE?',
   'what is the max speed? max 5 files, max. 3 MB, since jan 5',
+  'Max budget is 500 euros',
   "tell my boss that my car's broken",
   'dove posso portare mia madre?',
   'Wann scheint die Sonne? where can i buy a rose?',
