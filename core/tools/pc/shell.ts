@@ -62,9 +62,9 @@ export const shellTool: ToolDefinition = {
   },
 }
 
-/** Models also call it as other programs do. Left out, the command would run in the home folder. */
-const folderOf = ({ cwd, workdir, working_directory }: ToolArgs): string =>
-  asText(cwd || workdir || working_directory)
+/** Models also call it "workdir" or "directory". Left out, the command would run in the home folder. */
+const folderOf = (args: ToolArgs): string =>
+  asText(args.cwd || Object.entries(args).find(([name]) => /(?:dir|directory|folder)$/i.test(name))?.[1])
 
 /** The person allowed the command for this folder: in another one it may delete what nobody meant. */
 async function workingFolder(path: string): Promise<string> {

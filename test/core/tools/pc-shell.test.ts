@@ -22,7 +22,7 @@ describe.skipIf(IS_WIN)('a shell command', () => {
       'exit code 3\n--- stderr ---\n  no such thing',
     )
     expect(await run('printf "\\033[31mred\\033[0m"')).toBe('exit code 0\n--- stdout ---\nred')
-    for (const name of ['cwd', 'workdir', 'working_directory'])
+    for (const name of ['cwd', 'workdir', 'working_dir', 'directory'])
       expect(await run('pwd', { [name]: '$HOME/..' })).toBe(
         `exit code 0\n--- stdout ---\n${join(homedir(), '..')}`,
       )
