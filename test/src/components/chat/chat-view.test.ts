@@ -255,10 +255,15 @@ test('what waited when the program was killed says so, and is answered on a clic
   await using bench = await start()
   const chat = await bench.post('/api/chats')
   await bench.ask(chat.id, 'First')
-  const waited = { role: 'user', attachments: [], createdAt: 1, unanswered: true } as const
-  bench.app.store
-    .getChat(chat.id)!
-    .messages.push({ ...waited, id: 'm_2', text: 'Second' }, { ...waited, id: 'm_3', text: 'Third' })
+  for (const text of ['Second', 'Third'])
+    bench.app.store.getChat(chat.id)!.messages.push({
+      id: `m_${text}`,
+      role: 'user',
+      text,
+      attachments: [],
+      createdAt: 1,
+      unanswered: true,
+    })
   const page = await openChat(bench, chat)
   await see(page, 'Brennic AI was closed before it answered this.')
   bench.model.reply('Here it is.')
