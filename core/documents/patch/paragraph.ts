@@ -155,7 +155,7 @@ const piecesMarked = (text: string) =>
     ? boldPieces(text).map((piece) => ({ ...piece, isItalic: false }))
     : markedPieces(text).map((piece) => (piece.isCode ? { ...piece, text: `\`${piece.text}\`` } : piece))
 
-const withoutMarks = (text: string) =>
+export const withoutMarks = (text: string): string =>
   piecesMarked(text)
     .map((piece) => piece.text)
     .join('')

@@ -1,6 +1,5 @@
 /** Adds slides to a presentation that somebody else made, and takes some out. */
 import { isTableRow } from '../../../common/markdown.ts'
-import { withoutBoldMarks } from '../../../common/marked-text.ts'
 import type { Op } from '../edits/operations.ts'
 import { newBullets, newSlideTitle, placeOfSlide, tellNewSlide } from '../edits/slide-edits.ts'
 import { refuse } from '../model.ts'
@@ -11,6 +10,7 @@ import { MASTERS_COLORS, presentationXml } from '../write/presentation.ts'
 import { shapeGroup } from '../write/shapes.ts'
 import { attribute, type Element, elementOf, elementsIn, replaced } from './markup.ts'
 import type { OfficePackage } from './package.ts'
+import { withoutMarks } from './paragraph.ts'
 import { BODIES, findSlide } from './slides.ts'
 
 /** In the layout of the last one that has a title and, if there is one, a single text below it. */
@@ -83,7 +83,7 @@ const attributesOf = (xml: string, { start, inner, prefix, name }: Element) =>
 const placeholderShape = (id: number, place: string, texts: string[]) =>
   `<p:sp><p:nvSpPr><p:cNvPr id="${id}" name="Placeholder ${id - 1}"/><p:cNvSpPr><a:spLocks noGrp="1"/></p:cNvSpPr>` +
   `<p:nvPr><p:ph${place}/></p:nvPr></p:nvSpPr><p:spPr/><p:txBody><a:bodyPr/><a:lstStyle/>` +
-  `${texts.map((text) => `<a:p><a:r><a:t>${esc(withoutBoldMarks(text))}</a:t></a:r></a:p>`).join('')}</p:txBody></p:sp>`
+  `${texts.map((text) => `<a:p><a:r><a:t>${esc(withoutMarks(text))}</a:t></a:r></a:p>`).join('')}</p:txBody></p:sp>`
 
 /** Enters a slide into the list of those that are shown, like the other entries. */
 function listSlide(file: OfficePackage, main: string, reference: string, at: number): void {

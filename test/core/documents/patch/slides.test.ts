@@ -15,7 +15,7 @@ test('slides change their texts, come and go, and the presentation stays valid',
     'pptx',
     { op: 'set_slide_bullets', index: 1, bullets: ['About Costs', 'In between', 'More'] },
     { op: 'remove_slide', index: 0 },
-    { op: 'add_slide', title: 'Thanks', bullets: ['Questions?'] },
+    { op: 'add_slide', title: 'Thanks', bullets: ['*Any* **questions**?'] },
     { op: 'add_slide', title: 'Taxes', bullets: ['19 %'], after: 'Costs' },
     { op: 'set_slide_title', index: 0, title: 'Prices' },
   )
@@ -23,7 +23,7 @@ test('slides change their texts, come and go, and the presentation stays valid',
     ['Prices', 'About Costs', 'In between', 'More'],
     ['Taxes', '19 %'],
     ['End', 'About End', 'More'],
-    ['Thanks', 'Questions?'],
+    ['Thanks', 'Any questions?'],
   ])
   // The first slide took its notes along; no other part of the design was touched.
   expect(changed.filter((name) => !/slides\/|^ppt\/presentation|_rels\/presentation/.test(name))).toEqual([
