@@ -22,8 +22,9 @@ const IS_NAME_BEHIND = /^ (?!\p{L}+(?:day|tag)(?!\p{L}))\p{Lu}\p{Ll}/u
 /** There, nouns have capitals, too: "Hat Oma Husten?", "Papa Medikamente". Only "Oma Inge kommt" must be a name. */
 const IS_GERMAN = /^(?:om[ai]|op[ai]|mam[ai]|mutti|pap[ai]|vati)$/
 const BEGINS_SENTENCE = /(?:^|[.!?:;…])$/
-/** "Inge kommt", but not "Medikamente nicht vergessen" */
-const IS_DOING = /^ \p{L}+ (?!(?:jetzt|mit|nicht|seit) )(?:\p{Ll}+t|darf|kann|mag|muss|war|will)(?!\p{L})/u
+/** "Inge kommt", but not "Handy kaputt" */
+const IS_DOING =
+  /^ \p{L}+ (?:braucht|darf|fährt|geht|hat|isst|ist|kann|kommt|liebt|mag|möchte|muss|sagt|war|will|wohnt)(?!\p{L})/u
 /** "My son", not "mein Sohn" or "My Son Is Ill" */
 const IS_ENGLISH = /^(?:[Mm]y|[Oo]ur) (?:.* )?\p{Ll}\S*$/u
 

@@ -54,6 +54,7 @@ const QUESTIONS: [question: string, ...names: string[]][] = [
   ['Hat Oma Husten?', 'Oma Hilde'],
   ['Oma Geburtstag Geschenkideen', 'Oma Hilde'],
   ['Mama Medikamente nicht vergessen', 'Karin Berg'],
+  ['Mama Handy kaputt', 'Karin Berg'],
   ['Tell my boss I am ill', 'Karl Weiss'],
   ['Remind me to call my mom Monday', 'Karin Berg'],
   ['Wie ging Omas Apfelkuchen?', 'Oma Hilde'],
