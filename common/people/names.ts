@@ -109,8 +109,9 @@ function isInsideWord(text: string, at: number): boolean {
   return BETWEEN_LETTERS.test(text)
 }
 
-/** "Omas Rezept"; "moms birthday" lacks its apostrophe. */
-export const OWNS = /^s (?:\p{Lu}|(?:birthday|number|phone|address|email|pills|house|car)(?!\p{L}))/u
+/** "Omas Rezept", "omas geburtstag"; "moms birthday" lacks its apostrophe. */
+export const OWNS =
+  /^s (?:\p{Lu}|(?:birthday|number|phone|address|email|pills|house|car|geburtstag|nummer|adresse|tabletten)(?!\p{L}))/u
 
 /** Whether the name ends as in "Annas" or "민수는". "Bills" are to be paid, but "Mias Geburtstag" is hers. */
 function hasEnding({ text, words }: Written, name: string, end: number): boolean {

@@ -58,6 +58,7 @@ const QUESTIONS: [question: string, ...names: string[]][] = [
   ['Tell my boss I am ill', 'Karl Weiss'],
   ['Remind me to call my mom Monday', 'Karin Berg'],
   ['Wie ging Omas Apfelkuchen?', 'Oma Hilde'],
+  ['omas geburtstag', 'Oma Hilde'],
   ['Omas are the best'],
   ['Is Bob coming on Sunday?', 'Uncle Bob'],
   ["What's mom's number?", 'Karin Berg'],
