@@ -1,6 +1,6 @@
 /**
  * Edits of an Office file that somebody else made: each changes its own spot there, and nothing else. Those of the
- * studio's own documents stand in `edits/edit.ts`.
+ * studio's own documents stand in `edits/own-documents.ts`.
  */
 import type { DocumentIr } from '../../../common/documents.ts'
 import { type Operations, runOps } from '../edits/operations.ts'
