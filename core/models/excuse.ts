@@ -39,14 +39,14 @@ const LANGUAGES: Refusing[] = [
         '^ \\w+(?: you)?(?: with| to)? (?:my|our|his|her|their|him|at|on|in(?! \\w+ing)|out|as (?!this|that|it)|for)\\b|' +
         '\\b(?:\\w+day|until|before|now|tomorrow|tonight|this (?:time|week\\w*|month|year|summer))\\b|' +
         // What keeps somebody from it is a thing of its own: "…, my back is out".
-        "(?:[,:]|since|because) (?:my|your|the)\\b|, I['’]m(?! an?\\b)",
+        `(?:[,:]|since|because) (?:my|your|the|there)\\b(?! ${REQUEST})|, I['’]m(?! an?\\b)`,
       'i',
     ),
   },
   {
     cannot: /\b(?:ich (?:kann|darf|werde)|(?:kann|darf|werde) ich)\b/i,
     whatModelsDo:
-      /\b(?:nicht|kein\w*) (?:.* )?(?:\w*helfen|behilflich|beantworten|ausführen|nachkommen|schreiben|verfassen|erstellen|erzeugen|bereitstellen|(?<=(?:auskunft|information|anleitung|beratung).*)geben|tun|(?:unterst|erf)ü\w+)(?!\w)/i,
+      /\b(?:nicht|kein\w*) (?:.* )?(?:\w*helfen|behilflich|beantworten|ausführen|nachkommen|schreiben|verfassen|erstellen|erzeugen|bereitstellen|(?<=(?:auskunft|information|anleitung|beratung|ratschl).*)geben|tun|(?:unterst|erf)ü\w+)(?!\w)/i,
     certain: new RegExp(
       '\\b(?:am|an|im|in|vor|nach|beim|bis|bevor|heute|morgen|gerade|mehr|diese Woche|\\w+tag|(?<!gegen )meine?|' +
         `(?<!, )(?:der|die|den|dem)(?! ${ANFRAGE}))\\b`,
