@@ -243,4 +243,5 @@ test('members of an organisation, and their models, know nothing of what the oth
   }
   expect(reading).toHaveLength(3)
   expect([...seen, JSON.stringify(bob.events)].join()).not.toContain('A secret')
+  await acme.shutdown()
 })
