@@ -174,7 +174,7 @@ export class Bench extends Client {
     await this.#browser?.disconnect()
     await this.quit()
     await this.model.close()
-    if (!this.options.dir) await rm(this.dir, { recursive: true, force: true })
+    if (!this.options.dir) await rm(this.dir, { recursive: true, force: true, maxRetries: 3 })
   }
 }
 
