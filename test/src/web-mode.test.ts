@@ -23,8 +23,9 @@ function settled(front: FrontEnd): Promise<unknown> {
   return vi.waitUntil(isQuiet, { interval: 120 })
 }
 
-/** The page's own code, or a look whether the program answers again. */
-const isPartOfPage = (request: HTTPRequest) => /^\/($|assets\/)/.test(new URL(request.url()).pathname)
+/** The page looks whether the program is there: for a part that is missing, or, once it has noticed, for the news. */
+const looksForProgram = (request: HTTPRequest) =>
+  /^\/($|assets\/|api\/events)/.test(new URL(request.url()).pathname)
 
 test('no panel, dialog or tab that a member is offered asks for anything of the host', async () => {
   await using bench = await start()
@@ -208,7 +209,7 @@ test('a member finds back after a dead line and a restart, and their drafts are 
   // A network is announced a moment before it carries anything: whatever is loaded again by then fails once more.
   await setNetwork(page, true)
   await gone(page, '::-p-text(Offline ·)')
-  await page.waitForRequest(isPartOfPage)
+  await page.waitForRequest(looksForProgram)
   await page.setOfflineMode(false)
   await see(page, 'Running agents')
   await page.keyboard.press('Escape')
