@@ -2,8 +2,8 @@ import { type Cell, type DocumentSheet, dayNumber, dayText } from '../../common/
 import { withoutBoldMarks } from '../../common/marked-text.ts'
 import { type DecimalSign, unitOf } from '../../common/written/numbers.ts'
 import { showDays } from './calculated-days.ts'
-import { checkAmount, checkThousands } from './edits/cell-edits.ts'
-import { areasIn, withoutTexts } from './formulas/areas.ts'
+import { checkAmount, checkOwnCell, checkThousands } from './edits/cell-edits.ts'
+import { areasIn, areasOn, withoutTexts } from './formulas/areas.ts'
 import { CELL } from './formulas/formula-grammar.ts'
 import { headerRow } from './header-row.ts'
 import { CAPS, checkNames } from './model.ts'
@@ -23,8 +23,10 @@ const CALCULATED = new RegExp(String.raw`${SUMMING}|(?<=${SIGN}\s*)${PLACE}|${PL
 export function finishSheets(sheets: DocumentSheet[]): void {
   const names = sheets.map(({ name }) => name)
   const calculated = calculatedRows(sheets)
-  for (const [i, { rows }] of sheets.entries()) {
+  for (const [i, { name, rows }] of sheets.entries()) {
     for (const cell of rows.flat()) checkNames(cell, names)
+    for (const [row, cells] of rows.entries())
+      for (const [col, cell] of cells.entries()) checkOwnCell(cell, { row, col }, areasOn(name))
     for (const cell of rows.flat()) if (typeof cell.v === 'string') cell.v = withoutBoldMarks(cell.v)
     const header = headerRow(rows)
     readDays(rows, header)

@@ -3,7 +3,7 @@ import { cellRef, cellText, type DocumentIr, type DocumentSheet } from '../../..
 import { isTableRow } from '../../../common/markdown.ts'
 import { countNoun } from '../../../common/text.ts'
 import { showDays } from '../calculated-days.ts'
-import { areasIn, withoutTexts } from '../formulas/areas.ts'
+import { areasOn } from '../formulas/areas.ts'
 import { checkedText, checkedTitle, checkNames, checkSheetSize, refuse, validateIr } from '../model.ts'
 import { placeForRow } from '../rows/new-row.ts'
 import { addToRows, shiftSheet } from '../rows/row-cells.ts'
@@ -55,8 +55,7 @@ const findSheet = ({ sheets }: DocumentIr, ref: unknown): DocumentSheet =>
 
 function setCell(ir: DocumentIr, op: Op): string {
   const { sheet, row, col } = cellPlace(op)
-  const own = findSheet(ir, sheet)
-  const { name, rows } = own
+  const { name, rows } = findSheet(ir, sheet)
   checkSheetSize(name, row + 1, col + 1)
 
   while (rows.length <= row) rows.push([])
@@ -64,7 +63,7 @@ function setCell(ir: DocumentIr, op: Op): string {
   const old = rows[row][col]
   rows[row][col] = newCell(op, old, rows[row - 1]?.[col])
   checkNames(rows[row][col], sheetNames(ir))
-  checkOwnCell(rows[row][col], { row, col }, rowsOf(own).areasOf)
+  checkOwnCell(rows[row][col], { row, col }, areasOn(name))
   forgetResults(ir)
   return `${cellRef(row, col)} ${cellText(old)}->${cellText(rows[row][col])}`
 }
@@ -79,14 +78,7 @@ function addRow(ir: DocumentIr, op: Op) {
   return tellNewRow(sheet, place)
 }
 
-const rowsOf = ({ name, rows }: DocumentSheet): SheetRows => ({
-  name,
-  rows,
-  areasOf: (formula) =>
-    [...areasIn(withoutTexts(formula))].filter(
-      ({ sheet = name }) => sheet.toLowerCase() === name.toLowerCase(),
-    ),
-})
+const rowsOf = ({ name, rows }: DocumentSheet): SheetRows => ({ name, rows, areasOf: areasOn(name) })
 
 function replaceParagraph({ doc: { sections } }: DocumentIr, op: Op): string {
   const { index, text, change } = replacedParagraph(op, textsOf(sections))

@@ -23,6 +23,14 @@ export function* areasIn(formula: string): Generator<Area> {
     yield { ...areaOf(reference), sheet: sheet && plainName(sheet) }
 }
 
+/** Those of one sheet that a formula of it reads. */
+export const areasOn =
+  (sheet: string) =>
+  (formula: string): Area[] =>
+    [...areasIn(withoutTexts(formula))].filter(
+      (area) => (area.sheet ?? sheet).toLowerCase() === sheet.toLowerCase(),
+    )
+
 /** The formula with what `change` gives for each of its areas. */
 export const withAreas = (formula: string, change: (reference: string, sheet?: string) => string): string =>
   formula.replace(REFERENCE_APART, (all: string, sheet?: string, reference?: string) =>

@@ -105,6 +105,13 @@ test('a formula that reads its own cell is refused, and one that asks where it s
     '="B3"&ROW(B3)',
   ])
     expect(set(value)).toBe(value)
+  // Models also miscount the rows of a new workbook.
+  const { sheets } = validateSpec(
+    'xlsx',
+    { sheets: [{ rows: rows.with(2, ['Total', '=SUM(B1:B3)']) }] },
+    'Costs',
+  )
+  expect(() => finishSheets(sheets)).toThrow('"=SUM(B1:B3)" in B3 would read itself.')
 })
 
 /** The first price of a column with a total. */
