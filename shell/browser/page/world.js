@@ -103,10 +103,9 @@ export function pageWorld() {
     return top
   }
 
-  /** Many a drawn list shows its own words over its field. Over any other control lies what does not belong to it. */
-  function isDrawnList(around, element) {
-    // Older ones say it of what is around the field, or only that they offer something to choose.
-    if (!element.matches('[role=combobox], [role=combobox] *, [aria-autocomplete=list]')) return false
+  /** Many a list, date or line of tags shows its own words over a small field. Over a button lies what is not its own. */
+  function isDrawnField(around, element) {
+    if (!takesText(element) && !element.matches('[role=combobox], input[readonly]')) return false
     const heightOf = (one) => one.getBoundingClientRect().height
     let line = around
     // What stands in a fixed place gives nothing around it a height.
@@ -122,7 +121,7 @@ export function pageWorld() {
     let common = element
     while (common && !holds(common, top)) common = parentOf(common)
     if (!common?.getBoundingClientRect || common.matches('body, html')) return false
-    return isFrameOf(common, element) || isDrawnList(common, element)
+    return isFrameOf(common, element) || isDrawnField(common, element)
   }
 
   /**

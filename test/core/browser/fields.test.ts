@@ -134,14 +134,12 @@ test('a list opens whose own words lie over its small field, and nothing else ov
   await clickCovered()
 })
 
-test.each(['<input aria-label=Zone aria-autocomplete=list>', '<b role=combobox><input aria-label=Zone></b>'])(
-  'a drawn list of an older kind opens, too: %s',
-  async (field) => {
-    const page =
-      await open(`<style>section { height: 30px; width: 300px; position: relative } input { width: 10px } i { position: absolute; inset: 0 }</style>
-      <section onclick="document.title = 'Opened'">${field}<i>Select</i></section>`)
-    const ref = elementsOf(page).findIndex((line) => line.includes('input:text "Zone"')) + 1
-    expect(await use('click', { ref })).toContain('Page: Opened')
+test.each(['', 'readonly'])(
+  'a date opens whose field is small, without a word of what it is: %s',
+  async (more) => {
+    await open(`<style>section { height: 30px; width: 300px; position: relative } input { width: 10px } i { position: absolute; inset: 0 }</style>
+    <section onclick="document.title = 'Opened'"><input aria-label=Date ${more}><i>dd.mm.yyyy</i></section>`)
+    expect(await use('click', { ref: 2 })).toContain('Page: Opened')
   },
 )
 
