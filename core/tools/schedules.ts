@@ -55,7 +55,7 @@ function newSummary(args: ToolArgs, ctx?: Caller): string {
   const first =
     fields && computeNextRun({ ...fields, series: seriesOf(input, fields), createdAt: Date.now() })
   return lines(
-    first && `First run: ${timeText(fields.timezone, first)} (${fields.timezone})`,
+    !!first && `First run: ${timeText(fields.timezone, first)} (${fields.timezone})`,
     fieldsInWords(args),
   )
 }
