@@ -52,12 +52,11 @@ function fitValue(given: unknown, schema: unknown, isStrict: boolean): unknown {
 
 const lettersOf = (name: string) => name.toLowerCase().replaceAll(/[_-]/g, '')
 
-/** A "file_path" is a path, but a "content_type" is no content. */
-const isKindOf = (name: string, known: string) =>
-  name
-    .replaceAll(/(?<=[a-z])(?=[A-Z])/g, '_')
-    .toLowerCase()
-    .endsWith(`_${known}`)
+/** A "file_path" is a path, but a "content_type" is no content, "per_page" no page, and "delta_x" no place. */
+function isKindOf(name: string, known: string): boolean {
+  const words = name.replaceAll(/(?<=[a-z])(?=[A-Z])/g, '_').toLowerCase()
+  return known.length > 1 && words.endsWith(`_${known}`) && !words.endsWith(`per_${known}`)
+}
 
 /** Many models write "dueHint" for "due_hint", or "file_path" for "path", and a tool would do its work without it. */
 function knownName(
@@ -71,14 +70,15 @@ function knownName(
   const same = open.find((known) => lettersOf(known) === lettersOf(name))
   // A connector may take more names than it lists.
   if (same || isStrict) return same ?? name
-  const value = given[name]
-  // But "num_steps: 3" gives no steps.
-  const fits = (known: string) => typeof value === 'string' || takes(properties[known], value)
-  const meant = open.find((known) => isKindOf(name, known) && fits(known))
+  const meant = open.find((known) => isKindOf(name, known) && mayMean(given[name], properties[known]))
   if (!meant) return name
   const unknown = Object.keys(given).filter((other) => !Object.hasOwn(properties, other))
   return unknown.filter((other) => isKindOf(other, meant)).length === 1 ? meant : name
 }
+
+/** But "num_steps: 3" gives no steps, and "no_wait: true" means the opposite. */
+const mayMean = (value: unknown, schema: unknown): boolean =>
+  !kindsOf(schema)?.includes('boolean') && (typeof value === 'string' || takes(schema, value))
 
 /** The kinds that a value may have; nothing where the schema leaves that open. */
 function kindsOf(schema: unknown): string[] | undefined {

@@ -117,6 +117,12 @@ test.each<[schema: object, written: unknown, given: unknown, toConnector?: unkno
     { old_name: 'a', new_name: 'b' },
   ],
   [{ type: 'object', properties: { steps: { type: 'array' } } }, { num_steps: 3 }, { num_steps: 3 }],
+  [{ type: 'object', properties: { wait: { type: 'boolean' } } }, { no_wait: true }, { no_wait: true }],
+  [
+    { type: 'object', properties: { page: {}, x: {}, y: {} } },
+    { per_page: 100, delta_x: 5, scroll_y: 3 },
+    { per_page: 100, delta_x: 5, scroll_y: 3 },
+  ],
   [{ type: 'object', properties: { text: {} } }, { context: 'a' }, { context: 'a' }],
   [{ type: 'object', properties: { content: {} } }, { content_type: 'a' }, { content_type: 'a' }],
   [{ type: 'object' }, 'none', 'none'],
