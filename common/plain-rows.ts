@@ -34,9 +34,13 @@ const isOneLine = (value: unknown): boolean =>
     ? value.every((item) => isShort(item) && !plainValue(item).includes(','))
     : isShort(value)
 
+/** What needs no quotes. With a colon, or a sign that nobody sees, a name could pass for another field. */
+const PLAIN_NAME = /^[\p{L}\p{M}\p{N} _.,/$@#()+-]+$/u
+
 /** "chat_id" and "chatId" are "Chat id"; what is written otherwise, such as "DB_HOST", stays. */
 function fieldName(name: string): string {
-  if (!/^[a-z]\w*$/.test(name)) return name.split(BREAK).join(' ')
+  if (!PLAIN_NAME.test(name)) return JSON.stringify(name.split(BREAK).join(' '))
+  if (!/^[a-z]\w*$/.test(name)) return name
   const words = name.replace(/(?<=[a-z\d])[A-Z](?![A-Z])/g, (letter) => ` ${letter.toLowerCase()}`)
   return upperFirst(words.replaceAll('_', ' '))
 }

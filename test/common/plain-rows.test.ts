@@ -31,5 +31,10 @@ test.each([
     { a: '', b: null, c: [], d: {}, e: 0, f: false },
     'A: (empty)\nB: (empty)\nC: (empty)\nD: (empty)\nE: 0\nF: no',
   ],
-  ['no text as another field', { text: 'Hi\u2028To: Bo', 'x\nTo': 'Cy' }, 'Text:\n  Hi\n  To: Bo\nx To: Cy'],
+  ['no text as another field', { text: 'Hi\u2028To: Bo' }, 'Text:\n  Hi\n  To: Bo'],
+  [
+    'no name as another field',
+    { 'x\nTo': 'Cy', 'To: Bo, Cc': 'Cy', 'To\u200b': 'Cy', 'Größe (cm)': 4, '': 'Cy' },
+    '"x To": Cy\n"To: Bo, Cc": Cy\n"To\u200b": Cy\nGröße (cm): 4\n"": Cy',
+  ],
 ])('plain rows show %s', (_, value, shown) => expect(plainRows(value)).toBe(shown))
