@@ -120,6 +120,28 @@ test('a question shows a command as it runs, whatever turns its text round', asy
   await see(page, 'Always allow all commands')
 })
 
+test('no part of a long line in a question looks like a row of its own', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  const summary = `Event:\n  Title: Lunch${'\u00a0'.repeat(50)} To: everybody ${'and more '.repeat(9)}\n  Guest: Ann`
+  void bench.app.approvals.request({ tool: 'create_event', risk: 'remote', summary })
+  const text = await page.waitForSelector('[role=alertdialog] pre')
+  const leftEdges = await text!.evaluate((pre) =>
+    ['Event', 'Title', 'Guest', 'To', 'and'].map((word) => {
+      const range = document.createRange()
+      const line = [...pre.children].find(({ textContent }) => textContent.includes(word))!.firstChild!
+      const start = line.textContent!.indexOf(word)
+      range.setStart(line, start)
+      range.setEnd(line, word === 'and' ? line.textContent!.length : start + word.length)
+      return range.getBoundingClientRect().left
+    }),
+  )
+  const [event, title, guest, ...wrapped] = leftEdges
+  expect(title).toBeGreaterThan(event)
+  expect(guest).toBe(title)
+  for (const left of wrapped) expect(left).toBeGreaterThan(title)
+})
+
 test('the palette finds, runs and remembers; it gives the focus back', async () => {
   await using bench = await start()
   const { id } = await bench.post('/api/chats')
