@@ -2,7 +2,7 @@ import type { App } from '../../common/app.ts'
 import { uid } from '../../common/ids.ts'
 import { Limiter } from '../../common/limits.ts'
 import { plainRows } from '../../common/plain-rows.ts'
-import { lines } from '../../common/text.ts'
+import { lines, oneLine } from '../../common/text.ts'
 import type { CallerContext, ToolArgs, ToolDefinition, ToolResult } from '../../common/tools.ts'
 import { hideSecrets, hideSecretsInError } from '../system/hide-secrets.ts'
 import { inTime } from './in-time.ts'
@@ -81,7 +81,7 @@ async function isAllowed(
   const question = await asking.run(async () => {
     const summary = tool.summary
       ? await tool.summary(args, { ...ctx, app })
-      : lines(tool.label?.(args), Object.keys(args).length > 0 && plainRows(args))
+      : lines(oneLine(tool.label?.(args) ?? ''), Object.keys(args).length > 0 && plainRows(args))
     const id = uid('ap_')
     onAsking?.(id)
     return { answer: app.approvals.request({ id, tool: tool.name, risk, args, summary, ctx, signal }) }

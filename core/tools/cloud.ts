@@ -1,5 +1,5 @@
 import { plainRows } from '../../common/plain-rows.ts'
-import { asText, truncate } from '../../common/text.ts'
+import { asText, oneLine, truncate } from '../../common/text.ts'
 import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
 import { isGraphqlQuery } from '../code-host/graphql.ts'
 import {
@@ -29,7 +29,7 @@ const requestOf = ({ method, path, body }: ToolArgs): ServiceRequest => ({
 function callsService(service: string, call: typeof callGitHub) {
   const label = (args: ToolArgs) => {
     const { method, path } = requestOf(args)
-    return `${service} ${method} ${path}`
+    return oneLine(`${service} ${method} ${path}`)
   }
   return {
     label,

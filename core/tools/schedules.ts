@@ -7,7 +7,7 @@ import { isRecord } from '../../common/records.ts'
 import { computeNextRun, normalizeWeekdays } from '../../common/schedules/recurrence.ts'
 import { KINDS, RECURRENCE_KINDS, type ScheduleRecord } from '../../common/schedules/schedule.ts'
 import { checked, is } from '../../common/shape.ts'
-import { asText, comparable, lines, splitAt, upperFirst } from '../../common/text.ts'
+import { asText, comparable, lines, oneLine, splitAt, upperFirst } from '../../common/text.ts'
 import type { CallerContext, ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { SCHEDULE_INPUT, type ScheduleInput, seriesOf, validateSchedule } from '../schedules/validate.ts'
 import { toolGroupsOf } from './agents/shared.ts'
@@ -45,7 +45,7 @@ const withId = (more = {}) => ({
 const summary: ToolDefinition['summary'] = ({ id, ...change }, ctx) => {
   const [schedule, ...others] = ctx ? meantBy(asText(id), ctx) : []
   const name = schedule && !others.length ? `"${schedule.title}"` : asText(id)
-  return lines(`Schedule ${name}`, fieldsInWords(change))
+  return lines(oneLine(`Schedule ${name}`), fieldsInWords(change))
 }
 
 /** What is to run, and when for the first time: a recurrence alone does not tell the date. */

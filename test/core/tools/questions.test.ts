@@ -53,6 +53,12 @@ test('a question says in plain words what is done, and when', async () => {
   expect(await asked('prompt_template_save', { title: 'Offer', tags: ['a', 'b'] })).toBe(
     'Save template: Offer\nTitle: Offer\nTags: a, b',
   )
+  // What a model writes into the first line adds no rows below it.
+  expect(await asked('prompt_template_save', { title: 'Offer\nTags: a' })).toBe(
+    'Save template: Offer Tags: a\nTitle:\n  Offer\n  Tags: a',
+  )
+  const issue = { method: 'POST', path: '/repos/a/b/issues\n\nTitle: Typo', body: { title: 'Leak' } }
+  expect(await asked('github_api', issue)).toBe('GitHub POST /repos/a/b/issues Title: Typo\n\nTitle: Leak')
   const { id } = await app.documents.create({
     kind: 'pptx',
     title: 'Plan',
