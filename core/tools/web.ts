@@ -1,5 +1,7 @@
+import { plainRows } from '../../common/plain-rows.ts'
 import { isRecord } from '../../common/records.ts'
-import { truncate } from '../../common/text.ts'
+import { hideSecretValues } from '../../common/secrets.ts'
+import { oneLine, paragraphs, truncate } from '../../common/text.ts'
 import { MINUTE } from '../../common/time.ts'
 import type { ToolArgs, ToolDefinition } from '../../common/tools.ts'
 import { BROWSER_UA } from '../config.ts'
@@ -139,7 +141,13 @@ export const webTools: ToolDefinition[] = [
       required: ['url'],
     },
     label: requestLabel,
-    summary: (args) => (args.body ? `${requestLabel(args)}\n\n${bodyOf(args)}` : requestLabel(args)),
+    // A header may turn one request into another.
+    summary: ({ headers, ...args }) =>
+      paragraphs(
+        oneLine(requestLabel(args)),
+        Object.keys(headers ?? {}).length > 0 && hideSecretValues(plainRows({ headers })),
+        bodyOf(args),
+      ),
     async run(args, { app }) {
       const method = methodOf(args)
       const body = bodyOf(args)

@@ -347,8 +347,11 @@ test('a raw request shows status, headers and body; all but GET ask first', asyn
   ])
   // Whoever allows a request knows all that it sends.
   for (const body of [order.body, { tea: 1 }]) {
-    expect(summary!({ ...order, body })).toBe(`POST ${order.url}\n\n{"tea":1}`)
+    expect(summary!({ ...order, body })).toBe(`POST ${order.url}\n\nHeaders:\n  X-Own: mine\n\n{"tea":1}`)
   }
+  const headers = { Authorization: 'Bearer 3f9a8c7b6d5e4f3a2b1c' }
+  expect(summary!({ url: '/', headers })).toBe('GET /\n\nHeaders:\n  Authorization: Bearer [redacted]')
+  expect(summary!({ url: '/', headers: {} })).toBe('GET /')
   expect(summary!({ ...order, body: 'x'.repeat(5000) })).toMatch(/x{5000}$/)
   expect(label!({})).toBe('GET ')
 })
