@@ -173,7 +173,8 @@ async function isAllowedHere(post: Post, readyLine: string): Promise<boolean> {
   const summary = [
     `Post to ${platform} now?${isRepeat ? ` ${MAY_BE_ONLINE}` : ''}`,
     '',
-    `"${caption}"`,
+    // Indented, none of its lines passes for one of ours.
+    `"${caption.replaceAll('\n', '\n  ')}"`,
     '',
     ...(file ? [`With ${basename(file)}.`] : []),
     readyLine,

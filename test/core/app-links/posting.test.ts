@@ -56,14 +56,14 @@ test('a post is prepared in the real browser, asks whatever is trusted, and goes
     step('click', { ref: 2 }),
     'DONE: https://x/y).',
   )
-  const caption = `It is spring. ${'Come and see. '.repeat(40)}`
+  const caption = `It is spring. ${'Come and see. '.repeat(40)}\nWith my cat.`
   const job = studio.addPost({ mediaUrl: '/media/photo', caption })
 
   const card = await nextCard(bench)
   expect(card).toMatchObject({
     tool: 'publish_post',
     chatId: bench.app.store.settings.appLinkChatId,
-    summary: `Post to Instagram now?\n\n"${caption}"\n\nWith job-12.jpg.\n${READY.slice(7)}`,
+    summary: `Post to Instagram now?\n\n"${caption.replace('\n', '\n  ')}"\n\nWith job-12.jpg.\n${READY.slice(7)}`,
   })
   await studio.polled()
   expect([statusesOf(job), site.visits('/share')]).toEqual([['claimed', 'ready'], []])
