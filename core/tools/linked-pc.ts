@@ -91,7 +91,7 @@ function neverForUploads(tool: ToolDefinition): ToolDefinition {
       const upload = await ownUpload(given, ctx)
       if (upload && (FILE_ID.test(given) || (!isNew && isCalled(upload, given, args))))
         throw new Error(
-          `"${upload.name}" belongs to this chat, and is no file on a PC. Give the whole new text as your answer, or save it with write_file. If you mean a file on the PC, give its whole path.`,
+          `"${upload.name}" belongs to this chat, and is no file on a PC. Give the whole new text as your answer, or save it there under a new name. If you mean a file on the PC, give its whole path.`,
         )
       return run(args, ctx)
     },
