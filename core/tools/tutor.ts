@@ -86,8 +86,12 @@ export const tutorTools: ToolDefinition[] = [
 function ownTrack(key: unknown, { app, owner }: ToolContext): string {
   const tracks = app.tutor.list({ user: owner })
   const wanted = comparable(asText(key))
+  const called = tracks.filter(({ title }) => comparable(title) === wanted)
   const track =
-    tracks.find(({ id }) => id === key) ?? tracks.findLast(({ title }) => comparable(title) === wanted)
+    tracks.find(({ id }) => id === key) ??
+    // The host sees everybody's, of which some are called like its own.
+    called.findLast((track) => !track.owner || track.owner === owner) ??
+    called.at(-1)
   if (!track) throw new Error(`No tutor track ${asText(key)}.`)
   return track.id
 }

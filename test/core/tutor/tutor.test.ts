@@ -151,6 +151,20 @@ test('a model makes a track, and quizzes and grades with nothing but what it was
   expect(refused.result).toContain('not kept in private chats')
 })
 
+test("of two tracks with one title, the host's chat means its own", async () => {
+  await using bench = await start({ settings: { alwaysAllow: ['tutor_grade'] } })
+  await using people = await members(bench)
+  for (const client of [bench, people.ann]) await unplanned(client)
+  const args = { track_id: 'Learn fractions', concept_id: 'Fractions', answer: '4', correct: true }
+  expect((await callTool(bench, 'tutor_grade', args)).result).toContain('Correct')
+  const { tracks }: { tracks: TutorTrack[] } = await bench.get(TRACKS)
+  const learned = tracks.map(({ owner, concepts }) => [owner, concepts[0].mastery])
+  expect(learned).toEqual([
+    [null, 0.35],
+    ['ann@acme.example', 0],
+  ])
+})
+
 test('tracks are personal, and the host sees them all', async () => {
   await using bench = await start()
   await using people = await members(bench)
