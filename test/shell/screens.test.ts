@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { Desktop } from '../../shell/desktop/desktop.ts'
-import { arrange, captureXDisplays } from '../../shell/desktop/x11/displays.ts'
+import { arrange, captureXDisplays, xDisplays } from '../../shell/desktop/x11/displays.ts'
 import { XServer } from '../../shell/desktop/x11/server.ts'
 import { captureScreen } from '../../shell/services/screens.ts'
 import { startScreen } from './screen.ts'
@@ -18,6 +18,22 @@ test('a display that has to be scaled down keeps what it shows', async () => {
   const pictures = await captureScreen({ captureDisplays: () => captureXDisplays(server) } as Desktop)
   X.terminate()
   expect(pictures).toMatchObject([{ width: 1920, height: 1080, black: false }])
+})
+
+test('what the bars leave free is right also when KDE tells it in the pixels of another scale', async () => {
+  await using _screen = await startScreen('1600x1000')
+  const server = await XServer.connect()
+  onTestFinished(() => server.X.terminate())
+  const told = async (desktop: number[], taskArea: number[]) => {
+    await server.write(server.root, '_NET_DESKTOP_GEOMETRY', 'CARDINAL', desktop)
+    await server.write(server.root, '_NET_WORKAREA', 'CARDINAL', taskArea)
+    return (await xDisplays(server))[0].workArea
+  }
+  const free = { x: 0, y: 40, width: 1600, height: 960 }
+  expect(await told([1600, 1000], [0, 40, 1600, 960])).toEqual(free)
+  expect(await told([800, 500], [0, 20, 800, 480])).toEqual(free)
+  // A desktop that is wider than the screen, and scrolls.
+  expect(await told([3200, 1000], [0, 40, 1600, 960])).toEqual(free)
 })
 
 test('the main display comes first, and what only mirrors another is left out', () => {

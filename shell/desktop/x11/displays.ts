@@ -18,7 +18,8 @@ const OPAQUE = 255
 const ROWS = 256
 
 export async function xDisplays(server: XServer): Promise<Display[]> {
-  const [outputs, taskArea] = await Promise.all([readOutputs(server), readTaskArea(server)])
+  const outputs = await readOutputs(server)
+  const taskArea = await readTaskArea(server, Math.max(...outputs.map(({ area }) => area.x + area.width)))
   const { scale } = server
   return outputs.map(({ name, area }) => ({
     name,
@@ -100,9 +101,14 @@ const liesIn = (one: Rect, other: Rect): boolean =>
   one.y + one.height <= other.y + other.height
 
 /** What the window manager's bars leave free of the whole desktop. */
-async function readTaskArea(server: XServer): Promise<Rect | undefined> {
-  const [x, y, width, height] = await server.read(server.root, '_NET_WORKAREA')
-  return height ? { x, y, width, height } : undefined
+async function readTaskArea(server: XServer, screenWidth: number): Promise<Rect | undefined> {
+  const [[x, y, width, height], [desktopWidth = screenWidth]] = await Promise.all([
+    server.read(server.root, '_NET_WORKAREA'),
+    server.read(server.root, '_NET_DESKTOP_GEOMETRY'),
+  ])
+  if (!height) return undefined
+  // No desktop is smaller than its screen: since the display's scale was raised, KDE tells both in other pixels.
+  return scaled({ x, y, width, height }, Math.max(1, screenWidth / desktopWidth))
 }
 
 function overlap(one: Rect, other: Rect): Rect {
