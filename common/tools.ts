@@ -84,7 +84,8 @@ export interface ToolResult {
 export interface ToolDefinition {
   name: string
   category: ToolCategory
-  risk: RiskName | ((args: ToolArgs) => RiskName)
+  /** The caller is known when it is decided whether to ask. */
+  risk: RiskName | ((args: ToolArgs, ctx?: CallerContext & { app: App }) => RiskName)
   description: string
   /** JSON Schema. */
   parameters: Record<string, unknown>

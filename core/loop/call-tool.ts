@@ -70,7 +70,7 @@ async function isAllowed(
   { signal, turn, asking = new Limiter(1), onAsking, onAllowed }: CallOptions & { signal: AbortSignal },
 ): Promise<boolean> {
   const args = tool.redactArgs?.(given) ?? given
-  const risk = riskOf(tool, args)
+  const risk = riskOf(tool, args, { ...ctx, app })
   if (!app.approvals.needed(tool.name, risk, ctx)) return true
   if (tool.asksInTurn || tool.beforeApproval) await turn
   try {

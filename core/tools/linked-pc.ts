@@ -1,10 +1,12 @@
+import type { App } from '../../common/app.ts'
 import type { FileMeta } from '../../common/files.ts'
 import { isOwnIn } from '../../common/owners.ts'
 import { LINK_TOOL_NAMES } from '../../common/pc-tools.ts'
 import { asText, trimmed } from '../../common/text.ts'
-import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
+import type { CallerContext, ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { folded } from '../../common/words.ts'
 import { callLinkedPc, linkedTimeLimit, listPcs, STATUS_TIMEOUT_MS } from '../web-link/linked-pcs.ts'
+import { attachedId, nameInChat } from './attached-file.ts'
 import { readUpload, uploadNamed } from './pc/read-file.ts'
 import { searchIn } from './pc/search-in-file.ts'
 import { shellTool } from './pc/shell.ts'
@@ -52,8 +54,8 @@ function linkedCopy(tool: ToolDefinition): ToolDefinition {
 const FILE_ID = /^[fd]_[\w-]{12,16}$/
 
 /**
- * What a member has attached lies here, not on their PC. By its id it is opened without a question, and no PC is ever
- * asked for it.
+ * What a member has attached lies here, not on their PC. By its id or its name it is opened without a question, and no
+ * PC is ever asked for it.
  */
 function alsoForUploads(tool: ToolDefinition): ToolDefinition {
   const { name, run } = tool
@@ -61,13 +63,12 @@ function alsoForUploads(tool: ToolDefinition): ToolDefinition {
   const named = name === 'read_file' ? 'path' : 'root'
   return {
     ...tool,
-    risk: (args) => (FILE_ID.test(asText(args[named])) ? 'pc-link' : 'read'),
+    risk: (args, ctx) => (fileMeant(args[named], args, ctx) ? 'pc-link' : 'read'),
     async run(args, ctx) {
-      const given = asText(args[named])
-      const upload = await ownUpload(given, ctx)
-      const isFileId = FILE_ID.test(given)
-      if (isFileId && !upload) throw new Error(`There is no file "${given}".`)
-      if (!upload || (!isFileId && !isCalled(upload, given, args))) return run(args, ctx)
+      const id = fileMeant(args[named], args, ctx)
+      if (!id) return run(args, ctx)
+      const upload = await ownUpload(id, ctx)
+      if (!upload) throw new Error(`There is no file "${asText(args[named])}".`)
       return name === 'read_file'
         ? readUpload(ctx.app.store, upload, args)
         : searchIn(upload, asText(args.content), ctx)
@@ -75,9 +76,16 @@ function alsoForUploads(tool: ToolDefinition): ToolDefinition {
   }
 }
 
-/** A Mac writes "ü" as two letters, and a model the one. Whoever names the PC as well means a file there. */
-const isCalled = ({ name }: FileMeta, given: string, { pc }: ToolArgs) =>
-  folded(name) === folded(given) && !trimmed(pc)
+type Caller = CallerContext & { app: App }
+
+/** The id of the chat's file that is called so. Whoever names the PC as well means a file there. */
+function fileMeant(name: unknown, { pc }: ToolArgs, ctx?: Caller): string | undefined {
+  const given = asText(name)
+  if (FILE_ID.test(given)) return given
+  const id = ctx && !trimmed(pc) ? attachedId(given, ctx) : ''
+  // Of "report" alone nobody knows whether it is a folder there.
+  return FILE_ID.test(id) && folded(nameInChat(id, ctx)) === folded(given) ? id : undefined
+}
 
 /** On the PC, a line for an attached file would begin a new one, or go into another of that name. */
 function neverForUploads(tool: ToolDefinition): ToolDefinition {
@@ -86,10 +94,10 @@ function neverForUploads(tool: ToolDefinition): ToolDefinition {
   return {
     ...tool,
     async run(args, ctx) {
-      const given = asText(args.path)
       const isNew = name === 'write_file' && args.append !== true
-      const upload = await ownUpload(given, ctx)
-      if (upload && (FILE_ID.test(given) || (!isNew && isCalled(upload, given, args))))
+      const id = fileMeant(args.path, args, isNew ? undefined : ctx)
+      const upload = id && (await ownUpload(id, ctx))
+      if (upload)
         throw new Error(
           `"${upload.name}" belongs to this chat, and is no file on a PC. Give the whole new text as your answer, or save it there under a new name. If you mean a file on the PC, give its whole path.`,
         )

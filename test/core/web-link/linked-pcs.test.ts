@@ -98,6 +98,8 @@ test('what a member has attached is read where it lies, by nobody else, and need
   // No question comes, which would wait for ever.
   expect(await read(ann, report.id, chat, { offset: 1500, limit: 1 })).toContain('Row 1500 of')
   expect(await read(ann, cat.id, chat)).toContain('Image cat.jpg')
+  expect(await read(ann, 'report.txt', chat, { limit: 1 })).toContain('Row 1 of')
+  expect(await read(ann, 'Übersicht.md', chat)).toContain('Tea')
   const sought = { root: report.id, content: 'row 150[12]' }
   expect(await modelCalls(host, ann, 'search_files', sought, chat)).toContain('1502: Row 1502 of')
 
@@ -115,8 +117,6 @@ test('what a member has attached is read where it lies, by nobody else, and need
   // Whatever is no attachment of this chat is looked for on the member's PC, never here.
   const { approvals, store } = host.app.webTenants!.get('acme')!
   for (const { user } of [ANN, BOB]) approvals.grantAll(user)
-  expect(await read(ann, 'report.txt', chat, { limit: 1 })).toContain('Row 1 of')
-  expect(await read(ann, 'Übersicht.md', chat)).toContain('Tea')
   const elsewhere: [Client, string, string][] = [
     [ann, 'report.txt', other],
     [bob, 'report.txt', bobs],
