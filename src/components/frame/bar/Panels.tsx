@@ -16,8 +16,10 @@ import { canOpen } from '../../../slots/openable.ts'
 import { panels } from '../../../slots/panels.ts'
 import { isSplitShown } from '../../../store/shown-chats.ts'
 import { useAppStore } from '../../../store/store.ts'
+import { catchLostFocus } from '../../widgets/focus-message-box.ts'
 import { Badge } from '../../widgets/marks.tsx'
 import { toastFailure } from '../../widgets/toast-failure.ts'
+import { isTypingTarget } from '../../widgets/typing.ts'
 import { togglePanel } from '../palette/window-commands.ts'
 import { BarButton, DialogButton } from './BarButton.tsx'
 
@@ -82,7 +84,11 @@ function PanelButton({ panel, icon, word, name, title }: PanelButtonProps) {
       active={isOpen}
       // Whoever looks something up with the mouse writes on where they were: a blank would close it again.
       onMouseDown={(event) => event.preventDefault()}
-      onClick={() => togglePanel(panel)(useAppStore.getState())}
+      onClick={() => {
+        // A field of the panel that closes takes the focus with it.
+        if (isTypingTarget(document.activeElement)) catchLostFocus()
+        togglePanel(panel)(useAppStore.getState())
+      }}
     >
       {panel === 'agents' && <AgentCounts />}
     </BarButton>
