@@ -14,9 +14,9 @@ export function Attach() {
         icon={Paperclip}
         label="Attach files"
         title={t('attach')}
-        onClick={() => {
-          // Whoever closes the picker without a file types on there.
-          box.current?.focus()
+        onClick={({ detail: clicks }) => {
+          // Whoever opens the picker with the mouse, and closes it without a file, types on there.
+          if (clicks) box.current?.focus()
           picker.current!.click()
         }}
       />
@@ -27,6 +27,7 @@ export function Attach() {
         hidden
         onChange={({ target }) => {
           void uploadFiles([...target.files!])
+          box.current?.focus()
           // The same file may be chosen again.
           target.value = ''
         }}

@@ -64,6 +64,11 @@ test('typing goes on in the box after a switch or the open chat was clicked, and
   await page.keyboard.press('Space')
   await page.waitForSelector(`${named('Verify answers')}:focus:not(:checked)`)
 
+  await page.focus(named('Attach files'))
+  // Without a screen the picker closes by itself.
+  await page.keyboard.press('Enter')
+  expect(await page.$(`${named('Attach files')}:focus`), 'the keyboard goes on where it was').toBeTruthy()
+
   // Its code arrives after the message box would have caught a lost focus.
   const { handle } = bench.app
   bench.app.handle = async (req, res, address, who) => {
