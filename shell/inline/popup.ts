@@ -11,10 +11,11 @@ import type {
   SelectionInFront,
   Size,
 } from '../desktop/desktop.ts'
+import { keptInside, workAreaAt } from '../desktop/work-area.ts'
 import type { Shell } from '../shell.ts'
 import { openFromTray } from '../tray/actions.ts'
 import { withoutFloating } from '../window/aside.ts'
-import { keptInside, openFloating, workAreaAt } from '../window/floating.ts'
+import { openFloating } from '../window/floating.ts'
 import { pageBridge } from '../window/page-bridge.ts'
 
 const INLINE_WINDOW: Size = { width: 420, height: 480 }

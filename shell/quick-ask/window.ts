@@ -1,8 +1,9 @@
 import { Limiter } from '../../common/limits.ts'
 import type { DesktopWindow, Display, Rect, Size, WindowState } from '../desktop/desktop.ts'
+import { keptInside, workAreaAt } from '../desktop/work-area.ts'
 import type { Shell } from '../shell.ts'
 import { withoutFloating } from '../window/aside.ts'
-import { keptInside, openFloating, workAreaAt } from '../window/floating.ts'
+import { openFloating } from '../window/floating.ts'
 import { pageBridge } from '../window/page-bridge.ts'
 
 const SIZE: Size = { width: 680, height: 540 }

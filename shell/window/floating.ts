@@ -1,15 +1,11 @@
 /** The small windows that lie above all others, each with one page of the interface. */
 import { sleep } from '../../common/time.ts'
-import type { DesktopWindow, Display, PageBridge, Point, Rect, Size } from '../desktop/desktop.ts'
+import type { DesktopWindow, PageBridge, Rect, Size } from '../desktop/desktop.ts'
 import { quit } from '../quit.ts'
 import type { Shell } from '../shell.ts'
 import { openLink } from './links.ts'
 import { pageOrigin, pageUrl } from './page-url.ts'
 import { keepLoaded } from './reload.ts'
-
-const USUAL_SCREEN: Rect = { x: 0, y: 0, width: 1920, height: 1080 }
-/** Kept free at the right and the lower edge. */
-const MARGIN = 8
 
 /** Milliseconds after the start, which has the machine to itself until then. */
 const PREPARE_AFTER = 2000
@@ -54,22 +50,5 @@ export async function prepareFloating(shell: Shell): Promise<void> {
   for (const prepare of [shell.quickAsk?.prepare, shell.inline?.prepare]) {
     // The next press tries again, and tells what is wrong.
     if (!shell.quitting) await prepare?.().catch(() => {})
-  }
-}
-
-/** What bars and docks leave free of the display that holds the point, else of the first. */
-export function workAreaAt(displays: Display[], { x, y }: Point): Rect {
-  const holds = ({ bounds }: Display) =>
-    x >= bounds.x && x < bounds.x + bounds.width && y >= bounds.y && y < bounds.y + bounds.height
-  return (displays.find(holds) ?? displays[0])?.workArea ?? USUAL_SCREEN
-}
-
-/** Pushed back into the area; of one that is too large the upper left corner shows. */
-export function keptInside(area: Rect, { x, y, width, height }: Rect): Rect {
-  return {
-    x: Math.max(area.x, Math.min(Math.round(x), area.x + area.width - width - MARGIN)),
-    y: Math.max(area.y, Math.min(Math.round(y), area.y + area.height - height - MARGIN)),
-    width,
-    height,
   }
 }
