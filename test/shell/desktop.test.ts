@@ -181,13 +181,13 @@ test('a new window is caught also when the window manager takes it a moment late
   expect(await caught).toBe(id)
 })
 
-test("after a change of the display's scale the engine's menu stays covered, and the window is large enough", async () => {
+test("after a change of the display's scale the engine's menu stays covered, and the window fills what room there is", async () => {
   const server = await XServer.connect()
   onTestFinished(() => server.X.terminate())
   const id = server.X.AllocID()
   server.X.CreateWindow(id, server.root, 0, 0, 800, 500, 0, 0, 0, 0, {})
   const frame = xFrame(server, { id, minimum: { width: 700, height: 400 } }, () => {})
-  await frame.place({ x: 100, y: 50, width: 800, height: 500 })
+  await frame.place({ x: 100, y: 50, width: 900, height: 500 })
   await frame.show({ focus: false })
   // GNOME goes by this alone.
   expect(await server.read(id, '_NET_WM_USER_TIME')).toEqual([0])
@@ -198,15 +198,52 @@ test("after a change of the display's scale the engine's menu stays covered, and
 
   const buttons: TitleButtons = { width: 90, height: 28, color: [0, 0, 0], pixelRatio: 1 }
   await frame.coverMenu!(buttons, 1)
-  await expect.poll(cover).toBe('58x28+710+0')
+  await expect.poll(cover).toBe('58x28+810+0')
   await server.write(id, '_NET_WM_OPAQUE_REGION', 'CARDINAL', [0, 0, 800, 500])
   // Another window that opened just then has told the new scale.
   server.scale = 2
   await frame.coverMenu!({ ...buttons, pixelRatio: 2 }, 2)
-  await expect.poll(cover).toBe('116x56+1220+0')
-  expect((await frame.look()).bounds).toMatchObject({ width: 700, height: 400 })
+  await expect.poll(cover).toBe('116x56+1420+0')
+  const { x, width, height } = (await frame.look()).bounds
+  expect([width, height]).toEqual([800, 500])
+  // It would have reached over the edge; a border is left.
+  expect(x).toBeLessThan(10)
   expect(await server.read(id, '_NET_WM_OPAQUE_REGION')).toEqual([0, 0, 0, 0])
 })
+
+test.each([
+  ['leaves it its pixels', false],
+  ['resizes it', true],
+])(
+  'the window is as large as before in a new scale of the display when the manager %s',
+  async (_, resizes) => {
+    const server = await XServer.connect()
+    onTestFinished(() => server.X.terminate())
+    const id = server.X.AllocID()
+    server.X.CreateWindow(id, server.root, 0, 0, 600, 400, 0, 0, 0, 0, {})
+    const frame = xFrame(server, { id, minimum: { width: 400, height: 300 } }, () => {})
+    const size = async () => {
+      const { width, height } = (await frame.look()).bounds
+      return [width, height]
+    }
+    await frame.place({ x: 900, y: 500, width: 600, height: 400 })
+    await frame.show({ focus: false })
+    // However busy the machine is, the manager answers a moment before the engine.
+    const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now())
+    onTestFinished(() => void now.mockRestore())
+    for (const [scale, seen] of [
+      [2, [1200, 800]],
+      [1, [300, 200]],
+    ] as const) {
+      if (resizes) {
+        server.X.ConfigureWindow(id, { width: 600 * scale, height: 400 * scale })
+        await expect.poll(size).toEqual(seen)
+      }
+      await frame.coverMenu!({ width: 90, height: 28, color: [0, 0, 0], pixelRatio: scale }, scale)
+      await expect.poll(size).toEqual([600, 400])
+    }
+  },
+)
 
 test("the window's shadow grows once with the display's scale, though the page tells the scale twice", async () => {
   const server = await XServer.connect()

@@ -1,6 +1,7 @@
 import type { Frame, TitleButtons } from '../chromium/frame.ts'
 import { UNSEEN } from '../chromium/frame.ts'
 import type { Rect, ShowOptions, Size, WindowState } from '../desktop.ts'
+import { keptInside, workAreaAt } from '../work-area.ts'
 import { xDisplays } from './displays.ts'
 import { giveKeyboard, giveKeyboardBack, ICONIC, NORMAL, THE_PERSON, until, WITHDRAWN } from './manager.ts'
 import { menuCover } from './menu-cover.ts'
@@ -9,6 +10,8 @@ import { scaleShadow, shadowOf } from './shadow.ts'
 
 /** In which a window that is back from the taskbar gets its shadow again, and with it its size. */
 const RETURN = 300
+/** In which the engine tells a new scale of the display. By then the window manager may have resized the window. */
+const SCALE_TIME = 3000
 
 /** What of a window is solid: all within the shadow. */
 const OPAQUE = '_NET_WM_OPAQUE_REGION'
@@ -67,6 +70,9 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
   let hasShadow = false
   /** When it was last back from the taskbar. */
   let returnedAt = 0
+  /** When others resized it last, and the size that it had until they began. */
+  let resizedAt = 0
+  let settled: Size = state.bounds
   /** The window that had the keyboard last, other than this one. */
   let activeBefore = 0
   /** Whether it was given to the window manager. A quick one had it before, for a moment, and may still say so. */
@@ -85,6 +91,7 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
         stale = false
         const seen = await read().catch(() => state)
         const isNews = JSON.stringify(seen) !== JSON.stringify(state)
+        noteSize(seen.bounds)
         state = seen
         if (isNews) changed()
       }
@@ -93,6 +100,14 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
     })()
     return looking
   }
+
+  function noteSize({ width, height }: Size): void {
+    if (width === state.bounds.width && height === state.bounds.height) return
+    settled = settledSize()
+    resizedAt = Date.now()
+  }
+
+  const settledSize = () => (Date.now() - resizedAt > SCALE_TIME ? state.bounds : settled)
 
   async function read(): Promise<WindowState> {
     const [[told = WITHDRAWN], states, [active], maximizedAtoms, room, size, corner] = await Promise.all([
@@ -135,6 +150,7 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
     const { scale } = server
     const { left, right, top, bottom } = await shadow()
     state = { ...state, bounds }
+    resizedAt = 0
     if (state.hidden && maximized) await server.write(id, STATE, 'ATOM', await server.atoms(MAXIMIZED))
     X.ConfigureWindow(id, {
       x: Math.round(bounds.x * scale) - left,
@@ -145,8 +161,8 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
   }
 
   /** GNOME does nothing for a size that it takes for the present one, which may be a mistake. */
-  async function placeAnew(bounds: Rect): Promise<void> {
-    await place({ ...bounds, height: bounds.height + 1 })
+  async function placeAnew(bounds: Rect, least: Size): Promise<void> {
+    await place({ ...bounds, width: least.width, height: least.height + 1 })
     await place(bounds)
   }
 
@@ -268,17 +284,22 @@ export function xFrame(server: XServer, window: XWindow, changed: () => void): F
       // A larger shadow would be white where the window was. Nothing is taken for solid until the next resize.
       await server.write(id, OPAQUE, 'CARDINAL', [0, 0, 0, 0])
     }
+    const { width, height } = settledSize()
     server.scale = scale
-    const { width, height } = await setMinimum()
     const { bounds, maximized, hidden } = await look()
+    const least = await setMinimum()
     if (maximized || hidden) return
-    // Window managers leave it its pixels, and on a doubled display those are half a window.
+    // KDE has kept it as large as it was beside everything else, and GNOME has one for which there is no room now.
+    // All others have kept its pixels.
+    if (width === bounds.width || height === bounds.height) return
+    const middle = { x: bounds.x + bounds.width / 2, y: bounds.y + bounds.height / 2 }
+    const area = workAreaAt(await xDisplays(server), middle)
     const wanted = {
       ...bounds,
-      width: Math.max(width, bounds.width),
-      height: Math.max(height, bounds.height),
+      width: Math.max(least.width, Math.min(width, area.width)),
+      height: Math.max(least.height, Math.min(height, area.height)),
     }
-    await placeAnew(wanted)
+    await placeAnew(keptInside(area, wanted), least)
   }
 
   return {
