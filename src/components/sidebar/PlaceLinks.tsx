@@ -3,6 +3,7 @@ import { dialogs } from '../../slots/dialogs.ts'
 import { canOpen, type Openable } from '../../slots/openable.ts'
 import { panels } from '../../slots/panels.ts'
 import { useAppStore } from '../../store/store.ts'
+import { leavePanel } from '../widgets/focus-message-box.ts'
 
 interface Link {
   icon: LucideIcon
@@ -14,7 +15,10 @@ interface Link {
 
 const opensPanel = (name: string): Pick<Link, 'entry' | 'open'> => ({
   entry: () => panels[name],
-  open: () => useAppStore.getState().setUi({ right: name }),
+  open() {
+    leavePanel()
+    useAppStore.getState().setUi({ right: name })
+  },
 })
 
 const LINKS: Link[] = [

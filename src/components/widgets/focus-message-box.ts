@@ -14,6 +14,14 @@ export function catchLostFocus(): void {
   setTimeout(() => document.activeElement === document.body && messageBox()?.focus(), AFTER_CLOSING)
 }
 
+/** Before a panel gives way: some of its fields save when they are left, and the one with the focus would take it along. */
+export function leavePanel(): void {
+  const place = document.querySelector<HTMLElement>('.frame-panel :focus')
+  if (!place) return
+  place.blur()
+  catchLostFocus()
+}
+
 function messageBox(pane = useAppStore.getState().split.focused) {
   return find(paneMessageBox(pane)) ?? find(MESSAGE_BOX)
 }

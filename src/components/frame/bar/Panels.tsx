@@ -16,10 +16,9 @@ import { canOpen } from '../../../slots/openable.ts'
 import { panels } from '../../../slots/panels.ts'
 import { isSplitShown } from '../../../store/shown-chats.ts'
 import { useAppStore } from '../../../store/store.ts'
-import { catchLostFocus } from '../../widgets/focus-message-box.ts'
+import { leavePanel } from '../../widgets/focus-message-box.ts'
 import { Badge } from '../../widgets/marks.tsx'
 import { toastFailure } from '../../widgets/toast-failure.ts'
-import { isTypingTarget } from '../../widgets/typing.ts'
 import { togglePanel } from '../palette/window-commands.ts'
 import { BarButton, DialogButton } from './BarButton.tsx'
 
@@ -85,8 +84,7 @@ function PanelButton({ panel, icon, word, name, title }: PanelButtonProps) {
       // Whoever looks something up with the mouse writes on where they were: a blank would close it again.
       onMouseDown={(event) => event.preventDefault()}
       onClick={() => {
-        // A field of the panel that closes takes the focus with it.
-        if (isTypingTarget(document.activeElement)) catchLostFocus()
+        leavePanel()
         togglePanel(panel)(useAppStore.getState())
       }}
     >

@@ -165,6 +165,10 @@ test('a swarm is steered, its straggler retried, and its answer opened and saved
   await page.type('[placeholder^="One new assignment"]', 'D\n')
   await page.waitForSelector(named('Open Extra: D, Working'))
   await expect.poll(summary).toMatchObject({ instructions: 'As a table' })
+  await page.type('.agents-steering textarea', '!')
+  await press(page, 'Hide agents')
+  await expect.poll(summary).toMatchObject({ instructions: 'As a table!' })
+  await press(page, 'Show agents')
   expect(await obstacles(page)).toEqual([])
 
   await model.answer('A', { status: 400, message: 'Refused' })
