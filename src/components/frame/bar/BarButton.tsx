@@ -42,6 +42,8 @@ export function BarButton({ icon: Icon, word, label, active, children, ...rest }
       className={`icon-button ${active ? 'active' : ''}`}
       aria-label={label}
       title={label}
+      // Whoever looks something up with the mouse writes on where they were: a blank would press the button again.
+      onMouseDown={(event) => event.preventDefault()}
       {...rest}
     >
       <Icon />

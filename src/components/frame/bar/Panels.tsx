@@ -81,8 +81,6 @@ function PanelButton({ panel, icon, word, name, title }: PanelButtonProps) {
       label={`${isOpen ? 'Hide' : 'Show'} ${name}`}
       title={title}
       active={isOpen}
-      // Whoever looks something up with the mouse writes on where they were: a blank would close it again.
-      onMouseDown={(event) => event.preventDefault()}
       onClick={() => {
         leavePanel()
         togglePanel(panel)(useAppStore.getState())
