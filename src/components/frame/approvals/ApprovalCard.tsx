@@ -1,5 +1,4 @@
 import { TriangleAlert } from 'lucide-react'
-import type { CSSProperties } from 'react'
 import type { ApprovalDecision, ApprovalRequest } from '../../../../common/approvals.ts'
 import { useUiText } from '../../../i18n/language.ts'
 import { answerApproval } from '../../../store/approvals.ts'
@@ -8,26 +7,13 @@ import { ActionButton, type ButtonVariant } from '../../widgets/buttons.tsx'
 import { Badge } from '../../widgets/marks.tsx'
 import { ScrollingText } from '../../widgets/ScrollingText.tsx'
 import { toastFailure } from '../../widgets/toast-failure.ts'
+import { Lines } from './Lines.tsx'
 import { answersTo, detailOf, nameOf, originOf, titleOf } from './words.ts'
 
 const VARIANTS: Record<ApprovalDecision, ButtonVariant> = {
   allow: 'primary',
   always: 'default',
   deny: 'danger',
-}
-
-/** Characters. On a phone, deeper lines would have no room left to wrap. */
-const MAX_INDENT = 12
-
-/** A long line goes on below its own text: no part of it passes for the next row. */
-function lineView(line: string, index: number) {
-  const [indent] = line.match(/^(?: |- )*/)!
-  const style = { '--indent': Math.min(indent.length, MAX_INDENT) } as CSSProperties
-  return (
-    <span key={index} dir="auto" style={style}>
-      {line}
-    </span>
-  )
 }
 
 /** The card goes when the event says that the question is answered, here or anywhere else. */
@@ -54,7 +40,11 @@ export function ApprovalCard({ request }: { request: ApprovalRequest }) {
         <Badge tone="warn">{request.risk}</Badge>
       </header>
       <p>{originOf(request)}</p>
-      {detail && <ScrollingText>{detail.split(/(?<=\n)/).map(lineView)}</ScrollingText>}
+      {detail && (
+        <ScrollingText>
+          <Lines of={detail} />
+        </ScrollingText>
+      )}
       {request.allowAll && (
         <p>
           You won't be asked again for 30 days: your web chats can run any action, including on your linked

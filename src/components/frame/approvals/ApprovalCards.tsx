@@ -1,10 +1,10 @@
 import { TriangleAlert } from 'lucide-react'
 import type { ApprovalRequest } from '../../../../common/approvals.ts'
-import { oneLine } from '../../../../common/text.ts'
 import { useAppStore } from '../../../store/store.ts'
 import { ActionButton } from '../../widgets/buttons.tsx'
 import { useMisclickGuard } from '../../widgets/misclicks.ts'
 import { ApprovalCard, answer } from './ApprovalCard.tsx'
+import { Lines } from './Lines.tsx'
 import { detailOf, questionOf } from './words.ts'
 
 /** More cards would hide the chat; a newer question gets its card when an older one is answered. */
@@ -48,7 +48,7 @@ function ApproveAll({ requests }: { requests: ApprovalRequest[] }) {
         {requests.map((request) => (
           // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
           <li key={request.id} dir="auto" tabIndex={0}>
-            <b>{questionOf(request)}</b> {oneLine(detailOf(request))}
+            <b>{questionOf(request)}</b> <Lines of={detailOf(request).replace(/\n\s*\n/g, '\n')} />
           </li>
         ))}
       </ol>

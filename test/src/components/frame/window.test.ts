@@ -32,9 +32,9 @@ test('questions are answered by mouse and keyboard, and vanish in every window',
   const titles = () => page.$$eval('[role=alertdialog] strong', (all) => all.map((one) => one.textContent))
   await expect.poll(titles).toEqual(['Allow write note?', 'Submit this form?', 'Allow a?', 'Allow b?'])
   const listed = () => page.$$eval('.frame-approve-all li', (all) => all.map((one) => one.textContent))
-  expect(await listed(), 'also the one without a card').toEqual([
-    'Allow write note? { "tool": "write_note" }',
-    ...['a', 'b', 'c'].map((tool) => `Allow ${tool}? { "tool": "${tool}" }`),
+  expect(await listed(), 'also the one without a card, and each line by itself').toEqual([
+    'Allow write note? {\n  "tool": "write_note"\n}',
+    ...['a', 'b', 'c'].map((tool) => `Allow ${tool}? {\n  "tool": "${tool}"\n}`),
   ])
 
   // In a low window too, the questions cover neither the chat's header nor the message box.
