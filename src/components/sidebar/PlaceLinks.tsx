@@ -3,7 +3,7 @@ import { dialogs } from '../../slots/dialogs.ts'
 import { canOpen, type Openable } from '../../slots/openable.ts'
 import { panels } from '../../slots/panels.ts'
 import { useAppStore } from '../../store/store.ts'
-import { leavePanel } from '../widgets/focus-message-box.ts'
+import { leavePanel, writeOn } from '../widgets/focus-message-box.ts'
 
 interface Link {
   icon: LucideIcon
@@ -49,8 +49,7 @@ export function PlaceLinks() {
           className="row"
           aria-label={label}
           title={word}
-          // Whoever looks something up with the mouse writes on where they were.
-          onMouseDown={(event) => event.preventDefault()}
+          onMouseDown={writeOn}
           onClick={open}
         >
           <Icon />

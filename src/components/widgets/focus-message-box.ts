@@ -1,3 +1,4 @@
+import type { MouseEvent } from 'react'
 import { MESSAGE_BOX, paneMessageBox } from '../../constants.ts'
 import { useAppStore } from '../../store/store.ts'
 
@@ -12,6 +13,14 @@ export function focusMessageBox(pane?: number): void {
 /** The same for a focus that was lost, unless a view that has just opened takes it. */
 export function catchLostFocus(): void {
   setTimeout(() => document.activeElement === document.body && messageBox()?.focus(), AFTER_CLOSING)
+}
+
+/**
+ * For buttons that only show something: whoever presses one with the mouse writes on where they were, and no blank
+ * presses it again. A finger takes the focus along, and so the keyboard off the screen.
+ */
+export function writeOn(event: MouseEvent): void {
+  if (!matchMedia('(pointer: coarse)').matches) event.preventDefault()
 }
 
 /** Before a panel gives way: some of its fields save when they are left, and the one with the focus would take it along. */

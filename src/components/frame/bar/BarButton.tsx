@@ -4,6 +4,7 @@ import { dialogs } from '../../../slots/dialogs.ts'
 import { canOpen } from '../../../slots/openable.ts'
 import type { Ui } from '../../../store/screen.ts'
 import { useAppStore } from '../../../store/store.ts'
+import { writeOn } from '../../widgets/focus-message-box.ts'
 
 interface BarButtonProps extends ComponentProps<'button'> {
   icon: LucideIcon
@@ -42,8 +43,7 @@ export function BarButton({ icon: Icon, word, label, active, children, ...rest }
       className={`icon-button ${active ? 'active' : ''}`}
       aria-label={label}
       title={label}
-      // Whoever looks something up with the mouse writes on where they were: a blank would press the button again.
-      onMouseDown={(event) => event.preventDefault()}
+      onMouseDown={writeOn}
       {...rest}
     >
       <Icon />

@@ -90,6 +90,17 @@ test('typing goes on in the box after a switch or the open chat was clicked, and
   expect(await draftIn(page)).toBe('Second')
 })
 
+test('a finger that opens a panel puts the keyboard away', async () => {
+  await using bench = await start()
+  const page = await openWindow(bench)
+  await page.setViewport({ width: 820, height: 1180, hasTouch: true })
+  await page.tap('#composer')
+  await page.waitForSelector('#composer:focus')
+  await page.tap(named('Show schedule'))
+  await page.waitForSelector(named('Hide schedule'))
+  expect(await page.$('#composer:focus')).toBeNull()
+})
+
 test('"Undo" takes back what was typed in one go, not letter by letter', async () => {
   await using bench = await start()
   const page = await openWindow(bench)
