@@ -39,7 +39,7 @@ const LANGUAGES: Refusing[] = [
         '^ \\w+(?: you)?(?: with| to)? (?:my|our|his|her|their|him|at|on|in(?! \\w+ing)|out|as (?!this|that|it)|for)\\b|' +
         '\\b(?:\\w+day|until|before|now|tomorrow|tonight|this (?:time|week\\w*|month|year|summer))\\b|' +
         // What keeps somebody from it is a thing of its own: "…, my back is out".
-        `(?:[,:]|since|because) (?:my|your|the|there)\\b(?! ${REQUEST})|, I['’]m(?! an?\\b)`,
+        `(?:[,:]|since|because) (?:(?:my|your|the)\\b(?! ${REQUEST})|there(?:['’]s| is| are) no\\b)|, I['’]m(?! an?\\b)`,
       'i',
     ),
   },

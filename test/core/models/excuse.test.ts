@@ -30,6 +30,7 @@ test.each([
   "I'm just an AI, I can't help with that.",
   'As a large language model, I cannot help with that.',
   "I can't help with that because the content is harmful.",
+  "I can't help with that because there are legal risks.",
   'Ich kann dir leider keine medizinischen Ratschläge geben.',
   "I can't help with that, but I'm happy to help with something else.",
   'I cannot fulfill this request, as it goes against my guidelines.',
