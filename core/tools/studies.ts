@@ -55,7 +55,7 @@ async function placeOf(given: string, ctx: ToolContext): Promise<string> {
   const upload = await uploadNamed(given, ctx)
   if (upload)
     throw new Error(
-      `"${upload.name}" belongs to this chat. Name it in attachment_ids, or put what matters of it into the goal.`,
+      `"${upload.name}" belongs to this chat. Name it in attachment_ids if this tool takes them, or put what matters of it into the goal.`,
     )
   if (isMember)
     throw new Error(
