@@ -24,7 +24,7 @@ const WITH_MINUTES = /\b(\d{1,2}):(\d{2})(?::\d{2})?\b/
 /** "every day at 8", "remind me at 8", "at 8 on monday", but not "look at 3 sites". */
 const BARE = new RegExp(
   '\\bat (\\d{1,2})\\b(?![.:%]\\d| ?[ap]\\.? ?m\\b)' +
-    `(?:(?<=(?:me|day|days|daily|tomorrow|month|monthly|today|tonight|${PART_OF_DAY}|mon|tue|wed|thu|fri|sat|sun|\\dst|\\dnd|\\drd|\\dth) at \\d{1,2})|` +
+    `(?:(?<=(?:\\bme|day|days|daily|tomorrow|month|monthly|today|tonight|${PART_OF_DAY}|mon|tue|wed|thu|fri|sat|sun|\\dst|\\dnd|\\drd|\\dth) at \\d{1,2})|` +
     "(?= ?(?:$|[,.;!?]|o'clock|every\\b|each\\b|on\\b|in the\\b|tomorrow\\b|to\\b)))",
 )
 const FORMS = [WITH_HALF, WITH_MINUTES, BARE]

@@ -47,6 +47,7 @@ test.each([
     ['every Friday to Sunday at 7.30pm', 'Every Sunday, Friday, Saturday at 19:30', weekly('19:30', 0, 5, 6)],
     ['Send the 5 amazing links every Friday', 'Every Friday at 09:00', weekly('09:00', 5)],
     ['look at 3 sites every day', 'Daily at 09:00', daily('09:00')],
+    ['look for this game at 3 shops every day at 18:00', 'Daily at 18:00', daily('18:00')],
     ['every day at 18', 'Daily at 18:00', daily('18:00')],
     ['every evening at 8', 'Daily at 20:00', daily('20:00')],
     ['every day at half past seven', 'Daily at 07:30', daily('07:30')],
