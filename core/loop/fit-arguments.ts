@@ -70,15 +70,20 @@ function knownName(
   const same = open.find((known) => lettersOf(known) === lettersOf(name))
   // A connector may take more names than it lists.
   if (same || isStrict) return same ?? name
-  const meant = open.find((known) => isKindOf(name, known) && mayMean(given[name], properties[known]))
+  const meant = open.find(
+    (known) => isKindOf(name, known) && mayMean(known, properties[known], name, given[name]),
+  )
   if (!meant) return name
   const unknown = Object.keys(given).filter((other) => !Object.hasOwn(properties, other))
   return unknown.filter((other) => isKindOf(other, meant)).length === 1 ? meant : name
 }
 
-/** But "num_steps: 3" gives no steps, and "no_wait: true" means the opposite. */
-const mayMean = (value: unknown, schema: unknown): boolean =>
-  !kindsOf(schema)?.includes('boolean') && (typeof value === 'string' || takes(schema, value))
+/** But "num_steps: 3" gives no steps. "should_wait: true" says the same as "wait", and "no_wait: true" the opposite. */
+function mayMean(known: string, schema: unknown, name: string, value: unknown): boolean {
+  const isFlag = kindsOf(schema)?.includes('boolean')
+  if (isFlag) return lettersOf(name).replace(/^(?:is|should)/, '') === lettersOf(known)
+  return typeof value === 'string' || takes(schema, value)
+}
 
 /** The kinds that a value may have; nothing where the schema leaves that open. */
 function kindsOf(schema: unknown): string[] | undefined {

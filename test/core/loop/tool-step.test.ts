@@ -119,6 +119,12 @@ test.each<[schema: object, written: unknown, given: unknown, toConnector?: unkno
   [{ type: 'object', properties: { steps: { type: 'array' } } }, { num_steps: 3 }, { num_steps: 3 }],
   [{ type: 'object', properties: { wait: { type: 'boolean' } } }, { no_wait: true }, { no_wait: true }],
   [
+    { type: 'object', properties: { append: { type: 'boolean' } } },
+    { should_append: true },
+    { append: true },
+    { should_append: true },
+  ],
+  [
     { type: 'object', properties: { page: {}, x: {}, y: {} } },
     { per_page: 100, delta_x: 5, scroll_y: 3 },
     { per_page: 100, delta_x: 5, scroll_y: 3 },
