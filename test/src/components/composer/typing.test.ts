@@ -94,8 +94,9 @@ test('a finger that opens a panel puts the keyboard away', async () => {
   await using bench = await start()
   const page = await openWindow(bench)
   await page.setViewport({ width: 820, height: 1180, hasTouch: true })
-  await page.tap('#composer')
-  await page.waitForSelector('#composer:focus')
+  // The page is loaded anew for it, and the box moves until all of it is there: a tap might miss it.
+  const box = await page.waitForSelector('#composer')
+  await box!.focus()
   await page.tap(named('Show schedule'))
   await page.waitForSelector(named('Hide schedule'))
   expect(await page.$('#composer:focus')).toBeNull()
