@@ -28,7 +28,8 @@ export function leavePanel(): void {
   const place = document.querySelector<HTMLElement>('.frame-panel :focus')
   if (!place) return
   place.blur()
-  catchLostFocus()
+  // At once: the panel that comes instead would get a focus that is lost.
+  messageBox()?.focus()
 }
 
 function messageBox(pane = useAppStore.getState().split.focused) {
