@@ -15,8 +15,10 @@ export interface Written {
 
 const setOf = (names: string) => new Set(names.split(' '))
 
-/** Names that end in an s of their own, not in that of "Annas". */
-const ENDS_IN_S = setOf('andreas elias hans jens jonas lars lucas lukas mats nicolas nikolas nils tobias')
+/** What ends in an s of its own, not in that of "Annas". */
+const ENDS_IN_S = setOf(
+  'andreas elias hans jeans jens jonas lars lucas lukas mats nicolas nikolas nils tobias',
+)
 
 const KOREAN_ENDINGS =
   '(?:이|씨|님)?(?:에게서|에게|한테|께서|께|이랑|랑|하고|은|는|이|가|을|를|의|와|과|도|만|야|아)?'
