@@ -61,7 +61,7 @@ const IS_SUCH_A_THING = /(?:^| )(?:de[mnrs]|die|das|[dms]?eine?[mnrs]?) \p{Ll}+e
 const IS_SHORT_FOR_A_WORD = /^\. ?\d/
 const IS_DATE_BEFORE =
   /(?:^| )(?:in|on|since|until|till|by|of|from|through|during|before|after|early|mid|late|last|next|every|each|seit|bis|ab|anfang|mitte|ende|\d+\.?)$/
-const IS_DATE_AFTER = /^,? \d/
+const IS_DATE_AFTER = /^(?:,? \d| \(\d{4}\))/
 const OTHER_MONTH =
   '(?:january|february|march|april|june|july|august|september|october|november|december|januar|februar|märz|juli|oktober|dezember)'
 /** "April, May and June" */

@@ -49,6 +49,7 @@ test.each<[string, PersonProfile[], number | null]>([
   ['娘の美亜はナッツアレルギー', known(['美亜', '友人']), null],
   ['娘の美亜はナッツアレルギー', known(['美亜', '娘']), 0],
   ['Prefers trains; will not fly', known(['Will']), null],
+  ['April (2026) rent is 900 euros', known(['April', 'cousin']), null],
   ['Wears jeans Size 32', known(['Jean', 'colleague']), null],
   ['Rose (the elder daughter) is ill', known(['Rose', 'daughter']), 0],
   ['Rose is vegetarian', known(['Tante Rose'], ['Rose', 'daughter']), 1],
