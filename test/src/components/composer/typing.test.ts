@@ -36,10 +36,12 @@ test('typing goes on in the box after a switch or the open chat was clicked, and
   await picker.cancel()
   await press(page, 'Show schedule')
   await page.waitForSelector(named('Hide schedule'))
-  await press(page, 'Find Files')
-  await page.waitForSelector('[role=dialog]')
-  await page.keyboard.press('Escape')
-  await page.waitForSelector('#composer:focus')
+  for (const dialog of ['Find Files', 'Settings']) {
+    await press(page, dialog)
+    await page.waitForSelector('[role=dialog]')
+    await page.keyboard.press('Escape')
+    await page.waitForSelector('#composer:focus')
+  }
   await page.keyboard.type(' ')
   await press(page, 'Open People panel')
   await page.waitForSelector(named('Hide People panel'))
