@@ -161,6 +161,15 @@ test('news for a page that is loading waits until it listens', async () => {
   await interfaceBack()
 })
 
+test('F5 that the engine takes itself, for the page is still loading, does not put the window away', async () => {
+  await inPage('window.mark = 1')
+  const { session } = (shell.window as any).page
+  session.send('Page.reload').catch(() => {})
+  await expect.poll(() => inPage('window.mark ?? null').catch(() => 1)).toBe(null)
+  await interfaceBack()
+  expect(shell.window!.state).toMatchObject({ minimized: false, focused: true })
+})
+
 test('only the interface itself has the way to the program', async () => {
   expect(await inPage('Object.keys(brennicShell).slice(0, 4)')).toEqual([
     'isDesktop',

@@ -65,6 +65,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   #closing = false
   /** Where the engine itself wants to take the page, as it does for a link in a PDF. */
   #destination?: string
+  /** The engine itself loads the page anew: while a page is loading, F5 does not reach it. */
+  #isReloading = false
   /** A window back from hiding, or with a new page process, has the keyboard but does not pass it on to its page. */
   #keepsKeyboard = false
 
@@ -116,8 +118,12 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
     const { connection, session, targetId, frame } = this.page
 
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
-      if (frameId === targetId && navigationType === 'differentDocument')
-        this.#destination = this.#leaving ? undefined : url
+      if (frameId !== targetId) return
+      if (navigationType === 'differentDocument') this.#destination = this.#leaving ? undefined : url
+      this.#isReloading = navigationType.startsWith('reload')
+    })
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id === targetId) this.#isReloading = false
     })
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return
@@ -176,11 +182,13 @@ export class AppWindow extends EventEmitter<WindowEvents> implements DesktopWind
   /** The prompt brings its window forward as it comes and as it goes: only then can the window be put away. */
   async #answerLeavePrompt(): Promise<void> {
     const { connection, session, targetId } = this.page
-    const [accept, destination] = [this.#leaving, this.#destination]
+    const [accept, destination, isReloading] = [this.#leaving, this.#destination, this.#isReloading]
     await session.send('Page.handleJavaScriptDialog', { accept })
     // An address that came meanwhile goes too: it has no prompt of its own, and the next would be taken for it.
     this.#destination = undefined
+    this.#isReloading = false
     if (accept) return
+    if (isReloading) return void this.emit('key', 'reload')
     if (destination) return void this.emit('link', destination)
     await connection.send('Browser.getWindowForTarget', { targetId })
     this.emit('closing')
