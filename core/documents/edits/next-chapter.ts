@@ -35,7 +35,7 @@ export function asNextChapter(given: string, at: number, outline: Outline) {
   const isClause = clause.hasText && isShortLine(given.split('\n', 1)[0])
   const text = (isClause || level) && asChapter(given, heading, texts[at] ?? '')
   const isPart = (isPartMarked(given) || isPartNumbered(given, heading)) && level <= CHAPTER
-  // "2.3 Tools" follows the part 2.2.
+  // "2.3 Tools" goes behind "2.2 Rooms" and its text.
   const from = isPart ? Math.max(at, (outline.placeOf(given, -1) ?? 0) + 1) : at
   // "### Overview" alone is for the text that stands there.
   if (!text || (isPart && from === at && !given.includes('\n'))) return
