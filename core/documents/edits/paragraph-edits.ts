@@ -36,7 +36,10 @@ export function replacedParagraph(op: Op, texts: string[]): { index: number; tex
   return { index, text, change: `${was}->"${words.slice(0, QUOTED)}"${now}${left}` }
 }
 
-/** Models miscount: what is nearly another paragraph was meant for that one, and the old text would be lost. */
+/**
+ * Models miscount: what is nearly another paragraph was meant for that one, and the old text would be lost. Who counts from
+ * 1 is one too far, and who leaves out the headings names one too early: further up none can be meant.
+ */
 function checkMeant(index: number, text: string, texts: string[]): void {
   const own = new Set(wordsOf(text))
   const likeness = (other: string) => {
@@ -45,7 +48,7 @@ function checkMeant(index: number, text: string, texts: string[]): void {
     return shared >= FEWEST_SHARED ? shared / words.length : 0
   }
   const least = Math.max(LEAST_LIKENESS, 2 * likeness(texts[index]))
-  const meant = texts.findIndex((other) => likeness(other) >= least)
+  const meant = texts.findIndex((other, at) => at >= index - 1 && likeness(other) >= least)
   // Whoever changes places gives the very same text.
   if (meant < 0 || meant === index || texts.includes(text)) return
   const [there, like] = [index, meant].map((at) => `"${texts[at].slice(0, QUOTED)}"`)

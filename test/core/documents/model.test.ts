@@ -583,6 +583,11 @@ test('a paragraph is not written over with what was meant for its neighbour', ()
     [2, paragraphs[1]],
   ] as const)
     expect(edit(index, text)).toContain(`paragraph ${index} `)
+  // A text may have all the words of the title.
+  const [title, ...clauses] = ['Flat in Mill Lane', 'It has two rooms.', 'It is let for a year.']
+  const lease = validateSpec('docx', { sections: [{ heading: title, paragraphs: clauses }] }, 'Lease')
+  const op = { op: 'replace_paragraph', index: 2, text: 'The flat in Mill Lane has no lift.' }
+  expect(applyOps(lease, [op]).diff).toContain('paragraph 2 ')
 })
 
 test('a clause is never left half old and half new', () => {
