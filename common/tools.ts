@@ -97,6 +97,8 @@ export interface ToolDefinition {
   summary?(args: ToolArgs, ctx?: CallerContext & { app: App }): string | Promise<string>
   /** The arguments as the step, the card and later turns may show them; only `run` gets the real ones. */
   redactArgs?(args: ToolArgs): ToolArgs
+  /** Fails with a sentence for the model where nothing can come of the call now: then nobody is asked to allow it. */
+  mustBePossible?(ctx: CallerContext & { app: App; signal: AbortSignal }): Promise<void>
   /** Gets something ready for the person before the question. */
   beforeApproval?(args: ToolArgs, ctx: CallerContext & { app: App }): Promise<unknown>
   /**

@@ -5,7 +5,7 @@ import { LINK_TOOL_NAMES } from '../../common/pc-tools.ts'
 import { asText, trimmed } from '../../common/text.ts'
 import type { CallerContext, ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { folded } from '../../common/words.ts'
-import { callLinkedPc, linkedTimeLimit, listPcs, STATUS_TIMEOUT_MS } from '../web-link/linked-pcs.ts'
+import { callLinkedPc, expectLinkedPc, linkedTimeLimit, listPcs, STATUS_TIMEOUT_MS } from '../web-link/linked-pcs.ts'
 import { attachedId, nameInChat } from './attached-file.ts'
 import { readUpload, uploadNamed } from './pc/read-file.ts'
 import { searchIn } from './pc/search-in-file.ts'
@@ -46,6 +46,7 @@ function linkedCopy(tool: ToolDefinition): ToolDefinition {
     label: (args) => `${label?.(args) ?? name}${trimmed(args.pc) && ` on ${trimmed(args.pc)}`}`,
     summary,
     timeoutMs: linkedTimeLimit(tool) + MARGIN_MS,
+    mustBePossible: expectLinkedPc,
     run: (args, ctx) => callLinkedPc(tool, args, ctx),
   }
 }

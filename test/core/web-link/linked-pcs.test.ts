@@ -57,11 +57,12 @@ test("a member's PC tools run on their own linked PC, and on nobody else's", asy
   )
 
   const forged = { text: 'From Bob', owner: ANN.user, user: ANN.user, pc: hostname() }
-  const [, refused] = await Promise.all([allow(bob), modelCalls(host, bob, 'clipboard_write', forged)])
-  expect(refused).toMatch(/^Your Brennic AI desktop app isn't linked/)
+  // Nobody is asked to allow what no PC could do.
+  const refused = await modelCalls(host, bob, 'clipboard_write', forged)
+  expect(refused).toMatch(/^Error: Your Brennic AI desktop app isn't linked/)
   expect(await modelCalls(host, bob, 'list_pcs')).toMatch(/^None of your PCs are online/)
   // A file that nobody read is no source.
-  expect(await modelCalls(host, bob, 'read_file', { path: 'plan.txt' })).toMatch(/^Your Brennic AI desktop/)
+  expect(await modelCalls(host, bob, 'read_file', { path: 'plan.txt' })).toMatch(/^Error: Your Brennic AI desktop/)
   expect(annsPc.bridge.clipboard).toBe('From the web')
 
   // A stop in the web chat reaches the PC.
@@ -125,7 +126,7 @@ test('what a member has attached is read where it lies, by nobody else, and need
     [ann, `../files/${report.id}`, chat],
   ]
   for (const [member, path, chatId] of elsewhere)
-    expect(await read(member, path, chatId), path).toMatch(/^Your Brennic AI desktop app isn't linked/)
+    expect(await read(member, path, chatId), path).toMatch(/^Error: Your Brennic AI desktop app isn't linked/)
 })
 
 test('what is added to an attached file begins no new one on a linked PC', async () => {
@@ -168,9 +169,9 @@ test('whatever the front end answers, the model gets a sentence', async () => {
   const png = { mime: 'image/png', data: 'AAAA' }
   const since = new Date(2020, 0, 2, 15, 4).getTime()
   const cases: [path: string, status: number, reply: unknown, told: string, pc?: string][] = [
-    ['call', 409, { online: ['A', 'B'] }, "That PC isn't online right now. Online: A, B."],
-    ['call', 409, { online: ['A'] }, "C isn't online right now. Online: A.", 'C'],
-    ['call', 409, { online: ['A1', 'A2'], error: ' A fits two PCs. ' }, 'A fits two PCs.', 'A'],
+    ['call', 409, { online: ['A', 'B'] }, "failed: That PC isn't online right now. Online: A, B."],
+    ['call', 409, { online: ['A'] }, "failed: C isn't online right now. Online: A.", 'C'],
+    ['call', 409, { online: ['A1', 'A2'], error: ' A fits two PCs. ' }, 'failed: A fits two PCs.', 'A'],
     ['call', 504, { error: 'too slow' }, 'failed: The web link answered 504: too slow'],
     ['call', 200, { ok: false, text: 'Error: No such file' }, 'failed: No such file'],
     ['call', 200, 'no record', 'failed: Your PC reported an error.'],
