@@ -62,6 +62,7 @@ test('members see what their organisation shares, and change only their own', as
   await bench.post('/api/projects', { name: 'For Acme', org: 'acme' })
   await bench.post('/api/projects', { name: 'Kept by the host', org: 'acme', sharing: 'private' })
   const shared = await ann.post('/api/projects', { name: 'Shared', org: 'other' })
+  await bob.event('projects.updated')
   const secret = await ann.post('/api/projects', { name: 'Secret', sharing: 'private' })
 
   expect(await names(bench)).toHaveLength(5)
