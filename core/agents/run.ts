@@ -81,7 +81,9 @@ async function work(manager: AgentManager, agent: LiveAgent, ctrl: AbortControll
   })
   talk.messages.push({ role: 'assistant', content: text })
   // Others work on with what a swarm's members write: an excuse or nothing at all must not pass for a report.
-  if (agent.swarmId) wholeReply({ content: text, shortfall: text.trim() ? undefined : 'empty' })
+  // The task of a merger holds their words, too.
+  const request = agent.role === 'worker' ? agent.task : undefined
+  if (agent.swarmId) wholeReply({ content: text, shortfall: text.trim() ? undefined : 'empty' }, request)
   return shortfall && text ? `${text}\n\n${BROKEN_OFF[shortfall]}` : text
 }
 

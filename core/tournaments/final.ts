@@ -30,7 +30,7 @@ async function reconcile(contest: Contest): Promise<FinalAnswer> {
     const reply = await callModel(contest, request)
     if ('failure' in reply) break
     const text = markdownOf(reply.content.trim())
-    if (text.length > TOO_SHORT && !reply.shortfall && !isExcuse(text))
+    if (text.length > TOO_SHORT && !reply.shortfall && !isExcuse(text, run.goal))
       return { text, by, model: reply.model, ms: reply.ms }
   }
   return { ...asTheyAre(run), note: CALL_FAILED }

@@ -63,7 +63,7 @@ export async function runAgent(step: Step): Promise<string> {
   if (!agent) throw new Error('The agent vanished.')
   state.usage = agent.usage
   if (agent.status !== 'done') throw new Error(agent.error || 'The agent failed.')
-  return wholeReply({ content: answerOf(agent) }) || '(no final answer)'
+  return wholeReply({ content: answerOf(agent) }, agent.task) || '(no final answer)'
 }
 
 /** The members of the swarm that the node started before a restart. */

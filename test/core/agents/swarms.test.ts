@@ -339,7 +339,7 @@ test('a refusal is no report, and a merger that refuses is asked once more', asy
   const swarmId = await startSwarm(bench, numbered(3), { chatId })
   expect(await swarmNote(bench)).toMatch(/1 of 3 agents finished \(2 did not\).*\n\nMerged\.$/s)
   expect(taskOf(bench.model.calls.find(isMerge)!)).toMatch(
-    /Task 1 — error.*The model refused: "I'm sorry, but/s,
+    /Task 1 — error.*The model brought no result: "I'm sorry, but/s,
   )
   expect(await bench.get(`/api/swarms/${swarmId}/summary`)).toMatchObject({
     status: { done: 1, error: 2 },
@@ -354,7 +354,7 @@ test.each([true, false])('a swarm of which nobody finished says so (merged: %s)'
   const { id: chatId } = await bench.post('/api/chats')
   await startSwarm(bench, numbered(2), { chatId, reconcile })
   expect(await swarmNote(bench)).toMatch(
-    /^\*\*Swarm "Crew" did not finish\.\*\* 0 of 2 agents.* What they wrote is saved in .*\n\nNo agent came to a result: The model refused/s,
+    /^\*\*Swarm "Crew" did not finish\.\*\* 0 of 2 agents.* What they wrote is saved in .*\n\nNo agent came to a result: The model brought no result/s,
   )
   // So no window tells of finished work.
   expect((await bench.get(`/api/chats/${chatId}`)).messages).toMatchObject([{ failed: true }])

@@ -220,7 +220,7 @@ test('a failed or stopped agent ends the walk and is told of; a retry repeats no
 
   model.reply("I'm sorry, but I can't help with that.")
   await retry(bench, run, 'Two')
-  expect((await ended(bench, run)).nodes.Two.error).toMatch(/^The model refused: /)
+  expect((await ended(bench, run)).nodes.Two.error).toMatch(/^The model brought no result: /)
 
   model.reply('Second.')
   await retry(bench, run, 'Three')
