@@ -16,12 +16,12 @@ const FIRST: Brief[] = [
   [
     'schedule_create',
     'title prompt recurrence kind',
-    'Set a reminder, an event, or a job for you (chat). recurrence: {kind:"once",at:"YYYY-MM-DDTHH:MM"}, or kind daily, weekdays, weekly or monthly with time:"HH:MM", weekdays:[1], monthDay',
+    'Set a reminder, event or job for you (chat). recurrence: {kind:"once",at:"YYYY-MM-DDTHH:MM"}, kind daily, weekdays, weekly or monthly with time:"HH:MM", weekdays:[1], monthDay, interval with intervalMinutes',
   ],
   ['remember', 'fact', 'Save a lasting fact about the user or their people.'],
   ['add_task', 'text due_hint?', 'Put one thing on the to-do or shopping list. due_hint: YYYY-MM-DD'],
   ['list_tasks', '', 'The to-do list, with ids.'],
-  ['schedule_list', 'from? to?', 'Reminders and calendar events, with ids. Dates as YYYY-MM-DD.'],
+  ['schedule_list', 'from? to?', 'Reminders and events, with ids. Dates: YYYY-MM-DD.'],
   ['search_everything', 'query from? to?', 'Search earlier chats and uploaded files.'],
   ['complete_task', 'id', 'Tick off a to-do.'],
   ['open_target', 'target', 'Open a file, folder, program or address.'],
@@ -37,19 +37,19 @@ const FIRST: Brief[] = [
   [
     'edit_document',
     'path ops',
-    'Change a Word, Excel or PowerPoint file. path: where it lies on this PC, or its id. ops: [{op:"set_cell",sheet,cell:"B3",value}], replace_paragraph {find,text}, add_row {sheet,row,after:"text of the row above"}, add_paragraph {text,after:"words of the one above"}, set_slide_title {index,title}',
+    'Change a Word, Excel or PowerPoint file. path: where it lies, or its id. ops: [{op:"set_cell",sheet,cell:"B3",value}], replace_paragraph {find,text}, add_row {sheet,row,after:"text of the row above"}, add_paragraph {text,after:"words of the one above"}, set_slide_title {index,title}',
   ],
   ['schedule_update', 'id title? recurrence?', 'Change a reminder or event.'],
+  ['write_file', 'path content', 'Make or replace a text file. append:true adds to it.'],
+  ['edit_file', 'path old_text new_text', 'Replace exact text in a file.'],
   ['make_media', 'kind description', 'Make a picture or a short video.'],
-  ['write_file', 'path content', 'Write a new text file.'],
   ['screenshot_screen', '', "Look at the user's screen."],
-  ['list_directory', 'path', 'List a folder.'],
   ['recall_tool_result', 'id', 'Read a long result again.'],
 ]
 
 /** Others that come in when a talk needs them. */
 const FURTHER: Brief[] = [
-  ['edit_file', 'path old_text new_text', 'Replace exact text in a text file.'],
+  ['list_directory', 'path', 'List a folder.'],
   [
     'create_artifact',
     'name? content',

@@ -86,7 +86,7 @@ const makeMedia: ToolDefinition = {
     })
     const length = kind === 'video' ? `, ${made.seconds} seconds` : ''
     const look = `${STYLES[made.style]}, ${made.width} × ${made.height}${length}`
-    return `Started: ${kind} with ${ENGINES[engine]} on ${pc}. It is made as: ${look}. It will appear in this chat by itself when it's ready (${WAITS[kind]}). Tell the user that in one short sentence; don't wait for it.`
+    return `Started: ${kind} with ${ENGINES[engine]} on ${pc}. It is made as: ${look}. Only if the user named another shape or length, call it again with aspect ("16:9") or seconds (3 to 10). It will appear in this chat by itself when it's ready (${WAITS[kind]}). Tell the user that in one short sentence; don't wait for it.`
   },
 }
 

@@ -54,8 +54,9 @@ export const shellTool: ToolDefinition = {
       timeoutMs: 1000 * wholeArgument(args.timeout_sec, DEFAULT_SECONDS, MIN_SECONDS, MAX_SECONDS),
       signal,
     })
+    const more = args.timeout_sec ? '' : `; timeout_sec gives it up to ${MAX_SECONDS} s`
     return [
-      `exit code ${code}${killed && ` (${killed})`}`,
+      `exit code ${code}${killed && ` (${killed}${more})`}`,
       ...section('stdout', out, MAX_OUT),
       ...section('stderr', err, MAX_ERR),
     ].join('\n')

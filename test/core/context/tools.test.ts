@@ -43,8 +43,8 @@ test.each([
     4096,
     'web_search run_powershell read_file schedule_create remember add_task list_tasks search_everything',
   ],
-  [8192, 'make_document edit_document browser_open schedule_delete complete_task make_media write_file'],
-  [16_384, 'people_get screenshot_screen list_directory recall_tool_result'],
+  [8192, 'make_document edit_document browser_open schedule_delete complete_task write_file edit_file'],
+  [16_384, 'people_get screenshot_screen make_media recall_tool_result'],
 ])(
   'in a window of %i tokens a local model has what people need every day at hand',
   async (size, everyday) => {
