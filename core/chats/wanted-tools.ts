@@ -3,11 +3,11 @@ import { messageText } from '../../common/chats/message-text.ts'
 import type { ChatMessage } from '../../common/chats/messages.ts'
 import { chatModes } from '../../common/chats/modes.ts'
 import { isNamedIn } from '../../common/connectors.ts'
-import { isSomebody } from '../../common/people/relation-words.ts'
+import { isMediaMessage } from '../../common/media/messages.ts'
 import type { ToolDefinition } from '../../common/tools.ts'
 import type { Talk } from '../context/talk.ts'
 import { isForHelper } from '../uploads/attachments.ts'
-import { WISHES } from './wishes.ts'
+import { hasRequest, wishesIn } from './wishes.ts'
 
 type Family = NonNullable<ToolDefinition['family']>
 
@@ -19,16 +19,7 @@ const SAID = 300
 const withoutPasted = (text: string) =>
   text.length > 2 * SAID ? `${text.slice(0, SAID)}\n${text.slice(-SAID)}` : text
 
-/** What a file that stands with the question is worked on with. */
-const FILE_TOOLS: [RegExp, string][] = [
-  [/\.(?:docx|xlsx|pptx)$/i, 'edit_document'],
-  [/\.(?:csv|tsv|xlsx?)$/i, 'sheets'],
-]
-
-const PICTURE = /\.(?:jpe?g|png|webp|heic|avif)$/i
-/** "Make the sky bluer" says nothing of a picture that lies beside it; "What is this flower?" wants no other one. */
-const CHANGED =
-  /\b(?:make|turn|remove|erase|take|get rid|add|put|crop|cut|replace|blur|brighten|darken|sharpen|retouch|mach\w*|entfern\w*|nimm|nehmen|schneid\w*|ersetz\w*|füge?|retuschier\w*|aufhellen|tausch\w*)\b/i
+const TABLE = /\.(?:csv|tsv|xlsx?)\b/i
 
 /** What the person calls a connector: its id, or the name in quotes with which its description begins. */
 const namesOf = ({ name, description }: Family) => [name, /^[^:]*"(.+?)"/.exec(description)?.[1] ?? name]
@@ -39,13 +30,6 @@ function connectorsIn(words: string, tools: ToolDefinition[]): string[] {
     .filter((family) => namesOf(family).some((name) => isNamedIn(words, name)))
     .map(({ name }) => name)
 }
-
-/** "What can I cook for my son?" */
-const speaksOfSomebody = (words: string) =>
-  words
-    .toLowerCase()
-    .split(/[^\p{L}-]+/u)
-    .some(isSomebody)
 
 /** Names of the tools, and of the families, that a chat is about: its last mode, and what its newest message names. */
 export function wantedTools(
@@ -60,19 +44,17 @@ export function wantedTools(
     .findLast(Boolean)
   const newest = asked.at(-1)
   const words = withoutPasted(messageText(newest))
-  const wishes = WISHES.flatMap(([clue, names]) => (clue.test(words) ? names.split(' ') : []))
-  const isAttached = (kind: RegExp) => newest?.attachments.some(({ name }) => kind.test(name))
-  const forFiles = FILE_TOOLS.filter(([kind]) => isAttached(kind))
+  const files = newest?.attachments ?? []
+  const hasPicture =
+    messages.some(isMediaMessage) ||
+    asked.some(({ attachments }) => attachments.some(({ kind }) => kind === 'image'))
   return [
     mode?.tool,
     chat.tutorId && 'tutor',
-    ...forFiles.map(([, tool]) => tool),
-    reader &&
-      newest?.attachments.some((file) => isForHelper(file, reader.info, reader.helper)) &&
-      'spawn_agent',
-    isAttached(PICTURE) && CHANGED.test(words) && 'edit_image',
-    speaksOfSomebody(words) && 'people_get',
+    [words, ...files.map(({ name }) => name)].some((text) => TABLE.test(text)) && 'sheets',
+    reader && files.some((file) => isForHelper(file, reader.info, reader.helper)) && 'spawn_agent',
+    hasPicture && hasRequest(words) && 'edit_image',
     ...connectorsIn(words, tools),
-    ...wishes,
+    ...wishesIn(words),
   ].flatMap((name) => name || [])
 }
