@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { ProjectRecord } from '../../../common/projects.ts'
 import type { Client } from '../../client.ts'
 import type { ModelServer } from '../../fakes/model-server.ts'
+import { ANN, BOB, withFrontEnd } from '../../fakes/web-front-end.ts'
 import { start } from '../../start.ts'
 import { members, NOT_FOUND } from '../playbooks/members.ts'
 
@@ -62,7 +63,6 @@ test('members see what their organisation shares, and change only their own', as
   await bench.post('/api/projects', { name: 'For Acme', org: 'acme' })
   await bench.post('/api/projects', { name: 'Kept by the host', org: 'acme', sharing: 'private' })
   const shared = await ann.post('/api/projects', { name: 'Shared', org: 'other' })
-  await bob.event('projects.updated')
   const secret = await ann.post('/api/projects', { name: 'Secret', sharing: 'private' })
 
   expect(await names(bench)).toHaveLength(5)
@@ -78,4 +78,14 @@ test('members see what their organisation shares, and change only their own', as
   const hidden = await ann.patch(`/api/projects/${shared.id}`, { sharing: 'private', org: 'other' })
   expect(hidden.org).toBe('acme')
   expect(await systemPrompt(bob, chat.id)).not.toContain('# Project')
+})
+
+test('a shared project comes and goes at once on the pages of colleagues', async () => {
+  await using host = await start()
+  const front = await withFrontEnd(host)
+  const [ann, bob] = [await front.enter(ANN), await front.enter(BOB)]
+  const { id } = await ann.post('/api/projects', { name: 'Shared' })
+  const { at: shared } = await bob.event('projects.updated')
+  await ann.delete(`/api/projects/${id}`)
+  await bob.event('projects.updated', ({ at }) => at > shared)
 })
