@@ -105,12 +105,9 @@ export class PromptLibrary {
     return { rendered, template: used }
   }
 
-  /** The templates that go with a request to the model. An organisation shows its most used when none matches. */
+  /** The templates that go with a request to the model. */
   promptBlock(request: string): string {
-    const templates = this.#told()
-    const matches = matchTemplates(templates, request)
-    const shown = this.#app.tenant && !matches.length ? templates.sort((a, b) => b.uses - a.uses) : matches
-    return promptLibraryBlock(shown.slice(0, MATCHES_IN_PROMPT))
+    return promptLibraryBlock(matchTemplates(this.#told(), request).slice(0, MATCHES_IN_PROMPT))
   }
 
   #list(member?: string): PromptTemplate[] {

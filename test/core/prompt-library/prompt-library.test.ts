@@ -125,7 +125,8 @@ test('a private template stays with its owner, a shared one in its organisation'
   expect((await callTool(bob, 'prompt_template_use', { id })).result).toContain('Not found')
 
   await ann.patch(`${PATH}/${id}`, { scope: 'org', org: 'other' })
-  expect(await nextRequest(bob, 'Anything')).toContain('Sum up {{Region}}.')
+  expect(await nextRequest(bob, 'The weekly sales report')).toContain('Sum up {{Region}}.')
+  expect(await nextRequest(bob, 'Anything')).not.toContain(MATCHES)
   expect(await nextRequest(eve, 'The weekly sales report')).not.toContain(MATCHES)
   await bob.post(`${PATH}/${id}/use`, { values: { region: 'North' } })
   for (const method of ['PATCH', 'DELETE'])
