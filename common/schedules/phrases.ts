@@ -21,6 +21,9 @@ const DAY = `${NAME}(?:days?)?`
 const DAYS = `${DAY}(?:(?: ?, ?| )?(?:and |or |& ?|to |through |- ?|– ?)?(?:every |on )?${DAY})*\\b`
 const UNITS: Record<string, number> = { minute: 1, hour: 60, day: 1440, week: 10_080 }
 const WEEKEND = [0, 6]
+/** "The monthly report" only says what it is about, unless nothing else names a time. */
+const OF_A_THING = '\\b(?:the|my|our) '
+const FORTNIGHTLY = /\b(?:bi-?weekly|(?:every )?fortnight(?:ly)?)\b/
 const COUNT_IN_WORDS = new RegExp(`\\bevery (${NUMBERS.join('|')})\\b`)
 
 interface Reading {
@@ -68,7 +71,7 @@ const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefine
     (_, { time }) => [`Daily at ${time}`, { kind: 'daily', time }],
   ],
   [
-    /(?:every|each) month|(?<!\b(?:the|my|our) )monthly|\bof (?:the|each|every) month/,
+    new RegExp(`(?:every|each) month|(?<!${OF_A_THING})monthly|\\bof (?:the|each|every) month`),
     (_, { phrase, time }) => monthly(phrase, time),
   ],
   [/day after tomorrow/, (_, { time, onceIn }) => [`The day after tomorrow at ${time}`, onceIn(2)]],
@@ -94,8 +97,8 @@ const PATTERNS: [RegExp, (match: string[], reading: Reading) => Found | undefine
       onceIn(daysUntil(normalizeWeekdays([day])[0])),
     ],
   ],
-  // "Check the monthly report on Friday" names its day, "Send me the monthly report" none.
   [/monthly/, (_, { phrase, time }) => monthly(phrase, time)],
+  [FORTNIGHTLY, (_, reading) => steps(2, 'week', reading)],
   [
     /^/,
     (_, reading) => {
@@ -167,7 +170,7 @@ function monthly(phrase: string, time: string): Found {
 /** "Every other Tuesday", "fortnightly" and "every three days", as "every 2 tuesday", "every 2 weeks", "every 3 days". */
 const stepsInFigures = (text: string) =>
   text
-    .replace(/\b(?:bi-?weekly|(?:every )?fortnight(?:ly)?)\b/, 'every 2 weeks')
+    .replace(new RegExp(`(?<!${OF_A_THING})${FORTNIGHTLY.source}`), 'every 2 weeks')
     .replace(/\bevery (?:other|second|2nd)\b/, 'every 2')
     .replace(COUNT_IN_WORDS, (_, name: string) => `every ${NUMBERS.indexOf(name) + 1}`)
     .replace('every 2 weekend', 'every 2 saturday')

@@ -59,6 +59,7 @@ test.each([
     ['monthly news with 5 points', 'Monthly on day 1 at 09:00', monthly(1)],
     ['send me the monthly report', 'Monthly on day 1 at 09:00', monthly(1)],
     ['check the monthly report on Friday at 10', 'Friday at 10:00', once('25T10:00')],
+    ['pay the fortnightly rent on Friday at 10', 'Friday at 10:00', once('25T10:00')],
     ['pay on the last day of the month', 'Monthly on the last day at 09:00', monthly(31)],
     ['tomorrow at noon book the table for 7pm', 'Tomorrow at 12:00', once('22T12:00')],
     ['at midnight tonight', 'At 00:00', once('22T00:00')],
