@@ -100,6 +100,7 @@ test('what is asked about the world brings no notes along that share a word with
   const notes = {
     'house.md': 'The plumber comes on 3 March. The cat gets her shot in September. Flight LH 1870 at 9:40.',
     'haus.md': 'Der Schornsteinfeger kommt am 12. April. Das Sofa wird am Freitag geliefert.',
+    'medicine.md': 'Simvastatin in the evening. No grapefruit with it!',
     'work.md': 'Job: the view from the new office, and a tip from Priya.',
   }
   await addLibrary(bench, [await folderWith(notes)])
@@ -107,6 +108,7 @@ test('what is asked about the world brings no notes along that share a word with
     'What are good toys for a cat?',
     'Recommend something to read on a long flight',
     'Wie reinige ich ein Sofa?',
+    'How do I peel a grapefruit?',
     'Which flowers bloom in September?',
     'Wie wird das Wetter am Freitag?',
     'Give me tips for a job interview',
@@ -115,6 +117,7 @@ test('what is asked about the world brings no notes along that share a word with
   for (const query of [
     'When does the plumber come?',
     'Do we have a plumber?',
+    'Can I eat a grapefruit?',
     'Which toys does our cat like?',
     'Have I booked a flight?',
     'What happens in September?',
