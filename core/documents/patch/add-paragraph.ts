@@ -4,13 +4,11 @@
  */
 import { withoutBoldMarks } from '../../../common/marked-text.ts'
 import { asText } from '../../../common/text.ts'
-import { HEADING_MARK, isShortLine } from '../edits/headings.ts'
+import { HEADING_MARK } from '../edits/headings.ts'
 import type { Op } from '../edits/operations.ts'
-import { hasWords } from '../edits/paragraph-edits.ts'
 import { isWish, placedParagraph, tellPlace, wordsNamed } from '../edits/place.ts'
-import { isPoint } from '../edits/rows-and-points.ts'
 import { refuse } from '../model.ts'
-import { headingLevel } from './heading-styles.ts'
+import { headingLevel, newHeading } from './heading-styles.ts'
 import { textLike } from './list-marks.ts'
 import { elementOf } from './markup.ts'
 import { gapFor, isParagraph, paragraphFor, withNewLine } from './new-line.ts'
@@ -19,48 +17,52 @@ import { paragraphLike } from './paragraph.ts'
 import { withTextInCell } from './table-rows.ts'
 import { asInFile, type Block, blockAt, blockOf, blocksIn, type WordText } from './word.ts'
 
-/** Models also write a heading as a bold line above its text. */
-const BOLD_HEADING = /^\*\*([^*\n]*[^*\n.!:])\*\*(?= *\n)/
+/** The number that Word counts, as whoever reads the document gets it. */
+const READ_NUMBER = /^\[no\. ([^\]]+)\] ?/
 
 const PICTURE_OR_TABLE = /<(?:\w+:)?(?:drawing|pict|object|tbl)\b/
 
-/** Where it was asked for, else below the last thing that is there to see. It looks like its neighbours. */
+/** Where it was asked for, else below the last thing that is there to see. It looks like the nearest of its kind. */
 export function addParagraph(doc: WordText, op: Op) {
   const texts = doc.blocks.flatMap(({ texts }) => texts)
   if (isWish(op.section)) refuse('add_paragraph knows no sections in this file: say where with "after".')
-  const words = wordsNamed(op)
-  const isBesideLines =
-    !!words && texts.some((text, i) => `${text}${texts[i + 1]}`.includes('\n') && hasWords(words, [text]))
   const place = {
     ...op,
-    text: typeof op.text === 'string' && !isBesideLines ? op.text.replace(BOLD_HEADING, '## $1') : op.text,
+    text: typeof op.text === 'string' ? op.text.replace(READ_NUMBER, '$1 ') : op.text,
     after: asInFile(op.after),
     before: asInFile(op.before),
   }
-  const owners = doc.blocks.flatMap((block) => block.texts.map(() => block))
-  const { at, text, entry, like } = placedParagraph(place, texts.map(asInFile) as string[], {
-    levelOf: (index) => (isParagraph(owners[index]) ? headingLevel(owners[index]) : 0),
-    tables: tablesOf(doc.blocks),
-    numbers: owners.map(({ number = '' }) => number),
-  })
+  const { at, text, entry, like: heading } = placedIn(doc, place)
   const parts = partsOf(text)
   const paragraphs = parts.filter((part) => typeof part === 'string')
   const hasTable = paragraphs.length < parts.length
   const inCell = !hasTable && !text.includes('\t') && addInCell(doc, paragraphs, place, at)
   if (inCell) return inCell
   const isAfter = !!entry || isWish(op.after)
-  const points = paragraphs.filter(isPoint)
-  const isInList = points.length > 1 && points.length === paragraphs.length
   for (const [i, own] of paragraphs.entries()) {
-    const model = i === 0 && like !== undefined ? owners[like] : undefined
-    const isNoPoint = (hasTable || points.length > 0) && !isPoint(own)
-    putParagraph(doc, own, at + i, { isAfter: i > 0 || isAfter, isInList, isNoPoint, model })
+    const isHeading = i > 0 && HEADING_MARK.test(own)
+    const { like } = isHeading
+      ? placedIn(doc, { text: own, index: at + i })
+      : { like: i ? undefined : heading }
+    putParagraph(doc, own, { like, at: at + i, isAfter: i > 0 || isAfter })
   }
   // Tables come last: a text below one would else look like its cells.
   let next = at
   for (const part of parts) next += typeof part === 'string' ? 1 : putTable(doc.blocks, part, next)
   const change = `paragraph added${tellPlace(texts.toSpliced(at, 0, text), at)}`
   return { change, from: at, last: next - 1 }
+}
+
+/** Where a text goes, and as what; for a heading with the block that it looks like. */
+function placedIn({ blocks }: WordText, op: Op) {
+  const owners = blocks.flatMap((block) => block.texts.map(() => block))
+  const texts = blocks.flatMap(({ texts }) => texts.map(asInFile) as string[])
+  const levels = owners.map((block) => (isParagraph(block) ? headingLevel(block) : 0))
+  const numbers = owners.map(({ number = '' }) => number)
+  const placed = placedParagraph(op, texts, { levels, numbers, tables: tablesOf(blocks) })
+  const { level, like } = placed
+  const heading = like === undefined ? newHeading(level, blocks) : owners[like]
+  return { ...placed, like: level ? heading : undefined }
 }
 
 /** The rows of each table, with their places among all texts. */
@@ -86,42 +88,39 @@ function addInCell({ blocks }: WordText, added: string[], op: Op, at: number) {
   return { change, last: added.at(-1)! }
 }
 
-/** `at` counts the texts of the document. Between two of them, the new one goes with that above it or below it. */
-function putParagraph(
-  { xml, body, blocks }: WordText,
-  given: string,
-  at: number,
-  { isAfter, model, ...kind }: { isAfter: boolean; isInList: boolean; isNoPoint: boolean; model?: Block },
-): void {
-  const words = asText(asInFile(given))
-  const text = HEADING_MARK.test(words) ? withoutBoldMarks(words.replace(HEADING_MARK, '')) : words
-  const count = blocks.reduce((sum, { texts }) => sum + texts.length, 0)
-  if (at < count || isAfter) {
-    const { place, own } = blockAt(blocks, isAfter ? at - 1 : at)
-    const like = model ?? paragraphFor(blocks, place, given, { isBefore: !isAfter, ...kind })
-    const line = withNewLine(blocks[place], own, like ? textLike(text, like) : text, {
-      isBefore: !isAfter,
-      like: like?.xml,
-      gap: gapFor(blocks, like),
-    })
-    const old = blocks[place]
-    const number = countedLike(text, like)
-    const added = blocksIn(line, old.headings)
-    blocks.splice(place, 1, ...added.map((own) => (own.xml === old.xml ? old : { ...own, number })))
-  } else {
-    const last = blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml))
-    const lastText = blocks.findLastIndex(({ xml, texts }) => texts.length && elementOf(xml)?.name === 'p')
-    // A sentence below a list of words ends it.
-    const isNoPoint = kind.isNoPoint || (!isShortLine(text) && isShortLine(blocks[lastText]?.texts[0] ?? ''))
-    const like =
-      model ?? paragraphFor(blocks, lastText, given, { ...kind, isNoPoint: isNoPoint && !isPoint(text) })
-    const paragraph = like
-      ? paragraphLike(like.xml, elementOf(like.xml)!, textLike(text, like))
-      : paragraphLike(xml, body, text)
-    const added = blockOf(paragraph, blocks[0]?.headings)
-    blocks.splice(last + 1, 0, { ...added, number: countedLike(text, like) })
-  }
+interface NewParagraph {
+  /** Counts the texts of the document. Between two of them, the new one goes with that above it or below it. */
+  at: number
+  isAfter: boolean
+  /** The heading that it looks like, if it is one. */
+  like?: Block
 }
 
-/** What Word will count for a new text, as its author gave it. */
-const countedLike = (text: string, like?: Block) => like?.number && /^\S*\d\S*/.exec(text)?.[0]
+function putParagraph(
+  { blocks }: WordText,
+  given: string,
+  { at, isAfter, like: heading }: NewParagraph,
+): void {
+  const words = asText(asInFile(given))
+  const text = heading ? withoutBoldMarks(words.replace(HEADING_MARK, '')) : words
+  const count = blocks.reduce((sum, { texts }) => sum + texts.length, 0)
+  const isBeside = at < count || isAfter
+  const { place, own } = isBeside
+    ? blockAt(blocks, isAfter ? at - 1 : at)
+    : { place: blocks.findLastIndex(({ xml, texts }) => texts.length || PICTURE_OR_TABLE.test(xml)), own: 0 }
+  const isBefore = isBeside && !isAfter
+  const like = heading ?? paragraphFor(blocks, isBefore ? place : place + 1, text, isBefore)
+  const line = textLike(text, like)
+  // What Word will count for it, for what the same call adds below.
+  const number = like.number?.replace(/\d+(?=\D*$)/, (last) => `${Number(last) + 1}`)
+  const gap = heading ? gapFor(blocks) : ''
+  if (isBeside) {
+    const old = blocks[place]
+    const xml = withNewLine(old, own, line, { isBefore, like: like.xml, gap })
+    const added = blocksIn(xml, old.headings)
+    blocks.splice(place, 1, ...added.map((own) => (own.xml === old.xml ? old : { ...own, number })))
+  } else {
+    const added = blockOf(gap + paragraphLike(like.xml, elementOf(like.xml)!, line), blocks[0]?.headings)
+    blocks.splice(place + 1, 0, { ...added, number })
+  }
+}

@@ -43,32 +43,18 @@ export const hasHeadingStyle = (block: Block): boolean => styledLevel(block) > 0
 
 export const headingLevel = (block: Block): number => styledLevel(block) || (isHeading(block) ? LOWEST : 0)
 
-/**
- * The heading whose look a new one takes, of these in the order of their nearness. A title has other letters than the
- * chapters below it, and these than their parts.
- */
-export function headingAmong(blocks: Block[], isPart: boolean): Block | undefined {
-  const headings = blocks.filter(isHeading)
-  const [nearest, another] = headings
-  const below = headings.filter((block) => headingLevel(block) > TITLE_LEVEL)
-  const chapter = Math.min(...below.map(headingLevel))
-  const part =
-    isPart && (below.find((block) => headingLevel(block) > chapter) ?? styledBelow(chapter, nearest))
-  return part || (below[0] ?? (another && nearest))
-}
+/** Its letter shows how a text looks where none stands yet. */
+export const PLAIN: Block = { xml: '<w:p><w:r><w:t>a</w:t></w:r></w:p>', texts: [''] }
 
-/** A heading in the highest style below that level, where the document has one. */
-function styledBelow(level: number, { headings }: Pick<Block, 'headings'> = {}): Block | undefined {
-  const [style] = [...(headings ?? [])].filter(([, own]) => own > level).sort(([, a], [, b]) => a - b)
-  return style && { xml: `<w:p><w:pPr><w:pStyle w:val="${style[0]}"/></w:pPr></w:p>`, texts: [''], headings }
-}
-
-/** A first heading: in the style that the document has for it, else bold letters like those of this text. */
-export function firstHeading({ xml, headings }: Block): Block {
+/** The first heading of its level: in the style that the document has for it, else in bold letters like those of the text. */
+export function newHeading(level: number, blocks: Block[]): Block {
+  const { xml, headings } = blocks.find((block) => block.texts.length === 1 && !isHeading(block)) ?? PLAIN
+  const [style] = [...(headings ?? [])].filter(([, own]) => own >= level).sort(([, a], [, b]) => a - b)
   const bold = inBold(xml.replace(/<w:r(?: [^>]*)?>(?!<w:rPr)/g, '$&<w:rPr></w:rPr>'))
     .replace(/<w:p(?: [^>]*)?>(?!<w:pPr)/, '$&<w:pPr></w:pPr>')
     .replace('</w:pPr>', '<w:outlineLvl w:val="0"/></w:pPr>')
-  return styledBelow(TITLE_LEVEL, { headings }) ?? { xml: bold, texts: [''], headings }
+  const styled = `<w:p><w:pPr><w:pStyle w:val="${style?.[0]}"/></w:pPr></w:p>`
+  return { xml: style ? styled : bold, texts: [''], headings }
 }
 
 /** By its style or by its look. */

@@ -164,7 +164,7 @@ test('a new chapter follows the text of the one before it, and nothing goes belo
   expect(add({ text: '## § 1a Keys\n\nTwo.', after: 'It is 800.' })).toEqual(keys)
   expect(add({ text: 'Monthly.', after: '§ 1 Rent' })[0]).toBe('§ 1 Rent|Monthly.|It is 800.')
   expect(add({ text: '____________ Tenant' })[1]).toMatch(/Landlord\|____________ Tenant$/)
-  for (const op of [{ text: 'No noise.' }, { text: 'Noise\nIt is not allowed.', after: '§ 2 Pets' }])
+  for (const op of [{ text: 'No noise.' }, { text: '## Noise\nIt is not allowed.', after: '§ 2 Pets' }])
     expect(() => add(op)).toThrow('ends with a signature ("____________ Landlord"). Say where')
   const line = {
     op: 'replace_paragraph',
@@ -172,8 +172,9 @@ test('a new chapter follows the text of the one before it, and nothing goes belo
     text: 'Signature of landlord   of tenant',
   }
   const signed = applyOps(lease, [line]).ir
+  const letter = validateSpec('docx', { sections: [{ paragraphs: ['Dear Ann,\nhi.\nRegards,\nTom'] }] }, 'Hi')
   const clause = { op: 'add_paragraph', text: 'No noise.' }
-  expect(() => applyOps(signed, [clause])).toThrow('ends with a signature')
+  for (const ir of [signed, letter]) expect(() => applyOps(ir, [clause])).toThrow('ends with a signature')
 })
 
 test.each([
@@ -184,49 +185,24 @@ test.each([
   'Sincerely,',
   'Mit freundlichen Grüßen',
   'Un cordial saludo,',
-])('below "%s" and a name only a postscript is added', (greeting) => {
+])('above "%s" and a name goes what ends the text of a letter', (greeting) => {
   const letter = (...paragraphs: string[]) => validateSpec('docx', { sections: [{ paragraphs }] }, 'Letter')
   const add = (text: string, ir = letter('Dear Ann,', 'we like the flat.', greeting, 'Tom')) =>
     applyOps(ir, [{ op: 'add_paragraph', text }]).diff
-  for (const text of ['P.S. We have a cat.', 'PS: We have a cat.'])
+  for (const text of ['P.S. We have a cat.', 'PS: We have a cat.', 'Encl.: passport copy'])
     expect(add(text)).toContain('at the end, after "Tom"')
-  expect(() => add('We have a cat.')).toThrow(`ends with a signature ("${greeting}")`)
+  expect(add('We have a cat.')).toContain(`between "we like the flat." and "${greeting}"`)
   const list = letter('Who comes:', `${greeting} were sent by Ida, who cannot come this year.`)
   expect(add('Tom', list)).toContain('at the end')
 })
 
-test('without a place, a text follows the one that has the number before', () => {
+test('without a place a text goes to the end, and only a clause behind the one before it', () => {
   const paragraphs = ['1. No shoes.', '2. Quiet after 22:00.', 'Thank you!']
   const ir = validateSpec('docx', { sections: [{ heading: 'Rules', paragraphs }] }, 'House')
   const add = (text: string) => applyOps(ir, [{ op: 'add_paragraph', text }]).diff
-  expect(add('3. No smoking.')).toContain('between "2. Quiet after 22:00." and "Thank you!"')
-  expect(add('4. No smoking.')).toContain('at the end')
+  expect(add('3. No smoking.')).toContain('at the end, after "Thank you!"')
   const inserted = { op: 'add_paragraph', text: '2. No smoking.', after: 'No shoes.' }
   expect(applyOps(ir, [inserted]).diff).toMatch(/"2\." also stands below: see that the numbers go on$/)
-  const [first, second, thanks] = paragraphs
-  const joined = validateSpec(
-    'docx',
-    { sections: [{ paragraphs: [`${first}\n${second}`, thanks] }] },
-    'House',
-  )
-  expect(applyOps(joined, [{ op: 'add_paragraph', text: '3. No smoking.' }]).diff).toContain(
-    'and "Thank you!"',
-  )
-  const recipe = { sections: [{ heading: 'Cake', paragraphs: ['3 eggs', '1 kg flour', 'Mix and bake.'] }] }
-  const cake = validateSpec('docx', recipe, 'Cake')
-  for (const text of ['4. Serve warm.', '4 hours later it is cold.'])
-    expect(applyOps(cake, [{ op: 'add_paragraph', text }]).diff).toContain('at the end')
-})
-
-test('"3. May" follows the days of that month, and no step or clause', () => {
-  const paragraphs = ['2. Pack.', 'Dates:', '2. May: Museum', '4. May: Home', 'Bye.']
-  const trip = validateSpec('docx', { sections: [{ paragraphs }] }, 'Trip')
-  const add = (text: string, place = {}) =>
-    applyOps(trip, [{ op: 'add_paragraph', text, ...place }]).diff.replace(/^.* added /, '')
-  expect(add('3. May: Boat')).toBe('between "2. May: Museum" and "4. May: Home"')
-  expect(add('3. Drive.')).toBe('between "2. Pack." and "Dates:"')
-  expect(add('3. Juni: Party')).toBe('at the end, after "Bye."')
-  expect(add('2. May: Lunch', { before: 'Museum' })).toBe('between "Dates:" and "2. May: Museum"')
 })
 
 test('steps below "2. Shed" are no chapters, though their numbers look alike', () => {
@@ -294,13 +270,9 @@ test('a new chapter stands behind all parts of the one before it, and a new part
   // Right above a part it is another one, and takes the others of the chapter from nobody.
   expect(added({ text: '## Wax\nIt melts.', after: 'Nectar.' })[1].paragraphs[1]).toBe('### Wax\nIt melts.')
   const [fly, ...winter] = life.paragraphs
-  for (const [text, paragraphs] of [
-    ['### Summer\nThey work.', [fly, '### Summer\nThey work.', ...winter]],
-    // Alone it is for the text that stands there.
-    ['### Summer', ['### Summer', fly, ...winter]],
-    ['1.2 Summer\nThey work.', [fly, ...winter, '### 1.2 Summer\nThey work.']],
-  ])
-    expect(added({ text, after: '1. Life' })[0].paragraphs).toEqual(paragraphs)
+  for (const text of ['### Summer', '### Summer\nThey work.'])
+    expect(added({ text, after: '1. Life' })[0].paragraphs).toEqual([fly, text, ...winter])
+  expect(added({ text: '### Summer', before: 'They fly.' })[0].paragraphs[0]).toBe('### Summer')
 })
 
 test('slides keep their numbers until all edits are made', () => {
@@ -326,36 +298,18 @@ test('a new chapter behind a list is no point of it', () => {
     expect(applyOps(pack, [{ op: 'add_paragraph', text }]).ir.doc.sections[1].heading).toBe('Food')
 })
 
-test('a new clause follows the text of the one before it, also where no heading looks like one', () => {
-  for (const [first, second, third] of [
-    ['§ 1 Name', '§ 2 Fees', '§ 3 Board'],
-    ['**1. Name**', '**2. Fees**', '3. Board'],
-  ]) {
-    const paragraphs = [first, 'It is called Rook.', second, 'They are 40 euros.', 'Students pay half.']
-    const rules = validateSpec('docx', { sections: [{ paragraphs }] }, 'Rules')
-    const add = (place: object) =>
-      applyOps(rules, [{ op: 'add_paragraph', text: `${third}\nIt has three members.`, ...place }]).diff
-    expect(add({})).toContain('at the end, after "Students pay half."')
-    expect(add({ after: second })).toContain('at the end, after "Students pay half."')
-    expect(add({ after: first })).toContain('between "It is called Rook." and')
+test('a new clause follows the text of the one before it, also where bold lines are the headings', () => {
+  const [first, second] = ['**1. Name**', '**2. Fees**']
+  const paragraphs = [first, 'It is called Rook.', second, 'They are 40 euros.', 'Students pay half.']
+  const rules = validateSpec('docx', { sections: [{ paragraphs }] }, 'Rules')
+  const add = (place: object) =>
+    applyOps(rules, [{ op: 'add_paragraph', text: '3. Board\nIt has three members.', ...place }])
+  for (const place of [{}, { after: second }]) {
+    const { ir, diff } = add(place)
+    expect(diff).toContain('at the end, after "Students pay half."')
+    expect(ir.doc.sections[0].paragraphs.at(-1)).toBe('**3. Board**\nIt has three members.')
   }
-  const steps = ['1. Plug it in.', 'It hums.', '2. Press it.', 'It clicks.', '3. Open it.', 'Help: 0151']
-  const manual = validateSpec('docx', { sections: [{ paragraphs: steps }] }, 'Manual')
-  for (const place of [{}, { after: 'Open it.' }])
-    expect(applyOps(manual, [{ op: 'add_paragraph', text: '4. Name it.', ...place }]).diff).toContain(
-      'between "3. Open it." and "Help: 0151"',
-    )
-})
-
-test('a new question takes the answers of no other', () => {
-  const paragraphs = ['1. Which is red?', 'a) Rose', 'b) Fern', '2. Which is tall?', '- Oak', 'Good luck!']
-  const quiz = validateSpec('docx', { sections: [{ paragraphs }] }, 'Quiz')
-  const add = (text: string, place = {}) =>
-    applyOps(quiz, [{ op: 'add_paragraph', text, ...place }]).diff.replace(/^.* added /, '')
-  for (const place of [{}, { after: 'Which is tall?' }])
-    expect(add('3. Which is old?\na) Oak', place)).toBe('between "- Oak" and "Good luck!"')
-  expect(add('b) Poppy', { after: 'Rose' })).toContain('between "a) Rose" and "b) Fern"')
-  expect(add('2. Which is wet?', { before: 'Rose' })).toContain('between "1. Which is red?" and "a) Rose"')
+  expect(add({ after: first }).diff).toContain('between "It is called Rook." and')
 })
 
 test('below a bold line that heads a list or a text, what is added goes by its kind', () => {
@@ -364,14 +318,15 @@ test('below a bold line that heads a list or a text, what is added goes by its k
   const add = (text: string, after: string) =>
     applyOps(pack, [{ op: 'add_paragraph', text, after }]).ir.doc.sections[0].paragraphs
   expect(add('Rope', 'For the bag')[1]).toBe('- Rope')
-  expect(add('For us\nWe need food.', 'For the car').at(-1)).toBe('**For us**\nWe need food.')
+  expect(() => add('For us\nWe need food.', 'For the car')).toThrow('Then write "## For us".')
+  expect(add('## For us\nWe need food.', 'For the car').at(-1)).toBe('**For us**\nWe need food.')
   expect(add('## For us\nWe need food.', 'Tent')[2]).toBe('**For us**\nWe need food.')
 })
 
 test('what is to follow the same words stands in the order in which it was given', () => {
   const add = (text: string) => ({ op: 'add_paragraph', text, after: 'Costs' })
   const { doc } = applyOps(TEXT, [add('### Home'), add('It is paid monthly.')]).ir
-  expect(doc.sections[1].paragraphs.slice(0, 2)).toEqual(['### Home', 'It is paid monthly.'])
+  expect(doc.sections[1].paragraphs).toEqual(['Rent', 'Food', '### Home', 'It is paid monthly.'])
   const rows = ['Gym', 'Phone', 'Zoo'].map((name) => ({ op: 'add_row', row: [name, 5], after: 'a' }))
   const { sheets } = applyOps(WORKBOOK, rows).ir
   expect(sheets[0].rows.slice(1, 4).map(([{ v }]) => v)).toEqual(['Gym', 'Phone', 'Zoo'])

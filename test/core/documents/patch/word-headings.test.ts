@@ -1,15 +1,16 @@
 import { expect, test } from 'vitest'
 import { zip } from '../../../fakes/office-files.ts'
-import { BOLD, cell, edit, run } from './edited-files.ts'
+import { BOLD, cell, edit, LISTS, run } from './edited-files.ts'
 
 test('an empty document takes a heading with its text', () => {
-  const empty = (...texts: string[]) =>
-    `<w:document xmlns:w="w"><w:body>${texts.map((words) => `<w:p>${run(words)}</w:p>`).join('')}<w:p/></w:body></w:document>`
+  const empty = (...paragraphs: string[]) =>
+    `<w:document xmlns:w="w"><w:body>${paragraphs.join('')}<w:p/></w:body></w:document>`
   const { part } = edit(zip({ 'word/document.xml': empty() }), 'docx', {
     op: 'add_paragraph',
     text: '## Plan\nWe meet at 8.',
   })
-  expect(part('word/document.xml')).toBe(empty('Plan', 'We meet at 8.'))
+  const heading = `<w:p><w:pPr><w:outlineLvl w:val="0"/></w:pPr>${run('Plan', BOLD)}</w:p>`
+  expect(part('word/document.xml')).toBe(empty(heading, `<w:p>${run('We meet at 8.')}</w:p>`))
 })
 
 test('the text of a new chapter is no point of the list above it, and no heading', () => {
@@ -167,17 +168,18 @@ test('a heading with a number by hand, changed to "## 2. Keys", has no signs in 
 
 test('what is given at once as a heading and its text, or as several points, stands in paragraphs', () => {
   const heading = (words: string) => `<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr>${run(words)}</w:p>`
-  const point = (words: string) => `<w:p><w:pPr><w:numPr/></w:pPr>${run(words)}</w:p>`
+  const point = (words: string) =>
+    `<w:p><w:pPr><w:numPr><w:numId w:val="2"/></w:numPr></w:pPr>${run(words)}</w:p>`
   const body = (words: string) => `<w:p>${run(words)}</w:p>`
   const lease = (points: string[], clause: string[]) =>
     `<w:document xmlns:w="w"><w:body>${[heading('Keys'), point('Door'), ...points, body('Two each.'), ...clause, heading('Signed')].join('')}</w:body></w:document>`
   const { part } = edit(
-    zip({ 'word/document.xml': lease([], []) }),
+    zip({ 'word/document.xml': lease([], []), 'word/numbering.xml': LISTS }),
     'docx',
     { op: 'add_paragraph', text: '## Pets\nNone.', after: 'Two each.' },
     // Whoever reads the document sees the numbers of its points.
-    { op: 'add_paragraph', text: '- Cellar\n2. Attic', after: '[no. 1.] Door' },
-    { op: 'add_paragraph', text: 'Noise\nNot at night.', after: 'Pets' },
+    { op: 'add_paragraph', text: '- Cellar\n3. Attic', after: '[no. 1.] Door' },
+    { op: 'add_paragraph', text: '**Noise**\nNot at night.', after: 'Pets' },
     { op: 'add_paragraph', text: '- Gate', before: 'Two each.' },
   )
   expect(part('word/document.xml')).toBe(

@@ -75,15 +75,13 @@ test('where Word draws the marks of a list, new words bring none, and "3. May" i
     { op: 'replace_paragraph', find: 'Cook', text: '5. May: Cook' },
     { op: 'add_paragraph', text: '3. May: Feast', after: 'Start' },
     { op: 'add_paragraph', text: '3. Eat', after: 'Cook' },
-    { op: 'add_paragraph', text: '4. June: Rest', after: 'Eat' },
-    // Models begin to count again.
-    { op: 'add_paragraph', text: '1. Wash up', after: 'June: Rest' },
+    { op: 'add_paragraph', text: '9. June: Rest', after: 'Eat' },
   )
   expect(part('word/document.xml')).toBe(
     plan(
       'Plan',
       ['1. May: Start', '3. May: Feast', 'Party'],
-      ['Peel', '5. May: Cook', 'Eat', '4. June: Rest', 'Wash up'],
+      ['Peel', '5. May: Cook', 'Eat', '9. June: Rest'],
     ),
   )
 })
@@ -150,7 +148,8 @@ test('a text that comes with points or a table is no point, and each point has a
     })
     const [intro, end, name] = ['For the car:', 'See you.', 'Ann'].map(body)
     const signed = end.replace('</w:t></w:r></w:p>', '</w:t><w:br/>') + name.replace(/^<w:p><w:r>/, '')
-    expect(part('word/document.xml')).toBe(trip(intro, point('Map'), point('Water'), signed))
+    const last = gap === '\n' ? [end, name] : [signed]
+    expect(part('word/document.xml')).toBe(trip(intro, point('Map'), point('Water'), ...last))
   }
   const costs = {
     op: 'add_paragraph',
@@ -175,7 +174,7 @@ test('points with a mark of their own stay a list, as in the files that are writ
     { op: 'add_paragraph', text: 'Rope', after: 'Tent' },
     { op: 'replace_paragraph', find: 'Bag', text: 'Pan' },
     { op: 'add_paragraph', text: 'It all fits into the car.', after: 'Pan' },
-    { op: 'add_paragraph', text: '2. Drive' },
+    { op: 'add_paragraph', text: '2. Drive', after: 'Pack' },
   )
   expect(part('word/document.xml')).toBe(
     trip(

@@ -163,7 +163,7 @@ test('a changed paragraph exchanges its words, and keeps their look, notes, pict
       .replace('old', 'new')
       .replace('19.90', '18.50')
       .replace('<w:tc><w:p></w:p></w:tc>', cell('2'))
-      .replace('<w:p/>', `<w:p><w:pPr><w:jc w:val="right"/></w:pPr>${run('P.S.', BOLD)}</w:p><w:p/>`),
+      .replace('<w:p/>', `<w:p>${run('P.S.', BOLD)}</w:p><w:p/>`),
   )
   expect(ir.doc.sections[0].paragraphs).toEqual(['Lamp (new)\t2\t18.50', 'The end', 'P.S.'])
   const second = { op: 'replace_paragraph', find: 'n', index: 2, text: 'N' }
