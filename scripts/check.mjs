@@ -7,6 +7,8 @@ import { ROOT, say } from './run.mjs'
 
 /** What a room can break without having a test for it: names that the core and the interface share. */
 const WIRING = 'test/src/wiring.test.ts'
+/** The others at this machine check their folders, too. */
+const WORKERS = '--maxWorkers=3'
 /** A type error in a file names its line. Any other, such as a broken tsconfig.json, concerns every check. */
 const IN_FILE = /\(\d+,\d+\): /
 
@@ -65,7 +67,8 @@ failed =
 failed = tool('scripts/rooms.mjs', []).status !== 0 || failed
 if (!tests.length) say(`No tests stand beside ${asked.join(', ')}.`)
 failed =
-  tool('node_modules/vitest/vitest.mjs', ['run', ...new Set([...tests, WIRING])]).status !== 0 || failed
+  tool('node_modules/vitest/vitest.mjs', ['run', WORKERS, ...new Set([...tests, WIRING])]).status !== 0 ||
+  failed
 process.exit(failed ? 1 : 0)
 
 /**
