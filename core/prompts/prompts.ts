@@ -15,7 +15,6 @@ import { BRIEF_CLOSING, HOST_CLOSING, HOST_GUIDANCE, voice } from './host.ts'
 import { furtherMemoryBlock, memoryBlock } from './memories.ts'
 import { ORGANISATION_CLOSING, ORGANISATION_GUIDANCE } from './organisation.ts'
 import { platform } from './platform.ts'
-import { readAloudBlock } from './read-aloud.ts'
 import { DEFAULT_AGENTS, STYLE } from './shared.ts'
 import { masteryBlock, tutorPromptBlock } from './tutor.ts'
 
@@ -105,7 +104,6 @@ const CHAT_BLOCKS: Block<ChatPromptContext>[] = [
 
 /** What was looked up for one question, and so stands with that. */
 const QUESTION_BLOCKS: Block<QuestionContext>[] = [
-  (_, { userText }) => readAloudBlock(userText),
   matchingPlaybooks,
   (app, { userText, tools }) => (has(tools, 'prompt_library') ? app.promptLibrary.promptBlock(userText) : ''),
   (_, { library }) => library,

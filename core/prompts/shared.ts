@@ -48,4 +48,5 @@ export const SCHEDULE_TOOLS =
 export const DOING =
   'Prefer doing over explaining. After tool work, answer in plain, conversational words: what you found and what it means. Do not list tool names or narrate calls; the app shows each step.'
 
-export const STYLE = 'Answer in clear, well-structured Markdown. Be direct.'
+export const STYLE =
+  'Answer in clear, well-structured Markdown. Be direct. Asked to read aloud, write out the whole text: "Read reply aloud" below it reads it.'

@@ -108,35 +108,6 @@ test('whoever runs agents on a model of this PC is not told that they run elsewh
   expect(prompt).not.toContain('Divazud')
 })
 
-test('who is to read aloud writes an answer, which has a button for it', () => {
-  const about = (userText: string) => questionContext(app, { tools: [], userText, library: '' })
-  for (const text of [
-    'Read me the letter',
-    'Read me a story',
-    "Read me today's headlines",
-    'Lies mir den Brief vor',
-    'Lies vor, was Anna schreibt',
-    'Liest du mir das vor?',
-    'Say it out loud',
-    'Read that out, please',
-    'Read my last mail to me',
-    'Can you read my mail out to me?',
-    'Lis-moi ça à voix haute',
-  ])
-    expect([text, about(text)]).toEqual([text, expect.stringContaining('"Read reply aloud" below it')])
-  for (const text of [
-    'Read this letter',
-    'Read what Tom wrote to me',
-    'Read it and find out why',
-    'Read it out of the file',
-    'Lies den Brief und antworte',
-    'Lies den Vertrag vor Freitag',
-    'Read the contract and explain it to me',
-    'Lies die Rechnung und schlag mir etwas vor',
-  ])
-    expect([text, about(text)]).toEqual([text, expect.not.stringContaining('aloud')])
-})
-
 test('a private chat counts no memory as used, and is not told to save playbooks or templates', () => {
   const chat = app.store.createChat(app.store.settings.chatModel, null, null, { private: true })
   const prompt = chatSystemPrompt(app, chat, { tools: tools('save_playbook', 'prompt_library') })
