@@ -2,6 +2,7 @@ import type { DocumentIr } from '../../../common/documents.ts'
 import { codeIn, isTableRow } from '../../../common/markdown.ts'
 import { LINK, markedPieces, withoutBoldMarks } from '../../../common/marked-text.ts'
 import { readsFromRight } from '../direction.ts'
+import { isShortLine } from '../edits/headings.ts'
 import { blocksOf } from '../model.ts'
 import { esc, frontParts, INK, NAMESPACES, officeType, packOffice, relationships } from './package.ts'
 import { CELL_LOOKS } from './word-columns.ts'
@@ -115,14 +116,18 @@ function partsOf(paragraphs: string[]) {
 const BETWEEN_PARTS = /\s+[-–—|]\s+/
 
 /**
- * A report bears its title on the first page. A letter does not, nor does a text that begins with it anyway, or with a
- * part of it, as "Anna Schmidt" below "CV – Anna Schmidt".
+ * What has chapters bears its title on the first page. A letter has none, and some texts begin with theirs anyway, or with
+ * a part of it, as "Anna Schmidt" below "CV – Anna Schmidt".
  */
 function wantsTitle({ title, doc: { sections } }: DocumentIr): boolean {
-  const first = sections[0].heading.toLowerCase()
+  const [{ heading, paragraphs }] = sections
+  const [line] = (heading || paragraphs[0] || '').split('\n', 1)
+  const first = withoutBoldMarks(line.replace(HEADING_MARK, '')).toLowerCase()
   const whole = title.toLowerCase()
   const isRepeated = first.includes(whole) || whole.split(BETWEEN_PARTS).includes(first)
-  return sections.length > 1 && first !== '' && !isRepeated
+  return (
+    sections.filter(({ heading }) => heading).length > 1 && !((heading || isShortLine(line)) && isRepeated)
+  )
 }
 
 /** Models often write a whole list or table into one paragraph. */

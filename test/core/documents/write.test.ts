@@ -81,14 +81,22 @@ test('below a title, the row that names the columns is the header', async () => 
 test('a Word document is valid whatever it holds, and reads back', async () => {
   const sections = [
     { heading: HARD, paragraphs: ['One\ntwo\tthree\n\nApart', '', '- An item'] },
-    { paragraphs: [HARD] },
+    { heading: 'End', paragraphs: [HARD] },
   ]
   const report = await write('docx', { sections }, 'Report')
   expect(await faultsOf(report.bytes, 'docx')).toEqual([])
   expect(report.read.doc.sections).toEqual([
-    { heading: 'Report', paragraphs: [KEPT, 'One\ntwo\tthree', 'Apart', '- An item', KEPT] },
+    { heading: 'Report', paragraphs: [KEPT, 'One\ntwo\tthree', 'Apart', '- An item', 'End', KEPT] },
   ])
-  const letter = await write('docx', { sections: sections.toReversed() })
+  // A contract says first between whom it is.
+  for (const [first, title] of [
+    ['This lease is made by Ann and Bo.', 'Lease'],
+    ['**LEASE**', undefined],
+  ]) {
+    const lease = await write('docx', { sections: [{ paragraphs: [first] }, ...sections] }, 'Lease')
+    expect(/"Title"\/><\/w:pPr>.*?>([^<]+)<\/w:t>/.exec(lease.part('word/document.xml'))?.[1]).toBe(title)
+  }
+  const letter = await write('docx', { sections: [{ paragraphs: ['Dear Ann,'] }, sections[0]] })
   expect(letter.part('word/document.xml')).not.toContain('"Title"')
   const cv = { sections: [{ heading: 'Ann Smith', paragraphs: ['* Berlin'] }, { heading: 'Work' }] }
   expect((await write('docx', cv, 'CV – Ann Smith')).read.doc.sections[0]).toEqual({
