@@ -9,8 +9,8 @@ const UNREAD = new Set(['Fallback', 'moveFrom', 'fld', 'pPr'])
 export const MARGINS = ['hdr', 'ftr', 'dt', 'sldNum']
 export const TITLES = ['title', 'ctrTitle']
 /** How a list's item begins in a file; in plain text a space stands there. */
-const LIST_TAB = /^([-*•]|\d{1,2}[.)])\t/
-const LIST_BLANK = /^([-*•]|\d{1,2}[.)]) +/
+const LIST_TAB = /^([-*•☐☑]|\d{1,2}[.)])\t/
+const LIST_BLANK = /^([-*•☐☑]|\d{1,2}[.)]) +/
 /** Signs that have an element of their own. */
 export const SIGNS = new Map([
   ['br', '\n'],

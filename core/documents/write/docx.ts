@@ -73,8 +73,11 @@ const DIVIDER = /^([-*])\1{2,9}$/
 const RULE = `<w:pBdr><w:bottom w:val="single" w:sz="4" w:space="1" w:color="${INK.accent}"/></w:pBdr>`
 const QUOTE_MARK = /^> ?/gm
 const HEADING_MARK = /^#{1,6} +(?=[^\n]*$)/
-/** How a list's item begins in plain text. Those of a list within a list have blanks before them. */
-const LIST_MARK = /^( {0,12})([-*•]|\d{1,2}[.)]) +(?=[^\n]*$)/
+/** "[ ]" and "[x]" in a list, a table or a form. */
+const BOX = /(?<!\S)\[([ x])\](?=\s|$)/gi
+const withBoxes = (text: string) => text.replace(BOX, (_, mark) => (mark === ' ' ? '☐' : '☑'))
+/** How a list's item begins in plain text; a box stands in place of its bullet. Those of an inner list have blanks before them. */
+const LIST_MARK = /^( {0,12})(?:[-*•] +(?=[☐☑]))?([-*•☐☑]|\d{1,2}[.)]) +(?=[^\n]*$)/
 
 export async function renderDocx(ir: DocumentIr): Promise<Uint8Array> {
   await loadFormulas(ir.doc)
@@ -131,8 +134,9 @@ function wantsTitle({ title, doc: { sections } }: DocumentIr): boolean {
 }
 
 /** Models often write a whole list or table into one paragraph. */
-function linesApart(text: string): string[] {
-  if (codeIn(text) !== undefined) return [text]
+function linesApart(given: string): string[] {
+  if (codeIn(given) !== undefined) return [given]
+  const text = withBoxes(given)
   const lines = text.split('\n').filter((line) => line.trim())
   const hasHeading = lines.some((line) => HEADING_MARK.test(line))
   const ofMany = lines.filter((line) => isItem(line) || isTableRow(line))

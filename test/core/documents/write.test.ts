@@ -226,6 +226,19 @@ test('a list in one text gets a paragraph for each item; an address stays one, a
   }
 })
 
+test('boxes to tick are boxes in Word, in place of a bullet too', async () => {
+  const paragraphs = [
+    '- [ ] Milk\n- [x] Tea',
+    'Pets? [ ] yes [ ] no',
+    '| Task | Done |\n|---|---|\n| Post | [X] |',
+  ]
+  const { read } = await write('docx', { sections: [{ paragraphs: [...paragraphs, 'Add a[x].'] }] })
+  const [{ heading, paragraphs: others }] = read.doc.sections
+  expect([heading, ...others]).toEqual([
+    ...['☐ Milk', '☑ Tea', 'Pets? ☐ yes ☐ no', 'Task\tDone', 'Post\t☑', 'Add a[x].'],
+  ])
+})
+
 test('a list with numbers and a table look so on a slide', async () => {
   const rows = ['| Item | Amount |', '|---|---:|', '| Rent | **500 €** |']
   const slides = [
