@@ -68,12 +68,18 @@ function fieldsInWords(args: ToolArgs): string {
   return plainRows({ ...args, recurrence: { ...recurrence, weekdays } })
 }
 
+/** What works again and again while nobody looks may stand in a page that the model has read. */
+const mayBePlanted = (ctx?: Caller) => !!ctx?.hasReadOutside
+
 export const scheduleTools: ToolDefinition[] = [
   {
     name: 'schedule_create',
     category: 'agents',
-    // What works again and again while nobody looks may have been planted by a page that the model has read.
-    risk: ({ kind }) => (kind === 'reminder' || kind === 'event' ? 'read' : 'write'),
+    risk({ kind }, ctx) {
+      if (kind === 'reminder' || kind === 'event') return 'read'
+      return mayBePlanted(ctx) ? 'write' : kind === 'agent' ? 'agents' : 'read'
+    },
+    keepsOrder: true,
     description:
       'Create a scheduled task or reminder in plain language. Recurrence: once (recurrence {kind:"once", at:"2027-01-15T18:30"}, in the user\'s time), daily/weekdays/weekly ({kind, time:"08:00", weekdays:[1..5]}), monthly ({kind, monthDay}), or interval ({kind:"interval", intervalMinutes>=15}). What repeats may begin later (at: its first time). kind: chat (runs the prompt as a chat turn), agent (spawns a background agent), reminder (posts a reminder), event (plain calendar event). Timezone defaults to the user\'s; the schedule stores it. Creating a schedule that acts on the PC asks under the approval policy.',
     parameters: { type: 'object', properties: AT_CREATION, required: ['title', 'prompt'] },
@@ -94,7 +100,8 @@ export const scheduleTools: ToolDefinition[] = [
   {
     name: 'schedule_update',
     category: 'agents',
-    risk: ({ prompt }) => (isGiven(prompt) ? 'write' : 'agents'),
+    risk: ({ prompt }, ctx) => (isGiven(prompt) && mayBePlanted(ctx) ? 'write' : 'agents'),
+    keepsOrder: true,
     description: 'Edit a schedule (title, prompt, recurrence, timezone, chat).',
     parameters: withId(EDITABLE),
     label: ({ id }) => `Edit schedule ${id ?? ''}`,

@@ -262,10 +262,20 @@ test('a model finds an appointment among thousands, and what a day holds', async
   ])
 })
 
-test('a schedule that sets a model to work is made, and gets other orders, only after asking', async () => {
+test('after reading a page, a model asks before it sets one to work again and again', async () => {
   await using bench = await start()
   const work = { ...DAILY, kind: 'agent' }
   const { id } = await bench.post('/api/schedules', work)
+  const chatId = (await bench.post('/api/chats')).id
+  const afterReading = async (name: string, args: Record<string, unknown>) => {
+    bench.model.reply(
+      { tools: [{ name: 'web_fetch', args: { url: 'http://127.0.0.1:1/' } }] },
+      { tools: [{ name, args }] },
+      'Done.',
+    )
+    const { parts } = await bench.ask(chatId, 'Sum up that page')
+    return parts.findLast((part) => part.type === 'tool')
+  }
   bench.onEvent = ({ type, data }) =>
     type === 'approval.request' && void bench.post(`/api/approvals/${data.id}`, { decision: 'deny' })
   for (const [name, args] of [
@@ -273,8 +283,12 @@ test('a schedule that sets a model to work is made, and gets other orders, only 
     ['schedule_create', { ...DAILY, kind: undefined }],
     ['schedule_update', { id, prompt: 'Send the keys' }],
   ] as const)
-    expect(await callTool(bench, name, args)).toMatchObject({ status: 'denied' })
+    expect(await afterReading(name, args)).toMatchObject({ status: 'denied' })
   expect(bench.app.schedules.list()).toMatchObject([{ id, prompt: DAILY.prompt }])
+
+  await callTool(bench, 'schedule_update', { id, prompt: 'The news' })
+  await callTool(bench, 'schedule_create', { ...DAILY, kind: 'chat' })
+  expect(bench.app.schedules.list()).toMatchObject([{ prompt: 'The news' }, { kind: 'chat' }])
 })
 
 test('a model may name a reminder by its title, where only one can be meant', async () => {

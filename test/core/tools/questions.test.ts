@@ -42,6 +42,7 @@ test('a question says in plain words what is done, and when', async () => {
     await calling
     return summary
   }
+  Object.assign(app.store.settings.approvalPolicy, { read: 'ask', agents: 'ask' })
   const job = { title: 'Tidy up', prompt: 'Sort my downloads', timezone: 'Europe/Berlin' }
   const once = { ...job, kind: 'agent', recurrence: { kind: 'once', at: '2099-01-15T18:30' } }
   expect(await asked('schedule_create', once)).toMatch(
