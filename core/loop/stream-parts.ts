@@ -21,17 +21,22 @@ interface PartStream extends Required<Omit<AnswerCallbacks, 'onOutOfRoom'>> {
 
 /**
  * Shows one model call as it streams: its words, its thoughts, and the tools that the model's server runs itself.
- * `callable` are the tools that the model may call.
+ * `callable` are the tools that the model may call; of one that `isQuoted`, it only repeats a call.
  */
-export function streamInto(sink: Sink, callable: string[] = []): PartStream {
+export function streamInto(
+  sink: Sink,
+  callable: string[] = [],
+  isQuoted = (_name: string) => false,
+): PartStream {
   let text: number | undefined
   let reasoning: number | undefined
   const serverTools = new Map<string, number>()
   const open = new Set<number>()
-  const words = new CallFilter(callable, (piece) => {
+  const say = (piece: string) => {
     text ??= sink.addPart({ type: 'text', text: '' })
     sink.appendText(text, piece)
-  })
+  }
+  const words = new CallFilter(callable, say, isQuoted)
   const onReasoning = (piece: string) => {
     reasoning ??= sink.addPart({ type: 'reasoning', text: '' })
     sink.appendText(reasoning, piece)

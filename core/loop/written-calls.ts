@@ -102,13 +102,15 @@ function callsBegin(said: string, text: string, names: string[]): number {
 export class CallFilter {
   #names: string[]
   #say: (text: string) => void
+  #isQuoted: (name: string) => boolean
   #held = ''
   /** What was let through. */
   #said = ''
 
-  constructor(names: string[], say: (text: string) => void) {
+  constructor(names: string[], say: (text: string) => void, isQuoted: (name: string) => boolean) {
     this.#names = names
     this.#say = say
+    this.#isQuoted = isQuoted
   }
 
   hear(piece: string): void {
@@ -128,9 +130,10 @@ export class CallFilter {
     return text
   }
 
-  /** Ends the text: its words, and the calls behind them. Without any, all of it is said. */
+  /** Ends the text: its words, and the model's own calls behind them. Without any, all of it is said. */
   end(): { words: string; calls: Call[] } {
-    const calls = writtenCalls(this.#held, this.#names)
+    const written = writtenCalls(this.#held, this.#names)
+    const calls = written.some(({ name }) => this.#isQuoted(name)) ? [] : written
     if (calls.length) this.#held = ''
     else this.open()
     return { words: this.#said.trim(), calls }

@@ -13,10 +13,14 @@ function hear(text: string, tools = TOOLS) {
   let said = ''
   let heard = 0
   let firstSaidAt = -1
-  const filter = new CallFilter(tools, (piece) => {
-    if (!said) firstSaidAt = heard
-    said += piece
-  })
+  const filter = new CallFilter(
+    tools,
+    (piece) => {
+      if (!said) firstSaidAt = heard
+      said += piece
+    },
+    () => false,
+  )
   for (const letter of text) {
     heard++
     filter.hear(letter)
