@@ -1,35 +1,21 @@
 /**
- * Where a new row of a sheet belongs, in workbooks made here and by others alike:
- * 1. Beside the row that the edit names.
- * 2. Else below the last entry of the list that sums and tables show (`sheet-lists.ts`), or in the next line of a form.
- * 3. Else below the rows that look like it.
- * Where there are several lists, or the values don't fit the columns (`row-columns.ts`), the edit is refused with what it
- * needs.
+ * Where a new row of a sheet belongs, in workbooks made here and by others alike: beside the row that the edit names, or
+ * else at the end of the list that it fits (`sheet-lists.ts`). One that sums up its own column stands below the totals.
+ * Where it fits several lists, or none, the edit is refused with what it needs.
  */
 import { type Cell, cellText, colIndex, colName } from '../../../common/documents.ts'
 import { asText, cutLine, oneLine } from '../../../common/text.ts'
-import { headerRow } from '../header-row.ts'
-import { refuse } from '../model.ts'
+import { normCell, refuse } from '../model.ts'
+import type { Range } from '../patch/cells.ts'
+import { checkColumns, isGiven, type NewEntry, startsOf, suits } from './row-columns.ts'
 import {
-  checkColumns,
-  goesOn,
-  isAlike,
-  isGiven,
-  isHeaderOf,
-  type NewEntry,
-  startsOf,
-  withNumbers,
-  withoutResults,
-} from './row-columns.ts'
-import {
+  isEmptyRow,
   isFilled,
   isFree,
-  isSum,
   type List,
-  lastEntry,
   listsOf,
-  preparedRow,
   type SheetRows,
+  summedAbove,
 } from './sheet-lists.ts'
 import type { NewRow } from './shift-rows.ts'
 
@@ -44,8 +30,6 @@ export interface RowPlace extends NewRow {
 
 const MAX_LABEL = 40
 const MAX_LISTS = 8
-/** Entries above a row that tell whether it is one more. */
-const COMPARED = 50
 
 /** `after` and `before` name a row by a text in it, by its number or by a cell, as B3. */
 export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<string, unknown>): RowPlace {
@@ -53,33 +37,60 @@ export function placeForRow(sheet: SheetRows, given: unknown[], op: Record<strin
   const named = wish == null ? undefined : rowNamed(sheet, wish)
   const offset = isGiven(given[0]) ? startFor(sheet, given, named) : 0
   const columns = [...given.keys()].filter((col) => isGiven(given[col])).map((col) => col + offset)
+  const entry: NewEntry = { given, offset, columns }
   const lists = listsOf(sheet, columns)
-  const entry: NewEntry = { given: withoutResults(sheet.rows, given, offset), offset, columns }
+  const end = sheet.rows.length
+  const [summed] = given.flatMap(
+    (value, i) => summedAbove(sheet, normCell(value).f ?? '', { row: end, col: i + offset }) ?? [],
+  )
   const place = named
-    ? placeBeside(sheet, lists, entry, { row: named.row, isBelow: op.after != null })
-    : placeInList(sheet, lists, entry)
+    ? placeBeside(sheet, lists, entry, named.row + (op.after == null ? 0 : 1))
+    : summed
+      ? { at: belowTotals(sheet, lists, summed) }
+      : placeInList(sheet, lists, entry)
   if (!place.isPrepared) checkTablesBeside(sheet, place.at, columns)
-  const endsAbove = lists.some(({ last }) => last === place.at - 1)
-  const joins = !endsAbove && beginsEntries(sheet, place.at, entry) ? 'below' : place.joins
-  return { ...place, joins, offset, columns }
+  const list = lists.find(({ last }) => place.at <= last + 1)
+  const isFirst = list ? place.at <= list.first : isEmptyRow(sheet.rows[place.at - 1])
+  const joins = isFirst ? ('below' as const) : ('above' as const)
+  // No total counts another.
+  return { ...place, joins: summed ? undefined : joins, offset, columns }
 }
 
-/**
- * Whether the row above names the columns or the entries that follow, or has nothing: the new one belongs to these, and
- * looks like them.
- */
-function beginsEntries({ rows }: SheetRows, at: number, { given, offset }: NewEntry): boolean {
-  const [above, below] = [rows[at - 1], rows[at]]
-  const isHeader = namesIn(above) > 1 && at - 1 === headerRow(rows)
-  if (!below?.some(isFilled)) return isHeader
-  const isNoEntry = !above?.some(isFilled) || (namesIn(above) > 0 && !isAlike(above, given, offset))
-  return (isHeader || isNoEntry) && isAlike(below, given, offset)
+interface Place {
+  at: number
+  isPrepared?: boolean
 }
 
-/** How many texts a row has that has nothing else. */
-function namesIn(cells: Cell[] = []): number {
-  const filled = cells.filter(isFilled)
-  return filled.every(({ v, f }) => !f && typeof v === 'string') ? filled.length : 0
+/** Where a row was named. */
+function placeBeside(sheet: SheetRows, lists: List[], entry: NewEntry, at: number): Place {
+  const list = lists.find(({ first, last }) => at >= first && at <= last + 1)
+  if (!list) return { at }
+  checkColumns(sheet, list, entry)
+  const end = endOf(sheet, list, entry.columns)
+  return end.at === at ? end : { at }
+}
+
+function placeInList(sheet: SheetRows, lists: List[], entry: NewEntry): Place {
+  const suited = lists.filter((list) => suits(sheet, list, entry))
+  const [list, another] = suited.length ? suited : lists
+  if (another) refuse(severalLists(sheet, suited.length ? suited : lists, entry.columns[0]))
+  if (!list) return { at: sheet.rows.findLastIndex((cells) => !isEmptyRow(cells)) + 1 }
+  checkColumns(sheet, list, entry)
+  return endOf(sheet, list, entry.columns)
+}
+
+/** Below the last entry. Several empty rows are those of a form; a single one is the gap above a total, and stays. */
+function endOf({ rows }: SheetRows, { first, last }: List, columns: number[]): Place {
+  let at = last + 1
+  while (at > first && isFree(rows, at - 1, columns)) at--
+  const end = Math.max(last, rows.findLastIndex((cells) => !isEmptyRow(cells)) - 1)
+  return { at, isPrepared: at < end && [at, at + 1].every((row) => isFree(rows, row, columns)) }
+}
+
+function belowTotals({ rows }: SheetRows, lists: List[], { from, to }: Range): number {
+  let at = (lists.find(({ last }) => last >= from.row) ?? { last: to.row }).last + 1
+  while (!isEmptyRow(rows[at])) at++
+  return at
 }
 
 /** Of several lists beside each other, the new row begins with the one in which a text was named. */
@@ -92,52 +103,6 @@ function startFor(sheet: SheetRows, given: unknown[], named?: NamedRow): number 
   return refuse(
     `${sheet.name} has lists beside each other, which begin in columns ${columns}. Say which: "after" takes the cell above the new one, such as ${colName(starts[0])}3.`,
   )
-}
-
-/** Where a row was named. */
-function placeBeside(
-  sheet: SheetRows,
-  lists: List[],
-  entry: NewEntry,
-  { row, isBelow }: { row: number; isBelow: boolean },
-) {
-  const at = row + (isBelow ? 1 : 0)
-  const beginsHere = lists.some(({ first }) => first === at)
-  const endsAbove = lists.some(({ last }) => last === at - 1)
-  const list = lists.find(({ first, last }) => at >= first && at <= last + 1)
-  // A text alone may head the rows below it.
-  if (list || entry.columns.length > 1) checkColumns(sheet, list ?? entriesOf(sheet), entry)
-  return {
-    at,
-    joins: beginsHere && !(endsAbove && isBelow) ? ('below' as const) : ('above' as const),
-    isPrepared: !!list && preparedRow(sheet, list, entry.columns) === at,
-  }
-}
-
-function placeInList(sheet: SheetRows, summed: List[], entry: NewEntry) {
-  const lists = summed.length ? [...headedList(sheet, summed, entry), ...summed] : summed
-  if (lists.length > 1) refuse(severalLists(sheet, lists, entry.columns[0]))
-  const joins = 'above' as const
-  const [list] = lists
-  if (!list) return { ...belowEntries(sheet, entry), joins }
-  checkColumns(sheet, list, entry)
-  const prepared = preparedRow(sheet, list, entry.columns)
-  return {
-    at: prepared ?? lastEntry(sheet, list, entry.columns) + 1,
-    joins,
-    isPrepared: prepared !== undefined,
-  }
-}
-
-/** Beside the lists that have a sum: the entries below the names of the columns, where the new row may be one of them. */
-function headedList({ rows }: SheetRows, summed: List[], { given, offset }: NewEntry): List[] {
-  const header = headerRow(rows)
-  let last = header
-  while (rows[last + 1]?.some(isFilled)) last++
-  const typed = withNumbers(given)
-  const alike = rows.slice(header + 1, last + 1).filter((cells) => isAlike(cells, typed, offset))
-  const isSummed = summed.some((list) => list.first <= last && list.last > header)
-  return namesIn(rows[header]) > 1 && alike.length > 1 && !isSummed ? [{ first: header + 1, last }] : []
 }
 
 /** A row goes through the whole sheet: another table would get an empty one. */
@@ -202,42 +167,4 @@ function rowNamed(sheet: SheetRows, wish: unknown): NamedRow {
       `"${asText(wish)}" stands in rows ${found.map(({ row }) => row + 1).join(', ')} of ${name}. Give the number of one.`,
     )
   return found[0]
-}
-
-/** All that stands below the names of the columns. */
-const entriesOf = ({ rows }: SheetRows): List => ({ first: headerRow(rows) + 1, last: rows.length - 1 })
-
-/** Without any sum, at the end of the rows that look like the new one, or else of those below its heading. */
-function belowEntries(sheet: SheetRows, newEntry: NewEntry) {
-  const { rows } = sheet
-  const { given, offset, columns } = newEntry
-  const last = rows.findLastIndex((cells) => cells?.some(isFilled))
-  const isEntry = (row: number) => isAlike(rows[row], given, offset) && !isSum(rows, row)
-  // Below a list may stand a note, which is a single text like a name, and has no entry above it.
-  const isFull = (row: number) => rows[row].filter(isFilled).length > 1
-  // "Approved by: Tom" below a list of holidays has no days.
-  const typed = withNumbers(given)
-  const isExact = (row: number) => isFull(row) && isAlike(rows[row], typed, offset)
-  const found = [isExact, isFull, (row: number) => isEntry(row - 1), isEntry].map((isLikely) =>
-    rows.findLastIndex((_, row) => isEntry(row) && isLikely(row)),
-  )
-  const entry = found.find((row) => row >= 0) ?? -1
-  const above = entry < 0 ? rows.findLastIndex((cells) => isHeaderOf(cells, columns)) : entry
-  const entries = entriesOf(sheet)
-  if (columns.length) checkColumns(sheet, entries, newEntry)
-  if (above < 0) return { at: last + 1 }
-  const end = endOfEntries(rows, above, entry < 0 ? above + 1 : entries.first)
-  // The lines of a form are there already.
-  const isPrepared = [1, 2].every((step) => end + step < last && isFree(rows, end + step, columns))
-  return { at: end + 1, isPrepared }
-}
-
-/** The last entry of the list that `row` is in. Below it a value may be missing, or be a text among numbers. */
-function endOfEntries(rows: Cell[][], row: number, first: number): number {
-  let end = row
-  while (rows[end + 1]?.some(isFilled)) end++
-  const isEntry = () =>
-    !isSum(rows, end) && goesOn(rows.slice(Math.max(first, end - COMPARED), end), rows[end])
-  while (end > row && !isEntry()) end--
-  return end
 }

@@ -59,13 +59,13 @@ function cellsForRow(sheet: SheetRows, op: Op, place: RowPlace, replaced: (strin
   const { rows } = sheet
   const { at, joins, offset } = place
   const given = [...Array(offset).fill(''), ...givenRow(op)]
-  const beside = joins === 'above' && rows[at - 1]?.some(isFilled) ? at - 1 : at + 1
+  const beside = joins !== 'below' && rows[at - 1]?.some(isFilled) ? at - 1 : at + 1
   const like = rows[beside] ?? []
   const prepared = rows[at] ?? []
   const columns = columnsOfList(rows, place)
   const width = Math.max(given.length, like.length, prepared.length, replaced.length)
   const calculated = Array.from({ length: width }, (_, col) =>
-    col >= columns.first && col <= columns.last
+    joins && col >= columns.first && col <= columns.last
       ? calculatedCell(rows, beside, col, place, replaced[col])
       : undefined,
   )

@@ -1,6 +1,10 @@
-/** The lists of a sheet: which rows its formulas and tables take together, and where each has room. */
+/**
+ * The lists of a sheet: each goes down to an empty row or to a total. What a formula or a table takes together is one
+ * list, also with empty rows in it.
+ */
 import type { Cell } from '../../../common/documents.ts'
 import { hasTotalWord, isTotalLabel } from '../../../common/written/totals.ts'
+import { headerRow } from '../header-row.ts'
 import type { CellPlace, Range } from '../patch/cells.ts'
 import type { WorkbookNames } from '../workbook-names.ts'
 
@@ -16,6 +20,7 @@ export interface SheetRows {
   names?: WorkbookNames
 }
 
+/** `first` is the entry below the names of the columns; a list without entries ends above it. */
 export interface List {
   first: number
   last: number
@@ -24,168 +29,95 @@ export interface List {
 export const SUMMING =
   /\b(?:SUM(?:IFS?|PRODUCT)?|SUBTOTAL|AGGREGATE|AVERAGE(?:IFS?)?|COUNT(?:A|IFS?)?|MIN|MAX|MEDIAN)\(/i
 const CENT = 0.01
-/** Some files have their numbers as texts. */
-const NUMBER = /^\d+(?:\.\d+)?$/
-/** From here on, and of as many numbers, none is the sum of the others by chance. */
-const FEWEST_BY_DESIGN = 3
-const LEAST_BY_DESIGN = 100
 
 export const isFilled = (cell?: Cell) => !!cell && (cell.f !== undefined || cell.v !== '')
 export const isNumber = (cell?: Cell) => !!cell && !cell.f && typeof cell.v === 'number'
+export const isEmptyRow = (cells?: Cell[]) => !cells?.some(isFilled)
 
-/** Rows that formulas sum up together, and those of tables. Sums of sums belong to no list. */
+/** `columns` are those of a new entry. */
 export function listsOf(sheet: SheetRows, columns: number[]): List[] {
-  const { rows, tables = [] } = sheet
-  const typed = typedTotals(rows)
-  const all = [...tables, ...summedAreas(sheet, typed)]
-  const own = all.filter(
-    ({ from, to }) =>
-      columns.some((col) => col >= from.col && col <= to.col) ||
-      // Amounts that are calculated are not given.
-      rows.slice(from.row, to.row + 1).some((cells) => cells?.[from.col]?.f),
-  )
-  // Of a guest who may come, the name alone is known.
-  const found = own.length ? own : all.filter((area) => goesOnTo(rows, columns, area))
-  const totalRows = new Set(typed.map(({ row }) => row))
-  const isEntry = (row: number) => columns.some((col) => isNumber(rows[row]?.[col])) && !totalRows.has(row)
-  return joinedLists(found).map(({ first, last }) => {
-    // A list may have outgrown its sums; what was typed below it as their total belongs to none.
-    let end = last
-    while (isEntry(end + 1)) end++
-    return { first, last: end > last && isSum(rows, end) ? end - 1 : end }
-  })
-}
-
-/** A total that is a plain number, and the first row that it sums up. */
-interface TypedTotal extends CellPlace {
-  first: number
-}
-
-/** The parts of columns that have a sum, typed or as a formula, but not of other sums. */
-function summedAreas({ rows, areasOf }: SheetRows, typed: TypedTotal[]): Range[] {
-  const areas: Range[] = typed.map(({ first, row, col }) => ({
-    from: { row: first, col },
-    to: { row: row - 1, col },
-  }))
-  const totals: CellPlace[] = [...typed]
-  for (const [row, cells] of rows.entries()) {
-    for (const [col, { f = '' }] of (cells ?? []).entries()) {
-      if (!SUMMING.test(f)) continue
-      for (const area of areasOf(f, { row, col })) {
-        const isColumn = area.from.col === area.to.col && area.to.row < Number.POSITIVE_INFINITY
-        if (!isColumn || (area.from.row === area.to.row && !f.includes(':'))) continue
-        areas.push(area)
-        if (area.from.col === col && area.to.row < row) totals.push({ row, col })
-      }
+  const { rows } = sheet
+  const totals = new Set([...rows.keys()].filter((row) => isTotal(sheet, row)))
+  const taken = takenTogether(sheet, totals)
+  const lists: List[] = []
+  let list: List | undefined
+  let end = -1
+  // What stands right below a total, such as the tax on it, is no list.
+  let isBelowTotal = false
+  for (const row of rows.keys()) {
+    end = Math.max(end, taken.get(row) ?? -1)
+    if (totals.has(row) || (row > end && isFree(rows, row, columns))) {
+      list = undefined
+      isBelowTotal = totals.has(row)
+    } else if (list) list.last = row
+    else if (!isBelowTotal || taken.has(row)) {
+      list = { first: row, last: row }
+      lists.push(list)
     }
   }
-  return areas.filter(
-    ({ from, to }) => !totals.some(({ row, col }) => col === from.col && row >= from.row && row <= to.row),
+  // A row alone is a note.
+  const header = headerRow(rows)
+  const isList = ({ first, last }: List) => last > first || taken.has(first) || first === header
+  return lists.filter(isList).map(({ first, last }) => ({ first: firstEntry(rows, first, last), last }))
+}
+
+/** By their first row, the last one of what a formula takes of a column, and of tables. Sums of sums belong to no list. */
+function takenTogether({ rows, areasOf, tables = [] }: SheetRows, totals: Set<number>): Map<number, number> {
+  const summed = rows.flatMap((cells = [], row) =>
+    cells.flatMap(({ f = '' }, col) => (SUMMING.test(f) ? [...areasOf(f, { row, col })] : [])),
   )
+  const isList = ({ from, to }: Range) =>
+    from.col === to.col &&
+    to.row < Number.POSITIVE_INFINITY &&
+    !totals.values().some((row) => row >= from.row && row <= to.row)
+  const taken = new Map<number, number>()
+  for (const { from, to } of [...tables, ...summed.filter(isList)])
+    taken.set(from.row, Math.max(to.row, taken.get(from.row) ?? 0))
+  return taken
 }
 
-/** Areas that overlap or touch are one list. */
-function joinedLists(areas: Range[]): List[] {
-  const lists: List[] = []
-  for (const { from, to } of areas.toSorted((a, b) => a.from.row - b.from.row)) {
-    const before = lists.at(-1)
-    if (before && from.row <= before.last + 1) before.last = Math.max(before.last, to.row)
-    else lists.push({ first: from.row, last: to.row })
-  }
-  return lists
+/** What names the columns has nothing but texts. So may the entries have: then one row does. */
+function firstEntry(rows: Cell[][], first: number, last: number): number {
+  const isEntry = (cells: Cell[]) =>
+    cells.some((cell) => isFilled(cell) && (cell.f || typeof cell.v !== 'string'))
+  const own = rows.slice(first, last + 1)
+  const entry = own.findIndex(isEntry)
+  return first + (entry < 0 ? headerRow(own) + 1 : entry)
 }
 
-/** Whether entries in these columns reach as far as the cells of that area, without an empty column between them. */
-function goesOnTo(rows: Cell[][], columns: number[], { from, to }: Range): boolean {
-  const entries = rows.slice(from.row, to.row + 1)
-  const between = Array.from({ length: from.col - (columns.at(-1) ?? from.col) }, (_, i) => from.col - i)
-  return between.length > 0 && between.every((col) => entries.some((cells) => isFilled(cells?.[col])))
-}
+/** What a formula sums up above it in its own column. */
+export const summedAbove = ({ areasOf }: SheetRows, f: string, place: CellPlace): Range | undefined =>
+  SUMMING.test(f) && /[:[]/.test(f)
+    ? [...areasOf(f, place)].find(
+        ({ from, to }) => from.col === place.col && to.col === place.col && to.row < place.row,
+      )
+    : undefined
 
-/** Whether the row has the total of the numbers above it as a plain number, or is called so and has no formula. */
-export function isSum(rows: Cell[][], row: number): boolean {
+const isTotal = (sheet: SheetRows, row: number): boolean =>
+  (sheet.rows[row] ?? []).some(({ f }, col) => f && summedAbove(sheet, f, { row, col })) ||
+  isCalledTotal(sheet.rows, row)
+
+/** Of a shop called "TotalEnergies" the amount is no sum. */
+export function isCalledTotal(rows: Cell[][], row: number): boolean {
   const cells = rows[row] ?? []
-  const isCalledTotal = isTotalLabel(textOf(cells)) && !cells.some(({ f }) => f)
-  return isCalledTotal || cells.some((_, col) => isTypedTotal(rows, { row, col }))
+  const label = String(cells.find(({ v, f }) => !f && v && typeof v === 'string')?.v ?? '')
+  const numbers = [...cells.keys()].filter((col) => cells[col].f || isNumber(cells[col]))
+  const isSum = (col: number) =>
+    !!cells[col].f || Math.abs(sumAbove(rows, row, col) - Number(cells[col].v)) < CENT / 2
+  return isTotalLabel(label) || (hasTotalWord(label) && numbers.length > 0 && numbers.every(isSum))
 }
 
-/** The first text of a row. */
-const textOf = (cells: Cell[] = []) =>
-  String(cells.find(({ v, f }) => !f && v && typeof v === 'string')?.v ?? '')
-
-/** Numbers below one another in a column. */
-interface Numbers {
-  first: number
-  last: number
-  count: number
-  sum: number
-}
-
-/** What stands above the next cell of a column: between a total and its numbers there may be a gap. */
-function withCell(above: Numbers | undefined, cell: Cell, row: number): Numbers | undefined {
-  if (!isFilled(cell) || cell.f) return above
-  if (!isNumber(cell) && !NUMBER.test(String(cell.v))) return
-  const { first, count, sum } = above?.last === row - 1 ? above : { first: row, count: 0, sum: 0 }
-  return { first, last: row, count: count + 1, sum: sum + Number(cell.v) }
-}
-
-/** The totals that are called so. */
-export function typedTotals(rows: Cell[][]): TypedTotal[] {
-  const above: (Numbers | undefined)[] = []
-  return [...rows.entries()].flatMap(([row, cells = []]) => {
-    const label = textOf(cells)
-    const isCalledTotal = hasTotalWord(label)
-    return cells.flatMap((cell, col) => {
-      const numbers = above[col]
-      above[col] = withCell(numbers, cell, row)
-      const isTotal = isCalledTotal && numbers && isNumber(cell) && isTotalOf(numbers, Number(cell.v), label)
-      return isTotal ? { row, col, first: numbers.first } : []
-    })
-  })
-}
-
-function isTypedTotal(rows: Cell[][], { row, col }: CellPlace): boolean {
-  const total = rows[row]?.[col]
-  if (!isNumber(total)) return false
-  const cellAt = (row: number) => rows[row]?.[col]
-  let last = row - 1
-  while (last >= 0 && (!isFilled(cellAt(last)) || cellAt(last)?.f)) last--
-  let first = last
-  while (isNumber(cellAt(first - 1))) first--
-  let above: Numbers | undefined
-  for (let at = first; at <= last; at++) above = withCell(above, cellAt(at)!, at)
-  const label = textOf(rows[row])
-  // Of entries that are numbered, the third has the sum of the first two.
-  const isNext = !label && total.v === Number(cellAt(last)?.v) + 1
-  return !!above && !isNext && isTotalOf(above, Number(total.v), label)
-}
-
-/** What is called a total may be the sum of what stood there before a row was added. */
-function isTotalOf({ count, sum }: Numbers, total: number, label: string): boolean {
-  if (!sum) return false
-  if (isTotalLabel(label)) return true
-  const isMeant =
-    !label || hasTotalWord(label) || (count >= FEWEST_BY_DESIGN && Math.abs(sum) >= LEAST_BY_DESIGN)
-  return isMeant && count > 1 && Math.abs(sum - total) < CENT / 2
+function sumAbove(rows: Cell[][], row: number, col: number): number {
+  let sum = 0
+  for (let above = row - 1; isNumber(rows[above]?.[col]); above--) sum += Number(rows[above][col].v)
+  return sum
 }
 
 /** Nothing but formulas and, on its left, a number that counts the rows. */
 export function isFree(rows: Cell[][], row: number, columns: number[]): boolean {
-  return columns.every((col) => {
+  const isNext = (col: number) => rows[row][col].v === Number(rows[row - 1]?.[col]?.v) + 1
+  return columns.every((col, i) => {
     const cell = rows[row]?.[col]
-    if (!isFilled(cell) || cell.f) return true
-    return isNumber(cell) && cell.v === Number(rows[row - 1]?.[col]?.v) + 1 && col === columns[0]
+    return !isFilled(cell) || cell.f || (i === 0 && columns.length > 1 && isNext(col))
   })
-}
-
-export function lastEntry({ rows }: SheetRows, { first, last }: List, columns: number[]): number {
-  let row = last
-  while (row >= first && isFree(rows, row, columns)) row--
-  return row
-}
-
-/** The first of the empty rows of a form. A single one is the gap above the total, and stays. */
-export function preparedRow(sheet: SheetRows, list: List, columns: number[]): number | undefined {
-  const row = lastEntry(sheet, list, columns)
-  return row < list.first || list.last - row > 1 ? row + 1 : undefined
 }

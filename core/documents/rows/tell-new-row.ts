@@ -1,8 +1,8 @@
 /** What an edit says of a new row: between what it stands, and which totals count it. */
-import { cellRef } from '../../../common/documents.ts'
+import { type Cell, cellRef } from '../../../common/documents.ts'
 import { labelOf, type RowPlace } from './new-row.ts'
 import { columnsOfList } from './row-cells.ts'
-import { isFilled, isNumber, type SheetRows, SUMMING, typedTotals } from './sheet-lists.ts'
+import { isCalledTotal, isEmptyRow, isFilled, isNumber, type SheetRows, SUMMING } from './sheet-lists.ts'
 
 const MAX_NAMED = 3
 /** Cells that are added up one by one. */
@@ -12,7 +12,7 @@ const NAMED = /^\D+$/
 
 /** `sheet` has the row already. */
 export function tellNewRow(sheet: SheetRows, place: RowPlace) {
-  const { at, isPrepared } = place
+  const { at, isPrepared, joins } = place
   const cells = sheet.rows[at]
   const { first, last } = columnsOfList(sheet.rows, place)
   const columns = [...cells.keys()].filter((col) => col >= first && col <= last && isFilled(cells[col]))
@@ -27,8 +27,9 @@ export function tellNewRow(sheet: SheetRows, place: RowPlace) {
   const change = [
     `row ${at + 1} added to ${sheet.name}${above || below ? `, ${between}` : ''}`,
     ...told(counting, 'counts it', 'count it'),
+    // What sums up the list itself belongs to no total.
     ...told(
-      missing,
+      joins ? missing : [],
       'does not count it: change it with set_cell',
       'do not count it: change them with set_cell',
     ),
@@ -64,10 +65,14 @@ function totalsOf(
       else if (!reads(at) && reads(at - 1) && reads(at - 2)) missing.push(cellRef(row, col))
     }
   }
-  const totals = typedTotals(rows.toSpliced(at, 1)).filter(({ first, row }) => first <= at && row >= at)
-  const typed = columns.flatMap((column) => {
-    const total = totals.find(({ col }) => col === column)
-    return total ? cellRef(total.row + 1, column) : []
-  })
+  const total = typedTotal(rows.toSpliced(at, 1), at)
+  const typed = columns.flatMap((col) => (isNumber(rows[total + 1]?.[col]) ? cellRef(total + 1, col) : []))
   return { counting, missing: [...missing, ...typed] }
+}
+
+/** The next total below, unless another list begins before it. */
+function typedTotal(rows: Cell[][], at: number): number {
+  const isOther = (row: number) => row > at && isEmptyRow(rows[row - 1]) && !isEmptyRow(rows[row])
+  const next = rows.findIndex((_, row) => row >= at && (isCalledTotal(rows, row) || isOther(row)))
+  return next >= 0 && isCalledTotal(rows, next) ? next : rows.length
 }

@@ -389,6 +389,46 @@ test.each([
     'Total|=B1+B2',
   ],
   [
+    'below the totals, if it sums up the list itself',
+    BUDGET,
+    { row: ['Average', '=AVERAGE(B2:B3)'] },
+    '6, below "Savings rate"',
+    'Total|=SUM(B2:B3)',
+  ],
+  [
+    'where it was named, if it sums up the list itself, and no total counts it',
+    BUDGET,
+    { row: ['Average', { f: '=AVERAGE(B2:B3)' }], after: 'Food' },
+    '4, between "Food" and "Total"',
+    'Total|=SUM(B2:B3)',
+  ],
+  [
+    'as a total right below the list, also where a note follows',
+    [...BUDGET.slice(0, 3), [], ['All in euros']],
+    { row: ['Total', '=SUM(B2:B3)'] },
+    '4, below "Food"',
+    'Total|=SUM(B2:B3)',
+  ],
+  [
+    'below entries that lack some values',
+    [['Book', 'Author', 'Pages', 'Read'], ['Dune', 'Herbert', 600, 'yes'], ['Emma', 'Austen'], ['Ulysses']],
+    { row: ['It', 'King', 1100, 'no'] },
+    '5, below "Ulysses"',
+    'It|King|1100|no',
+  ],
+  [
+    'below a payment to a shop whose name has the word total',
+    [
+      ['Shop', 'Paid'],
+      ['Aldi', 20],
+      ['Total Wine', 30],
+      ['Lidl', 9],
+    ],
+    { row: ['Rewe', 4] },
+    '5, below "Lidl"',
+    'Rewe|4',
+  ],
+  [
     'into the next line of a form',
     [
       ['Rent', 5],
@@ -535,7 +575,9 @@ test('a formula that an edit puts among days is shown as a day, and the time bet
 test('a form without any sum is filled in below its heading, and its typed total is told', () => {
   const line = ['', '', '', '=B3*C3']
   const form = [['Bill'], ['Item', 'Qty', 'Price', 'Amount'], line, line, ['', '', 'Total', 0]]
-  expect(addRow(form, { row: ['Lamp', 2, 30] }).said).toBe('3, below "Item"')
+  expect(addRow(form, { row: ['Lamp', 2, 30] }).said).toBe(
+    '3, below "Item"; D5 does not count it: change it with set_cell',
+  )
   const filled = [
     ['Item', 'Sum'],
     ['Lamp', 60],
