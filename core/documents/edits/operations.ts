@@ -39,7 +39,7 @@ const FIELDS: Record<OpName, { needs?: string[][]; knows: string[] }> = {
       ['text', 'value'],
       ['find', 'index', 'paragraph'],
     ],
-    knows: [],
+    knows: ['all'],
   },
   add_paragraph: { needs: [['text']], knows: [...PLACE, 'section'] },
   set_slide_title: { knows: [...SLIDE, 'title', 'text'] },

@@ -11,10 +11,10 @@ import type { SheetRows } from '../rows/sheet-lists.ts'
 import { tellNewRow } from '../rows/tell-new-row.ts'
 import { cellPlace, checkOwnCell, findNamed, givenRow, newCell } from './cell-edits.ts'
 import { type Op, type Operations, runOps } from './operations.ts'
-import { replacedParagraph } from './paragraph-edits.ts'
+import { replacedEach, replacedParagraph } from './paragraph-edits.ts'
 import { isWish, placedParagraph, REMOVED, tellPlace, wordsNamed } from './place.ts'
 import { asPoint, asTableRow, belowHeader, tablesIn, withLine } from './rows-and-points.ts'
-import { headingLevels, placeOfSection, putText, setText, textsOf } from './sections.ts'
+import { headingLevels, namedTexts, placeOfSection, putText, setText, textsOf } from './sections.ts'
 import { newBullets, newSlideTitle, placeOfSlide, slideIndex, tellNewSlide } from './slide-edits.ts'
 
 const OPERATIONS: Operations<DocumentIr> = {
@@ -81,6 +81,7 @@ function addRow(ir: DocumentIr, op: Op) {
 const rowsOf = ({ name, rows }: DocumentSheet): SheetRows => ({ name, rows, areasOf: areasOn(name) })
 
 function replaceParagraph({ doc: { sections } }: DocumentIr, op: Op): string {
+  if (op.all) return replacedEach(op, namedTexts(sections))
   const { index, text, change } = replacedParagraph(op, textsOf(sections))
   setText(sections, index, text || REMOVED)
   return change

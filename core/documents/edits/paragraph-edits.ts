@@ -102,6 +102,33 @@ function repeats(text: string, found: string, after: string): boolean {
   return next.length >= FEWEST_REPEATED && again > next.length / 2
 }
 
+/** A text that an edit can write over, and by what the change names it. */
+interface NamedText {
+  name: string
+  text: string
+  put(text: string): void
+}
+
+const LETTER = String.raw`[\p{L}\p{N}]`
+
+/** Exchanges words wherever they stand, as a new name everywhere. There is no "Ann" in "Annex". */
+export function replacedEach(op: Op, texts: NamedText[]): string {
+  const find = checkedText(op.find, 'find') || refuse('"all" needs the old words in find.')
+  const words = checkedText(op.text ?? op.value, 'paragraph')
+  const whole = `(?<!${LETTER}(?=${LETTER}))${patternOf(find).source}(?!(?<=${LETTER})${LETTER})`
+  const names = texts.flatMap(({ name, text, put }) => {
+    let changed = text
+    // One by one, from the last on: what stands between them keeps its look.
+    for (const { index, 0: found } of [...text.matchAll(new RegExp(whole, 'gu'))].reverse()) {
+      changed = changed.slice(0, index) + words + changed.slice(index + found.length)
+      put(changed)
+    }
+    return changed === text ? [] : name
+  })
+  if (!names.length) refuse(`no paragraph says "${find}". Copy some words as they stand there.`)
+  return `"${find}"->"${words}" in ${[...new Set(names)].join(', ')}`
+}
+
 interface FoundWords {
   index: number
   found: string
@@ -121,9 +148,9 @@ function placeOf({ find, index: wanted }: Op, texts: string[]): FoundWords {
   if (!place) refuse(`no paragraph says "${words}". Copy some words as they stand there.`)
   const indexes = [...new Set(places.map(({ index }) => index))]
   if (another) {
-    const more = indexes.length > 1 ? ', or its index too: to change all, one edit for each' : ''
+    const more = indexes.length > 1 ? ', its index too' : ''
     refuse(
-      `"${words}" stands more than once, in paragraph ${indexes.join(', ')}. Give more of the words around it${more}.`,
+      `"${words}" stands more than once, in paragraph ${indexes.join(', ')}. Give more of the words around it${more}, or all: true to change each.`,
     )
   }
   return { ...place, others: indexes.filter((index) => index !== place.index) }

@@ -20,6 +20,9 @@ const placesOf = (sections: DocumentSection[]): { text: string; put(text: string
 
 export const textsOf = (sections: DocumentSection[]): string[] => placesOf(sections).map(({ text }) => text)
 
+export const namedTexts = (sections: DocumentSection[]) =>
+  placesOf(sections).map((place, index) => ({ ...place, name: `paragraph ${index}` }))
+
 export const setText = (sections: DocumentSection[], index: number, text: string): void =>
   placesOf(sections)[index].put(text)
 

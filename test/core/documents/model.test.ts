@@ -115,6 +115,11 @@ test.each([
   [TEXT, { op: 'replace_paragraph', text: 'Dear Ben' }, 'paragraph 0 "Dear Ann"->"Dear Ben"'],
   [TEXT, { op: 'replace_paragraph', find: 'Ann', text: 'Ben' }, 'paragraph 0 "Ann"->"Ben", now "Dear Ben"'],
   [TEXT, { op: 'replace_paragraph', find: 'Rent', text: '' }, 'paragraph 2 "Rent" removed'],
+  [
+    TEXT,
+    { op: 'replace_paragraph', find: 'Food', text: 'Meals', all: true },
+    '"Food"->"Meals" in paragraph 3',
+  ],
   [TEXT, { op: 'set_paragraph', index: 1, value: 'Bills' }, 'paragraph 1 "Costs"->"Bills"'],
   [TEXT, { op: 'add_paragraph', text: 'More' }, 'paragraph added at the end, after "Food"'],
   [SLIDES, { op: 'set_slide_title', index: 0, title: 'Aim' }, 'slide 1 title "Plan"->"Aim"'],
@@ -564,7 +569,7 @@ test('a clause is never left half old and half new', () => {
     'heating. The tenant',
   )
   expect(() => edit('a', 'the')).toThrow('stands more than once')
-  expect(() => edit('The tenant', 'Ann')).toThrow('in paragraph 1. Give more of the words around it.')
+  expect(() => edit('The tenant', 'Ann')).toThrow('in paragraph 1. Give more of the words')
 })
 
 test('a paragraph without a text goes, and the others keep their numbers until all edits are made', () => {

@@ -50,9 +50,25 @@ test('a name that was changed in one place is told where it still stands', () =>
   })
   const change = { op: 'replace_paragraph', find: 'Ann Bell', text: 'Ann Ball' }
   expect(edit(file, 'docx', change).diff).toBe(
-    '1 change: paragraph 1 "Ann Bell"->"Ann Ball"; "Ann Bell" still stands in paragraph 0; the same words still stand in the margin of the pages or in a note',
+    '1 change: paragraph 1 "Ann Bell"->"Ann Ball"; "Ann Bell" still stands in paragraph 0; the same words still stand in the header',
   )
-  expect(edit(file, 'docx', { ...change, index: 0 }).diff).toMatch(/now "Between Ann Ball and Bo\."$/)
+  const [first, second] = [0, 1].map((index) => ({ ...change, index }))
+  expect(edit(file, 'docx', first).diff).toMatch(/now "Between Ann Ball and Bo\."$/)
+  expect(edit(file, 'docx', first, second).diff).toMatch(/the same words still stand in the header$/)
+})
+
+test('a new name stands everywhere, and what is around it keeps its look', () => {
+  const text = (runs: string) => `<w:p>${runs}</w:p>`
+  const offer = (name: string) => ({
+    'word/document.xml': `<w:document xmlns:w="w"><w:body>${text(run(`${name} and `) + run('Annex', BOLD) + run(` for ${name}’s dog`))}<w:tbl><w:tr>${cell('To')}${cell(name)}</w:tr></w:tbl></w:body></w:document>`,
+    'word/header1.xml': `<w:hdr xmlns:w="w">${text(run(name))}${text(run(`For ${name}`))}</w:hdr>`,
+    'word/footnotes.xml': `<w:footnotes xmlns:w="w">${text(run(`${name}, 2026`))}</w:footnotes>`,
+  })
+  const op = { op: 'replace_paragraph', find: 'Ann', text: 'Ann Bell', all: true }
+  const { part, diff } = edit(zip(offer('Ann')), 'docx', op)
+  for (const [name, xml] of Object.entries(offer('Ann Bell'))) expect(part(name)).toBe(xml)
+  expect(diff).toBe('1 change: "Ann"->"Ann Bell" in paragraph 0, paragraph 1, header, footnotes')
+  expect(() => edit(zip(offer('Ann')), 'docx', { ...op, find: 'Bo' })).toThrow('no paragraph says "Bo"')
 })
 
 test('a new line has a bold label where the one beside it has one, and a sentence there is not bold', () => {
@@ -169,7 +185,7 @@ test('a changed paragraph exchanges its words, and keeps their look, notes, pict
   const second = { op: 'replace_paragraph', find: 'n', index: 2, text: 'N' }
   expect(edit(file, 'docx', second).diff).toContain('paragraph 2 "n"->"N"')
   expect(() => edit(file, 'docx', { op: 'replace_paragraph', find: 'a', text: '' })).toThrow(
-    '"a" stands more than once, in paragraph 0, 1. Give more of the words around it, or its index too: to change all, one edit for each.',
+    '"a" stands more than once, in paragraph 0, 1. Give more of the words around it, its index too, or all: true to change each.',
   )
 })
 
