@@ -62,6 +62,13 @@ export type Operations<Target> = Record<OpName, (target: Target, op: Op) => stri
 
 const KIND_WORDS = { xlsx: 'a spreadsheet', docx: 'a Word document', pptx: 'slides' }
 
+/** A model of this PC knows only some of them. */
+const USES = {
+  xlsx: 'set_cell {sheet,cell,value}, add_row {sheet,row,after}',
+  docx: 'replace_paragraph {find,text}, add_paragraph {text,after}',
+  pptx: 'set_slide_title {index,title}, set_slide_bullets {index,bullets:[all of them]}, add_slide {title,bullets,after}, remove_slide {index}',
+}
+
 /** Applies these edits in their order and tells them in one line. */
 export function runOps<Target>(
   kind: DocumentKind,
@@ -171,12 +178,10 @@ function checkedOp(documentKind: DocumentKind, given: unknown): { name: OpName; 
   const op = withName(given)
   const wanted = asText(op.op ?? op.type)
   const name = (wanted === 'set_paragraph' ? 'replace_paragraph' : wanted) as OpName
-  if (!Object.hasOwn(KIND_OF, name)) {
-    const names = Object.keys(KIND_OF)
-    refuse(`unknown edit op "${wanted}". Give "op" as ${names.slice(0, -1).join(', ')} or ${names.at(-1)}.`)
-  }
+  const uses = `On ${KIND_WORDS[documentKind]} use ${USES[documentKind]} or set_title {title}.`
+  if (!Object.hasOwn(KIND_OF, name)) refuse(`unknown edit op "${wanted}". ${uses}`)
   const kind = KIND_OF[name] ?? documentKind
-  if (kind !== documentKind) refuse(`${name} only works on ${KIND_WORDS[kind]}.`)
+  if (kind !== documentKind) refuse(`${name} only works on ${KIND_WORDS[kind]}. ${uses}`)
   checkFields(name, op)
   return { name, op: withoutEmptyPlaces(op) }
 }

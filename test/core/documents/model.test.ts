@@ -468,7 +468,11 @@ test.each([
   [WORKBOOK, { op: 'set_cell', cell: '3B' }, 'bad cell reference "3B" (use e.g. B3).'],
   [WORKBOOK, { op: 'add_row', sheet: 'Other' }, 'no sheet "Other". Sheets: Data.'],
   [WORKBOOK, { op: 'add_row', row: many(51, 1) }, 'sheet "Data" has more than 50 columns.'],
-  [WORKBOOK, { op: 'set_paragraph' }, 'replace_paragraph only works on a Word document.'],
+  [
+    WORKBOOK,
+    { op: 'set_paragraph' },
+    'replace_paragraph only works on a Word document. On a spreadsheet use set_cell {sheet,cell,value}, add_row {sheet,row,after} or set_title {title}.',
+  ],
   [
     TEXT,
     { op: 'replace_paragraph', find: 'Ann', replace: 'Eve' },
@@ -505,7 +509,7 @@ test.each([
   [
     SLIDES,
     { op: 'constructor' },
-    'unknown edit op "constructor". Give "op" as set_cell, add_row, replace_paragraph, add_paragraph, set_slide_title, set_slide_bullets, add_slide, remove_slide or set_title.',
+    'unknown edit op "constructor". On slides use set_slide_title {index,title}, set_slide_bullets {index,bullets:[all of them]}, add_slide {title,bullets,after}, remove_slide {index} or set_title {title}.',
   ],
 ])('a bad edit (%#) gets its sentence', (ir, op, message) => {
   expect(() => applyOps(ir, [op])).toThrow(expect.objectContaining({ status: 400, message }))
