@@ -174,7 +174,7 @@ function checkedSheets(value: unknown, cellOf: typeof normCell): DocumentSheet[]
     if (!isRecord(sheet)) refuse(`sheet ${i + 1} is not an object.`)
     return plainText(sheet.name, 'a sheet name') || `Sheet${i + 1}`
   })
-  const names = shortNames(given)
+  const names = ownNames(given)
   const checked = sheets.map((sheet, i) => {
     const name = names[i]
     const fields = sheet as Record<string, unknown>
@@ -186,17 +186,20 @@ function checkedSheets(value: unknown, cellOf: typeof normCell): DocumentSheet[]
     return { name, rows: rows.map((row) => checkedRow(row, name, cellOf)) }
   })
   const renamed = new Map(
-    given.flatMap((name, i) => (name === names[i] ? [] : [[name.toLowerCase(), names[i]]])),
+    [given.map((name) => name.toLowerCase()), given].flatMap((all) => all.map((name, i) => [name, names[i]])),
   )
-  if (renamed.size) renameInFormulas(checked, renamed)
+  if (given.join() !== names.join()) renameInFormulas(checked, renamed)
   return checked
 }
 
-/** Office programs take no longer names. Those that begin alike are told apart by a number. */
-function shortNames(names: string[]): string[] {
+/** Office programs take no longer names, and "budget" beside "Budget" neither. These are told apart by a number. */
+function ownNames(names: string[]): string[] {
   const isShort = ({ length }: string) => length <= MAX_SHEET_NAME
-  const taken = new Set(names.filter(isShort).map((name) => name.toLowerCase()))
-  return names.map((name) => (isShort(name) ? name : freeSheetName(name, taken)))
+  const lower = names.map((name) => name.toLowerCase())
+  const taken = new Set(lower.filter(isShort))
+  return names.map((name, i) =>
+    isShort(name) && lower.indexOf(lower[i]) === i ? name : freeSheetName(name, taken),
+  )
 }
 
 /** The name, shortened and numbered until nothing in `taken` is like it. It is taken from then on. */
@@ -212,7 +215,7 @@ export function freeSheetName(wanted: string, taken: Set<string>): string {
 
 function renameInFormulas(sheets: DocumentSheet[], renamed: Map<string, string>): void {
   const nameOf = (sheet: string) =>
-    renamed.get(sheet.toLowerCase()) ?? (sheet.includes(':') ? undefined : sheet)
+    renamed.get(sheet) ?? renamed.get(sheet.toLowerCase()) ?? (sheet.includes(':') ? undefined : sheet)
   for (const cell of sheets.flatMap(({ rows }) => rows.flat()))
     if (cell.f) cell.f = renameSheets(cell.f, nameOf)
 }

@@ -91,6 +91,19 @@ test('a description becomes a document, with its summary and outline', () => {
   expect(['a1', 'ZZ9', 'AAA'].map(colIndex)).toEqual([0, 701, 702])
 })
 
+test('a sheet "budget" beside "Budget" gets a name of its own, also in formulas', () => {
+  const rows = [['Rent', 5], [{ f: '=SUM(B1:B1)' }]]
+  const all = [[{ f: '=Budget!A2' }, { f: '=budget!A2' }]]
+  const sheets = ['Budget', 'budget', 'All'].map((name) => ({ name, rows: name === 'All' ? all : rows }))
+  const op = { op: 'add_row', sheet: 'Budget', row: ['Food', 3] }
+  const { ir } = applyOps(validateSpec('xlsx', { sheets }, 'a'), [op])
+  expect(ir.sheets.map(({ name, rows }) => [name, ...rows.at(-1)!.map(({ f }) => f)])).toEqual([
+    ['Budget', '=SUM(B1:B2)'],
+    ['budget (2)', '=SUM(B1:B1)'],
+    ['All', "='Budget'!A3", "='budget (2)'!A2"],
+  ])
+})
+
 test('texts under another name are taken', () => {
   const sections = [
     { title: 'Noise', content: 'Dear Sir,\n\nit is loud.' },
