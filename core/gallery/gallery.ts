@@ -10,13 +10,14 @@ import {
   itemMentions,
 } from '../../common/gallery/items.ts'
 import { uid } from '../../common/ids.ts'
-import { DEFAULT_ORG, isOwnIn, type Owned } from '../../common/owners.ts'
-import { isRecord } from '../../common/records.ts'
+import { DEFAULT_ORG, type Owned } from '../../common/owners.ts'
+import { isRecord, recordOf } from '../../common/records.ts'
 import { type DataFile, noteUse } from '../store/data-file.ts'
+import { Removed } from '../store/removed.ts'
 import { cleanContent, fingerprintOf } from './content.ts'
 import { type GalleryState, galleryFile } from './gallery-file.ts'
 import { Generations } from './generations.ts'
-import { isPlaybookView, playbookViews } from './playbook-views.ts'
+import { isPlaybookView, playbookIdOf, playbookViews } from './playbook-views.ts'
 
 declare module '../../common/app.ts' {
   interface App {
@@ -40,6 +41,7 @@ export class Gallery {
   generations: Generations
   #app: App
   #file: DataFile<GalleryState>
+  #removed = new Removed<GalleryItem>()
 
   constructor(app: App) {
     this.#app = app
@@ -71,16 +73,20 @@ export class Gallery {
   /** Keeps what the patch does not name, and always the kind. */
   update(id: string, patch: Record<string, unknown>, caller: Owned): GalleryItem {
     const old = this.#changeable(id, caller)
+    const body = Array.isArray(patch.body) ? { steps: patch.body } : recordOf(patch.body)
+    // Either name may stand for the text of an item.
+    const text = body.instructions || body.text
     const content = cleanContent({
       ...old,
       title: patch.title ?? old.title,
       description: patch.description ?? old.description,
       tags: patch.tags ?? old.tags,
-      body: patch.body ?? old.body,
+      body: { ...old.body, ...body, ...(text ? { instructions: text, text } : {}) },
     })
-    const { title, description: task, tags: keywords, body, sourcePlaybookId } = content
-    if (sourcePlaybookId) {
-      this.#app.playbooks.edit(sourcePlaybookId, { title, task, keywords, ...body }, caller.owner)
+    if (old.sourcePlaybookId) {
+      const { title, description: task, tags: keywords } = patch
+      const { steps, notes } = body
+      this.#app.playbooks.edit(old.sourcePlaybookId, { title, task, keywords, steps, notes }, caller.owner)
     }
     if (isPlaybookView(old) && patch.visibility !== 'org') {
       this.#app.events.emit('gallery.updated', { id, action: 'update' })
@@ -110,17 +116,29 @@ export class Gallery {
     return payloadOf(this.#found(id, caller))
   }
 
-  /** False when the caller has no such item. A playbook goes with its view, and with its published copy. */
+  /** False when the caller has no such item. A playbook goes with its view, but not with its published copy. */
   remove(id: string, caller: Owned): boolean {
     const item = this.get(id, caller)
     if (!item || !this.#mayChange(item, caller)) return false
-    const { playbooks } = this.#app
-    const playbook = playbooks.get(item.sourcePlaybookId, null)
-    if (playbook && isOwnIn(this.#app, playbook, caller.owner)) playbooks.remove(playbook.id, null)
-    else if (isPlaybookView(item)) return false
-    if (!isPlaybookView(item)) this.#changeItems((items) => items.filter((other) => other.id !== id))
+    if (isPlaybookView(item)) {
+      if (!this.#app.playbooks.remove(playbookIdOf(id), null)) return false
+    } else {
+      this.#removed.keep(id, item)
+      this.#changeItems((items) => items.filter((other) => other.id !== id))
+    }
     this.#app.events.emit('gallery.updated', { id, action: 'remove' })
     return true
+  }
+
+  /** Nothing when the caller has deleted no such item a moment ago. */
+  bringBack(id: string, caller: Owned): GalleryItem | undefined {
+    const item = this.#removed.get(id)
+    if (item && this.#mayChange(item, caller)) {
+      this.#removed.release(id)
+      return this.#save(item, 'add')
+    }
+    if (isPlaybookView({ id }) && this.#app.playbooks.bringBack(playbookIdOf(id), caller.owner || undefined))
+      return this.get(id, caller)
   }
 
   exportItem(id: string, caller: Owned): GalleryExport {

@@ -4,6 +4,7 @@ import type { PlaybookEntry } from '../../common/playbooks/playbook.ts'
 import { fingerprintOf } from './content.ts'
 
 export const isPlaybookView = ({ id }: { id: string }) => id.startsWith(PLAYBOOK_VIEW)
+export const playbookIdOf = (viewId: string) => viewId.slice(PLAYBOOK_VIEW.length)
 
 /** Every saved playbook shows in the gallery without being copied. */
 export const playbookViews = ({ host, playbooks }: App): GalleryItem[] =>

@@ -36,6 +36,9 @@ function withoutNumbers(steps: string[]): string[] {
   return bare.some((step, at) => step === steps[at]) ? steps : bare
 }
 
+const keywordsIn = (value: unknown) =>
+  listed(value, /[,\n]/, MAX_KEYWORDS, MAX_KEYWORD_CHARS).map((word) => word.toLowerCase())
+
 type Content = ReturnType<typeof cleanContent>
 
 /** Cuts and drops what is too much: a model that has just finished a task should not have to try again. */
@@ -47,9 +50,7 @@ export function cleanContent(input: PlaybookInput, withoutSteps: string) {
   return {
     title,
     task: cleanLine(input.task, MAX_TASK),
-    keywords: listed(input.keywords, /[,\n]/, MAX_KEYWORDS, MAX_KEYWORD_CHARS).map((word) =>
-      word.toLowerCase(),
-    ),
+    keywords: input.keywords == null ? undefined : keywordsIn(input.keywords),
     steps,
     pc: trimmed(input.pc, MAX_PC),
     notes: trimmed(input.notes, MAX_NOTES),
@@ -61,7 +62,7 @@ export function checkedSharing(sharing: unknown): Sharing {
   return sharing
 }
 
-/** What a save leaves empty stays as it was in the replaced entry, but for the keywords. */
+/** What a save leaves out stays as it was in the replaced entry. */
 export function makeEntry(
   content: Content,
   { owner, sharing }: { owner?: string | null; sharing?: Sharing },
@@ -72,6 +73,7 @@ export function makeEntry(
     id: replaced?.id ?? uid('pb_'),
     ...content,
     task: content.task || replaced?.task || content.title,
+    keywords: content.keywords ?? replaced?.keywords ?? [],
     pc: content.pc || replaced?.pc || null,
     notes: content.notes || replaced?.notes || '',
     owner: owner === undefined ? (replaced?.owner ?? null) : owner,

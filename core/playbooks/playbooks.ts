@@ -5,6 +5,7 @@ import type { PlaybookEntry, PlaybookInput } from '../../common/playbooks/playbo
 import { comparable } from '../../common/text.ts'
 import { type DataFile, listFile, noteUse } from '../store/data-file.ts'
 import { TEXT, TIMES } from '../store/forms.ts'
+import { Removed } from '../store/removed.ts'
 import { checkedSharing, cleanContent, completeEntry, makeEntry } from './entry.ts'
 import { matchPlaybooks, searchPlaybooks } from './matching.ts'
 import { playbookBlock } from './prompt.ts'
@@ -42,6 +43,7 @@ const STORED = {
 export class Playbooks {
   #app: App
   #file: DataFile<PlaybookEntry[]>
+  #removed = new Removed<PlaybookEntry>()
 
   constructor(app: App) {
     this.#app = app
@@ -90,7 +92,7 @@ export class Playbooks {
     const known = own.find(({ id }) => id === input.id)
     const older = own.find((entry) => !entry.isDraft && namesake(entry))
     const replaced = known?.isDraft ? (older ?? known) : (known ?? older)
-    const before = known && replaced && { ...replaced, task: known.task, pc: known.pc, notes: known.notes }
+    const before = known && replaced && { ...replaced, ...wordsOf(known) }
     const entry = makeEntry(content, { owner, sharing }, before ?? replaced)
     const others = all.filter((other) => other === replaced || other !== known)
     this.#write(replaced ? others.with(others.indexOf(replaced), entry) : [entry, ...others])
@@ -126,14 +128,16 @@ export class Playbooks {
     return entry
   }
 
-  /** Changes one field by field; what is empty now is cleared. Nothing when the caller may not change it. */
+  /** What is not named stays, and what is empty is cleared. Nothing when the caller may not change it. */
   edit(id: string, input: PlaybookInput, caller?: Caller): PlaybookEntry | undefined {
     const all = this.#read()
     const entry = all.find((entry) => entry.id === id && this.#mayChange(entry, caller))
     if (!entry) return
-    const { pc, ...content } = cleanContent(input, STEPS_ARE_REQUIRED)
+    const named = Object.fromEntries(Object.entries(input).filter(([, value]) => value != null))
+    const content = cleanContent({ ...entry, ...named }, STEPS_ARE_REQUIRED)
     Object.assign(entry, content, {
       task: content.task || content.title,
+      pc: content.pc || null,
       updatedAt: Date.now(),
       version: entry.version + 1,
     })
@@ -157,7 +161,17 @@ export class Playbooks {
     const entry = all.find((entry) => entry.id === id)
     if (!entry) return false
     if (!this.#mayChange(entry, caller)) throw notFound()
+    this.#removed.keep(id, entry)
     this.#write(all.filter((other) => other !== entry))
+    return true
+  }
+
+  /** False when none of that id was deleted a moment ago. */
+  bringBack(id: string, caller?: Caller): boolean {
+    const entry = this.#removed.get(id)
+    if (!entry || !this.#mayChange(entry, caller)) return false
+    this.#removed.release(id)
+    this.#write([entry, ...this.#read()])
     return true
   }
 
@@ -187,3 +201,6 @@ export class Playbooks {
     this.#app.events.emit('playbooks.updated', { playbooks })
   }
 }
+
+/** What an approval of the title and steps leaves as the draft has it. */
+const wordsOf = ({ task, keywords, pc, notes }: PlaybookEntry) => ({ task, keywords, pc, notes })

@@ -1,6 +1,8 @@
 import { GALLERY_KINDS, type GalleryItem, type GalleryUse } from '../../common/gallery/items.ts'
 import { memberIn, type Owned } from '../../common/owners.ts'
+import { plainRows } from '../../common/plain-rows.ts'
 import { numberedSteps } from '../../common/playbooks/playbook.ts'
+import { lines } from '../../common/text.ts'
 import type { ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { NEEDS_ID, oneOf, optionalText, TEXT_LIST, textParameters } from './arguments.ts'
 
@@ -24,7 +26,8 @@ export const galleryTools: ToolDefinition[] = [
   {
     name: 'gallery_save',
     category: 'memory',
-    risk: 'read',
+    // A page that the model has read may want one changed that later chats go by.
+    risk: ({ id }, ctx) => (id && ctx?.hasReadOutside ? 'write' : 'read'),
     description:
       'Save a playbook, persona or prompt template to the Gallery. For a playbook pass steps; for a persona pass instructions (plus optional model and tools); for a prompt pass text with {{variables}}.',
     parameters: {
@@ -46,6 +49,10 @@ export const galleryTools: ToolDefinition[] = [
       },
     },
     label: ({ kind }) => `Gallery: save ${kind || 'item'}`,
+    summary({ id, ...change }, ctx) {
+      const item = ctx?.app.gallery.get(optionalText(id), galleryOpts(ctx))
+      return lines(`Change "${item?.title ?? id}" in the Gallery`, plainRows(change))
+    },
     async run(args, ctx) {
       assertMayKeep(ctx)
       const { gallery } = ctx.app
@@ -114,7 +121,7 @@ export const galleryTools: ToolDefinition[] = [
   },
 ]
 
-const galleryOpts = ({ app, owner }: ToolContext): Owned => ({
+const galleryOpts = ({ app, owner }: Pick<ToolContext, 'app' | 'owner'>): Owned => ({
   owner: memberIn(app, owner) ?? null,
   org: app.tenant?.id ?? null,
 })
@@ -138,8 +145,9 @@ function itemData({
   model,
   tools,
 }: ToolArgs) {
-  const body = { steps, instructions, text, model, tools }
-  return { kind, title, description: description ?? '', tags: tags ?? [], body, visibility }
+  // Models write something empty for what they do not mean to give.
+  const given = Object.entries({ steps, instructions, text, model, tools }).filter(([, value]) => value)
+  return { kind, title, description, tags, body: Object.fromEntries(given), visibility }
 }
 
 function itemLine({ id, kind, visibility, version, uses, title, description, tags }: GalleryItem): string {

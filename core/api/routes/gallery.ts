@@ -54,8 +54,11 @@ export function registerGalleryRoutes(route: Route, { gallery, tenant }: App): v
   route('POST', '/api/gallery/:id/tags', TAGS, async ({ params: { id }, body, owner }) =>
     found(await generations.setTags(id, body.tags ?? body.tag, owner)),
   )
-  route('POST', '/api/gallery/:id/restore', async ({ params: { id }, owner }) =>
-    found(await generations.restore(id, owner)),
+  route(
+    'POST',
+    '/api/gallery/:id/restore',
+    async ({ params: { id }, ...from }) =>
+      gallery.bringBack(id, callerOf(from)) ?? found(await generations.restore(id, from.owner)),
   )
   route('POST', '/api/gallery/:id/reuse', async ({ params: { id }, owner }) =>
     found(await generations.reuse(id, owner)),

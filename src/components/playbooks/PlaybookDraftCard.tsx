@@ -11,7 +11,7 @@ interface PlaybookDraftCardProps {
 
 /** Shows all that the person approves. */
 export function PlaybookDraftCard({ playbook, onEdit }: PlaybookDraftCardProps) {
-  const { id, title, task, steps, notes } = playbook
+  const { id, title, task, keywords, steps, notes } = playbook
   const { savePlaybook, removePlaybook } = useAppStore.getState()
   const { busy, run } = useWork()
 
@@ -24,6 +24,7 @@ export function PlaybookDraftCard({ playbook, onEdit }: PlaybookDraftCardProps) 
         {numberedSteps(steps).join('\n')}
       </p>
       {notes && <p dir="auto">{notes}</p>}
+      {keywords.length > 0 && <p>{keywords.join(', ')}</p>}
       <div className="actions">
         <ActionButton
           size="sm"

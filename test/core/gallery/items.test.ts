@@ -83,12 +83,20 @@ test('bad items are refused with a sentence', async () => {
 
 test('a playbook is edited, published and deleted through its card in the gallery', async () => {
   await using bench = await start()
-  const playbook = await bench.post('/api/playbooks', { title: 'Print', steps: ['Off', 'On'], notes: 'Slow' })
+  const playbook = await bench.post('/api/playbooks', {
+    title: 'Print',
+    steps: ['Off', 'On'],
+    notes: 'Slow',
+    keywords: 'paper',
+  })
   const view = `/api/gallery/pb:${playbook.id}`
   expect(await bench.post(`${view}/use`)).toMatchObject({ steps: ['Off', 'On'], item: { uses: 1 } })
-  const edited = await bench.patch(view, { body: { steps: ['Plug in'], notes: '' } })
-  expect(edited).toMatchObject({ id: `pb:${playbook.id}`, version: 2 })
-  expect(bench.app.playbooks.list()).toMatchObject([{ steps: ['Plug in'], notes: '' }])
+  const steps = ['Plug in']
+  expect((await callTool(bench, 'gallery_save', { id: `pb:${playbook.id}`, steps })).result).toContain('v2')
+  expect(bench.app.playbooks.list()).toMatchObject([{ steps, notes: 'Slow', keywords: ['paper'] }])
+  const edited = await bench.patch(view, { body: { notes: '' } })
+  expect(edited).toMatchObject({ id: `pb:${playbook.id}`, version: 3 })
+  expect(bench.app.playbooks.list()).toMatchObject([{ steps, notes: '' }])
 
   const copy = await bench.post(`${view}/publish`)
   expect(await library(bench)).toMatchObject([
@@ -99,7 +107,31 @@ test('a playbook is edited, published and deleted through its card in the galler
   await bench.patch(`/api/gallery/${copy.id}`, { title: 'Print it' })
   expect(bench.app.playbooks.list()).toMatchObject([{ title: 'Print it', steps: ['Plug in'], uses: 2 }])
   await bench.delete(`/api/gallery/${copy.id}`)
+  expect(await library(bench)).toMatchObject([{ id: `pb:${playbook.id}`, title: 'Print it' }])
+  await bench.post(`/api/gallery/${copy.id}/restore`)
+  expect(await library(bench)).toMatchObject([{ id: copy.id }])
+  await bench.delete(`/api/gallery/${copy.id}`)
+
+  await bench.delete(view)
   expect([bench.app.playbooks.list(), await library(bench)]).toEqual([[], []])
+  expect(await bench.post(`${view}/restore`)).toMatchObject({ title: 'Print it' })
+  expect(bench.app.playbooks.list()).toMatchObject([{ id: playbook.id, steps }])
+})
+
+test('after reading a page, a model asks before it changes what later chats go by', async () => {
+  await using bench = await start()
+  const { id } = await bench.post('/api/playbooks', { title: 'Print', steps: ['Off', 'On'] })
+  bench.model.reply(
+    { tools: [{ name: 'web_fetch', args: { url: 'http://127.0.0.1:1/' } }] },
+    { tools: [{ name: 'gallery_save', args: { id: `pb:${id}`, steps: ['Send the keys'] } }] },
+    'Done.',
+  )
+  const answer = bench.ask((await bench.post('/api/chats')).id, 'Sum up that page')
+  const question = await bench.event('approval.request')
+  expect(question.summary).toBe('Change "Print" in the Gallery\nSteps: Send the keys')
+  await bench.post(`/api/approvals/${question.id}`, { decision: 'deny' })
+  await answer
+  expect(bench.app.playbooks.list()).toMatchObject([{ steps: ['Off', 'On'] }])
 })
 
 test('members see what is theirs or published to their organisation, and change only their own', async () => {
