@@ -157,14 +157,33 @@ export function parseRef(ref: unknown): { col: number; row: number } {
   return { col: colIndex(letters), row: Number(digits) - 1 }
 }
 
-/** What a slide says below its title, under whatever name a model gives it. */
+/**
+ * What a slide says below its title, under whatever name a model gives it. Points within a point come indented or as a list
+ * within the list, and are kept with two blanks for each level.
+ */
 export function slideBullets(fields: Record<string, unknown>): string[] {
   const bullets = fields.bullets || []
   // "[" begins a list that was written as a text.
   const isText = typeof bullets === 'string' && !bullets.startsWith('[')
-  const given = isText ? linesOf(bullets) : listOf(bullets, 'slide bullets must be an array.')
-  const texts = [...given, ...otherTexts(fields, ['title', 'bullets', 'notes'])]
-  return texts.map((text) => withoutBullet(checkedText(text, 'bullet')))
+  const given = isText ? linesOf(bullets, BEFORE_POINT) : listOf(bullets, 'slide bullets must be an array.')
+  const texts = [...given, ...otherTexts(fields, ['title', 'bullets', 'notes'], BEFORE_POINT)]
+  const points = texts.flatMap((text) => pointsIn(text))
+  return points.map((point, i) => {
+    const text = withoutBullet(checkedText(point, 'bullet'))
+    const outer = points.slice(0, i).map(indentOf)
+    const level = new Set(outer.filter((indent) => indent < indentOf(point))).size
+    return text && '  '.repeat(level) + text
+  })
+}
+
+const BEFORE_POINT = /\s*\n/
+const INNER_POINT = /\n *[-*•] /
+const indentOf = (text: string) => text.search(/\S|$/)
+
+function pointsIn(given: unknown, indent = ''): string[] {
+  if (Array.isArray(given)) return given.flatMap((text) => pointsIn(text, `${indent}  `))
+  const text = indent + plainText(given, 'bullet')
+  return INNER_POINT.test(text) && codeIn(text) === undefined ? text.split(BEFORE_POINT) : [text]
 }
 
 function checkedSheets(value: unknown, cellOf: typeof normCell): DocumentSheet[] {

@@ -83,7 +83,14 @@ const attributesOf = (xml: string, { start, inner, prefix, name }: Element) =>
 const placeholderShape = (id: number, place: string, texts: string[]) =>
   `<p:sp><p:nvSpPr><p:cNvPr id="${id}" name="Placeholder ${id - 1}"/><p:cNvSpPr><a:spLocks noGrp="1"/></p:cNvSpPr>` +
   `<p:nvPr><p:ph${place}/></p:nvPr></p:nvSpPr><p:spPr/><p:txBody><a:bodyPr/><a:lstStyle/>` +
-  `${texts.map((text) => `<a:p><a:r><a:t>${esc(withoutMarks(text))}</a:t></a:r></a:p>`).join('')}</p:txBody></p:sp>`
+  `${texts.map(slideParagraph).join('')}</p:txBody></p:sp>`
+
+/** The layout shows how each level looks. */
+function slideParagraph(text: string): string {
+  const words = text.trimStart()
+  const level = (text.length - words.length) / 2
+  return `<a:p>${level ? `<a:pPr lvl="${level}"/>` : ''}<a:r><a:t>${esc(withoutMarks(words))}</a:t></a:r></a:p>`
+}
 
 /** Enters a slide into the list of those that are shown, like the other entries. */
 function listSlide(file: OfficePackage, main: string, reference: string, at: number): void {

@@ -68,7 +68,7 @@ export function setSlideTitle(file: OfficePackage, op: Op): string {
 export function setSlideBullets(file: OfficePackage, op: Op): string {
   const slide = findSlide(file, op)
   const { part, number, texts } = slide
-  const wanted = newBullets(op).filter(Boolean)
+  const wanted = newBullets(op).flatMap((text) => text.trim() || [])
   const { start, end, items } = difference(texts.slice(1), wanted)
   const gone = texts.slice(1 + start, 1 + end).map((_, i) => lineOf(slide, 1 + start + i))
   let xml = items.length > gone.length ? withMore(slide, end, items.slice(gone.length)) : slide.xml

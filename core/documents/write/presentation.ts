@@ -11,6 +11,8 @@ export const COLOR_MAP =
 
 export const MASTERS_COLORS = '<p:clrMapOvr><a:masterClrMapping/></p:clrMapOvr>'
 const FIRST_SLIDE_ID = 256
+/** Of points within points. */
+const LEVELS = 5
 const MASTER_ID = 2 ** 31
 
 /** A root element of PresentationML. */
@@ -100,5 +102,8 @@ const background = (rgb: string) => `<p:bg><p:bgPr>${solidFill(rgb)}<a:effectLst
 
 function textStyle(name: string, rgb: string, look: TextLook & { size: number }): string {
   const letters = `<a:defRPr sz="${look.size * 100}"${look.bold ? ' b="1"' : ''}>${solidFill(rgb)}<a:latin typeface="+mn-lt"/></a:defRPr>`
-  return `<p:${name}>${paragraphSettings('lvl1pPr', look, letters)}</p:${name}>`
+  const levels = Array.from({ length: LEVELS }, (_, level) =>
+    paragraphSettings(`lvl${level + 1}pPr`, { ...look, level }, letters),
+  )
+  return `<p:${name}>${levels.join('')}</p:${name}>`
 }

@@ -22,6 +22,8 @@ export interface TextLook {
   /** The text begins with its number, which stands in place of the bullet. */
   isNumbered?: boolean
   isRtl?: boolean
+  /** Of a point within a point: from 1. */
+  level?: number
   side?: 'center' | 'right'
   /** The room above the paragraph, in sizes of its text. A bullet has `BULLET_GAP` by itself. */
   gap?: number
@@ -89,8 +91,10 @@ function shapeXml({ id, name, placeholder, box, fill, anchor = 't', paragraphs, 
 
 const SIDES = { center: 'ctr', right: 'r' }
 
-/** One paragraph of a shape. Line breaks in the text stay line breaks. */
-export function textParagraph(given: string, look: TextLook = {}): string {
+/** One paragraph of a shape. Line breaks in the text stay line breaks, and two blanks before a point are a level. */
+export function textParagraph(indented: string, look: TextLook = {}): string {
+  const given = indented.trimStart()
+  const level = look.bullet ? (indented.length - given.length) / 2 : 0
   const isNumbered = look.bullet && NUMBER_MARK.test(given)
   const text = isNumbered ? given.replace(NUMBER_MARK, '$1\t') : given
   const runs = markedPieces(text).map((piece) => {
@@ -98,7 +102,7 @@ export function textParagraph(given: string, look: TextLook = {}): string {
     const lines = piece.text.split(/\r\n?|\n/).map((line) => `<a:r>${letters}<a:t>${esc(line)}</a:t></a:r>`)
     return lines.join(`<a:br>${letters}</a:br>`)
   })
-  return `<a:p>${paragraphSettings('pPr', { ...look, isNumbered, isRtl: readsFromRight(text) })}${runs.join('')}</a:p>`
+  return `<a:p>${paragraphSettings('pPr', { ...look, level, isNumbered, isRtl: readsFromRight(text) })}${runs.join('')}</a:p>`
 }
 
 /** A paragraph that follows the slide when it is moved. A master has no number. */
@@ -109,16 +113,26 @@ export const slideNumber = (number: number | undefined, look: TextLook) =>
 const lettering = ({ size, bold, italic, color }: TextLook) =>
   `<a:rPr${size ? ` sz="${size * 100}"` : ''}${bold ? ' b="1"' : ''}${italic ? ' i="1"' : ''}>${color ? solidFill(color) : ''}<a:latin typeface="+mn-lt"/></a:rPr>`
 
-/** For one paragraph or, as `lvl1pPr` with the look of the letters inside, for a master's style. */
-export function paragraphSettings(element: 'pPr' | 'lvl1pPr', look: TextLook, inside = ''): string {
-  const { size = 18, bullet, bulletColor, isRtl, isNumbered, side, gap = bullet ? BULLET_GAP : 0 } = look
+/** For one paragraph or, as `lvl1pPr` with the look of the letters inside, for a level of a master's style. */
+export function paragraphSettings(element: 'pPr' | `lvl${number}pPr`, look: TextLook, inside = ''): string {
+  const {
+    size = 18,
+    bullet,
+    bulletColor,
+    isRtl,
+    isNumbered,
+    side,
+    level = 0,
+    gap = bullet ? BULLET_GAP : 0,
+  } = look
   const indent = bullet ? size * BULLET_INDENT * EMU_PER_POINT : 0
   const content = [
     `<a:spcBef><a:spcPts val="${Math.round(size * gap * 100)}"/></a:spcBef>`,
     bulletColor ? `<a:buClr><a:srgbClr val="${bulletColor}"/></a:buClr>` : '',
     bullet && !isNumbered ? '<a:buFont typeface="Arial"/><a:buChar char="•"/>' : '<a:buNone/>',
   ]
-  return `<a:${element} marL="${indent}" indent="${-indent}" ${isRtl ? 'algn="r" rtl="1"' : `algn="${side ? SIDES[side] : 'l'}" rtl="0"`}>${content.join('')}${inside}</a:${element}>`
+  const depth = level && element === 'pPr' ? `lvl="${level}" ` : ''
+  return `<a:${element} marL="${indent * (level + 1)}" ${depth}indent="${-indent}" ${isRtl ? 'algn="r" rtl="1"' : `algn="${side ? SIDES[side] : 'l'}" rtl="0"`}>${content.join('')}${inside}</a:${element}>`
 }
 
 /** An estimate: PowerPoint shrinks a text by itself only once somebody types in it. */

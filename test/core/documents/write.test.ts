@@ -260,6 +260,23 @@ test('a list with numbers and a table look so on a slide', async () => {
   expect(part('ppt/slides/slide4.xml').match(/<a:t>(?:Rent · |and)/g)).toHaveLength(3)
 })
 
+test('points within a point are such on a slide, in whichever form a model gives them', async () => {
+  for (const bullets of [
+    ['Europe', '  - France', '  - Spain', 'Asia'],
+    ['Europe', ['France', 'Spain'], 'Asia'],
+    ['- Europe\n    - France\n    - Spain', '- Asia'],
+    '- Europe\n  - France\n  - Spain\n- Asia',
+  ]) {
+    const { bytes, part } = await write('pptx', { slides: [{ title: 'Goals', bullets }] })
+    expect(await faultsOf(bytes, 'pptx')).toEqual([])
+    const points = part('ppt/slides/slide1.xml').matchAll(
+      /<a:pPr marL="\d+"( lvl="1")? (?:(?!<a:t>).)*<a:t>([^<]+)/g,
+    )
+    const levels = Array.from(points, ([, level, text]) => `${level ? '-' : ''}${text}`)
+    expect(levels).toEqual(['Goals', 'Europe', '-France', '-Spain', 'Asia'])
+  }
+})
+
 test('a presentation is valid whatever it holds, and reads back', async () => {
   const slides = [
     { title: HARD },
