@@ -5,7 +5,13 @@ import { LINK_TOOL_NAMES } from '../../common/pc-tools.ts'
 import { asText, trimmed } from '../../common/text.ts'
 import type { CallerContext, ToolArgs, ToolContext, ToolDefinition } from '../../common/tools.ts'
 import { folded } from '../../common/words.ts'
-import { callLinkedPc, expectLinkedPc, linkedTimeLimit, listPcs, STATUS_TIMEOUT_MS } from '../web-link/linked-pcs.ts'
+import {
+  callLinkedPc,
+  expectLinkedPc,
+  linkedTimeLimit,
+  listPcs,
+  STATUS_TIMEOUT_MS,
+} from '../web-link/linked-pcs.ts'
 import { attachedId, nameInChat } from './attached-file.ts'
 import { readUpload, uploadNamed } from './pc/read-file.ts'
 import { searchIn } from './pc/search-in-file.ts'

@@ -62,7 +62,9 @@ test("a member's PC tools run on their own linked PC, and on nobody else's", asy
   expect(refused).toMatch(/^Error: Your Brennic AI desktop app isn't linked/)
   expect(await modelCalls(host, bob, 'list_pcs')).toMatch(/^None of your PCs are online/)
   // A file that nobody read is no source.
-  expect(await modelCalls(host, bob, 'read_file', { path: 'plan.txt' })).toMatch(/^Error: Your Brennic AI desktop/)
+  expect(await modelCalls(host, bob, 'read_file', { path: 'plan.txt' })).toMatch(
+    /^Error: Your Brennic AI desktop/,
+  )
   expect(annsPc.bridge.clipboard).toBe('From the web')
 
   // A stop in the web chat reaches the PC.
