@@ -19,7 +19,7 @@ const SCOPES = [
   { value: 'all', label: 'All' },
 ]
 
-/** How many items show at first: the generations stand below, and must stay in reach. */
+/** How many items show before somebody searches: the generations stand below, and must stay in reach. */
 const FIRST = 5
 
 interface LibraryProps extends Search {
@@ -55,6 +55,7 @@ export function Library({ items, error, onEdit, ...search }: LibraryProps) {
     scope === 'org' ? item.visibility === 'org' : scope === 'all' || isMine(item),
   )
   const count = inScope?.length ?? 0
+  const first = search.search.trim() ? count : FIRST
 
   return (
     <section className="gallery-section" aria-label="Library">
@@ -67,7 +68,7 @@ export function Library({ items, error, onEdit, ...search }: LibraryProps) {
       </div>
       <ErrorLine text={error} />
       {!items && !error && <Loading>Loading the Gallery…</Loading>}
-      {inScope?.slice(0, showsAll ? count : FIRST).map((item) => (
+      {inScope?.slice(0, showsAll ? count : first).map((item) => (
         <LibraryCard
           key={item.id}
           item={item}
@@ -76,7 +77,7 @@ export function Library({ items, error, onEdit, ...search }: LibraryProps) {
           onEdit={() => onEdit(item)}
         />
       ))}
-      {count > FIRST && (
+      {count > first && (
         <button type="button" className="link justify-self-start" onClick={() => showAll(!showsAll)}>
           {showsAll ? 'Show fewer' : `Show all (${count})`}
         </button>

@@ -34,6 +34,13 @@ test('a prompt is made, exported, not imported twice, and filled into the box', 
     await see(page, said)
   }
 
+  for (const title of ['Tea 1', 'Tea 2', 'Tea 3', 'Tea 4', 'Tea 5', 'Tea 6'])
+    await bench.post('/api/gallery', { kind: 'prompt', title, body: { text: title } })
+  await see(page, 'Show all (7)')
+  await page.locator(named('Search the Gallery')).fill('tea')
+  await see(page, 'Tea 1')
+  await page.locator(named('Search the Gallery')).fill('plan')
+
   await press(page, 'Use Q3 plan: draft!')
   await fill(page, 'name', '$&')
   await fill(page, 'topic', 'fees')
