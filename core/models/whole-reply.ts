@@ -28,7 +28,8 @@ export function wholeReply(
 ): string {
   const text = content.trim()
   if (shortfall) throw new PoorReply(REASONS[shortfall], shortfall === 'length' ? text : '')
-  if (isExcuse(text, request)) throw new PoorReply(`The model brought no result: "${cutEnd(oneLine(text), QUOTE)}"`)
+  if (isExcuse(text, request))
+    throw new PoorReply(`The model brought no result: "${cutEnd(oneLine(text), QUOTE)}"`)
   return text
 }
 

@@ -8,7 +8,6 @@ import { workflowToolGroups } from '../../common/workflows/workflow.ts'
 import { answerOf } from '../agents/report.ts'
 import { finishSwarm, swarmSummary } from '../agents/swarm-job.ts'
 import { SWARM_WAIT_MS } from '../agents/wait.ts'
-import { wholeReply } from '../models/whole-reply.ts'
 import { isHostOnlyTool } from '../pc/tool-names.ts'
 import { assertNotStopped } from '../studies/run.ts'
 import type { LiveRun, Step } from './run.ts'
@@ -63,7 +62,7 @@ export async function runAgent(step: Step): Promise<string> {
   if (!agent) throw new Error('The agent vanished.')
   state.usage = agent.usage
   if (agent.status !== 'done') throw new Error(agent.error || 'The agent failed.')
-  return wholeReply({ content: answerOf(agent) }, agent.task) || '(no final answer)'
+  return answerOf(agent)
 }
 
 /** The members of the swarm that the node started before a restart. */

@@ -167,13 +167,13 @@ test('81 reports merge in tiers', async () => {
   await ownDownloads()
   await using bench = await start()
   bench.model.answer = (call) =>
-    isMerge(call) ? `Merged ${taskOf(call).match(/^### /gm)!.length}` : 'Report'
+    isMerge(call) ? `- Merged ${taskOf(call).match(/^### /gm)!.length}` : 'Report'
   await startSwarm(bench, numbered(81))
   expect(await bench.event('toast')).toMatchObject({ text: 'Swarm "Crew" finished; saved to Downloads' })
   expect((await allAgents(bench)).slice(81).map(({ name, result }) => [name, result])).toEqual([
-    ['Merge 1/2: Crew', 'Merged 50'],
-    ['Merge 2/2: Crew', 'Merged 31'],
-    ['Reconcile: Crew', 'Merged 2'],
+    ['Merge 1/2: Crew', '- Merged 50'],
+    ['Merge 2/2: Crew', '- Merged 31'],
+    ['Reconcile: Crew', '- Merged 2'],
   ])
   expect(bench.model.calls.filter(isMerge).map((call) => toolsOf(call).length > 0)).toEqual([
     false,
@@ -301,9 +301,9 @@ test('a retry reaches the answer, even while that is being written; after the en
   bench.model.reply(
     'Fine.',
     { status: 400, message: 'Broken' },
-    { text: 'Too early.', wait: merging.promise },
+    { text: '- Too early.', wait: merging.promise },
     'Mended',
-    'Whole.',
+    '- Whole.',
   )
   const { id: chatId } = await bench.post('/api/chats')
   const swarm = `/api/swarms/${await startSwarm(bench, numbered(2), { chatId })}`
@@ -332,12 +332,12 @@ test('a refusal is no report, and a merger that refuses is asked once more', asy
   await using bench = await start()
   let merges = 0
   bench.model.answer = (call) => {
-    if (isMerge(call)) return merges++ ? 'Merged.' : EXCUSE
+    if (isMerge(call)) return merges++ ? '- Merged.' : EXCUSE
     return { 'Task 1': EXCUSE, 'Task 2': ' ' }[taskOf(call)] ?? "I'm sorry to say that no shop has it."
   }
   const { id: chatId } = await bench.post('/api/chats')
   const swarmId = await startSwarm(bench, numbered(3), { chatId })
-  expect(await swarmNote(bench)).toMatch(/1 of 3 agents finished \(2 did not\).*\n\nMerged\.$/s)
+  expect(await swarmNote(bench)).toMatch(/1 of 3 agents finished \(2 did not\).*\n\n- Merged\.$/s)
   expect(taskOf(bench.model.calls.find(isMerge)!)).toMatch(
     /Task 1 — error.*The model brought no result: "I'm sorry, but/s,
   )
@@ -345,6 +345,28 @@ test('a refusal is no report, and a merger that refuses is asked once more', asy
     status: { done: 1, error: 2 },
     final: { status: 'done' },
   })
+})
+
+test('whoever writes no result is asked once more in the same conversation', async () => {
+  await ownDownloads()
+  await using bench = await start()
+  const first: Record<string, string> = {
+    'Task 1': ' ',
+    'Task 2': EXCUSE,
+    merge: 'Which country do you live in?',
+  }
+  const second: Record<string, string> = { merge: '```markdown\n## Answer\nTea.\n```' }
+  bench.model.answer = (call) => {
+    const who = isMerge(call) ? 'merge' : taskOf(call)
+    return tailOf(call).length ? (second[who] ?? `Report on ${who}`) : first[who]
+  }
+  const { id: chatId } = await bench.post('/api/chats')
+  await startSwarm(bench, numbered(2), { chatId })
+  expect(await swarmNote(bench)).toMatch(/2 of 2 agents finished.*\n\n## Answer\nTea\.$/s)
+  expect(bench.model.calls.filter(isMerge).map(tailOf)).toEqual([
+    [],
+    ['assistant: Which country do you live in?', expect.stringContaining('user: That is no result yet.')],
+  ])
 })
 
 test.each([true, false])('a swarm of which nobody finished says so (merged: %s)', async (reconcile) => {
@@ -371,7 +393,7 @@ test('what is done for a finished swarm keeps its goal and reaches its chat', as
   await using bench = await start()
   let isBroken = true
   bench.model.answer = (call) => {
-    if (isMerge(call)) return taskOf(call).includes('Fine 2') ? 'All of it.' : 'A part.'
+    if (isMerge(call)) return taskOf(call).includes('Fine 2') ? '- All of it.' : '- A part.'
     if (taskOf(call) === 'Task 2' && isBroken) return { status: 400, message: 'Broken' }
     return taskOf(call).replace('Task', 'Fine')
   }
@@ -412,7 +434,7 @@ test('what comes while a finished answer waits for its chat is still taken in', 
   const talk = Promise.withResolvers<void>()
   let isBroken = true
   bench.model.answer = (call) => {
-    if (isMerge(call)) return `Merged ${taskOf(call).match(/Fine \d/g)}.`
+    if (isMerge(call)) return `- Merged ${taskOf(call).match(/Fine \d/g)}.`
     if (taskOf(call) === 'Hello') return { text: 'Hi.', wait: talk.promise }
     if (taskOf(call) === 'Task 2' && isBroken) return { status: 400, message: 'Broken' }
     return taskOf(call).replace('Task', 'Fine')
@@ -420,10 +442,10 @@ test('what comes while a finished answer waits for its chat is still taken in', 
   const { id: chatId } = await bench.post('/api/chats')
   const answer = bench.ask(chatId, 'Hello')
   const swarm = `/api/swarms/${await startSwarm(bench, numbered(2), { chatId })}`
-  await bench.event('agent.status', ({ result }) => result === 'Merged Fine 1.')
+  await bench.event('agent.status', ({ result }) => result === '- Merged Fine 1.')
   isBroken = false
   await bench.post(`${swarm}/retry-stragglers`)
-  await bench.event('agent.status', ({ result }) => result === 'Merged Fine 1,Fine 2.')
+  await bench.event('agent.status', ({ result }) => result === '- Merged Fine 1,Fine 2.')
   talk.resolve()
   await answer
   expect(await swarmNote(bench)).toMatch(/2 of 2 agents.*Merged Fine 1,Fine 2\.$/s)
@@ -435,7 +457,7 @@ test('"Stop all" ends who still works, and the rest is merged', async () => {
   await ownDownloads()
   await using bench = await start()
   bench.model.answer = (call) => {
-    if (isMerge(call)) return 'What there is.'
+    if (isMerge(call)) return '- What there is.'
     return taskOf(call) === 'Task 2' ? { text: 'Hm', ends: 'stalled' } : 'Fine.'
   }
   const { id: chatId } = await bench.post('/api/chats')

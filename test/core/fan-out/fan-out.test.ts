@@ -175,7 +175,7 @@ test('no council sits for a branch in which nothing was found', async () => {
 
 test.each([
   ['{}', /^Fan out "Tea" stopped with an error: The researchers found nothing\.$/],
-  ["I'm sorry, but I can't help with tea.", /found nothing: The model refused: /],
+  ["I'm sorry, but I can't help with that.", /found nothing: The model brought no result: /],
   ['Good afternoon!', /found nothing: the model answered "Good afternoon!"$/],
 ])('where no branch brought anything, it fails and no report is written: %s', async (reply, note) => {
   const [bench] = await setUp()

@@ -218,7 +218,8 @@ test('a failed or stopped agent ends the walk and is told of; a retry repeats no
     error: 'Stopped by the user',
   })
 
-  model.reply("I'm sorry, but I can't help with that.")
+  const excuse = "I'm sorry, but I can't help with that."
+  model.reply(excuse, excuse)
   await retry(bench, run, 'Two')
   expect((await ended(bench, run)).nodes.Two.error).toMatch(/^The model brought no result: /)
 
