@@ -46,8 +46,8 @@ export async function writeAnswer(
   // The next new chat begins with tools of its own.
   delete app.chats.sentAhead?.chosen
   addLookedUp(talk, chat, messageText(question), library.block)
-  const asked = talk.messages.at(-1)
   addFeedback(talk, chat)
+  const asked = talk.messages.at(-1)
 
   const { memory, messages } = talk
   const known = memory.sources.length

@@ -48,6 +48,16 @@ test('regenerating replaces an answer and tells the model once what was wrong wi
   const after = await read(bench, id)
   expect(after.messages.map(({ role }) => role)).toEqual(['user', 'assistant'])
   expect(after.pendingFeedbackNote).toBeUndefined()
+
+  // A local model is sent its talk again in the same words, but for what was said of an answer that is gone.
+  const { id: local } = await bench.post('/api/chats', { model: LOCAL })
+  bench.model.answer = 'Yes.'
+  await bench.ask(local, 'One')
+  const [, { id: msgId }] = (await read(bench, local)).messages
+  await nextAnswer(bench, () => bench.post(`/api/chats/${local}/regenerate`, { msgId, note: 'Too long' }))
+  await bench.ask(local, 'Two')
+  const said = bench.model.calls.slice(-2).map(({ body }) => JSON.stringify(body.messages))
+  expect(said.map((text) => text.includes('Too long'))).toEqual([true, false])
 })
 
 test('after a crash, what had waited behind an answer is answered next, be that written anew or its question edited', async () => {
