@@ -36,8 +36,6 @@ export class Approvals {
   app: App
   /** The open questions, oldest first. */
   open = new Map<string, { request: ApprovalRequest; answer(answer: Answer): void }>()
-  /** Read once: every tool call of every member asks for them. */
-  #grants?: Record<string, Grant>
 
   constructor(app: App) {
     this.app = app
@@ -157,13 +155,9 @@ export class Approvals {
     return !risk || this.app.store.settings.approvalPolicy[risk] !== 'auto'
   }
 
-  /** Full access of members, as far as it still holds. */
+  /** Full access of members, as far as it still holds. It ends at once where somebody deletes the file. */
   grants(): Record<string, Grant> {
-    if (!this.app.tenant) return {}
-    this.#grants ??= readGrants(this.app.store)
-    return Object.fromEntries(
-      Object.entries(this.#grants).filter(([, grant]) => grant.expiresAt > Date.now()),
-    )
+    return this.app.tenant ? readGrants(this.app.store) : {}
   }
 
   grantOf(owner: string | null | undefined): Grant | null {
@@ -173,19 +167,14 @@ export class Approvals {
 
   grantAll(owner: string | null | undefined): Grant | null {
     if (!owner || !this.app.tenant) return null
-    this.#saveGrants({ ...this.grants(), [owner]: newGrant() })
+    writeGrants(this.app.store, { ...this.grants(), [owner]: newGrant() })
     return this.grantOf(owner)
   }
 
   removeGrant(owner: string | null | undefined): boolean {
     if (!owner || !this.grantOf(owner)) return false
     const { [owner]: _removed, ...others } = this.grants()
-    this.#saveGrants(others)
+    writeGrants(this.app.store, others)
     return true
-  }
-
-  #saveGrants(grants: Record<string, Grant>): void {
-    writeGrants(this.app.store, grants)
-    this.#grants = grants
   }
 }

@@ -1,9 +1,8 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ApprovalDecision } from '../../../common/approvals.ts'
 import type { CallerContext, RiskName } from '../../../common/tools.ts'
-import { Approvals } from '../../../core/loop/approvals.ts'
 import { createTenantApp } from '../../../core/organisation.ts'
 import { start } from '../../start.ts'
 import { fakeTool } from './fake-tool.ts'
@@ -127,10 +126,12 @@ test("a member's Allow opens everything to them for 30 days, and nothing to othe
   const { ann } = JSON.parse(await readFile(file, 'utf8'))
   expect(ann.expiresAt - ann.grantedAt).toBe(30 * 86_400_000)
   await writeFile(file, JSON.stringify({ ann: { ...ann, expiresAt: Date.now() - 1 }, bob: ann }))
-  const restarted = new Approvals(approvals.app)
-  expect(restarted.needed('run_powershell', 'exec', { owner: 'ann' })).toBe(true)
+  expect(approvals.needed('run_powershell', 'exec', { owner: 'ann' })).toBe(true)
   expect(JSON.parse(await readFile(file, 'utf8'))).toEqual({ bob: ann })
-  expect([restarted.removeGrant('bob'), restarted.removeGrant('bob')]).toEqual([true, false])
+  expect([approvals.removeGrant('bob'), approvals.removeGrant('bob')]).toEqual([true, false])
+  approvals.grantAll('ann')
+  await rm(file)
+  expect(approvals.needed('run_powershell', 'exec', { owner: 'ann' })).toBe(true)
   expect(submit.labels).toEqual({ allow: 'Allow', deny: 'Deny' })
 })
 
