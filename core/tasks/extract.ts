@@ -59,7 +59,7 @@ export async function extractTasks(app: App, chat: Chat, answer: AssistantMessag
 
 /** Nothing where no model should look for to-dos. */
 function lastExchange({ messages }: Chat, answer: AssistantMessage): string | undefined {
-  const question = messages.findLast(({ role }) => role === 'user')
+  const question = messages.slice(0, messages.indexOf(answer)).findLast(({ role }) => role === 'user')
   const [asked, said] = [messageText(question).trim(), messageText(answer).trim()]
   if (!question || messages.slice(-4).some(isDirectMedia) || NO_TASKS.test(asked) || !(asked || said)) return
   return `User: ${asked}\nAssistant: ${said}`.slice(0, EXCERPT_LENGTH)

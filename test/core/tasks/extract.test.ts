@@ -73,6 +73,7 @@ test('a slow extraction holds up no waiting message, and leaves nothing of a cha
   answer.resolve(null)
   await expect.poll(() => asked(bench)).toHaveLength(2)
   expect(bench.model.calls).toHaveLength(2)
+  expect(asked(bench)[0].body.messages[1].content).toContain('User: One\nAssistant: First.')
 
   await bench.delete(`/api/chats/${id}`)
   todos.resolve(null)
