@@ -5,7 +5,7 @@ export function pageNames() {
   const { page } = globalThis
   if (page.nameOf) return
 
-  const TICK = '[type=checkbox], [type=radio]'
+  const { TICK } = page
 
   /** The words in a label or a button, seen or not, without those of a field inside it. */
   function wordsAround(node) {
@@ -158,6 +158,8 @@ export function pageNames() {
       () => element.matches('input, textarea') && wordsBeside(element),
       () => element.matches('input, textarea, select') && wordsInTable(element),
       () => element.matches('input, textarea, select') && wordsNear(element),
+      // Boxes that choose among several share their name.
+      () => element.matches(TICK) && `${attribute('name') ?? ''} ${attribute('value') ?? ''}`,
       () => attribute('name'),
       () => element.localName === 'a' && attribute('href')?.replace(/^#$/, ''),
       // Many a button is only a picture, but its makers have named it for themselves.

@@ -26,7 +26,7 @@ export function readDocument({ limits, reading, secrets, hidden }) {
     if (element.localName === 'select')
       return Array.from(element.selectedOptions, ({ text }) => text.trim()).join(', ')
     if (page.isEditor(element)) return element.innerText.trim()
-    return element.matches('input, textarea') ? element.value : ''
+    return element.matches(`textarea, input:not(${page.TICK})`) ? element.value : ''
   }
 
   function valuePart(element) {
@@ -43,11 +43,15 @@ export function readDocument({ limits, reading, secrets, hidden }) {
     const is = (state) => element.getAttribute(`aria-${state}`) === 'true'
     const role = element.getAttribute('role') || (localName === 'input' ? `input:${element.type}` : localName)
     const options = localName === 'select' && [...element.options].slice(0, limits.options)
+    // A box over others is ticked in part when some of them are.
+    const isPart = element.indeterminate || element.ariaChecked === 'mixed'
+    const isTicked = element.matches(page.TICK) ? element.checked : is('checked')
+    const tick = isPart ? 'partly checked' : isTicked ? 'checked' : 'not checked'
     const { top, bottom } = page.shownBy(element).getBoundingClientRect()
     return [
       `${role} "${short(page.nameOf(element), limits.name)}"`,
       valuePart(element),
-      (element.checked === true || is('checked')) && ' (checked)',
+      element.matches(`${page.TICK}, [aria-checked]`) && ` (${tick})`,
       is('pressed') && ' (pressed)',
       is('selected') && ' (selected)',
       (element.disabled === true || is('disabled')) && ' (disabled)',

@@ -8,6 +8,9 @@
 export function pageWorld() {
   if (globalThis.page) return
 
+  /** Boxes to tick. */
+  const TICK = '[type=checkbox], [type=radio]'
+
   /** Fields that are for a password, or were: "Show password" makes them ordinary ones. */
   const passwords = new Set()
   const FOR_PASSWORDS = [
@@ -47,7 +50,7 @@ export function pageWorld() {
   /** The element that a person would see and click: many a box to tick is drawn by its label alone. */
   function shownBy(element) {
     const isSeen = (one) => isLarge(one.getBoundingClientRect())
-    if (element.matches('input[type=checkbox], input[type=radio]')) {
+    if (element.matches(TICK)) {
       // In a row of buttons that is made of them, only their labels hear the mouse.
       const takesMouse = isSeen(element) && getComputedStyle(element).pointerEvents !== 'none'
       const label = element.labels?.[0]
@@ -163,6 +166,7 @@ export function pageWorld() {
   const readings = new Map()
 
   globalThis.page = {
+    TICK,
     filled,
     isSecret,
     elementsIn,

@@ -83,16 +83,16 @@ test('boxes, switches and lists that are drawn over their fields are read and us
       named('I agree', Checkbox), named('News', Switch), radios, h(AntCheckbox, { key: 'a' }, 'Terms'), list,
     ])</script>`)
   expect(elementsOf(drawn)).toEqual([
-    '[1] input:checkbox "I agree" value="on"',
-    '[2] switch "News" value="on"',
-    '[3] input:radio "Monthly" value="m"',
-    '[4] input:radio "Yearly" value="y"',
-    '[5] input:checkbox "Terms" value="on"',
+    '[1] input:checkbox "I agree" (not checked)',
+    '[2] switch "News" (not checked)',
+    '[3] input:radio "Monthly" (not checked)',
+    '[4] input:radio "Yearly" (not checked)',
+    '[5] input:checkbox "Terms" (not checked)',
     '[6] combobox "Size"',
   ])
   for (const ref of [1, 2, 4, 5]) await use('click', { ref })
   const ticked = elementsOf(await use('click', { ref: 6 }))
-  expect(ticked.map((line) => line.includes('(checked)'))).toEqual([
+  expect(ticked.map((line) => line.includes(' (checked)'))).toEqual([
     true,
     true,
     false,
@@ -109,12 +109,17 @@ test('in a row of buttons that is made of boxes to tick, the one that was meant 
   const button = (name: string) => `<input type=radio name=side id=${name}><label for=${name}>${name}</label>`
   await open(`<style>input { position: absolute; clip: rect(0, 0, 0, 0); pointer-events: none } label { padding: 20px }</style>
     <div style="display: inline-flex; position: relative">${button('Left')}${button('Right')}</div>`)
-  expect(await use('click', { ref: 3 })).toContain('[3] input:radio "Right" value="on" (checked)')
+  expect(await use('click', { ref: 3 })).toContain('[3] input:radio "Right" (checked)')
   // A widespread style sheet keeps the mouse from such a box, whose words only screen readers find.
   const page =
     await open(`<style>input { pointer-events: none } label { position: absolute; width: 1px; height: 1px; overflow: hidden }</style>
-    <input type=checkbox checked disabled id=row><label for=row>Select row</label>`)
-  expect(elementsOf(page)).toEqual(['[1] input:checkbox "Select row" value="on" (checked) (disabled)'])
+    <input type=checkbox checked disabled id=row><label for=row>Select row</label>
+    <i role=checkbox aria-checked=mixed>All rows</i> <input type=radio name=size value=small>`)
+  expect(elementsOf(page)).toEqual([
+    '[1] input:checkbox "Select row" (checked) (disabled)',
+    '[2] checkbox "All rows" (partly checked)',
+    '[3] input:radio "size small" (not checked)',
+  ])
 })
 
 test('a list opens whose own words lie over its small field, and nothing else over a field is clicked for it', async () => {
@@ -199,7 +204,7 @@ test('a row that leads somewhere is listed beside the controls in it, and a card
     <script>document.querySelector('tr').addEventListener('click', () => { document.title = 'Opened' })</script>`)
   expect(elementsOf(rows)).toEqual([
     '[1] td "Ada"',
-    '[2] input:checkbox "Select" value="on"',
+    '[2] input:checkbox "Select" (not checked)',
     '[3] button "More"',
     '[4] a "News"',
     '[5] div "Browse"',
@@ -295,7 +300,7 @@ test('what a component draws itself is called by the words that the page gives i
   expect(elementsOf(page)).toEqual([
     '[1] button "Send order"',
     '[2] button "Submit"',
-    '[3] input:checkbox "I agree" value="on"',
+    '[3] input:checkbox "I agree" (not checked)',
   ])
 })
 

@@ -56,7 +56,7 @@ test('a page is read as numbered elements and text', async () => {
     '[2] button "Close it" (disabled)',
     `[3] input:text "Street" value="${'v'.repeat(50)}"`,
     '[4] input:password "pw" (password field)',
-    '[5] input:checkbox "Gift" value="on" (checked)',
+    '[5] input:checkbox "Gift" (checked)',
     expect.stringMatching(/^\[6\] select ".*" options=\[O0 \| O1 .* \| O11\]$/),
     `[7] tab "${'n'.repeat(90)}"`,
     '[8] div "Note" value="See the terms"',
